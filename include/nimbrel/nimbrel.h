@@ -1,0 +1,11 @@
+/* The whole interface of the Nimbrel PDF library. Start with library.h and errors.h. */
+#ifndef NIMBREL_NIMBREL_H
+#define NIMBREL_NIMBREL_H
+
+#include <nimbrel/atoms.h>
+#include <nimbrel/errors.h>
+#include <nimbrel/library.h>
+#include <nimbrel/memory.h>
+#include <nimbrel/types.h>
+
+#endif

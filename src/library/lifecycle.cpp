@@ -1,0 +1,128 @@
+// Starting and stopping the library: every layer's set-up and tear-down, in order.
+#include <nimbrel/library.h>
+
+#include <mutex>
+#include <string>
+
+#include "support/atoms.h"
+#include "support/error.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+/// The resource sub-folders end in a slash; they are empty when no resource folder was given.
+struct Folders {
+    std::string table, fonts, codemap;
+    const char* temporary;
+};
+
+Folders CoreLibBuildResourceDirs(std::string resources, const char* temporary) {
+    if (resources.empty()) return {.temporary = temporary};
+    if (!resources.ends_with('/')) resources += '/';
+    return {resources + "table/", resources + "fonts/", resources + "codemap/", temporary};
+}
+
+void QUSupportInit(const Folders&) {
+    QUExceptionInit();
+    QURegisterErrorString(4, "LZW filter missing! Stream contents can not be decompressed correctly.");
+}
+
+void QUSupportFin() {
+    QUErrorStringsFin();
+    QUAtomFin();
+    QUExceptionFin();
+}
+
+/// A failed start answers the negated number of the step that failed.
+enum Step { SystemFonts = 1, CodePages, Support, FunctionTables, Notifications, Objects, Documents, FontEngine };
+
+void start(Step step, const Folders& folders) {
+    switch (step) {
+        case SystemFonts: break;
+
+        case CodePages: break;
+
+        case Support: QUSupportInit(folders); break;
+
+        case FunctionTables: break;
+
+        case Notifications: break;
+
+        case Objects: break;
+
+        case Documents: break;
+
+        case FontEngine: break;
+    }
+}
+
+void stop(Step step) {
+    switch (step) {
+        case SystemFonts: break;
+
+        case CodePages: break;
+
+        case Support: QUSupportFin(); break;
+
+        case FunctionTables: break;
+
+        case Notifications: break;
+
+        case Objects: break;
+
+        case Documents: break;
+
+        case FontEngine: break;
+    }
+}
+
+int32_t startAll(const Folders& folders) {
+    for (int step = SystemFonts; step <= FontEngine; ++step) {
+        if (attempt([&] { start(Step(step), folders); }) == 0) continue;
+        for (int finished = step - 1; finished >= SystemFonts; --finished) attempt([&] { stop(Step(finished)); });
+        return -step;
+    }
+    return 0;
+}
+
+void stopAll() {
+    // Documents go first, while everything that closing them calls is still there.
+    for (const Step step :
+         {Documents, FontEngine, Objects, Support, FunctionTables, Notifications, SystemFonts, CodePages})
+        attempt([&] { stop(step); });
+}
+
+struct Starts {
+    std::recursive_mutex lock;
+    uint32_t count = 0;
+};
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t CoreLibInit(const char* resourceFolder) { return CoreLibInitV2(resourceFolder, nullptr); }
+
+int32_t CoreLibInitV2(const char* resourceFolder, const char* temporaryFolder) {
+    return valueOr<int32_t>(-CodePages, [&] {
+        auto& starts = immortal<Starts>();
+        const std::lock_guard lock(starts.lock);
+        const int32_t result =
+            starts.count > 0
+                ? 0
+                : startAll(CoreLibBuildResourceDirs(resourceFolder ? resourceFolder : "", temporaryFolder));
+        if (result == 0) ++starts.count;
+        return result;
+    });
+}
+
+int32_t CoreLibFin() { return CoreLibFinEx(0); }
+
+int32_t CoreLibFinEx([[maybe_unused]] uint32_t flags) {
+    auto& starts = immortal<Starts>();
+    const std::lock_guard lock(starts.lock);
+    if (starts.count > 0 && --starts.count == 0) stopAll();
+    return 0;
+}

@@ -1,0 +1,32 @@
+// Threads, clocks, random bytes and diagnostics of the operating system.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace nimbrel {
+
+uint32_t QUGetCurrentThreadId();
+
+/// Milliseconds of a coarse monotonic clock; cheap enough to poll. It wraps, so compare differences only.
+uint32_t QUGetTickCount();
+/// Lets a test stand in for the clock; null brings the real one back.
+void setTickSource(uint32_t (*source)());
+
+struct LocalTime {
+    int year, month, day, hour, minute, second;
+    int bias;  ///< Minutes to add to reach UTC.
+};
+LocalTime localTimeNow();
+
+/// Fills the bytes from the kernel's generator. There is no fallback: false means that the caller must fail.
+[[nodiscard]] bool fillRandom(std::span<uint8_t> bytes);
+
+/// The text of a system error number as error codes of system 0x0D carry it; empty when there is none.
+std::string QUGetSystemErrorText(uint32_t number);
+
+/// Writes a line to standard error when the environment sets NIMBREL_DEBUG.
+[[gnu::format(printf, 1, 2)]] void QUDebugLog(const char* format, ...);
+
+}  // namespace nimbrel

@@ -1,0 +1,114 @@
+// Failures are C++ exceptions inside the library and exception frames outside; guarded() joins the two.
+#pragma once
+
+#include <nimbrel/errors.h>
+
+#include <cstddef>
+#include <exception>
+#include <utility>
+
+#include "support/error_codes.h"
+
+namespace nimbrel {
+
+class Error : public std::exception {
+public:
+    explicit Error(QUErrorCode code);
+    QUErrorCode code() const { return code_; }
+    const char* what() const noexcept override { return description_; }
+
+private:
+    QUErrorCode code_;
+    char description_[20];
+};
+
+/// Throws Error.
+[[noreturn]] void fail(QUErrorCode code);
+
+inline void require(bool condition, QUErrorCode code = error::BadParameter) {
+    if (!condition) [[unlikely]]
+        fail(code);
+}
+
+/// The code of the exception being handled: an Error's own, out of memory, or else internal error.
+QUErrorCode currentErrorCode() noexcept;
+
+/// Whether the calling thread's newest exception frame is a LibraryFrame rather than a host's.
+extern constinit thread_local bool newestFrameIsOurs;
+
+/// An exception frame whose handler throws Error, so that no longjmp crosses our destructors.
+class LibraryFrame {
+public:
+    LibraryFrame() noexcept;
+    ~LibraryFrame();
+    LibraryFrame(const LibraryFrame&) = delete;
+    LibraryFrame& operator=(const LibraryFrame&) = delete;
+
+private:
+    size_t hostFrames_;
+    bool wasOurs_;
+};
+
+/// Runs the body of an exported function. A failure reaches a host through its newest frame, and a caller inside
+/// the library as the exception it is.
+template <class Body>
+auto guarded(Body body) -> decltype(body()) {
+    if (newestFrameIsOurs) return body();
+    QUErrorCode code;
+    try {
+        const LibraryFrame frame;
+        return body();
+    } catch (...) {
+        code = currentErrorCode();
+    }
+    QURaise(code);  // May longjmp: nothing of ours is left to destroy.
+    return decltype(body())();
+}
+
+/// Runs `body` and returns the code it failed with, or 0. Also the way to call a host from a destructor.
+template <class Body>
+QUErrorCode attempt(Body&& body) noexcept {
+    try {
+        const LibraryFrame frame;
+        body();
+        return 0;
+    } catch (...) {
+        return currentErrorCode();
+    }
+}
+
+/// The result of `body`, or `fallback` when it fails: for functions that answer a neutral value and never raise.
+template <class T, class Body>
+T valueOr(T fallback, Body&& body) noexcept {
+    attempt([&] { fallback = body(); });
+    return fallback;
+}
+
+/// Runs a procedure at the end of its scope unless dismissed. A failure of the procedure is dropped.
+template <class Proc>
+class [[nodiscard]] ScopeExit {
+public:
+    explicit ScopeExit(Proc proc) : proc_(std::move(proc)) {}
+    ~ScopeExit() {
+        if (armed_) attempt(proc_);
+    }
+    ScopeExit(const ScopeExit&) = delete;
+    ScopeExit& operator=(const ScopeExit&) = delete;
+
+    void dismiss() { armed_ = false; }
+
+private:
+    Proc proc_;
+    bool armed_ = true;
+};
+
+/// Makes the calling thread the starting thread.
+void QUExceptionInit();
+/// Withdraws every announced thread.
+void QUExceptionFin();
+uint32_t QUGetMainThreadId();
+
+/// Forgets the messages that were registered or replaced at run time.
+void QUErrorStringsFin();
+
+}  // namespace nimbrel
