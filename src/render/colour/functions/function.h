@@ -1,0 +1,56 @@
+// The functions of ISO 32000-1, 7.10. All their numbers are 16.16.
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace nimbrel {
+
+/// The decoded samples of a sampled function of two inputs, row by row.
+struct SampleGrid {
+    int32_t columns = 0;
+    int32_t rows = 0;
+    std::vector<QUFixed> values;  ///< `outputCount` values for each point
+};
+
+/// A function that is ready to be evaluated, from any thread.
+struct QDFunctionRec {
+    int32_t functionType = 0;
+    int32_t inputCount = 0;
+    int32_t outputCount = 0;
+    std::vector<QUFixed> domain;
+    std::vector<QUFixed> range;  ///< empty when the function states none
+
+    enum class Outcome { Written, NothingWritten, ProgramFailed };
+
+    virtual ~QDFunctionRec() = default;
+
+    /// Writes the first outputs into `outputs`, which is no longer than `outputCount`. Use QDFunctionEval.
+    virtual Outcome evaluate(std::span<const QUFixed> inputs, std::span<QUFixed> outputs) const;
+
+    /// Input `index` limited to its Domain; one that the caller did not give counts as 0.
+    QUFixed limitedInput(std::span<const QUFixed> inputs, size_t index) const;
+
+    /// A value of output `index`, limited to its Range if there is one.
+    QUFixed limitedOutput(int64_t value, size_t index) const;
+};
+
+using FunctionPtr = std::shared_ptr<const QDFunctionRec>;
+
+/// Reads a function dictionary or stream for a caller that needs `expectedOutputs` values. Null when its arrays do
+/// not fit each other or that count; raises when an entry cannot be read.
+FunctionPtr QDFunctionCreate(QabObj object, int32_t expectedOutputs);
+
+/// Fills all of `outputs`: with zeros, limited to the Range, where the function is null, faulty or has fewer outputs.
+/// Returns false when the function is null or its calculator program fails. Never raises.
+bool QDFunctionEval(const QDFunctionRec* function, std::span<const QUFixed> inputs, std::span<QUFixed> outputs);
+
+/// The samples of a sampled function of two inputs, provided that they form a grid of cells that is spread evenly over
+/// its whole Domain and has at most `maxPoints` points.
+std::optional<SampleGrid> QDFunctionGetSampleGrid(const QDFunctionRec* function, size_t maxPoints);
+
+}  // namespace nimbrel
