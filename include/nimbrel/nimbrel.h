@@ -4,8 +4,10 @@
 
 #include <nimbrel/atoms.h>
 #include <nimbrel/errors.h>
+#include <nimbrel/files.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
+#include <nimbrel/streams.h>
 #include <nimbrel/types.h>
 
 #endif

@@ -12,4 +12,13 @@ inline constexpr int nesting = 512;
 /// Any one buffer whose size a file dictates.
 inline constexpr size_t bufferBytes = size_t(1) << 30;
 
+/// One row of a predictor or of fax data.
+inline constexpr size_t filterRowBytes = size_t(1) << 28;
+
+/// The scans of a progressive JPEG image, each of which costs a pass over all of it.
+inline constexpr int jpegScans = 256;
+
+/// All that the JBIG2 decoder holds for one image.
+inline constexpr size_t jbig2Bytes = size_t(1) << 28;
+
 }  // namespace nimbrel::limit

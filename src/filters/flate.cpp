@@ -1,0 +1,103 @@
+#include "filters/flate.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <new>
+
+#define ZLIB_CONST
+#include <zlib.h>
+
+namespace nimbrel {
+namespace {
+
+/// As much of `size` as one call of zlib takes.
+uInt zlibCount(size_t size) { return static_cast<uInt>(std::min<size_t>(size, INT32_MAX)); }
+
+class FlateDecoder final : public ProducerStream {
+public:
+    explicit FlateDecoder(StreamPtr source) : source_(std::move(source)) {
+        if (inflateInit(&zlib_) != Z_OK) throw std::bad_alloc();
+        // A wrong checksum would only end data that are at their end anyway.
+        inflateValidate(&zlib_, 0);
+    }
+
+    ~FlateDecoder() override { inflateEnd(&zlib_); }
+
+private:
+    size_t produce(std::span<uint8_t> out) override {
+        zlib_.next_out = out.data();
+        zlib_.avail_out = zlibCount(out.size());
+        while (!ended_ && zlib_.avail_out != 0) {
+            const auto input = source_->peek();
+            zlib_.next_in = input.data();
+            zlib_.avail_in = zlibCount(input.size());
+            ended_ = inflate(&zlib_, Z_NO_FLUSH) != Z_OK;
+            source_->consume(static_cast<size_t>(zlib_.next_in - input.data()));
+        }
+        return static_cast<size_t>(zlib_.next_out - out.data());
+    }
+
+    StreamPtr source_;
+    z_stream zlib_{};
+    bool ended_ = false;
+};
+
+class FlateEncodeStage final : public FilterStage {
+public:
+    FlateEncodeStage(StreamPtr source, int32_t level)
+        : FilterStage(std::move(source)), encoder_(appendingTo(encoded_), level) {}
+
+private:
+    bool advance(Bytes& out) override {
+        const auto input = takeInput();
+        if (input.empty()) {
+            encoder_.close();
+        } else {
+            encoder_.write(input);
+        }
+        out.swap(encoded_);
+        return !input.empty();
+    }
+
+    Bytes encoded_;
+    QUFlateEncoder encoder_;
+};
+
+}  // namespace
+
+QUFlateEncoder::QUFlateEncoder(ByteSink sink, int32_t level)
+    : sink_(std::move(sink)), zlib_(std::make_unique<z_stream>()) {
+    if (deflateInit(zlib_.get(), std::abs(level % 10)) != Z_OK) throw std::bad_alloc();
+}
+
+QUFlateEncoder::~QUFlateEncoder() { deflateEnd(zlib_.get()); }
+
+void QUFlateEncoder::write(ByteView bytes) {
+    while (!bytes.empty()) {
+        zlib_->next_in = bytes.data();
+        zlib_->avail_in = zlibCount(bytes.size());
+        bytes = bytes.subspan(zlib_->avail_in);
+        deflateInput(Z_NO_FLUSH);
+    }
+}
+
+void QUFlateEncoder::close() { deflateInput(Z_FINISH); }
+
+void QUFlateEncoder::deflateInput(int flush) {
+    std::array<uint8_t, 16 * 1024> output;
+    do {
+        zlib_->next_out = output.data();
+        zlib_->avail_out = output.size();
+        deflate(zlib_.get(), flush);
+        if (zlib_->next_out != output.data()) sink_({output.data(), zlib_->next_out});
+    } while (zlib_->avail_out == 0);
+}
+
+StreamPtr QUFilterOpenFlateDecode(StreamPtr source) { return std::make_unique<FlateDecoder>(std::move(source)); }
+
+StreamPtr QUFilterOpenFlateEncode(StreamPtr source, int32_t level) {
+    return std::make_unique<FlateEncodeStage>(std::move(source), level);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,47 @@
+// JPXDecode: JPEG 2000 in both directions.
+#pragma once
+
+#include "support/stream.h"
+
+namespace nimbrel {
+
+struct JpxOptions {
+    /// Delivers the first channel as packed bits.
+    bool bilevel = false;
+    /// With colour conversion, keeps the opacity channel for `readAlpha`.
+    bool alpha = false;
+    /// Applies the palette and converts to grey or RGB. Otherwise every component is a channel, as stored.
+    bool convertColour = false;
+};
+
+/// A decoded image, read as a stream: rows of interleaved 8-bit colour samples, or of packed bits.
+class QUJpxDecoder : public Stream {
+public:
+    virtual uint32_t width() const = 0;
+    virtual uint32_t height() const = 0;
+
+    /// The channels delivered, counting a separate opacity channel.
+    virtual uint32_t numChannels() const = 0;
+
+    /// Reads on in the separate 8-bit opacity plane; 0 when there is none.
+    virtual size_t readAlpha(std::span<uint8_t> out) = 0;
+};
+
+/// Reads a JP2 or JPX file or a raw code-stream from `source`. Null when it cannot be decoded.
+std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options = {});
+
+/// Opens the samples at the depth that the image dictionary states. Depths below 8 are packed in rows
+/// of `samplesPerRow`. Null for undecodable data and for depths above 8 other than 16.
+StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent, size_t samplesPerRow);
+
+/// The number of channels behind a JPXDecode stage; 0 for any other stream.
+int32_t QUStmJpxGetNumChannels(Stream* stage);
+
+/// Compresses 8-bit grey or RGB pixels into a raw code-stream of about `rate` bytes per input byte
+/// (0: no limit), and reports its progress on standard output. Empty on failure.
+Bytes QUJpxEncode(int32_t width, int32_t height, bool grey, float rate, ByteView pixels);
+
+/// Encodes the whole image at once. Throws when `colors` is neither 1 nor 3, or when encoding fails.
+StreamPtr QUFilterOpenJPXEncode(StreamPtr source, int32_t columns, int32_t rows, int32_t colors, float rate);
+
+}  // namespace nimbrel

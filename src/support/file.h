@@ -1,0 +1,93 @@
+// Files and paths as the library itself uses them: owning handles and the operations that are not exported.
+#pragma once
+
+#include <nimbrel/files.h>
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+namespace fileMode {
+constexpr uint16_t Read = QUFileModeRead;
+constexpr uint16_t Update = QUFileModeRead | QUFileModeWrite;
+constexpr uint16_t WriteNew = QUFileModeWrite | QUFileModeCreate;
+constexpr uint16_t UpdateNew = QUFileModeRead | QUFileModeWrite | QUFileModeCreate;
+}  // namespace fileMode
+
+struct FileCloser {
+    void operator()(QUFile file) const noexcept;
+};
+
+/// Owns an open file.
+using FilePtr = std::unique_ptr<QUFileRec, FileCloser>;
+
+struct PathReleaser {
+    QUFileSys fileSys = nullptr;
+    void operator()(QUPathName path) const noexcept;
+};
+
+/// Owns a path: `PathPtr path(QUFileAcquirePathName(file), {fileSys})`.
+using PathPtr = std::unique_ptr<QUPathNameRec, PathReleaser>;
+
+/// Opens a file, or throws the file system's error.
+FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode);
+
+/// Reads at `offset` and leaves the file's position alone. Returns fewer bytes only at the end of the
+/// file; fails like QUFileRead.
+size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out);
+
+/// Writes all of `bytes` at the file's position, or throws.
+void writeFile(QUFile file, ByteView bytes);
+
+/// The path that `file` was opened with; it stays the file's.
+QUPathName pathOf(QUFile file);
+
+/// The mode that `file` is open in.
+uint16_t modeOf(QUFile file);
+
+/// Whether two paths of one file system name the same file; false when it cannot tell.
+bool isSameFile(QUFileSys fileSys, QUPathName first, QUPathName second);
+
+/// Moves a file, replacing what is at `to`.
+QUErrorCode renameFile(QUFileSys fileSys, QUPathName from, QUPathName to);
+
+/// Creates and opens a temporary file near `sibling` (null: in the temporary folder). Returns null on
+/// failure. Its owner removes it.
+QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mode);
+
+/// Closes a file and deletes it.
+void closeAndRemove(FilePtr file) noexcept;
+
+/// The whole path on the default file system; on any other, the name that it gives the path.
+std::string QUFileSysGetPathString(QUFileSys fileSys, QUPathName path);
+
+/// Copies a file, replacing the target's contents.
+QUErrorCode QUFileSysCopyFile(QUFileSys sourceSys, QUPathName source, QUFileSys targetSys, QUPathName target);
+
+/// True for a null file and for a file on any file system but the default one.
+bool QUFileIsOnRemovableDrive(QUFile file);
+
+/// Reads a byte of a file on a removable medium and tells whether the medium has gone.
+bool QUFileReadProbeFailed(QUFile file);
+
+/// The path of the default file system that a device-independent UTF-8 text names, seen from the
+/// folder of `base`. Null for a relative text without a base, and for a missing file if `mustExist`.
+QUPathName QUWin32PathFromDIPath(std::string_view diPath, QUPathName base, bool mustExist);
+
+/// The same for UTF-16 text.
+QUPathName QUWin32PathFromDIPathW(std::u16string_view diPath, QUPathName base, bool mustExist);
+
+/// Builds the default file system. Temporary files go to `temporaryFolder`, or to the system's folder
+/// when that is empty.
+void QUFileTableInit(std::string_view temporaryFolder);
+
+/// Forgets all file systems and closes the local files that are still open.
+void QUFileTableFin();
+
+}  // namespace nimbrel
