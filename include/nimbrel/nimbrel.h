@@ -7,6 +7,7 @@
 #include <nimbrel/files.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
+#include <nimbrel/objects.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/types.h>
 

@@ -1,0 +1,49 @@
+// The character classes and escapes of PDF syntax (ISO 32000-1, 7.2.2 and 7.3).
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+enum class CharClass : uint8_t { Regular, Delimiter, Whitespace };
+
+inline constexpr std::array<CharClass, 256> charClasses = [] {
+    std::array<CharClass, 256> classes{};
+    for (uint8_t byte : {'\0', '\t', '\n', '\f', '\r', ' '}) classes[byte] = CharClass::Whitespace;
+    for (uint8_t byte : std::string_view("%()/<>[]{}")) classes[byte] = CharClass::Delimiter;
+    return classes;
+}();
+
+constexpr bool isWhitespace(uint8_t byte) { return charClasses[byte] == CharClass::Whitespace; }
+constexpr bool isDelimiter(uint8_t byte) { return charClasses[byte] == CharClass::Delimiter; }
+constexpr bool isRegular(uint8_t byte) { return charClasses[byte] == CharClass::Regular; }
+constexpr bool isLineEnd(int byte) { return byte == '\r' || byte == '\n'; }
+constexpr bool isDigit(int byte) { return byte >= '0' && byte <= '9'; }
+constexpr bool isOctalDigit(int byte) { return byte >= '0' && byte <= '7'; }
+
+/// 0 to 15, or -1 for a byte that is no hexadecimal digit.
+constexpr int QabHexDigitValue(int byte) { return hexDigitValue(byte); }
+
+/// Decodes the #xx escapes of a name in place and returns the new length. Any other # stays.
+constexpr size_t QabNameDecodeEscapes(char* text, size_t length) {
+    size_t decoded = 0;
+    for (size_t i = 0; i < length; ++i) {
+        bool mayEscape = text[i] == '#' && i + 2 < length;
+        int high = mayEscape ? QabHexDigitValue(text[i + 1]) : -1;
+        int low = mayEscape ? QabHexDigitValue(text[i + 2]) : -1;
+        if (high >= 0 && low >= 0) {
+            text[decoded++] = static_cast<char>(high * 16 + low);
+            i += 2;
+        } else {
+            text[decoded++] = text[i];
+        }
+    }
+    return decoded;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,40 @@
+// Operations over graphs of objects: copying, comparing and finding what is reachable.
+#pragma once
+
+#include <nimbrel/objects.h>
+
+#include <vector>
+
+namespace nimbrel {
+
+/// A deep copy that reuses the copies which earlier calls made in `destination`, until QabObjClearCopyTbl.
+QabObj QabCopyTblLookup(QabObj source, QabDoc destination);
+
+/// Copies every level, making new indirect objects even within one document. The objects that the
+/// dictionary of a stream refers to are shared if the stream stays in its document.
+QabObj QabObjCopyAll(QabDoc destination, QabObj source);
+
+/// A value that can go into another container: a copy of a direct composite whose indirect members stay
+/// the same references, or else `source` itself.
+QabObj QabObjCopyDirect(QabDoc destination, QabObj source);
+
+/// A direct copy of an array or dictionary, or of a stream's dictionary, even if `source` is indirect.
+QabObj directCopyOf(QabObj source);
+
+/// Drops a closing document's objects from the copy tables of all others.
+void forgetCopiesOf(QabDoc doc);
+
+/// Compares contents; indirect members by their numbers. Streams never compare equal.
+bool QabObjCompare(QabObj a, QabObj b);
+
+/// Appends `object` if it is indirect, or else the references that it holds at any depth.
+void QabDocCollectRefs(QabObj object, std::vector<QabObj>& references);
+
+/// By object number, what can be reached from the catalog and Info. Pages that are not in the page tree
+/// cannot, whatever refers to them.
+std::vector<bool> QabDocMarkReachable(QabDoc doc);
+
+/// Estimates the length of an object's written form. Below the top an indirect object is a reference.
+uint32_t QabObjTextLength(QabObj object, bool top = true);
+
+}  // namespace nimbrel

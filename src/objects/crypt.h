@@ -1,0 +1,99 @@
+// Where the object layer meets encryption: it holds the keys, and the security layer supplies the ciphers.
+#pragma once
+
+#include <nimbrel/objects.h>
+
+#include "support/file_range.h"
+
+#include <optional>
+
+namespace nimbrel {
+
+/// The kind of data that a cipher is selected for: the crypt filters StrF, StmF and EFF.
+enum class CryptTarget { String, Stream, EmbeddedFile };
+
+/// Which of a document's two keys to use: the one that its file is encrypted with, or that of the next save.
+enum class CryptMode { Read = 1, Write = 2 };
+
+struct CryptFilter {
+    QUAtom name = 0;
+    /// The filter's CFM: V2, AESV2, AESV3 or None.
+    QUAtom method = 0;
+};
+
+/// What an Encrypt dictionary says about ciphers.
+struct QabCryptConfig {
+    bool enabled = false;
+    /// 1 or 2 where RC4 serves all data, 4 for every form with crypt filters.
+    int32_t version = 0;
+    CryptFilter strings;
+    CryptFilter streams;
+    CryptFilter embeddedFiles;
+    bool encryptMetadata = true;
+    /// Whether EFF is named itself, rather than taken from StmF.
+    bool embeddedFileFilterGiven = false;
+};
+
+/// A file key with its configuration. Without a key nothing is enciphered.
+struct CryptState {
+    static constexpr size_t maxKeyLength = 40;
+
+    std::vector<uint8_t> key;
+    QabCryptConfig config;
+};
+
+/// The cipher of one object. Select a target, announce the length, then pass the data in pieces of whole
+/// cipher blocks, flagging the last one. A context of either mode can do both directions.
+class QabCryptContext : public StreamDecryptor {
+public:
+    /// Starts a new string or stream. False if such data are stored in the clear.
+    virtual bool select(CryptTarget target) = 0;
+
+    /// Appends the enciphered form of one piece to `out`. The last piece may be empty.
+    virtual void encrypt(std::span<const uint8_t> piece, bool lastPiece, std::vector<uint8_t>& out) = 0;
+
+    /// The number of bytes that `encrypt` will make of a stream of the selected target. It is asked
+    /// after `setLength` and before the first piece.
+    virtual uint32_t encryptedLength(uint32_t clearLength) = 0;
+};
+
+using CryptContextPtr = std::unique_ptr<QabCryptContext>;
+
+/// The number and generation that an object's key is derived from.
+struct ObjectId {
+    uint32_t number = 0;
+    uint16_t generation = 0;
+};
+
+/// What the security layer supplies.
+class CryptProvider {
+public:
+    virtual ~CryptProvider() = default;
+
+    /// Called under the document's lock for a state that has a key or an enabled configuration. Null if
+    /// the object is not enciphered. `explicitFilter` is set for data behind a Crypt filter.
+    virtual CryptContextPtr newContext(QabDoc doc, const CryptState& state, ObjectId object, CryptMode mode,
+                                       bool explicitFilter) = 0;
+
+    /// Whether a security handler is registered under that Filter name.
+    virtual bool hasHandler(QUAtom filterName) = 0;
+};
+
+/// Installs the process-wide provider, which must outlive its use; null removes it.
+void setCryptProvider(CryptProvider* provider);
+CryptProvider* cryptProvider();
+
+/// The cipher of one object; null if it is not enciphered. Throws if there is a key but no provider.
+CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, bool explicitFilter = false);
+
+/// Reads an Encrypt dictionary into `config`; anything else leaves it unchanged.
+void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata = {});
+
+/// Installs the key of the document's file, configured by the trailer's Encrypt dictionary.
+void QabDocSetCryptKey(QabDoc doc, std::span<const uint8_t> key);
+
+/// Installs the key of the next save, configured by `encrypt`; `encryptMetadata` overrides that dictionary.
+void QabDocSetNewCryptKey(QabDoc doc, QabObj encrypt, std::span<const uint8_t> key,
+                          std::optional<bool> encryptMetadata = {});
+
+}  // namespace nimbrel

@@ -1,0 +1,236 @@
+// The record behind a QabDoc, for the object layer and the savers. Hold its lock to touch it.
+#pragma once
+
+#include "objects/document.h"
+#include "objects/handle.h"
+#include "objects/remote.h"
+#include "objects/tables.h"
+
+#include <atomic>
+
+namespace nimbrel {
+
+using DocLock = std::lock_guard<std::recursive_mutex>;
+
+struct FileRemover {
+    void operator()(QUFile file) const noexcept { closeAndRemove(FilePtr(file)); }
+};
+
+/// Owns a file that is deleted when it closes.
+using TemporaryFile = std::unique_ptr<QUFileRec, FileRemover>;
+
+struct Trailer {
+    QabObj root{};
+    QabObj info{};
+    QabObj id{};
+    QabObj encrypt{};
+};
+
+/// A run of rows in a cross-reference table.
+struct XrefSubsection {
+    uint32_t position;
+    uint32_t first;
+    uint32_t count;
+};
+
+/// Where one revision of the file defines its Info dictionary.
+struct RevisionRecord {
+    static constexpr size_t maxCount = 100;
+
+    /// A file position, or the number of the object stream.
+    uint32_t position;
+    bool inObjectStream;
+};
+
+/// An object stream that the repair has met.
+struct ScannedObjectStream {
+    uint32_t number;
+    uint32_t position;
+};
+
+/// What was read from the source file, and is forgotten when the document moves to another. Offsets are
+/// file positions: the header offset is added when they are read and taken off when they are written.
+struct FileState {
+    uint32_t length = 0;
+    uint32_t headerOffset = 0;
+    uint32_t newestXrefOffset = 0;
+    /// Objects from this number on were made since.
+    uint32_t objectCount = 1;
+    uint32_t wrapperOffset = 0;
+    bool linearized = false;
+    bool hasObjectStreams = false;
+    bool hybrid = false;
+    bool newestSectionIsStream = false;
+    bool repaired = false;
+
+    std::vector<XrefSubsection> subsections;
+    /// Newest first.
+    std::vector<RevisionRecord> revisions;
+    Linearization linearization;
+
+    /// The decoded members of each object stream that was expanded; empty where that failed.
+    std::unordered_map<uint32_t, std::vector<uint8_t>> objectStreams;
+    /// Those that cannot be read before the key is known.
+    std::vector<ScannedObjectStream> unlistedObjectStreams;
+    std::unordered_map<uint32_t, CachedStreamData> streamCache;
+
+    // For the audit of space.
+    uint64_t xrefBytes = 0;
+    uint64_t objectStreamRawBytes = 0;
+    uint64_t objectStreamDecodedBytes = 0;
+};
+
+struct AutoSaveState {
+    std::string path;
+    bool startsNewFile = false;
+    uint32_t previousSection = 0;
+};
+
+/// Copies made of indirect objects, by their source.
+using CopyTable = std::unordered_map<ObjKey, QabObj>;
+
+}  // namespace nimbrel
+
+struct QabDocRec {
+    std::recursive_mutex lock;
+    /// The document's place in the table of open documents.
+    uint32_t slot = 0;
+    QDDoc owner = nullptr;
+
+    nimbrel::EntryTable entries;
+    nimbrel::QabObjTable directs;
+    nimbrel::Trailer trailer;
+    nimbrel::FileState file;
+
+    /// The PDF file; null for a created document. Change it with setSourceFile.
+    QUFile source = nullptr;
+    nimbrel::FilePtr ownedSource;
+    /// Holds the data of streams made through the interface. Reach it with temporaryFileOf.
+    nimbrel::TemporaryFile temporaryFile;
+    /// Holds the objects that a save found unreachable but was asked to keep.
+    nimbrel::TemporaryFile sideFile;
+    /// Reads objects from the source file, keeping its last block for the next one.
+    nimbrel::QUFileRangeReader reader{readerBlockSize};
+    /// How many loads are waiting for another.
+    uint32_t loadDepth = 0;
+
+    nimbrel::PdfVersion version{1, 3};
+    uint32_t flags = 0;
+    uint32_t rebindCount = 0;
+    uint32_t metadataNumber = 0;
+    bool openedWithParams = false;
+    bool isPdfX = false;
+    bool dirty = false;
+    bool touched = false;
+    uint32_t touchedLocks = 0;
+
+    nimbrel::CryptState fileCrypt;
+    nimbrel::CryptState saveCrypt;
+    std::unordered_set<uint32_t> saveObjList;
+    /// The XMP packet that the next save puts into the catalog's Metadata stream.
+    std::string xmpPacketToSave;
+
+    nimbrel::CopyTable copyTable;
+    nimbrel::AutoSaveState autoSave;
+
+    static constexpr size_t readerBlockSize = 2048;
+};
+
+namespace nimbrel {
+
+/// The open documents by the slot that their handles carry.
+extern std::array<std::atomic<QabDoc>, handle::documentSlots> documentTable;
+
+/// The document of a handle that is not a direct scalar; null once it has closed.
+inline QabDoc documentOf(QabObj object) {
+    return documentTable[handle::documentSlot(object)].load(std::memory_order_acquire);
+}
+
+/// A new document in a free slot; throws when the table is full.
+QabDocPtr QabDocRecordNew();
+
+/// Makes the document read from `file`, or from no file; it closes the file that it owned.
+void setSourceFile(QabDocRec& doc, QUFile file);
+void setSourceFile(QabDocRec& doc, FilePtr file);
+
+/// The temporary file, which is made on first need.
+QUFile temporaryFileOf(QabDocRec& doc);
+
+/// Drops every object and all that was read from the file's cross-reference data.
+void forgetObjects(QabDocRec& doc);
+
+/// Moves the document to the source file that a full save has just written, and to the key of that save.
+/// Indirect objects are read again from there; handles of direct objects become stale.
+void QabDocRebindToSavedFile(QabDoc doc, QUFile file, bool countRebind = true);
+
+// Bodies
+
+/// The entry of a live indirect handle, or null.
+QabObjEntry* entryOf(QabDocRec& doc, QabObj object);
+/// The slot of a live direct composite, or null.
+DirectSlot* slotOf(QabDocRec& doc, QabObj object);
+
+/// The body of a composite or indirect object, which is loaded if need be; null if that fails.
+QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept;
+
+/// Gives `body` a new slot, or the next object number, and makes it the container of its direct members.
+QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body);
+QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body);
+
+/// Makes `body` that of an existing number, freeing the one that it had.
+void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body);
+
+/// Frees a loaded body with its direct members.
+void dropBody(QabDocRec& doc, QabObjEntry& entry);
+
+/// Records the container of `member`, if that is a direct composite; null for none.
+void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container);
+
+inline QabObj referenceTo(const QabDocRec& doc, uint32_t number, uint16_t generation) {
+    return handle::indirect(doc.slot, handle::referenceKind, number, generation);
+}
+
+/// The body of one object, with its document locked for as long as this lives.
+class LockedBody {
+public:
+    explicit LockedBody(QabObj object) noexcept : object_(object) {
+        if (handle::isDirectScalar(object) || !(doc_ = documentOf(object))) return;
+        doc_->lock.lock();
+        body_ = findBody(*doc_, object);
+    }
+
+    ~LockedBody() {
+        if (doc_) doc_->lock.unlock();
+    }
+
+    LockedBody(const LockedBody&) = delete;
+    LockedBody& operator=(const LockedBody&) = delete;
+
+    /// Null for a direct scalar, a stale handle and an unreadable object.
+    QabObjBody* body() const { return body_; }
+    template <class Body>
+    Body* as() const {
+        return std::get_if<Body>(body_);
+    }
+
+    /// Only for an object with a body.
+    QabDocRec& doc() const { return *doc_; }
+
+    /// The dictionary that the object is or, for a stream, has.
+    QabObj dictHandle() const {
+        auto* stream = as<QabStreamSource>();
+        return stream ? stream->dictionary : object_;
+    }
+
+    DictBody* dict() const {
+        auto* stream = as<QabStreamSource>();
+        return std::get_if<DictBody>(stream ? findBody(*doc_, stream->dictionary) : body_);
+    }
+
+private:
+    QabObj object_;
+    QabDoc doc_ = nullptr;
+    QabObjBody* body_ = nullptr;
+};
+
+}  // namespace nimbrel

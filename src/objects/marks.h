@@ -1,0 +1,62 @@
+// The state that a document keeps about each object: changed, marked, alive.
+#pragma once
+
+#include <nimbrel/objects.h>
+
+namespace nimbrel {
+
+/// Whether the handle is a direct scalar or names an object that exists. Nothing is loaded.
+bool QabObjIsValid(QabObj object);
+
+/// True for a direct scalar and for the objects of `doc`.
+bool QabObjBelongsToDoc(QabDoc doc, QabObj object);
+
+/// Whether a direct composite is in a container, and so must be copied to go into another.
+bool QabDirectHasParent(QabObj object);
+
+/// Marks an object and its containers as changed; reaching an indirect one makes the document dirty.
+void QabObjMarkChanged(QabObj object);
+bool QabObjIsChanged(QabObj object);
+
+enum class UpdateFlagOperation { Test, Clear };
+
+/// Returns whether the object has changed since the flag was last cleared.
+bool QabObjUpdateFlag(QabObj object, UpdateFlagOperation operation);
+
+/// The save mark makes the writer report where it puts an object.
+void QabObjSetMark(QabObj object, bool on);
+bool QabObjTestClearMark(QabObj object);
+
+/// Sets the bits of `mask` in the user marks of an indirect object if asked, and returns those of them
+/// that are then set. A direct object answers 0x80000000.
+uint32_t QabObjTestSetUserMark(QabObj object, uint32_t mask, bool set);
+/// Keeps only the bits of `keep` in the user marks of every object.
+void QabDocClearUserMarks(QabDoc doc, uint32_t keep);
+
+/// Drops an indirect object and its changes from memory; the next access reads it from the file.
+void QabObjPurge(QabObj object);
+
+/// Destroys an object with its direct members at every depth, and with its indirect ones if asked.
+void QabObjDestroyDeep(QabObj object, bool withIndirect = false) noexcept;
+
+/// Destroys a direct object with its direct members when it goes out of scope.
+class TemporaryObj {
+public:
+    explicit TemporaryObj(QabObj direct = {}) : object_(direct) {}
+    TemporaryObj(TemporaryObj&& other) noexcept : object_(other.release()) {}
+    TemporaryObj& operator=(TemporaryObj&& other) noexcept;
+    ~TemporaryObj();
+
+    operator QabObj() const { return object_; }
+
+    QabObj release() {
+        QabObj object = object_;
+        object_ = {};
+        return object;
+    }
+
+private:
+    QabObj object_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,47 @@
+// Builds objects from tokens.
+#pragma once
+
+#include "objects/access.h"
+#include "objects/crypt.h"
+
+#include <string>
+
+namespace nimbrel {
+
+class QabLexer;
+struct QabToken;
+
+struct ParseOptions {
+    /// Decrypts the strings.
+    QabCryptContext* cipher = nullptr;
+    /// Keeps references to numbers beyond the object count, which may not be known yet.
+    bool lenientReferences = false;
+    /// The value is an Encrypt dictionary, whose strings are binary.
+    bool isEncryptDict = false;
+    /// The value is a trailer: its offsets are unsigned, and its ID and Encrypt are never decrypted.
+    bool isTrailer = false;
+};
+
+/// Reads the value that starts with `first` as a direct object of `doc`, whose lock must be held. A
+/// keyword gives null, as does a composite that a keyword or the end of the data cuts short. References
+/// are known only inside composites.
+QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options = {});
+
+/// Reads the next value.
+QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options = {});
+
+/// Reads a value from text.
+QabObj parseObject(QabDoc doc, std::string_view text);
+
+/// Reads the keys and values of an inline image as a direct dictionary, and leaves `source` on the first
+/// byte of the data behind ID. Throws "Error reading dictionary" for any failure.
+QabObj QabParseInlineImageDict(QabDoc doc, Stream& source);
+QabObj QabParseInlineImageDict(QabDoc doc, std::span<const uint8_t> source, size_t& consumed);
+
+/// Valid UTF-8 that starts with a byte order mark, as big-endian UTF-16; nullopt for any other bytes.
+std::optional<std::string> QabUtf8BomToText(std::string_view bytes);
+
+/// Decrypts a string in place; `cipher` may be null.
+void decryptString(QabCryptContext* cipher, std::string& bytes);
+
+}  // namespace nimbrel

@@ -1,0 +1,128 @@
+// The two tables in which a document keeps its objects. Neither moves what it holds.
+#pragma once
+
+#include "objects/body.h"
+
+namespace nimbrel {
+
+/// What is known of one object number.
+struct QabObjEntry {
+    enum Flag : uint16_t {
+        Used = 0x001,
+        Loading = 0x002,       ///< its body is being read; reaching it again means a loop
+        Changed = 0x004,       ///< differs from the file
+        RowUnread = 0x010,     ///< in a file that is still arriving, its cross-reference row is not read yet
+        SaveMark = 0x020,      ///< the writer reports where it puts the object
+        AutoSaved = 0x040,     ///< the autosave file has its present state
+        DataReplaced = 0x080,  ///< a stream whose data are no longer those of the file
+        XrefStream = 0x100,
+        Updated = 0x200,  ///< changed since QabObjUpdateFlag last cleared this
+    };
+
+    enum class Kind : uint8_t {
+        Plain,       ///< its header is at `offset` in the source file
+        Compressed,  ///< member `index` of object stream `container`, which is not expanded yet
+        Expanded,    ///< its text is at `offset` in the decoded data of object stream `container`
+        SideFile,    ///< its header is at `offset` in the side file
+    };
+
+    static constexpr uint32_t noOffset = UINT32_MAX;
+
+    /// Null until the object is loaded.
+    std::unique_ptr<QabObjBody> body;
+    uint32_t offset = 0;
+    uint32_t container = 0;
+    uint32_t index = 0;
+    uint32_t userMarks = 0;
+    uint16_t generation = 0;
+    uint16_t flags = 0;
+    Kind kind = Kind::Plain;
+
+    bool has(uint16_t flag) const { return (flags & flag) != 0; }
+    void set(uint16_t flag, bool on = true) { flags = on ? flags | flag : flags & ~flag; }
+    bool used() const { return has(Used); }
+    bool inObjectStream() const { return kind == Kind::Compressed || kind == Kind::Expanded; }
+
+    /// Records that the object is in use and stands at `position` in the source file.
+    void placeAt(uint32_t position, uint16_t objectGeneration);
+    void placeInObjectStream(uint32_t streamNumber, uint32_t memberIndex);
+};
+
+/// The entries of a document by object number. Pages are made on first use, so that a file cannot claim
+/// memory just by naming a high number.
+class EntryTable {
+public:
+    /// One more than the highest object number, those of new objects included.
+    uint32_t count() const { return count_; }
+
+    /// Raises the count; throws beyond what a handle can hold.
+    void growTo(uint64_t count);
+
+    /// Null for 0, for a number beyond the count, and for some numbers that were never used.
+    QabObjEntry* find(uint32_t number) const {
+        if (number == 0 || number >= count_) return nullptr;
+        Page* page = pages_[number / pageSize].get();
+        return page ? &(*page)[number % pageSize] : nullptr;
+    }
+
+    QabObjEntry* findUsed(uint32_t number) const {
+        QabObjEntry* entry = find(number);
+        return entry && entry->used() ? entry : nullptr;
+    }
+
+    /// The entry of a number, raising the count if need be.
+    QabObjEntry& obtain(uint32_t number);
+
+    /// Calls `visit(number, entry)` for every entry in use, in number order. It may add objects.
+    template <class Visit>
+    void forEachUsed(Visit visit) const {
+        for (uint32_t number = 1, end = count_; number < end; ++number)
+            if (QabObjEntry* entry = findUsed(number)) visit(number, *entry);
+    }
+
+private:
+    static constexpr uint32_t pageSize = 128;
+    using Page = std::array<QabObjEntry, pageSize>;
+
+    std::vector<std::unique_ptr<Page>> pages_ = std::vector<std::unique_ptr<Page>>(1);
+    uint32_t count_ = 1;
+};
+
+/// A direct string, array or dictionary.
+struct DirectSlot {
+    enum Flag : uint16_t { Used = 0x001, Changed = 0x008, SaveMark = 0x040, Updated = 0x100 };
+
+    QabObjBody body;
+    /// The container that holds the object; null if there is none.
+    QabObj parent{};
+    uint16_t generation = 0;
+    uint16_t flags = 0;
+};
+
+/// The direct composites of a document. A slot's generation changes when it is freed, which tells a stale
+/// handle from the slot's next tenant.
+class QabObjTable {
+public:
+    /// Returns the number of a slot that now holds `body`; throws when handles have run out.
+    uint32_t allocate(QabObjBody&& body);
+    void free(uint32_t number);
+    void freeAll();
+
+    DirectSlot& operator[](uint32_t number) const { return (*pages_[number / pageSize])[number % pageSize]; }
+
+    DirectSlot* find(uint32_t number, uint16_t generation) const {
+        if (number == 0 || number >= end_) return nullptr;
+        DirectSlot& slot = (*this)[number];
+        return (slot.flags & DirectSlot::Used) && slot.generation == generation ? &slot : nullptr;
+    }
+
+private:
+    static constexpr uint32_t pageSize = 256;
+    using Page = std::array<DirectSlot, pageSize>;
+
+    std::vector<std::unique_ptr<Page>> pages_;
+    std::vector<uint32_t> freeSlots_;
+    uint32_t end_ = 1;  // slot 0 is never handed out
+};
+
+}  // namespace nimbrel
