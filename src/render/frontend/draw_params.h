@@ -1,0 +1,45 @@
+// What a draw hands to its renderer.
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include "render/geometry/matrix.h"
+
+namespace nimbrel {
+
+class DeviceContext;
+class YRipDevice;
+struct QCColorSpaceRec;
+
+/// The settings of one draw. Every renderer keeps its own copy.
+struct QDDrawParams {
+    YRipMatrix baseMatrix;                        ///< the draw's user space to device pixels
+    const QCColorSpaceRec* colorSpace = nullptr;  ///< what is painted in; null for the device's own space
+    bool directDraw = false;                      ///< the content needs no transparency compositing
+    bool backdrop = false;                        ///< paint over what the target holds, not over white
+    QUBool (*cancelProc)(void* data) = nullptr;   ///< answers true to stop
+    void* cancelData = nullptr;
+    bool textAntialias = false;
+    bool antialias = false;
+    bool smoothImages = false;
+    bool exactAntialias = false;  ///< rectangles and thin lines are not snapped to pixels
+    uint16_t prefWord3 = 0;
+    uint32_t prefWord2 = 0;
+    bool optionFlag72 = false;
+    bool isolated = false;  ///< of the page group
+    bool knockout = false;
+
+    bool cancelled() const { return cancelProc && cancelProc(cancelData); }
+};
+
+/// What text drawing and nested content need to know of the draw that they are part of.
+struct QDDrawClient {
+    uint32_t flags = 0;                  ///< the caller's draw flags
+    bool lcd = false;                    ///< glyphs may have three samples per pixel
+    DeviceContext* printerDC = nullptr;  ///< null unless printing
+    bool postScript = false;
+    bool transparency = false;  ///< the page is composited
+    YRipDevice* device = nullptr;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,166 @@
+// The calls by which content, text and direct drawing drive a renderer. Coordinates are in user space.
+#pragma once
+
+#include "render/frontend/renderer.h"
+
+namespace nimbrel {
+
+// ---- The renderer ----
+
+inline void YRipRendererFlush(YRipRenderer& renderer) { renderer.flush(); }
+inline void YRipRendererFinish(YRipRenderer& renderer) { renderer.finish(); }
+
+inline void YRipSetClientData(YRipRenderer& renderer, QDDrawClient* client) { renderer.clientData = client; }
+inline QDDrawClient* YRipGetClientData(const YRipRenderer& renderer) { return renderer.clientData; }
+inline const YRipMatrix& YRipGetBaseMatrix(const YRipRenderer& renderer) { return renderer.params.baseMatrix; }
+inline const YRipMatrix& YRipGetCTM(const YRipRenderer& renderer) { return renderer.state.ctm; }
+inline QCColorContext* YRipGetColorContext(const YRipRenderer& renderer) { return renderer.colorContext; }
+/// Whether text is anti-aliased.
+inline bool YRipGetDrawOption(const YRipRenderer& renderer) { return renderer.params.textAntialias; }
+/// Whether glyphs must be drawn as outlines.
+inline bool YRipGetTextFlag(const YRipRenderer& renderer) { return renderer.glyphOutlines; }
+
+// ---- The graphics state ----
+
+void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode);
+void YRipGSave(YRipRenderer& renderer);
+/// Does nothing when no state is saved.
+void YRipGRestore(YRipRenderer& renderer);
+
+/// Sets the CTM to `matrix` times the base matrix.
+void YRipSetCTM(YRipRenderer& renderer, const YRipMatrix& matrix);
+void YRipConcatCTM(YRipRenderer& renderer, const YRipMatrix& matrix);
+
+inline void YRipSetLineWidth(YRipRenderer& renderer, float width) { renderer.state.lineWidth = width; }
+inline void YRipSetLineCap(YRipRenderer& renderer, int32_t cap) { renderer.state.lineCap = YRipLineCap{cap}; }
+inline void YRipSetLineJoin(YRipRenderer& renderer, int32_t join) { renderer.state.lineJoin = YRipLineJoin{join}; }
+inline void YRipSetMiterLimit(YRipRenderer& renderer, float limit) { renderer.state.miterLimit = limit; }
+/// Entries after the tenth are dropped.
+void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase);
+/// Curves are always flattened to half a pixel, whatever the content asks for.
+inline void YRipSetFlatness(YRipRenderer& renderer, float) { renderer.state.flatness = defaultFlatness; }
+inline void YRipSetStrokeAdjust(YRipRenderer& renderer, bool adjust) { renderer.state.strokeAdjust = adjust; }
+inline void YRipSetAlpha(YRipRenderer& renderer, float alpha, YRipPaintSide side) {
+    (side == YRipPaintSide::Stroke ? renderer.state.strokeAlpha : renderer.state.fillAlpha) = alpha;
+}
+inline void YRipSetBlendMode(YRipRenderer& renderer, int32_t mode) { renderer.state.blendMode = mode; }
+inline void YRipSetAlphaIsShape(YRipRenderer& renderer, bool isShape) { renderer.state.alphaIsShape = isShape; }
+inline void YRipSetSmoothness(YRipRenderer& renderer, float smoothness) { renderer.state.smoothness = smoothness; }
+inline void YRipSetRenderingIntent(YRipRenderer& renderer, int32_t intent) {
+    renderer.state.renderingIntent = YRipRenderingIntent{intent};
+}
+
+/// Takes the value of TR or TR2: a name, a function, or an array of four of these.
+void YRipSetTransfer(YRipRenderer& renderer, QabObj transfer);
+/// Sends a colour of `space` through the state's transfer tables, if it has any.
+void YRipApplyTransfer(const YRipRenderer& renderer, const QCColorSpaceRec* space, QCColorValue& color);
+
+// ---- Colours and patterns ----
+
+/// A null space sets the colour zero.
+void YRipSetColor(YRipRenderer& renderer, const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side);
+/// The first four components of the colour in the renderer's space, from 0 to 1.
+std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColorSpaceRec* space,
+                                     const QCColorValue& color);
+
+void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix, YRipPaintSide side);
+
+inline std::unique_ptr<YRipRenderer> YRipBeginPatternCell(YRipRenderer& renderer, const YRipPatternCellDesc& desc) {
+    return renderer.beginPatternCell(desc);
+}
+/// Paints with what has been drawn on `cell`. The colour counts for an uncoloured pattern only.
+void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,
+                          const QCColorValue& color, YRipPaintSide side);
+/// Paints with a tiling pattern whose content the back end runs when it needs it.
+void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
+                         const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side);
+
+// ---- Paths ----
+
+inline void YRipMoveTo(YRipRenderer& renderer, float x, float y) { YRipPathMoveTo(renderer.path, x, y); }
+inline void YRipLineTo(YRipRenderer& renderer, float x, float y) { YRipPathLineTo(renderer.path, x, y); }
+inline void YRipCurveTo(YRipRenderer& renderer, float x1, float y1, float x2, float y2, float x3, float y3) {
+    YRipPathCurveTo(renderer.path, x1, y1, x2, y2, x3, y3);
+}
+inline void YRipClosePath(YRipRenderer& renderer) { YRipPathClose(renderer.path); }
+void YRipAddRect(YRipRenderer& renderer, float x, float y, float width, float height);
+
+/// Makes the next painting or clipping call clip to its path.
+inline void YRipSetClipRule(YRipRenderer& renderer, YRipFillRule rule) {
+    renderer.clipRule = rule;
+    renderer.clipPending = true;
+}
+
+/// The codes of a path-operation buffer, in which each code is a float followed by its operands.
+enum class YRipPathOp { MoveTo = 1, LineTo, CurveTo, CurveToV, CurveToY, Rect, Close, ClipNonZero, ClipEvenOdd };
+
+/// Adds a whole buffer to the path. In a long one, points of thin lines within a pixel of each other are dropped.
+void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer);
+
+// These use up the current path, and answer false to stop the draw.
+bool YRipFill(YRipRenderer& renderer, YRipFillRule rule);
+bool YRipStroke(YRipRenderer& renderer);
+bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule);
+bool YRipClip(YRipRenderer& renderer);
+
+/// Clips to the union of a host's rectangles, with hard edges. Small ones are widened by half a unit.
+void YRipSetInitialClip(YRipRenderer& renderer, std::span<const YRipRect> rects);
+/// The same for the box of a form, group, mask or cell, which is never widened by more than half a pixel.
+void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box);
+
+// ---- Shadings and images ----
+
+inline bool YRipShFill(YRipRenderer& renderer, QabObj shading) { return renderer.shFill(shading); }
+
+/// Null when there is nothing to draw. Otherwise call YRipFrontImageData until it answers false, then
+/// YRipFrontImageEnd.
+YRipImageHandle YRipFrontImageBegin(YRipRenderer& renderer, QabObj image);
+inline bool YRipFrontImageData(YRipRenderer& renderer, YRipImageState& image) { return renderer.imageData(image); }
+inline void YRipFrontImageEnd(YRipRenderer& renderer, YRipImageHandle image) { renderer.imageEnd(*image); }
+
+bool YRipInlineImage(YRipRenderer& renderer, const QDImageAttrs& attrs, ByteView samples, ByteView lookup);
+
+// ---- Text ----
+
+/// Opens a text object in a text rendering mode. Unless `keepCTM` is set, user space becomes device space.
+void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM);
+/// Paints the current path as the text rendering mode says.
+bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule);
+/// Closes the text object. In a clipping mode, `applyClip` clips to all glyphs collected so far.
+void YRipTextEnd(YRipRenderer& renderer, bool applyClip);
+
+// What is painted between these two, such as a Type 3 glyph, is not collected for the text clip.
+void YRipSuspendTextClip(YRipRenderer& renderer);
+void YRipResumeTextClip(YRipRenderer& renderer);
+
+/// Paints the pixels whose bit equals `polarity`.
+inline void YRipFillMonoBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, bool polarity) {
+    if (!renderer.state.fillPaint.sepNone) renderer.fillMonoBitmap(bitmap, polarity);
+}
+/// Paints through one byte of coverage per pixel, or one each for red, green and blue.
+inline void YRipFillGrayBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, bool threeSamples) {
+    if (!renderer.state.fillPaint.sepNone) renderer.fillGrayBitmap(bitmap, threeSamples);
+}
+inline YRipTextRunPlace YRipOfferTextRun(YRipRenderer& renderer, const YRipIRect& deviceBox) {
+    return renderer.textRun(deviceBox);
+}
+
+// ---- Groups and soft masks ----
+
+inline YRipRenderer* YRipBeginGroup(YRipRenderer& renderer, const YRipGroupDesc& desc) {
+    return renderer.beginGroup(desc);
+}
+inline void YRipEndGroup(YRipRenderer& renderer, YRipRenderer* group) {
+    if (group) renderer.endGroup(*group);
+}
+
+inline std::unique_ptr<YRipRenderer> YRipBeginSoftMask(YRipRenderer& renderer, const YRipSoftMaskDesc& desc) {
+    return renderer.beginSoftMask(desc);
+}
+inline void YRipEndSoftMask(YRipRenderer& mask) { mask.endSoftMask(); }
+inline void YRipSetSoftMask(YRipRenderer& renderer, YRipRenderer* mask) { renderer.setSoftMask(mask); }
+inline void YRipSetSoftMaskDict(YRipRenderer& renderer, const YRipSoftMaskDesc& desc, const YRipFormRunner& run) {
+    renderer.setSoftMaskDict(desc, run);
+}
+
+}  // namespace nimbrel

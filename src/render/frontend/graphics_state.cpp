@@ -1,0 +1,44 @@
+#include "render/frontend/front.h"
+
+namespace nimbrel {
+
+void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode) {
+    if (mode == YRipNestMode::LeaveForm)
+        renderer.nestMode = YRipNestMode::Internal;
+    else if (renderer.nestMode != YRipNestMode::InForm)
+        renderer.nestMode = mode;
+}
+
+void YRipGSave(YRipRenderer& renderer) {
+    renderer.savedStates.push_back(renderer.state);
+    renderer.saveHook();
+}
+
+void YRipGRestore(YRipRenderer& renderer) {
+    if (renderer.savedStates.empty()) return;
+    YRipState& saved = renderer.savedStates.back();
+    // A vector device must really restore when the clip changes, even for a Q that it would otherwise pass over.
+    const bool deviceMustRestore = renderer.savedStates.size() == 1 || saved.clip != renderer.state.clip;
+    if (deviceMustRestore && renderer.nestMode != YRipNestMode::GroupEnd)
+        YRipSetNestMode(renderer, YRipNestMode::Internal);
+    renderer.state = std::move(saved);
+    renderer.savedStates.pop_back();
+    renderer.restoreHook();
+}
+
+void YRipSetCTM(YRipRenderer& renderer, const YRipMatrix& matrix) {
+    renderer.state.ctm = YRipMatrixConcat(matrix, renderer.params.baseMatrix);
+}
+
+void YRipConcatCTM(YRipRenderer& renderer, const YRipMatrix& matrix) {
+    renderer.state.ctm = YRipMatrixConcat(matrix, renderer.state.ctm);
+}
+
+void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase) {
+    YRipState& state = renderer.state;
+    state.dashCount = std::min(dash.size(), state.dash.size());
+    std::copy_n(dash.begin(), state.dashCount, state.dash.begin());
+    state.dashPhase = phase;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,141 @@
+// Painting and clipping with the current path, and the text objects that collect paths for a clip.
+#include <utility>
+
+#include "render/frontend/front.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+enum TextMode : int32_t { Fill, Stroke, FillStroke, Invisible, FillClip, StrokeClip, FillStrokeClip, Clip };
+
+bool isClippingMode(int32_t textMode) { return textMode >= TextMode::FillClip; }
+
+/// Gives a flag a value for a scope.
+class FlagOverride {
+public:
+    FlagOverride(bool& flag, bool value) : flag_(flag), before_(std::exchange(flag, value)) {}
+    ~FlagOverride() { flag_ = before_; }
+    FlagOverride(const FlagOverride&) = delete;
+    FlagOverride& operator=(const FlagOverride&) = delete;
+
+private:
+    bool& flag_;
+    bool before_;
+};
+
+/// Runs a path operation. Neither the path nor its pending clip outlives it, even when it fails.
+template <class Operation>
+bool usePath(YRipRenderer& renderer, Operation operation) {
+    const auto dropPath = [&renderer] {
+        YRipPathFree(renderer.path);
+        renderer.clipPending = false;
+    };
+    ScopeExit onFailure(dropPath);
+    const bool goOn = operation();
+    if (renderer.textClip && isClippingMode(renderer.textMode)) YRipPathAppendPath(renderer.textClipPath, renderer.path);
+    onFailure.dismiss();
+    dropPath();
+    return goOn;
+}
+
+bool clipUnsnapped(YRipRenderer& renderer) {
+    const FlagOverride noSnapping(renderer.snapRects, false);
+    return renderer.clip();
+}
+
+bool paintPath(YRipRenderer& renderer, std::optional<YRipFillRule> fillRule, bool wantsStroke) {
+    const bool fills = fillRule && !renderer.state.fillPaint.sepNone;
+    const bool strokes = wantsStroke && !renderer.state.strokePaint.sepNone;
+    return usePath(renderer, [&] {
+        if (YRipPathIsEmpty(renderer.path)) return true;
+        if (fills) return strokes ? renderer.fillStroke(*fillRule) : renderer.fill(*fillRule);
+        return strokes ? renderer.stroke() : clipUnsnapped(renderer);
+    });
+}
+
+/// The margin that a box gets when it is so small that rounding could clip its content away.
+float marginOfSmallBox(const YRipRect& box) {
+    constexpr float smallSize = 8;
+    return box.width() < smallSize && box.height() < smallSize ? 0.5F : 0;
+}
+
+void addClipRect(YRipRenderer& renderer, const YRipRect& rect) {
+    YRipPathAddCorners(renderer.path, rect);
+    YRipClosePath(renderer);
+}
+
+void clipWithHardEdges(YRipRenderer& renderer) {
+    const FlagOverride hardEdges(renderer.params.antialias, false);
+    YRipSetClipRule(renderer, YRipFillRule::NonZero);
+    YRipClip(renderer);
+}
+
+}  // namespace
+
+bool YRipFill(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, false); }
+
+bool YRipStroke(YRipRenderer& renderer) { return paintPath(renderer, std::nullopt, true); }
+
+bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, true); }
+
+bool YRipClip(YRipRenderer& renderer) {
+    // Only clipping text without glyphs clips everything away; any other empty path leaves the clip alone.
+    const bool clips = !YRipPathIsEmpty(renderer.path) || isClippingMode(renderer.textMode);
+    return usePath(renderer, [&] { return !clips || clipUnsnapped(renderer); });
+}
+
+void YRipSetInitialClip(YRipRenderer& renderer, std::span<const YRipRect> rects) {
+    if (rects.empty()) return;
+    for (const YRipRect& rect : rects) {
+        const float margin = marginOfSmallBox(rect);
+        addClipRect(renderer, YRipRectWiden(rect, margin, margin));
+    }
+    clipWithHardEdges(renderer);
+}
+
+void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box) {
+    const auto marginAt = [&box](double scale) { return static_cast<float>(marginOfSmallBox(box) / std::max(scale, 1.0)); };
+    const YRipMatrix& ctm = renderer.state.ctm;
+    addClipRect(renderer, YRipRectWiden(box, marginAt(ctm.xScale()), marginAt(ctm.yScale())));
+    clipWithHardEdges(renderer);
+}
+
+void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM) {
+    renderer.textMode = mode;
+    renderer.textClip = true;
+    renderer.savedAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias);
+    renderer.savedCTM = renderer.state.ctm;
+    if (!keepCTM) renderer.state.ctm = {};
+}
+
+bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule) {
+    renderer.clipRule = rule;
+    switch (renderer.textMode) {
+    case TextMode::Fill:
+    case TextMode::FillClip: return YRipFill(renderer, rule);
+    case TextMode::Stroke:
+    case TextMode::StrokeClip: return YRipStroke(renderer);
+    case TextMode::FillStroke:
+    case TextMode::FillStrokeClip: return YRipFillStroke(renderer, rule);
+    default: return YRipClip(renderer);
+    }
+}
+
+void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
+    renderer.textClip = false;
+    if (applyClip && isClippingMode(renderer.textMode)) {
+        YRipPathFree(renderer.path);
+        std::swap(renderer.path, renderer.textClipPath);
+        YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        YRipClip(renderer);
+    }
+    renderer.state.ctm = renderer.savedCTM;
+    renderer.params.antialias = renderer.savedAntialias;
+}
+
+void YRipSuspendTextClip(YRipRenderer& renderer) { renderer.textClipSaved = std::exchange(renderer.textClip, false); }
+
+void YRipResumeTextClip(YRipRenderer& renderer) { renderer.textClip = renderer.textClipSaved; }
+
+}  // namespace nimbrel

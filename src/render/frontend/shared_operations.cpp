@@ -1,0 +1,35 @@
+#include "render/frontend/shared_operations.h"
+
+#include "render/frontend/front.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+
+YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const YRipGroupDesc& desc) {
+    renderer.state.savedBase = renderer.params.baseMatrix;
+    YRipGSave(renderer);
+    YRipSetNestMode(renderer, YRipNestMode::ContentSave);
+    if (desc.matrix) YRipConcatCTM(renderer, *desc.matrix);
+    renderer.params.baseMatrix = renderer.state.ctm;
+    if (desc.bbox) YRipClipToBox(renderer, *desc.bbox);
+    YRipSetNestMode(renderer, YRipNestMode::Internal);
+    return &renderer;
+}
+
+void YRipEndFormInPlace(YRipRenderer& renderer) {
+    YRipSetNestMode(renderer, YRipNestMode::GroupEnd);
+    YRipGRestore(renderer);
+    YRipSetNestMode(renderer, YRipNestMode::Internal);
+    renderer.params.baseMatrix = renderer.state.savedBase;
+}
+
+YRipResolutionFactors YRipLimitResolution(YRipMatrix& matrix, const YRipDevice& device) {
+    constexpr double usefulResolution = 300;
+    const YRipResolutionFactors factors{std::max(1, saturate(device.xResolution / usefulResolution)),
+                                        std::max(1, saturate(device.yResolution / usefulResolution))};
+    for (float* value : {&matrix.a, &matrix.c, &matrix.e}) *value /= static_cast<float>(factors.x);
+    for (float* value : {&matrix.b, &matrix.d, &matrix.f}) *value /= static_cast<float>(factors.y);
+    return factors;
+}
+
+}  // namespace nimbrel
