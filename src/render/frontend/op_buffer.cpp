@@ -7,13 +7,13 @@ namespace {
 
 size_t operandCount(YRipPathOp op) {
     switch (op) {
-    case YRipPathOp::MoveTo:
-    case YRipPathOp::LineTo: return 2;
-    case YRipPathOp::CurveTo: return 6;
-    case YRipPathOp::CurveToV:
-    case YRipPathOp::CurveToY:
-    case YRipPathOp::Rect: return 4;
-    default: return 0;
+        case YRipPathOp::MoveTo:
+        case YRipPathOp::LineTo: return 2;
+        case YRipPathOp::CurveTo: return 6;
+        case YRipPathOp::CurveToV:
+        case YRipPathOp::CurveToY:
+        case YRipPathOp::Rect: return 4;
+        default: return 0;
     }
 }
 
@@ -69,15 +69,15 @@ void append(YRipRenderer& renderer, LineThinner& lines, YRipPathOp op, std::span
     const bool endsLineRun = op >= YRipPathOp::MoveTo && op <= YRipPathOp::Close && op != YRipPathOp::LineTo;
     if (endsLineRun) lines.endRun();
     switch (op) {
-    case YRipPathOp::MoveTo: return YRipMoveTo(renderer, v[0], v[1]);
-    case YRipPathOp::LineTo: return lines.lineTo(v[0], v[1]);
-    case YRipPathOp::CurveTo: return YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]);
-    case YRipPathOp::CurveToV: return YRipPathCurveToV(renderer.path, v[0], v[1], v[2], v[3]);
-    case YRipPathOp::CurveToY: return YRipPathCurveToY(renderer.path, v[0], v[1], v[2], v[3]);
-    case YRipPathOp::Rect: return YRipAddRect(renderer, v[0], v[1], v[2], v[3]);
-    case YRipPathOp::Close: return YRipClosePath(renderer);
-    case YRipPathOp::ClipNonZero: return YRipSetClipRule(renderer, YRipFillRule::NonZero);
-    case YRipPathOp::ClipEvenOdd: return YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
+        case YRipPathOp::MoveTo: return YRipMoveTo(renderer, v[0], v[1]);
+        case YRipPathOp::LineTo: return lines.lineTo(v[0], v[1]);
+        case YRipPathOp::CurveTo: return YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]);
+        case YRipPathOp::CurveToV: return YRipPathCurveToV(renderer.path, v[0], v[1], v[2], v[3]);
+        case YRipPathOp::CurveToY: return YRipPathCurveToY(renderer.path, v[0], v[1], v[2], v[3]);
+        case YRipPathOp::Rect: return YRipAddRect(renderer, v[0], v[1], v[2], v[3]);
+        case YRipPathOp::Close: return YRipClosePath(renderer);
+        case YRipPathOp::ClipNonZero: return YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        case YRipPathOp::ClipEvenOdd: return YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
     }
 }
 

@@ -33,7 +33,8 @@ bool usePath(YRipRenderer& renderer, Operation operation) {
     };
     ScopeExit onFailure(dropPath);
     const bool goOn = operation();
-    if (renderer.textClip && isClippingMode(renderer.textMode)) YRipPathAppendPath(renderer.textClipPath, renderer.path);
+    if (renderer.textClip && isClippingMode(renderer.textMode))
+        YRipPathAppendPath(renderer.textClipPath, renderer.path);
     onFailure.dismiss();
     dropPath();
     return goOn;
@@ -95,7 +96,9 @@ void YRipSetInitialClip(YRipRenderer& renderer, std::span<const YRipRect> rects)
 }
 
 void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box) {
-    const auto marginAt = [&box](double scale) { return static_cast<float>(marginOfSmallBox(box) / std::max(scale, 1.0)); };
+    const auto marginAt = [&box](double scale) {
+        return static_cast<float>(marginOfSmallBox(box) / std::max(scale, 1.0));
+    };
     const YRipMatrix& ctm = renderer.state.ctm;
     addClipRect(renderer, YRipRectWiden(box, marginAt(ctm.xScale()), marginAt(ctm.yScale())));
     clipWithHardEdges(renderer);
@@ -112,13 +115,13 @@ void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM) {
 bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule) {
     renderer.clipRule = rule;
     switch (renderer.textMode) {
-    case TextMode::Fill:
-    case TextMode::FillClip: return YRipFill(renderer, rule);
-    case TextMode::Stroke:
-    case TextMode::StrokeClip: return YRipStroke(renderer);
-    case TextMode::FillStroke:
-    case TextMode::FillStrokeClip: return YRipFillStroke(renderer, rule);
-    default: return YRipClip(renderer);
+        case TextMode::Fill:
+        case TextMode::FillClip: return YRipFill(renderer, rule);
+        case TextMode::Stroke:
+        case TextMode::StrokeClip: return YRipStroke(renderer);
+        case TextMode::FillStroke:
+        case TextMode::FillStrokeClip: return YRipFillStroke(renderer, rule);
+        default: return YRipClip(renderer);
     }
 }
 

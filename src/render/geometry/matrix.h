@@ -58,8 +58,6 @@ inline YRipPoint YRipMatrixTransformPointD(const YRipMatrix& m, YRipPoint point)
 YRipRect YRipMatrixTransformRect(const YRipRect& rect, const YRipMatrix& m);
 
 /// Whether lines along the axes stay along the axes.
-inline bool YRipMatrixIsRectilinear(const YRipMatrix& m) {
-    return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0);
-}
+inline bool YRipMatrixIsRectilinear(const YRipMatrix& m) { return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0); }
 
 }  // namespace nimbrel

@@ -14,7 +14,8 @@ bool prepareSegment(YRipPath& path, float x, float y) {
         YRipPathMoveTo(path, x, y);
         return false;
     }
-    if (const YRipSubpath& last = path.subpaths.back(); last.closed) YRipPathStartAt(path, path.elements[last.first].end);
+    if (const YRipSubpath& last = path.subpaths.back(); last.closed)
+        YRipPathStartAt(path, path.elements[last.first].end);
     YRipPathExtendBBox(path, x, y);
     return true;
 }

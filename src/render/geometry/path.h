@@ -72,16 +72,12 @@ void YRipPathFree(YRipPath& path);
 /// Moves all subpaths of `source` to the end of `path`.
 void YRipPathAppendPath(YRipPath& path, YRipPath& source);
 
-inline bool YRipPathIsEmpty(const YRipPath& path) {
-    return path.subpaths.empty();
-}
+inline bool YRipPathIsEmpty(const YRipPath& path) { return path.subpaths.empty(); }
 
 /// Whether the paths have exactly the same segments.
 bool YRipPathEqual(const YRipPath& a, const YRipPath& b);
 
-inline bool YRipPathIsSinglePoint(const YRipPath& path) {
-    return path.elements.size() == 1;
-}
+inline bool YRipPathIsSinglePoint(const YRipPath& path) { return path.elements.size() == 1; }
 
 /// Whether the path has subpaths and every stored segment is a horizontal or vertical line.
 bool YRipPathIsRectilinear(const YRipPath& path);

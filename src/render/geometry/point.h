@@ -29,9 +29,7 @@ struct YRipPoint {
 /// Below this size, lengths and sines count as zero.
 inline constexpr double negligible = 1e-5F;
 
-inline double YRipPointDistance(YRipPoint a, YRipPoint b) {
-    return std::sqrt(dot(b - a, b - a));
-}
+inline double YRipPointDistance(YRipPoint a, YRipPoint b) { return std::sqrt(dot(b - a, b - a)); }
 
 inline bool YRipPointsNear(YRipPoint a, YRipPoint b) {
     return std::abs(a.x - b.x) < negligible && std::abs(a.y - b.y) < negligible;

@@ -65,9 +65,7 @@ inline YRipIRect YRipIRectUnion(const YRipIRect& a, const YRipIRect& b) {
     return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
-inline bool YRipIRectIsEmpty(const YRipIRect& rect) {
-    return rect.top <= rect.bottom || rect.right <= rect.left;
-}
+inline bool YRipIRectIsEmpty(const YRipIRect& rect) { return rect.top <= rect.bottom || rect.right <= rect.left; }
 
 inline bool YRipIRectContains(const YRipIRect& outer, const YRipIRect& inner) {
     return outer.left <= inner.left && inner.right <= outer.right && outer.bottom <= inner.bottom &&

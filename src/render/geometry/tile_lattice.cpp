@@ -58,8 +58,8 @@ void YRipTileLattice::Axis::dropEveryOther() {
 
 void YRipTileLattice::limitWork() {
     const double targetPixels = static_cast<double>(target_.width()) * target_.height();
-    const double pixelsPerTile = (std::min(cellBox_.width(), target_.width()) + 1.0) *
-                                 (std::min(cellBox_.height(), target_.height()) + 1.0);
+    const double pixelsPerTile =
+        (std::min(cellBox_.width(), target_.width()) + 1.0) * (std::min(cellBox_.height(), target_.height()) + 1.0);
     const double maxTiles = std::min(tilesAlwaysAllowed + tilesPerTargetPixel * targetPixels,
                                      (copiesAlwaysAllowed + copiesPerTargetPixel * targetPixels) / pixelsPerTile);
     while (count() > 1 && !(static_cast<double>(count()) <= maxTiles))

@@ -39,7 +39,8 @@ public:
     int64_t count() const { return columns_.count * rows_.count; }
 
     /// Calls `visit` with the YRipTilePosition of each tile, column by column.
-    template <class Visit> void forEach(Visit visit) const {
+    template <class Visit>
+    void forEach(Visit visit) const {
         YRipTilePosition previous{{}, INT32_MAX, INT32_MAX};
         for (int64_t i = 0; i < columns_.count; ++i) {
             for (int64_t j = 0; j < rows_.count; ++j) {

@@ -8,13 +8,12 @@ std::span<const YRipSpan> spansFromRow(std::span<const YRipSpan> spans, int32_t 
 }
 
 /// Whether `span` lies wholly before pixel (x, y) in the order of a list.
-bool endsBefore(const YRipSpan& span, int32_t x, int32_t y) {
-    return span.y < y || (span.y == y && span.xEnd <= x);
-}
+bool endsBefore(const YRipSpan& span, int32_t x, int32_t y) { return span.y < y || (span.y == y && span.xEnd <= x); }
 
 /// Calls `visit(other, xStart, xEnd)` for each span of `others` that overlaps `span`, with the common columns.
 /// Spans that no later call can meet are dropped from `others`.
-template <class Visit> void forEachOverlap(const YRipSpan& span, std::span<const YRipSpan>& others, Visit visit) {
+template <class Visit>
+void forEachOverlap(const YRipSpan& span, std::span<const YRipSpan>& others, Visit visit) {
     while (!others.empty() && endsBefore(others.front(), span.xStart, span.y)) others = others.subspan(1);
     for (const YRipSpan& other : others) {
         if (other.y != span.y || other.xStart >= span.xEnd) break;

@@ -20,7 +20,8 @@ using YRipDeviceColor = std::array<uint16_t, 4>;
 enum class YRipColorModel : uint8_t { Gray, RGB, CMYK };
 
 /// Borrowed rows that are laid over a device rectangle. Device row y + r meets row `y` + r of these.
-template <class Byte> struct YRipBasicRows {
+template <class Byte>
+struct YRipBasicRows {
     Byte* data = nullptr;  ///< row 0; null for "none"
     ptrdiff_t stride = 0;  ///< may be zero or negative
     int32_t x = 0;         ///< the pixel that lands on the rectangle's first pixel. Where these are negative,
