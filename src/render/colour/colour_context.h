@@ -3,6 +3,7 @@
 #include <nimbrel/types.h>
 
 #include <mutex>
+#include <string_view>
 #include <unordered_map>
 
 #include "render/colour/colour_transform.h"
@@ -38,8 +39,8 @@ struct QCColorContext {
     /// The parsed records, by the bits of their object's handle.
     std::unordered_map<uint64_t, std::unique_ptr<QCColorSpaceRec>> spaces;
 
-    /// The embedded profiles by a hash of their bytes, so that repeated ones share their transforms.
-    std::unordered_multimap<size_t, std::shared_ptr<const IccProfile>> profiles;
+    /// The embedded profiles by their bytes, so that repeated ones share their transforms.
+    std::unordered_map<std::string_view, std::shared_ptr<const std::vector<uint8_t>>> profiles;
 
     mutable std::mutex lock;
 };

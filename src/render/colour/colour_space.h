@@ -9,7 +9,6 @@
 
 namespace nimbrel {
 
-class IccProfile;
 struct QDFunctionRec;
 
 /// The families of ISO 32000-1, 8.6. Pattern and unknown families count as DeviceGray.
@@ -28,6 +27,9 @@ enum class ColorFamily : uint32_t {
 
 constexpr bool isDeviceFamily(ColorFamily family) { return family <= ColorFamily::DeviceCMYK; }
 
+/// The families that are defined by way of another space.
+constexpr bool isSpecialFamily(ColorFamily family) { return family >= ColorFamily::Indexed; }
+
 /// A parsed colour space. Records belong to a colour context, which makes one for each colour-space object, and
 /// never change; the records that they point to belong to the same context.
 struct QCColorSpaceRec {
@@ -39,8 +41,8 @@ struct QCColorSpaceRec {
     std::array<float, 4> labRange{-100, 100, -100, 100};
 
     int32_t iccComponents = 0;
-    std::vector<float> iccRange;  ///< a minimum and a maximum for each component
-    std::shared_ptr<const IccProfile> iccProfile;
+    std::vector<float> iccRange;                             ///< a minimum and a maximum for each component
+    std::shared_ptr<const std::vector<uint8_t>> iccProfile;  ///< shared by the records whose profiles are identical
     const QCColorSpaceRec* iccAlternate = nullptr;
     bool iccUnusable = false;  ///< colours are converted as those of `iccAlternate`
     bool iccIsLab = false;     ///< the profile takes Lab values

@@ -31,6 +31,12 @@ QCColorValue QCColorTransformApply(const QCColorTransform* transform, const QCCo
 /// Follows Indexed lookups and tint transforms: replaces `color` by its value in the space that is returned.
 const QCColorSpaceRec* resolveSpecialSpaces(const QCColorSpaceRec* space, QCColorValue& color);
 
+/// Makes a colour of `space` from the results of a function, limited to what the space allows.
+QCColorValue colorFromFunctionOutputs(std::span<const QUFixed> outputs, const QCColorSpaceRec& space);
+
+/// Lab colours, direct or from a lookup table, reach a device space by a fixed formula and need no profile.
+bool takesLabFormula(const QCColorTransform& transform);
+
 /// The device family whose formulas stand in for a space without a usable profile.
 ColorFamily deviceFamilyFor(const QCColorSpaceRec& space);
 

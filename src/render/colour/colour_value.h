@@ -15,6 +15,9 @@ constexpr int32_t maxColorComponents = 64;
 /// The component value that stands for 1.0.
 constexpr uint16_t fullComponent = 65535;
 
+/// The value that stands for a lightness of 100 in a Lab colour.
+constexpr uint16_t fullLightness = 65280;
+
 /// A colour of some colour space: 64 components of 16 bits, all 0 until set.
 ///
 /// A component v in 0..1 is held as v x 65535. Lab holds L / 100 x 65280, (a + 128) x 256 and (b + 128) x 256;
