@@ -1,1 +1,102 @@
-int main() {}
+// The example host: shows how to use the library, and runs it on real files. This file is its command line.
+#include <CLI/CLI.hpp>
+#include <charconv>
+#include <cstdio>
+#include <filesystem>
+
+#include "host.h"
+
+namespace {
+
+enum ExitCode { Success = 0, Failure = 1, WrongUsage = 2 };
+
+using Verb = void (*)(const Options&);
+
+struct Request {
+    Verb verb = nullptr;
+    Options options;
+    std::string resources;
+};
+
+[[maybe_unused]] CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description,
+                                   Verb verb) {
+    CLI::App& command = *app.add_subcommand(name, description);
+    command.fallthrough();
+    command.callback([&request, verb] { request.verb = verb; });
+    command.add_option("--password", request.options.password, "The user's or the owner's password");
+    command.add_option("IN", request.options.input, "A PDF file, or an http or https URL")->required();
+    return command;
+}
+
+[[maybe_unused]] void addPageRange(CLI::App& command, Options& options) {
+    const auto parse = [&options](const std::string& range) {
+        const size_t dash = range.find('-');
+        const std::string last = dash == range.npos ? range : range.substr(dash + 1);
+        const auto read = [](std::string_view text, int& number) {
+            const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+            return error == std::errc() && end == text.end();
+        };
+        if (!read(range.substr(0, dash), options.firstPage) || !read(last, options.lastPage) ||
+            options.firstPage > options.lastPage)
+            throw CLI::ValidationError("--pages", "expected a range such as 2-5");
+    };
+    command.add_option_function<std::string>("--pages", parse, "Pages, counted from 1 (default: all)")
+        ->type_name("A-B");
+}
+
+void describeCommandLine(CLI::App& app, Request& request) {
+    app.set_version_flag("--version", "nimbrel " NIMBREL_VERSION);
+    app.add_option("--resources", request.resources,
+                   "The resource folder (default: ../share/nimbrel beside the program)")
+        ->type_name("DIR");
+    app.require_subcommand(1);
+
+    // info
+
+    // render
+
+    // text
+
+    // save
+}
+
+std::string resourcesBesideProgram() {
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "../share/nimbrel";
+}
+
+ExitCode complain(const std::string& file, const char* message) {
+    std::fprintf(stderr, "nimbrel: %s: %s\n", file.c_str(), message);
+    return Failure;
+}
+
+ExitCode runVerb(const Request& request) {
+    try {
+        const ThrowingFrame frame;
+        request.verb(request.options);
+    } catch (const std::exception& failure) {
+        return complain(request.options.input, failure.what());
+    }
+    return std::fflush(stdout) == 0 && !std::ferror(stdout)
+               ? Success
+               : complain(request.options.input, "The output could not be written.");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    Request request{.resources = resourcesBesideProgram()};
+    CLI::App app("Describes, draws, reads and saves PDF files with the Nimbrel library.", "nimbrel");
+    describeCommandLine(app, request);
+    try {
+        app.parse(argc, argv);
+    } catch (const CLI::ParseError& problem) {
+        return app.exit(problem) == 0 ? Success : WrongUsage;
+    }
+
+    if (CoreLibInit(request.resources.c_str()) != 0)
+        return complain(request.resources, "The library cannot start from this resource folder.");
+    const ExitCode result = runVerb(request);
+    CoreLibFin();
+    return result;
+}

@@ -5,10 +5,13 @@
 #include <nimbrel/atoms.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
+#include <nimbrel/geometry.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
+#include <nimbrel/notifications.h>
 #include <nimbrel/objects.h>
 #include <nimbrel/streams.h>
+#include <nimbrel/text.h>
 #include <nimbrel/types.h>
 
 #endif

@@ -5,8 +5,11 @@
 #include <string>
 
 #include "support/atoms.h"
+#include "support/code_pages.h"
 #include "support/error.h"
+#include "support/notifications.h"
 #include "support/ownership.h"
+#include "support/text.h"
 
 namespace nimbrel {
 namespace {
@@ -29,6 +32,7 @@ void QUSupportInit(const Folders&) {
 }
 
 void QUSupportFin() {
+    QUTextRegistryFin();
     QUErrorStringsFin();
     QUAtomFin();
     QUExceptionFin();
@@ -41,7 +45,7 @@ void start(Step step, const Folders& folders) {
     switch (step) {
         case SystemFonts: break;
 
-        case CodePages: break;
+        case CodePages: QUResourceTablesLoad(folders.table); break;
 
         case Support: QUSupportInit(folders); break;
 
@@ -61,13 +65,13 @@ void stop(Step step) {
     switch (step) {
         case SystemFonts: break;
 
-        case CodePages: break;
+        case CodePages: QUResourceTablesFree(); break;
 
         case Support: QUSupportFin(); break;
 
         case FunctionTables: break;
 
-        case Notifications: break;
+        case Notifications: QUNotifyFin(); break;
 
         case Objects: break;
 

@@ -1,0 +1,53 @@
+#include "host.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+constexpr int pagesWorthProgress = 10;
+
+std::string messageOf(QUErrorCode code) {
+    char message[512];
+    std::snprintf(message, sizeof message, "Error 0x%08X.", code);
+    return QUGetErrorString(code, message, sizeof message);
+}
+
+/// A line on the terminal that is wiped when the work ends, however it ends.
+class ProgressLine {
+public:
+    explicit ProgressLine(int total) : total_(total), shown_(total >= pagesWorthProgress && isatty(STDERR_FILENO)) {}
+    ~ProgressLine() {
+        if (shown_) std::fputs("\r\033[K", stderr);
+    }
+
+    void show(int number) const {
+        if (shown_) std::fprintf(stderr, "\rPage %d of %d", number, total_);
+    }
+
+private:
+    int total_;
+    bool shown_;
+};
+
+}  // namespace
+
+LibraryError::LibraryError(QUErrorCode code) : std::runtime_error(messageOf(code)), code(code) {}
+
+ThrowingFrame::ThrowingFrame() {
+    QCPushExceptionFrame(nullptr, [](void*, QUExceptionFrame*) { throw LibraryError(QCGetExceptionErrorCode()); });
+}
+
+ThrowingFrame::~ThrowingFrame() { QCPopExceptionFrame(); }
+
+void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work) {
+    const int first = std::max(options.firstPage, 1) - 1;
+    const int end = std::min(options.lastPage, pageCount);
+    const ProgressLine progress(end - first);
+    for (int index = first; index < end; ++index) {
+        progress.show(index - first + 1);
+        work(index);
+    }
+}

@@ -1,0 +1,51 @@
+// What the verbs of the example host share.
+#pragma once
+
+#include <nimbrel/nimbrel.h>
+
+#include <functional>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+struct Options {
+    std::string input, output;
+    std::string password;
+    int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
+    double dpi = 144;
+};
+
+/// An error that the library raised, with its message.
+class LibraryError : public std::runtime_error {
+public:
+    explicit LibraryError(QUErrorCode code);
+    const QUErrorCode code;
+};
+
+/// While one lives, the library's errors arrive as LibraryError. A C host uses setjmp instead; see errors.h.
+class ThrowingFrame {
+public:
+    ThrowingFrame();
+    ~ThrowingFrame();
+    ThrowingFrame(const ThrowingFrame&) = delete;
+    ThrowingFrame& operator=(const ThrowingFrame&) = delete;
+};
+
+template <auto release>
+struct Releaser {
+    void operator()(auto* handle) const noexcept {
+        try {
+            release(handle);
+        } catch (const LibraryError&) {
+            // A destructor has nobody to tell.
+        }
+    }
+};
+
+/// Gives a handle back to the library at the end of its scope.
+template <class Handle, auto release>
+using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Releaser<release>>;
+
+/// Calls `work` with the index of each page of the asked range that the document has, and shows the progress
+/// when standard error is a terminal.
+void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work);

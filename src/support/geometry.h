@@ -1,0 +1,63 @@
+// The library's own side of fixed-point and float geometry. Results are returned by value.
+#pragma once
+
+#include <nimbrel/geometry.h>
+
+#include <string>
+
+namespace nimbrel {
+
+inline constexpr QUFixedMatrix fixedIdentity = {QUFixedOne, 0, 0, QUFixedOne, 0, 0};
+inline constexpr QURealMatrix realIdentity = {1, 0, 0, 1, 0, 0};
+
+/// Fixed sums wrap around.
+constexpr QUFixed fixedAdd(QUFixed x, QUFixed y) { return QUFixed(uint32_t(x) + uint32_t(y)); }
+constexpr QUFixed fixedSubtract(QUFixed x, QUFixed y) { return QUFixed(uint32_t(x) - uint32_t(y)); }
+constexpr QUFixed fixedNegate(QUFixed x) { return fixedSubtract(0, x); }
+
+/// Held between -32767.0 and 32767.0.
+QUFixed QUDoubleToFixedClamped(double value);
+/// Beyond 32767 either way it gives the largest or the smallest QUFixed.
+QUFixed QURealToFixedClamped(float value);
+
+QURealMatrix QUFixedMatrixToReal(const QUFixedMatrix& matrix);
+QURealRect QUFixedRectToReal(const QUFixedRect& rect);
+QURealQuad QUFixedQuadToReal(const QUFixedQuad& quad);
+/// Only the translation is clamped.
+QUFixedMatrix QURealMatrixToFixed(const QURealMatrix& matrix);
+QUFixedRect QURealRectToFixed(const QURealRect& rect);
+QUFixedQuad QURealQuadToFixed(const QURealQuad& quad);
+
+inline QURealPoint QURealMatrixTransformPoint(const QURealMatrix& m, QURealPoint p) {
+    return {m.a * p.x + m.c * p.y + m.h, m.b * p.x + m.d * p.y + m.v};
+}
+/// The identity when there is no inverse.
+QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix);
+bool QURealMatrixIsInvertible(const QURealMatrix& matrix);
+/// Snaps entries within a millionth of 0, 1 or -1, and tells whether that gives the identity.
+bool QURealMatrixSnapIsIdentity(QURealMatrix& matrix);
+/// 0, 90, 180 or 270, clockwise; 0 for any other turn.
+int QURealMatrixGetRotation(const QURealMatrix& matrix);
+bool QURealMatrixNearlyEqual(const QURealMatrix& first, const QURealMatrix& second);
+/// The bounds of the mapped unit square, in whole units.
+QUFixedRect QUFixedMatrixUnitSquareBBox(const QUFixedMatrix& matrix);
+
+void QUFixedRectNormalize(QUFixedRect& rect);
+/// Always writes the result. Rectangles that only touch do intersect.
+bool QUFixedRectIntersect(QUFixedRect& result, QUFixedRect first, QUFixedRect second);
+QUFixedRect QUFixedRectUnion(QUFixedRect first, QUFixedRect second);
+
+/// The bounds of a quad, mapped first unless the matrix is null.
+QUFixedRect QUFixedQuadTransformBBox(const QUFixedMatrix* matrix, QUFixedQuad quad);
+QURealRect QURealQuadTransformBBox(const QURealMatrix* matrix, QURealQuad quad);
+/// The same, leaving the mapped points in the quad.
+QURealRect QURealQuadTransform(const QURealMatrix* matrix, QURealQuad& quad);
+/// The same by way of floats, so that large coordinates are clamped instead of wrapping.
+QUFixedRect QUFixedMatrixTransformQuad(const QUFixedMatrix* matrix, QUFixedQuad& quad);
+
+/// Decimal text with at most `decimals` (up to 9) decimals and no trailing zeros.
+std::string QURealToCString(float value, int decimals);
+/// The same with no more decimals than the value's size makes meaningful; 0 asks for all of those.
+std::string QUFixedToCStringPrec(QUFixed value, int decimals);
+
+}  // namespace nimbrel

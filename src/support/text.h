@@ -1,0 +1,24 @@
+#pragma once
+
+#include <nimbrel/text.h>
+
+#include "platform/code_page_conversion.h"
+#include "support/ownership.h"
+#include "support/pdf_text.h"
+
+namespace nimbrel {
+
+using TextPtr = Owned<QUText, QUTextDestroy>;
+
+/// A new text, which ends at the first zero.
+TextPtr makeText(std::u16string_view unicode);
+/// The text's own UTF-16, valid until the text changes.
+std::u16string_view unicodeOf(QUText text);
+std::string utf8Of(QUText text);
+/// The text as a PDF text string.
+std::string pdfStringOf(QUText text);
+
+/// Frees the texts that are still alive.
+void QUTextRegistryFin();
+
+}  // namespace nimbrel
