@@ -3,6 +3,7 @@
 #define NIMBREL_NIMBREL_H
 
 #include <nimbrel/atoms.h>
+#include <nimbrel/document.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
 #include <nimbrel/geometry.h>
@@ -10,8 +11,14 @@
 #include <nimbrel/memory.h>
 #include <nimbrel/notifications.h>
 #include <nimbrel/objects.h>
+#include <nimbrel/pages.h>
+#include <nimbrel/preferences.h>
+#include <nimbrel/security.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/text.h>
+#include <nimbrel/thumbnails.h>
+#include <nimbrel/trees.h>
 #include <nimbrel/types.h>
+#include <nimbrel/xobjects.h>
 
 #endif

@@ -1,0 +1,176 @@
+/* Pages: acquiring them, their boxes, annotations and contents, and editing the order of a document's pages. */
+#ifndef NIMBREL_PAGES_H
+#define NIMBREL_PAGES_H
+
+#include <nimbrel/document.h>
+#include <nimbrel/geometry.h>
+
+NIMBREL_BEGIN_C
+
+/** Page numbers count from 0. These two may stand where a function says so. */
+enum { QDBeforeFirstPage = -1, QDLastPage = -2 };
+
+/** What the will-change-pages and did-change-pages notifications announce. */
+enum {
+    QDPagesInserted = 0,
+    QDPagesDeleted = 1,
+    QDPagesReplaced = 2,
+    QDPagesMoved = 3,
+    QDPageRotationSet = 4,
+    QDPageBoxSet = 5,
+    QDPageResourceAdded = 6,
+    QDPageResourceRemoved = 7,
+    QDPageContentsSet = 8,
+    QDPageContentsRemoved = 9,
+    QDPageMediaBoxSet = 10, /**< Also when a placeholder has become the real page. */
+    QDPageUserUnitSet = 128
+};
+
+/* Reaching pages */
+
+/** Returns the number of pages. */
+NIMBREL_API int32_t QDDocGetNumPages(QDDoc doc);
+
+/** Returns page `index` with a new reference; give it back with QDPageRelease. A page that cannot be read comes back
+ *  as a blank placeholder of 100 by 100 points. Raises 0x40000003 for a bad document or index. */
+NIMBREL_API QDPage QDDocAcquirePage(QDDoc doc, int32_t index);
+
+/** Drops a reference. Raises 0x40000005 when the page has none. */
+NIMBREL_API void QDPageRelease(QDPage page);
+
+/** Drops every reference to every page of the document, and returns the number of pages. */
+NIMBREL_API int32_t QDDocReleaseAllPages(QDDoc doc);
+
+/** Returns the dictionary of page `index`; the null object when there is no such page. Raises 0x40030003 when the page
+ *  tree does not lead to it. */
+NIMBREL_API QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index);
+
+/** Returns the number of the page whose dictionary is `object`, or -1. */
+NIMBREL_API int32_t QDPageNumFromQabObj(QabObj object);
+
+/** Returns the page's document, without a new reference. */
+NIMBREL_API QDDoc QDPageGetDoc(QDPage page);
+
+/** Returns the page's present number. */
+NIMBREL_API int32_t QDPageGetNumber(QDPage page);
+
+/** Returns the page's dictionary; the null object for a placeholder. */
+NIMBREL_API QabObj QDPageGetQabObj(QDPage page);
+
+/** Returns the page's own or inherited resources, or the null object. */
+NIMBREL_API QabObj QDPageGetQabResources(QDPage page);
+
+/* Editing the page tree. These raise 0x40030028 when the document's security forbids it, and 0x40000003 for a bad
+ * page number. */
+
+/** Inserts a blank page after page `after` (or QDBeforeFirstPage, QDLastPage) and returns it with a reference. */
+NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox);
+
+/** Deletes pages `first` to `last` (or QDLastPage). Raises 0x40030024 while one of them is acquired. */
+NIMBREL_API void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor,
+                                  void* monitorData);
+
+/** Moves page `index` behind the page that is now number `after` (or QDBeforeFirstPage, QDLastPage). */
+NIMBREL_API void QDDocMovePage(QDDoc doc, int32_t after, int32_t index);
+
+/* Geometry. A null page raises 0x40000003. */
+
+/** Gives the extent of the medium. */
+NIMBREL_API void QDPageGetMediaBox(QDPage page, QUFixedRect* box);
+
+/** Gives the visible region. */
+NIMBREL_API void QDPageGetCropBox(QDPage page, QUFixedRect* box);
+
+/** Gives the box named CropBox, ArtBox, TrimBox or BleedBox. For a box that the page lacks, and for any other name,
+ *  gives the crop box and returns false. */
+NIMBREL_API QUBool QDPageGetBox(QDPage page, QUAtom name, QUFixedRect* box);
+
+/** Sets the extent of the medium. */
+NIMBREL_API void QDPageSetMediaBox(QDPage page, const QUFixedRect* box);
+
+/** Sets the visible region and removes the page's thumbnail. */
+NIMBREL_API void QDPageSetCropBox(QDPage page, const QUFixedRect* box);
+
+/** Sets the box named CropBox, ArtBox, TrimBox or BleedBox. Raises 0x40000001 for any other name. */
+NIMBREL_API void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box);
+
+/** Returns the clockwise rotation, 0 to 359 degrees; 0 for a null page. */
+NIMBREL_API int16_t QDPageGetRotate(QDPage page);
+
+/** Sets the rotation and, when that changes it, removes the page's thumbnail. */
+NIMBREL_API void QDPageSetRotate(QDPage page, int16_t degrees);
+
+/** Gives the matrix that rotates the page and puts the crop box's lower left corner at the origin. It is all zeros
+ *  for a rotation that is no multiple of 90. */
+NIMBREL_API void QDPageGetDefaultMatrix(QDPage page, QUFixedMatrix* matrix);
+
+/** As QDPageGetDefaultMatrix, but with the origin at the upper left and y growing downwards. */
+NIMBREL_API void QDPageGetFlippedMatrix(QDPage page, QUFixedMatrix* matrix);
+
+/* Annotations. An annotation is its dictionary. */
+
+/** Returns the number of annotations. Raises 0x40000003 for a null page. */
+NIMBREL_API int32_t QDPageGetNumAnnots(QDPage page);
+
+/** Returns annotation `index` (from 0). Raises 0x4001000F when the page has no annotation array. */
+NIMBREL_API QabObj QDPageGetAnnot(QDPage page, int32_t index);
+
+/** Returns the index of `annot`, or -1. */
+NIMBREL_API int32_t QDPageGetAnnotIndex(QDPage page, QabObj annot);
+
+/** Makes an annotation that is not on the page yet. */
+NIMBREL_API QabObj QDPageCreateAnnot(QDPage page, QUAtom subtype, const QUFixedRect* rect);
+
+/** Puts `annot` behind annotation `after`: -1 puts it first, and -2 last. */
+NIMBREL_API void QDPageAddAnnot(QDPage page, int32_t after, QabObj annot);
+
+/** QDPageCreateAnnot followed by QDPageAddAnnot. */
+NIMBREL_API QabObj QDPageAddNewAnnot(QDPage page, int32_t after, QUAtom subtype, const QUFixedRect* rect);
+
+/** Takes annotation `index` off the page, without destroying it. */
+NIMBREL_API void QDPageRemoveAnnot(QDPage page, int32_t index);
+
+/* Contents and resources */
+
+/** Makes a stream, or an array of streams, the page's contents in place of what it had. */
+NIMBREL_API void QDPageAddQabContents(QDPage page, QabObj contents);
+
+/** Leaves the page without contents. */
+NIMBREL_API void QDPageRemoveQabContents(QDPage page);
+
+/** Adds a resource. Inherited resources are changed where they are. Raises 0x40000001 for the category ProcSet. */
+NIMBREL_API void QDPageAddQabResource(QDPage page, const char* category, const char* name, QabObj resource);
+
+/** Removes a resource from the page's own resources. Raises 0x40000001 for the category ProcSet. */
+NIMBREL_API void QDPageRemoveQabResource(QDPage page, const char* category, const char* name);
+
+/** Tells the library and its listeners that the page's contents were changed through its objects. Listeners get
+ *  `invalidateViews`. */
+NIMBREL_API void QDPageNotifyContentsDidChangeEx(QDPage page, QUBool invalidateViews);
+
+/** QDPageNotifyContentsDidChangeEx with true. */
+NIMBREL_API void QDPageNotifyContentsDidChange(QDPage page);
+
+/** Does nothing. */
+NIMBREL_API void QDPageEnumContents(QDPage page, const void* procs, void* clientData);
+
+/* Presentations */
+
+/** Returns the seconds for which the page is shown; 0 when it does not say. */
+NIMBREL_API QUFixed QDPageGetDuration(QDPage page);
+
+/** Sets the seconds for which the page is shown. Raises 0x40000003 for a null page. */
+NIMBREL_API void QDPageSetDuration(QDPage page, QUFixed seconds);
+
+/** Returns the transition to the page, or the null object. */
+NIMBREL_API QabObj QDPageGetTransition(QDPage page);
+
+/** Whether QDPageGetTransition finds one. */
+NIMBREL_API QUBool QDPageHasTransition(QDPage page);
+
+/** Sets the transition to the page. */
+NIMBREL_API void QDPageSetTransition(QDPage page, QabObj transition);
+
+NIMBREL_END_C
+
+#endif

@@ -1,0 +1,65 @@
+// State that upper layers keep on a document or a page, without this layer knowing their types.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace nimbrel {
+
+/// An address that is unique to a type.
+template <class T>
+const void* typeTag() {
+    static constinit char tag = 0;
+    return &tag;
+}
+
+/// Holds at most one value of each type, until its owner goes. Values are destroyed newest first, so one may rely on
+/// those that it obtained while it was made.
+///
+///     struct LayerState { explicit LayerState(QDDoc); ... };
+///     LayerState& layers = doc->attachments.obtain<LayerState>(doc);
+class Attachments {
+public:
+    Attachments() = default;
+    ~Attachments() { clear(); }
+    Attachments(const Attachments&) = delete;
+    Attachments& operator=(const Attachments&) = delete;
+
+    /// The value of that type, which the first call makes from `arguments`.
+    template <class T, class... Arguments>
+    T& obtain(Arguments&&... arguments) {
+        const std::lock_guard lock(lock_);
+        if (T* value = find<T>()) return *value;
+        const auto value = std::make_shared<T>(std::forward<Arguments>(arguments)...);
+        slots_.push_back({typeTag<T>(), value});
+        return *value;
+    }
+
+    /// Null when no value of that type has been made.
+    template <class T>
+    T* find() const {
+        return static_cast<T*>(find(typeTag<T>()));
+    }
+
+    template <class T>
+    void drop() {
+        drop(typeTag<T>());
+    }
+
+    void clear();
+
+private:
+    struct Slot {
+        const void* type;
+        std::shared_ptr<void> value;
+    };
+
+    void* find(const void* type) const;
+    void drop(const void* type);
+
+    mutable std::recursive_mutex lock_;
+    std::vector<Slot> slots_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,108 @@
+// The record behind a QDDoc.
+#pragma once
+
+#include <nimbrel/document.h>
+#include <nimbrel/security.h>
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "document/attachments.h"
+#include "document/page_cache.h"
+#include "document/page_table.h"
+#include "objects/document.h"
+#include "support/file.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+
+class RemoteFetcher;
+
+/// A document's security as it is, and as the next save will write it.
+struct SecurityState {
+    QUAtom handlerName = 0;
+    const QDCryptHandler* handler = nullptr;
+    /// The handler's own. The document frees `data` and `newData` through their handlers.
+    void* data = nullptr;
+    void* clientData = nullptr;
+    QabObj encryptDict{};
+    uint32_t permissions = 0;
+
+    /// Each of these is empty while the next save keeps what is in force.
+    QUAtom newHandlerName = 0;
+    const QDCryptHandler* newHandler = nullptr;
+    void* newData = nullptr;
+    QabObj newEncryptDict{};
+
+    /// The file lies on the file system of rights-managed files.
+    bool rightsManaged = false;
+    /// Lets the next creation or deletion of pages pass whatever the permissions say.
+    bool pageEditAllowed = false;
+};
+
+/// What hosts and the open leave for the next save.
+struct SaveSettings {
+    std::optional<std::string> revisionLabel;
+    std::optional<int32_t> imageQualityPercent;
+    /// From the XMP packet; 0 when the file does not claim to be PDF/A.
+    int32_t pdfaPart = 0;
+    int32_t pdfaRevision = 0;
+};
+
+}  // namespace nimbrel
+
+struct QDDocRec {
+    QDDocRec();
+    /// Drops pages, attachments and cached resources while the objects are still there; the file goes last.
+    ~QDDocRec();
+
+    std::atomic<int32_t> references = 1;
+    QabDoc objects = nullptr;
+
+    QUFile file = nullptr;
+    bool ownsFile = false;
+    /// The file's device-independent path; empty when its file system has none.
+    std::string diPath;
+    /// Whether a later open of the same file may return this document.
+    bool shareable = true;
+    /// Present while the parts of a linearized file are fetched on demand.
+    std::unique_ptr<nimbrel::RemoteFetcher> remote;
+
+    nimbrel::PageTable pageTable;
+    nimbrel::PageCache pageCache;
+    nimbrel::SecurityState security;
+    nimbrel::SaveSettings saveSettings;
+
+    /// The state of upper layers: optional content, metadata, word finders, the colour context, display lists.
+    nimbrel::Attachments attachments;
+};
+
+namespace nimbrel {
+
+/// Holds one reference of a document.
+using DocPtr = Owned<QDDoc, QDDocClose>;
+
+inline QabObj catalogOf(QDDoc doc) { return QabDocGetRoot(QDDocGetQabDoc(doc)); }
+
+/// Whether the pointer is an open document.
+bool QDDocIsRegistered(QDDoc doc);
+
+inline bool QDDocIsRUruFile(QDDoc doc) { return doc->security.rightsManaged; }
+inline bool QDDocIsOptimized(QDDoc doc) { return QabDocIsLinearized(doc->objects); }
+
+/// The file's device-independent path; empty when its file system has none.
+std::string diPathOf(QUFile file);
+
+/// A new file identifier, from the time and the file's path and length.
+std::array<uint8_t, 16> QDDocMakeFileID(QDDoc doc);
+
+/// Whether the catalog has an output intent of PDF/A or PDF/E.
+bool QDDocHasPDFAOutputIntent(QDDoc doc);
+
+/// Given to QDDocSetFlags, this sets SecurityState::pageEditAllowed and nothing else.
+inline constexpr uint32_t allowOnePageEdit = 0x8A110CF0;
+
+}  // namespace nimbrel

@@ -1,0 +1,63 @@
+#include "document/number_arrays.h"
+
+#include "objects/access.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+QUFixed fixedAt(QabObj array, size_t index) { return asFixed(at(array, index)).value_or(0); }
+float realAt(QabObj array, size_t index) { return asNumber(at(array, index)).value_or(0); }
+
+template <class Rect>
+Rect withOrderedSides(Rect rect) {
+    if (rect.left > rect.right) std::swap(rect.left, rect.right);
+    if (rect.bottom > rect.top) std::swap(rect.bottom, rect.top);
+    return rect;
+}
+
+template <class Rect, class Read>
+void readRect(QabObj array, Rect* rect, Read number) {
+    if (!isArray(array)) return;
+    *rect = withOrderedSides(
+        Rect{.left = number(array, 0), .top = number(array, 3), .right = number(array, 2), .bottom = number(array, 1)});
+}
+
+template <class Matrix, class Read>
+Matrix readMatrix(QabObj array, Read number) {
+    return {number(array, 0), number(array, 1), number(array, 2), number(array, 3), number(array, 4), number(array, 5)};
+}
+
+QabObj makeFixedArray(QabDoc doc, bool indirect, std::initializer_list<QUFixed> numbers) {
+    const QabObj array = QabNewArray(doc, indirect, int32_t(numbers.size()));
+    for (const QUFixed number : numbers) append(array, makeFixed(number));
+    return array;
+}
+
+}  // namespace
+
+void QDArrayToFixedMatrix(QabObj array, QUFixedMatrix* matrix) {
+    *matrix =
+        isArray(array) ? readMatrix<QUFixedMatrix>(array, fixedAt) : QUFixedMatrix{QUFixedOne, 0, 0, QUFixedOne, 0, 0};
+}
+
+void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix) {
+    *matrix = isArray(array) ? readMatrix<QURealMatrix>(array, realAt) : QURealMatrix{1, 0, 0, 1, 0, 0};
+}
+
+void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readRect(array, rect, fixedAt); }
+
+void QDArrayToRealRect(QabObj array, QURealRect* rect) { readRect(array, rect, realAt); }
+
+QabObj QDFixedMatrixToArray(QabDoc doc, bool indirect, const QUFixedMatrix* matrix) {
+    return valueOr(nullObj, [&] {
+        return makeFixedArray(doc, indirect, {matrix->a, matrix->b, matrix->c, matrix->d, matrix->h, matrix->v});
+    });
+}
+
+QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect) {
+    const QUFixedRect ordered = withOrderedSides(*rect);
+    return makeFixedArray(doc, indirect, {ordered.left, ordered.bottom, ordered.right, ordered.top});
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,22 @@
+// Matrices and rectangles as arrays of numbers. An element that is missing or no number reads as 0.
+#pragma once
+
+#include <nimbrel/geometry.h>
+
+namespace nimbrel {
+
+/// The identity for anything but an array.
+void QDArrayToFixedMatrix(QabObj array, QUFixedMatrix* matrix);
+void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix);
+
+/// Orders the sides. Anything but an array leaves the rectangle as it is.
+void QDArrayToFixedRect(QabObj array, QUFixedRect* rect);
+void QDArrayToRealRect(QabObj array, QURealRect* rect);
+
+/// Six reals; null when the array cannot be made.
+QabObj QDFixedMatrixToArray(QabDoc doc, bool indirect, const QUFixedMatrix* matrix);
+
+/// [left bottom right top], with the sides ordered.
+QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect);
+
+}  // namespace nimbrel

@@ -1,0 +1,62 @@
+// The record behind a QDPage.
+#pragma once
+
+#include <nimbrel/pages.h>
+
+#include <optional>
+
+#include "document/attachments.h"
+#include "support/ownership.h"
+
+struct QDPageRec {
+    QDDoc doc = nullptr;
+    int32_t number = 0;
+    /// Null in a placeholder.
+    QabObj object{};
+    int32_t references = 0;
+
+    QUFixedRect mediaBox{};
+    QUFixedRect cropBox{};
+    /// Present when the page's own dictionary has them.
+    std::optional<QUFixedRect> artBox, bleedBox, trimBox;
+    /// 0 to 359 degrees.
+    int16_t rotation = 0;
+
+    /// The bounds of what the page draws, from the last time that they were measured until its contents change.
+    std::optional<QUFixedRect> contentBounds;
+    /// The page's contents were replaced by those of another page.
+    bool replaced = false;
+    /// Bits that the content-edit layer keeps.
+    uint32_t editFlags = 0;
+    /// A placeholder that stands in only until the file can be read again.
+    bool awaitsFile = false;
+
+    /// The state of upper layers; it is dropped with the record, and when the record is rebuilt from a placeholder.
+    nimbrel::Attachments attachments;
+};
+
+namespace nimbrel {
+
+/// Holds one reference of a page.
+using PagePtr = Owned<QDPage, QDPageRelease>;
+
+inline PagePtr acquirePage(QDDoc doc, int32_t number) { return PagePtr(QDDocAcquirePage(doc, number)); }
+
+/// Reads the object, boxes and rotation of page `number` into a record.
+void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page);
+
+inline bool QDPageIsInUse(QDPage page) { return page && page->references > 0; }
+inline void QDPageMarkReplaced(QDPage page) { page->replaced = true; }
+
+inline uint32_t QDPageGetEditFlags(QDPage page) { return page ? page->editFlags : 0; }
+inline void QDPageSetEditFlags(QDPage page, uint32_t bits) {
+    if (page) page->editFlags |= bits;
+}
+
+/// Orders the sides, and gives a box without width or height 3 points of it.
+void QDFixedRectNormalize(QUFixedRect* box);
+
+/// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
+void setDisplayListInvalidator(void (*invalidate)(QDPage page));
+
+}  // namespace nimbrel

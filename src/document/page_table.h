@@ -1,0 +1,64 @@
+// A document's pages by number, and their numbers by page.
+#pragma once
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+
+/// A flat view of the page tree. It descends the tree only as far as look-ups need, and remembers what it found.
+class PageTable {
+public:
+    /// Starts afresh with `count` pages below `root`. `hints` may guess the object of each page.
+    void reset(QabObj root, int32_t count, std::vector<QabObj> hints = {});
+
+    int32_t size() const { return int32_t(pages_.size()); }
+
+    /// Null for a number out of range. Fails when the tree does not lead to the page.
+    QabObj page(int32_t number);
+    /// -1 for an object that is no page of this table.
+    int32_t numberOf(QabObj page);
+
+    /// Looks every page up. True when all are there and no two are the same, which `insert` and `erase` require.
+    bool resolveAll();
+    void insert(int32_t number, QabObj page);
+    void erase(int32_t first, int32_t count);
+
+private:
+    /// Pages that lie somewhere below a node that has not been looked into.
+    struct Run {
+        QabObj node;
+        int32_t length;
+    };
+
+    void descendTo(int32_t number);
+    void expand(int32_t start, Run run);
+    bool holds(int32_t number, QabObj page);
+    void indexNext();
+
+    /// Null where the page has not been found yet.
+    std::vector<QabObj> pages_;
+    /// By the number of their first page.
+    std::map<int32_t, Run> runs_;
+    std::vector<QabObj> hints_;
+
+    /// Exact for the pages before `indexed_`; for the others a guess, or missing.
+    std::unordered_map<ObjKey, int32_t> numbers_;
+    int32_t indexed_ = 0;
+    bool regular_ = false;
+};
+
+/// A dictionary without an array of kids.
+bool QDPageTreeIsPage(QabObj node);
+
+/// Reads the page tree afresh, mending its counts and parents, and moves the page records to their new numbers. Call
+/// it after changing the tree through its objects.
+void QDDocBuildPageTable(QDDoc doc);
+
+/// -1 for an object that is no page of the document.
+int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page);
+
+}  // namespace nimbrel
