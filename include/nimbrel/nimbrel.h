@@ -3,6 +3,7 @@
 #define NIMBREL_NIMBREL_H
 
 #include <nimbrel/atoms.h>
+#include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
