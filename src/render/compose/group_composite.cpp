@@ -1,0 +1,95 @@
+#include "render/compose/group_composite.h"
+
+#include <vector>
+
+namespace nimbrel {
+namespace {
+
+using pixel::quotient;
+
+/// One row of a group. Without a backdrop its colours are the group's alone.
+struct GroupRow {
+    const uint8_t* colors;
+    const uint8_t* alphas;
+    const uint8_t* backdrop = nullptr;
+    const uint8_t* backdropAlphas = nullptr;
+    int32_t count;
+    int32_t components;
+};
+
+uint8_t clampToByte(int32_t value) {
+    return static_cast<uint8_t>(std::clamp(value, 0, 255));
+}
+
+/// Straight colour: Cn + (Cn - C0) (a0 / ag - a0), as in ISO 32000-1, 11.4.8.
+uint8_t YRipGroupRemoveBackdrop1(uint8_t color, uint8_t alpha, uint8_t backdrop, uint8_t backdropAlpha) {
+    const int32_t factor = static_cast<int32_t>(quotient(backdropAlpha, alpha)) - backdropAlpha;
+    return clampToByte(color + (color - backdrop) * factor / 255);
+}
+
+/// Premultiplied colour in, straight colour out: C0 + (Cn - C0) / ag.
+uint8_t YRipGroupRemoveBackdrop2(uint8_t color, uint8_t alpha, uint8_t backdrop, uint8_t /*backdropAlpha*/) {
+    const auto change = static_cast<int32_t>(quotient(static_cast<uint8_t>(std::abs(color - backdrop)), alpha));
+    return clampToByte(color >= backdrop ? backdrop + change : backdrop - change);
+}
+
+/// Rewrites the partly transparent pixels of `out`; the others already hold the group's own colour, or none.
+template <auto removeBackdrop> void recoverOwnColors(GroupRow row, uint8_t* out) {
+    for (int32_t i = 0; i < row.count; ++i) {
+        const uint8_t alpha = row.alphas[i];
+        if (alpha == 0 || alpha == 255) continue;
+        const uint8_t backdropAlpha = row.backdrop ? row.backdropAlphas[i] : uint8_t{0};
+        for (int32_t k = i * row.components; k < (i + 1) * row.components; ++k)
+            out[k] = removeBackdrop(row.colors[k], alpha, backdropAlpha ? row.backdrop[k] : uint8_t{0}, backdropAlpha);
+    }
+}
+
+bool hasPartialAlpha(const uint8_t* alphas, int32_t count) {
+    uint8_t partial = 0;
+    for (int32_t i = 0; i < count; ++i) partial |= static_cast<uint8_t>(alphas[i] + 1) & 0xFE;
+    return partial != 0;
+}
+
+/// The straight colours that the group itself has painted where `run` lies in the parent.
+const uint8_t* ownColors(const Layer& group, const Layer& parent, const PaintRun& run, uint8_t* scratch) {
+    const int32_t x = run.x - group.areaInParent().left;
+    const int32_t y = run.y - group.areaInParent().bottom;
+    GroupRow row{.colors = group.buffer.at(x, y),
+                 .alphas = run.alpha,
+                 .count = run.count,
+                 .components = group.format().components};
+    if (group.hasBackdrop()) {
+        row.backdrop = (parent.knockout ? parent.backdrop : parent.buffer).at(run.x, run.y);
+        row.backdropAlphas = group.backdropAlpha.at(x, y);
+    }
+    if ((!group.isPremultiplied() && !row.backdrop) || !hasPartialAlpha(row.alphas, row.count)) return row.colors;
+
+    std::copy_n(row.colors, row.count * row.components, scratch);
+    if (group.isPremultiplied())
+        recoverOwnColors<YRipGroupRemoveBackdrop2>(row, scratch);
+    else
+        recoverOwnColors<YRipGroupRemoveBackdrop1>(row, scratch);
+    return scratch;
+}
+
+}  // namespace
+
+void YRipGroupComposite(const Layer& group, Layer& parent, const YRipIRect& area, PaintSettings settings) {
+    if (YRipIRectIsEmpty(area)) return;
+    parent.prepare(area);
+    settings.alphaIncludesShape = true;
+    RunPainter painter(parent, settings);
+
+    const int32_t count = area.width();
+    const int32_t groupX = area.left - group.areaInParent().left;
+    std::vector<uint8_t> scratch(static_cast<size_t>(count * group.format().components));
+    for (int32_t y = area.bottom; y < area.top; ++y) {
+        const int32_t groupY = y - group.areaInParent().bottom;
+        PaintRun run{.x = area.left, .y = y, .count = count, .alpha = group.alpha.at(groupX, groupY)};
+        if (!group.shape.empty()) run.shape = group.shape.at(groupX, groupY);
+        if (!group.buffer.empty()) run.pixels = ownColors(group, parent, run, scratch.data());
+        painter.paint(run);
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include <optional>
+
+#include "render/colour/colour_value.h"
+
+namespace nimbrel {
+
+using TransferTable = TransferTables::value_type;
+
+/// Samples a function of one input and one output at every byte value. None for an object that is no usable
+/// function, such as the name Identity. Raises when the function's entries cannot be read.
+std::optional<TransferTable> YRipTransferTableBuild(QabObj function);
+
+}  // namespace nimbrel
