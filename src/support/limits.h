@@ -9,6 +9,9 @@ namespace nimbrel::limit {
 /// Arrays and dictionaries inside each other, and cabinets likewise.
 inline constexpr int nesting = 512;
 
+/// Transparency groups, soft masks and pattern cells inside each other.
+inline constexpr int rendererNesting = 128;
+
 /// Any one buffer whose size a file dictates.
 inline constexpr size_t bufferBytes = size_t(1) << 30;
 

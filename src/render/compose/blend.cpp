@@ -12,9 +12,7 @@ using pixel::one;
 
 constexpr uint32_t half = 32767;
 
-uint32_t exclusion(uint16_t source, uint16_t backdrop) {
-    return source + backdrop - 2U * mul(source, backdrop);
-}
+uint32_t exclusion(uint16_t source, uint16_t backdrop) { return source + backdrop - 2U * mul(source, backdrop); }
 
 uint32_t colorDodge(uint32_t source, uint32_t backdrop, uint32_t unit) {
     if (backdrop == 0) return 0;
@@ -52,9 +50,7 @@ float luminosity(const Rgb& color) {
     return color[0] * (77 / 256.0F) + color[1] * (151 / 256.0F) + color[2] * (28 / 256.0F);
 }
 
-float saturation(const Rgb& color) {
-    return std::ranges::max(color) - std::ranges::min(color);
-}
+float saturation(const Rgb& color) { return std::ranges::max(color) - std::ranges::min(color); }
 
 Rgb scaleChroma(Rgb color, float gray, float factor) {
     for (float& component : color) component = (component - gray) * factor + gray;
@@ -85,10 +81,10 @@ Rgb YRipBlendSetSat(const Rgb& color, const Rgb& model) {
 
 Rgb blendRgb(const Rgb& source, const Rgb& backdrop, BlendMode mode) {
     switch (mode) {
-    case BlendMode::Hue: return YRipBlendSetSat(YRipBlendSetLum(source, backdrop), backdrop);
-    case BlendMode::Saturation: return YRipBlendSetSat(backdrop, source);
-    case BlendMode::Color: return YRipBlendSetLum(source, backdrop);
-    default: return YRipBlendSetLum(backdrop, source);
+        case BlendMode::Hue: return YRipBlendSetSat(YRipBlendSetLum(source, backdrop), backdrop);
+        case BlendMode::Saturation: return YRipBlendSetSat(backdrop, source);
+        case BlendMode::Color: return YRipBlendSetLum(source, backdrop);
+        default: return YRipBlendSetLum(backdrop, source);
     }
 }
 
@@ -117,30 +113,30 @@ void blendEach(BlendOperands row, const uint16_t* units, auto blend) {
 void YRipBlendRow(const BlendOperands& row, BlendMode mode, int32_t components) {
     using Value = uint16_t;
     switch (mode) {
-    case BlendMode::Normal: return blendEach(row, [](Value s, Value) { return s; });
-    case BlendMode::Multiply: return blendEach(row, [](Value s, Value b) { return mul(s, b); });
-    case BlendMode::Screen: return blendEach(row, [](Value s, Value b) { return pixel::unite(s, b); });
-    case BlendMode::Overlay: return blendEach(row, [](Value s, Value b) { return hardLight(b, s); });
-    case BlendMode::Darken: return blendEach(row, [](Value s, Value b) { return std::min(s, b); });
-    case BlendMode::Lighten: return blendEach(row, [](Value s, Value b) { return std::max(s, b); });
-    case BlendMode::ColorDodge: return blendEach(row, [](Value s, Value b) { return colorDodge(s, b, one); });
-    case BlendMode::ColorBurn: return blendEach(row, [](Value s, Value b) { return colorBurn(s, b, one); });
-    case BlendMode::HardLight: return blendEach(row, [](Value s, Value b) { return hardLight(s, b); });
-    case BlendMode::SoftLight: return blendEach(row, [](Value s, Value b) { return softLight(s, b); });
-    case BlendMode::Difference: return blendEach(row, [](Value s, Value b) { return s > b ? s - b : b - s; });
-    case BlendMode::Exclusion: return blendEach(row, [](Value s, Value b) { return exclusion(s, b); });
-    case BlendMode::Hue:
-    case BlendMode::Saturation:
-    case BlendMode::Color:
-    case BlendMode::Luminosity: return blendNonSeparable(row, mode, components);
+        case BlendMode::Normal: return blendEach(row, [](Value s, Value) { return s; });
+        case BlendMode::Multiply: return blendEach(row, [](Value s, Value b) { return mul(s, b); });
+        case BlendMode::Screen: return blendEach(row, [](Value s, Value b) { return pixel::unite(s, b); });
+        case BlendMode::Overlay: return blendEach(row, [](Value s, Value b) { return hardLight(b, s); });
+        case BlendMode::Darken: return blendEach(row, [](Value s, Value b) { return std::min(s, b); });
+        case BlendMode::Lighten: return blendEach(row, [](Value s, Value b) { return std::max(s, b); });
+        case BlendMode::ColorDodge: return blendEach(row, [](Value s, Value b) { return colorDodge(s, b, one); });
+        case BlendMode::ColorBurn: return blendEach(row, [](Value s, Value b) { return colorBurn(s, b, one); });
+        case BlendMode::HardLight: return blendEach(row, [](Value s, Value b) { return hardLight(s, b); });
+        case BlendMode::SoftLight: return blendEach(row, [](Value s, Value b) { return softLight(s, b); });
+        case BlendMode::Difference: return blendEach(row, [](Value s, Value b) { return s > b ? s - b : b - s; });
+        case BlendMode::Exclusion: return blendEach(row, [](Value s, Value b) { return exclusion(s, b); });
+        case BlendMode::Hue:
+        case BlendMode::Saturation:
+        case BlendMode::Color:
+        case BlendMode::Luminosity: return blendNonSeparable(row, mode, components);
     }
 }
 
 void YRipBlendRowScaled(const BlendOperands& row, const uint16_t* units, BlendMode mode) {
     switch (mode) {
-    case BlendMode::ColorDodge: return blendEach(row, units, colorDodge);
-    case BlendMode::ColorBurn: return blendEach(row, units, colorBurn);
-    default: return YRipBlendRow(row, mode, 1);  // these commute with scaling
+        case BlendMode::ColorDodge: return blendEach(row, units, colorDodge);
+        case BlendMode::ColorBurn: return blendEach(row, units, colorBurn);
+        default: return YRipBlendRow(row, mode, 1);  // these commute with scaling
     }
 }
 

@@ -17,9 +17,7 @@ struct GroupRow {
     int32_t components;
 };
 
-uint8_t clampToByte(int32_t value) {
-    return static_cast<uint8_t>(std::clamp(value, 0, 255));
-}
+uint8_t clampToByte(int32_t value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
 
 /// Straight colour: Cn + (Cn - C0) (a0 / ag - a0), as in ISO 32000-1, 11.4.8.
 uint8_t YRipGroupRemoveBackdrop1(uint8_t color, uint8_t alpha, uint8_t backdrop, uint8_t backdropAlpha) {
@@ -34,7 +32,8 @@ uint8_t YRipGroupRemoveBackdrop2(uint8_t color, uint8_t alpha, uint8_t backdrop,
 }
 
 /// Rewrites the partly transparent pixels of `out`; the others already hold the group's own colour, or none.
-template <auto removeBackdrop> void recoverOwnColors(GroupRow row, uint8_t* out) {
+template <auto removeBackdrop>
+void recoverOwnColors(GroupRow row, uint8_t* out) {
     for (int32_t i = 0; i < row.count; ++i) {
         const uint8_t alpha = row.alphas[i];
         if (alpha == 0 || alpha == 255) continue;

@@ -48,7 +48,8 @@ MaskPlane YRipSoftMaskFinish(const Layer& group, int32_t originX, int32_t origin
             grayOverBackdrop(group, area.left, y, count, rule.backdropGray, row);
         else
             std::copy_n(group.alpha.at(area.left, y), count, row);
-        if (rule.transfer) std::transform(row, row + count, row, [&](uint8_t value) { return (*rule.transfer)[value]; });
+        if (rule.transfer)
+            std::transform(row, row + count, row, [&](uint8_t value) { return (*rule.transfer)[value]; });
     }
     return mask;
 }

@@ -10,17 +10,11 @@ namespace nimbrel::pixel {
 
 inline constexpr uint16_t one = 65535;
 
-constexpr uint16_t widen(uint8_t value) {
-    return static_cast<uint16_t>(value * 257);
-}
+constexpr uint16_t widen(uint8_t value) { return static_cast<uint16_t>(value * 257); }
 
-constexpr uint8_t highByte(uint32_t value) {
-    return static_cast<uint8_t>(static_cast<uint16_t>(value) >> 8);
-}
+constexpr uint8_t highByte(uint32_t value) { return static_cast<uint8_t>(static_cast<uint16_t>(value) >> 8); }
 
-constexpr uint16_t complement(uint16_t value) {
-    return static_cast<uint16_t>(~value);
-}
+constexpr uint16_t complement(uint16_t value) { return static_cast<uint16_t>(~value); }
 
 /// floor(a b / 65535), in 16-bit steps that the compiler turns into vector instructions.
 constexpr uint16_t mul(uint32_t a, uint32_t b) {
@@ -38,9 +32,7 @@ constexpr uint16_t ratio(uint16_t a, uint16_t b) {
 }
 
 /// The alpha of two layers together.
-constexpr uint16_t unite(uint16_t a, uint16_t b) {
-    return static_cast<uint16_t>(a + b - mul(a, b));
-}
+constexpr uint16_t unite(uint16_t a, uint16_t b) { return static_cast<uint16_t>(a + b - mul(a, b)); }
 
 /// An opacity of the graphics state as a fraction.
 constexpr uint16_t fromOpacity(float opacity) {
@@ -55,9 +47,7 @@ inline constexpr auto YRipQuotientTable = [] {
 }();
 
 /// floor(255 a / b), and 0 when b is 0.
-constexpr uint32_t quotient(uint8_t a, uint8_t b) {
-    return (a * YRipQuotientTable[b]) >> 16;
-}
+constexpr uint32_t quotient(uint8_t a, uint8_t b) { return (a * YRipQuotientTable[b]) >> 16; }
 
 /// The straight colour of a premultiplied component.
 constexpr uint8_t unpremultiply(uint8_t component, uint8_t alpha) {

@@ -19,14 +19,11 @@ void ByteRaster::allocate(int32_t componentCount, int32_t columns, int32_t rows)
     stride = static_cast<int32_t>(rowBytes);
 }
 
-void ByteRaster::fill(uint8_t value) {
-    std::fill_n(bytes.get(), size(), value);
-}
+void ByteRaster::fill(uint8_t value) { std::fill_n(bytes.get(), size(), value); }
 
 void ByteRaster::fill(const YRipIRect& area, uint8_t value) {
     if (empty()) return;
-    for (int32_t y = area.bottom; y < area.top; ++y)
-        std::fill_n(at(area.left, y), area.width() * components, value);
+    for (int32_t y = area.bottom; y < area.top; ++y) std::fill_n(at(area.left, y), area.width() * components, value);
 }
 
 void fillPixels(uint8_t* out, const uint8_t* pixel, int32_t components, int32_t count) {

@@ -13,21 +13,21 @@ using Color = std::array<double, 3>;
 
 inline double blendComponent(BlendMode mode, double b, double s) {
     switch (mode) {
-    case BlendMode::Multiply: return b * s;
-    case BlendMode::Screen: return b + s - b * s;
-    case BlendMode::Overlay: return blendComponent(BlendMode::HardLight, s, b);
-    case BlendMode::Darken: return std::min(b, s);
-    case BlendMode::Lighten: return std::max(b, s);
-    case BlendMode::ColorDodge: return s < 1 ? std::min(1.0, b / (1 - s)) : 1;
-    case BlendMode::ColorBurn: return s > 0 ? 1 - std::min(1.0, (1 - b) / s) : 0;
-    case BlendMode::HardLight: return s <= 0.5 ? 2 * b * s : blendComponent(BlendMode::Screen, b, 2 * s - 1);
-    case BlendMode::SoftLight: {
-        const double lifted = b <= 0.25 ? ((16 * b - 12) * b + 4) * b : std::sqrt(b);
-        return s <= 0.5 ? b - (1 - 2 * s) * b * (1 - b) : b + (2 * s - 1) * (lifted - b);
-    }
-    case BlendMode::Difference: return std::abs(b - s);
-    case BlendMode::Exclusion: return b + s - 2 * b * s;
-    default: return s;
+        case BlendMode::Multiply: return b * s;
+        case BlendMode::Screen: return b + s - b * s;
+        case BlendMode::Overlay: return blendComponent(BlendMode::HardLight, s, b);
+        case BlendMode::Darken: return std::min(b, s);
+        case BlendMode::Lighten: return std::max(b, s);
+        case BlendMode::ColorDodge: return s < 1 ? std::min(1.0, b / (1 - s)) : 1;
+        case BlendMode::ColorBurn: return s > 0 ? 1 - std::min(1.0, (1 - b) / s) : 0;
+        case BlendMode::HardLight: return s <= 0.5 ? 2 * b * s : blendComponent(BlendMode::Screen, b, 2 * s - 1);
+        case BlendMode::SoftLight: {
+            const double lifted = b <= 0.25 ? ((16 * b - 12) * b + 4) * b : std::sqrt(b);
+            return s <= 0.5 ? b - (1 - 2 * s) * b * (1 - b) : b + (2 * s - 1) * (lifted - b);
+        }
+        case BlendMode::Difference: return std::abs(b - s);
+        case BlendMode::Exclusion: return b + s - 2 * b * s;
+        default: return s;
     }
 }
 
@@ -53,12 +53,13 @@ inline Color setSat(Color c, double s) {
 
 inline Color blend(BlendMode mode, const Color& b, const Color& s) {
     switch (mode) {
-    case BlendMode::Hue: return setLum(setSat(s, sat(b)), lum(b));
-    case BlendMode::Saturation: return setLum(setSat(b, sat(s)), lum(b));
-    case BlendMode::Color: return setLum(s, lum(b));
-    case BlendMode::Luminosity: return setLum(b, lum(s));
-    default:
-        return {blendComponent(mode, b[0], s[0]), blendComponent(mode, b[1], s[1]), blendComponent(mode, b[2], s[2])};
+        case BlendMode::Hue: return setLum(setSat(s, sat(b)), lum(b));
+        case BlendMode::Saturation: return setLum(setSat(b, sat(s)), lum(b));
+        case BlendMode::Color: return setLum(s, lum(b));
+        case BlendMode::Luminosity: return setLum(b, lum(s));
+        default:
+            return {blendComponent(mode, b[0], s[0]), blendComponent(mode, b[1], s[1]),
+                    blendComponent(mode, b[2], s[2])};
     }
 }
 

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "render/frontend/draw_params.h"
+#include "render/surfaces/device.h"
+
+namespace nimbrel {
+
+/// The part of a device that a draw may change, in device pixels.
+struct Band {
+    /// From the host's clip rectangles, in the space of `baseMatrix`; without any, the whole device.
+    Band(const YRipDevice& device, const YRipMatrix& baseMatrix, std::span<const YRipRect> clipRects);
+
+    std::vector<YRipIRect> rects;  ///< none of them empty
+    YRipIRect bounds;
+};
+
+/// The matrix for drawing into a buffer whose first pixel is that of `area`.
+inline YRipMatrix shiftedTo(const YRipMatrix& matrix, const YRipIRect& area) {
+    return YRipMatrixOffset(matrix, -static_cast<float>(area.left), -static_cast<float>(area.bottom));
+}
+
+inline QDDrawParams shiftedTo(QDDrawParams params, const YRipIRect& area) {
+    params.baseMatrix = shiftedTo(params.baseMatrix, area);
+    return params;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,139 @@
+// The painting operations. Groups are in transparency_groups.cpp and masks in soft_masks.cpp.
+#include "render/backends/compositing_renderer.h"
+
+#include <utility>
+
+#include "render/backends/clip_walk.h"
+#include "render/backends/paint_source.h"
+#include "render/colour/images/image.h"
+#include "render/frontend/front.h"
+#include "render/frontend/path_spans.h"
+
+namespace nimbrel {
+namespace {
+
+PaintSettings withColor(PaintSettings settings, const YRipPaintSource& source) {
+    settings.color = source.color.data();
+    return settings;
+}
+
+PaintRun runOf(const YRipPaintSource& source, const YRipSpan& span) {
+    return {.x = span.xStart,
+            .y = span.y,
+            .count = span.xEnd - span.xStart,
+            .coverage = static_cast<uint8_t>(span.coverage),
+            .pixels = source.pixels.empty() ? nullptr : source.pixels.at(span.xStart, span.y),
+            .alpha = source.alpha.empty() ? nullptr : source.alpha.at(span.xStart, span.y)};
+}
+
+}  // namespace
+
+CompositingRenderer::CompositingRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context,
+                                         Layer layer)
+    : RasterRenderer(target, drawParams, context, layer.format(), layer.alpha.width, layer.alpha.height),
+      layer_(std::move(layer)) {}
+
+CompositingRenderer::CompositingRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, Layer layer)
+    : RasterRenderer(parent, drawParams, layer.format(), layer.alpha.width, layer.alpha.height),
+      layer_(std::move(layer)) {}
+
+QDDrawParams CompositingRenderer::paramsOutsideText(const RasterRenderer& parent, const YRipMatrix& baseMatrix) {
+    QDDrawParams nested = parent.params;
+    nested.baseMatrix = baseMatrix;
+    if (parent.textClip) nested.antialias = parent.savedAntialias;
+    return nested;
+}
+
+void CompositingRenderer::inheritClip(const std::shared_ptr<const YRipSpanList>& parentClip, const YRipIRect& area) {
+    if (!parentClip || (area == bounds() && YRipIRectContains(area, parentClip->bbox))) {
+        state.clip = parentClip;
+        return;
+    }
+    YRipSpanList shifted;
+    forEachSpanWithin(*parentClip, area, [&](const YRipSpan& span) {
+        YRipSpanListAdd(shifted, span.y - area.bottom, span.xStart - area.left, span.xEnd - area.left, span.coverage);
+    });
+    YRipSetClipSpans(*this, std::move(shifted));
+}
+
+void CompositingRenderer::clipToSlantedBox(const YRipRect& box) {
+    if (!YRipMatrixIsRectilinear(state.ctm)) YRipClipToBox(*this, box);
+}
+
+PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity, bool usesSoftMask) {
+    PaintSettings settings{.opacity = pixel::fromOpacity(opacity),
+                           .blendMode = blendModeOf(state.blendMode),
+                           .alphaIsShape = state.alphaIsShape};
+    area = YRipIRectIntersect(area, bounds());
+    if (usesSoftMask && !YRipIRectIsEmpty(area)) settings.softMask = YRipSoftMaskRender(area);
+    if (settings.softMask && settings.softMask->outside == 0)
+        area = YRipIRectIntersect(area, settings.softMask->plane.bounds());
+    if (YRipIRectIsEmpty(area)) return settings;
+
+    layer_.prepare(area);
+    changed_ = YRipIRectIsEmpty(changed_) ? area : YRipIRectUnion(changed_, area);
+    return settings;
+}
+
+void CompositingRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float opacity) {
+    YRipIRect area = spans.bbox;
+    const PaintSettings settings = beginPainting(area, opacity);
+    if (YRipIRectIsEmpty(area)) return;
+    const YRipPaintSource source = YRipPaintSourcePrepare(*this, area, paint);
+    RunPainter painter(layer_, withColor(settings, source));
+    forEachSpanWithin(spans, area, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
+}
+
+void CompositingRenderer::paintGlyph(const Glyph& glyph) {
+    YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
+    const PaintSettings settings = beginPainting(area, state.fillAlpha);
+    if (YRipIRectIsEmpty(area)) return;
+    const YRipPaintSource source = YRipPaintSourcePrepare(*this, area, state.fillPaint);
+    RunPainter painter(layer_, withColor(settings, source));
+    glyphRow_.resize(static_cast<size_t>(bounds().width()));
+
+    // Bilevel text keeps hard edges, also where a smooth clip cuts it.
+    const bool ignoresClipCoverage = glyph.kind == Glyph::Kind::Bits && recordsColor() && !layer_.knockout;
+    forEachClippedRect(state.clip.get(), area, [&](const YRipIRect& rect, int32_t coverage) {
+        for (int32_t y = rect.bottom; y < rect.top; ++y) {
+            PaintRun run = runOf(source, {rect.left, rect.right, y, ignoresClipCoverage ? fullCoverage : coverage});
+            run.shape = glyph.coverage(run.x, y, run.count, glyphRow_.data());
+            painter.paint(run);
+        }
+    });
+}
+
+void CompositingRenderer::paintImageRows(YRipImageState& image) {
+    // An image's own soft mask replaces the state's (ISO 32000-1, 11.6.4.3).
+    const bool usesSoftMask = state.softMask && !image.softMask;
+    if (usesSoftMask) {
+        // Asking for the whole image spares the mask a run for each batch of rows.
+        const YRipRect imageBox = YRipRectWiden(YRipMatrixTransformRect({0, 1, 1, 0}, state.ctm), 1, 1);
+        YRipSoftMaskRender(YRipIRectIntersect(YRipRectRoundOut(imageBox), clipBounds()));
+    }
+
+    YRipIRect area = image.spans.bbox;
+    const PaintSettings settings = beginPainting(area, state.fillAlpha, usesSoftMask);
+    if (YRipIRectIsEmpty(area)) return;
+    const auto source = image.imageMask ? YRipPaintSourcePrepare(*this, area, state.fillPaint) : YRipPaintSource{};
+    RunPainter painter(layer_, withColor(settings, source));
+    forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
+        const ImageRow row = sampleImage(image, span);
+        PaintRun run = runOf(source, span);
+        if (row.pixels) run.pixels = row.pixels;
+        run.shape = row.mask;
+        painter.paint(run);
+    });
+}
+
+void CompositingRenderer::paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) {
+    YRipSpanList spans = YRipSpanListFromRect(area);
+    if (state.clip) {
+        const YRipSpanList whole = std::exchange(spans, {});
+        YRipSpanListIntersect(whole, *state.clip, spans);
+    }
+    const YRipPattern pattern{.kind = YRipPatternKind::Shading, .matrix = state.ctm, .shading = shading};
+    paintSpans(spans, {.pattern = std::make_shared<YRipPattern>(pattern)}, state.fillAlpha);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,72 @@
+#include "render/backends/paint_source.h"
+
+#include "render/backends/raster_renderer.h"
+#include "render/backends/tiling.h"
+#include "render/colour/shadings/shading.h"
+#include "render/frontend/front.h"
+#include "render/surfaces/bit_mask.h"
+
+namespace nimbrel {
+namespace {
+
+void clearOver(ByteRaster& raster, const YRipIRect& area, int32_t components) {
+    raster.allocate(components, area.width(), area.height());
+    raster.fill(0);
+}
+
+void placeAt(ByteRaster& raster, const YRipIRect& area) {
+    raster.originX = area.left;
+    raster.originY = area.bottom;
+}
+
+void buildShading(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,
+                  YRipPaintSource& source) {
+    if (!pattern.shading || !YRipShadingInit(*pattern.shading)) return;
+    YRipBitMask painted;
+    const bool needsMask = !pattern.shading->coversEverything();
+    if (needsMask) YRipBitMaskInit(painted, area.width(), area.height());
+    renderer.renderShading(*pattern.shading, pattern.matrix, area, source.pixels.empty() ? nullptr : &source.pixels,
+                           needsMask ? &painted : nullptr);
+    YRipBitMaskToAlpha(painted, source.alpha);
+}
+
+void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
+    const size_t components = std::min(static_cast<size_t>(pixels.components), tables.size());
+    for (int32_t y = 0; y < pixels.height; ++y) {
+        uint8_t* pixel = pixels.row(y);
+        for (int32_t x = 0; x < pixels.width; ++x, pixel += pixels.components)
+            for (size_t k = 0; k < components; ++k) pixel[k] = tables[k][pixel[k]];
+    }
+}
+
+void buildPattern(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,
+                  YRipPaintSource& source) {
+    clearOver(source.alpha, area, 1);
+    if (pattern.isColored() && renderer.recordsColor()) {
+        clearOver(source.pixels, area, renderer.format().components);
+        source.pixels.colorSpace = renderer.format().colorSpace;
+    }
+
+    // A shading is rendered in the buffer's own coordinates, so the rasters are placed only afterwards.
+    if (pattern.kind == YRipPatternKind::Shading) buildShading(renderer, pattern, area, source);
+    placeAt(source.alpha, area);
+    placeAt(source.pixels, area);
+    if (pattern.kind == YRipPatternKind::Shading) return;
+
+    if (pattern.kind == YRipPatternKind::Prepared)
+        YRipPatternSourceRun(renderer, pattern, source);
+    else if (pattern.tile)
+        YRipPaintSourceBuild(pattern, *pattern.tile, source);
+    if (renderer.state.transfer) transferPixels(source.pixels, *renderer.state.transfer);
+}
+
+}  // namespace
+
+YRipPaintSource YRipPaintSourcePrepare(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint) {
+    YRipPaintSource source{.color = paint.color};
+    YRipApplyTransfer(renderer, renderer.params.colorSpace, source.color);
+    if (paint.pattern) buildPattern(renderer, *paint.pattern, area, source);
+    return source;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,184 @@
+#include "render/backends/raster_renderer.h"
+
+#include "render/backends/band.h"
+#include "render/backends/cell_renderer.h"
+#include "render/backends/tiling.h"
+#include "render/colour/colour_space.h"
+#include "render/colour/images/image.h"
+#include "render/colour/shadings/shading.h"
+#include "render/frontend/path_spans.h"
+#include "render/surfaces/bit_mask.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+YRipState firstNestedState(YRipState state, const YRipMatrix& ctm) {
+    state.ctm = ctm;
+    state.fillAlpha = 1;
+    state.strokeAlpha = 1;
+    state.blendMode = 0;
+    state.softMask = nullptr;
+    state.clip = nullptr;
+    state.fillPaint.pattern = nullptr;
+    state.strokePaint.pattern = nullptr;
+    return state;
+}
+
+uint8_t* withRoomFor(std::vector<uint8_t>& row, int32_t bytes) {
+    if (row.size() < static_cast<size_t>(bytes)) row.resize(static_cast<size_t>(bytes));
+    return row.data();
+}
+
+}  // namespace
+
+struct RasterRenderer::DrawCaches {
+    YRipImageSlots images;
+    CellCache cells;
+};
+
+LayerFormat layerFormat(ColorStorage storage, const QCColorSpaceRec* space, bool recordsColor) {
+    return {storage, space, recordsColor ? QCColorSpaceGetNumComps(space) : 0};
+}
+
+const uint8_t* Glyph::coverage(int32_t left, int32_t row, int32_t count, uint8_t* scratch) const {
+    const uint8_t* samples = bits + (row - y) * pitch;
+    const int32_t first = left - x;
+    if (kind == Kind::Coverage) return samples + first;
+
+    if (kind == Kind::Bits) {
+        expandBits(samples, first, count, polarity, scratch);
+    } else {
+        samples += 3 * first;
+        for (int32_t i = 0; i < count; ++i, samples += 3)
+            scratch[i] = static_cast<uint8_t>((samples[0] + samples[1] + samples[2]) / 3);
+    }
+    return scratch;
+}
+
+RasterRenderer::RasterRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context,
+                               const LayerFormat& format, int32_t width, int32_t height)
+    : YRipRenderer(target, drawParams, context),
+      bounds_(YRipIRect::at(0, 0, width, height)),
+      format_(format),
+      caches_(std::make_shared<DrawCaches>()) {}
+
+RasterRenderer::RasterRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, const LayerFormat& format,
+                               int32_t width, int32_t height)
+    : YRipRenderer(parent, drawParams, firstNestedState(parent.state, drawParams.baseMatrix)),
+      bounds_(YRipIRect::at(0, 0, width, height)),
+      format_(format),
+      depth_(parent.depth_ + 1),
+      caches_(parent.caches_) {}
+
+bool RasterRenderer::canNest() const { return depth_ < limit::rendererNesting; }
+
+CellCache& RasterRenderer::cellCache() { return caches_->cells; }
+
+bool RasterRenderer::fill(YRipFillRule rule) {
+    YRipFillToSpans(*this, rule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
+    paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
+    applyPendingClip(rule);
+    return true;
+}
+
+bool RasterRenderer::stroke() {
+    YRipStrokeToSpans(*this, bounds_.width(), bounds_.height(), params.antialias, strokeSpans_);
+    paintSpans(strokeSpans_, state.strokePaint, state.strokeAlpha);
+    applyPendingClip(std::nullopt);
+    return true;
+}
+
+bool RasterRenderer::fillStroke(YRipFillRule rule) {
+    YRipFillStrokeToSpans(*this, rule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_, strokeSpans_);
+    paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
+    paintSpans(strokeSpans_, state.strokePaint, state.strokeAlpha);
+    applyPendingClip(rule);
+    return true;
+}
+
+bool RasterRenderer::clip() {
+    applyPendingClip(std::nullopt);
+    return true;
+}
+
+void RasterRenderer::applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans) {
+    if (!clipPending) return;
+    if (ruleOfFillSpans != clipRule)
+        YRipFillToSpans(*this, clipRule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
+    YRipSetClipSpans(*this, fillSpans_);
+    clipPending = false;
+}
+
+bool RasterRenderer::shFill(QabObj dictionary) {
+    YRipIRect area = clipBounds();
+    if (YRipIRectIsEmpty(area)) return true;
+    const std::shared_ptr<YRipShading> shading = YRipShadingFromDict(colorContext, dictionary, false);
+    if (!shading || !YRipShadingInit(*shading)) return true;
+    if (const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm)) area = YRipIRectIntersect(area, *reach);
+    if (!YRipIRectIsEmpty(area)) paintShading(shading, area);
+    return true;
+}
+
+void RasterRenderer::renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area,
+                                   YRipPixelBuffer* pixels, YRipBitMask* painted) const {
+    const ShadingOptions options{colorContext, state.smoothness, state.transfer.get()};
+    YRipShadingRender(options, pixels, painted, shiftedTo(toDevice, area), shading);
+}
+
+void RasterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+    paintGlyph({bitmap, Glyph::Kind::Bits, polarity});
+}
+
+void RasterRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) {
+    paintGlyph({bitmap, threeSamples ? Glyph::Kind::ThreeSamples : Glyph::Kind::Coverage});
+}
+
+ImageTarget RasterRenderer::imageTarget() const {
+    return {.colorContext = colorContext,
+            .colorSpace = params.colorSpace,
+            .ctm = state.ctm,
+            .deviceWidth = bounds_.width(),
+            .deviceHeight = bounds_.height(),
+            .clip = state.clip.get(),
+            .transfer = state.transfer.get(),
+            .smooth = params.smoothImages,
+            .slots = &caches_->images};
+}
+
+YRipImageHandle RasterRenderer::imageBegin(QabObj image) { return YRipImageBegin(imageTarget(), image); }
+
+bool RasterRenderer::imageData(YRipImageState& image) {
+    if (!YRipImageData(image)) return false;
+    paintImageRows(image);
+    return true;
+}
+
+bool RasterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
+    if (const auto image = YRipImageBeginDecoded(imageTarget(), attrs, samples)) paintImageRows(*image);
+    return true;
+}
+
+ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span) {
+    const int32_t count = span.xEnd - span.xStart;
+    ImageRow row;
+    if (image.imageMask || image.maskHidesPixels()) {
+        uint8_t* mask = withRoomFor(maskRow_, count);
+        (image.imageMask ? YRipImageSampleRow : YRipImageSampleMaskRow)(image, mask, span.xStart, span.xEnd, span.y);
+        row.mask = mask;
+    }
+    if (!image.imageMask && recordsColor()) {
+        uint8_t* pixels = withRoomFor(pixelRow_, count * std::max(image.outComps, format_.components));
+        YRipImageSampleRow(image, pixels, span.xStart, span.xEnd, span.y);
+        row.pixels = pixels;
+    }
+    return row;
+}
+
+std::unique_ptr<YRipRenderer> RasterRenderer::beginPatternCell(const YRipPatternCellDesc& desc) {
+    if (!canNest()) return nullptr;
+    const YRipMatrix toDevice = YRipMatrixConcat(desc.matrix, params.baseMatrix);
+    return std::make_unique<CellRenderer>(*this, desc, CellRegion::shownIn(desc, toDevice, bounds_));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,135 @@
+#include "render/backends/tiling.h"
+
+#include "render/backends/cell_renderer.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t maxCachedCells = 64;
+constexpr size_t maxCachedBytes = size_t{64} << 20;
+
+/// After this many small paints, rendering the whole cell once is cheaper than going on with its parts.
+constexpr int32_t usesBeforeWholeCell = 4;
+
+/// Tiles that overlap more than this lattice size implies are not run one by one.
+constexpr int64_t maxLatticeOfParts = 64;
+
+/// Copies the pixels that the tile has painted; a fixed `components` lets the compiler unroll the copy.
+void copyPainted(const uint8_t* from, const uint8_t* alphas, int32_t count, auto components, uint8_t* to) {
+    for (int32_t i = 0; i < count; ++i)
+        if (alphas[i] != 0)
+            for (int32_t k = 0; k < components; ++k) to[i * components + k] = from[i * components + k];
+}
+
+/// Lays a tile, with its first pixel at (x, y), over what the source holds.
+void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, YRipPaintSource& source) {
+    const YRipIRect area = YRipIRectIntersect(YRipIRectOffset(tile.alpha.bounds(), x, y), source.alpha.bounds());
+    if (YRipIRectIsEmpty(area)) return;
+    const int32_t count = area.width();
+    const int32_t components = tile.pixels.components == source.pixels.components ? tile.pixels.components : 0;
+
+    for (int32_t row = area.bottom; row < area.top; ++row) {
+        const uint8_t* alphas = tile.alpha.at(area.left - x, row - y);
+        uint8_t* alphasOut = source.alpha.at(area.left, row);
+        for (int32_t i = 0; i < count; ++i) alphasOut[i] = alphas[i] != 0 ? alphas[i] : alphasOut[i];
+        if (components == 0) continue;
+
+        const uint8_t* from = tile.pixels.at(area.left - x, row - y);
+        uint8_t* to = source.pixels.at(area.left, row);
+        if (tile.opaque)
+            std::copy_n(from, count * components, to);
+        else if (components == 3)
+            copyPainted(from, alphas, count, std::integral_constant<int32_t, 3>{}, to);
+        else
+            copyPainted(from, alphas, count, components, to);
+    }
+}
+
+YRipTileLattice latticeOver(const YRipPattern& pattern, const YRipPaintSource& source) {
+    return {pattern.desc, pattern.matrix, YRipIRectToFloat(source.alpha.bounds())};
+}
+
+/// Whether the area spans at most one step of the pattern in both directions.
+bool hasFewTiles(const YRipPattern& pattern, const YRipIRect& area) {
+    const YRipRect extent = YRipMatrixTransformRect(YRipIRectToFloat(area), YRipMatrixInvert(pattern.matrix));
+    return extent.width() <= pattern.desc.xStep && extent.height() <= pattern.desc.yStep;
+}
+
+/// Null when the content did not run to its end.
+std::shared_ptr<const YRipTileRecord> runCell(RasterRenderer& renderer, const YRipPattern& pattern,
+                                              const CellRegion& region, bool snapRects) {
+    CellRenderer cell(renderer, pattern.desc, region);
+    cell.snapRects = snapRects;
+    return pattern.run(cell) ? cell.takeTile().tile : nullptr;
+}
+
+/// Runs the content once for each tile that shows, and only over the part that does.
+void runVisibleParts(RasterRenderer& renderer, const YRipPattern& pattern, const YRipTileLattice& lattice,
+                     YRipPaintSource& source) {
+    const YRipIRect cell = cellPixels(lattice.cellBox());
+    lattice.forEach([&](const YRipTilePosition& tile) {
+        const YRipIRect part = YRipIRectIntersect(cell, YRipIRectOffset(source.alpha.bounds(), -tile.x, -tile.y));
+        if (YRipIRectIsEmpty(part)) return;
+        if (const auto pixels = runCell(renderer, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), true))
+            YRipTileCopy(*pixels, tile.x + part.left, tile.y + part.bottom, source);
+    });
+}
+
+}  // namespace
+
+void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile, YRipPaintSource& source) {
+    const auto copyTo = [&](int32_t x, int32_t y) {
+        YRipTileCopy(tile, x + tile.cellOriginX, y + tile.cellOriginY, source);
+    };
+    if (tile.cellLarge)
+        copyTo(nearestPixel(pattern.matrix.e), nearestPixel(pattern.matrix.f));
+    else
+        latticeOver(pattern, source).forEach([&](const YRipTilePosition& position) { copyTo(position.x, position.y); });
+}
+
+void YRipPatternSourceRun(RasterRenderer& renderer, const YRipPattern& pattern, YRipPaintSource& source) {
+    if (!pattern.run || !renderer.canNest()) return;
+    const bool fewTiles = hasFewTiles(pattern, source.alpha.bounds());
+    const CellCache::Key key{ObjKey(pattern.content), pattern.matrix, renderer.bounds(), renderer.params.colorSpace,
+                             fewTiles};
+    CellCache::Entry known = renderer.cellCache().use(key);
+
+    const YRipTileLattice lattice = latticeOver(pattern, source);
+    const bool prefersParts = isLargeCell(lattice.cellBox()) || (fewTiles && known.uses <= usesBeforeWholeCell);
+    if (prefersParts && lattice.count() <= maxLatticeOfParts)
+        return runVisibleParts(renderer, pattern, lattice, source);
+
+    if (!known.tile) {
+        const CellRegion region = CellRegion::shownIn(pattern.desc, pattern.matrix, renderer.bounds());
+        known.tile = runCell(renderer, pattern, region, fewTiles);
+        if (!known.tile) return;
+        renderer.cellCache().keep(key, known.tile);
+    }
+    YRipPaintSourceBuild(pattern, *known.tile, source);
+}
+
+CellCache::Entry CellCache::use(const Key& key) {
+    Entry& entry = entryFor(key);
+    ++entry.uses;
+    return entry;
+}
+
+void CellCache::keep(const Key& key, std::shared_ptr<const YRipTileRecord> tile) {
+    entryFor(key).tile = std::move(tile);
+    while (entries_.size() > 1 && bytesHeld() > maxCachedBytes) entries_.pop_back();
+}
+
+CellCache::Entry& CellCache::entryFor(const Key& key) {
+    if (const auto found = std::ranges::find(entries_, key, &Entry::key); found != entries_.end()) return *found;
+    if (entries_.size() == maxCachedCells) entries_.pop_back();
+    return entries_.emplace_front(Entry{key});
+}
+
+size_t CellCache::bytesHeld() const {
+    size_t bytes = 0;
+    for (const Entry& entry : entries_)
+        if (entry.tile) bytes += entry.tile->pixels.size() + entry.tile->alpha.size();
+    return bytes;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,67 @@
+// Transparency groups (ISO 32000-1, 11.4). A group blends in its parent's colour space, whatever its own.
+#include "render/backends/band.h"
+#include "render/backends/compositing_renderer.h"
+#include "render/compose/group_composite.h"
+#include "render/frontend/shared_operations.h"
+
+namespace nimbrel {
+namespace {
+
+/// A paint of the parent for a group that covers `area`: its pattern stays where it was.
+YRipPaint inheritedPaint(YRipPaint paint, const YRipIRect& area) {
+    if (paint.pattern) {
+        auto moved = std::make_shared<YRipPattern>(*paint.pattern);
+        moved->matrix = shiftedTo(moved->matrix, area);
+        paint.pattern = std::move(moved);
+    }
+    return paint;
+}
+
+}  // namespace
+
+// Such a group composites exactly as its content does.
+bool CompositingRenderer::drawsInPlace(const YRipGroupDesc& desc) const {
+    return state.fillAlpha == 1 && blendModeOf(state.blendMode) == BlendMode::Normal && !state.softMask &&
+           !desc.isolated && desc.knockout == layer_.knockout;
+}
+
+YRipRenderer* CompositingRenderer::beginGroup(const YRipGroupDesc& desc) {
+    if (!desc.transparency || drawsInPlace(desc)) {
+        YRipBeginFormInPlace(*this, desc);
+        if (desc.transparency) state.strokeAlpha = 1;
+        return this;
+    }
+
+    const YRipMatrix matrix = desc.matrix ? YRipMatrixConcat(*desc.matrix, state.ctm) : state.ctm;
+    const YRipRect box = desc.bbox.value_or(YRipIRectToFloat(bounds()));
+    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(YRipMatrixTransformRect(box, matrix)), clipBounds());
+    if (YRipIRectIsEmpty(area) || !canNest()) return nullptr;
+
+    QDDrawParams groupParams = params;
+    groupParams.baseMatrix = shiftedTo(matrix, area);
+    auto group =
+        std::make_unique<CompositingRenderer>(*this, groupParams, Layer(layer_, area, desc.isolated, desc.knockout));
+    group->defersSoftMasks_ = layer_.isPremultiplied();
+    group->state.fillPaint = inheritedPaint(state.fillPaint, area);
+    group->state.strokePaint = inheritedPaint(state.strokePaint, area);
+    group->inheritClip(state.clip, area);
+    group->clipToSlantedBox(box);
+    return openGroups_.emplace_back(std::move(group)).get();
+}
+
+void CompositingRenderer::endGroup(YRipRenderer& group) {
+    if (&group == this) return YRipEndFormInPlace(*this);
+
+    const auto open =
+        std::ranges::find_if(openGroups_, [&](const auto& candidate) { return candidate.get() == &group; });
+    if (open == openGroups_.end()) return;
+    const std::unique_ptr<CompositingRenderer> finished = std::move(*open);
+    openGroups_.erase(open);
+
+    const YRipIRect& place = finished->layer_.areaInParent();
+    YRipIRect area = YRipIRectOffset(finished->changed_, place.left, place.bottom);
+    const PaintSettings settings = beginPainting(area, state.fillAlpha);
+    YRipGroupComposite(finished->layer_, layer_, area, settings);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "render/backends/band.h"
+#include "render/backends/direct_renderer.h"
+#include "render/surfaces/surface.h"
+
+namespace nimbrel {
+
+/// A window cannot blend, so a direct draw goes to a surface over the band, which every flush copies to the window.
+class WindowRenderer final : public DirectRenderer {
+public:
+    WindowRenderer(YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context, Band band);
+
+    void flush() override;
+    void finish() override { flush(); }
+    YRipTextRunPlace textRun(const YRipIRect& box) override { return RasterRenderer::textRun(box); }
+    bool hasSetPatternPaint() const override { return false; }
+
+private:
+    WindowRenderer(YRipSurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context,
+                   Band& band);
+
+    YRipSurfacePtr surface_;
+    Band band_;
+};
+
+}  // namespace nimbrel
