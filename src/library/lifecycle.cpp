@@ -7,6 +7,7 @@
 #include "support/atoms.h"
 #include "support/code_pages.h"
 #include "support/error.h"
+#include "support/file.h"
 #include "support/notifications.h"
 #include "support/ownership.h"
 #include "support/text.h"
@@ -26,12 +27,14 @@ Folders CoreLibBuildResourceDirs(std::string resources, const char* temporary) {
     return {resources + "table/", resources + "fonts/", resources + "codemap/", temporary};
 }
 
-void QUSupportInit(const Folders&) {
+void QUSupportInit(const Folders& folders) {
     QUExceptionInit();
+    QUFileTableInit(folders.temporary ? folders.temporary : "");
     QURegisterErrorString(4, "LZW filter missing! Stream contents can not be decompressed correctly.");
 }
 
 void QUSupportFin() {
+    QUFileTableFin();
     QUTextRegistryFin();
     QUErrorStringsFin();
     QUAtomFin();

@@ -3,6 +3,7 @@
 
 #include <nimbrel/files.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -34,6 +35,11 @@ struct PathReleaser {
 
 /// Owns a path: `PathPtr path(QUFileAcquirePathName(file), {fileSys})`.
 using PathPtr = std::unique_ptr<QUPathNameRec, PathReleaser>;
+
+/// The bytes in `itemCount` items, as far as a 32-bit result can report them.
+constexpr size_t itemBytes(int32_t itemSize, int32_t itemCount) {
+    return std::clamp<int64_t>(int64_t{itemSize} * itemCount, 0, INT32_MAX);
+}
 
 /// Opens a file, or throws the file system's error.
 FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode);

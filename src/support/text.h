@@ -15,6 +15,7 @@ TextPtr makeText(std::u16string_view unicode);
 /// The text's own UTF-16, valid until the text changes.
 std::u16string_view unicodeOf(QUText text);
 std::string utf8Of(QUText text);
+inline void setUtf8(QUText text, const std::string& utf8) { QUTextSetUnicode(text, utf8.c_str(), QUUTF8); }
 /// The text as a PDF text string.
 std::string pdfStringOf(QUText text);
 

@@ -1,0 +1,20 @@
+// The default file system: local files, named by UTF-8 strings.
+#pragma once
+
+#include <nimbrel/files.h>
+
+#include <string_view>
+
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+QUFileSys localFileSystem();
+
+/// Chooses where temporary files go (empty: the system's folder) and clears out those that were left there.
+void setTemporaryFolder(std::string_view folder);
+
+/// Reads from a handle of this file system without moving it. False on failure.
+bool readLocalFileAt(QUMDFile handle, uint64_t offset, std::span<uint8_t> out, size_t& count);
+
+}  // namespace nimbrel
