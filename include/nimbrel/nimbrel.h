@@ -19,6 +19,8 @@
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>
 #include <nimbrel/trees.h>
+#include <nimbrel/cabinets.h>
+#include <nimbrel/function_tables.h>
 #include <nimbrel/types.h>
 #include <nimbrel/xobjects.h>
 

@@ -6,6 +6,9 @@
 
 #include "support/atoms.h"
 #include "support/code_pages.h"
+#include "support/cabinet.h"
+#include "library/served_tables.h"
+#include "support/function_tables.h"
 #include "support/error.h"
 #include "support/file.h"
 #include "support/notifications.h"
@@ -35,6 +38,7 @@ void QUSupportInit(const Folders& folders) {
 
 void QUSupportFin() {
     QUFileTableFin();
+    QUCabRegistryFin();
     QUTextRegistryFin();
     QUErrorStringsFin();
     QUAtomFin();
@@ -52,7 +56,7 @@ void start(Step step, const Folders& folders) {
 
         case Support: QUSupportInit(folders); break;
 
-        case FunctionTables: break;
+        case FunctionTables: QUHFTServersInit(); break;
 
         case Notifications: break;
 
@@ -72,7 +76,7 @@ void stop(Step step) {
 
         case Support: QUSupportFin(); break;
 
-        case FunctionTables: break;
+        case FunctionTables: HFTRegistryFree(); break;
 
         case Notifications: QUNotifyFin(); break;
 

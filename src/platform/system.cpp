@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <dlfcn.h>
 #include <sys/random.h>
 #include <unistd.h>
 
@@ -62,6 +63,12 @@ std::string QUGetSystemErrorText(uint32_t number) {
     for (const SystemError& known : systemErrors)
         if (known.number == number) return std::generic_category().message(known.posix);
     return {};
+}
+
+void* loadedModule(const char* path) {
+    void* module = dlopen(path, RTLD_LAZY | RTLD_NOLOAD);
+    if (module) dlclose(module);
+    return module;
 }
 
 void QUDebugLog(const char* format, ...) {

@@ -26,6 +26,9 @@ LocalTime localTimeNow();
 /// The text of a system error number as error codes of system 0x0D carry it; empty when there is none.
 std::string QUGetSystemErrorText(uint32_t number);
 
+/// The handle of a shared object that the process has loaded already, or null.
+void* loadedModule(const char* path);
+
 /// Writes a line to standard error when the environment sets NIMBREL_DEBUG.
 [[gnu::format(printf, 1, 2)]] void QUDebugLog(const char* format, ...);
 

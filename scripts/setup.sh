@@ -1,0 +1,15 @@
+#!/usr/bin/env bash
+# Installs the Debian packages of packages.txt that are missing.
+set -euo pipefail
+
+missing=()
+for package in $(sed 's/#.*//' "$(dirname "$0")/packages.txt"); do
+    dpkg-query -W -f '${Status}\n' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+((${#missing[@]})) || exit 0
+
+echo "Installing ${missing[*]}"
+as_root=()
+((EUID == 0)) || as_root=(sudo)
+"${as_root[@]}" apt-get update -qq
+"${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <nimbrel/function_tables.h>
+
+namespace nimbrel {
+
+/// The tables that a host may register for the library to consult.
+enum class HostTable { Viewer, Signatures };
+
+/// A slot of a host's table; null when there is no such table or slot.
+QUProc hostEntry(HostTable table, uint32_t selector);
+
+/// The same with its type: hostProcedure<QUAtom()>(HostTable::Viewer, 9).
+template <class Signature>
+Signature* hostProcedure(HostTable table, uint32_t selector) {
+    return reinterpret_cast<Signature*>(hostEntry(table, selector));
+}
+
+void HFTServerSetVersion(HFTServer server, uint32_t version);
+
+/// Destroys every server and table that is left.
+void HFTRegistryFree();
+
+}  // namespace nimbrel
