@@ -112,7 +112,8 @@ NIMBREL_API QUBool QUCabPutCab(QUCab cab, const char* key, QUCab inner);
  * cabinet releases the pointer, unless one gave it up by removing or detaching it, or the library is stopping. */
 NIMBREL_API void* QUCabGetPointerRaw(QUCab cab, const char* key, const char* type);
 NIMBREL_API void* QUCabDetachPointerRaw(QUCab cab, const char* key, const char* type, void* unused);
-NIMBREL_API QUBool QUCabPutPointerRaw(QUCab cab, const char* key, const char* type, void* pointer, QUCabPointerDestroyProc destroy);
+NIMBREL_API QUBool QUCabPutPointerRaw(QUCab cab, const char* key, const char* type, void* pointer,
+                                      QUCabPointerDestroyProc destroy);
 NIMBREL_API const char* QUCabGetPointerType(QUCab cab, const char* key);
 NIMBREL_API QUCabPointerDestroyProc QUCabGetPointerDestroyProc(QUCab cab, const char* key);
 

@@ -32,7 +32,8 @@ NIMBREL_API HFT GetCoreHFT(uint32_t* version);
 NIMBREL_API HFT QUGetHFTByNameAndVersion(QUAtom name, uint32_t version);
 
 /** Registers a server until HFTServerDestroy or shut-down. `destroy` may be null. */
-NIMBREL_API HFTServer HFTServerNew(const char* name, HFTServerFillProc fill, HFTServerDestroyProc destroy, void* clientData);
+NIMBREL_API HFTServer HFTServerNew(const char* name, HFTServerFillProc fill, HFTServerDestroyProc destroy,
+                                   void* clientData);
 
 /** Calls the server's destroy procedure, whose job it is to destroy the table, and frees the server. */
 NIMBREL_API void HFTServerDestroy(HFTServer server);

@@ -3,10 +3,12 @@
 #define NIMBREL_NIMBREL_H
 
 #include <nimbrel/atoms.h>
+#include <nimbrel/cabinets.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
+#include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
@@ -19,8 +21,6 @@
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>
 #include <nimbrel/trees.h>
-#include <nimbrel/cabinets.h>
-#include <nimbrel/function_tables.h>
 #include <nimbrel/types.h>
 #include <nimbrel/xobjects.h>
 

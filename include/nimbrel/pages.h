@@ -4,27 +4,12 @@
 
 #include <nimbrel/document.h>
 #include <nimbrel/geometry.h>
+#include <nimbrel/notifications.h>
 
 NIMBREL_BEGIN_C
 
 /** Page numbers count from 0. These two may stand where a function says so. */
 enum { QDBeforeFirstPage = -1, QDLastPage = -2 };
-
-/** What the will-change-pages and did-change-pages notifications announce. */
-enum {
-    QDPagesInserted = 0,
-    QDPagesDeleted = 1,
-    QDPagesReplaced = 2,
-    QDPagesMoved = 3,
-    QDPageRotationSet = 4,
-    QDPageBoxSet = 5,
-    QDPageResourceAdded = 6,
-    QDPageResourceRemoved = 7,
-    QDPageContentsSet = 8,
-    QDPageContentsRemoved = 9,
-    QDPageMediaBoxSet = 10, /**< Also when a placeholder has become the real page. */
-    QDPageUserUnitSet = 128
-};
 
 /* Reaching pages */
 

@@ -4,13 +4,13 @@
 #include <mutex>
 #include <string>
 
-#include "support/atoms.h"
-#include "support/code_pages.h"
-#include "support/cabinet.h"
 #include "library/served_tables.h"
-#include "support/function_tables.h"
+#include "support/atoms.h"
+#include "support/cabinet.h"
+#include "support/code_pages.h"
 #include "support/error.h"
 #include "support/file.h"
+#include "support/function_tables.h"
 #include "support/notifications.h"
 #include "support/ownership.h"
 #include "support/text.h"

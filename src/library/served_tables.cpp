@@ -49,7 +49,9 @@ HFT fill(HFTServer, uint32_t version, void* clientData) {
     return version <= served.newestVersion ? served.table : nullptr;
 }
 
-void destroy(HFTServer, void* clientData) { HFTDestroy(std::exchange(static_cast<ServedTable*>(clientData)->table, nullptr)); }
+void destroy(HFTServer, void* clientData) {
+    HFTDestroy(std::exchange(static_cast<ServedTable*>(clientData)->table, nullptr));
+}
 
 void serve(ServedTable& served, std::initializer_list<Slot> slots) {
     const HFTServer server = HFTServerNew(served.name, fill, destroy, &served);

@@ -161,7 +161,8 @@ using namespace nimbrel;
 std::vector<std::string_view> QUCabRec::keysInWalkOrder() const {
     std::vector<std::string_view> keys;
     for (const auto& entry : entries) keys.push_back(entry.first);
-    std::ranges::stable_partition(keys, [](std::string_view key) { return key.find_first_not_of("0123456789") == key.npos; });
+    std::ranges::stable_partition(keys,
+                                  [](std::string_view key) { return key.find_first_not_of("0123456789") == key.npos; });
     return keys;
 }
 
@@ -320,7 +321,8 @@ void* QUCabDetachPointerRaw(QUCab cab, const char* key, const char* type, void*)
     return detachIfFound(cab, key, QUCabGetPointerRaw(cab, key, type));
 }
 
-QUBool QUCabPutPointerRaw(QUCab cab, const char* key, const char* type, void* pointer, QUCabPointerDestroyProc destroy) {
+QUBool QUCabPutPointerRaw(QUCab cab, const char* key, const char* type, void* pointer,
+                          QUCabPointerDestroyProc destroy) {
     return putMade<QUCabPointer>(cab, key, [&] {
         pointers().acquire(pointer, destroy);
         return CabPointer{type, pointer};

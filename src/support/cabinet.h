@@ -28,8 +28,8 @@ struct CabPointer {
 };
 
 /// The index of the alternative is the value's kind.
-using CabValue = std::variant<QUBool, int32_t, QUAtom, double, Owned<char*, QUfree>, QUText, CabBinary, CabPointer, QUCab,
-                              std::monostate, uint32_t>;
+using CabValue = std::variant<QUBool, int32_t, QUAtom, double, Owned<char*, QUfree>, QUText, CabBinary, CabPointer,
+                              QUCab, std::monostate, uint32_t>;
 
 }  // namespace nimbrel
 

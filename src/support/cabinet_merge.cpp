@@ -104,9 +104,10 @@ QUCab QUCabDup(QUCab cab) {
 
 QUBool QUCabEqual(QUCab first, QUCab second) {
     return guarded([&] {
-        return std::ranges::equal(liveCabinet(first).entries, liveCabinet(second).entries, [](const auto& one, const auto& other) {
-            return one.first == other.first && areEqual(one.second, other.second, Doubles::Near);
-        });
+        return std::ranges::equal(
+            liveCabinet(first).entries, liveCabinet(second).entries, [](const auto& one, const auto& other) {
+                return one.first == other.first && areEqual(one.second, other.second, Doubles::Near);
+            });
     });
 }
 

@@ -25,7 +25,8 @@ void putBundle(QUCab cab, const PathNameBundle& path) {
 
 std::optional<PathNameBundle> readBundle(QUCab cab) {
     if (!cab) return std::nullopt;
-    if (const void* bundle = QUCabGetPointerRaw(cab, "Bundle", bundleType)) return *static_cast<const PathNameBundle*>(bundle);
+    if (const void* bundle = QUCabGetPointerRaw(cab, "Bundle", bundleType))
+        return *static_cast<const PathNameBundle*>(bundle);
     const QUAtom name = QUCabGetAtom(cab, "FS", QUAtomNull);
     if (name == QUAtomNull) return std::nullopt;
     const QUFileSys fileSys = QUFileGetFileSysByName(name);

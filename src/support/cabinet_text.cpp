@@ -83,8 +83,10 @@ private:
         if (first == '(') return readString();
         if (first == '/') return readName();
         if (isDigit(first) || isOneOf(first, "+-.")) return readNumber(first);
-        if (isOneOf(first, "<>")) return stream_.get() == first ? finish(Token::Kind::Keyword, text_ + text_) : std::nullopt;
-        if (isOneOf(first, "[]")) return isOneOf(stream_.peekByte(), "]>") ? drop() : finish(Token::Kind::Keyword, text_);
+        if (isOneOf(first, "<>"))
+            return stream_.get() == first ? finish(Token::Kind::Keyword, text_ + text_) : std::nullopt;
+        if (isOneOf(first, "[]"))
+            return isOneOf(stream_.peekByte(), "]>") ? drop() : finish(Token::Kind::Keyword, text_);
         if (!isAlphanumeric(first)) return std::nullopt;
         takeWhile(isAlphanumeric);
         return finishBefore("(/<[]", Token::Kind::Keyword);
@@ -137,7 +139,8 @@ private:
 template <class Number>
 Number numberOf(const Token& token) {
     Number value = 0;
-    if (token.kind == Token::Kind::Number) std::from_chars(token.text.data(), token.text.data() + token.text.size(), value);
+    if (token.kind == Token::Kind::Number)
+        std::from_chars(token.text.data(), token.text.data() + token.text.size(), value);
     return value;
 }
 
@@ -167,8 +170,8 @@ CabPtr assemble(std::vector<Token>& tokens) {
 }
 
 bool isPartOfAnEntry(const Token& token) {
-    return token.kind != Token::Kind::Keyword || token.text == "true" || token.text == "false" || token.text == "null" ||
-           token.text == "[" || token.text == "]";
+    return token.kind != Token::Kind::Keyword || token.text == "true" || token.text == "false" ||
+           token.text == "null" || token.text == "[" || token.text == "]";
 }
 
 CabPtr readCabinet(Stream& stream) {

@@ -26,9 +26,14 @@ constexpr uint32_t viewerServerVersion = 0x70000;
 constexpr uint32_t defaultServerVersion = 0x10001;
 
 constexpr std::pair<std::string_view, std::string_view> aliases[] = {
-    {"PelandiSupport", "VariDadiver"}, {"QUExtra", "RAZudid"},     {"Qab", "Cos"},
-    {"QDModel", "RURudoz"},            {"QDSRead", "PDSRead"},     {"QDSWrite", "PDSWrite"},
-    {"QDSysFont", "PDSysFont"},        {"PageQDEContent", "PagePDEContent"},
+    {"PelandiSupport", "VariDadiver"},
+    {"QUExtra", "RAZudid"},
+    {"Qab", "Cos"},
+    {"QDModel", "RURudoz"},
+    {"QDSRead", "PDSRead"},
+    {"QDSWrite", "PDSWrite"},
+    {"QDSysFont", "PDSysFont"},
+    {"PageQDEContent", "PagePDEContent"},
 };
 
 struct HFTReplacement {
@@ -112,7 +117,8 @@ HFT QUGetHFTByNameAndVersion(QUAtom name, uint32_t version) {
         const QUAtom served = HFTMapAliasName(name);
         for (size_t index = registry.servers.size(); index-- > 0;) {
             const HFTServer server = registry.servers[index].get();
-            if (server->name == served) return server->fill ? server->fill(server, version, server->clientData) : nullptr;
+            if (server->name == served)
+                return server->fill ? server->fill(server, version, server->clientData) : nullptr;
         }
         return nullptr;
     });
@@ -122,7 +128,8 @@ HFTServer HFTServerNew(const char* name, HFTServerFillProc fill, HFTServerDestro
     return withRegistry([&](HFTRegistry& registry) {
         require(name);
         const bool isViewer = name == viewerTableName || name == otherViewerTableName;
-        const HFTServerRec server{atomOf(name), fill, destroy, clientData, isViewer ? viewerServerVersion : defaultServerVersion};
+        const HFTServerRec server{atomOf(name), fill, destroy, clientData,
+                                  isViewer ? viewerServerVersion : defaultServerVersion};
         return registry.servers.emplace_back(std::make_unique<HFTServerRec>(server)).get();
     });
 }

@@ -23,7 +23,6 @@ struct ExtensionRecord {
 };
 
 struct Extension {
-
     QUAtom registeredName;
     std::string fileName;
 };

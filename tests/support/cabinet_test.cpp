@@ -74,8 +74,10 @@ TEST(Cabinet, APointerIsDestroyedOnceUnlessGivenUp) {
         int destroyed = 0;
         CabPtr cab(QUCabNew());
         for (const char* key : {"a", "b"})
-            QUCabPutPointerRaw(cab.get(), key, "int", &destroyed, [](void* count, void*) { ++*static_cast<int*>(count); });
-        EXPECT_EQ(QUCabDetachPointerRaw(cab.get(), "a", detach ? "int" : "other", nullptr), detach ? &destroyed : nullptr);
+            QUCabPutPointerRaw(cab.get(), key, "int", &destroyed,
+                               [](void* count, void*) { ++*static_cast<int*>(count); });
+        EXPECT_EQ(QUCabDetachPointerRaw(cab.get(), "a", detach ? "int" : "other", nullptr),
+                  detach ? &destroyed : nullptr);
         cab.reset();
         EXPECT_EQ(destroyed, detach ? 0 : 1);
     }

@@ -17,7 +17,9 @@ QUProc proc(Function* function) {
 /// A server with one table, as a host would register it.
 struct HostServer {
     HostServer(const char* name, uint32_t selectors)
-        : server(HFTServerNew(name, [](HFTServer, uint32_t, void* self) { return static_cast<HostServer*>(self)->table; }, nullptr, this)),
+        : server(HFTServerNew(
+              name, [](HFTServer, uint32_t, void* self) { return static_cast<HostServer*>(self)->table; }, nullptr,
+              this)),
           table(HFTNew(server, selectors)) {}
     ~HostServer() { HFTServerDestroy(server); }
 
@@ -48,7 +50,8 @@ TEST(FunctionTables, ReplacementsChainAndUnwind) {
     EXPECT_EQ(host.table[5], second);
     HFTUnreplaceEntry(host.table, 5, first, nullptr);
     EXPECT_EQ(host.table[5], original);
-    for (const int selector : {-1, 0, 6}) EXPECT_RAISES(error::UnreplaceableSelector, HFTReplaceEntry(host.table, selector, first));
+    for (const int selector : {-1, 0, 6})
+        EXPECT_RAISES(error::UnreplaceableSelector, HFTReplaceEntry(host.table, selector, first));
 }
 
 TEST(FunctionTables, TheViewerTableNamesTheProductAndItsExtensions) {
@@ -72,7 +75,8 @@ TEST(FunctionTables, TheViewerTableNamesTheProductAndItsExtensions) {
     EXPECT_STREQ(static_cast<char*>(QUGetConfiguration("Product"_atom)), "Frame");
 
     QUExtension module = nullptr;
-    QUEnumExtensions([](QUExtension found, void* out) -> QUBool { return (*static_cast<void**>(out) = found) != nullptr; }, &module);
+    QUEnumExtensions(
+        [](QUExtension found, void* out) -> QUBool { return (*static_cast<void**>(out) = found) != nullptr; }, &module);
     ASSERT_TRUE(module);
     EXPECT_EQ(QUExtensionGetRegisteredName(module), atom::Widget);
     EXPECT_EQ(size_t(QUExtensionGetFileName(module, nullptr, 0)), strlen(libc.dli_fname));
@@ -84,7 +88,8 @@ void listen(QDDoc, QUErrorCode, void* name) {
     const char letter = *static_cast<char*>(name);
     calls += letter;
     if (letter == 'c') QURaise(error::BadParameter);
-    if (letter == 'd') __QVAppUnregisterNotification(QUNotifyPDDocDidSave, nullptr, proc(listen), static_cast<char*>(name) - 2);
+    if (letter == 'd')
+        __QVAppUnregisterNotification(QUNotifyPDDocDidSave, nullptr, proc(listen), static_cast<char*>(name) - 2);
 }
 
 TEST(Notifications, NewestFirstPastFailuresAndRemovals) {

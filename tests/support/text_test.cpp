@@ -24,7 +24,9 @@ TEST(Text, PdfStringsSurviveTheRoundTrip) {
     }
     EXPECT_EQ(utf8Of(fromPdf("\x93\x94\x1E").get()), "fifl°");
 
-    const auto english = "\xFE\xFF\0\x1B" "enGB\0\x1B\0H\0i"sv;
+    const auto english =
+        "\xFE\xFF\0\x1B"
+        "enGB\0\x1B\0H\0i"sv;
     const TextPtr text = fromPdf(english);
     EXPECT_EQ(utf8Of(text.get()), "Hi");
     EXPECT_EQ(QUTextGetLanguage(text.get()), 0x656E);
@@ -76,7 +78,8 @@ TEST(CodePages, TheBestEncodingHoldsTheText) {
 }
 
 TEST(CodePages, TheTableAgreesWithPython) {
-    // Python lacks the five spare Western bytes, and the two differ in control codes and user-defined characters.
+    // Known differences: control codes (such as the five spare Western bytes) and user-defined characters, which
+    // are not compared; the euro of 936, which Python lacks; and the kana and Cyrillic that Python adds to 950.
     const test::TempFolder folder;
     const std::string script = folder.write("compare.py", R"(
 import struct, sys
@@ -89,7 +92,7 @@ for bit, page in enumerate([874, 932, 936, 949, 950] + list(range(1250, 1258))):
 )");
     const auto result = test::run("python3 " + script + " " + test::resourceFolder() + "/table/CPT.Tab");
     EXPECT_EQ(result.status, 0);
-    EXPECT_EQ(result.output, "");
+    EXPECT_EQ(result.output, "936 1\n950 249\n");
     EXPECT_TRUE(QUCodePageCanEncode(codePage::Western, 0x81));
 }
 
