@@ -9,6 +9,7 @@
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
 #include <nimbrel/function_tables.h>
+#include <nimbrel/fonts.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>

@@ -1,0 +1,88 @@
+// CMaps: how the strings of a composite font split into codes, and which CID each code selects (ISO 32000-1, 9.7.5).
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "fonts/range_index.h"
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+inline constexpr uint16_t noCID = 0xFFFF;
+inline constexpr uint16_t noCode = 0xFFFF;
+
+struct CodespaceRange {
+    uint32_t low, high;
+    uint8_t length;  ///< Of a code, in bytes: 1 to 4.
+
+    bool contains(uint32_t code) const { return low <= code && code <= high; }
+};
+
+struct CIDRange {
+    uint32_t low, high, cid;
+};
+
+/// One code of a string and the number of bytes that it takes there, at least 1.
+struct CharCode {
+    uint32_t value;
+    uint8_t length;
+};
+
+/// A loaded CMap. It never changes once it is registered, so any thread may read it.
+struct QDCMapRec {
+    QUAtom name = 0;
+    QUAtom base = 0;  ///< The CMap named by usecmap.
+    std::shared_ptr<const QDCMapRec> baseMap;
+    QUAtom registry = 0;
+    QUAtom ordering = 0;
+    int32_t supplement = 0;
+    int32_t wMode = 0;
+    std::vector<CodespaceRange> spaces;  ///< Its own, or else those of its base.
+    uint8_t lengthMask = 0;              ///< Bit n - 1 is set when some codes have n bytes.
+    RangeTable<CIDRange> singleRanges;   ///< Every code of a range selects the one CID.
+    RangeTable<CIDRange> cidRanges;
+    bool twoByte = false;
+    bool unicodeKeyed = false;
+    QabDoc owner = nullptr;  ///< The document of an embedded CMap.
+
+    /// Fills in what follows from the codespace and the base.
+    void settleCodeLengths();
+
+    /// The first code of a string that is not empty. Bytes that fit no codespace range give code 0, one at a time.
+    CharCode nextCode(ByteView bytes) const;
+
+    struct Mapping {
+        uint16_t cid = noCID;
+        bool fromSingleRange = false;
+    };
+    bool inCodespace(uint32_t code) const;
+    Mapping map(uint32_t code) const;
+    /// Through the CID ranges alone, whatever the codespace says.
+    uint16_t mapThroughRanges(uint32_t code) const;
+
+    /// The first code of a CID among this CMap's own ranges, other than `skip`; else noCode.
+    uint32_t ownCodeOf(uint32_t cid, uint32_t skip = noCode) const;
+    /// The same with the bases asked in turn. `foundWMode` gets the writing mode of the one that answered.
+    uint32_t codeOf(uint32_t cid, int32_t* foundWMode = nullptr, uint32_t skip = noCode) const;
+
+private:
+    const RangeIndex& indexByCID() const;
+
+    mutable std::once_flag indexedByCID_;
+    mutable RangeIndex byCID_;
+};
+
+using CMapPtr = std::shared_ptr<const QDCMapRec>;
+
+/// The value of up to four bytes, high byte first.
+inline uint32_t bigEndianValue(ByteView bytes) {
+    uint32_t value = 0;
+    for (const uint8_t byte : bytes) value = value << 8 | byte;
+    return value;
+}
+
+}  // namespace nimbrel

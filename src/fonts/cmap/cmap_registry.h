@@ -1,0 +1,59 @@
+// CMaps by name: those of the codemap folder, read on first use, and those embedded in open documents.
+// Every function may be called from any thread. Loops over many codes should hold the QDCMapRec instead.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "fonts/cmap/cmap.h"
+
+namespace nimbrel {
+
+/// Lists the folder without reading any file, and returns the number of CMaps in it.
+int32_t QDCMapInit(const std::string& codemapFolder);
+void QDCMapFin();
+void QDCMapReleaseForDoc(QabDoc document);
+
+/// Null when no CMap has the name. A file that cannot be read gives a CMap without ranges.
+CMapPtr QDCMapGetByName(QUAtom name);
+
+/// Registers an embedded CMap under a generated name, which it returns; Identity-H when the stream is broken.
+QUAtom QDCMapParseStream(QabObj stream);
+
+// Properties. For a name that is no CMap the atoms are QUAtomNull, the supplement is -1 and the rest is 0.
+
+bool QDCMapExists(QUAtom name);
+bool QDCMapIsCMapEncoding(QUAtom name, int32_t* wMode = nullptr);
+std::optional<QUAtom> QDCMapGetOrdering(QUAtom name);
+QUAtom QDCMapGetOrderingAtom(QUAtom name);
+QUAtom QDCMapGetRegistry(QUAtom name);
+int32_t QDCMapGetSupplement(QUAtom name);
+int32_t QDCMapGetWMode(QUAtom name);
+/// Whether the codes are Unicode values.
+bool QDCMapIsUnicode(QUAtom name);
+/// Whether every code has two bytes; with `noLoad`, as far as the name alone tells.
+bool QDCMapIsTwoByteName(QUAtom name, bool noLoad = false);
+bool QDCMapIsVerticalName(QUAtom name);
+
+// Mappings. Those that find nothing answer noCID or noCode.
+
+uint16_t QDCMapCodeToCID(uint32_t code, QUAtom name);
+/// Through the CID ranges alone.
+uint16_t QDCMapCodeToCID32(uint32_t code, QUAtom name);
+/// Maps an array of codes. Fails with error::BadCMap when no CMap has the name.
+void QDCMapDecodeCodes(std::span<const uint16_t> codes, std::span<uint16_t> cids, QUAtom name);
+uint32_t QDCMapCIDToCode(uint32_t cid, QUAtom name, int32_t* wMode, uint32_t skip);
+inline uint32_t QDCMapCIDToCodeDefault(uint32_t cid, QUAtom name, int32_t* wMode = nullptr) {
+    return QDCMapCIDToCode(cid, name, wMode, noCode);
+}
+
+// Splitting strings, which must not be empty. `softHyphen`, when given, tells whether the code was WinAnsi's 0xAD.
+
+/// `encoding` counts as a CMap only for the subtypes Type0, 0 and QUAtomNull.
+CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* softHyphen = nullptr);
+/// For callers that know only codes of one and two bytes. A reported soft hyphen becomes a hyphen.
+CharCode QDCMapNextCodeLength(QUAtom encoding, ByteView bytes, bool* softHyphen = nullptr);
+/// The same, but that a byte below 0x80 stands alone unless `asciiMayLead`.
+CharCode QDCMapCodeToUnicodeForText(QUAtom encoding, bool asciiMayLead, ByteView bytes);
+
+}  // namespace nimbrel

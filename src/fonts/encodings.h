@@ -1,0 +1,59 @@
+// The registry of single-byte encodings: the built-in ones, and those that documents make with Differences.
+// Encodings and glyphs are named by atoms, 0 meaning none. Every function may be called from any thread.
+#pragma once
+
+#include <nimbrel/fonts.h>
+
+#include <array>
+#include <memory>
+
+namespace nimbrel {
+
+/// The glyph name of each code.
+using QDEncoding = std::array<QUAtom, 256>;
+
+/// What QDEncodingTranslateCode answers when the target lacks the glyph.
+inline constexpr int16_t noSuchCode = -1;
+
+void QDEncodingInit();
+void QDEncodingFin();
+
+/// Null when no encoding has the name.
+std::shared_ptr<const QDEncoding> QDEncodingGetTable(QUAtom name);
+
+/// The glyph names that a font with these descriptor flags gets from an encoding. A nonsymbolic font falls back to
+/// StandardEncoding for a name that is neither an encoding nor a CMap.
+QDEncoding QDEncodingGetGlyphNames(QUAtom name, uint32_t flags);
+QUAtom QDEncodingGetGlyphNameEx(QUAtom name, uint8_t code, uint32_t flags);
+inline QUAtom QDEncodingGetGlyphName(QUAtom name, uint8_t code) {
+    return QDEncodingGetGlyphNameEx(name, code, QDFontNonsymbolic);
+}
+
+/// The code that has the same glyph in the target: the code itself when it has no glyph, noSuchCode when the target
+/// lacks the glyph, and 0 when either encoding is not registered.
+int16_t QDEncodingTranslateCode(QUAtom source, QUAtom target, uint8_t code);
+
+using QDXlateTable = std::array<int16_t, 256>;
+/// QDEncodingTranslateCode of every code; null when none translates.
+std::shared_ptr<const QDXlateTable> QDEncodingGetXlateTable(QUAtom source, QUAtom target);
+/// The same for a caller that holds a plain pointer, which stays valid until it is released.
+const int16_t* QDEncodingAcquireXlateTable(QUAtom source, QUAtom target);
+void QDEncodingReleaseXlateTable(const int16_t* table);
+
+QUAtom QDEncodingNewCustomName();
+/// Registers `base` (StandardEncoding when that is unknown; nothing for 0) overlaid with the non-zero `glyphs`.
+void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabDoc owner);
+
+void QDEncodingPurgeCustom();
+void QDEncodingReleaseForDoc(QabDoc document);
+
+/// 0xF000 plus the glyph's code in the Symbol encoding; 0 when it has none.
+char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph);
+
+/// Whether a code of horizontal text has the same glyph in WinAnsiEncoding and StandardEncoding.
+bool QDEncodingIsStdWinAnsiCode(uint32_t code, bool vertical);
+
+/// For each code, its glyph name in PDFDocEncoding where WinAnsiEncoding differs, else null. Never freed.
+const char* const* QDGetPDFDocEncodingCore();
+
+}  // namespace nimbrel

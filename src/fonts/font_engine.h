@@ -1,0 +1,30 @@
+// The font engine as the rest of the library drives it: start, stop, and the upkeep of render fonts.
+#pragma once
+
+#include <nimbrel/fonts.h>
+
+#include <string>
+#include <vector>
+
+namespace nimbrel {
+
+/// Fails when the folder holds no substitute face.
+void QDFontEngineInit(const std::string& fontsFolder);
+void QDFontEngineFin();
+
+/// Runs substitution for a font, so that its substName and substType are known, and keeps no face open for it.
+/// An embedded font is left alone unless `force` is set.
+void QDRenderFontProbe(QDFont font, bool force);
+
+/// Drops the render fonts of a document, with their faces and glyphs.
+void QDRenderFontPurgeDoc(QabDoc document);
+
+struct QDFontError {
+    QUErrorCode code;
+    QUAtom fontName;
+};
+
+/// Up to `capacity` of the errors that drawing met in a document's fonts. Each is reported once.
+std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity);
+
+}  // namespace nimbrel

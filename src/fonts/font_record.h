@@ -1,0 +1,164 @@
+// The record behind a QDFont: what drawing and text extraction need of a font dictionary.
+//
+// A record is built once and then only read. What is costly and seldom needed (ToUnicode data, glyph procedures,
+// the descendant, the render font) is added on first use, under the record's lock.
+#pragma once
+
+#include <nimbrel/fonts.h>
+
+#include <bitset>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "fonts/cmap/cmap.h"
+#include "fonts/encodings.h"
+
+namespace nimbrel {
+
+struct QDRenderFont;
+struct QDToUnicode;
+
+struct CIDWidthRange {
+    uint32_t low, high;
+    uint16_t width;
+    /// The range is an element of an array of widths that starts at this CID.
+    std::optional<uint16_t> arrayStart;
+};
+
+/// The vertical advance of a glyph, and the vector from its horizontal to its vertical origin, in em.
+struct VerticalMetrics {
+    QUFixed advance;
+    float x, y;
+};
+
+struct CIDVerticalRange {
+    uint32_t low, high;
+    VerticalMetrics metrics;
+};
+
+/// The large tables of a CID font, which a Type0 record shares with its descendant.
+struct CIDFontTables {
+    RangeTable<CIDWidthRange> widths;
+    RangeTable<CIDVerticalRange> verticalMetrics;
+    Bytes cidToGid;
+};
+
+/// One entry of a Type 3 font's CharProcs.
+struct QDGlyphProc {
+    QUAtom name = 0;
+    QabObj stream{};
+    bool loaded = false;
+    Bytes bytes;                        ///< The decoded content.
+    std::array<QUFixed, 6> operands{};  ///< Of the leading d0 or d1.
+    bool uncoloured = false;            ///< It paints in the colour of the text.
+    bool bad = false;                   ///< It is missing, empty or unreadable.
+};
+
+/// The part of a record that is read from the dictionary. Names are atoms, 0 meaning none.
+struct QDFontData {
+    QabObj fontDict{};
+    QabObj descendantFonts{};
+    QUAtom subtype = 0;
+    QUAtom baseFont = 0;
+    QUAtom name = 0;  ///< BaseFont, or the Name of a Type 3 font.
+
+    QabObj encodingObj{};
+    QUAtom encoding = 0;  ///< The name of an encoding or of a CMap.
+    CMapPtr cmap;         ///< Set when `encoding` names a CMap.
+    bool isCMapEncoding = false;
+    uint16_t wMode = 0;
+    QDEncoding glyphNames{};       ///< Of the one-byte codes.
+    std::bitset<256> differences;  ///< The codes that a Differences array names.
+    uint16_t charSet = 0;
+    uint32_t codePage = 0;
+
+    uint32_t flags = 0;
+    QDFontMetrics metrics{};
+    bool embedded = false;
+    bool italic = false;
+
+    int32_t firstChar = 0;
+    std::array<uint16_t, 256> widths{};  ///< Of a simple font.
+    uint16_t defaultWidth = 0;
+    bool hasDefaultWidth = false;
+
+    // Type0 fonts and their descendants
+    QUAtom cidSystemInfo = 0;
+    QUAtom registry = 0;
+    QUAtom ordering = 0;
+    int32_t supplement = 0;
+    bool identityCID = false;  ///< The codes are the glyph numbers of one particular font program.
+    std::shared_ptr<const CIDFontTables> cid;
+    QUFixed dw2Position = 0;
+    QUFixed dw2Advance = 0;
+
+    // Type 3 fonts
+    QabObj resources{};
+    QabObj charProcs{};
+    QUFixedRect type3BBox{};
+    QUFixedMatrix fontMatrix{};
+    QURealMatrix fontMatrixReal{};
+    std::vector<QUFixed> type3Widths;  ///< By code, through the FontMatrix.
+    int32_t type3WidthScale = 1;       ///< What turns them into thousandths.
+
+    // What substitution decided: the face in use, its kind, and its code page when it is a CJK font.
+    QUAtom substName = 0;
+    QUAtom substType = 0;
+    uint32_t substCodePage = 0;
+};
+
+}  // namespace nimbrel
+
+struct QDFontRec : nimbrel::QDFontData {
+    /// Guards the members below.
+    mutable std::recursive_mutex lock;
+    mutable std::vector<nimbrel::QDGlyphProc> glyphProcs;  ///< Sorted by name.
+    mutable std::shared_ptr<const nimbrel::QDToUnicode> toUnicode;
+    mutable std::optional<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
+    mutable std::optional<std::array<uint16_t, 256>> widthsByCode;
+    std::unique_ptr<QDFontRec> descendant;
+    std::shared_ptr<nimbrel::QDRenderFont> renderFont;
+};
+
+namespace nimbrel {
+
+// Life cycle. The document layer's resource cache owns the records.
+
+QDFont QDFontRecNew(QabObj fontObject);
+void QDFontRecDestroy(QDFont font);
+/// Reads the dictionary again after it was changed.
+void QDFontRecRebuild(QabObj fontObject);
+/// Reads DW and W again after they were changed.
+void QDFontReloadCIDWidths(QabObj fontObject);
+/// Replaces the ToUnicode entries by single codes; without codes, reads the font's ToUnicode entry again.
+void QDFontSetToUnicodeRanges(QabObj fontObject, std::span<const uint16_t> codes, std::span<const char16_t> values);
+
+// Accessors
+
+inline QUAtom QDFontGetEncodingAtom(const QDFontRec* font) { return font->encoding; }
+inline QUAtom QDFontGetCIDOrdering(const QDFontRec* font) { return font->ordering; }
+inline uint16_t QDFontGetWMode(const QDFontRec* font) { return font->wMode; }
+inline uint32_t QDFontGetDescFlags(const QDFontRec* font) { return font->flags; }
+inline bool QDFontHasCIDToGIDMap(const QDFontRec* font) { return font->cid && !font->cid->cidToGid.empty(); }
+/// nullopt for a CID outside the CIDToGIDMap, and without one.
+std::optional<uint16_t> QDFontMapCIDToGID(const QDFontRec* font, uint32_t cid);
+
+inline void QDFontSetSubstCodePage(QDFont font, uint32_t codePage) { font->substCodePage = codePage; }
+inline void QDFontSetSubstInfo(QDFont font, QUAtom name, QUAtom subtype) {
+    font->substName = name;
+    font->substType = subtype;
+}
+
+/// A box that the lines of the font fit in, for fonts whose FontBBox cannot be believed.
+QUFixedRect QDFontGetLineMetrics(const QDFontRec* font);
+
+// Type 3 fonts
+
+/// Gives the font its own Resources, or else the page's.
+void QDFontSetResources(QDFont font, QabObj pageResources);
+/// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
+const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName);
+
+}  // namespace nimbrel

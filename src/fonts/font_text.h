@@ -1,0 +1,27 @@
+// From a font's codes to text, and back.
+#pragma once
+
+#include <string>
+
+#include "fonts/font_record.h"
+#include "fonts/to_unicode.h"
+
+namespace nimbrel {
+
+/// The font's ToUnicode data, read on first use; for some fonts without the entry it is made from the glyph names.
+std::shared_ptr<const QDToUnicode> QDFontGetToUnicode(const QDFontRec* font);
+
+bool QDFontHasUnicodeMap(const QDFontRec* font);
+/// Whether the codes are CIDs of a standard collection, with nothing else to tell their text.
+bool QDFontUsesCJKCodePage(const QDFontRec* font);
+/// The Windows code page of the font's text; nullopt when none is known.
+std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font);
+
+/// The first unit of a code's text, by the first ToUnicode entry that holds it and by the nearest.
+std::optional<char16_t> QDFontLookupToUnicode(const QDFontRec* font, uint32_t code);
+std::optional<char16_t> QDFontLookupToUnicodeBest(const QDFontRec* font, uint32_t code);
+
+/// The text of a shown string: what QDFontXlateToUCS writes.
+std::u16string shownText(const QDFontRec* font, ByteView bytes);
+
+}  // namespace nimbrel

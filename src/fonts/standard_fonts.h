@@ -1,0 +1,17 @@
+// The metrics and widths of the standard 14 fonts, which a file may use without describing them.
+#pragma once
+
+#include "fonts/encodings.h"
+
+namespace nimbrel {
+
+/// For TrueType fonts the Windows names (Arial,Bold and so on) are standard too.
+bool isStandardFont(QUAtom baseFont, QUAtom subtype);
+
+/// Gives the metrics of a standard font; for any other name it gives those of Helvetica and answers false.
+bool QDFontGetStdMetrics(QUAtom baseFont, QDFontMetrics& metrics);
+
+/// Sets the width of every code whose glyph the standard font has. Any other name counts as Helvetica.
+void fillStandardWidths(QUAtom baseFont, QUAtom encoding, std::array<uint16_t, 256>& widths);
+
+}  // namespace nimbrel

@@ -1,0 +1,34 @@
+// The one entry through which the text of every font but Type 3 reaches a renderer.
+#pragma once
+
+#include "fonts/font_record.h"
+
+namespace nimbrel {
+
+class YRipRenderer;
+
+/// The strings of one text-showing operator, joined, with the state that they are shown in.
+struct QDTextRun {
+    QDFont font = nullptr;
+    float fontSize = 0;
+    QUFixed horizScale = 0;  ///< 1.0 is 100 %.
+    QUFixed rise = 0;
+    int32_t renderMode = 0;  ///< The effective mode, 0 to 7.
+    QURealMatrix textMatrix{};
+    QURealMatrix ctm{};
+    QUFixedPoint origin{};  ///< Of the run, in text space.
+
+    // One entry for each byte of the strings.
+    ByteView codes;
+    std::span<const QUFixed> positions;  ///< In em along the line; one more entry holds the end of the run.
+    std::span<const int16_t> widths;     ///< In thousandths of an em.
+    std::span<const QUAtom> glyphAtoms;
+
+    bool vertical = false;
+    int32_t ligatureCount = 0;  ///< How many glyphs are fi or fl.
+};
+
+/// Draws a run. A font without a usable face and a degenerate transform draw nothing.
+void QDTextShow(const QDTextRun& run, YRipRenderer& renderer);
+
+}  // namespace nimbrel
