@@ -5,6 +5,7 @@
 #include <string>
 
 #include "library/served_tables.h"
+#include "objects/document.h"
 #include "support/atoms.h"
 #include "support/cabinet.h"
 #include "support/code_pages.h"
@@ -60,7 +61,7 @@ void start(Step step, const Folders& folders) {
 
         case Notifications: break;
 
-        case Objects: break;
+        case Objects: require(QabInit() == 0, error::Internal); break;
 
         case Documents: break;
 
@@ -80,7 +81,7 @@ void stop(Step step) {
 
         case Notifications: QUNotifyFin(); break;
 
-        case Objects: break;
+        case Objects: QabFin(); break;
 
         case Documents: break;
 

@@ -6,6 +6,7 @@
 
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <variant>
 
 namespace nimbrel {
@@ -39,6 +40,12 @@ public:
 
     /// Takes a pair out and returns its value.
     std::optional<QabObj> remove(QUAtom key);
+
+    /// Empties the dictionary and returns what it held.
+    std::vector<DictPair> takeAll() {
+        index_.reset();
+        return std::exchange(pairs_, {});
+    }
 
 private:
     using KeyIndex = std::unordered_map<QUAtom, uint32_t>;

@@ -21,9 +21,6 @@ QabObj QabObjCopyDirect(QabDoc destination, QabObj source);
 /// A direct copy of an array or dictionary, or of a stream's dictionary, even if `source` is indirect.
 QabObj directCopyOf(QabObj source);
 
-/// Drops a closing document's objects from the copy tables of all others.
-void forgetCopiesOf(QabDoc doc);
-
 /// Compares contents; indirect members by their numbers. Streams never compare equal.
 bool QabObjCompare(QabObj a, QabObj b);
 

@@ -40,6 +40,9 @@ struct CryptState {
 
     std::vector<uint8_t> key;
     QabCryptConfig config;
+
+    /// A handler that brings its own cipher has a configuration but may have no key.
+    bool active() const { return config.enabled || !key.empty(); }
 };
 
 /// The cipher of one object. Select a target, announce the length, then pass the data in pieces of whole
@@ -85,6 +88,10 @@ CryptProvider* cryptProvider();
 
 /// The cipher of one object; null if it is not enciphered. Throws if there is a key but no provider.
 CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, bool explicitFilter = false);
+
+/// The cipher of one object, with `target` selected; null if such data are in the clear.
+CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target,
+                               bool explicitFilter = false);
 
 /// Reads an Encrypt dictionary into `config`; anything else leaves it unchanged.
 void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata = {});

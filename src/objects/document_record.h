@@ -1,6 +1,7 @@
 // The record behind a QabDoc, for the object layer and the savers. Hold its lock to touch it.
 #pragma once
 
+#include "objects/copy_table.h"
 #include "objects/document.h"
 #include "objects/handle.h"
 #include "objects/remote.h"
@@ -59,6 +60,7 @@ struct FileState {
     uint32_t wrapperOffset = 0;
     bool linearized = false;
     bool hasObjectStreams = false;
+    bool hasCompressedEntries = false;
     bool hybrid = false;
     bool newestSectionIsStream = false;
     bool repaired = false;
@@ -86,9 +88,6 @@ struct AutoSaveState {
     uint32_t previousSection = 0;
 };
 
-/// Copies made of indirect objects, by their source.
-using CopyTable = std::unordered_map<ObjKey, QabObj>;
-
 }  // namespace nimbrel
 
 struct QabDocRec {
@@ -112,7 +111,7 @@ struct QabDocRec {
     /// Reads objects from the source file, keeping its last block for the next one.
     nimbrel::QUFileRangeReader reader{readerBlockSize};
     /// How many loads are waiting for another.
-    uint32_t loadDepth = 0;
+    int loadDepth = 0;
 
     nimbrel::PdfVersion version{1, 3};
     uint32_t flags = 0;
@@ -181,7 +180,7 @@ QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body);
 void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body);
 
 /// Frees a loaded body with its direct members.
-void dropBody(QabDocRec& doc, QabObjEntry& entry);
+void dropBody(QabObjEntry& entry);
 
 /// Records the container of `member`, if that is a direct composite; null for none.
 void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container);

@@ -3,6 +3,8 @@
 
 #include <nimbrel/objects.h>
 
+#include <utility>
+
 namespace nimbrel {
 
 /// Whether the handle is a direct scalar or names an object that exists. Nothing is loaded.
@@ -39,21 +41,24 @@ void QabObjPurge(QabObj object);
 /// Destroys an object with its direct members at every depth, and with its indirect ones if asked.
 void QabObjDestroyDeep(QabObj object, bool withIndirect = false) noexcept;
 
+/// QabObjDestroyDeep for a direct object; an indirect one is left alone.
+void destroyIfDirect(QabObj object) noexcept;
+
 /// Destroys a direct object with its direct members when it goes out of scope.
 class TemporaryObj {
 public:
     explicit TemporaryObj(QabObj direct = {}) : object_(direct) {}
     TemporaryObj(TemporaryObj&& other) noexcept : object_(other.release()) {}
-    TemporaryObj& operator=(TemporaryObj&& other) noexcept;
-    ~TemporaryObj();
+    ~TemporaryObj() { destroyIfDirect(object_); }
+
+    TemporaryObj& operator=(TemporaryObj&& other) noexcept {
+        std::swap(object_, other.object_);
+        return *this;
+    }
 
     operator QabObj() const { return object_; }
 
-    QabObj release() {
-        QabObj object = object_;
-        object_ = {};
-        return object;
-    }
+    QabObj release() { return std::exchange(object_, {}); }
 
 private:
     QabObj object_;

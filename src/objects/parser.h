@@ -1,7 +1,7 @@
 // Builds objects from tokens.
 #pragma once
 
-#include "objects/access.h"
+#include "objects/body.h"
 #include "objects/crypt.h"
 
 #include <string>
@@ -16,9 +16,9 @@ struct ParseOptions {
     QabCryptContext* cipher = nullptr;
     /// Keeps references to numbers beyond the object count, which may not be known yet.
     bool lenientReferences = false;
-    /// The value is an Encrypt dictionary, whose strings are binary.
-    bool isEncryptDict = false;
-    /// The value is a trailer: its offsets are unsigned, and its ID and Encrypt are never decrypted.
+    /// The value is an Encrypt dictionary or a file identifier: its strings are binary, and P has 32 bits.
+    bool isSecurityData = false;
+    /// The value is a trailer or a linearization dictionary, whose integers are unsigned offsets.
     bool isTrailer = false;
 };
 
@@ -29,6 +29,9 @@ QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const QabToken& first, const Par
 
 /// Reads the next value.
 QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options = {});
+
+/// Reads the value of an indirect object. A string that stands alone is never converted from UTF-8.
+QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options);
 
 /// Reads a value from text.
 QabObj parseObject(QabDoc doc, std::string_view text);

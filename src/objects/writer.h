@@ -49,6 +49,9 @@ private:
 /// Writes by the rules of printf and returns the position before. Not for reals, which follow the locale.
 [[gnu::format(printf, 2, 3)]] uint32_t QabDocWriteFormat(QabOutput& out, const char* format, ...);
 
+/// Copies what is left of `data` through a selected cipher, or as it is if that is null.
+void writeStreamData(QabOutput& out, Stream& data, QabCryptContext* cipher);
+
 struct WriteOptions {
     /// Which key encrypts strings and streams. Without one they are written in the clear, as the Encrypt
     /// dictionary, the trailer and the members of object streams must be.

@@ -15,6 +15,15 @@ inline constexpr int rendererNesting = 128;
 /// Any one buffer whose size a file dictates.
 inline constexpr size_t bufferBytes = size_t(1) << 30;
 
+/// Objects that wait for another to be read: a stream for its Length, that for its object stream, and so on.
+inline constexpr int loadDepth = 32;
+
+/// The decoded data of one object stream.
+inline constexpr size_t objectStreamBytes = size_t(1) << 27;
+
+/// The rows of all cross-reference streams of a file.
+inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
+
 /// One row of a predictor or of fax data.
 inline constexpr size_t filterRowBytes = size_t(1) << 28;
 

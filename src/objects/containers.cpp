@@ -1,0 +1,254 @@
+// The exported functions on arrays and dictionaries.
+#include <nimbrel/text.h>
+
+#include "objects/document_record.h"
+#include "objects/idle_tick.h"
+#include "objects/marks.h"
+#include "support/checked.h"
+
+using namespace nimbrel;
+
+namespace {
+
+/// A locked container with the bookkeeping that every change needs.
+class Container {
+public:
+    /// Checks that `item` may be stored here at all.
+    void checkDocument(QabObj item) const {
+        require(QabObjBelongsToDoc(&locked_.doc(), item), error::AlreadyInContainer);
+    }
+
+    /// A direct composite has one container, and cannot contain itself.
+    void checkUnattached(QabObj item) const {
+        const DirectSlot* itemSlot = slotOf(locked_.doc(), item);
+        if (!itemSlot) return;
+        require(itemSlot->parent.bits == 0, error::AlreadyInContainer);
+        for (auto* outer = slotOf(locked_.doc(), handle_); outer; outer = slotOf(locked_.doc(), outer->parent))
+            require(outer != itemSlot, error::AlreadyInContainer);
+    }
+
+    /// Records that `added` has taken the place of `removed`; either may be null.
+    void exchanged(QabObj removed, QabObj added) const {
+        QabDirectSetParent(locked_.doc(), removed, nullObj);
+        QabDirectSetParent(locked_.doc(), added, handle_);
+        QabObjMarkChanged(handle_);
+    }
+
+    void replace(QabObj& place, QabObj item) const {
+        if (QabObjEqual(place, item)) return;
+        checkUnattached(item);
+        exchanged(std::exchange(place, item), item);
+    }
+
+protected:
+    explicit Container(QabObj object) : locked_(object), handle_(locked_.dictHandle()) {}
+
+    LockedBody locked_;
+    QabObj handle_;
+};
+
+class Array : public Container {
+public:
+    explicit Array(QabObj array) : Container(array) { require(locked_.as<ArrayBody>(), error::ExpectedArray); }
+
+    ArrayBody& elements() const { return *locked_.as<ArrayBody>(); }
+    bool holds(int32_t index) const { return index >= 0 && size_t(index) < elements().size(); }
+
+    ArrayBody::iterator find(QabObj item) const {
+        if (isNull(item)) return std::ranges::find_if(elements(), isNull);
+        return std::ranges::find(elements(), ObjKey(item), [](QabObj element) { return ObjKey(element); });
+    }
+
+    void erase(ArrayBody::iterator position) const {
+        const QabObj removed = *position;
+        elements().erase(position);
+        exchanged(removed, nullObj);
+    }
+};
+
+class Dict : public Container {
+public:
+    explicit Dict(QabObj dict) : Container(dict), body_(locked_.dict()) { require(body_, error::ExpectedDict); }
+
+    DictBody* operator->() const { return body_; }
+
+    QabObj value(QUAtom key) const {
+        const QabObj* value = body_->find(key);
+        return value ? *value : nullObj;
+    }
+
+    const DictPair* pair(int32_t index) const {
+        return index >= 0 && size_t(index) < body_->pairs().size() ? &body_->pairs()[index] : nullptr;
+    }
+
+private:
+    DictBody* body_;
+};
+
+}  // namespace
+
+int32_t QabArrayLength(QabObj array) {
+    return guarded([&] { return int32_t(Array(array).elements().size()); });
+}
+
+QabObj QabArrayGet(QabObj array, int32_t index) {
+    return guarded([&] {
+        const Array source(array);
+        return source.holds(index) ? source.elements()[index] : nullObj;
+    });
+}
+
+void QabArrayPut(QabObj array, int32_t index, QabObj item) {
+    guarded([&] {
+        const Array target(array);
+        target.checkDocument(item);
+        require(index >= 0, error::ArrayBounds);
+        if (target.holds(index)) return target.replace(target.elements()[index], item);
+
+        target.checkUnattached(item);
+        target.elements().resize(checkedSize(index, sizeof item) / sizeof item);
+        target.elements().push_back(item);
+        target.exchanged(nullObj, item);
+    });
+}
+
+void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
+    guarded([&] {
+        const Array target(array);
+        target.checkDocument(item);
+        target.checkUnattached(item);
+        ArrayBody& elements = target.elements();
+        elements.insert(elements.begin() + std::clamp<int64_t>(index, 0, std::ssize(elements)), item);
+        target.exchanged(nullObj, item);
+    });
+}
+
+void QabArrayRemoveNth(QabObj array, int32_t index) {
+    guarded([&] {
+        const Array target(array);
+        if (target.holds(index)) target.erase(target.elements().begin() + index);
+    });
+}
+
+void QabArrayRemove(QabObj array, QabObj item) {
+    guarded([&] {
+        const Array target(array);
+        target.checkDocument(item);
+        if (const auto found = target.find(item); found != target.elements().end())
+            target.erase(found);
+        else if (handle::isIndirect(array))
+            QabDocMarkDirty(documentOf(array), true);
+    });
+}
+
+QUBool QabArrayContains(QabObj array, QabObj item) {
+    return guarded([&] {
+        // The item may belong to another document, whose lock must not be taken inside this one's.
+        if (isNull(item)) item = nullObj;
+        const Array source(array);
+        return QabObjBelongsToDoc(documentOf(array), item) && source.find(item) != source.elements().end();
+    });
+}
+
+QabObj QabDictGet(QabObj dict, QUAtom key) {
+    QabIdleTick();
+    return guarded([&] { return Dict(dict).value(key); });
+}
+
+QabObj QabDictGetEither(QabObj dict, QUAtom key, QUAtom otherKey) {
+    return guarded([&] { return QabDictGet(dict, QabDictKnown(dict, key) ? key : otherKey); });
+}
+
+QUBool QabDictKnown(QabObj dict, QUAtom key) {
+    return guarded([&] { return !isNull(Dict(dict).value(key)); });
+}
+
+void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
+    guarded([&] {
+        if (isNull(value)) return QabDictRemove(dict, key);
+        const Dict target(dict);
+        target.checkDocument(value);
+        if (QabObj* place = target->find(key)) return target.replace(*place, value);
+
+        target.checkUnattached(value);
+        target->add(key, value);
+        target.exchanged(nullObj, value);
+    });
+}
+
+void QabDictRemove(QabObj dict, QUAtom key) {
+    guarded([&] {
+        const Dict target(dict);
+        if (const auto removed = target->remove(key)) target.exchanged(*removed, nullObj);
+    });
+}
+
+void QabDictClear(QabObj dict) {
+    guarded([&] {
+        const Dict target(dict);
+        for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj);
+    });
+}
+
+int32_t QabDictLength(QabObj dict) {
+    return guarded([&] { return int32_t(Dict(dict)->pairs().size()); });
+}
+
+QabObj QabDictGetKeyObj(QabObj dict, int32_t index) {
+    return guarded([&] {
+        const Dict source(dict);
+        return source.pair(index) ? makeName(source.pair(index)->key) : nullObj;
+    });
+}
+
+QabObj QabDictGetValueObj(QabObj dict, int32_t index) {
+    return guarded([&] {
+        const Dict source(dict);
+        return source.pair(index) ? source.pair(index)->value : nullObj;
+    });
+}
+
+QabObj QabDictGetKey(QabObj dict, QabObj key) {
+    return guarded([&] { return QabDictGet(dict, QabNameValue(key)); });
+}
+
+QUBool QabDictKnownKey(QabObj dict, QabObj key) {
+    return guarded([&] { return QabDictKnown(dict, QabNameValue(key)); });
+}
+
+void QabDictPutKey(QabObj dict, QabObj key, QabObj value) {
+    guarded([&] { QabDictPut(dict, QabNameValue(key), value); });
+}
+
+void QabDictRemoveKey(QabObj dict, QabObj key) {
+    guarded([&] { QabDictRemove(dict, QabNameValue(key)); });
+}
+
+QabObj QabDictGetKeyString(QabObj dict, const char* key) { return QabDictGet(dict, QUAtomFromString(key)); }
+
+QUBool QabDictKnownKeyString(QabObj dict, const char* key) { return QabDictKnown(dict, QUAtomFromString(key)); }
+
+void QabDictPutKeyString(QabObj dict, const char* key, QabObj value) { QabDictPut(dict, QUAtomFromString(key), value); }
+
+void QabDictRemoveKeyString(QabObj dict, const char* key) { QabDictRemove(dict, QUAtomFromString(key)); }
+
+QUBool QabDictGetXAPMetadata(QabObj dict, QUText* metadata) {
+    return valueOr(false, [&] {
+        const std::vector<uint8_t> packet = QabStreamReadAll(get(dict, atom::Metadata));
+        if (packet.empty() || !metadata) return false;
+        *metadata = QUTextFromSizedUnicode(packet.data(), QUUTF8, int32_t(packet.size()));
+        return true;
+    });
+}
+
+QUBool QabObjEnum(QabObj object, QabObjEnumProc proc, void* clientData) {
+    return guarded([&]() -> bool {
+        require(proc != nullptr);
+        if (isStream(object)) return proc(QabStreamDict(object), nullObj, clientData);
+        for (const auto& [key, value] : pairsOf(object))
+            if (!isNull(value) && !proc(makeName(key), value, clientData)) return false;
+        for (const QabObj element : elementsOf(object))
+            if (!proc(element, nullObj, clientData)) return false;
+        return true;
+    });
+}

@@ -1,0 +1,105 @@
+#include "objects/crypt.h"
+
+#include <cstring>
+
+#include "ciphers/rc4.h"
+#include "objects/xref.h"
+
+namespace nimbrel {
+namespace {
+
+std::atomic<CryptProvider*> installedProvider;
+
+CryptFilter readCryptFilter(QabObj encrypt, QUAtom key) {
+    const QUAtom name = getName(encrypt, key).value_or(atom::Identity);
+    const QabObj definition = name == atom::Identity ? nullObj : get(get(encrypt, atom::CF), name);
+    return {name, getName(definition, atom::CFM).value_or(atom::None)};
+}
+
+void setKey(CryptState& state, std::span<const uint8_t> key) {
+    state.key.assign(key.begin(), key.begin() + std::min(key.size(), CryptState::maxKeyLength));
+}
+
+}  // namespace
+
+void setCryptProvider(CryptProvider* provider) { installedProvider = provider; }
+
+CryptProvider* cryptProvider() { return installedProvider; }
+
+CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, bool explicitFilter) {
+    const DocLock lock(doc->lock);
+    const CryptState& state = mode == CryptMode::Read ? doc->fileCrypt : doc->saveCrypt;
+    if (!state.active()) return nullptr;
+    CryptProvider* provider = cryptProvider();
+    require(provider || state.key.empty(), error::EncryptionUnsupported);
+    return provider ? provider->newContext(doc, state, object, mode, explicitFilter) : nullptr;
+}
+
+CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target, bool explicitFilter) {
+    CryptContextPtr cipher = QabCryptContextNew(doc, object, mode, explicitFilter);
+    return cipher && cipher->select(target) ? std::move(cipher) : nullptr;
+}
+
+void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata) {
+    constexpr int32_t shortKeyBits = 40;
+    constexpr int32_t cryptFilterVersion = 4;
+    if (!isDict(encrypt)) return;
+    config = {.enabled = true, .encryptMetadata = getBool(encrypt, atom::EncryptMetadata).value_or(true)};
+    if (getName(encrypt, atom::Filter) == "MicrosoftIRMServices"_atom) return;
+
+    config.version = getInt(encrypt, atom::V).value_or(0);
+    if (config.version != 1 && config.version != 2 && config.version != cryptFilterVersion) {
+        const bool hasShortKey = getInt(encrypt, atom::Length).value_or(shortKeyBits) == shortKeyBits;
+        config.version = getDict(encrypt, atom::CF) ? cryptFilterVersion : hasShortKey ? 1 : 2;
+    }
+    if (config.version != cryptFilterVersion) {
+        config.strings = config.streams = config.embeddedFiles = {atom::StdCF, atom::V2};
+        config.encryptMetadata = true;
+        return;
+    }
+    config.strings = readCryptFilter(encrypt, atom::StrF);
+    config.streams = readCryptFilter(encrypt, atom::StmF);
+    config.embeddedFileFilterGiven = getName(encrypt, atom::EFF).has_value();
+    config.embeddedFiles = config.embeddedFileFilterGiven ? readCryptFilter(encrypt, atom::EFF) : config.streams;
+    config.encryptMetadata = encryptMetadata.value_or(config.encryptMetadata);
+}
+
+void QabDocSetCryptKey(QabDoc doc, std::span<const uint8_t> key) {
+    const DocLock lock(doc->lock);
+    QabCryptConfigParse(doc->trailer.encrypt, doc->fileCrypt.config);
+    setKey(doc->fileCrypt, key);
+    // Object streams that were tried without the key get another chance.
+    std::erase_if(doc->file.objectStreams, [](const auto& stream) { return stream.second.empty(); });
+    listScannedObjectStreams(*doc);
+}
+
+void QabDocSetNewCryptKey(QabDoc doc, QabObj encrypt, std::span<const uint8_t> key,
+                          std::optional<bool> encryptMetadata) {
+    const DocLock lock(doc->lock);
+    setKey(doc->saveCrypt, key);
+    QabCryptConfigParse(encrypt, doc->saveCrypt.config, encryptMetadata);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QabEncryptData(const void* source, int32_t length, void* destination, const char* key, int32_t keyLength) {
+    guarded([&] {
+        if (length <= 0) return;
+        RC4State state;
+        require(source && destination && key && keyLength > 0 && RC4SetKey(key, keyLength, &state));
+        std::memmove(destination, source, length);
+        RC4Crypt(destination, length, &state);
+    });
+}
+
+void QabDecryptData(const void* source, int32_t length, void* destination, const char* key, int32_t keyLength) {
+    QabEncryptData(source, length, destination, key, keyLength);
+}
+
+int32_t QabCryptGetVersion() { return 3; }
+
+int32_t QabEncryptGetMaxKeyBytes(int32_t version) { return version == 2 ? 5 : 16; }
+
+int32_t QabDecryptGetMaxKeyBytes(int32_t version) { return QabEncryptGetMaxKeyBytes(version); }

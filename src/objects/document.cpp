@@ -1,0 +1,217 @@
+// The properties of a document.
+#include <charconv>
+
+#include <nimbrel/notifications.h>
+
+#include "objects/document_record.h"
+#include "support/error.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+template <class Read>
+auto locked(QabDoc doc, Read read) {
+    require(doc != nullptr);
+    const DocLock lock(doc->lock);
+    return read();
+}
+
+std::optional<PdfVersion> parseVersion(std::string_view text) {
+    const size_t point = text.substr(0, 5).find('.');
+    if (point == text.npos) return std::nullopt;
+    PdfVersion version;
+    std::from_chars(text.begin(), text.end(), version.major);
+    std::from_chars(text.begin() + point + 1, text.end(), version.minor);
+    return version;
+}
+
+void handOver(std::optional<std::string_view> bytes, char** copy, int32_t* length) {
+    if (copy) *copy = bytes ? copyForHost(*bytes) : nullptr;
+    if (length) *length = bytes ? int32_t(bytes->size()) : 0;
+}
+
+}  // namespace
+
+std::recursive_mutex& lockOf(QabDoc doc) { return doc->lock; }
+
+QDDoc QabDocGetClientDoc(QabDoc doc) { return doc ? doc->owner : nullptr; }
+
+void QabDocSetClientDoc(QabDoc doc, QDDoc owner) {
+    if (doc) doc->owner = owner;
+}
+
+QUFile QabDocGetFile(QabDoc doc) {
+    return locked(doc, [&] { return doc->source; });
+}
+
+uint32_t QabDocGetFlags(QabDoc doc) {
+    return locked(doc, [&] { return doc->flags; });
+}
+
+void QabDocSetFlags(QabDoc doc, uint32_t flags) {
+    locked(doc, [&] { doc->flags = flags; });
+}
+
+PdfVersion QabDocGetVersion(QabDoc doc) {
+    return locked(doc, [&] { return doc->version; });
+}
+
+void QabDocSetVersion(QabDoc doc, PdfVersion version) {
+    locked(doc, [&] { doc->version = version; });
+}
+
+void QabDocApplyCatalogVersion(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    const QUAtom name = getName(doc->trailer.root, atom::Version).value_or(atom::Empty);
+    if (const auto version = parseVersion(atomName(name))) doc->version = std::max(doc->version, *version);
+}
+
+bool QabDocIsLinearized(QabDoc doc) {
+    return locked(doc, [&] { return doc->file.linearized; });
+}
+
+bool QabDocHasObjStreams(QabDoc doc) {
+    return locked(doc, [&] { return doc->file.hasObjectStreams; });
+}
+
+uint32_t QabDocGetRebindCount(QabDoc doc) {
+    return locked(doc, [&] { return doc->rebindCount; });
+}
+
+bool QabDocGetPDFXFlag(QabDoc doc) { return doc && doc->isPdfX; }
+
+void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX) {
+    if (doc) doc->isPdfX = isPdfX;
+}
+
+void QabDocSetInfoDict(QabDoc doc, QabObj info) {
+    locked(doc, [&] { doc->trailer.info = info; });
+}
+
+std::optional<QabObj> QabDocGetMetadataStream(QabDoc doc) { return getStream(QabDocGetRoot(doc), atom::Metadata); }
+
+void setMetadataNumber(QabDoc doc, uint32_t number) {
+    locked(doc, [&] { doc->metadataNumber = number; });
+}
+
+uint32_t QabDocGetObjCount(QabDoc doc) {
+    return locked(doc, [&] { return doc->entries.count(); });
+}
+
+uint32_t fileObjectCount(QabDoc doc) {
+    return locked(doc, [&] { return doc->file.objectCount; });
+}
+
+QabObj QabDocMakeRef(QabDoc doc, uint32_t number, uint16_t generation) {
+    return QabDocIndexOf(doc) ? referenceTo(*doc, number, generation) : nullObj;
+}
+
+uint16_t QabDocGetObjGeneration(QabDoc doc, uint32_t number) {
+    const DocLock lock(doc->lock);
+    const QabObjEntry* entry = doc->entries.find(number);
+    return entry ? entry->generation : 0;
+}
+
+bool QabDocObjIsFree(QabDoc doc, uint32_t number) {
+    const DocLock lock(doc->lock);
+    const QabObjEntry* entry = doc->entries.find(number);
+    return entry && entry->flags == 0 && entry->offset == QabObjEntry::noOffset;
+}
+
+void QabDocMarkDirty(QabDoc doc, bool dirty) {
+    const DocLock lock(doc->lock);
+    doc->dirty = dirty;
+    if (dirty && doc->touchedLocks == 0) QabDocSetTWFlag(doc);
+}
+
+bool QabDocGetTWFlag(QabDoc doc) {
+    return locked(doc, [&] { return doc->touched; });
+}
+
+void QabDocSetTWFlag(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    if (!std::exchange(doc->touched, true)) Notify_PDDocWasModified(doc->owner);
+}
+
+void QabDocLockTWFlag(QabDoc doc) {
+    locked(doc, [&] { ++doc->touchedLocks; });
+}
+
+void QabDocUnlockTWFlag(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    if (doc->touchedLocks > 0) --doc->touchedLocks;
+}
+
+bool QabDocSaveDirty(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    if (!doc->dirty) QabDocLockTWFlag(doc);
+    return doc->dirty;
+}
+
+void QabDocRestoreDirty(QabDoc doc, bool wasDirty) {
+    const DocLock lock(doc->lock);
+    if (!wasDirty) QabDocUnlockTWFlag(doc);
+    QabDocMarkDirty(doc, wasDirty);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QabObj QabDocGetRoot(QabDoc doc) {
+    return guarded([&] { return locked(doc, [&] { return doc->trailer.root; }); });
+}
+
+QabObj QabDocGetEncryptDict(QabDoc doc) {
+    return guarded([&] { return locked(doc, [&] { return doc->trailer.encrypt; }); });
+}
+
+QabObj QabDocGetInfoDict(QabDoc doc) {
+    return guarded([&] {
+        return locked(doc, [&] {
+            if (!doc->openedWithParams && !isDict(doc->trailer.info)) {
+                const KeepDirtyState stayClean(doc);
+                doc->trailer.info = makeIndirectDict(doc);
+            }
+            return doc->trailer.info;
+        });
+    });
+}
+
+QUBool QabDocGetID(QabDoc doc, char** instanceId, char** permanentId, int32_t* instanceLength,
+                   int32_t* permanentLength) {
+    return guarded([&] {
+        const QabObj id = locked(doc, [&] { return doc->trailer.id; });
+        const bool found = lengthOf(id) == 2 && isString(at(id, 0)) && isString(at(id, 1));
+        handOver(found ? asString(at(id, 0)) : std::nullopt, permanentId, permanentLength);
+        handOver(found ? asString(at(id, 1)) : std::nullopt, instanceId, instanceLength);
+        return found;
+    });
+}
+
+QabObj QabDocGetObjByID(QabDoc doc, uint32_t number) {
+    if (!doc) return nullObj;
+    const DocLock lock(doc->lock);
+    const QabObjEntry* entry = doc->entries.findUsed(number);
+    return entry ? referenceTo(*doc, number, entry->generation) : nullObj;
+}
+
+QUBool QabDocGetDirty(QabDoc doc) {
+    return guarded([&] { return locked(doc, [&] { return doc->dirty; }); });
+}
+
+void QabDocSetDirty(QabDoc doc, QUBool dirty) {
+    guarded([&] { locked(doc, [&] { QabDocMarkDirty(doc, dirty); }); });
+}
+
+QUBool QabDocEnumIndirect(QabDoc doc, QabObjEnumProc proc, void* clientData) {
+    return guarded([&] {
+        require(proc != nullptr);
+        for (uint32_t number = 1, count = QabDocGetObjCount(doc); number < count; ++number) {
+            const QabObj object = QabDocGetObjByID(doc, number);
+            if (object.bits != 0 && !proc(object, nullObj, clientData)) return false;
+        }
+        return true;
+    });
+}

@@ -1,0 +1,139 @@
+#include "objects/document_record.h"
+
+#include "objects/copy.h"
+#include "objects/loader.h"
+#include "objects/marks.h"
+#include "support/error.h"
+
+namespace nimbrel {
+
+std::array<std::atomic<QabDoc>, handle::documentSlots> documentTable;
+
+namespace {
+
+/// Held to fill or clear a slot, and to keep the documents of other threads from closing during a walk.
+std::mutex tableLock;
+
+void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
+    forEachMember(body, [&](QabObj member) { QabDirectSetParent(doc, member, container); });
+}
+
+/// The file system of a rights-managed file brings its own place for temporary files.
+QUFileSys QabTempFileSysFor(QUFileSys fileSys) {
+    const bool isRightsManaged = fileSys && fileSys == QUFileGetFileSysByName("RUruFileSys"_atom);
+    return isRightsManaged ? QUFileGetFileSysByName("RUruTempFileSys"_atom) : nullptr;
+}
+
+}  // namespace
+
+QabDocPtr QabDocRecordNew() {
+    auto doc = std::make_unique<QabDocRec>();
+    const std::lock_guard lock(tableLock);
+    const auto slot = std::ranges::find(documentTable, nullptr, [](auto& entry) { return entry.load(); });
+    require(slot != documentTable.end(), error::DocTableFull);
+    doc->slot = slot - documentTable.begin();
+    *slot = doc.get();
+    return QabDocPtr(doc.release());
+}
+
+void DocCloser::operator()(QabDoc doc) const noexcept {
+    std::unique_ptr<QabDocRec> closing;
+    const std::lock_guard lock(tableLock);
+    const auto slot = QabDocIndexOf(doc);
+    if (!slot) return;
+    documentTable[*slot] = nullptr;
+    closing.reset(doc);
+    for (const QabDoc other : documentTable)
+        if (other) other->copyTable.forgetDocument(*slot);
+}
+
+std::optional<uint32_t> QabDocIndexOf(QabDoc doc) {
+    for (uint32_t slot = 0; doc && slot < documentTable.size(); ++slot)
+        if (documentTable[slot].load(std::memory_order_acquire) == doc) return slot;
+    return std::nullopt;
+}
+
+void setSourceFile(QabDocRec& doc, QUFile file) {
+    if (file != doc.ownedSource.get()) doc.ownedSource.reset();
+    doc.source = file;
+    doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
+}
+
+void setSourceFile(QabDocRec& doc, FilePtr file) {
+    setSourceFile(doc, file.get());
+    doc.ownedSource = std::move(file);
+}
+
+QUFile temporaryFileOf(QabDocRec& doc) {
+    if (!doc.temporaryFile) {
+        const QUFileSys fileSys = QabTempFileSysFor(QUFileGetFileSys(doc.source));
+        doc.temporaryFile.reset(QUFileSysOpenTempFile(fileSys, nullptr, fileMode::UpdateNew));
+        require(doc.temporaryFile != nullptr, error::TempFileOpen);
+    }
+    return doc.temporaryFile.get();
+}
+
+void forgetObjects(QabDocRec& doc) {
+    doc.entries = {};
+    doc.directs.freeAll();
+    doc.trailer = {};
+    doc.file = {.length = doc.file.length, .headerOffset = doc.file.headerOffset};
+}
+
+QabObjEntry* entryOf(QabDocRec& doc, QabObj object) {
+    const uint16_t generation = handle::generation(object);
+    if (!handle::isIndirect(object) || generation > handle::maxGeneration) return nullptr;
+    QabObjEntry* entry = doc.entries.find(handle::number(object));
+    if (!entry) return nullptr;
+    const bool alive = entry->used() && (entry->generation == generation || entry->inObjectStream());
+    return alive || entry->has(QabObjEntry::RowUnread) ? entry : nullptr;
+}
+
+DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
+    if (!handle::isDirectComposite(object)) return nullptr;
+    return doc.directs.find(handle::number(object), handle::generation(object));
+}
+
+QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
+    if (DirectSlot* slot = slotOf(doc, object)) return &slot->body;
+    QabObjEntry* entry = entryOf(doc, object);
+    if (!entry) return nullptr;
+    if (!entry->body) attempt([&] { QabLoadIndirect(doc, handle::number(object)); });
+    return entry->body.get();
+}
+
+QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {
+    const uint32_t number = doc.directs.allocate(std::move(body));
+    const DirectSlot& slot = doc.directs[number];
+    const QabObj object = handle::direct(doc.slot, kindOf(slot.body), number, slot.generation);
+    adoptMembers(doc, slot.body, object);
+    return object;
+}
+
+QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body) {
+    const uint32_t number = doc.entries.count();
+    const QabKind kind = kindOf(body);
+    doc.entries.obtain(number).flags = QabObjEntry::Used | QabObjEntry::Changed;
+    replaceBody(doc, number, std::move(body));
+    QabDocMarkDirty(&doc, true);
+    return handle::indirect(doc.slot, kind, number, 0);
+}
+
+void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body) {
+    QabObjEntry& entry = doc.entries.obtain(number);
+    dropBody(entry);
+    entry.body = std::make_unique<QabObjBody>(std::move(body));
+    adoptMembers(doc, *entry.body, referenceTo(doc, number, entry.generation));
+}
+
+void dropBody(QabObjEntry& entry) {
+    if (!entry.body) return;
+    forEachMember(*entry.body, destroyIfDirect);
+    entry.body.reset();
+}
+
+void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container) {
+    if (DirectSlot* slot = slotOf(doc, member)) slot->parent = container;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,153 @@
+#include "objects/marks.h"
+
+#include "objects/document_record.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+/// The entry or slot of one object, with its document locked for as long as this lives. Nothing is loaded.
+struct LockedState {
+    explicit LockedState(QabObj object) : doc(QabObjGetDocOrNull(object)) {
+        if (!doc) return;
+        lock = std::unique_lock(doc->lock);
+        entry = entryOf(*doc, object);
+        slot = slotOf(*doc, object);
+    }
+
+    /// Returns what a flag, which has one bit in entries and another in slots, was before.
+    bool exchange(uint16_t entryFlag, uint16_t slotFlag, std::optional<bool> value) const {
+        if (!entry && !slot) return false;
+        uint16_t& flags = entry ? entry->flags : slot->flags;
+        const uint16_t flag = entry ? entryFlag : slotFlag;
+        const bool wasSet = flags & flag;
+        if (value) flags = *value ? flags | flag : flags & ~flag;
+        return wasSet;
+    }
+
+    QabDoc doc;
+    std::unique_lock<std::recursive_mutex> lock;
+    QabObjEntry* entry = nullptr;
+    DirectSlot* slot = nullptr;
+};
+
+/// Frees one object and hands over its body, whose members are untouched.
+QabObjBody takeOut(QabDocRec& doc, QabObj object) {
+    QabObjBody body;
+    if (DirectSlot* slot = slotOf(doc, object)) {
+        body = std::move(slot->body);
+        doc.directs.free(handle::number(object));
+    } else if (QabObjEntry* entry = entryOf(doc, object)) {
+        if (entry->body) body = std::move(*entry->body);
+        *entry = {.offset = QabObjEntry::noOffset, .generation = uint16_t(entry->generation + 1)};
+        QabDocMarkDirty(&doc, true);
+    }
+    return body;
+}
+
+}  // namespace
+
+bool QabObjIsValid(QabObj object) {
+    if (handle::isDirectScalar(object)) return handle::generation(object) <= handle::maxGeneration;
+    const LockedState state(object);
+    return state.entry || state.slot;
+}
+
+bool QabObjBelongsToDoc(QabDoc doc, QabObj object) {
+    return handle::isDirectScalar(object) || documentOf(object) == doc;
+}
+
+bool QabDirectHasParent(QabObj object) {
+    const LockedState state(object);
+    return state.slot && state.slot->parent.bits != 0;
+}
+
+void QabObjMarkChanged(QabObj object) {
+    const LockedState state(object);
+    if (!state.doc) return;
+    for (DirectSlot* slot = state.slot; slot; slot = slotOf(*state.doc, object)) {
+        slot->flags |= DirectSlot::Changed | DirectSlot::Updated;
+        object = slot->parent;
+    }
+    if (QabObjEntry* entry = entryOf(*state.doc, object)) {
+        entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
+        entry->set(QabObjEntry::AutoSaved, false);
+        QabDocMarkDirty(state.doc, true);
+    }
+}
+
+bool QabObjIsChanged(QabObj object) {
+    return LockedState(object).exchange(QabObjEntry::Changed, DirectSlot::Changed, std::nullopt);
+}
+
+bool QabObjUpdateFlag(QabObj object, UpdateFlagOperation operation) {
+    const auto value = operation == UpdateFlagOperation::Clear ? std::optional(false) : std::nullopt;
+    return LockedState(object).exchange(QabObjEntry::Updated, DirectSlot::Updated, value);
+}
+
+void QabObjSetMark(QabObj object, bool on) {
+    LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, on);
+}
+
+bool QabObjTestClearMark(QabObj object) {
+    return LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, false);
+}
+
+uint32_t QabObjTestSetUserMark(QabObj object, uint32_t mask, bool set) {
+    constexpr uint32_t notIndirect = 0x80000000;
+    if (!handle::isIndirect(object)) return notIndirect;
+    const LockedState state(object);
+    if (!state.entry) return 0;
+    if (set) state.entry->userMarks |= mask;
+    return state.entry->userMarks & mask;
+}
+
+void QabDocClearUserMarks(QabDoc doc, uint32_t keep) {
+    const DocLock lock(doc->lock);
+    doc->entries.forEachUsed([&](uint32_t, QabObjEntry& entry) { entry.userMarks &= keep; });
+}
+
+void QabObjPurge(QabObj object) {
+    const LockedState state(object);
+    // An object that was made since, and never saved, could not be read again.
+    if (!state.entry || !state.entry->body || (state.entry->offset == 0 && !state.entry->inObjectStream())) return;
+    dropBody(*state.entry);
+    state.entry->flags &= QabObjEntry::Used | QabObjEntry::XrefStream;
+}
+
+void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
+    const LockedState state(object);
+    if (!state.doc) return;
+    attempt([&] {
+        for (std::vector<QabObj> pending{object}; !pending.empty();) {
+            const QabObjBody body = takeOut(*state.doc, pending.back());
+            pending.pop_back();
+            forEachMember(body, [&](QabObj member) {
+                if (handle::isIndirect(member) ? withIndirect : handle::isDirectComposite(member))
+                    pending.push_back(member);
+            });
+        }
+    });
+}
+
+void destroyIfDirect(QabObj object) noexcept {
+    if (handle::isDirectComposite(object)) QabObjDestroyDeep(object);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QabObjDestroy(QabObj object) {
+    guarded([&] {
+        const LockedState state(object);
+        if (!state.doc) return;
+        forEachMember(takeOut(*state.doc, object),
+                      [&](QabObj member) { QabDirectSetParent(*state.doc, member, nullObj); });
+    });
+}
+
+void QabObjClearUpdateFlag(QabObj object) {
+    const LockedState state(object);
+    if (state.entry) state.entry->set(QabObjEntry::Changed, false);
+}

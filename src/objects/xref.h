@@ -1,0 +1,59 @@
+// Reads cross-reference data (ISO 32000-1, 7.5.4 to 7.5.8). The document's lock must be held.
+#pragma once
+
+#include "objects/document_record.h"
+#include "objects/marks.h"
+
+namespace nimbrel {
+
+constexpr uint32_t xrefRowSize = 20;
+
+/// One table with its trailer, or one cross-reference stream. Its rows are not read yet.
+struct XrefSection {
+    /// The trailer, or the stream's dictionary.
+    TemporaryObj trailer;
+    std::vector<XrefSubsection> subsections;
+    std::optional<QabStreamSource> stream;
+    /// The file position behind `trailer`.
+    uint64_t end = 0;
+
+    /// An offset that the trailer holds; nullopt for 0 as for none.
+    std::optional<uint32_t> offsetAt(QUAtom key) const;
+};
+
+/// The offset that follows the last startxref before `searchEnd`; nullopt if there is no such keyword.
+/// Throws if no integer follows it.
+std::optional<uint32_t> QabFindStartxref(QUFileRangeReader& reader, uint32_t searchEnd);
+
+/// Reads the table or stream at a position of `file`, which `reader` is on; throws if there is neither.
+XrefSection readXrefSection(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint64_t position);
+
+struct XrefRow {
+    enum Type { Ignored, Free, InUse };
+
+    Type type = Ignored;
+    uint32_t offset = 0;
+    uint16_t generation = 0;
+};
+
+/// Reads a row of a table and the line end behind it.
+XrefRow readXrefRow(Stream& reader);
+
+enum class Sections { All, NewestTableOnly };
+
+/// Fills the entries and the trailer of a document from the section at `offset` and those before it.
+void QabTrailerRead(QabDocRec& doc, uint32_t offset, Sections sections = Sections::All);
+
+/// Takes a value out of a trailer for the document to keep.
+QabObj detachFromTrailer(QabObj trailer, QUAtom key);
+
+/// Records where the wrapper of a rights-managed file ends.
+void readWrapperOffset(QabDocRec& doc, const XrefSection& section);
+
+/// Rebuilds the entries and the trailer by scanning the whole file; throws if it holds nothing usable.
+void QabXrefRepairScan(QabDocRec& doc);
+
+/// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
+void listScannedObjectStreams(QabDocRec& doc);
+
+}  // namespace nimbrel
