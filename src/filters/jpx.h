@@ -30,9 +30,9 @@ public:
 /// Reads a JP2 or JPX file or a raw code-stream from `source`. Null when it cannot be decoded.
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options = {});
 
-/// Opens the samples at the depth that the image dictionary states. Depths below 8 are packed in rows
-/// of `samplesPerRow`. Null for undecodable data and for depths above 8 other than 16.
-StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent, size_t samplesPerRow);
+/// Opens the samples at the depth that the image dictionary states; rows of depths below 8 are padded to whole
+/// bytes. Null for undecodable data and for depths above 8 other than 16.
+StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent);
 
 /// The number of channels behind a JPXDecode stage; 0 for any other stream.
 int32_t QUStmJpxGetNumChannels(Stream* stage);

@@ -78,6 +78,9 @@ public:
     virtual CryptContextPtr newContext(QabDoc doc, const CryptState& state, ObjectId object, CryptMode mode,
                                        bool explicitFilter) = 0;
 
+    /// Whether data behind the Crypt filter of that Name may be read.
+    virtual bool authorizesFilter(QabDoc, QUAtom) { return true; }
+
     /// Whether a security handler is registered under that Filter name.
     virtual bool hasHandler(QUAtom filterName) = 0;
 };

@@ -9,6 +9,13 @@ namespace nimbrel {
 /// Whether a stream's F entry sends the reader to the file that it names.
 enum class ExternalData { Honour, Ignore };
 
+/// Finds the path on the default file system that a file specification names, seen from the file `base`; null if it
+/// names none. Throws if it names a file elsewhere.
+using ExternalPathResolver = QUPathName (*)(QabObj fileSpec, QUPathName base);
+
+/// Supplied by the layer that knows file specifications. Without it no external data are found.
+void setExternalPathResolver(ExternalPathResolver resolver);
+
 /// Opens the bytes of a stream object as they are stored.
 StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external);
 

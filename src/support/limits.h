@@ -25,7 +25,17 @@ inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
 
 /// One row of a predictor or of fax data.
+/// The filters of one stream.
+inline constexpr size_t filtersPerStream = 32;
+
+/// Streams that must be decoded to decode another, as JBIG2Globals must.
+inline constexpr int streamDependencies = 4;
+
+/// One row of a predictor.
 inline constexpr size_t filterRowBytes = size_t(1) << 28;
+
+/// The width of fax data, where a single bit can stand for a whole row.
+inline constexpr size_t faxColumns = size_t(1) << 24;
 
 /// The scans of a progressive JPEG image, each of which costs a pass over all of it.
 inline constexpr int jpegScans = 256;

@@ -1,0 +1,10 @@
+// The Crypt filter (ISO 32000-1, 7.4.10).
+#pragma once
+
+#include "support/file_range.h"
+
+namespace nimbrel {
+
+StreamPtr QUFilterOpenCrypt(StreamPtr source, std::unique_ptr<StreamDecryptor> decryptor);
+
+}  // namespace nimbrel

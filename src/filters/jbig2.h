@@ -1,0 +1,20 @@
+// JBIG2Decode (ITU-T T.88), in the embedded organisation that PDF uses.
+#pragma once
+
+#include <optional>
+
+#include "support/stream.h"
+
+namespace nimbrel {
+
+struct Jbig2Page {
+    uint32_t width;
+    uint32_t height;
+    /// Rows padded to whole bytes; a 0 bit is black.
+    Bytes pixels;
+};
+
+/// Decodes a page, as far as its data are sound. `globals` may be null. Nothing when the data hold no page.
+std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals);
+
+}  // namespace nimbrel

@@ -1,0 +1,234 @@
+#include <lcms2.h>
+
+#include "filters/jpx.h"
+#include "filters/stage.h"
+#include "platform/jpeg2000.h"
+#include "support/limits.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+using platform::JpxColourSpace;
+using platform::JpxComponent;
+using platform::JpxImage;
+
+constexpr size_t rgbChannels = 3;
+constexpr size_t cmykChannels = 4;
+
+uint8_t clampToByte(int64_t value) { return uint8_t(std::clamp<int64_t>(value, 0, 255)); }
+
+/// The sample of a component, along one axis, that covers a point of the image grid.
+size_t sampleCovering(uint64_t point, uint32_t step, uint32_t first, uint32_t count) {
+    return std::clamp<int64_t>(int64_t(point / step) - first, 0, count - 1);
+}
+
+/// Calls `use(x, value)` for each point in row `y` of the image, with the component's value made unsigned.
+template <class Use>
+void forEachSample(const JpxImage& image, const JpxComponent& component, uint32_t y, Use use) {
+    const size_t row = sampleCovering(uint64_t{image.top} + y, component.stepY, component.top, component.height);
+    const int32_t* samples = component.samples + row * component.width;
+    const int64_t bias = component.isSigned ? int64_t{1} << (component.precision - 1) : 0;
+    const size_t width = image.width;
+    if (component.stepX == 1 && component.width >= width) {
+        for (size_t x = 0; x < width; ++x) use(x, samples[x] + bias);
+        return;
+    }
+    for (size_t x = 0; x < width; ++x)
+        use(x, samples[sampleCovering(image.left + x, component.stepX, component.left, component.width)] + bias);
+}
+
+/// Stores a row of a component as 8-bit samples that lie `stride` bytes apart.
+void storeSamples(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out, size_t stride) {
+    if (component.precision < 8) {
+        const int64_t top = (1 << component.precision) - 1;
+        forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x * stride] = clampToByte(value * 255 / top); });
+    } else {
+        const uint32_t excess = component.precision - 8;
+        const int64_t half = (int64_t{1} << excess) / 2;
+        forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x * stride] = clampToByte((value + half) >> excess); });
+    }
+}
+
+/// Sets the bits of those samples that reach a quarter of their range.
+void storeBits(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out) {
+    const int64_t range = int64_t{1} << component.precision;
+    forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x / 8] |= (4 * value >= range) << (7 - x % 8); });
+}
+
+/// Turns a row of pixels into RGB, in place.
+using RowConverter = std::function<void(uint8_t* row, size_t width)>;
+
+// IEC 61966-2-1, amendment 1, in 16.16 fixed point.
+void convertSycc(uint8_t* row, size_t width) {
+    for (uint8_t* pixel = row; pixel != row + width * rgbChannels; pixel += rgbChannels) {
+        const int luma = (pixel[0] << 16) + 0x8000, blue = pixel[1] - 128, red = pixel[2] - 128;
+        pixel[0] = clampToByte((luma + 91881 * red) >> 16);
+        pixel[1] = clampToByte((luma - 22554 * blue - 46802 * red) >> 16);
+        pixel[2] = clampToByte((luma + 116130 * blue) >> 16);
+    }
+}
+
+void convertCmyk(uint8_t* row, size_t width) {
+    for (size_t x = 0; x < width; ++x) {
+        const uint8_t* inks = row + x * cmykChannels;
+        const int brightness = 255 - inks[3];
+        for (size_t i = 0; i < rgbChannels; ++i) row[x * rgbChannels + i] = uint8_t((255 - inks[i]) * brightness / 255);
+    }
+}
+
+/// How the leading components become the delivered colour channels.
+struct ColourPlan {
+    size_t inputs;
+    RowConverter convert = nullptr;
+};
+
+std::optional<ColourPlan> planFromProfile(ByteView bytes, size_t available) {
+    using Profile = Owned<cmsHPROFILE, cmsCloseProfile>;
+    const Profile profile(bytes.empty() ? nullptr : cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
+    if (!profile) return std::nullopt;
+    const cmsColorSpaceSignature space = cmsGetColorSpace(profile.get());
+    if (space == cmsSigGrayData) return ColourPlan{1};
+
+    const bool isCmyk = space == cmsSigCmykData;
+    const size_t inputs = isCmyk ? cmykChannels : rgbChannels;
+    const Profile srgb(cmsCreate_sRGBProfile());
+    if (inputs > available || !srgb) return std::nullopt;
+    const cmsHTRANSFORM made = cmsCreateTransform(profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
+    if (!made) return std::nullopt;
+    return ColourPlan{inputs, [transform = std::shared_ptr<void>(made, cmsDeleteTransform)](uint8_t* row, size_t width) {
+                          cmsDoTransform(transform.get(), row, row, cmsUInt32Number(width));
+                      }};
+}
+
+ColourPlan planColour(const JpxImage& image, size_t available) {
+    if (auto plan = planFromProfile(image.iccProfile, available)) return *plan;
+    if (image.colourSpace == JpxColourSpace::Unstated) return {available};
+    if (image.colourSpace == JpxColourSpace::Grey || available < rgbChannels) return {1};
+    if (image.colourSpace == JpxColourSpace::Sycc) return {rgbChannels, convertSycc};
+    if (image.colourSpace == JpxColourSpace::Cmyk && available >= cmykChannels) return {cmykChannels, convertCmyk};
+    return {rgbChannels};
+}
+
+/// The rows of one component, at 8 bits.
+class PlaneStream final : public Stream {
+public:
+    PlaneStream(const JpxImage& image, const JpxComponent& component) : image_(image), component_(component), row_(image.width) {}
+
+private:
+    ByteView nextBlock() override {
+        if (nextRow_ == image_.height) return {};
+        storeSamples(image_, component_, nextRow_++, row_.data(), 1);
+        return row_;
+    }
+
+    const JpxImage& image_;
+    JpxComponent component_;
+    Bytes row_;
+    uint32_t nextRow_ = 0;
+};
+
+class Decoder final : public QUJpxDecoder {
+public:
+    Decoder(JpxImage image, const JpxOptions& options)
+        : image_(std::move(image)), bilevel_(options.bilevel), colours_(image_.components) {
+        if (options.convertColour) chooseChannels(options.alpha);
+    }
+
+    uint32_t width() const override { return image_.width; }
+    uint32_t height() const override { return image_.height; }
+    uint32_t numChannels() const override { return uint32_t(deliveredColours()) + alpha_.has_value(); }
+    size_t readAlpha(std::span<uint8_t> out) override { return alpha_ ? alpha_->read(out) : 0; }
+
+private:
+    void chooseChannels(bool withAlpha) {
+        const auto opacity = std::ranges::find_if(image_.components, &JpxComponent::isOpacity);
+        if (withAlpha && opacity != image_.components.end()) alpha_.emplace(image_, *opacity);
+        std::erase_if(colours_, std::mem_fn(&JpxComponent::isOpacity));
+        if (colours_.empty()) colours_.push_back(*opacity);
+
+        ColourPlan plan = planColour(image_, colours_.size());
+        colours_.resize(plan.inputs);
+        convert_ = std::move(plan.convert);
+    }
+
+    size_t deliveredColours() const { return convert_ ? rgbChannels : colours_.size(); }
+
+    ByteView nextBlock() override {
+        if (nextRow_ == image_.height) return {};
+        const uint32_t y = nextRow_++;
+        if (bilevel_) {
+            row_.assign((size_t{image_.width} + 7) / 8, 0);
+            storeBits(image_, colours_.front(), y, row_.data());
+            return row_;
+        }
+        row_.resize(image_.width * colours_.size());
+        for (size_t i = 0; i < colours_.size(); ++i) storeSamples(image_, colours_[i], y, &row_[i], colours_.size());
+        if (convert_) convert_(row_.data(), image_.width);
+        return {row_.data(), image_.width * deliveredColours()};
+    }
+
+    JpxImage image_;
+    bool bilevel_;
+    std::vector<JpxComponent> colours_;
+    RowConverter convert_;
+    std::optional<PlaneStream> alpha_;
+    Bytes row_;
+    uint32_t nextRow_ = 0;
+};
+
+/// Brings a decoder's 8-bit samples to the depth that an image dictionary states.
+class JpxStage final : public FilterStage {
+public:
+    JpxStage(std::unique_ptr<QUJpxDecoder> decoder, int depth)
+        : FilterStage(borrow(*decoder)), decoder_(std::move(decoder)), depth_(depth), rows_(size_t{decoder_->width()} * decoder_->numChannels()) {}
+
+    uint32_t numChannels() const { return decoder_->numChannels(); }
+
+private:
+    bool advance(Bytes& out) override {
+        const ByteView samples = depth_ < 8 ? rows_.next(source()) : takeInput();
+        if (depth_ < 8) {
+            pack(samples, out);
+        } else if (depth_ == 8) {
+            out.assign(samples.begin(), samples.end());
+        } else {
+            out.resize(2 * samples.size());
+            for (size_t i = 0; i < out.size(); ++i) out[i] = samples[i / 2];
+        }
+        return !samples.empty();
+    }
+
+    void pack(ByteView samples, Bytes& out) const {
+        const size_t perByte = 8 / depth_;
+        const auto topBits = uint8_t(0xFF00 >> depth_);
+        out.resize((samples.size() + perByte - 1) / perByte);
+        for (size_t i = 0; i < samples.size(); ++i) out[i / perByte] |= (samples[i] & topBits) >> i % perByte * depth_;
+    }
+
+    std::unique_ptr<QUJpxDecoder> decoder_;
+    int depth_;
+    RowReader rows_;
+};
+
+}  // namespace
+
+std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
+    auto image = platform::decodeJpeg2000(source.readAll(limit::bufferBytes), options.convertColour);
+    if (!image) return nullptr;
+    return std::make_unique<Decoder>(std::move(*image), options);
+}
+
+StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent) {
+    if (bitsPerComponent < 1 || (bitsPerComponent > 8 && bitsPerComponent != 16)) return nullptr;
+    auto decoder = QUJpxDecoderOpen(*source);
+    if (!decoder) return nullptr;
+    return std::make_unique<JpxStage>(std::move(decoder), bitsPerComponent);
+}
+
+int32_t QUStmJpxGetNumChannels(Stream* stage) {
+    const auto* jpx = dynamic_cast<const JpxStage*>(stage);
+    return jpx ? int32_t(jpx->numChannels()) : 0;
+}
+
+}  // namespace nimbrel
