@@ -81,7 +81,8 @@ private:
     static constexpr size_t rowsAtOnce = 16;
 
     static void limitScans(j_common_ptr codec) {
-        if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > limit::jpegScans) codec->err->error_exit(codec);
+        if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > limit::jpegScans)
+            codec->err->error_exit(codec);
     }
 
     void setColorTransform(bool transformed) {

@@ -73,7 +73,8 @@ namespace {
 class DCTEncodeStage final : public FilterStage {
 public:
     DCTEncodeStage(StreamPtr source, const JpegImageParams& image)
-        : FilterStage(std::move(source)), encoder_(image, appendingTo(encoded_)),
+        : FilterStage(std::move(source)),
+          encoder_(image, appendingTo(encoded_)),
           row_(checkedSize(image.width, image.components)) {}
 
 private:

@@ -71,7 +71,8 @@ public:
 
     constexpr void add(fax::Code code, int value) {
         const int spare = Width - code.length;
-        for (int rest = 0; rest < 1 << spare; ++rest) entries_[code.bits << spare | rest] = uint16_t(value << lengthBits | code.length);
+        for (int rest = 0; rest < 1 << spare; ++rest)
+            entries_[code.bits << spare | rest] = uint16_t(value << lengthBits | code.length);
     }
 
     /// Takes one code, or nothing when the bits are none.
@@ -114,8 +115,13 @@ constexpr auto modes = [] {
 class FaxDecoder final : public FilterStage {
 public:
     FaxDecoder(StreamPtr input, const FaxParams& params, bool exactRead)
-        : FilterStage(std::move(input)), params_(params), readAhead_(exactRead ? 1 : portionSize), bits_(source()),
-          row_(params.columns), reference_(params.columns), twoDimensional_(params.k < 0) {}
+        : FilterStage(std::move(input)),
+          params_(params),
+          readAhead_(exactRead ? 1 : portionSize),
+          bits_(source()),
+          row_(params.columns),
+          reference_(params.columns),
+          twoDimensional_(params.k < 0) {}
 
 private:
     bool advance(Bytes& out) override {

@@ -15,8 +15,11 @@ constexpr int32_t passLimit = 32;
 class FaxEncoder final : public FilterStage {
 public:
     FaxEncoder(StreamPtr source, const FaxParams& params)
-        : FilterStage(std::move(source)), params_(params), rows_(FaxRow::bytesFor(params.columns)),
-          row_(params.columns), reference_(params.columns) {}
+        : FilterStage(std::move(source)),
+          params_(params),
+          rows_(FaxRow::bytesFor(params.columns)),
+          row_(params.columns),
+          reference_(params.columns) {}
 
 private:
     bool advance(Bytes& out) override {

@@ -59,14 +59,16 @@ Context readSegments(BudgetAllocator& allocator, Stream& data, Jbig2GlobalCtx* g
 
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
     BudgetAllocator allocator;
-    const GlobalContext shared(globals ? jbig2_make_global_ctx(readSegments(allocator, *globals, nullptr).release()) : nullptr);
+    const GlobalContext shared(globals ? jbig2_make_global_ctx(readSegments(allocator, *globals, nullptr).release())
+                                       : nullptr);
     const Context context = readSegments(allocator, data, shared.get());
     jbig2_complete_page(context.get());
     Jbig2Image* image = jbig2_page_out(context.get());
     if (!image) return std::nullopt;
     const ScopeExit release([&] { jbig2_release_page(context.get(), image); });
 
-    Jbig2Page page{image->width, image->height, Bytes(image->data, image->data + size_t(image->stride) * image->height)};
+    Jbig2Page page{image->width, image->height,
+                   Bytes(image->data, image->data + size_t(image->stride) * image->height)};
     for (uint8_t& byte : page.pixels) byte = ~byte;
     return page;
 }

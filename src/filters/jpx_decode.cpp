@@ -42,18 +42,21 @@ void forEachSample(const JpxImage& image, const JpxComponent& component, uint32_
 void storeSamples(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out, size_t stride) {
     if (component.precision < 8) {
         const int64_t top = (1 << component.precision) - 1;
-        forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x * stride] = clampToByte(value * 255 / top); });
+        forEachSample(image, component, y,
+                      [=](size_t x, int64_t value) { out[x * stride] = clampToByte(value * 255 / top); });
     } else {
         const uint32_t excess = component.precision - 8;
         const int64_t half = (int64_t{1} << excess) / 2;
-        forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x * stride] = clampToByte((value + half) >> excess); });
+        forEachSample(image, component, y,
+                      [=](size_t x, int64_t value) { out[x * stride] = clampToByte((value + half) >> excess); });
     }
 }
 
 /// Sets the bits of those samples that reach a quarter of their range.
 void storeBits(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out) {
     const int64_t range = int64_t{1} << component.precision;
-    forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x / 8] |= (4 * value >= range) << (7 - x % 8); });
+    forEachSample(image, component, y,
+                  [=](size_t x, int64_t value) { out[x / 8] |= (4 * value >= range) << (7 - x % 8); });
 }
 
 /// Turns a row of pixels into RGB, in place.
@@ -94,9 +97,11 @@ std::optional<ColourPlan> planFromProfile(ByteView bytes, size_t available) {
     const size_t inputs = isCmyk ? cmykChannels : rgbChannels;
     const Profile srgb(cmsCreate_sRGBProfile());
     if (inputs > available || !srgb) return std::nullopt;
-    const cmsHTRANSFORM made = cmsCreateTransform(profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
+    const cmsHTRANSFORM made = cmsCreateTransform(profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(),
+                                                  TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
     if (!made) return std::nullopt;
-    return ColourPlan{inputs, [transform = std::shared_ptr<void>(made, cmsDeleteTransform)](uint8_t* row, size_t width) {
+    return ColourPlan{inputs,
+                      [transform = std::shared_ptr<void>(made, cmsDeleteTransform)](uint8_t* row, size_t width) {
                           cmsDoTransform(transform.get(), row, row, cmsUInt32Number(width));
                       }};
 }
@@ -113,7 +118,8 @@ ColourPlan planColour(const JpxImage& image, size_t available) {
 /// The rows of one component, at 8 bits.
 class PlaneStream final : public Stream {
 public:
-    PlaneStream(const JpxImage& image, const JpxComponent& component) : image_(image), component_(component), row_(image.width) {}
+    PlaneStream(const JpxImage& image, const JpxComponent& component)
+        : image_(image), component_(component), row_(image.width) {}
 
 private:
     ByteView nextBlock() override {
@@ -181,7 +187,10 @@ private:
 class JpxStage final : public FilterStage {
 public:
     JpxStage(std::unique_ptr<QUJpxDecoder> decoder, int depth)
-        : FilterStage(borrow(*decoder)), decoder_(std::move(decoder)), depth_(depth), rows_(size_t{decoder_->width()} * decoder_->numChannels()) {}
+        : FilterStage(borrow(*decoder)),
+          decoder_(std::move(decoder)),
+          depth_(depth),
+          rows_(size_t{decoder_->width()} * decoder_->numChannels()) {}
 
     uint32_t numChannels() const { return decoder_->numChannels(); }
 

@@ -29,8 +29,10 @@ std::vector<uint64_t> layerTargets(size_t inputBytes, float rate) {
 void report(const std::string& text) { std::fputs(text.c_str(), stdout); }
 
 void JpcEncoderLogParams(const JpcEncodeParams& params, float rate) {
-    report(formatted("input img info:img_w=%u,img_h=%u,num_components=%u,precison=0\n", params.width, params.height, params.components));
-    report(formatted("enc param info:rlvls=%d,layers=%zu,orders=0,reversible=0,rate=%g\n", params.levels, params.layerBytes.size(), rate));
+    report(formatted("input img info:img_w=%u,img_h=%u,num_components=%u,precison=0\n", params.width, params.height,
+                     params.components));
+    report(formatted("enc param info:rlvls=%d,layers=%zu,orders=0,reversible=0,rate=%g\n", params.levels,
+                     params.layerBytes.size(), rate));
 }
 
 Bytes JpcEncoderRun(const JpcEncodeParams& params, float rate) {
@@ -40,7 +42,8 @@ Bytes JpcEncoderRun(const JpcEncodeParams& params, float rate) {
     const uint32_t start = QUGetTickCount();
     report(formatted("init threads:%d\ninit codestream\nstart compress!\n", params.threads));
     Bytes encoded = platform::encodeJpeg2000(params);
-    if (!encoded.empty()) report("push_stripe!\nfinish!\n!compressed!\nfini codestream\nfini threads\nwrite enc dat to stream\n");
+    if (!encoded.empty())
+        report("push_stripe!\nfinish!\n!compressed!\nfini codestream\nfini threads\nwrite enc dat to stream\n");
     report(formatted("====EncTime(ms)=%u,ret=%d\n", QUGetTickCount() - start, encoded.empty() ? failureResult : 0));
     return encoded;
 }
@@ -51,10 +54,14 @@ Bytes QUJpxEncode(int32_t width, int32_t height, bool grey, float rate, ByteView
     const uint32_t components = grey ? 1 : 3;
     if (width <= 0 || height <= 0 || pixels.size() / components / width < size_t(height)) return {};
     const int processors = platform::usableProcessors();
-    return JpcEncoderRun({.width = uint32_t(width), .height = uint32_t(height), .components = components,
-                          .pixels = pixels.data(), .levels = waveletLevels,
+    return JpcEncoderRun({.width = uint32_t(width),
+                          .height = uint32_t(height),
+                          .components = components,
+                          .pixels = pixels.data(),
+                          .levels = waveletLevels,
                           .layerBytes = layerTargets(size_t(width) * height * components, rate),
-                          .threads = processors < 2 ? 0 : processors}, rate);
+                          .threads = processors < 2 ? 0 : processors},
+                         rate);
 }
 
 StreamPtr QUFilterOpenJPXEncode(StreamPtr source, int32_t columns, int32_t rows, int32_t colors, float rate) {

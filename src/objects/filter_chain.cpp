@@ -97,7 +97,8 @@ StreamPtr withPredictor(StreamPtr stage, QabObj parms) {
 }
 
 StreamPtr openDctDecoder(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
-    DctDecodeParams params{.rowLimit = getInt(stream, atom::Height).value_or(0), .exactRead = options.exactRead, .scale = options.scale};
+    DctDecodeParams params{
+        .rowLimit = getInt(stream, atom::Height).value_or(0), .exactRead = options.exactRead, .scale = options.scale};
     if (const auto transform = getInt(parms, "ColorTransform"_atom)) params.colorTransform = *transform != 0;
     return QUFilterOpenDCTDecode(std::move(source), params);
 }
@@ -112,8 +113,10 @@ void cachePage(QabObj stream, const Bytes& pixels) {
     constexpr int32_t fastestLevel = 1;
     constexpr size_t negligibleSize = 128 * 1024;
     const size_t worthwhile = std::min(pixels.size(), std::max(pixels.size() / 3, negligibleSize));
-    const Bytes packed = QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(pixels), fastestLevel)->readAll(worthwhile);
-    QabStmCacheAdd(stream, {std::make_shared<const Bytes>(packed.size() < worthwhile ? packed : pixels), uint32_t(pixels.size())});
+    const Bytes packed =
+        QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(pixels), fastestLevel)->readAll(worthwhile);
+    QabStmCacheAdd(
+        stream, {std::make_shared<const Bytes>(packed.size() < worthwhile ? packed : pixels), uint32_t(pixels.size())});
 }
 
 StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms) {
@@ -148,14 +151,17 @@ StreamPtr openDecoder(StreamPtr source, const FilterEntry& entry, QabObj stream,
     const QabObj parms = entry.parms;
     switch (entry.filter) {
         case Filter::Flate: return withPredictor(QUFilterOpenFlateDecode(std::move(source)), parms);
-        case Filter::Lzw: return withPredictor(QUFilterOpenLZWDecode(std::move(source), getInt(parms, atom::EarlyChange) != 0), parms);
+        case Filter::Lzw:
+            return withPredictor(QUFilterOpenLZWDecode(std::move(source), getInt(parms, atom::EarlyChange) != 0),
+                                 parms);
         case Filter::RunLength: return QUFilterOpenRunLengthDecode(std::move(source), options.exactRead);
         case Filter::Ascii85: return QUFilterOpenASCII85Decode(std::move(source));
         case Filter::AsciiHex: return QUFilterOpenASCIIHexDecode(std::move(source));
         case Filter::Fax: return QUFilterOpenCCITTFaxDecode(std::move(source), faxParamsOf(parms), options.exactRead);
         case Filter::Dct: return openDctDecoder(std::move(source), stream, parms, options);
         case Filter::Jbig2: return QUFilterOpenJBIG2Decode(std::move(source), stream, parms);
-        case Filter::Jpx: return QUFilterOpenJPXDecode(std::move(source), getInt(stream, atom::BitsPerComponent).value_or(8));
+        case Filter::Jpx:
+            return QUFilterOpenJPXDecode(std::move(source), getInt(stream, atom::BitsPerComponent).value_or(8));
         case Filter::Crypt: return openDecryptor(std::move(source), stream, parms);
     }
     return nullptr;
@@ -171,7 +177,8 @@ StreamPtr openFaxEncoder(StreamPtr source, QabObj parms) {
 }
 
 StreamPtr openDctEncoder(StreamPtr source, QabObj parms) {
-    const JpegImageParams image{.width = requiredInt(parms, atom::Columns), .height = requiredInt(parms, atom::Rows),
+    const JpegImageParams image{.width = requiredInt(parms, atom::Columns),
+                                .height = requiredInt(parms, atom::Rows),
                                 .components = requiredInt(parms, atom::Colors),
                                 .quality = jpegQualityNamed(atomName(QabNameValue(get(parms, atom::Q))))};
     return QUFilterOpenDCTEncode(std::move(source), image);
@@ -179,7 +186,8 @@ StreamPtr openDctEncoder(StreamPtr source, QabObj parms) {
 
 float jpxRateOf(QabObj parms) {
     constexpr float medium = 0.025f;
-    constexpr std::pair<std::string_view, float> levels[] = {{"High", 0.0625f}, {"Medium-High", 0.036f}, {"Medium-Low", 0.02f}, {"Low", 0.015f}};
+    constexpr std::pair<std::string_view, float> levels[] = {
+        {"High", 0.0625f}, {"Medium-High", 0.036f}, {"Medium-Low", 0.02f}, {"Low", 0.015f}};
     if (const auto rate = getNumber(parms, "Rate"_atom)) return *rate;
     const std::string_view quality = atomName(QabNameValue(get(parms, "Quality"_atom)));
     for (const auto& [level, rate] : levels) {
@@ -198,7 +206,8 @@ StreamPtr openJpxEncoder(StreamPtr source, QabObj parms) {
 StreamPtr openEncoder(StreamPtr source, const FilterEntry& entry) {
     const QabObj parms = entry.parms;
     switch (entry.filter) {
-        case Filter::Flate: return QUFilterOpenFlateEncode(std::move(source), isInteger(parms) ? *asInt(parms) : bestFlateLevel);
+        case Filter::Flate:
+            return QUFilterOpenFlateEncode(std::move(source), isInteger(parms) ? *asInt(parms) : bestFlateLevel);
         case Filter::Lzw: return QUFilterOpenLZWEncode(std::move(source));
         case Filter::RunLength: return QUFilterOpenRunLengthEncode(std::move(source));
         case Filter::Ascii85: return QUFilterOpenASCII85Encode(std::move(source));
@@ -226,17 +235,22 @@ std::optional<QabObj> parmsFromRecord(QUAtom filter, void* const* params) {
         case atom::ASCIIHexDecode: return nullObj;
         case atom::CCITTFaxDecode: {
             const auto& fax = recordAt<QUFaxEncodeParams>(params);
-            return makeDict(scratchDocument(), {{atom::K, makeInt(fax.k)}, {atom::Columns, makeInt(fax.columns)}, {atom::BlackIs1, makeBool(fax.blackIs1)}});
+            return makeDict(scratchDocument(), {{atom::K, makeInt(fax.k)},
+                                                {atom::Columns, makeInt(fax.columns)},
+                                                {atom::BlackIs1, makeBool(fax.blackIs1)}});
         }
         case atom::JBIG2Decode: {
             const auto& page = recordAt<QUJbig2EncodeParams>(params);
-            return makeDict(scratchDocument(), {{atom::Width, makeInt(page.width)}, {atom::Height, makeInt(page.height)}});
+            return makeDict(scratchDocument(),
+                            {{atom::Width, makeInt(page.width)}, {atom::Height, makeInt(page.height)}});
         }
         case atom::DCTDecode:
         case atom::JPXDecode: {
             const auto& image = recordAt<QUImageEncodeParams>(params);
-            return makeDict(scratchDocument(), {{atom::Colors, makeInt(image.colors)}, {atom::Rows, makeInt(image.rows)},
-                                                {atom::Columns, makeInt(image.columns)}, {atom::Q, makeName(image.quality)}});
+            return makeDict(scratchDocument(), {{atom::Colors, makeInt(image.colors)},
+                                                {atom::Rows, makeInt(image.rows)},
+                                                {atom::Columns, makeInt(image.columns)},
+                                                {atom::Q, makeName(image.quality)}});
         }
         default: return std::nullopt;
     }
@@ -244,7 +258,8 @@ std::optional<QabObj> parmsFromRecord(QUAtom filter, void* const* params) {
 
 }  // namespace
 
-StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, QabObj parms, const DecodeOptions& options) {
+StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, QabObj parms,
+                                const DecodeOptions& options) {
     std::vector<FilterEntry> entries = readFilterList(filter, parms);
     refuseRepeatedFlate(stream, entries);
     if (options.decryptOnly) entries.resize(!entries.empty() && entries.front().filter == Filter::Crypt ? 1 : 0);
@@ -262,7 +277,8 @@ StreamPtr QUStmBuildEncodeChain(StreamPtr source, QabObj filter, QabObj parms, u
     const std::vector<FilterEntry> entries = readFilterList(filter, parms);
     if (byteLimit != NoByteLimit && !entries.empty() && entries.back().filter == Filter::Flate)
         source = openLimited(std::move(source), byteLimit);
-    for (auto entry = entries.rbegin(); source && entry != entries.rend(); ++entry) source = openEncoder(std::move(source), *entry);
+    for (auto entry = entries.rbegin(); source && entry != entries.rend(); ++entry)
+        source = openEncoder(std::move(source), *entry);
     return source;
 }
 
@@ -287,10 +303,13 @@ QabObj QabNewImageStream(QabDoc doc, QUBool, const char* data, int32_t length, Q
         MemoryStream probe(data, length), source(data, length);
         const auto page = decodeJbig2Page(probe, nullptr);
         require(page.has_value(), error::BadObject);
-        const QabObj dict = makeDict(doc, {{atom::Width, makeInt(page->width)}, {atom::Height, makeInt(page->height)},
-                                           {atom::BitsPerComponent, makeInt(1)}, {atom::Filter, makeName(filter)},
+        const QabObj dict = makeDict(doc, {{atom::Width, makeInt(page->width)},
+                                           {atom::Height, makeInt(page->height)},
+                                           {atom::BitsPerComponent, makeInt(1)},
+                                           {atom::Filter, makeName(filter)},
                                            {atom::ColorSpace, makeName(atom::DeviceGray)},
-                                           {atom::Subtype, makeName(atom::Image)}, {atom::Type, makeName(atom::XObject)}});
+                                           {atom::Subtype, makeName(atom::Image)},
+                                           {atom::Type, makeName(atom::XObject)}});
         return QabNewStream(doc, /*indirect=*/true, &source, 0, /*encode=*/false, dict, nullObj, length);
     });
 }

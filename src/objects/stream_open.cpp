@@ -18,7 +18,9 @@ constexpr uint32_t readBufferSize = 32000;
 
 std::atomic<ExternalPathResolver> externalPathResolver;
 
-bool isExternal(QabObj stream, ExternalData external) { return external == ExternalData::Honour && has(stream, atom::F); }
+bool isExternal(QabObj stream, ExternalData external) {
+    return external == ExternalData::Honour && has(stream, atom::F);
+}
 
 /// The real path of `target`. A document may read only regular files in or below its own folder.
 std::string confinedPath(const std::string& target, const std::string& documentPath) {
@@ -38,10 +40,12 @@ StreamPtr openExternalData(QabObj stream) {
     const PathPtr named(resolve ? resolve(get(stream, atom::F), pathOf(documentFile)) : nullptr);
     require(named != nullptr, error::FileNotFound);
 
-    const std::string real = confinedPath(QUFileSysGetPathString(nullptr, named.get()), QUFileSysGetPathString(nullptr, pathOf(documentFile)));
+    const std::string real = confinedPath(QUFileSysGetPathString(nullptr, named.get()),
+                                          QUFileSysGetPathString(nullptr, pathOf(documentFile)));
     const PathPtr path(QUPathFromPlatformPath(real.c_str()));
     auto reader = std::make_unique<QUFileRangeReader>(readBufferSize);
-    require(attempt([&] { reader->adoptSource(openFile(nullptr, path.get(), fileMode::Read)); }) == 0, error::FileOpenFailed);
+    require(attempt([&] { reader->adoptSource(openFile(nullptr, path.get(), fileMode::Read)); }) == 0,
+            error::FileOpenFailed);
     return reader;
 }
 
@@ -49,7 +53,8 @@ uint32_t declaredLength(QabObj stream) { return std::max(QabStreamLength(stream)
 
 StreamPtr openInternalData(QabObj stream, uint32_t length, CryptContextPtr decryptor = nullptr) {
     const QabStreamSource data = QabStreamGetSource(stream);
-    auto reader = std::make_unique<QUFileRangeReader>(std::min(length, readBufferSize), &lockOf(QabObjGetDocOrNull(stream)));
+    auto reader =
+        std::make_unique<QUFileRangeReader>(std::min(length, readBufferSize), &lockOf(QabObjGetDocOrNull(stream)));
     reader->setSource(data.file, data.position, length, std::move(decryptor));
     return reader;
 }
@@ -58,7 +63,8 @@ StreamPtr openInternalData(QabObj stream, uint32_t length, CryptContextPtr decry
 bool toleratesGuessedLength(QabObj stream) {
     const std::vector<QabObj> names = listOf(get(stream, atom::Filter));
     const auto tolerates = [](QabObj name) { return isName(name) && !isName(name, atom::JBIG2Decode); };
-    return !names.empty() && std::ranges::all_of(names, tolerates) && leadingCryptFilter(stream).value_or(atom::Identity) == atom::Identity;
+    return !names.empty() && std::ranges::all_of(names, tolerates) &&
+           leadingCryptFilter(stream).value_or(atom::Identity) == atom::Identity;
 }
 
 /// The Length, or a better one when "endstream" does not follow it.
@@ -85,8 +91,8 @@ StreamPtr decodeExternalData(QabObj stream, const DecodeOptions& options) {
 StreamPtr decodeInternalData(QabObj stream, const DecodeOptions& options) {
     CryptContextPtr decryptor = streamDecryptor(stream);
     const uint32_t length = decryptor || options.decryptOnly ? declaredLength(stream) : mendedLength(stream);
-    return QUStmBuildDecodeChain(stream, openInternalData(stream, length, std::move(decryptor)), get(stream, atom::Filter),
-                                 get(stream, atom::DecodeParms), options);
+    return QUStmBuildDecodeChain(stream, openInternalData(stream, length, std::move(decryptor)),
+                                 get(stream, atom::Filter), get(stream, atom::DecodeParms), options);
 }
 
 StreamPtr openInMode(QabObj stream, QabOpenMode mode, int32_t* scale) {
@@ -101,7 +107,8 @@ StreamPtr openInMode(QabObj stream, QabOpenMode mode, int32_t* scale) {
         case QabOpenDecrypted: return unscaled(QUStmOpenStreamRawDecrypt(stream, Honour));
         case QabOpenInternalDecrypted: return unscaled(QUStmOpenStreamRawDecrypt(stream, Ignore));
         case QabOpenInternalDecoded: return QUStmOpenStreamDecoded(stream, Ignore, {.scale = scale});
-        case QabOpenCryptFilterOnly: return QUStmOpenStreamDecoded(stream, Ignore, {.decryptOnly = true, .scale = scale});
+        case QabOpenCryptFilterOnly:
+            return QUStmOpenStreamDecoded(stream, Ignore, {.decryptOnly = true, .scale = scale});
         default: return QUStmOpenStreamDecoded(stream, Honour, {.scale = scale});
     }
 }
@@ -122,7 +129,8 @@ StreamPtr QUStmOpenStreamRawDecrypt(QabObj stream, ExternalData external) {
 
 StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const DecodeOptions& options) {
     require(isStream(stream), error::ExpectedStream);
-    StreamPtr decoded = isExternal(stream, external) ? decodeExternalData(stream, options) : decodeInternalData(stream, options);
+    StreamPtr decoded =
+        isExternal(stream, external) ? decodeExternalData(stream, options) : decodeInternalData(stream, options);
     require(decoded != nullptr, error::BadObject);
     return decoded;
 }

@@ -104,19 +104,31 @@ JpxColourSpace colourSpaceOf(const opj_image_t& image) {
 }
 
 JpxImage describe(const Image& image) {
-    JpxImage result{.left = image->x0, .top = image->y0, .width = image->x1 - image->x0, .height = image->y1 - image->y0,
-                    .colourSpace = colourSpaceOf(*image), .storage = image};
+    JpxImage result{.left = image->x0,
+                    .top = image->y0,
+                    .width = image->x1 - image->x0,
+                    .height = image->y1 - image->y0,
+                    .colourSpace = colourSpaceOf(*image),
+                    .storage = image};
     if (image->icc_profile_buf) result.iccProfile = {image->icc_profile_buf, image->icc_profile_len};
     for (const opj_image_comp_t& part : componentsOf(*image)) {
-        result.components.push_back({.samples = part.data, .width = part.w, .height = part.h, .stepX = part.dx,
-                                     .stepY = part.dy, .left = part.x0, .top = part.y0, .precision = part.prec,
-                                     .isSigned = part.sgnd != 0, .isOpacity = part.alpha != 0});
+        result.components.push_back({.samples = part.data,
+                                     .width = part.w,
+                                     .height = part.h,
+                                     .stepX = part.dx,
+                                     .stepY = part.dy,
+                                     .left = part.x0,
+                                     .top = part.y0,
+                                     .precision = part.prec,
+                                     .isSigned = part.sgnd != 0,
+                                     .isOpacity = part.alpha != 0});
     }
     return result;
 }
 
 Image splitIntoPlanes(const JpcEncodeParams& params) {
-    std::vector<opj_image_cmptparm_t> planes(params.components, {.dx = 1, .dy = 1, .w = params.width, .h = params.height, .prec = 8});
+    std::vector<opj_image_cmptparm_t> planes(params.components,
+                                             {.dx = 1, .dy = 1, .w = params.width, .h = params.height, .prec = 8});
     const OPJ_COLOR_SPACE space = params.components == 1 ? OPJ_CLRSPC_GRAY : OPJ_CLRSPC_SRGB;
     const Image image(opj_image_create(params.components, planes.data(), space), opj_image_destroy);
     if (!image) return nullptr;
@@ -154,7 +166,8 @@ OPJ_SIZE_T appendOutput(void* buffer, OPJ_SIZE_T count, void* output) try {
 }  // namespace
 
 std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping) {
-    const bool isRaw = bytes.size() >= sizeof codeStreamStart && std::ranges::equal(bytes.first<sizeof codeStreamStart>(), codeStreamStart);
+    const bool isRaw = bytes.size() >= sizeof codeStreamStart &&
+                       std::ranges::equal(bytes.first<sizeof codeStreamStart>(), codeStreamStart);
     Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping);
     if (!image) image = decodeAs(OPJ_CODEC_J2K, isRaw ? bytes : codeStreamIn(bytes), false);
     if (!image) return std::nullopt;
