@@ -6,13 +6,13 @@
 
 namespace nimbrel {
 
-void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
                      YRipSpanList& fill);
 
-void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
+void YRipStrokeToSpans(YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
                        YRipSpanList& stroke);
 
-void YRipFillStrokeToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
+void YRipFillStrokeToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
                            bool antialias, YRipSpanList& fill, YRipSpanList& stroke);
 
 /// Makes the spans the clip of the current state.

@@ -92,6 +92,14 @@ void YRipPathFree(YRipPath& path) {
     path.finite = true;
 }
 
+void YRipPathRemoveSubpath(YRipPath& path, size_t index) {
+    const YRipSubpath removed = path.subpaths[index];
+    const auto elements = path.elements.begin() + static_cast<ptrdiff_t>(removed.first);
+    path.elements.erase(elements, elements + static_cast<ptrdiff_t>(removed.count));
+    path.subpaths.erase(path.subpaths.begin() + static_cast<ptrdiff_t>(index));
+    for (YRipSubpath& later : std::span(path.subpaths).subspan(index)) later.first -= removed.count;
+}
+
 void YRipPathAppendPath(YRipPath& path, YRipPath& source) {
     if (YRipPathIsEmpty(source)) return;
     path.bbox = YRipPathIsEmpty(path) ? source.bbox : YRipRectUnion(path.bbox, source.bbox);

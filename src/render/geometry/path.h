@@ -69,6 +69,9 @@ void YRipPathAddCorners(YRipPath& path, const YRipRect& rect);
 /// Empties the path, which keeps its storage for the next use.
 void YRipPathFree(YRipPath& path);
 
+/// Takes a subpath out. The box stays as it is.
+void YRipPathRemoveSubpath(YRipPath& path, size_t index);
+
 /// Moves all subpaths of `source` to the end of `path`.
 void YRipPathAppendPath(YRipPath& path, YRipPath& source);
 

@@ -1,0 +1,81 @@
+// Colours, patterns and transfer functions.
+#include "objects/access.h"
+#include "render/colour/colour_context.h"
+#include "render/colour/functions/function.h"
+#include "render/frontend/front.h"
+
+namespace nimbrel {
+namespace {
+
+QCColorValue inRendererSpace(const YRipRenderer& renderer, const QCColorSpaceRec* space, const QCColorValue& color) {
+    return space ? QCColorConvert(renderer.colorContext, space, color, renderer.params.colorSpace) : QCColorValue{};
+}
+
+/// The pattern's `desc` must be set.
+void installTilingPaint(YRipRenderer& renderer, YRipPattern pattern, const QCColorSpaceRec* space,
+                        const QCColorValue& color, YRipPaintSide side) {
+    pattern.matrix = YRipMatrixConcat(pattern.desc.matrix, renderer.params.baseMatrix);
+    QCColorValue shown = pattern.isColored() ? QCColorValue{} : inRendererSpace(renderer, space, color);
+    renderer.state.paint(side) = {std::move(shown), std::make_shared<const YRipPattern>(std::move(pattern))};
+}
+
+/// The identity for a name, and for a function that cannot be used.
+TransferTables::value_type sampleTransfer(QabObj object) {
+    constexpr int64_t one = 0x10000;
+    const FunctionPtr function = isDictOrStream(object) ? QDFunctionCreate(object, 1) : nullptr;
+    TransferTables::value_type table;
+    for (int64_t index = 0; index <= 255; ++index) {
+        const auto input = static_cast<QUFixed>((index * one + 127) / 255);
+        QUFixed output = 0;
+        const bool evaluated = QDFunctionEval(function.get(), {&input, 1}, {&output, 1});
+        table[index] = static_cast<uint8_t>(evaluated ? std::clamp<int64_t>(output * int64_t{255} / one, 0, 255) : index);
+    }
+    return table;
+}
+
+}  // namespace
+
+void YRipSetColor(YRipRenderer& renderer, const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
+    renderer.state.paint(side) = {inRendererSpace(renderer, space, color), nullptr,
+                                  space && QCColorSpaceIsSeparationNone(space)};
+}
+
+std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColorSpaceRec* space,
+                                     const QCColorValue& color) {
+    const QCColorValue converted = inRendererSpace(renderer, space, color);
+    std::array<float, 4> components;
+    for (size_t index = 0; index < components.size(); ++index)
+        components[index] = static_cast<float>(converted[index]) / fullComponent;
+    return components;
+}
+
+void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,
+                          const QCColorValue& color, YRipPaintSide side) {
+    installTilingPaint(renderer, cell.takeTile(), space, color, side);
+}
+
+void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
+                         const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
+    if (!renderer.hasSetPatternPaint()) return;
+    installTilingPaint(renderer,
+                       {.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)},
+                       space, color, side);
+}
+
+void YRipSetTransfer(YRipRenderer& renderer, QabObj transfer) {
+    TransferTables tables;
+    if (isDictOrStream(transfer)) {
+        tables.fill(sampleTransfer(transfer));
+    } else if (isArray(transfer)) {
+        for (size_t index = 0; index < tables.size(); ++index) tables[index] = sampleTransfer(at(transfer, index));
+    } else {
+        return renderer.state.transfer.reset();
+    }
+    renderer.state.transfer = std::make_shared<const TransferTables>(tables);
+}
+
+void YRipApplyTransfer(const YRipRenderer& renderer, const QCColorSpaceRec* space, QCColorValue& color) {
+    if (renderer.state.transfer) applyTransfer(*renderer.state.transfer, QCColorSpaceGetNumComps(space), color);
+}
+
+}  // namespace nimbrel

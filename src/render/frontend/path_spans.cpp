@@ -1,0 +1,117 @@
+#include "render/frontend/path_spans.h"
+
+#include "render/geometry/dash.h"
+#include "render/geometry/stroke.h"
+
+namespace nimbrel {
+namespace {
+
+YRipScanTarget targetOf(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias) {
+    return {width, height, antialias, renderer.state.clip.get(), renderer.state.flatness};
+}
+
+/// Moves the sides of a device range of up to two pixels so that it covers just as many pixels as it is wide,
+/// and at least one.
+void snapThinRange(float& low, float& high) {
+    const float pixels = std::floor(high - low + 0.5F);
+    const float centre = (low + high) / 2;
+    if (pixels <= 1) {
+        low = high = std::ceil(centre) - 0.5F;
+    } else if (pixels <= 2) {
+        low = std::floor(centre + 0.5F) - 0.5F;
+        high = low + 1;
+    }
+}
+
+void YRipSnapThinRect(const YRipPath& rectangle, const YRipMatrix& ctm, YRipPath& snapped) {
+    YRipRect box = YRipMatrixTransformRect(rectangle.bbox, ctm);
+    snapThinRange(box.left, box.right);
+    snapThinRange(box.bottom, box.top);
+    YRipPathAddCorners(snapped, YRipMatrixTransformRect(box, YRipMatrixInvert(ctm)));
+}
+
+/// How a stroke is drawn, which depends on how thin it is.
+struct StrokePlan {
+    YRipStrokeState pen;
+    YRipScanTarget target;
+    bool hairline = false;
+
+    bool isDashed() const { return !YRipDashIsInvisible(pen, target.antialias); }
+};
+
+/// With plain anti-aliasing, lines up to `widenedUpTo` pixels become half a pixel wide.
+StrokePlan planStroke(const YRipRenderer& renderer, const YRipScanTarget& target, double widenedUpTo) {
+    StrokePlan plan{renderer.state, target};
+    if (renderer.textClip) return plan;
+    if (!target.antialias) {
+        plan.hairline = YRipLineIsThin(plan.pen, thinLine::aliased);
+        if (plan.hairline) plan.pen.lineWidth = 0;
+    } else if (renderer.params.exactAntialias) {
+        plan.hairline = YRipLineIsThin(plan.pen, thinLine::antialiased);
+    } else if (YRipLineIsThin(plan.pen, widenedUpTo)) {
+        YRipSetHalfPixelWidth(plan.pen);
+    }
+    return plan;
+}
+
+void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipPath& outline, YRipSpanList& stroke) {
+    YRipPath dashes;
+    const bool dashed =
+        plan.isDashed() && YRipPathToDashes(path, dashes, plan.pen, YRipIRectToFloat(plan.target.bounds()));
+    const YRipPath& lines = dashed ? dashes : path;
+    if (plan.hairline) return YRipPathHairlineToSpans(lines, plan.pen.ctm, plan.target, stroke);
+    YRipStrokeSolid(lines, outline, plan.pen);
+    YRipPathFillToSpans(outline, YRipFillRule::NonZero, plan.pen.ctm, plan.target, stroke);
+}
+
+bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
+    const YRipState& state = renderer.state;
+    const bool isWide = YRipDeviceLineWidth(state, state.lineWidth) > 1;
+    const float margin = isWide ? static_cast<float>(YRipStrokeReach(state)) : 0;
+    const YRipRect box = YRipRectWiden(YRipMatrixTransformRect(renderer.path.bbox, state.ctm), margin, margin);
+    return YRipRectsOverlap(box, YRipIRectToFloat(target.bounds()));
+}
+
+YRipPath& emptyScratchPath(YRipRenderer& renderer) {
+    YRipPathFree(renderer.scratchPath);
+    return renderer.scratchPath;
+}
+
+}  // namespace
+
+void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+                     YRipSpanList& fill) {
+    const YRipPath& path = renderer.path;
+    const YRipMatrix& ctm = renderer.state.ctm;
+    const bool isUprightRect = path.finite && YRipPathIsRectangle(path) && YRipMatrixIsRectilinear(ctm);
+    const bool staysSmooth = isUprightRect ? renderer.snapRects && renderer.params.exactAntialias
+                                           : !YRipPathIsSinglePoint(path);
+    const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
+    if (isUprightRect && renderer.snapRects && !target.antialias) {
+        YRipPath& snapped = emptyScratchPath(renderer);
+        YRipSnapThinRect(path, ctm, snapped);
+        return YRipPathFillToSpans(snapped, rule, ctm, target, fill);
+    }
+    YRipPathFillToSpans(path, rule, ctm, target, fill);
+}
+
+void YRipStrokeToSpans(YRipRenderer& renderer, int32_t width, int32_t height, bool antialias, YRipSpanList& stroke) {
+    YRipScanTarget target = targetOf(renderer, width, height, antialias);
+    if (!strokeCanShow(renderer, target)) return YRipSpanListReset(stroke);
+    const bool keepsRulesCrisp = antialias && !renderer.textClip && !renderer.params.exactAntialias;
+    if (keepsRulesCrisp && YRipMatrixIsRectilinear(renderer.state.ctm) && YRipPathIsRectilinear(renderer.path))
+        target.antialias = false;
+    scanStroke(renderer.path, planStroke(renderer, target, thinLine::halfPixel), emptyScratchPath(renderer), stroke);
+}
+
+void YRipFillStrokeToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+                           YRipSpanList& fill, YRipSpanList& stroke) {
+    const YRipScanTarget target = targetOf(renderer, width, height, antialias);
+    const StrokePlan plan = planStroke(renderer, target, thinLine::antialiased);
+    if (plan.hairline && !plan.isDashed())
+        return YRipPathFillHairlineToSpans(renderer.path, rule, plan.pen.ctm, target, fill, stroke);
+    YRipPathFillToSpans(renderer.path, rule, plan.pen.ctm, target, fill);
+    scanStroke(renderer.path, plan, emptyScratchPath(renderer), stroke);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+
+#include "render/geometry/path.h"
+#include "render/geometry/stroke_state.h"
+
+namespace nimbrel {
+
+/// Replaces `dashes` by one subpath for each dash of `path`, under a pattern that is not invisible. With a device
+/// rectangle `visible`, dashes that cannot reach it are left out. A pattern with a negative entry gives no dashes.
+///
+/// False when there would be more dashes than can be drawn in reasonable time: stroke the path solid then.
+[[nodiscard]] bool YRipPathToDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
+                                    const std::optional<YRipRect>& visible);
+
+}  // namespace nimbrel

@@ -1,0 +1,23 @@
+// The second half of scan conversion: edges become spans.
+#pragma once
+
+#include "render/scan/edge_set.h"
+#include "render/scan/scan.h"
+
+namespace nimbrel {
+
+/// The lists that a scan appends to; each may be null.
+struct YRipScanOutputs {
+    YRipSpanList* fill = nullptr;
+    YRipSpanList* hairline = nullptr;
+};
+
+/// Samples each pixel once.
+void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
+                         YRipScanOutputs outputs);
+
+/// Samples each pixel as 4 x 4 cells.
+void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
+                             YRipScanOutputs outputs);
+
+}  // namespace nimbrel
