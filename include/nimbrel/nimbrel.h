@@ -16,6 +16,7 @@
 #include <nimbrel/notifications.h>
 #include <nimbrel/objects.h>
 #include <nimbrel/pages.h>
+#include <nimbrel/platform.h>
 #include <nimbrel/preferences.h>
 #include <nimbrel/security.h>
 #include <nimbrel/streams.h>

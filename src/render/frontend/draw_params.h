@@ -3,11 +3,11 @@
 
 #include <nimbrel/types.h>
 
+#include "platform/device_context.h"
 #include "render/geometry/matrix.h"
 
 namespace nimbrel {
 
-class DeviceContext;
 class YRipDevice;
 struct QCColorSpaceRec;
 

@@ -1,8 +1,11 @@
 // Colours, patterns and transfer functions.
+#include <numeric>
+
 #include "objects/access.h"
 #include "render/colour/colour_context.h"
-#include "render/colour/functions/function.h"
+#include "render/colour/shadings/shading.h"
 #include "render/frontend/front.h"
+#include "render/frontend/transfer_table.h"
 
 namespace nimbrel {
 namespace {
@@ -20,17 +23,10 @@ void installTilingPaint(YRipRenderer& renderer, YRipPattern pattern, const QCCol
 }
 
 /// The identity for a name, and for a function that cannot be used.
-TransferTables::value_type sampleTransfer(QabObj object) {
-    constexpr int64_t one = 0x10000;
-    const FunctionPtr function = isDictOrStream(object) ? QDFunctionCreate(object, 1) : nullptr;
-    TransferTables::value_type table;
-    for (int64_t index = 0; index <= 255; ++index) {
-        const auto input = static_cast<QUFixed>((index * one + 127) / 255);
-        QUFixed output = 0;
-        const bool evaluated = QDFunctionEval(function.get(), {&input, 1}, {&output, 1});
-        table[index] = static_cast<uint8_t>(evaluated ? std::clamp<int64_t>(output * int64_t{255} / one, 0, 255) : index);
-    }
-    return table;
+TransferTable sampleTransfer(QabObj object) {
+    TransferTable identity;
+    std::iota(identity.begin(), identity.end(), uint8_t{0});
+    return YRipTransferTableBuild(object).value_or(identity);
 }
 
 }  // namespace
@@ -47,6 +43,13 @@ std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColor
     for (size_t index = 0; index < components.size(); ++index)
         components[index] = static_cast<float>(converted[index]) / fullComponent;
     return components;
+}
+
+void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix, YRipPaintSide side) {
+    YRipPattern pattern{.kind = YRipPatternKind::Shading,
+                        .matrix = YRipMatrixConcat(patternMatrix, renderer.params.baseMatrix),
+                        .shading = YRipShadingFromDict(renderer.colorContext, shading, true)};
+    renderer.state.paint(side) = {.pattern = std::make_shared<const YRipPattern>(std::move(pattern))};
 }
 
 void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,

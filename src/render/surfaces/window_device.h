@@ -1,12 +1,11 @@
 #pragma once
 
+#include "platform/device_context.h"
 #include "render/surfaces/device.h"
 
 #include <memory>
 
 namespace nimbrel {
-
-class DeviceContext;
 
 /// A device over the clip box of the caller's device context, in that context's coordinates. It fills rectangles,
 /// puts R, G, B rows and reads them back; it ignores operations with a mask or an opacity.

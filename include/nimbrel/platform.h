@@ -1,0 +1,32 @@
+/* Device contexts: what the window-drawing calls paint on. */
+#ifndef NIMBREL_PLATFORM_H
+#define NIMBREL_PLATFORM_H
+
+#include <nimbrel/types.h>
+
+NIMBREL_BEGIN_C
+
+/** A drawing target in whole pixels, with y growing downwards. */
+typedef struct QUDeviceContextRec* QUDeviceContext;
+
+/** The pixels of columns left to right - 1 and rows top to bottom - 1. */
+typedef struct QUDeviceRect {
+    int32_t left;
+    int32_t top;
+    int32_t right;
+    int32_t bottom;
+} QUDeviceRect;
+
+/** Returns a context over the host's bitmap: rows of blue, green and red bytes, the top row first, `stride` bytes
+ *  apart. `resolution` is in dots per inch. Drawing stays within `clipBox`, or within the bitmap when that is null.
+ *  The bitmap must outlive the context; give the context back with QUDeviceContextDelete. Returns null for a null
+ *  bitmap, a negative size, a stride below 3 x width, or when memory is exhausted. */
+NIMBREL_API QUDeviceContext QUBitmapContextCreate(void* pixels, int32_t width, int32_t height, int32_t stride,
+                                                  int32_t resolution, const QUDeviceRect* clipBox);
+
+/** Frees a context, but not its bitmap; null is ignored. */
+NIMBREL_API void QUDeviceContextDelete(QUDeviceContext context);
+
+NIMBREL_END_C
+
+#endif
