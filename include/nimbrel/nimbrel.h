@@ -8,8 +8,8 @@
 #include <nimbrel/document.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
-#include <nimbrel/function_tables.h>
 #include <nimbrel/fonts.h>
+#include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>

@@ -29,20 +29,24 @@ public:
     void fillRect(const QUDeviceRect& rect, Color color) override {
         const uint8_t pixel[] = {color.blue, color.green, color.red};
         forEachRow(rect, 0, [&](uint8_t* row, ptrdiff_t, size_t size) {
-            for (size_t offset = 0; offset < size; offset += sizeof pixel) std::memcpy(row + offset, pixel, sizeof pixel);
+            for (size_t offset = 0; offset < size; offset += sizeof pixel)
+                std::memcpy(row + offset, pixel, sizeof pixel);
         });
     }
 
     void putImage(const QUDeviceRect& rect, const uint8_t* rows, ptrdiff_t stride) override {
-        forEachRow(rect, stride, [&](uint8_t* row, ptrdiff_t offset, size_t size) { std::memcpy(row, rows + offset, size); });
+        forEachRow(rect, stride,
+                   [&](uint8_t* row, ptrdiff_t offset, size_t size) { std::memcpy(row, rows + offset, size); });
     }
 
     void readPixels(const QUDeviceRect& rect, uint8_t* rows, ptrdiff_t stride) const override {
-        forEachRow(rect, stride, [&](uint8_t* row, ptrdiff_t offset, size_t size) { std::memcpy(rows + offset, row, size); });
+        forEachRow(rect, stride,
+                   [&](uint8_t* row, ptrdiff_t offset, size_t size) { std::memcpy(rows + offset, row, size); });
     }
 
 private:
-    /// Gives `visit` each clipped row of `rect`: its bytes in the bitmap, their offset in the caller's rows, their number.
+    /// Gives `visit` each clipped row of `rect`: its bytes in the bitmap, their offset in the caller's rows, their
+    /// number.
     template <class Visit>
     void forEachRow(const QUDeviceRect& rect, ptrdiff_t callerStride, Visit visit) const {
         const QUDeviceRect part = intersection(rect, clipBox_);
@@ -67,7 +71,8 @@ QUDeviceContext QUBitmapContextCreate(void* pixels, int32_t width, int32_t heigh
                                       const QUDeviceRect* clipBox) {
     if (!pixels || width < 0 || height < 0 || stride < width * bytesPerPixel) return nullptr;
     const QUDeviceRect bitmap{0, 0, width, height};
-    return new (std::nothrow) BitmapContext(pixels, stride, clipBox ? intersection(*clipBox, bitmap) : bitmap, resolution);
+    return new (std::nothrow)
+        BitmapContext(pixels, stride, clipBox ? intersection(*clipBox, bitmap) : bitmap, resolution);
 }
 
 void QUDeviceContextDelete(QUDeviceContext context) { delete context; }

@@ -45,7 +45,8 @@ std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColor
     return components;
 }
 
-void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix, YRipPaintSide side) {
+void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix,
+                           YRipPaintSide side) {
     YRipPattern pattern{.kind = YRipPatternKind::Shading,
                         .matrix = YRipMatrixConcat(patternMatrix, renderer.params.baseMatrix),
                         .shading = YRipShadingFromDict(renderer.colorContext, shading, true)};

@@ -84,8 +84,8 @@ void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, i
     const YRipPath& path = renderer.path;
     const YRipMatrix& ctm = renderer.state.ctm;
     const bool isUprightRect = path.finite && YRipPathIsRectangle(path) && YRipMatrixIsRectilinear(ctm);
-    const bool staysSmooth = isUprightRect ? renderer.snapRects && renderer.params.exactAntialias
-                                           : !YRipPathIsSinglePoint(path);
+    const bool staysSmooth =
+        isUprightRect ? renderer.snapRects && renderer.params.exactAntialias : !YRipPathIsSinglePoint(path);
     const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
     if (isUprightRect && renderer.snapRects && !target.antialias) {
         YRipPath& snapped = emptyScratchPath(renderer);

@@ -9,11 +9,10 @@ namespace nimbrel {
 void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
                      YRipSpanList& fill);
 
-void YRipStrokeToSpans(YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
-                       YRipSpanList& stroke);
+void YRipStrokeToSpans(YRipRenderer& renderer, int32_t width, int32_t height, bool antialias, YRipSpanList& stroke);
 
-void YRipFillStrokeToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
-                           bool antialias, YRipSpanList& fill, YRipSpanList& stroke);
+void YRipFillStrokeToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+                           YRipSpanList& fill, YRipSpanList& stroke);
 
 /// Makes the spans the clip of the current state.
 inline void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans) {

@@ -128,7 +128,10 @@ int64_t stepBudget(const YRipStrokeState& state) {
 class Dasher {
 public:
     Dasher(const YRipStrokeState& state, const std::optional<YRipRect>& visible, YRipPath& dashes)
-        : start_(state.dashPattern(), state.dashPhase), cursor_(start_), stepsLeft_(stepBudget(state)), dashes_(dashes) {
+        : start_(state.dashPattern(), state.dashPhase),
+          cursor_(start_),
+          stepsLeft_(stepBudget(state)),
+          dashes_(dashes) {
         if (visible) reach_.emplace(*visible, state);
     }
 
@@ -210,8 +213,8 @@ private:
         double length = YRipCurveLength(curve);
         while (cursor_.remaining <= length + segmentEndTolerance && !exhausted()) {
             const auto [dash, rest] = YRipBezierSplit(curve, YRipCurveParamAtLength(curve, length, cursor_.remaining));
-            draw(curve.p0,
-                 cursor_.remaining == 0 ? YRipPathElem{curve.p0 + stubLength * curve.startDirection()} : dash.element());
+            draw(curve.p0, cursor_.remaining == 0 ? YRipPathElem{curve.p0 + stubLength * curve.startDirection()}
+                                                  : dash.element());
             length -= cursor_.remaining;
             nextEntry();
             if (length <= segmentEndTolerance) return startEntryAtEnd(curve.p3, curve.endDirection());

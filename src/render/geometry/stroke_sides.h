@@ -56,7 +56,8 @@ public:
 
     /// Ends the outline, which is left open for the fill to close. The next element starts another.
     void emitOutline() {
-        for (auto element = right_.rbegin(); element != right_.rend(); ++element) YRipPathAppendElem(outline_, *element);
+        for (auto element = right_.rbegin(); element != right_.rend(); ++element)
+            YRipPathAppendElem(outline_, *element);
         right_.clear();
         started_ = false;
     }

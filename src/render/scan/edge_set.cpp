@@ -111,7 +111,8 @@ public:
         const auto [low, high] = std::minmax(start.x, end.x);
         for (const double border : end.x > start.x ? std::array{left_, right_} : std::array{right_, left_}) {
             if (border <= low || border >= high) continue;
-            const YRipPoint crossing = ontoBox({border, start.y + (border - start.x) * (end.y - start.y) / (end.x - start.x)});
+            const YRipPoint crossing =
+                ontoBox({border, start.y + (border - start.x) * (end.y - start.y) / (end.x - start.x)});
             chains_.addLine(std::exchange(current, crossing), crossing);
         }
         chains_.addLine(current, ontoBox(end));

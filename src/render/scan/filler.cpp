@@ -20,7 +20,8 @@ void YRipRowEmitCoverage(Row& row, int32_t y, const YRipSpanCursor* clip, YRipSp
     auto next = clip->rowSpans.begin();
     const auto end = clip->rowSpans.end();
     row.takeRuns([&](int32_t xStart, int32_t xEnd, int32_t cells) {
-        if (next != end && next->xEnd <= xStart) next = std::ranges::upper_bound(next, end, xStart, {}, &YRipSpan::xEnd);
+        if (next != end && next->xEnd <= xStart)
+            next = std::ranges::upper_bound(next, end, xStart, {}, &YRipSpan::xEnd);
         for (auto span = next; span != end && span->xStart < xEnd; ++span) {
             YRipSpanListAdd(out, y, std::max(xStart, span->xStart), std::min(xEnd, span->xEnd),
                             span->coverage * cells / cellsPerPixel);

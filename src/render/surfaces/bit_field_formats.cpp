@@ -16,7 +16,8 @@ struct Field {
     uint8_t byteIn(YRipPixel pixel) const { return static_cast<uint8_t>(valueIn(pixel) << (8 - bits)); }
 
     YRipPixel blend(YRipPixel from, YRipPixel to, int32_t weight) const {
-        const int32_t value = moveTowards(static_cast<int32_t>(valueIn(from)), static_cast<int32_t>(valueIn(to)), weight);
+        const int32_t value =
+            moveTowards(static_cast<int32_t>(valueIn(from)), static_cast<int32_t>(valueIn(to)), weight);
         return static_cast<YRipPixel>(value) << shift;
     }
 
@@ -64,7 +65,8 @@ struct PackedFormat : FormatDefaults {
     }
 
     YRipPixel colorToPixel(std::span<const uint16_t> color) const {
-        return fields[0].fromComponent(color[0]) | fields[1].fromComponent(color[1]) | fields[2].fromComponent(color[2]);
+        return fields[0].fromComponent(color[0]) | fields[1].fromComponent(color[1]) |
+               fields[2].fromComponent(color[2]);
     }
 
     YRipDeviceColor pixelToColor(YRipPixel pixel) const {
@@ -121,7 +123,8 @@ struct Dithered16 : PackedFormat<2> {
     }
 
     YRipPixel pack(const uint8_t* rgb, int32_t x, int32_t y) const {
-        return quantize(fields[0], rgb[0], x, y) | quantize(fields[1], rgb[1], x, y) | quantize(fields[2], rgb[2], x, y);
+        return quantize(fields[0], rgb[0], x, y) | quantize(fields[1], rgb[1], x, y) |
+               quantize(fields[2], rgb[2], x, y);
     }
 };
 
@@ -153,10 +156,10 @@ YRipSurfacePtr YRipSurfaceCreateBitField(void* buffer, const YRipBitFieldDesc& d
                       desc.topDown != 0);
     };
     switch (desc.bytesPerPixel) {
-    case 1: return createAs(PackedFormat<1>(fields));
-    case 2: return Dithered16::suits(fields) ? createAs(Dithered16(fields)) : createAs(PackedFormat<2>(fields));
-    case 3: return createAs(PackedFormat<3>(fields));
-    default: return fields == Bgrx32::layout ? createAs(Bgrx32()) : createAs(PackedFormat<4>(fields));
+        case 1: return createAs(PackedFormat<1>(fields));
+        case 2: return Dithered16::suits(fields) ? createAs(Dithered16(fields)) : createAs(PackedFormat<2>(fields));
+        case 3: return createAs(PackedFormat<3>(fields));
+        default: return fields == Bgrx32::layout ? createAs(Bgrx32()) : createAs(PackedFormat<4>(fields));
     }
 }
 

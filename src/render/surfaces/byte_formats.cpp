@@ -57,7 +57,8 @@ struct ByteFormat : FormatDefaults {
     }
 
     static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
-        if (count >= blockPixels) return fillPixels(at(row, x), std::bit_cast<std::array<uint8_t, 4>>(pixel).data(), Size, count);
+        if (count >= blockPixels)
+            return fillPixels(at(row, x), std::bit_cast<std::array<uint8_t, 4>>(pixel).data(), Size, count);
         for (const int32_t end = x + count; x < end; ++x) store(row, x, 0, pixel);
     }
 
@@ -70,7 +71,8 @@ struct ByteFormat : FormatDefaults {
             for (; x + blockPixels <= end; x += blockPixels) {
                 uint8_t* out = at(row, x);
                 for (size_t index = 0; index < block.size(); ++index)
-                    out[index] = static_cast<uint8_t>(static_cast<uint16_t>(out[index] * kept + block[index] * added) >> 8);
+                    out[index] =
+                        static_cast<uint8_t>(static_cast<uint16_t>(out[index] * kept + block[index] * added) >> 8);
             }
         }
         for (; x < end; ++x) blend(row, x, 0, pixel, weight);

@@ -88,7 +88,7 @@ public:
     bool isMask = false;  ///< records where paint falls, not its colour
     bool isMemory = false;
     bool hasThreeSamples = false;  ///< uses the three samples of `mask24` one by one
-    double xResolution = 0;  ///< dots per inch; known for printers only
+    double xResolution = 0;        ///< dots per inch; known for printers only
     double yResolution = 0;
 
 protected:

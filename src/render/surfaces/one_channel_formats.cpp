@@ -24,7 +24,9 @@ struct GrayValues : FormatDefaults {
         return 3 * red / 10 + 59 * green / 100 + 11 * blue / 100;
     }
 
-    static YRipPixel colorToPixel(std::span<const uint16_t> color) { return luminance(color[0], color[1], color[2]) >> 8; }
+    static YRipPixel colorToPixel(std::span<const uint16_t> color) {
+        return luminance(color[0], color[1], color[2]) >> 8;
+    }
 
     static YRipDeviceColor pixelToColor(YRipPixel pixel) {
         const uint16_t gray = componentOf(byteOf(pixel, 0));
@@ -100,7 +102,8 @@ struct Mono1 : MaskValues {
     static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
         const int32_t last = x + count - 1;
         int bits = 0xFF >> (x & 7);
-        for (int32_t index = x >> 3; index < last >> 3; ++index, bits = 0xFF) setBitsOfByte(row[index], bits, pixel != 0);
+        for (int32_t index = x >> 3; index < last >> 3; ++index, bits = 0xFF)
+            setBitsOfByte(row[index], bits, pixel != 0);
         setBitsOfByte(row[last >> 3], bits & (0xFF << (~last & 7)), pixel != 0);
     }
 };

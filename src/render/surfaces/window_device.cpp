@@ -36,7 +36,8 @@ public:
     }
 
     YRipPixel colorToPixel(std::span<const uint16_t> color) const override {
-        return std::bit_cast<YRipPixel>(DeviceContext::Color{highByte(color[0]), highByte(color[1]), highByte(color[2])});
+        return std::bit_cast<YRipPixel>(
+            DeviceContext::Color{highByte(color[0]), highByte(color[1]), highByte(color[2])});
     }
 
     YRipDeviceColor pixelToColor(YRipPixel pixel) const override {
