@@ -4,6 +4,8 @@
 
 #include <nimbrel/atoms.h>
 #include <nimbrel/cabinets.h>
+#include <nimbrel/colour.h>
+#include <nimbrel/colour_engine.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/errors.h>

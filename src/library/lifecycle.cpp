@@ -6,6 +6,7 @@
 
 #include "library/served_tables.h"
 #include "objects/document.h"
+#include "render/colour/device_colour.h"
 #include "support/atoms.h"
 #include "support/cabinet.h"
 #include "support/code_pages.h"
@@ -73,7 +74,10 @@ void stop(Step step) {
     switch (step) {
         case SystemFonts: break;
 
-        case CodePages: QUResourceTablesFree(); break;
+        case CodePages:
+            QCDefaultCMYKTransformFree();
+            QUResourceTablesFree();
+            break;
 
         case Support: QUSupportFin(); break;
 

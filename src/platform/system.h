@@ -29,6 +29,9 @@ std::string QUGetSystemErrorText(uint32_t number);
 /// The handle of a shared object that the process has loaded already, or null.
 void* loadedModule(const char* path);
 
+/// The folder in which the system keeps its ICC profiles.
+inline std::string systemColorDirectory() { return "/usr/share/color/icc"; }
+
 /// Writes a line to standard error when the environment sets NIMBREL_DEBUG.
 [[gnu::format(printf, 1, 2)]] void QUDebugLog(const char* format, ...);
 

@@ -153,6 +153,9 @@ inline constexpr QUErrorCode XmpPdfSyntax = 0x40120001;
 inline constexpr QUErrorCode XmpCannotCreate = 0x40120002;
 inline constexpr QUErrorCode XmpInternal = 0x40120003;
 
+// Functions
+inline constexpr QUErrorCode CalculatorFailed = 0xFFFFFFFF;
+
 // Object streams and decryption
 inline constexpr QUErrorCode Undecryptable = 0x40140002;
 

@@ -23,6 +23,20 @@ inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 
 /// The rows of all cross-reference streams of a file.
 inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
+/// Colour spaces that are defined by other colour spaces, and functions that are stitched from other functions.
+inline constexpr int colourNesting = 32;
+
+/// An ICC profile, the samples of a function, the data of a mesh shading, or one row of an image.
+inline constexpr size_t colourDataBytes = size_t(1) << 26;
+
+/// The text of a calculator function.
+inline constexpr size_t calculatorBytes = size_t(1) << 22;
+
+/// The vertices or control points of a mesh shading.
+inline constexpr size_t meshPoints = size_t(1) << 22;
+
+/// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
+inline constexpr size_t keptImageBytes = size_t(1) << 24;
 
 /// One row of a predictor or of fax data.
 /// The filters of one stream.

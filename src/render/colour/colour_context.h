@@ -6,6 +6,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "objects/access.h"
 #include "render/colour/colour_transform.h"
 
 namespace nimbrel {
@@ -36,8 +37,8 @@ struct QCColorContext {
     std::vector<CacheEntry> cache;
     size_t cacheNext = 0;
 
-    /// The parsed records, by the bits of their object's handle.
-    std::unordered_map<uint64_t, std::unique_ptr<QCColorSpaceRec>> spaces;
+    /// The parsed records, by their object.
+    std::unordered_map<ObjKey, std::unique_ptr<QCColorSpaceRec>> spaces;
 
     /// The embedded profiles by their bytes, so that repeated ones share their transforms.
     std::unordered_map<std::string_view, std::shared_ptr<const std::vector<uint8_t>>> profiles;
@@ -62,8 +63,7 @@ void QCColorContextSetDefaultSpaces(QCColorContext* context, const DefaultSpaces
 DefaultSpaces QCColorContextGetDefaultSpaces(const QCColorContext* context);
 
 /// Returns the record of a colour-space name, array or ICC profile stream: never null, and the same one for the
-/// same object, which must therefore outlive its use with this context. Raises for a space that is malformed, refers
-/// to itself or has more than 64 components.
+/// same object. Raises for a space that is malformed, refers to itself or has more than 64 components.
 const QCColorSpaceRec* QCColorSpaceFromObj(QCColorContext* context, QabObj object);
 
 /// Returns the transform between two spaces, building it on first use. The record is valid until 256 further pairs

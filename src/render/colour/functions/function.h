@@ -3,6 +3,7 @@
 
 #include <nimbrel/types.h>
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <span>
@@ -33,13 +34,21 @@ struct QDFunctionRec {
     virtual Outcome evaluate(std::span<const QUFixed> inputs, std::span<QUFixed> outputs) const;
 
     /// Input `index` limited to its Domain; one that the caller did not give counts as 0.
-    QUFixed limitedInput(std::span<const QUFixed> inputs, size_t index) const;
+    QUFixed limitedInput(std::span<const QUFixed> inputs, size_t index) const {
+        return std::min(std::max(index < inputs.size() ? inputs[index] : 0, domain[2 * index]), domain[2 * index + 1]);
+    }
 
     /// A value of output `index`, limited to its Range if there is one.
-    QUFixed limitedOutput(int64_t value, size_t index) const;
+    QUFixed limitedOutput(int64_t value, size_t index) const {
+        if (2 * index + 1 >= range.size()) return QUFixed(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
+        return QUFixed(std::min<int64_t>(std::max<int64_t>(value, range[2 * index]), range[2 * index + 1]));
+    }
 };
 
 using FunctionPtr = std::shared_ptr<const QDFunctionRec>;
+
+/// The numbers of an array; none for any other kind of object. Raises for an element that is no number.
+std::vector<QUFixed> fixedArrayOf(QabObj array);
 
 /// Reads a function dictionary or stream for a caller that needs `expectedOutputs` values. Null when its arrays do
 /// not fit each other or that count; raises when an entry cannot be read.

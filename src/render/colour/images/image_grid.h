@@ -58,7 +58,7 @@ public:
     int32_t components() const { return components_; }
     size_t stride() const { return stride_; }
 
-    /// Any cell may be read as four bytes.
+    /// Any cell, and the one after the last, may be read as four bytes.
     const uint8_t* row(int32_t gridRow) const { return bytes_.data() + size_t(gridRow - firstRow_) * stride_; }
     uint8_t* row(int32_t gridRow) { return bytes_.data() + size_t(gridRow - firstRow_) * stride_; }
 

@@ -1,0 +1,82 @@
+#include "render/colour/images/grid_reducer.h"
+
+#include <cstring>
+
+#include "render/colour/colour_value.h"
+#include "render/colour/component_count.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+
+GridReducer::GridReducer(RowUnpacker unpacker, const ImageGrid& grid, Method method)
+    : unpacker_(std::move(unpacker)),
+      columns_(grid.columns),
+      rows_(grid.rows),
+      method_(columns_.isReduced() || rows_.isReduced() ? method : Method::Pick),
+      cells_(checkedSize(columns_.cells, unpacker_.components())) {
+    if (method_ != Method::Average) return;
+    cellColumns_.resize(size_t(columns_.cells));
+    for (int32_t sample = 0; sample < columns_.count; ++sample) ++cellColumns_[size_t(columns_.cellOf(sample))].samples;
+    for (CellColumn& column : cellColumns_) column.share = 1.0 / column.samples;
+}
+
+const uint8_t* GridReducer::take(const uint8_t* row) {
+    const int32_t cell = rows_.cellOf(rowsTaken_++);
+    if (method_ == Method::Pick) {
+        if (cell != rowsDone_) return nullptr;
+        ++rowsDone_;
+        return pickColumns(unpacker_.unpack(row));
+    }
+
+    addToSums(unpacker_.unpack(row));
+    if (rowsTaken_ < rows_.count && rows_.cellOf(rowsTaken_) == cell) return nullptr;
+    ++rowsDone_;
+    return averageSums();
+}
+
+const uint8_t* GridReducer::pickColumns(const uint8_t* samples) {
+    if (!columns_.isReduced()) return samples;
+    withComponentCount(size_t(unpacker_.components()),
+                       [samples, columns = columns_, out = cells_.data()](auto components) {
+                           for (size_t cell = 0; cell < size_t(columns.cells); ++cell) {
+                               const auto sample = size_t(GridFixed(cell) * columns.step >> 16);
+                               std::memcpy(out + cell * components, samples + sample * components, components);
+                           }
+                       });
+    return cells_.data();
+}
+
+void GridReducer::addToSums(const uint8_t* samples) {
+    // The sums are made when a row has arrived, so that a size without data behind it costs nothing.
+    const size_t count = size_t(columns_.count) * size_t(unpacker_.components());
+    sums_.resize(checkedSize(count, sizeof(uint32_t)) / sizeof(uint32_t));
+    uint32_t* __restrict sums = sums_.data();
+    if (rowsSummed_++ == 0)
+        for (size_t index = 0; index < count; ++index) sums[index] = samples[index];
+    else
+        for (size_t index = 0; index < count; ++index) sums[index] += samples[index];
+}
+
+const uint8_t* GridReducer::averageSums() {
+    const double rowShare = 1.0 / std::exchange(rowsSummed_, 0);
+    withComponentCount(size_t(unpacker_.components()), [&](auto componentCount) {
+        const size_t components = componentCount;
+        const uint32_t* sums = sums_.data();
+        uint8_t* out = cells_.data();
+        for (const CellColumn column : cellColumns_) {
+            const double share = column.share * rowShare;
+#pragma GCC unroll 4
+            for (size_t component = 0; component < components; ++component) {
+                int64_t total = sums[component];
+                for (size_t sample = 1; sample < column.samples; ++sample)
+                    total += sums[sample * components + component];
+                // The half keeps a whole quotient from being rounded to the one below.
+                *out++ = uint8_t(int32_t((double(total) + 0.5) * share));
+            }
+            sums += column.samples * components;
+        }
+    });
+    return cells_.data();
+}
+
+}  // namespace nimbrel

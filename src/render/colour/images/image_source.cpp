@@ -1,0 +1,133 @@
+#include "render/colour/images/image_source.h"
+
+#include "filters/jpx.h"
+#include "objects/stream_open.h"
+#include "platform/system.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int32_t maxJpegReduction = 8;
+
+/// By how much a JPEG decoder may shrink the image without going below the device's resolution.
+int32_t YRipImageDCTReduction(const SampleLayout& layout, const Affine& ctm) {
+    const double samplesPerPixel = std::min(layout.width / ctm.xScale(), layout.height / ctm.yScale());
+    int32_t factor = 1;
+    while (factor < maxJpegReduction && samplesPerPixel > 2 * factor) factor *= 2;
+    return factor;
+}
+
+StreamPtr openDecoded(ImageDescription& image, int32_t reduction) {
+    StreamPtr samples = QUStmOpenStreamDecoded(image.stream, ExternalData::Honour, {.scale = &reduction});
+    require(samples != nullptr);
+    const auto reduced = [&](int64_t size) { return int32_t((size + reduction - 1) / reduction); };
+    if (reduction > 1) {
+        image.layout.width = reduced(image.layout.width);
+        image.layout.height = reduced(image.layout.height);
+    }
+    return samples;
+}
+
+std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool convertColour) {
+    const StreamPtr encoded = openStream(image.stream, QabOpenDecrypted);
+    auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask, .convertColour = convertColour});
+    require(decoder != nullptr);
+    return decoder;
+}
+
+StreamPtr openJpx(ImageDescription& image, QCColorContext* context) {
+    const bool convertColour = !image.imageMask && !image.colorSpace && image.sMaskInData != 1;
+    std::unique_ptr<QUJpxDecoder> decoder = openJpxDecoder(image, convertColour);
+    // The dictionary may describe the colours of a palette that the data bring along.
+    if (std::cmp_less(decoder->numChannels(), image.srcComps())) decoder = openJpxDecoder(image, true);
+
+    image.layout.width = int32_t(decoder->width());
+    image.layout.height = int32_t(decoder->height());
+    image.layout.channels = image.imageMask ? 1 : int32_t(decoder->numChannels());
+    if (!image.imageMask && (!image.colorSpace || image.layout.channels < image.srcComps()))
+        image.colorSpace = deviceSpaceWithComponents(context, image.layout.channels <= 2 ? 1 : 3);
+    return decoder;
+}
+
+StreamPtr openSamples(ImageDescription& image, QCColorContext* context, int32_t jpegReduction) {
+    return image.jpx ? openJpx(image, context) : openDecoded(image, jpegReduction);
+}
+
+bool fitsInSlot(const SampleLayout& layout) {
+    return layout.height > 0 && layout.storedRowBytes() * size_t(layout.height) <= limit::keptImageBytes;
+}
+
+bool canBeKept(const ImageDescription& image) {
+    return image.sMaskInData <= 0 && !image.hasMatte() && fitsInSlot(image.layout) &&
+           (!image.mask || fitsInSlot(image.mask->layout));
+}
+
+/// Raises when the data are short.
+Bytes readWhole(Stream& samples, const SampleLayout& layout) {
+    require(fitsInSlot(layout));
+    const size_t size = layout.storedRowBytes() * size_t(layout.height);
+    Bytes data = samples.readAll(size);
+    require(data.size() == size);
+    return data;
+}
+
+std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCColorContext* context) {
+    auto slot = std::make_shared<YRipImageSlot>(YRipImageSlot{image});
+    const StreamPtr samples = openSamples(slot->image, context, 1);
+    if (attempt([&] { slot->imageData = readWhole(*samples, slot->image.layout); })) {
+        if (image.jpx) QUDebugLog("JPXDecodeRead Fail\n");
+        return nullptr;
+    }
+    if (image.mask) slot->maskData = readWhole(*openStream(image.mask->stream), image.mask->layout);
+    return slot;
+}
+
+std::shared_ptr<YRipImageSlot> YRipImageSlotFind(const YRipImageSlots& slots, QabObj stream) {
+    for (const std::shared_ptr<YRipImageSlot>& slot : slots.slots)
+        if (slot && ObjKey(slot->image.stream) == ObjKey(stream)) return slot;
+    return nullptr;
+}
+
+void YRipImageSlotAdd(YRipImageSlots& slots, std::shared_ptr<YRipImageSlot> slot) {
+    slots.slots[slots.next] = std::move(slot);
+    slots.next = (slots.next + 1) % slots.slots.size();
+}
+
+ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
+    return {slot->image, std::make_unique<MemoryStream>(slot->imageData), slot};
+}
+
+}  // namespace
+
+ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj stream) {
+    bool isRepeated = false;
+    if (target.slots) {
+        isRepeated = ObjKey(std::exchange(target.slots->lastImage, stream)) == ObjKey(stream);
+        if (const auto slot = YRipImageSlotFind(*target.slots, stream)) return sourceFromSlot(slot);
+    }
+
+    ImageDescription image = YRipImageParseDict(target.colorContext, stream);
+    if (isRepeated && canBeKept(image)) {
+        std::shared_ptr<YRipImageSlot> slot;
+        attempt([&] { slot = readIntoSlot(image, target.colorContext); });
+        if (slot) {
+            YRipImageSlotAdd(*target.slots, slot);
+            return sourceFromSlot(slot);
+        }
+    }
+
+    // A matte is undone sample by sample, against a mask of the full size.
+    const int32_t reduction = image.hasMatte() ? 1 : YRipImageDCTReduction(image.layout, ctm);
+    StreamPtr samples = openSamples(image, target.colorContext, reduction);
+    return {std::move(image), std::move(samples)};
+}
+
+StreamPtr openMaskSamples(const ImageSource& source) {
+    if (source.slot) return std::make_unique<MemoryStream>(source.slot->maskData);
+    StreamPtr samples;
+    attempt([&] { samples = openStream(source.image.mask->stream); });
+    return samples;
+}
+
+}  // namespace nimbrel
