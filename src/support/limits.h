@@ -35,6 +35,9 @@ inline constexpr size_t calculatorBytes = size_t(1) << 22;
 /// The vertices or control points of a mesh shading.
 inline constexpr size_t meshPoints = size_t(1) << 22;
 
+/// How many times a mesh shading may paint over its whole target.
+inline constexpr int meshOverpaint = 128;
+
 /// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
 inline constexpr size_t keptImageBytes = size_t(1) << 24;
 
