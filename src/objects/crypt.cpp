@@ -77,6 +77,7 @@ void QabDocSetNewCryptKey(QabDoc doc, QabObj encrypt, std::span<const uint8_t> k
                           std::optional<bool> encryptMetadata) {
     const DocLock lock(doc->lock);
     setKey(doc->saveCrypt, key);
+    doc->saveCrypt.dictionary = encrypt;
     QabCryptConfigParse(encrypt, doc->saveCrypt.config, encryptMetadata);
 }
 

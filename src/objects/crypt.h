@@ -40,6 +40,8 @@ struct CryptState {
 
     std::vector<uint8_t> key;
     QabCryptConfig config;
+    /// The Encrypt dictionary that QabDocSetNewCryptKey was given.
+    QabObj dictionary{};
 
     /// A handler that brings its own cipher has a configuration but may have no key.
     bool active() const { return config.enabled || !key.empty(); }

@@ -12,7 +12,7 @@ std::array<std::atomic<QabDoc>, handle::documentSlots> documentTable;
 namespace {
 
 /// Held to fill or clear a slot, and to keep the documents of other threads from closing during a walk.
-std::mutex tableLock;
+std::recursive_mutex tableLock;
 
 void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
     forEachMember(body, [&](QabObj member) { QabDirectSetParent(doc, member, container); });
@@ -43,8 +43,13 @@ void DocCloser::operator()(QabDoc doc) const noexcept {
     if (!slot) return;
     documentTable[*slot] = nullptr;
     closing.reset(doc);
+    forgetCopiesOf(*doc);
+}
+
+void forgetCopiesOf(const QabDocRec& doc) {
+    const std::lock_guard lock(tableLock);
     for (const QabDoc other : documentTable)
-        if (other) other->copyTable.forgetDocument(*slot);
+        if (other) other->copyTable.forgetDocument(doc.slot);
 }
 
 std::optional<uint32_t> QabDocIndexOf(QabDoc doc) {
@@ -124,6 +129,11 @@ void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body) {
     dropBody(entry);
     entry.body = std::make_unique<QabObjBody>(std::move(body));
     adoptMembers(doc, *entry.body, referenceTo(doc, number, entry.generation));
+}
+
+uint32_t filePositionOf(const QabDocRec& doc, const QabObjEntry& entry) {
+    const QabObjEntry* holder = entry.inObjectStream() ? doc.entries.find(entry.container) : &entry;
+    return holder ? holder->offset : 0;
 }
 
 void dropBody(QabObjEntry& entry) {

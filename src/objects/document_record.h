@@ -148,6 +148,9 @@ inline QabDoc documentOf(QabObj object) {
 /// A new document in a free slot; throws when the table is full.
 QabDocPtr QabDocRecordNew();
 
+/// Drops the objects of a document from all copy tables, before its slot or its numbers change their meaning.
+void forgetCopiesOf(const QabDocRec& doc);
+
 /// Makes the document read from `file`, or from no file; it closes the file that it owned.
 void setSourceFile(QabDocRec& doc, QUFile file);
 void setSourceFile(QabDocRec& doc, FilePtr file);
@@ -178,6 +181,9 @@ QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body);
 
 /// Makes `body` that of an existing number, freeing the one that it had.
 void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body);
+
+/// Where an object stands in the source file; for a member of an object stream, where that stream does.
+uint32_t filePositionOf(const QabDocRec& doc, const QabObjEntry& entry);
 
 /// Frees a loaded body with its direct members.
 void dropBody(QabObjEntry& entry);

@@ -124,6 +124,7 @@ void QabDocRebindToSavedFile(QabDoc doc, QUFile file, bool countRebind) {
     const auto header = QabDocProbeHeader(file, nullptr);
     require(header.has_value(), error::NoHeader);
     setSourceFile(*doc, file);
+    forgetCopiesOf(*doc);
     rebindToSource(*doc, *header);
     if (countRebind) ++doc->rebindCount;
 }
