@@ -46,6 +46,16 @@ struct Releaser {
 template <class Handle, auto release>
 using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Releaser<release>>;
 
+using Document = Owned<QDDoc, QDDocClose>;
+using Page = Owned<QDPage, QDPageRelease>;
+
+/// Opens the input, a file or a URL. A damaged file is repaired.
+Document openDocument(const Options& options);
+
 /// Calls `work` with the index of each page of the asked range that the document has, and shows the progress
 /// when standard error is a terminal.
 void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work);
+
+// The verbs
+
+void describeDocument(const Options& options);

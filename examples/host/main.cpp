@@ -18,8 +18,7 @@ struct Request {
     std::string resources;
 };
 
-[[maybe_unused]] CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description,
-                                   Verb verb) {
+CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
     CLI::App& command = *app.add_subcommand(name, description);
     command.fallthrough();
     command.callback([&request, verb] { request.verb = verb; });
@@ -51,7 +50,7 @@ void describeCommandLine(CLI::App& app, Request& request) {
         ->type_name("DIR");
     app.require_subcommand(1);
 
-    // info
+    addVerb(app, request, "info", "Prints the version, the pages and the document information", describeDocument);
 
     // render
 

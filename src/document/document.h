@@ -13,13 +13,14 @@
 #include "document/attachments.h"
 #include "document/page_cache.h"
 #include "document/page_table.h"
+#include "document/registry.h"
 #include "objects/document.h"
 #include "support/file.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
 
-class RemoteFetcher;
+struct QDHintTables;
 
 /// A document's security as it is, and as the next save will write it.
 struct SecurityState {
@@ -60,6 +61,8 @@ struct QDDocRec {
     ~QDDocRec();
 
     std::atomic<int32_t> references = 1;
+    /// The last reference has gone, and listeners are being told.
+    bool closing = false;
     QabDoc objects = nullptr;
 
     QUFile file = nullptr;
@@ -69,7 +72,7 @@ struct QDDocRec {
     /// Whether a later open of the same file may return this document.
     bool shareable = true;
     /// Present while the parts of a linearized file are fetched on demand.
-    std::unique_ptr<nimbrel::RemoteFetcher> remote;
+    std::unique_ptr<nimbrel::QDHintTables> hints;
 
     nimbrel::PageTable pageTable;
     nimbrel::PageCache pageCache;
@@ -87,9 +90,6 @@ using DocPtr = Owned<QDDoc, QDDocClose>;
 
 inline QabObj catalogOf(QDDoc doc) { return QabDocGetRoot(QDDocGetQabDoc(doc)); }
 
-/// Whether the pointer is an open document.
-bool QDDocIsRegistered(QDDoc doc);
-
 inline bool QDDocIsRUruFile(QDDoc doc) { return doc->security.rightsManaged; }
 inline bool QDDocIsOptimized(QDDoc doc) { return QabDocIsLinearized(doc->objects); }
 
@@ -101,6 +101,24 @@ std::array<uint8_t, 16> QDDocMakeFileID(QDDoc doc);
 
 /// Whether the catalog has an output intent of PDF/A or PDF/E.
 bool QDDocHasPDFAOutputIntent(QDDoc doc);
+
+inline bool QDDocHasOwnerAccess(QDDoc doc) { return doc->security.permissions & QDPermOwner; }
+inline void QDDocSetOwnerAccess(QDDoc doc) { doc->security.permissions |= QDPermOwner; }
+
+/// The Encrypt dictionary's /R; 2 when it has none.
+int32_t encryptionRevision(QDDoc doc);
+
+/// Whether the key that the file is encrypted with has been installed.
+bool hasFileKey(QDDoc doc);
+
+/// Frees a handler's data through that handler, or else with QUfree.
+void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* data);
+
+/// Whether the document's security lets pages be inserted, deleted and moved.
+bool QDDocCanModifyPages(QDDoc doc);
+
+/// Whether the form has signatures; with `appendOnly`, ones that any save but an incremental one would break.
+bool QDDocTestSigFlags(QDDoc doc, bool appendOnly);
 
 /// Given to QDDocSetFlags, this sets SecurityState::pageEditAllowed and nothing else.
 inline constexpr uint32_t allowOnePageEdit = 0x8A110CF0;

@@ -3,6 +3,7 @@
 
 #include <nimbrel/pages.h>
 
+#include <functional>
 #include <optional>
 
 #include "document/attachments.h"
@@ -55,6 +56,9 @@ inline void QDPageSetEditFlags(QDPage page, uint32_t bits) {
 
 /// Orders the sides, and gives a box without width or height 3 points of it.
 void QDFixedRectNormalize(QUFixedRect* box);
+
+/// Runs a change of one page and then announces it with its outcome. A failure is raised after that.
+void changePage(QDPage page, int16_t kind, const std::function<void()>& change);
 
 /// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
 void setDisplayListInvalidator(void (*invalidate)(QDPage page));

@@ -3,7 +3,7 @@
 
 #include <nimbrel/types.h>
 
-#include <map>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -16,7 +16,7 @@ public:
     PageCache();
     ~PageCache();
 
-    /// Guards the cache and the reference counts of its records.
+    /// Guards the cache, the reference counts of its records, and look-ups in the document's page table.
     std::recursive_mutex lock;
 
     /// Null when that page has no record yet.
@@ -26,8 +26,8 @@ public:
 
     /// Files a record under its number, in place of the one that was there.
     QDPage store(std::unique_ptr<QDPageRec> page);
-    /// Gives a record another number. A negative one takes it out of the cache.
-    void renumber(const std::vector<std::pair<QDPage, int32_t>>& moves);
+    /// Gives each record from page `first` on the number that `newNumber` answers. A negative one takes it out.
+    void renumber(int32_t first, const std::function<int32_t(QDPage)>& newNumber);
 
     void clear();
 
@@ -35,7 +35,8 @@ private:
     /// Frees a record that has left the cache, unless someone still holds it.
     void retire(std::unique_ptr<QDPageRec> page);
 
-    std::map<int32_t, std::unique_ptr<QDPageRec>> records_;
+    /// By page number, as far as the last page that has a record.
+    std::vector<std::unique_ptr<QDPageRec>> slots_;
     std::vector<std::unique_ptr<QDPageRec>> retired_;
 };
 

@@ -24,6 +24,7 @@ public:
 
     /// Looks every page up. True when all are there and no two are the same, which `insert` and `erase` require.
     bool resolveAll();
+    bool isResolved() const { return regular_; }
     void insert(int32_t number, QabObj page);
     void erase(int32_t first, int32_t count);
 
@@ -34,15 +35,17 @@ private:
         int32_t length;
     };
 
-    void descendTo(int32_t number);
+    std::optional<QabObj> find(int32_t number);
+    bool expandRunAround(int32_t number);
     void expand(int32_t start, Run run);
     bool holds(int32_t number, QabObj page);
     void indexNext();
 
-    /// Null where the page has not been found yet.
-    std::vector<QabObj> pages_;
+    /// Empty where the page has not been found yet.
+    std::vector<std::optional<QabObj>> pages_;
     /// By the number of their first page.
     std::map<int32_t, Run> runs_;
+    VisitedSet expanded_;
     std::vector<QabObj> hints_;
 
     /// Exact for the pages before `indexed_`; for the others a guess, or missing.
@@ -53,6 +56,12 @@ private:
 
 /// A dictionary without an array of kids.
 bool QDPageTreeIsPage(QabObj node);
+
+/// The node's /Count; 0 when that is negative or no integer.
+int32_t declaredPageCount(QabObj node);
+
+/// Makes the /Parent of everything below `root` name the node that lists it.
+void QDPageTreeFixParents(QabObj root);
 
 /// Reads the page tree afresh, mending its counts and parents, and moves the page records to their new numbers. Call
 /// it after changing the tree through its objects.

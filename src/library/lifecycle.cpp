@@ -4,6 +4,8 @@
 #include <mutex>
 #include <string>
 
+#include "document/resource_cache.h"
+#include "library/open_document.h"
 #include "library/served_tables.h"
 #include "objects/document.h"
 #include "render/colour/device_colour.h"
@@ -16,6 +18,7 @@
 #include "support/notifications.h"
 #include "support/ownership.h"
 #include "support/text.h"
+#include "support/url_file_system.h"
 
 namespace nimbrel {
 namespace {
@@ -35,6 +38,7 @@ Folders CoreLibBuildResourceDirs(std::string resources, const char* temporary) {
 void QUSupportInit(const Folders& folders) {
     QUExceptionInit();
     QUFileTableInit(folders.temporary ? folders.temporary : "");
+    registerUrlFileSystem();
     QURegisterErrorString(4, "LZW filter missing! Stream contents can not be decompressed correctly.");
 }
 
@@ -45,6 +49,11 @@ void QUSupportFin() {
     QUErrorStringsFin();
     QUAtomFin();
     QUExceptionFin();
+}
+
+void QDLayerFin() {
+    QDDocRegistryCloseAll();
+    QDResCacheFin();
 }
 
 /// A failed start answers the negated number of the step that failed.
@@ -87,7 +96,7 @@ void stop(Step step) {
 
         case Objects: QabFin(); break;
 
-        case Documents: break;
+        case Documents: QDLayerFin(); break;
 
         case FontEngine: break;
     }

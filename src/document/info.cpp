@@ -1,0 +1,76 @@
+// What the trailer says about a document: its information, identifier and version.
+#include "document/info.h"
+
+#include <nimbrel/memory.h>
+
+#include "ciphers/md5.h"
+#include "document/document.h"
+#include "platform/system.h"
+#include "support/atoms.h"
+#include "support/bytes.h"
+#include "support/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+QabObj infoOf(QDDoc doc) { return QabDocGetInfoDict(QDDocGetQabDoc(doc)); }
+
+/// The bytes copied, or without a buffer all that there are.
+int32_t copyOut(std::string_view value, void* buffer, int32_t size) {
+    return int32_t(buffer && size > 0 ? value.copy(static_cast<char*>(buffer), size) : value.size());
+}
+
+}  // namespace
+
+QabObj obtainInfoDict(QDDoc doc) {
+    if (!isDict(infoOf(doc))) QabDocSetInfoDict(doc->objects, makeIndirectDict(doc->objects));
+    return infoOf(doc);
+}
+
+std::array<uint8_t, 16> QDDocMakeFileID(QDDoc doc) {
+    const std::string file = doc->file ? diPathOf(doc->file) + std::to_string(QUFileGetEOF(doc->file)) : "NoName";
+    return MD5Digest(asBytes(QUFormatPDFDate() + file + std::to_string(QUGetTickCount())));
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t QDDocGetInfo(QDDoc doc, const char* key, char* buffer, int32_t size) {
+    return guarded([&] {
+        require(key != nullptr);
+        const int32_t length = copyOut(getString(infoOf(doc), atomOf(key)).value_or(""), buffer, size);
+        if (buffer && length < size) buffer[length] = '\0';
+        return length;
+    });
+}
+
+int32_t QDDocGetID(QDDoc doc, int32_t index, uint8_t* buffer, int32_t size) {
+    return guarded([&] {
+        char* parts[2] = {};
+        int32_t lengths[2] = {};
+        const bool found = QabDocGetID(QDDocGetQabDoc(doc), &parts[1], &parts[0], &lengths[1], &lengths[0]);
+        const Owned<char*, QUfree> first(parts[0]), second(parts[1]);
+        return found && (index == 0 || index == 1) ? copyOut({parts[index], size_t(lengths[index])}, buffer, size) : 0;
+    });
+}
+
+void QDDocGetVersion(QDDoc doc, int16_t* major, int16_t* minor) {
+    guarded([&] {
+        const PdfVersion version = QabDocGetVersion(QDDocGetQabDoc(doc));
+        if (major) *major = int16_t(version.major);
+        if (minor) *minor = int16_t(version.minor);
+    });
+}
+
+QUAtom QDDocGetTrapped(QDDoc doc) {
+    return guarded([&] { return getName(infoOf(doc), "Trapped"_atom).value_or("Unknown"_atom); });
+}
+
+void QDDocSetTrapped(QDDoc doc, QUAtom trapped) {
+    guarded([&] { QabDictPut(obtainInfoDict(doc), "Trapped"_atom, makeName(trapped)); });
+}
+
+void QDDocCalculateImplicitMetadata(QDDoc) {
+    guarded([] { fail(error::NotImplemented); });
+}

@@ -1,0 +1,83 @@
+#include "document/registry.h"
+
+#include <algorithm>
+
+#include "document/document.h"
+
+namespace nimbrel {
+namespace {
+
+struct QDDocRegistry {
+    std::recursive_mutex lock;
+    /// Null where free.
+    std::array<QDDoc, 128> slots{};
+};
+
+QDDocRegistry& registry() { return immortal<QDDocRegistry>(); }
+
+bool equalIgnoringCase(std::string_view first, std::string_view second) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; };
+    return std::ranges::equal(first, second, {}, lower, lower);
+}
+
+bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
+    const QUFileSys fileSys = QUFileGetFileSys(file);
+    if (QUFileGetFileSys(doc.file) != fileSys) return false;
+    if (fileSys == QUGetDefaultFileSys()) return isSameFile(fileSys, pathOf(doc.file), pathOf(file));
+    return !diPath.empty() && equalIgnoringCase(doc.diPath, diPath);
+}
+
+}  // namespace
+
+void QDDocRegistryAdd(QDDoc doc) {
+    const std::lock_guard lock(registry().lock);
+    const auto slot = std::ranges::find(registry().slots, nullptr);
+    require(slot != registry().slots.end(), error::DocTableFull);
+    *slot = doc;
+}
+
+void QDDocRegistryRemove(QDDoc doc) {
+    const std::lock_guard lock(registry().lock);
+    std::ranges::replace(registry().slots, doc, QDDoc());
+}
+
+bool QDDocIsRegistered(QDDoc doc) {
+    const std::lock_guard lock(registry().lock);
+    return doc && std::ranges::find(registry().slots, doc) != registry().slots.end();
+}
+
+QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
+    const std::lock_guard lock(registry().lock);
+    for (const QDDoc doc : registry().slots) {
+        if (!doc || !doc->shareable || doc->closing || !readsSameFile(*doc, diPath, file)) continue;
+        ++doc->references;
+        return doc;
+    }
+    return nullptr;
+}
+
+bool dropReference(QDDoc doc) {
+    const std::lock_guard lock(registry().lock);
+    return QDDocIsRegistered(doc) && --doc->references <= 0 && !std::exchange(doc->closing, true);
+}
+
+std::vector<QDDoc> openDocuments() {
+    const std::lock_guard lock(registry().lock);
+    std::vector<QDDoc> documents;
+    std::ranges::remove_copy(registry().slots, std::back_inserter(documents), nullptr);
+    return documents;
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDEnumDocs(QUBool (*proc)(QDDoc, void*), void* clientData) {
+    guarded([&] {
+        require(proc != nullptr);
+        const std::lock_guard lock(registry().lock);
+        // The procedure may close documents that it has not been given yet.
+        for (const QDDoc doc : openDocuments())
+            if (QDDocIsRegistered(doc) && !proc(doc, clientData)) break;
+    });
+}

@@ -1,0 +1,26 @@
+// The process-wide list of open documents.
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include <string_view>
+#include <vector>
+
+namespace nimbrel {
+
+/// Fails when 128 documents are open.
+void QDDocRegistryAdd(QDDoc doc);
+void QDDocRegistryRemove(QDDoc doc);
+
+/// Whether the pointer is an open document.
+bool QDDocIsRegistered(QDDoc doc);
+
+/// The shareable document of the same file, with a new reference; null when there is none.
+QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file);
+
+/// Drops a reference of an open document. True, only once, when that was the last: the caller then closes it.
+bool dropReference(QDDoc doc);
+
+std::vector<QDDoc> openDocuments();
+
+}  // namespace nimbrel

@@ -1,0 +1,30 @@
+// Fetching the parts of a linearized file before their objects are used.
+//
+// For a document that is not browsed remotely everything is at hand, and the fetches answer true. They never fail;
+// false means that the bytes could not be had.
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include <optional>
+
+#include "document/hint_tables.h"
+
+namespace nimbrel {
+
+/// Reads the hint tables of a document whose objects were opened remotely, and sets its page table up from them.
+void startRemoteBrowse(QDDoc doc);
+/// Called before the page structure changes, after which the hints no longer hold.
+void QDDocStopRemoteBrowse(QDDoc doc);
+
+bool QDDocRemoteFetchPage(QDDoc doc, int32_t number);
+bool QDDocRemoteFetchForm(QDDoc doc);
+/// False when the hints do not list the named destinations.
+bool QDDocRemoteFetchDests(QDDoc doc);
+/// `which` is Info, Outlines or Thread. False when the hints do not list it, except for the outline.
+bool QDDocRemoteFetchGroup(QDDoc doc, QUAtom which);
+
+/// The thumbnail of a page of a document that is browsed remotely; nothing when the hints list none.
+std::optional<QabObj> QDDocRemoteGetThumbObj(QDDoc doc, int32_t number);
+
+}  // namespace nimbrel

@@ -1,0 +1,46 @@
+// The catalog's list of article threads.
+#include <nimbrel/notifications.h>
+
+#include "document/document.h"
+#include "document/entries.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+QabObj threadsOf(QDDoc doc) { return get(catalogOf(doc), atom::Threads); }
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t QDDocGetNumThreads(QDDoc doc) {
+    return valueOr(0, [&] { return int32_t(lengthOf(threadsOf(doc))); });
+}
+
+QabObj QDDocGetThread(QDDoc doc, int32_t index) {
+    return guarded([&] { return at(threadsOf(doc), size_t(index)); });
+}
+
+int32_t QDDocGetThreadIndex(QDDoc doc, QabObj thread) {
+    return guarded([&] { return QDArrayFindObj(threadsOf(doc), thread); });
+}
+
+void QDDocAddThread(QDDoc doc, int32_t index, QabObj thread) {
+    guarded([&] {
+        require(QDDocIsRegistered(doc));
+        if (!isArray(threadsOf(doc))) QabDictPut(catalogOf(doc), atom::Threads, QabNewArray(doc->objects, true, 1));
+        QabArrayInsert(threadsOf(doc), index, thread);
+        Notify_PDDocDidAddThread(doc, thread);
+    });
+}
+
+void QDDocRemoveThread(QDDoc doc, int32_t index) {
+    guarded([&] {
+        Notify_PDDocWillRemoveThread(doc, index);
+        const QUErrorCode failure = attempt([&] { QabArrayRemoveNth(threadsOf(doc), index); });
+        Notify_PDDocDidRemoveThread(doc, index);
+        require(failure == 0, failure);
+    });
+}

@@ -1,0 +1,139 @@
+// Opening and closing documents.
+#include "library/open_document.h"
+
+#include <nimbrel/notifications.h>
+
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+OpenRequest requestWithFlags(QDAuthProcEx authorize, void* clientData, uint16_t flags, bool reuse) {
+    return {.authorizeEx = authorize,
+            .clientData = clientData,
+            .repair = (flags & 0x00FF) != 0,
+            .reuse = reuse,
+            .announce = (flags & 0xF000) != QDOpenSilently};
+}
+
+bool QDFileIsRUru(QUFile file) { return QUFileGetFileSys(file) == QUFileGetFileSysByName("RUruFileSys"_atom); }
+
+/// Once the objects are open, an error of the layers below only means that the file is damaged.
+QUErrorCode errorOfOpenedFile(QUErrorCode code) {
+    constexpr uint32_t documentErrors = 3, modelErrors = 5, registeredErrors = 12;
+    const uint32_t system = code >> 16 & 0xFF;
+    const bool meaningful =
+        system == documentErrors || system == modelErrors || system == registeredErrors || code == error::TempFileOpen;
+    return meaningful ? code : error::FileDamaged;
+}
+
+QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
+    return guarded([&] {
+        require(path != nullptr);
+        FilePtr file = openFile(fileSys, path, fileMode::Read);
+        const QDDoc doc = QDDocOpenCore(file.get(), request);
+        return handOverFile(doc, std::move(file));
+    });
+}
+
+void closeDocument(QDDoc doc) {
+    const NewDocument record(doc);
+    Notify_PDDocWillClose(doc);
+    QDDocRegistryRemove(doc);
+    Notify_PDDocDidClose(doc);
+}
+
+}  // namespace
+
+QabDocOpenParams openParamsFor(QUFile file, bool repair) {
+    return {sizeof(QabDocOpenParams), repair, QUFileGetFileSys(file), nullptr, "%PDF-"};
+}
+
+NewDocument QDDocRecNew(QUFile file, QabDocPtr objects) {
+    auto doc = std::make_unique<QDDocRec>();
+    doc->objects = objects.release();
+    QabDocSetClientDoc(doc->objects, doc.get());
+    doc->file = file;
+    doc->diPath = diPathOf(file);
+    doc->security.rightsManaged = QDFileIsRUru(file);
+    return doc;
+}
+
+void unlockDocument(QDDoc doc, const OpenRequest&) {
+    require(!isDict(QabDocGetEncryptDict(doc->objects)), error::NoCryptHandler);
+    doc->security.permissions = QDPermAll;
+}
+
+QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
+    doc->shareable = request.reuse;
+    QDDocRegistryAdd(doc.get());
+    ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
+    if (request.announce) Notify_PDDocDidOpen(doc.get());
+    withdraw.dismiss();
+    return doc.release();
+}
+
+QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
+    require(file != nullptr);
+    if (const QDDoc shared = request.reuse ? QDDocRegistryFind(diPathOf(file), file) : nullptr) return shared;
+
+    QUFileSetPos(file, 0);
+    NewDocument doc = QDDocRecNew(file, QabDocPtr(QabDocOpenFromFile(openParamsFor(file, request.repair), file)));
+    const QUErrorCode failure = attempt([&] {
+        unlockDocument(doc.get(), request);
+        QabDocApplyCatalogVersion(doc->objects);
+        QDDocBuildPageTable(doc.get());
+        require(doc->pageTable.size() > 0, error::NoPages);
+        if (const auto metadata = QabDocGetMetadataStream(doc->objects))
+            setMetadataNumber(doc->objects, QabObjGetID(*metadata));
+    });
+    if (failure) fail(errorOfOpenedFile(failure));
+    return publishDocument(std::move(doc), request);
+}
+
+QDDoc handOverFile(QDDoc doc, FilePtr file) {
+    if (doc->file == file.get()) doc->ownsFile = file.release() != nullptr;
+    return doc;
+}
+
+void QDDocRegistryCloseAll() {
+    for (const QDDoc doc : openDocuments()) {
+        // A listener may have closed it together with an earlier one.
+        if (!QDDocIsRegistered(doc)) continue;
+        doc->references = 1;
+        attempt([&] { QDDocClose(doc); });
+    }
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDDoc QDDocOpen(QUPathName path, QUFileSys fileSys, QDAuthProc authorize, QUBool repair) {
+    return openPath(path, fileSys, {.authorize = authorize, .repair = repair != 0});
+}
+
+QDDoc QDDocOpenEx(QUPathName path, QUFileSys fileSys, QDAuthProcEx authorize, void* clientData, uint16_t flags) {
+    return QDDocOpenEx2(path, fileSys, authorize, clientData, flags, true);
+}
+
+QDDoc QDDocOpenEx2(QUPathName path, QUFileSys fileSys, QDAuthProcEx authorize, void* clientData, uint16_t flags,
+                   QUBool reuse) {
+    return openPath(path, fileSys, requestWithFlags(authorize, clientData, flags, reuse));
+}
+
+QDDoc QDDocOpenFromQUFile(QUFile file, QDAuthProc authorize, QUBool repair) {
+    return guarded([&] { return QDDocOpenCore(file, {.authorize = authorize, .repair = repair != 0}); });
+}
+
+QDDoc QDDocOpenFromQUFileEx(QUFile file, QDAuthProcEx authorize, void* clientData, uint16_t flags) {
+    return guarded([&] { return QDDocOpenCore(file, requestWithFlags(authorize, clientData, flags, true)); });
+}
+
+void QDDocClose(QDDoc doc) {
+    guarded([&] {
+        if (dropReference(doc)) closeDocument(doc);
+    });
+}
+
+void QDDocRelease(QDDoc doc) { QDDocClose(doc); }

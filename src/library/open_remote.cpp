@@ -1,0 +1,103 @@
+// Opening files that are slow to read, if possible without reading them whole.
+#include <charconv>
+
+#include "document/remote.h"
+#include "library/open_document.h"
+#include "support/atoms.h"
+#include "support/bytes.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t linearizationProbeBytes = 200;
+constexpr size_t downloadBlockBytes = 32768;
+
+/// Whether the start of a file holds a linearization dictionary that names the file's length.
+bool QUIsLinearizedForLength(std::string_view start, uint32_t fileLength) {
+    const size_t marker = start.find("/Linearized");
+    size_t entry = start.find("/L");
+    if (marker != start.npos && entry == marker) entry = start.find("/L", marker + 1);
+    const size_t digits = entry == start.npos ? entry : start.find_first_not_of(" \t\r\n", entry + 2);
+    if (marker == start.npos || digits == start.npos) return false;
+    uint32_t length = 0;
+    std::from_chars(start.data() + digits, start.data() + start.size(), length);
+    return length == fileLength;
+}
+
+bool looksLinearized(QUFile file) {
+    Bytes start(linearizationProbeBytes);
+    start.resize(readFileAt(file, 0, start));
+    return QUIsLinearizedForLength(asText(start), QUFileGetEOF(file));
+}
+
+/// Reading a remote file makes it arrive.
+void download(QUFile file, QDCancelProc cancel = nullptr, void* clientData = nullptr) {
+    Bytes block(downloadBlockBytes);
+    for (uint64_t offset = 0, count = block.size(); count == block.size(); offset += count) {
+        count = readFileAt(file, offset, block);
+        require(!cancel || !cancel(clientData), error::UserStop);
+    }
+}
+
+/// Null when the file is not linearized, or not soundly.
+NewDocument openByHints(QUFile file, const OpenRequest& request) {
+    NewDocument doc;
+    if (attempt([&] { doc = QDDocRecNew(file, QabDocPtr(QabDocOpenRemote(file, openParamsFor(file, false)))); }) != 0)
+        return nullptr;
+    // A refused password is final: reading the whole file would only ask for it again.
+    unlockDocument(doc.get(), request);
+    const QUErrorCode failure = attempt([&] {
+        QabDocApplyCatalogVersion(doc->objects);
+        startRemoteBrowse(doc.get());
+    });
+    return failure == 0 && doc->pageTable.size() > 0 ? std::move(doc) : nullptr;
+}
+
+QDDoc acquireDocumentOver(QUFile file) {
+    const QDDoc doc = QDDocRegistryFind(diPathOf(file), file);
+    if (!doc || doc->file == file) return doc;
+    QDDocClose(doc);
+    return nullptr;
+}
+
+FilePtr openUrl(const char* url) {
+    QUFileSys fileSys = QUFileGetFileSysByName("WWWFileSys"_atom);
+    if (!fileSys) fileSys = QUFileGetFileSysByName("URL"_atom);
+    require(url && fileSys, error::FileOpenFailed);
+
+    const PathPtr path(QUFileSysCreatePathName(fileSys, "Cstring"_atom, url, nullptr), {fileSys});
+    QUFile file = nullptr;
+    require(path && QUFileSysOpenFile(fileSys, path.get(), fileMode::Read, &file) == 0, error::FileOpenFailed);
+    FilePtr opened(file);
+    // Opening alone asks the server nothing.
+    uint8_t firstByte;
+    require(attempt([&] { readFileAt(file, 0, {&firstByte, 1}); }) == 0, error::FileOpenFailed);
+    return opened;
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
+    return guarded([&] {
+        require(file != nullptr);
+        if (const QDDoc open = acquireDocumentOver(file)) return open;
+        const OpenRequest request{.authorize = authorize, .repair = true};
+        if (NewDocument doc = openByHints(file, request)) return publishDocument(std::move(doc), request);
+        download(file);
+        return QDDocOpenCore(file, request);
+    });
+}
+
+QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel, void* clientData) {
+    return guarded([&] {
+        FilePtr file = openUrl(url);
+        const bool browse = !readWhole && looksLinearized(file.get());
+        if (!browse) download(file.get(), cancel, clientData);
+        const QDDoc doc = browse ? QDDocOpenFromRemoteQUFile(file.get(), authorize)
+                                 : QDDocOpenCore(file.get(), {.authorize = authorize});
+        return handOverFile(doc, std::move(file));
+    });
+}
