@@ -115,7 +115,7 @@ StreamPtr openInMode(QabObj stream, QabOpenMode mode, int32_t* scale) {
 
 }  // namespace
 
-void setExternalPathResolver(ExternalPathResolver resolver) { externalPathResolver = resolver; }
+ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver) { return externalPathResolver.exchange(resolver); }
 
 StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external) {
     return isExternal(stream, external) ? openExternalData(stream) : openInternalData(stream, declaredLength(stream));

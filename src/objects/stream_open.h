@@ -13,8 +13,8 @@ enum class ExternalData { Honour, Ignore };
 /// names none. Throws if it names a file elsewhere.
 using ExternalPathResolver = QUPathName (*)(QabObj fileSpec, QUPathName base);
 
-/// Supplied by the layer that knows file specifications. Without it no external data are found.
-void setExternalPathResolver(ExternalPathResolver resolver);
+/// Supplied by the layer that knows file specifications. Without it no external data are found. Returns the former one.
+ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver);
 
 /// Opens the bytes of a stream object as they are stored.
 StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external);

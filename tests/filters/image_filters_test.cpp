@@ -1,0 +1,151 @@
+#include "common/sample_data.h"
+#include "common/testing.h"
+#include "filters/dct.h"
+#include "filters/fax.h"
+#include "filters/jbig2.h"
+#include "filters/jpx.h"
+
+namespace nimbrel::test {
+namespace {
+
+/// Packs the ones and zeros of a text; E stands for an EOL.
+std::string fromBits(std::string_view text) {
+    std::string digits, bytes;
+    for (const char c : text) digits += c == 'E' ? "000000000001" : c == ' ' ? "" : std::string(1, c);
+    digits.append(-digits.size() % 8, '0');
+    for (size_t i = 0; i < digits.size(); i += 8) bytes += char(std::stoi(digits.substr(i, 8), nullptr, 2));
+    return bytes;
+}
+
+TEST(Fax, DecodesEveryFraming) {
+    // "0111 10 1000" is 2 white, 3 black, 3 white; "00110101 000101" is 8 black.
+    const struct {
+        const char* what;
+        FaxParams params;
+        const char *bits, *rows;
+    } cases[] = {
+        {"plain rows", {}, "0111 10 1000  00110101 000101", "38ff"},
+        {"leading rubbish, fill and RTC", {.endOfLine = true}, "11 0000 E 0111 10 1000 000 EEEEEE 10011", "38"},
+        {"no EOL where one is promised", {.endOfLine = true}, "0111 10 1000", ""},
+        {"a row cut short by an EOL", {}, "0111 10 E 00110101 000101", "38ff"},
+        {"aligned rows", {.encodedByteAlign = true}, "0111 10 1000 000000 10011", "3800"},
+        {"aligned EOLs", {.encodedByteAlign = true}, "0000 E 0111 10 1000 00 E 10011", "3800"},
+        {"a change at column 0 above", {.k = 2}, "E1 00110101 000101 E0 1 1", "ffff"},
+        {"pass and vertical modes", {.k = -1}, "001 0111 10 1  011 010 1  0001 1 EE 1", "381000"},
+        {"a vertical step beyond the row", {.k = -1}, "0000011 1", "0000"},
+        {"the Rows limit", {.k = -1, .rows = 2, .endOfBlock = false}, "1 1 1 1", "0000"},
+        {"a coding error", {.k = -1}, "001 0111 10 0000001111 1 1", "38"},
+    };
+    for (auto [what, params, bits, rows] : cases) {
+        params.columns = 8;
+        params.blackIs1 = true;
+        EXPECT_EQ(drain(QUFilterOpenCCITTFaxDecode(sourceOf(fromBits(bits)), params)), fromHex(rows)) << what;
+    }
+    EXPECT_EQ(QUFilterOpenCCITTFaxDecode(sourceOf(""), {.columns = INT32_MAX}), nullptr);
+}
+
+TEST(Fax, RoundTripsAndLeavesWhatFollowsItsData) {
+    const std::string image = randomBytes(4000, 2) + std::string(2000, 0) + std::string(2000, '\xFF') + randomBytes(4000);
+    for (const size_t blockSize : {1, 3, 1000}) {
+        const FaxParams params{.k = -1, .columns = 8000, .blackIs1 = blockSize == 3};
+        const StreamPtr source = sourceOf(drain(QUFilterOpenCCITTFaxEncode(sourceOf(image), params)) + " EI", blockSize);
+        EXPECT_TRUE(drain(QUFilterOpenCCITTFaxDecode(borrow(*source), params, true)) == image);
+        EXPECT_EQ(drain(source), " EI");
+    }
+}
+
+std::string gradient(int width, int height, int components) {
+    std::string pixels;
+    for (int i = 0; i < width * height * components; ++i)
+        pixels += char(i / components % width + i / components / width + 20 * (i % components));
+    return pixels;
+}
+
+int largestDifference(std::string_view a, std::string_view b) {
+    int largest = a.size() == b.size() ? 0 : 256;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) largest = std::max(largest, std::abs(uint8_t(a[i]) - uint8_t(b[i])));
+    return largest;
+}
+
+std::string jpegOf(int components) {
+    return drain(QUFilterOpenDCTEncode(sourceOf(gradient(100, 80, components)), {100, 80, components, 90}));
+}
+
+TEST(Dct, RoundTripsAndLeavesWhatFollowsItsData) {
+    for (const int components : {1, 3, 4}) {
+        const StreamPtr source = sourceOf(jpegOf(components) + " EI", 9);
+        EXPECT_LE(largestDifference(drain(QUFilterOpenDCTDecode(borrow(*source), {.exactRead = true})), gradient(100, 80, components)), 4);
+        EXPECT_EQ(drain(source), " EI");
+    }
+}
+
+TEST(Dct, HonoursItsParameters) {
+    const std::string jpeg = jpegOf(3);
+    const auto decoded = [&](const DctDecodeParams& params) { return drain(QUFilterOpenDCTDecode(sourceOf(jpeg), params)); };
+    int32_t quarter = 4, third = 3;
+    EXPECT_EQ(decoded({.scale = &quarter}).size(), 25u * 20 * 3);
+    EXPECT_EQ(decoded({.rowLimit = 50, .scale = &third}).size(), 100u * 50 * 3);
+    EXPECT_EQ(third, 1);
+    EXPECT_LE(largestDifference(decoded({.colorTransform = false}).substr(0, 3), "\x10\x8D\x74"), 3);  // YCbCr of 0, 20, 40
+    EXPECT_EQ(jpegQualityNamed("80"), 70);
+}
+
+TEST(Dct, SurvivesFailures) {
+    const std::string jpeg = jpegOf(1);
+    EXPECT_EQ(drain(QUFilterOpenDCTDecode(sourceOf(jpeg.substr(0, jpeg.size() - 100)))).size(), 100u * 80);
+    EXPECT_EQ(QUFilterOpenDCTDecode(sourceOf("")), nullptr);
+    EXPECT_RAISES(error::Internal, drain(QUFilterOpenDCTEncode(sourceOf("too short"), {100, 80, 1})));
+    const auto failing = [](char*, int32_t, void*) -> int32_t { fail(error::FileTimeout); };
+    EXPECT_RAISES(error::FileTimeout, QUFilterOpenDCTDecode(StreamPtr(QUProcStmRdOpen(failing, nullptr))));
+}
+
+TEST(Jbig2, DeliversBlackAsZeroAndRefusesGiantPages) {
+    const auto pageOf = [](const std::string& size) {
+        const std::string pageInformation = "00000000" "30" "00" "01" "00000013" + size + "0000000000000000" "00" "0000";
+        const std::string mmrRegion = "00000001" "26" "00" "01" "00000014" "00000008000000010000000000000000" "00" "01";
+        return decodeJbig2Page(*sourceOf(fromHex(pageInformation + mmrRegion) + fromBits("001 0111 10 1")), nullptr);
+    };
+    EXPECT_EQ(pageOf("0000000800000002").value().pixels, (Bytes{0xC7, 0xFF}));
+    EXPECT_FALSE(pageOf("0001000000030000"));
+}
+
+TEST(Jpx, RoundTripsAtEveryDepth) {
+    const std::string pixels = gradient(20, 20, 3);
+    const StreamPtr stage = QUFilterOpenJPXDecode(QUFilterOpenJPXEncode(sourceOf(pixels), 20, 20, 3, 0), 8);
+    EXPECT_EQ(QUStmJpxGetNumChannels(stage.get()), 3);
+    EXPECT_LE(largestDifference(drain(stage), pixels), 3);
+
+    const auto atDepth = [](int depth) {
+        return drain(QUFilterOpenJPXDecode(QUFilterOpenJPXEncode(sourceOf(fromHex("18c8f8e82898")), 3, 2, 1, 0), depth));
+    };
+    EXPECT_EQ(atDepth(16), fromHex("1818c8c8f8f8e8e828289898"));
+    EXPECT_EQ(atDepth(4), fromHex("1cf0e290"));
+    EXPECT_EQ(atDepth(1), fromHex("60a0"));
+    EXPECT_EQ(atDepth(12), "(no stream)");
+}
+
+TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
+    const auto box = [](const std::string& type, const std::string& contents) {
+        Bytes length;
+        appendBigEndian(length, contents.size() + 8, 4);
+        return std::string(asText(length)) + type + contents;
+    };
+    const std::string indices = drain(QUFilterOpenJPXEncode(sourceOf(fromHex("00ff")), 2, 1, 1, 0));
+    const std::string file =
+        box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
+        box("jp2h", box("ihdr", fromHex("0000000100000002000107070000")) + box("colr", fromHex("01000000000010")) +
+                        box("pclr", fromHex("000203070707" "102030" "405060")) + box("cmap", fromHex("000001000000010100000102"))) +
+        box("jp2c", indices);
+    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.convertColour = true})), fromHex("102030405060"));
+    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("00ff"));
+    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf("rubbish" + file))), fromHex("00ff"));
+    EXPECT_EQ(QUJpxDecoderOpen(*sourceOf("rubbish")), nullptr);
+}
+
+TEST(Jpx, EncodingFailuresRaise) {
+    EXPECT_RAISES(error::BadParameter, QUFilterOpenJPXEncode(sourceOf("abcd"), 1, 1, 4, 0));
+    EXPECT_RAISES(error::Internal, QUFilterOpenJPXEncode(sourceOf("abcd"), 5, 5, 1, 0));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
