@@ -20,7 +20,8 @@ constexpr size_t rowSize = width * colors, imageSize = rowSize * height;
 Bytes predictedRows(uint8_t filterType) {
     std::minstd_rand random;
     Bytes rows((rowSize + 1) * height);
-    for (size_t i = 0; i < rows.size(); ++i) rows[i] = i % (rowSize + 1) == 0 ? filterType : random() % 5 + random() % 5 - 4;
+    for (size_t i = 0; i < rows.size(); ++i)
+        rows[i] = i % (rowSize + 1) == 0 ? filterType : random() % 5 + random() % 5 - 4;
     return rows;
 }
 

@@ -103,20 +103,28 @@ void storeLanes(uint8_t* bytes, Lanes lanes) {
     std::memcpy(bytes, &narrow, laneCount);
 }
 
-/// The predicted value of one byte, or of all bytes of a pixel at once.
+// Sums and differences modulo 256, in one step: every pixel waits for the one before it.
+int byteSum(int a, int b) { return uint8_t(a + b); }
+int byteDifference(int a, int b) { return uint8_t(a - b); }
+Lanes byteSum(Lanes a, Lanes b) { return Lanes(ByteLanes(a) + ByteLanes(b)); }
+Lanes byteDifference(Lanes a, Lanes b) { return Lanes(ByteLanes(a) - ByteLanes(b)); }
+
+/// Restores one byte, or all bytes of a pixel at once.
 template <PngFilter filter, class Value>
-Value predict(Value left, Value up, Value upLeft) {
+Value restore(Value stored, Value left, Value up, Value upLeft) {
     if constexpr (filter == PngFilter::Sub) {
-        return left;
+        return byteSum(stored, left);
     } else if constexpr (filter == PngFilter::Average) {
-        return (left + up) >> 1;
+        return byteSum(stored, (left + up) >> 1);
     } else {
-        const auto magnitude = [](Value value) { return value > -value ? value : -value; };
-        const Value fromLeft = magnitude(up - upLeft);
-        const Value fromUp = magnitude(left - upLeft);
-        const Value fromUpLeft = magnitude((up - upLeft) + (left - upLeft));
-        const Value runnerUp = fromUp > fromUpLeft ? upLeft : up;
-        return fromLeft > (fromUp < fromUpLeft ? fromUp : fromUpLeft) ? runnerUp : left;
+        // Paeth's rule without absolute values: it picks the lower or the higher of left and up when the threshold
+        // lies beyond the other one, and upLeft when it lies between them.
+        const Value threshold = (3 * upLeft - up) - left;
+        const Value lower = left < up ? left : up;
+        const Value higher = left < up ? up : left;
+        const Value toLower = higher > threshold ? Value{} : byteDifference(lower, upLeft);
+        const Value toHigher = threshold > lower ? Value{} : byteDifference(higher, upLeft);
+        return byteSum(byteSum(stored, upLeft), toLower | toHigher);
     }
 }
 
@@ -127,7 +135,7 @@ void unfilter(ByteView stored, const uint8_t* above, uint8_t* row, size_t pixelS
         // The lanes beyond the pixel carry rubbish, which the next pixel overwrites.
         for (Lanes left{}, upLeft{}; i + laneCount <= stored.size(); i += pixelSize) {
             const Lanes up = loadLanes(above + i);
-            left = (loadLanes(&stored[i]) + predict<filter>(left, up, upLeft)) & 0xFF;
+            left = restore<filter>(loadLanes(&stored[i]), left, up, upLeft);
             upLeft = up;
             storeLanes(row + i, left);
         }
@@ -135,7 +143,7 @@ void unfilter(ByteView stored, const uint8_t* above, uint8_t* row, size_t pixelS
     for (; i < stored.size(); ++i) {
         const int left = i < pixelSize ? 0 : row[i - pixelSize];
         const int upLeft = i < pixelSize ? 0 : above[i - pixelSize];
-        row[i] = static_cast<uint8_t>(stored[i] + predict<filter, int>(left, above[i], upLeft));
+        row[i] = restore<filter, int>(stored[i], left, above[i], upLeft);
     }
 }
 

@@ -115,7 +115,9 @@ StreamPtr openInMode(QabObj stream, QabOpenMode mode, int32_t* scale) {
 
 }  // namespace
 
-ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver) { return externalPathResolver.exchange(resolver); }
+ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver) {
+    return externalPathResolver.exchange(resolver);
+}
 
 StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external) {
     return isExternal(stream, external) ? openExternalData(stream) : openInternalData(stream, declaredLength(stream));

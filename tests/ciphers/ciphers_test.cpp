@@ -24,7 +24,8 @@ std::string digestOf(std::string_view message, size_t size, void (*init)(Context
 }
 
 std::string md5(std::string_view message) {
-    return digestOf<MD5Context>(message, 16, MD5Init, MD5Update, [](MD5Context* context, uint8_t* out) { MD5Final(out, context); });
+    return digestOf<MD5Context>(message, 16, MD5Init, MD5Update,
+                                [](MD5Context* context, uint8_t* out) { MD5Final(out, context); });
 }
 std::string sha256(std::string_view message) { return digestOf(message, 32, SHA256Init, SHA256Update, SHA256Final); }
 std::string sha384(std::string_view message) { return digestOf(message, 48, SHA384Init, SHA384Update, SHA384Final); }
@@ -47,7 +48,8 @@ TEST(Digests, AgreeWithCoreutilsAroundThePaddingBoundaries) {
     for (const size_t size : {55, 56, 64, 111, 112, 128, 100'000}) {
         const std::string message = randomBytes(size);
         const std::string path = folder.write("message", message);
-        for (const auto& [tool, digest] : {std::pair{"md5sum ", &md5}, {"sha256sum ", sha256}, {"sha384sum ", sha384}, {"sha512sum ", sha512}}) {
+        for (const auto& [tool, digest] :
+             {std::pair{"md5sum ", &md5}, {"sha256sum ", sha256}, {"sha384sum ", sha384}, {"sha512sum ", sha512}}) {
             const std::string line = run(tool + path).output;
             EXPECT_EQ(digest(message), fromHex(line.substr(0, line.find(' ')))) << tool << size;
         }
@@ -79,8 +81,10 @@ TEST(Aes, CbcMatchesSp80038A) {
     const std::string clear = fromHex("6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51");
     const std::pair<const char*, const char*> vectors[] = {
         {"2b7e151628aed2a6abf7158809cf4f3c", "7649abac8119b246cee98e9b12e9197d5086cb9b507219ee95db113a917678b2"},
-        {"8e73b0f7da0e6452c810f32b809079e562f8ead2522c6b7b", "4f021db243bc633d7178183a9fa071e8b4d9ada9ad7dedf4e5e738763f69145a"},
-        {"603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4", "f58c4c04d6e5f1ba779eabfb5f7bfbd69cfc4e967edb808d679f777bc6702c7d"}};
+        {"8e73b0f7da0e6452c810f32b809079e562f8ead2522c6b7b",
+         "4f021db243bc633d7178183a9fa071e8b4d9ada9ad7dedf4e5e738763f69145a"},
+        {"603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4",
+         "f58c4c04d6e5f1ba779eabfb5f7bfbd69cfc4e967edb808d679f777bc6702c7d"}};
     for (const auto& [key, cipher] : vectors) {
         EXPECT_EQ(cbc(fromHex(key), clear, 32, AESMode::Encrypt), fromHex(cipher));
         EXPECT_EQ(cbc(fromHex(key), fromHex(cipher), 32, AESMode::Decrypt), clear);

@@ -18,7 +18,8 @@ inline std::string randomBytes(size_t size, unsigned alphabet = 256) {
 
 inline std::string fromHex(std::string_view digits) {
     std::string bytes;
-    for (size_t i = 0; i + 1 < digits.size(); i += 2) bytes += char(hexDigitValue(digits[i]) << 4 | hexDigitValue(digits[i + 1]));
+    for (size_t i = 0; i + 1 < digits.size(); i += 2)
+        bytes += char(hexDigitValue(digits[i]) << 4 | hexDigitValue(digits[i + 1]));
     return bytes;
 }
 

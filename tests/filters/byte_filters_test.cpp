@@ -18,15 +18,18 @@ struct Codec {
     Open encode, decode;
 };
 
-const Codec flate{"Flate", [](StreamPtr in) { return QUFilterOpenFlateEncode(std::move(in)); }, QUFilterOpenFlateDecode};
+const Codec flate{"Flate", [](StreamPtr in) { return QUFilterOpenFlateEncode(std::move(in)); },
+                  QUFilterOpenFlateDecode};
 const Codec lzw{"LZW", QUFilterOpenLZWEncode, [](StreamPtr in) { return QUFilterOpenLZWDecode(std::move(in)); }};
-const Codec runLength{"RunLength", QUFilterOpenRunLengthEncode, [](StreamPtr in) { return QUFilterOpenRunLengthDecode(std::move(in), true); }};
+const Codec runLength{"RunLength", QUFilterOpenRunLengthEncode,
+                      [](StreamPtr in) { return QUFilterOpenRunLengthDecode(std::move(in), true); }};
 const Codec ascii85{"ASCII85", QUFilterOpenASCII85Encode, QUFilterOpenASCII85Decode};
 const Codec asciiHex{"ASCIIHex", QUFilterOpenASCIIHexEncode, QUFilterOpenASCIIHexDecode};
 
 TEST(ByteFilters, RoundTripAndLeaveWhatFollowsTheirData) {
     for (const Codec& codec : {flate, lzw, runLength, ascii85, asciiHex}) {
-        for (const std::string& data : {""s, "a"s, std::string(70'000, 0), randomBytes(70'001), randomBytes(200'002, 3)}) {
+        for (const std::string& data :
+             {""s, "a"s, std::string(70'000, 0), randomBytes(70'001), randomBytes(200'002, 3)}) {
             const StreamPtr source = sourceOf(drain(codec.encode(sourceOf(data))) + " EI", 7);
             std::string decoded(data.size(), 0);
             StreamPtr decoder = codec.decode(borrow(*source));
@@ -49,8 +52,13 @@ TEST(ByteFilters, GiveTheKnownResults) {
         {ascii85.encode, std::string(64 * 4, 0), std::string(64, 'z') + "\n~>"},
         {asciiHex.decode, "4 a?4B4>41", "JK@"},
         {asciiHex.encode, std::string(33, '\xAA'), std::string(64, 'A') + "\rAA>"},
-        {runLength.decode, "\xFE" "A\x05xy", "AAAxy"},
-        {runLength.encode, "AAAB", "\xFE" "A\0B\x80"s},
+        {runLength.decode,
+         "\xFE"
+         "A\x05xy",
+         "AAAxy"},
+        {runLength.encode, "AAAB",
+         "\xFE"
+         "A\0B\x80"s},
         {runLength.encode, std::string(130, 'x'), "\x81x\xFFx\x80"},
         {lzw.decode, fromHex("800B6050220C0C8501"), "-----A---B"},  // ISO 32000-1, 7.4.4.2
         {lzw.encode, "-----A---B", fromHex("800B6050220C0C8501")},
@@ -89,7 +97,9 @@ TEST(Lzw, AFullTableKeepsItsLastEntryAndEarlyChangeMovesTheWidth) {
 std::string pngFiltered(const std::string& image, int rowSize, int pixelSize) {
     std::string stored;
     for (int i = 0; i < int(image.size()); ++i) {
-        const auto sample = [&](int left, int up) { return i % rowSize < left || i < up ? 0 : uint8_t(image[i - left - up]); };
+        const auto sample = [&](int left, int up) {
+            return i % rowSize < left || i < up ? 0 : uint8_t(image[i - left - up]);
+        };
         const int a = sample(pixelSize, 0), b = sample(0, rowSize), c = sample(pixelSize, rowSize), p = a + b - c;
         const int paeth = std::min({a, b, c}, [p](int x, int y) { return std::abs(p - x) < std::abs(p - y); });
         const int type = (i / rowSize + 4) % 5, predictions[] = {0, a, b, (a + b) / 2, paeth};
@@ -104,7 +114,8 @@ TEST(Predictors, PngRowsOfEveryTypeAndPixelSize) {
         for (const int columns : {1, 37, 2500}) {
             const std::string image = randomBytes(pixelSize * columns * 23 - 1);  // The last row is short.
             const std::string stored = pngFiltered(image, pixelSize * columns, pixelSize);
-            EXPECT_TRUE(drain(QUFilterOpenPNGPredictor(sourceOf(stored), {columns, pixelSize, 8})) == image) << pixelSize << ' ' << columns;
+            EXPECT_TRUE(drain(QUFilterOpenPNGPredictor(sourceOf(stored), {columns, pixelSize, 8})) == image)
+                << pixelSize << ' ' << columns;
         }
     }
     EXPECT_EQ(QUFilterOpenPNGPredictor(sourceOf(""), {.columns = 0}), nullptr);
@@ -112,11 +123,14 @@ TEST(Predictors, PngRowsOfEveryTypeAndPixelSize) {
 }
 
 TEST(Predictors, TiffRowsOfEveryDepth) {
-    const std::tuple<PredictorParams, const char*, const char*> cases[] = {
-        {{2, 2, 8}, "01ff0102" "0505", "01ff0201" "0505"},
-        {{2, 1, 16}, "00ff0102", "00ff0201"},
-        {{3, 1, 4}, "9910", "9230"},
-        {{4, 3, 1}, "a080", "b640"}};
+    const std::tuple<PredictorParams, const char*, const char*> cases[] = {{{2, 2, 8},
+                                                                            "01ff0102"
+                                                                            "0505",
+                                                                            "01ff0201"
+                                                                            "0505"},
+                                                                           {{2, 1, 16}, "00ff0102", "00ff0201"},
+                                                                           {{3, 1, 4}, "9910", "9230"},
+                                                                           {{4, 3, 1}, "a080", "b640"}};
     for (const auto& [params, stored, decoded] : cases)
         EXPECT_EQ(drain(QUFilterOpenTIFFPredictor(sourceOf(fromHex(stored)), params)), fromHex(decoded)) << stored;
 }

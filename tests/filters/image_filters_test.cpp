@@ -45,10 +45,12 @@ TEST(Fax, DecodesEveryFraming) {
 }
 
 TEST(Fax, RoundTripsAndLeavesWhatFollowsItsData) {
-    const std::string image = randomBytes(4000, 2) + std::string(2000, 0) + std::string(2000, '\xFF') + randomBytes(4000);
+    const std::string image =
+        randomBytes(4000, 2) + std::string(2000, 0) + std::string(2000, '\xFF') + randomBytes(4000);
     for (const size_t blockSize : {1, 3, 1000}) {
         const FaxParams params{.k = -1, .columns = 8000, .blackIs1 = blockSize == 3};
-        const StreamPtr source = sourceOf(drain(QUFilterOpenCCITTFaxEncode(sourceOf(image), params)) + " EI", blockSize);
+        const StreamPtr source =
+            sourceOf(drain(QUFilterOpenCCITTFaxEncode(sourceOf(image), params)) + " EI", blockSize);
         EXPECT_TRUE(drain(QUFilterOpenCCITTFaxDecode(borrow(*source), params, true)) == image);
         EXPECT_EQ(drain(source), " EI");
     }
@@ -63,7 +65,8 @@ std::string gradient(int width, int height, int components) {
 
 int largestDifference(std::string_view a, std::string_view b) {
     int largest = a.size() == b.size() ? 0 : 256;
-    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) largest = std::max(largest, std::abs(uint8_t(a[i]) - uint8_t(b[i])));
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        largest = std::max(largest, std::abs(uint8_t(a[i]) - uint8_t(b[i])));
     return largest;
 }
 
@@ -74,19 +77,24 @@ std::string jpegOf(int components) {
 TEST(Dct, RoundTripsAndLeavesWhatFollowsItsData) {
     for (const int components : {1, 3, 4}) {
         const StreamPtr source = sourceOf(jpegOf(components) + " EI", 9);
-        EXPECT_LE(largestDifference(drain(QUFilterOpenDCTDecode(borrow(*source), {.exactRead = true})), gradient(100, 80, components)), 4);
+        EXPECT_LE(largestDifference(drain(QUFilterOpenDCTDecode(borrow(*source), {.exactRead = true})),
+                                    gradient(100, 80, components)),
+                  4);
         EXPECT_EQ(drain(source), " EI");
     }
 }
 
 TEST(Dct, HonoursItsParameters) {
     const std::string jpeg = jpegOf(3);
-    const auto decoded = [&](const DctDecodeParams& params) { return drain(QUFilterOpenDCTDecode(sourceOf(jpeg), params)); };
+    const auto decoded = [&](const DctDecodeParams& params) {
+        return drain(QUFilterOpenDCTDecode(sourceOf(jpeg), params));
+    };
     int32_t quarter = 4, third = 3;
     EXPECT_EQ(decoded({.scale = &quarter}).size(), 25u * 20 * 3);
     EXPECT_EQ(decoded({.rowLimit = 50, .scale = &third}).size(), 100u * 50 * 3);
     EXPECT_EQ(third, 1);
-    EXPECT_LE(largestDifference(decoded({.colorTransform = false}).substr(0, 3), "\x10\x8D\x74"), 3);  // YCbCr of 0, 20, 40
+    EXPECT_LE(largestDifference(decoded({.colorTransform = false}).substr(0, 3), "\x10\x8D\x74"),
+              3);  // YCbCr of 0, 20, 40
     EXPECT_EQ(jpegQualityNamed("80"), 70);
 }
 
@@ -101,8 +109,25 @@ TEST(Dct, SurvivesFailures) {
 
 TEST(Jbig2, DeliversBlackAsZeroAndRefusesGiantPages) {
     const auto pageOf = [](const std::string& size) {
-        const std::string pageInformation = "00000000" "30" "00" "01" "00000013" + size + "0000000000000000" "00" "0000";
-        const std::string mmrRegion = "00000001" "26" "00" "01" "00000014" "00000008000000010000000000000000" "00" "01";
+        const std::string pageInformation =
+            "00000000"
+            "30"
+            "00"
+            "01"
+            "00000013" +
+            size +
+            "0000000000000000"
+            "00"
+            "0000";
+        const std::string mmrRegion =
+            "00000001"
+            "26"
+            "00"
+            "01"
+            "00000014"
+            "00000008000000010000000000000000"
+            "00"
+            "01";
         return decodeJbig2Page(*sourceOf(fromHex(pageInformation + mmrRegion) + fromBits("001 0111 10 1")), nullptr);
     };
     EXPECT_EQ(pageOf("0000000800000002").value().pixels, (Bytes{0xC7, 0xFF}));
@@ -116,7 +141,8 @@ TEST(Jpx, RoundTripsAtEveryDepth) {
     EXPECT_LE(largestDifference(drain(stage), pixels), 3);
 
     const auto atDepth = [](int depth) {
-        return drain(QUFilterOpenJPXDecode(QUFilterOpenJPXEncode(sourceOf(fromHex("18c8f8e82898")), 3, 2, 1, 0), depth));
+        return drain(
+            QUFilterOpenJPXDecode(QUFilterOpenJPXEncode(sourceOf(fromHex("18c8f8e82898")), 3, 2, 1, 0), depth));
     };
     EXPECT_EQ(atDepth(16), fromHex("1818c8c8f8f8e8e828289898"));
     EXPECT_EQ(atDepth(4), fromHex("1cf0e290"));
@@ -134,7 +160,10 @@ TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
     const std::string file =
         box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
         box("jp2h", box("ihdr", fromHex("0000000100000002000107070000")) + box("colr", fromHex("01000000000010")) +
-                        box("pclr", fromHex("000203070707" "102030" "405060")) + box("cmap", fromHex("000001000000010100000102"))) +
+                        box("pclr", fromHex("000203070707"
+                                            "102030"
+                                            "405060")) +
+                        box("cmap", fromHex("000001000000010100000102"))) +
         box("jp2c", indices);
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.convertColour = true})), fromHex("102030405060"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("00ff"));

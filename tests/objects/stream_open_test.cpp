@@ -20,15 +20,19 @@ std::string opened(const std::string& object, QabOpenMode mode = QabOpenDecoded)
 
 TEST(StreamOpening, PairsFiltersWithTheirParametersInEveryForm) {
     const std::string rows = "\2ab\2\1\1";
-    for (const auto& [filter, parms] : {std::pair{"/FlateDecode", "<</Predictor 12/Columns 2>>"}, {"[/Fl]", "<</Predictor 12/Columns 2>>"},
-                                        {"/LZW", "[<</Predictor 12/Columns 2>>]"}, {"[/A85/RL/Fl]", "[null null<</Predictor 12/Columns 2>>]"}})
-        EXPECT_EQ(opened(stream(formatted("/Filter %s/DecodeParms %s", filter, parms), encoded(filter, rows))), "abbc") << filter;
+    for (const auto& [filter, parms] : {std::pair{"/FlateDecode", "<</Predictor 12/Columns 2>>"},
+                                        {"[/Fl]", "<</Predictor 12/Columns 2>>"},
+                                        {"/LZW", "[<</Predictor 12/Columns 2>>]"},
+                                        {"[/A85/RL/Fl]", "[null null<</Predictor 12/Columns 2>>]"}})
+        EXPECT_EQ(opened(stream(formatted("/Filter %s/DecodeParms %s", filter, parms), encoded(filter, rows))), "abbc")
+            << filter;
 }
 
 TEST(StreamOpening, ModesChooseHowFarToDecode) {
     const std::string object = stream("/Filter[/Crypt/AHx]", "41>");
     EXPECT_EQ(opened(object), "A");
-    for (const QabOpenMode mode : {QabOpenRaw, QabOpenInternalDecrypted, QabOpenCryptFilterOnly}) EXPECT_EQ(opened(object, mode), "41>");
+    for (const QabOpenMode mode : {QabOpenRaw, QabOpenInternalDecrypted, QabOpenCryptFilterOnly})
+        EXPECT_EQ(opened(object, mode), "41>");
 }
 
 TEST(StreamOpening, BadFilterListsRaise) {
@@ -45,11 +49,15 @@ TEST(StreamOpening, BadFilterListsRaise) {
 }
 
 TEST(StreamOpening, AWrongLengthIsMendedOnlyForFilteredData) {
-    const auto withLength = [](const char* entries) { return opened(formatted("<<%s>>stream\n414243\nendstream", entries)); };
-    EXPECT_EQ(withLength("/Filter/AHx/Length 2"), "ABC");
-    EXPECT_EQ(withLength("/Filter/AHx/Length 9"), "ABC");
-    EXPECT_GT(withLength("/Filter/AHx/Length 40").size(), 3u);
-    EXPECT_EQ(withLength("/Length 2"), "41");
+    const auto withLength = [](const char* entries, int32_t length) {
+        const TestPdf pdf({"<<>>", stream(entries, "414243")});
+        QabDictPut(pdf.obj(2), atom::Length, makeInt(length));
+        return drain(openStream(pdf.obj(2)));
+    };
+    EXPECT_EQ(withLength("/Filter/AHx", 2), "ABC");
+    EXPECT_EQ(withLength("/Filter/AHx", 9), "ABC");
+    EXPECT_GT(withLength("/Filter/AHx", 40).size(), 3u);
+    EXPECT_EQ(withLength("", 2), "41");
 }
 
 TEST(StreamOpening, ExternalDataMustLieUnderTheDocumentsFolder) {
@@ -64,7 +72,8 @@ TEST(StreamOpening, ExternalDataMustLieUnderTheDocumentsFolder) {
 
     EXPECT_EQ(drain(openStream(pdf.obj(2))), "xxx");
     EXPECT_EQ(drain(openStream(pdf.obj(2), QabOpenInternalDecoded)), "own");
-    for (const uint32_t number : {3, 4, 5}) EXPECT_RAISES(error::FileOpenFailed, openStream(pdf.obj(number), QabOpenRaw));
+    for (const uint32_t number : {3, 4, 5})
+        EXPECT_RAISES(error::FileOpenFailed, openStream(pdf.obj(number), QabOpenRaw));
     setExternalPathResolver(former);
 }
 
@@ -72,8 +81,10 @@ TEST(Encoders, QpdfReadsTheByteFiltersBack) {
     std::string data;
     for (int byte = 0; byte < 128; ++byte) data += char(byte);
     data += "\x7F\x7F" + randomBytes(100'000, 5);
-    for (const char* filter : {"/FlateDecode", "/LZWDecode", "/RunLengthDecode", "/ASCIIHexDecode", "[/ASCII85Decode/FlateDecode]"}) {
-        const TestFile file(buildPdf(onePage("", "", {stream(formatted("/Filter %s", filter), encoded(filter, data))})));
+    for (const char* filter :
+         {"/FlateDecode", "/LZWDecode", "/RunLengthDecode", "/ASCIIHexDecode", "[/ASCII85Decode/FlateDecode]"}) {
+        const TestFile file(
+            buildPdf(onePage("", "", {stream(formatted("/Filter %s", filter), encoded(filter, data))})));
         EXPECT_TRUE(run("qpdf --show-object=5 --filtered-stream-data " + file.path()).output == data) << filter;
     }
 }
@@ -82,7 +93,7 @@ TEST(Encoders, QpdfReadsTheByteFiltersBack) {
 std::string popplerPixels(const std::string& entries, const std::string& data, size_t size) {
     const TestFile file(buildPdf(onePage("/I Do", "/XObject<</I 5 0 R>>", {stream("/Subtype/Image" + entries, data)})));
     const std::string root = file.folder().file("image");
-    const std::string picture = run("pdfimages " + file.path() + " " + root + " && cat " + root + "*").output;
+    const std::string picture = run("pdfimages -q " + file.path() + " " + root + " && cat " + root + "*").output;
     return picture.substr(picture.size() - std::min(size, picture.size()));
 }
 
@@ -100,14 +111,18 @@ TEST(Encoders, PopplerReadsTheImageFiltersBack) {
     QUFaxEncodeParams fax{.k = -1, .columns = columns, .blackIs1 = true};
     void* const record = &fax;
     const std::string g4 = drain(StreamPtr(QUStmCreateWithFilter(sourceOf(bits).get(), atom::CCITTFaxDecode, &record)));
-    const std::string faxEntries = formatted("/Width %d/Height %zu/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/CCF"
-                                             "/DecodeParms<</K -1/Columns %d>>", columns, bits.size() / rowSize, columns);
+    const std::string faxEntries = formatted(
+        "/Width %d/Height %zu/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/CCF"
+        "/DecodeParms<</K -1/Columns %d>>",
+        columns, bits.size() / rowSize, columns);
     EXPECT_TRUE(popplerPixels(faxEntries, g4, bits.size()) == bits);
 
     const std::string grey(20 * 20 * 3, 'x');
     for (const std::string filter : {"/DCTDecode", "/JPXDecode"}) {
         const std::string data = encoded(filter.c_str(), grey, "<</Columns 20/Rows 20/Colors 3/Q/High/Rate 0>>");
-        EXPECT_EQ(popplerPixels("/Width 20/Height 20/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter" + filter, data, grey.size()), grey);
+        EXPECT_EQ(popplerPixels("/Width 20/Height 20/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter" + filter, data,
+                                grey.size()),
+                  grey);
     }
 }
 

@@ -15,14 +15,16 @@ namespace {
 PathPtr pathTo(const std::string& text) { return PathPtr(QUPathFromPlatformPath(text.c_str())); }
 std::string textOf(QUPathName owned) { return QUFileSysGetPathString(nullptr, PathPtr(owned).get()); }
 std::string take(char* owned) {
- const Owned<char*, QUfree> text(owned);
- return text ? text.get() : "(null)";
+    const Owned<char*, QUfree> text(owned);
+    return text ? text.get() : "(null)";
 }
 
 TEST(Paths, ConvertBetweenPlatformAndDeviceIndependentForms) {
     const PathPtr base = pathTo("/docs/a.pdf");
-    for (const auto& [path, relative] : {std::pair{"/docs/img/b.pdf", "img/b.pdf"}, {"/docs2/b.pdf", "../docs2/b.pdf"},
-                                         {"/Docs/b.pdf", "../Docs/b.pdf"}, {"/docs/a.pdf", "a.pdf"}}) {
+    for (const auto& [path, relative] : {std::pair{"/docs/img/b.pdf", "img/b.pdf"},
+                                         {"/docs2/b.pdf", "../docs2/b.pdf"},
+                                         {"/Docs/b.pdf", "../Docs/b.pdf"},
+                                         {"/docs/a.pdf", "a.pdf"}}) {
         EXPECT_EQ(take(QUFileSysDIPathFromPath(nullptr, pathTo(path).get(), base.get())), relative);
         EXPECT_EQ(textOf(QUWin32PathFromDIPath(relative, base.get(), false)), path);
     }
@@ -93,7 +95,8 @@ TEST(Files, StartUpDeletesOnlyTheTemporaryFilesOfDeadProcesses) {
     QUFileTableInit(folder.path());
     EXPECT_FALSE(std::filesystem::exists(stale));
     for (const std::string& path : kept) EXPECT_TRUE(std::filesystem::exists(path)) << path;
-    EXPECT_TRUE(textOf(QUFileSysGetTempPathName(nullptr, pathTo("/no/such/file").get())).starts_with(folder.file("ONP")));
+    EXPECT_TRUE(
+        textOf(QUFileSysGetTempPathName(nullptr, pathTo("/no/such/file").get())).starts_with(folder.file("ONP")));
     QUFileTableInit("");
 }
 

@@ -22,7 +22,9 @@ TEST(Streams, AnyByteCanBePutBack) {
 
 TEST(Streams, AShortBlockFromAProcedureEndsTheRead) {
     int calls = 0;
-    const auto procedure = [](char*, int32_t count, void* counter) { return ++*static_cast<int*>(counter) < 3 ? count : 10; };
+    const auto procedure = [](char*, int32_t count, void* counter) {
+        return ++*static_cast<int*>(counter) < 3 ? count : 10;
+    };
     const StreamPtr stream(QUProcStmRdOpen(procedure, &calls));
     char buffer[5000];
     EXPECT_EQ(QUStmRead(buffer, 2, 2500, stream.get()), 2058);
@@ -33,13 +35,15 @@ class FileRange : public testing::Test {
 protected:
     const std::string data = randomBytes(1000);
     const TempFolder folder;
-    const FilePtr file = openFile(nullptr, PathPtr(QUPathFromPlatformPath(folder.write("a", data).c_str())).get(), fileMode::Read);
+    const FilePtr file =
+        openFile(nullptr, PathPtr(QUPathFromPlatformPath(folder.write("a", data).c_str())).get(), fileMode::Read);
     QUFileRangeReader reader{64};
 };
 
 TEST_F(FileRange, MixesSeeksWithSmallAndLargeReads) {
     reader.setSource(file.get(), 100, 800);
-    for (const auto& [offset, count] : {std::pair<size_t, size_t>{100, 3}, {150, 300}, {440, 20}, {445, 1}, {20, 70}, {890, 99}}) {
+    for (const auto& [offset, count] :
+         {std::pair<size_t, size_t>{100, 3}, {150, 300}, {440, 20}, {445, 1}, {20, 70}, {890, 99}}) {
         reader.seek(offset);
         std::string got(count, 0);
         got.resize(reader.read(got.data(), count));
@@ -50,7 +54,9 @@ TEST_F(FileRange, MixesSeeksWithSmallAndLargeReads) {
 
 TEST_F(FileRange, OnlyTheFinalPieceIsFlaggedForTheCipher) {
     struct DropsPadding : StreamDecryptor {
-        size_t decrypt(std::span<uint8_t>, size_t count, bool lastPiece) override { return lastPiece ? count - 5 : count; }
+        size_t decrypt(std::span<uint8_t>, size_t count, bool lastPiece) override {
+            return lastPiece ? count - 5 : count;
+        }
     };
     reader.setSource(file.get(), 10, 128, std::make_unique<DropsPadding>());
     EXPECT_EQ(drain(reader), data.substr(10, 123));
