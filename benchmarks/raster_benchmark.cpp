@@ -5,6 +5,7 @@
 #include <random>
 
 #include "render/backends/renderer_factory.h"
+#include "render/colour/colour_context.h"
 #include "render/frontend/front.h"
 #include "render/geometry/cubic.h"
 #include "render/surfaces/surface.h"
@@ -19,10 +20,11 @@ constexpr YRipPixel orange = 0x1080F0;
 struct Page {
     explicit Page(bool antialias) {
         const YRipRect clip = YRipIRectToFloat(surface->bounds());
-        renderer = YRipRendererCreate(*surface, {.directDraw = true, .antialias = antialias}, nullptr, {&clip, 1});
+        renderer = YRipRendererCreate(*surface, {.directDraw = true, .antialias = antialias}, &colors, {&clip, 1});
         renderer->state.fillPaint.color = renderer->state.strokePaint.color = {0xF000, 0x8000, 0x1000};
     }
 
+    QCColorContext colors;
     YRipSurfacePtr surface = YRipSurfaceCreateRGB24Owned(pageWidth, pageHeight);
     std::unique_ptr<YRipRenderer> renderer;
 };

@@ -12,8 +12,10 @@ namespace {
 constexpr double stubLength = 0.004;
 constexpr double segmentEndTolerance = 0.001;
 
-/// How often a curve is halved in search of its visible parts.
-constexpr int maxCullingDepth = 32;
+// A curve is halved in search of its visible parts, at a cost in steps of the pattern. What is still huge after so many
+// halvings is beyond the precision of its coordinates.
+constexpr int maxCullingDepth = 40;
+constexpr int stepsPerHalving = 32;
 
 /// The position in a dash pattern.
 class YRipDashCursor {
@@ -187,8 +189,9 @@ private:
     void addCurve(const YRipCubic& curve, int depth) {
         if (exhausted()) return;
         const Reach::Place place = reach_ ? reach_->placeOf(curve) : Reach::Place::Near;
-        if (place == Reach::Place::Outside) return skip(YRipCurveLength(curve));
-        if (place == Reach::Place::Near || depth == maxCullingDepth) return walkCurve(curve);
+        if (place == Reach::Place::Near) return walkCurve(curve);
+        if (place == Reach::Place::Outside || depth == maxCullingDepth) return skip(YRipCurveLength(curve));
+        stepsLeft_ -= stepsPerHalving;
         const auto [first, second] = YRipBezierHalve(curve);
         addCurve(first, depth + 1);
         addCurve(second, depth + 1);

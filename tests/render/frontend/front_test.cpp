@@ -204,7 +204,8 @@ TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
     };
     for (int round = 0; round < 1500; ++round) {
         renderer.params.antialias = random() % 2;
-        YRipSetCTM(renderer, random() % 4 ? YRipMatrix{} : YRipMatrix{number(), number(), number(), number(), number()});
+        YRipSetCTM(renderer,
+                   random() % 4 ? YRipMatrix{} : YRipMatrix{number(), number(), number(), number(), number()});
         YRipSetLineWidth(renderer, number());
         YRipSetMiterLimit(renderer, number());
         YRipSetLineCap(renderer, round % 3);

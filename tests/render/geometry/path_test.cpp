@@ -10,7 +10,8 @@ TEST(Matrix, ConcatenatesInvertsAndMapsRectangles) {
     const YRipMatrix turn{0, 1, -1, 0, 10, 0};
     EXPECT_EQ(YRipMatrixConcat(scale, turn), (YRipMatrix{0, 2, -4, 0, 2, 6}));
     EXPECT_EQ(YRipMatrixConcat(turn, scale), (YRipMatrix{0, 4, -2, 0, 26, 8}));
-    for (const YRipMatrix& matrix : {scale, turn}) EXPECT_EQ(YRipMatrixConcat(matrix, YRipMatrixInvert(matrix)), YRipMatrix{});
+    for (const YRipMatrix& matrix : {scale, turn})
+        EXPECT_EQ(YRipMatrixConcat(matrix, YRipMatrixInvert(matrix)), YRipMatrix{});
     for (const YRipMatrix& singular : {YRipMatrix{0, 0, 0, 5, 3, 4}, YRipMatrix{1, 2, 2, 4, 3, 4}})
         EXPECT_EQ(YRipMatrixInvert(singular), YRipMatrix{});
     EXPECT_EQ(YRipMatrixTransformRect({0, 0, 10, 5}, turn), (YRipRect{5, 10, 10, 0}));

@@ -11,13 +11,16 @@ using Positions = std::set<std::pair<int32_t, int32_t>>;
 
 Positions tilesOf(const YRipPatternCellDesc& desc, const YRipRect& target) {
     Positions positions;
-    YRipTileLattice(desc, desc.matrix, target).forEach([&](YRipTilePosition tile) { positions.emplace(tile.x, tile.y); });
+    YRipTileLattice(desc, desc.matrix, target).forEach([&](YRipTilePosition tile) {
+        positions.emplace(tile.x, tile.y);
+    });
     return positions;
 }
 
 TEST(TileLattice, FindsEveryTileThatMeetsTheTarget) {
     const YRipRect target{-20, 35, 40, -15};
-    for (const YRipMatrix& matrix : {YRipMatrix{}, YRipMatrix{1, 0, 0, -1, 3, 7}, YRipMatrix{0.75F, 0.5F, -1, 1.25F, 9, 4}}) {
+    for (const YRipMatrix& matrix :
+         {YRipMatrix{}, YRipMatrix{1, 0, 0, -1, 3, 7}, YRipMatrix{0.75F, 0.5F, -1, 1.25F, 9, 4}}) {
         const YRipPatternCellDesc desc{.box = {2, 14, 11, 5}, .xStep = 12, .yStep = 7, .matrix = matrix};
         const Positions found = tilesOf(desc, target);
         for (int i = -20; i <= 20; ++i) {

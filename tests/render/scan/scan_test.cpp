@@ -103,8 +103,9 @@ TEST(Scan, FillsMatchTheirAnalyticArea) {
 }
 
 TEST(Scan, ScanningThroughAClipEqualsIntersectingAfterwards) {
-    const YRipSpanList clip = fillOf(
-        pathOf("5 9 m 40 12 l 9 15 l 2 22 m 9 22 l 9 25 l 20 22 m 44 23 l 30 26 l 0 33 m 47 33 l 20 41 l"), {size, size});
+    const YRipSpanList clip =
+        fillOf(pathOf("5 9 m 40 12 l 9 15 l 2 22 m 9 22 l 9 25 l 20 22 m 44 23 l 30 26 l 0 33 m 47 33 l 20 41 l"),
+               {size, size});
     std::mt19937 random(2);
     for (int round = 0; round < 40; ++round) {
         const YRipPath path = randomPath(random);
@@ -120,7 +121,8 @@ TEST(Scan, ScanningThroughAClipEqualsIntersectingAfterwards) {
 
     YRipSpanList faint;
     YRipSpanListAdd(faint, 3, 0, size, 128);
-    EXPECT_EQ(textOf(fillOf(pathOf("2.5 0 m 9.9 0 l 9.9 9 l 2.5 9 l"), {size, size, true, &faint})), "3:2-3@64 3:3-10@128");
+    EXPECT_EQ(textOf(fillOf(pathOf("2.5 0 m 9.9 0 l 9.9 9 l 2.5 9 l"), {size, size, true, &faint})),
+              "3:2-3@64 3:3-10@128");
 }
 
 TEST(Scan, RectanglesGiveTheSameWithAndWithoutTheShortcut) {
@@ -172,10 +174,10 @@ YRipSpanList strokeOf(const YRipPath& path, const YRipStrokeState& state) {
 
 TEST(Stroke, ARoundPenCoversWhatIsWithinItsRadius) {
     std::vector<YRipPath> paths = {
-        pathOf("8 8 m 48 40 0 40 40 8 c"),           // a cusp
-        pathOf("8 8 m 60 40 -12 40 40 8 c"),         // a loop
-        pathOf("8 24 m 40 24 l 20 24 l"),            // a reversal
-        pathOf("20 20 m 23 20 l 23 23 l 21 24 l h"), // smaller than the pen
+        pathOf("8 8 m 48 40 0 40 40 8 c"),            // a cusp
+        pathOf("8 8 m 60 40 -12 40 40 8 c"),          // a loop
+        pathOf("8 24 m 40 24 l 20 24 l"),             // a reversal
+        pathOf("20 20 m 23 20 l 23 23 l 21 24 l h"),  // smaller than the pen
         pathOf("24 24 m h"),
     };
     std::mt19937 random(4);

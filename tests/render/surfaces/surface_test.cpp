@@ -55,7 +55,8 @@ YRipPixel pixelOf(const YRipDevice& device, uint16_t red, uint16_t green, uint16
 /// Every kind of source and mask, hanging over every edge.
 void paintScene(YRipDevice& device, std::optional<int32_t> maskedOpacity) {
     Bytes noise(4096);
-    for (size_t index = 0; index < noise.size(); ++index) noise[index] = static_cast<uint8_t>(index * index * 37 + index / 3);
+    for (size_t index = 0; index < noise.size(); ++index)
+        noise[index] = static_cast<uint8_t>(index * index * 37 + index / 3);
     const YRipRows rows{noise.data(), 300};
     const YRipPixel orange = pixelOf(device, 0xFFFF, 0x8080, 0x1010);
 
@@ -64,7 +65,8 @@ void paintScene(YRipDevice& device, std::optional<int32_t> maskedOpacity) {
     int32_t x = -4;
     for (const YRipRows& source : {YRipRows{}, YRipRows{noise.data(), 300, 2, 1}}) {
         for (YRipRows YRipBlit::*mask : {&YRipBlit::mask1, &YRipBlit::mask8}) {
-            YRipBlit blit{.area = YRipIRect::at(x, -1, 18, 9), .pixel = orange, .source = source, .opacity = maskedOpacity};
+            YRipBlit blit{
+                .area = YRipIRect::at(x, -1, 18, 9), .pixel = orange, .source = source, .opacity = maskedOpacity};
             blit.*mask = rows;
             device.paint(blit);
             x += 19;
@@ -95,13 +97,15 @@ TEST(Surface, EveryFormatAgreesWithRgb) {
         const Canvas rgb(YRipSurfaceCreateRGB24, 24);
         const Canvas other(format.create, 8 * format.bytesPerPixel);
         const YRipColorModel model = other.surface->colorModel;
-        for (const Canvas* canvas : {&rgb, &other}) paintScene(*canvas->surface, model == YRipColorModel::Gray ? 255 : 200);
+        for (const Canvas* canvas : {&rgb, &other})
+            paintScene(*canvas->surface, model == YRipColorModel::Gray ? 255 : 200);
         EXPECT_TRUE(rgb.guardsAreIntact() && other.guardsAreIntact());
 
         for (int32_t index = 0; index < width * height; ++index) {
             const uint8_t* wanted = rgb.surface->row(index / width) + 3 * (index % width);
             YRipPixel pixel = 0;
-            std::memcpy(&pixel, other.surface->row(index / width) + format.bytesPerPixel * (index % width), format.bytesPerPixel);
+            std::memcpy(&pixel, other.surface->row(index / width) + format.bytesPerPixel * (index % width),
+                        format.bytesPerPixel);
             const YRipDeviceColor color = other.surface->pixelToColor(pixel);
             for (int k = 0; k < 3; ++k) {
                 double expected = model == YRipColorModel::CMYK ? 255 - wanted[k] : wanted[k];
@@ -152,7 +156,9 @@ TEST(Surface, ArithmeticOfCoverageAndOpacity) {
         {YRipSurfaceCreateRGB24, {.area = first, .pixel = white, .opacity = 255}, {255, 255, 255}},
         {YRipSurfaceCreateRGB24, {.area = first, .pixel = white, .mask24 = {redOnly}}, {84, 84, 84}},
         {YRipSurfaceCreateBGR24, {.area = first, .pixel = white, .mask24 = {redOnly}}, {0, 0, 254}},
-        {YRipSurfaceCreateBGR24, {.area = first, .pixel = white, .mask8 = {most}, .mask24 = {redOnly}, .opacity = 100}, {0, 0, 77}},
+        {YRipSurfaceCreateBGR24,
+         {.area = first, .pixel = white, .mask8 = {most}, .mask24 = {redOnly}, .opacity = 100},
+         {0, 0, 77}},
         {bitFields(4, {8, 16, 8, 8, 8, 0}), {.area = first, .pixel = white, .mask8 = {full}}, {255, 255, 255, 0}},
         {YRipSurfaceCreateRGB555, {.area = first, .pixel = 0x7FFF, .opacity = 128}, {0xEF, 0x3D}},
         {YRipSurfaceCreateGray8, {.area = first, .pixel = 255, .mask8 = {full}, .opacity = 10}, {254}},
