@@ -41,7 +41,7 @@ YRipIRect cellPixels(const YRipRect& deviceBox) {
 
 bool isLargeCell(const YRipRect& deviceBox) {
     constexpr float largeArea = 4'000'000;
-    return deviceBox.width() * deviceBox.height() >= largeArea;
+    return std::max(deviceBox.width(), 1.0F) * std::max(deviceBox.height(), 1.0F) >= largeArea;
 }
 
 CellRegion CellRegion::shownIn(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& area) {

@@ -12,7 +12,7 @@ using pixel::unite;
 using pixel::widen;
 
 /// Below this many pixels, setting up the vector loops costs more than they save.
-constexpr int32_t shortRunPixels = 24;
+constexpr int32_t shortRunPixels = 12;
 
 void widenRow(const uint8_t* __restrict bytes, int32_t count, uint16_t* __restrict out) {
     for (int32_t i = 0; i < count; ++i) out[i] = widen(bytes[i]);
@@ -51,12 +51,9 @@ const uint16_t* spread(const uint16_t* __restrict values, int32_t count, int32_t
     return out;
 }
 
-uint8_t mix(uint8_t old, uint16_t source, uint16_t weight) {
-    return highByte(mul(widen(old), complement(weight)) + mul(source, weight));
-}
-
 void mixRow(uint8_t* __restrict colors, const uint16_t* source, const uint16_t* weights, int32_t count) {
-    for (int32_t i = 0; i < count; ++i) colors[i] = mix(colors[i], source[i], weights[i]);
+    for (int32_t i = 0; i < count; ++i)
+        colors[i] = highByte(mul(widen(colors[i]), complement(weights[i])) + mul(source[i], weights[i]));
 }
 
 /// The share `replaced` of the old colour gives way: `weights` of it to the source, the rest to the backdrop.
@@ -134,16 +131,22 @@ void RunPainter::storeOpaque(const PaintRun& run) {
 
 // Glyph rows and the edges of shapes: a solid colour over premultiplied RGB.
 void RunPainter::paintShortRun(const PaintRun& run) {
-    const uint16_t runAlpha = mul(widen(run.coverage), settings_.opacity);
-    const std::array color{settings_.color[0], settings_.color[1], settings_.color[2]};
+    const uint32_t runAlpha = widen(run.coverage) * uint32_t{settings_.opacity} / one;
+    const std::array<uint32_t, 3> color{settings_.color[0], settings_.color[1], settings_.color[2]};
     const uint8_t* shape = run.shape;
     uint8_t* colors = layer_.buffer.at(run.x, run.y);
     uint8_t* alphas = layer_.alpha.at(run.x, run.y);
     for (int32_t i = 0, count = run.count; i < count; ++i, colors += 3) {
         if (shape && shape[i] == 0) continue;
-        const uint16_t alpha = shape ? mul(widen(shape[i]), runAlpha) : runAlpha;
-        alphas[i] = highByte(unite(widen(alphas[i]), alpha));
-        for (size_t k = 0; k < color.size(); ++k) colors[k] = mix(colors[k], color[k], alpha);
+        // One at a time, a plain division is quicker than mul(); and a widened byte over 65535 is that byte over 255.
+        const uint32_t alpha = shape ? shape[i] * runAlpha / 255 : runAlpha;
+        const auto mixed = [alpha](uint32_t old, uint32_t source) {
+            return highByte(old * (one - alpha) / 255 + source * alpha / one);
+        };
+        alphas[i] = highByte(widen(alphas[i]) + alpha - alphas[i] * alpha / 255);
+        colors[0] = mixed(colors[0], color[0]);
+        colors[1] = mixed(colors[1], color[1]);
+        colors[2] = mixed(colors[2], color[2]);
     }
 }
 
