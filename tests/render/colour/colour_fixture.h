@@ -1,0 +1,20 @@
+#pragma once
+
+#include "common/pdf_fixture.h"
+#include "render/colour/colour_context.h"
+
+namespace nimbrel::test {
+
+/// Binary data for a stream object.
+inline std::string bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
+
+using Levels = std::vector<int>;
+
+inline testing::AssertionResult near(const Levels& actual, const Levels& expected, int tolerance) {
+    const auto isClose = [=](int a, int b) { return std::abs(a - b) <= tolerance; };
+    if (std::ranges::equal(actual, expected, isClose)) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << testing::PrintToString(actual) << " is not "
+                                       << testing::PrintToString(expected);
+}
+
+}  // namespace nimbrel::test
