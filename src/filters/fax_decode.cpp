@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "filters/fax.h"
-#include "filters/fax_row.h"
+#include "support/fax_row.h"
 #include "filters/stage.h"
 #include "support/fax_codes.h"
 

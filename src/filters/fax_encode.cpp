@@ -1,8 +1,6 @@
-#include <cstdlib>
-
-#include "filters/code_packer.h"
+#include "support/code_packer.h"
 #include "filters/fax.h"
-#include "filters/fax_row.h"
+#include "support/fax_row.h"
 #include "filters/stage.h"
 #include "support/fax_codes.h"
 
@@ -32,32 +30,9 @@ private:
             return false;
         }
         row_.assign(pixels, params_.blackIs1);
-        encodeRow(put);
+        row_.encode(reference_, passLimit, put);
         std::swap(row_, reference_);
         return true;
-    }
-
-    template <class Put>
-    void encodeRow(Put put) const {
-        FaxRow::Cursor current(row_), above(reference_);
-        bool black = false;
-        for (int32_t a0 = -1; a0 < params_.columns;) {
-            const int32_t* a = current.changeAfter(a0, black);
-            const int32_t* b = above.changeAfter(a0, black);
-            if (b[1] < a[0] && a[0] - b[1] < passLimit) {
-                put(fax::passMode);
-                a0 = b[1];
-            } else if (std::abs(a[0] - b[0]) <= fax::maxVerticalOffset) {
-                put(fax::verticalModes[a[0] - b[0] + fax::maxVerticalOffset]);
-                a0 = a[0];
-                black = !black;
-            } else {
-                put(fax::horizontalMode);
-                fax::encodeRun(black, a[0] - std::max(a0, 0), put);
-                fax::encodeRun(!black, a[1] - a[0], put);
-                a0 = a[1];
-            }
-        }
     }
 
     FaxParams params_;

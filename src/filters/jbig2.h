@@ -17,4 +17,8 @@ struct Jbig2Page {
 /// Decodes a page, as far as its data are sound. `globals` may be null. Nothing when the data hold no page.
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals);
 
+/// Encodes `height` rows without loss, and before it returns. Null when a size is not positive, the source ends early
+/// or the encoder fails.
+StreamPtr QUFilterOpenJBIG2Encode(Stream& source, int32_t width, int32_t height, bool blackIs1);
+
 }  // namespace nimbrel

@@ -1,6 +1,6 @@
 #include "filters/lzw.h"
 
-#include "filters/code_packer.h"
+#include "support/code_packer.h"
 #include "filters/stage.h"
 
 #include <array>

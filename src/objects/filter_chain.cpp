@@ -184,6 +184,10 @@ StreamPtr openDctEncoder(StreamPtr source, QabObj parms) {
     return QUFilterOpenDCTEncode(std::move(source), image);
 }
 
+StreamPtr openJbig2Encoder(Stream& source, QabObj parms) {
+    return QUFilterOpenJBIG2Encode(source, getInt(parms, atom::Width).value_or(0), getInt(parms, atom::Height).value_or(0), getBool(parms, "InvertImage"_atom).value_or(false));
+}
+
 float jpxRateOf(QabObj parms) {
     constexpr float medium = 0.025f;
     constexpr std::pair<std::string_view, float> levels[] = {
@@ -214,6 +218,7 @@ StreamPtr openEncoder(StreamPtr source, const FilterEntry& entry) {
         case Filter::AsciiHex: return QUFilterOpenASCIIHexEncode(std::move(source));
         case Filter::Fax: return openFaxEncoder(std::move(source), parms);
         case Filter::Dct: return openDctEncoder(std::move(source), parms);
+        case Filter::Jbig2: return openJbig2Encoder(*source, parms);
         case Filter::Jpx: return openJpxEncoder(std::move(source), parms);
         default: fail(error::UnknownFilter);
     }

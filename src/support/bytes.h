@@ -22,7 +22,7 @@ constexpr int hexDigitValue(int c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
 }
 
-inline void appendBigEndian(Bytes& bytes, uint64_t value, int width) {
+inline void appendBigEndian(auto& bytes, uint64_t value, int width) {
     while (width-- > 0) bytes.push_back(uint8_t(value >> 8 * width));
 }
 

@@ -1,9 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
-
-#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -11,13 +8,13 @@ namespace nimbrel {
 class CodePacker {
 public:
     /// Appends the low `length` bits of `code`, at most 24.
-    void put(Bytes& out, uint32_t code, unsigned length) {
+    void put(auto& out, uint32_t code, unsigned length) {
         bits_ = bits_ << length | code;
         for (count_ += length; count_ >= 8; count_ -= 8) out.push_back(static_cast<uint8_t>(bits_ >> (count_ - 8)));
     }
 
     /// Completes the last byte with zeros.
-    void padToByte(Bytes& out) { put(out, 0, (8 - count_) % 8); }
+    void padToByte(auto& out) { put(out, 0, (8 - count_) % 8); }
 
 private:
     uint32_t bits_ = 0;

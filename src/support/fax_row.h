@@ -1,9 +1,12 @@
 // A bilevel row in the form that the fax coders work on.
 #pragma once
 
+#include <cstdlib>
+#include <memory_resource>
 #include <vector>
 
 #include "support/bytes.h"
+#include "support/fax_codes.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -16,7 +19,7 @@ public:
     static size_t bytesFor(int32_t columns) { return (size_t(columns) + 7) / 8; }
 
     /// A white row.
-    explicit FaxRow(int32_t columns) : columns_(columns) { close(); }
+    explicit FaxRow(int32_t columns, std::pmr::memory_resource* memory = std::pmr::new_delete_resource()) : columns_(columns), changes_(memory) { close(); }
 
     void clear() { changes_.clear(); }
 
@@ -58,9 +61,39 @@ public:
         size_t index_ = 0;
     };
 
+    /// Calls `visit` with the start of each black run of a closed row, and the position after it.
+    void forEachBlackRun(auto visit) const {
+        for (const int32_t* change = changes_.data(); change[0] < columns_; change += 2) visit(change[0], change[1]);
+    }
+
+    /// Calls `put` with the codes of a closed row in two-dimensional coding (T.4, 4.2). A change that lies
+    /// `passLimit` or more beyond b2 is coded as runs.
+    template <class Put>
+    void encode(const FaxRow& reference, int32_t passLimit, Put put) const {
+        Cursor current(*this), above(reference);
+        bool black = false;
+        for (int32_t a0 = -1; a0 < columns_;) {
+            const int32_t* a = current.changeAfter(a0, black);
+            const int32_t* b = above.changeAfter(a0, black);
+            if (b[1] < a[0] && a[0] - b[1] < passLimit) {
+                put(fax::passMode);
+                a0 = b[1];
+            } else if (std::abs(a[0] - b[0]) <= fax::maxVerticalOffset) {
+                put(fax::verticalModes[a[0] - b[0] + fax::maxVerticalOffset]);
+                a0 = a[0];
+                black = !black;
+            } else {
+                put(fax::horizontalMode);
+                fax::encodeRun(black, a[0] - std::max(a0, 0), put);
+                fax::encodeRun(!black, a[1] - a[0], put);
+                a0 = a[1];
+            }
+        }
+    }
+
 private:
     int32_t columns_;
-    std::vector<int32_t> changes_;
+    std::pmr::vector<int32_t> changes_;
 };
 
 }  // namespace nimbrel

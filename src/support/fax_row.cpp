@@ -1,4 +1,4 @@
-#include "filters/fax_row.h"
+#include "support/fax_row.h"
 
 #include <algorithm>
 #include <bit>
@@ -44,8 +44,7 @@ void FaxRow::appendTo(Bytes& out, bool blackIs1) const {
     const size_t start = out.size();
     out.resize(start + bytesFor(columns_), blackIs1 ? 0x00 : 0xFF);
     uint8_t* const row = &out[start];
-    for (const int32_t* change = changes_.data(); change[0] < columns_; change += 2)
-        invertRun(row, change[0], change[1]);
+    forEachBlackRun([row](int32_t first, int32_t end) { invertRun(row, first, end); });
 }
 
 }  // namespace nimbrel

@@ -1,0 +1,50 @@
+#include "common/testing.h"
+#include "jbig2enc/huffman.h"
+#include "jbig2enc/mq_encoder.h"
+
+namespace nimbrel::jbig2 {
+namespace {
+
+const Memory heap = std::pmr::new_delete_resource();
+
+TEST(MQEncoder, ReproducesTheTestSequenceOfT88) {
+    const uint8_t input[] = {0x00, 0x02, 0x00, 0x51, 0x00, 0x00, 0x00, 0xC0, 0x03, 0x52, 0x87, 0x2A, 0xAA, 0xAA, 0xAA, 0xAA,
+                             0x82, 0xC0, 0x20, 0x00, 0xFC, 0xD7, 0x9E, 0xF6, 0xBF, 0x7F, 0xED, 0x90, 0x4F, 0x46, 0xA3, 0xBF};
+    const Vector<uint8_t> expected = {0x84, 0xC7, 0x3B, 0xFC, 0xE1, 0xA1, 0x43, 0x04, 0x02, 0x20, 0x00, 0x00, 0x41, 0x0D, 0xBB,
+                                      0x86, 0xF4, 0x31, 0x7F, 0xFF, 0x88, 0xFF, 0x37, 0x47, 0x1A, 0xDB, 0x6A, 0xDF, 0xFF, 0xAC};
+    Vector<uint8_t> out;
+    JB2_MQ_Encoder encoder(out);
+    MQState context = 0;
+    for (const uint8_t byte : input)
+        for (int shift = 7; shift >= 0; --shift) encoder.encode(context, byte >> shift & 1);
+    encoder.finish();
+    EXPECT_EQ(out, expected);
+}
+
+TEST(Huffman, EveryStandardTableIsACompleteCodeThatEndsWhereT88Says) {
+    const int upperStarts[] = {65808, 75, 75, 76, 76, 2048, 2048, 1670, 3339, 4166, 141, 73, 141, 3, 25};
+    for (uint32_t number = 0; number < std::size(upperStarts); ++number) {
+        const JB2_Huffman_Table table = JB2_Huffman_Table_New_Standard(number, heap);
+        double share = 0;
+        for (const auto& line : table.entries()) share += line.prefixLength ? 1.0 / (1 << line.prefixLength) : 0;
+        EXPECT_EQ(share, 1) << number;
+        EXPECT_EQ(table.entries().end()[-2].rangeLow, upperStarts[number]);
+    }
+}
+
+TEST(Huffman, TheExampleTableOfT88CodesLikeTheFirstStandardOne) {
+    const uint8_t segment[] = {0x42, 0, 0, 0, 0, 0, 0x01, 0x01, 0x10, 0x49, 0x23, 0x81, 0x80};
+    for (const auto& table : {JB2_Huffman_Table_New_User(segment, heap), JB2_Huffman_Table_New_Standard(0, heap)}) {
+        Vector<uint8_t> out;
+        JB2_Huffman_Encoder encoder(out);
+        encoder.encode(table, 15);
+        encoder.encode(table, 65809);
+        encoder.finish();
+        EXPECT_EQ(out, (Vector<uint8_t>{0b0'1111'111, 0, 0, 0, 1}));
+        EXPECT_THROW(encoder.encode(table, -1), Failure);
+    }
+    EXPECT_THROW(JB2_Huffman_Table_New_User(std::span(segment).first(11), heap), Failure);
+}
+
+}  // namespace
+}  // namespace nimbrel::jbig2
