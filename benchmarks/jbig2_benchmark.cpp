@@ -24,7 +24,9 @@ void encodeJbig2(benchmark::State& state) {
 BENCHMARK(encodeJbig2)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond);
 
 void encodeGroup4(benchmark::State& state) {
-    measure(state, [](Stream& rows, int) { return QUFilterOpenCCITTFaxEncode(borrow(rows), {.columns = a4Width, .blackIs1 = true}); });
+    measure(state, [](Stream& rows, int) {
+        return QUFilterOpenCCITTFaxEncode(borrow(rows), {.columns = a4Width, .blackIs1 = true});
+    });
 }
 BENCHMARK(encodeGroup4)->Arg(1)->Unit(benchmark::kMillisecond);
 

@@ -2,9 +2,9 @@
 #include <optional>
 
 #include "filters/fax.h"
-#include "support/fax_row.h"
 #include "filters/stage.h"
 #include "support/fax_codes.h"
+#include "support/fax_row.h"
 
 namespace nimbrel {
 namespace {

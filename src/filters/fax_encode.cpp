@@ -1,8 +1,8 @@
-#include "support/code_packer.h"
 #include "filters/fax.h"
-#include "support/fax_row.h"
 #include "filters/stage.h"
+#include "support/code_packer.h"
 #include "support/fax_codes.h"
+#include "support/fax_row.h"
 
 namespace nimbrel {
 namespace {

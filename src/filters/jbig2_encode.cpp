@@ -56,7 +56,8 @@ StreamPtr QUFilterOpenJBIG2Encode(Stream& source, int32_t width, int32_t height,
         JB2_Document_End(&document);
     });
     Bytes encoded;
-    const bool succeeded = width > 0 && height > 0 &&
+    const bool succeeded =
+        width > 0 && height > 0 &&
         JB2_Compress_Start(&encoder, allocate, nullptr, release, nullptr, nullptr, nullptr) == cJB2_OK &&
         configure(encoder, width, height) && feedRows(encoder, source, width, height, blackIs1) &&
         JB2_Compress_End(&encoder, &document) == cJB2_OK &&

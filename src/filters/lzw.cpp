@@ -1,7 +1,7 @@
 #include "filters/lzw.h"
 
-#include "support/code_packer.h"
 #include "filters/stage.h"
+#include "support/code_packer.h"
 
 #include <array>
 #include <bit>

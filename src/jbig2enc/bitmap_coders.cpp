@@ -22,7 +22,8 @@ constexpr std::array<Tap, 3> genericTemplates[] = {
     {{{0, -1, 2}, {-1, 2, 5}, {-2, 1, 3}}},
     {{{0, -1, 4}, {-1, 2, 6}, {-2, 0, 0}}},
 };
-constexpr std::array<Tap, 5> refinementTemplate = {{{0, -1, 1}, {-1, 1, 3}, {1, 1, 3, true}, {0, 1, 3, true}, {-1, 1, 3, true}}};
+constexpr std::array<Tap, 5> refinementTemplate = {
+    {{0, -1, 1}, {-1, 1, 3}, {1, 1, 3, true}, {0, 1, 3, true}, {-1, 1, 3, true}}};
 
 /// Slides a window of three bytes along each tap's row; the middle byte lies above the pixels being coded.
 /// The first tap is in the row being coded.
@@ -38,13 +39,15 @@ void encodeWithTemplate(JB2_MQ_Encoder& encoder, Vector<MQState>& contexts, cons
         }
         for (size_t index = 0; index < bitmap.stride(); ++index) {
             uint32_t anyBlack = 0;
-            for (size_t t = 0; t < TapCount; ++t) anyBlack |= windows[t] = (windows[t] << 8 | byteAt(rows[t], index + 1)) & 0xFFFFFF;
+            for (size_t t = 0; t < TapCount; ++t)
+                anyBlack |= windows[t] = (windows[t] << 8 | byteAt(rows[t], index + 1)) & 0xFFFFFF;
 
             const int pixels = int(std::min<size_t>(8, bitmap.width() - 8 * index));
             for (int position = 15; position > 15 - pixels; --position) {
                 uint32_t context = 0;
                 for (size_t t = 0; anyBlack && t < TapCount; ++t)
-                    context = context << taps[t].count | (windows[t] >> (position - taps[t].rightmost) & ((1 << taps[t].count) - 1));
+                    context = context << taps[t].count |
+                              (windows[t] >> (position - taps[t].rightmost) & ((1 << taps[t].count) - 1));
                 encoder.encode(contexts[context], windows[0] >> position & 1);
             }
         }

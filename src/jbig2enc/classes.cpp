@@ -27,7 +27,8 @@ Vector<Edge> matchingPairs(std::span<const JB2_Component> group, Memory memory) 
             for (const uint32_t member : {a, b})
                 if (arrival[member] == 0) arrival[member] = ++arrivals;
         }
-    std::ranges::sort(edges, {}, [&](const Edge& edge) { return std::tuple(edge.score, arrival[edge.a], arrival[edge.b]); });
+    std::ranges::sort(edges, {},
+                      [&](const Edge& edge) { return std::tuple(edge.score, arrival[edge.a], arrival[edge.b]); });
     return edges;
 }
 
@@ -52,13 +53,15 @@ public:
     Vector<ClassMember> list(Memory memory) {
         Vector<ClassMember> listed(memory), pending(memory);
         for (uint32_t first = 0; first < links_.size(); ++first) {
-            if (classes_.find(first) == first) pending.push_back({centres_[first], centres_[first], degreeOf(centres_[first]), false});
+            if (classes_.find(first) == first)
+                pending.push_back({centres_[first], centres_[first], degreeOf(centres_[first]), false});
             while (!pending.empty()) {
                 const ClassMember current = listed.emplace_back(pending.back());
                 pending.pop_back();
                 const Vector<Link>& links = links_[current.member];
                 for (auto next = links.rbegin(); next != links.rend(); ++next)
-                    if (next->to != current.parent) pending.push_back({next->to, current.member, degreeOf(next->to), next->equal});
+                    if (next->to != current.parent)
+                        pending.push_back({next->to, current.member, degreeOf(next->to), next->equal});
             }
         }
         return listed;

@@ -26,7 +26,8 @@ struct Extent {
     int32_t width() const { return right - left + 1; }
     int32_t height() const { return bottom - top + 1; }
     bool suitsSymbol() const {
-        return std::max(width(), height()) <= longestSymbolSide && pixels >= fewestSymbolPixels && pixels <= mostSymbolPixels;
+        return std::max(width(), height()) <= longestSymbolSide && pixels >= fewestSymbolPixels &&
+               pixels <= mostSymbolPixels;
     }
 };
 
@@ -46,7 +47,8 @@ DisjointSets joinTouchingRuns(const Vector<JB2_Run>& runs) {
     for (uint32_t index = 0, above = 0; index < runs.size(); ++index) {
         const JB2_Run& run = runs[index];
         while (std::pair(runs[above].row, runs[above].end + 1) < std::pair(run.row - 1, run.start)) ++above;
-        for (uint32_t other = above; runs[other].row < run.row && runs[other].start <= run.end + 1; ++other) sets.join(other, index);
+        for (uint32_t other = above; runs[other].row < run.row && runs[other].start <= run.end + 1; ++other)
+            sets.join(other, index);
     }
     return sets;
 }
@@ -101,7 +103,8 @@ PageComponents extractComponents(const Bitmap& page) {
     Vector<JB2_Component> components(page.memory());
     components.reserve(kept.size());
     for (Extent* extent : kept) {
-        components.push_back({extent->left, extent->top, int32_t(extent->pixels), Bitmap(extent->width(), extent->height(), page.memory())});
+        components.push_back({extent->left, extent->top, int32_t(extent->pixels),
+                              Bitmap(extent->width(), extent->height(), page.memory())});
         extent->component = &components.back();
     }
     for (const JB2_Run& run : runs)
@@ -121,7 +124,8 @@ std::span<const JB2_Flood_Fill::Point> JB2_Flood_Fill::fill(Point start, uint8_t
     for (size_t next = 0; next < region_.size(); ++next) {
         const auto [x, y] = region_[next];
         for (const Point beside : {Point{x + 1, y}, {x - 1, y}, {x, y + 1}, {x, y - 1}}) {
-            if (beside.x < 0 || beside.x >= width_ || beside.y < 0 || beside.y >= height_ || at(beside) != old) continue;
+            if (beside.x < 0 || beside.x >= width_ || beside.y < 0 || beside.y >= height_ || at(beside) != old)
+                continue;
             at(beside) = value;
             region_.push_back(beside);
         }

@@ -9,7 +9,9 @@ namespace nimbrel::jbig2 {
 /// Sets of the numbers below a count. Each set is known by its lowest member.
 class DisjointSets {
 public:
-    DisjointSets(size_t count, Memory memory) : parents_(count, memory) { std::iota(parents_.begin(), parents_.end(), 0); }
+    DisjointSets(size_t count, Memory memory) : parents_(count, memory) {
+        std::iota(parents_.begin(), parents_.end(), 0);
+    }
 
     uint32_t find(uint32_t member) {
         while (parents_[member] != member) member = parents_[member] = parents_[parents_[member]];

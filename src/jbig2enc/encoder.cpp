@@ -83,15 +83,24 @@ void setProperty(JB2_Compression& handle, uint32_t key, uint32_t value) {
     switch (key) {
         case cJB2_Prop_Width: return set(properties.page.width, value > 0, noWidth);
         case cJB2_Prop_Height: return set(properties.page.height, value > 0, noHeight);
-        case cJB2_Prop_X_Resolution: return set(properties.page.xResolution, value > 0, "X Resolution must be larger than 0!");
-        case cJB2_Prop_Y_Resolution: return set(properties.page.yResolution, value > 0, "Y Resolution must be larger than 0!");
+        case cJB2_Prop_X_Resolution:
+            return set(properties.page.xResolution, value > 0, "X Resolution must be larger than 0!");
+        case cJB2_Prop_Y_Resolution:
+            return set(properties.page.yResolution, value > 0, "Y Resolution must be larger than 0!");
         case cJB2_Prop_Bitmap_Coder:
-            return set(properties.bitmapCoder, value == cJB2_Coder_MMR || value == cJB2_Coder_Arithmetic, "Only MMR and Arithmetic bitmap coders supported!");
-        case cJB2_Prop_Generic_Template: return set(properties.genericTemplate, value < 4, "Generic template must be less than 4!");
-        case cJB2_Prop_Text_Template: return set(properties.textTemplate, value < 4, "Text template must be less than 4!");
-        case cJB2_Prop_Symbol_Matching: return set(properties.symbolMatching, value <= cJB2_Matching_Dictionary, "Invalid symbol matching mode!");
-        case cJB2_Prop_Matching_Quality: return set(properties.matchingQuality, value <= 10, "Symbol matching quality must be less than or equal to 10!");
-        case cJB2_Prop_Encoding_Mode: return set(properties.encodingMode, value <= cJB2_Encoding_Lossy, "Encoding mode must be set to 0 or 1!");
+            return set(properties.bitmapCoder, value == cJB2_Coder_MMR || value == cJB2_Coder_Arithmetic,
+                       "Only MMR and Arithmetic bitmap coders supported!");
+        case cJB2_Prop_Generic_Template:
+            return set(properties.genericTemplate, value < 4, "Generic template must be less than 4!");
+        case cJB2_Prop_Text_Template:
+            return set(properties.textTemplate, value < 4, "Text template must be less than 4!");
+        case cJB2_Prop_Symbol_Matching:
+            return set(properties.symbolMatching, value <= cJB2_Matching_Dictionary, "Invalid symbol matching mode!");
+        case cJB2_Prop_Matching_Quality:
+            return set(properties.matchingQuality, value <= 10,
+                       "Symbol matching quality must be less than or equal to 10!");
+        case cJB2_Prop_Encoding_Mode:
+            return set(properties.encodingMode, value <= cJB2_Encoding_Lossy, "Encoding mode must be set to 0 or 1!");
     }
     handle.message.report(cJB2_Message_Error, "Invalid property key (%d)!", int32_t(key));
     handle.message.report(cJB2_Message_Error, "%s", "");
@@ -111,8 +120,9 @@ void startPage(JB2_Compression& handle) {
 }
 
 int32_t encodePage(JB2_Compression& handle) {
-    return handle.unfinishedStatus = statusOf(handle.message, "Error compressing line!",
-                                              [&] { handle.file.emplace(JB2_Encode_Page(*handle.page, handle.properties)); });
+    return handle.unfinishedStatus = statusOf(handle.message, "Error compressing line!", [&] {
+               handle.file.emplace(JB2_Encode_Page(*handle.page, handle.properties));
+           });
 }
 
 int32_t makeDocument(JB2_Compression& handle, JB2_Document*& document) {
@@ -121,7 +131,8 @@ int32_t makeDocument(JB2_Compression& handle, JB2_Document*& document) {
         if (handle.unfinishedStatus == cJB2_Not_Finished)
             throw Failure{cJB2_Not_Finished, "Unable to create document handle : Compression has not yet finished!"};
         if (!handle.file) throw Failure{JB2_Status(handle.unfinishedStatus)};
-        document = create(*handle.memory, JB2_Document{{JB2_Document::ownTag, handle.memory, handle.message}, std::move(*handle.file)});
+        document = create(*handle.memory,
+                          JB2_Document{{JB2_Document::ownTag, handle.memory, handle.message}, std::move(*handle.file)});
     });
 }
 
@@ -137,10 +148,12 @@ int32_t JB2_Compress_Start(JB2_Compression** handle, JB2_Alloc_Proc allocate, vo
     const JB2_Message message{messageProc, messageData};
     JB2_Memory procedures(allocate, allocateData, free, freeData);
     JB2_Memory* memory = nullptr;
-    int32_t status = statusOf(message, "Unable to create compression handle", [&] { memory = create(procedures, JB2_Memory(procedures)); });
+    int32_t status = statusOf(message, "Unable to create compression handle",
+                              [&] { memory = create(procedures, JB2_Memory(procedures)); });
     if (status != cJB2_OK) return status;
-    status = statusOf(message, "Unable to allocate compression handle!",
-                      [&] { *handle = create(*memory, JB2_Compression{{JB2_Compression::ownTag, memory, message}}); });
+    status = statusOf(message, "Unable to allocate compression handle!", [&] {
+        *handle = create(*memory, JB2_Compression{{JB2_Compression::ownTag, memory, message}});
+    });
     if (status != cJB2_OK) releaseMemory(memory);
     return status;
 }
@@ -148,7 +161,8 @@ int32_t JB2_Compress_Start(JB2_Compression** handle, JB2_Alloc_Proc allocate, vo
 int32_t JB2_Compress_Set_Property(JB2_Compression* handle, uint32_t key, uint32_t value) {
     if (!isValid(handle)) return cJB2_Bad_Handle;
     return statusOf(handle->message, nullptr, [&] {
-        if (handle->page) throw Failure{cJB2_Properties_Locked, "Compression has started and properties cannot now be altered!"};
+        if (handle->page)
+            throw Failure{cJB2_Properties_Locked, "Compression has started and properties cannot now be altered!"};
         setProperty(*handle, key, value);
     });
 }

@@ -32,10 +32,13 @@ void JB2_Segment_Write_Header(const JB2_Segment& segment, JB2_Write_Data& out) {
     out.writeNumber(segment.number, 4, {cJB2_Segment_Access_Failed, "Unable to write segment number!"});
     out.log.report(cJB2_Message_Info, "Segment number           :  %d", segment.number);
     out.writeNumber(uint8_t(segment.type), 1, {cJB2_Segment_Access_Failed, "Unable to write segment header flags!"});
-    out.log.report(cJB2_Message_Info, "Segment type             :  %d (%s)", int(segment.type), JB2_Segment_Type_Name(segment.type));
-    out.writeNumber(references << 5 | segment.retained, 1, {cJB2_Write_Failed, "Unable to write count and retention flags!"});
+    out.log.report(cJB2_Message_Info, "Segment type             :  %d (%s)", int(segment.type),
+                   JB2_Segment_Type_Name(segment.type));
+    out.writeNumber(references << 5 | segment.retained, 1,
+                    {cJB2_Write_Failed, "Unable to write count and retention flags!"});
     out.log.report(cJB2_Message_Info, "Referred to segments     :  %u", references);
-    if (segment.referredTo) out.writeNumber(*segment.referredTo, 1, {cJB2_Write_Failed, "Unable to write referred-to segment number!"});
+    if (segment.referredTo)
+        out.writeNumber(*segment.referredTo, 1, {cJB2_Write_Failed, "Unable to write referred-to segment number!"});
     out.writeNumber(page, 1, {cJB2_Write_Failed, "Unable to write segment page association field!"});
     out.log.report(cJB2_Message_Info, "Page association         :  %u", page);
     out.writeNumber(segment.data.size(), 4, {cJB2_Write_Failed, "Unable to write segment data length!"});
@@ -73,7 +76,8 @@ public:
         writePage();
         object(Catalog, [&] { out_.print("  << /Type       /Catalog\n     /Pages      %d 0 R \n  >>\n", PageTree); });
         object(PageTree, [&] {
-            out_.print("  << /Type       /Pages\n     /Kids     [ %d 0 R\n               ]\n     /Count      1\n  >>\n", Page);
+            out_.print("  << /Type       /Pages\n     /Kids     [ %d 0 R\n               ]\n     /Count      1\n  >>\n",
+                       Page);
         });
         writeCrossReference();
     }
@@ -106,7 +110,8 @@ private:
         const auto width = pointsText(page.width, hasResolution ? page.xResolution : 0);
         const auto height = pointsText(page.height, hasResolution ? page.yResolution : 0);
         char content[128];
-        const int length = std::snprintf(content, sizeof content, "  q\n    %s 0 0 %s 0 0 cm\n    /ImM Do\n  Q\n", width.data(), height.data());
+        const int length = std::snprintf(content, sizeof content, "  q\n    %s 0 0 %s 0 0 cm\n    /ImM Do\n  Q\n",
+                                         width.data(), height.data());
 
         object(Resources, [&] { out_.print("  << /XObject << /ImM %d 0 R >> >>\n", Image); });
         object(Contents, [&] { out_.print("  << /Length %d >>\nstream\n%sendstream\n", length, content); });
@@ -122,7 +127,8 @@ private:
         const uint32_t start = out_.offset;
         out_.print("xref\n0 %d\n0000000000 65535 f \n", ObjectCount);
         for (int number = Catalog; number < ObjectCount; ++number) out_.print("%010u 00000 n \n", offsets_[number]);
-        out_.print("trailer\n  << /Size       %d\n     /Root       %d 0 R\n  >>\nstartxref\n%u\n%%%%EOF\n", ObjectCount, Catalog, start);
+        out_.print("trailer\n  << /Size       %d\n     /Root       %d 0 R\n  >>\nstartxref\n%u\n%%%%EOF\n", ObjectCount,
+                   Catalog, start);
     }
 
     const JB2_File& file_;
@@ -160,7 +166,8 @@ void JB2_Export_JBIG2_File(const JB2_File& file, JB2_Write_Data& out) {
 
 void JB2_Export_Stream_For_PDF(const JB2_File& file, JB2_Write_Data& out) {
     for (const JB2_Segment& segment : file.segments)
-        if (segment.type != SegmentType::EndOfPage && segment.type != SegmentType::EndOfFile) writeSegment(segment, out);
+        if (segment.type != SegmentType::EndOfPage && segment.type != SegmentType::EndOfFile)
+            writeSegment(segment, out);
 }
 
 void JB2_Export_PDF_File(const JB2_File& file, JB2_Write_Data& out) { JB2_Write_PDF(file, out).write(); }

@@ -17,21 +17,83 @@ struct StandardTable {
 };
 
 const StandardTable standardTables[] = {
-    {0, {0,3,0}, {{1,4}, {2,8}, {3,16}}},
-    {0, {0,6,6}, {{1,0}, {2,0}, {3,0}, {4,3}, {5,6}}},
-    {-256, {8,7,6}, {{8,8}, {1,0}, {2,0}, {3,0}, {4,3}, {5,6}}},
-    {1, {0,5,0}, {{1,0}, {2,0}, {3,0}, {4,3}, {5,6}}},
-    {-255, {7,6,0}, {{7,8}, {1,0}, {2,0}, {3,0}, {4,3}, {5,6}}},
-    {-2048, {6,6,0}, {{5,10}, {4,9}, {4,8}, {4,7}, {5,6}, {5,5}, {4,5}, {2,7}, {3,7}, {3,8}, {4,9}, {4,10}}},
-    {-1024, {5,5,0}, {{4,9}, {3,8}, {4,7}, {5,6}, {5,5}, {4,5}, {4,5}, {5,5}, {5,6}, {4,7}, {3,8}, {3,9}, {3,10}}},
-    {-15, {9,9,2}, {{9,3}, {8,1}, {8,1}, {9,0}, {7,0}, {4,0}, {2,1}, {5,0}, {6,0}, {3,4}, {6,1}, {4,4}, {4,5}, {5,6}, {5,7}, {6,7}, {7,8}, {6,10}}},
-    {-31, {9,9,2}, {{8,4}, {9,2}, {8,2}, {9,1}, {7,1}, {4,1}, {3,1}, {3,1}, {5,1}, {6,1}, {3,5}, {6,2}, {4,5}, {4,6}, {5,7}, {5,8}, {6,8}, {7,9}, {6,11}}},
-    {-21, {8,8,2}, {{7,4}, {8,0}, {7,0}, {5,0}, {2,2}, {5,0}, {6,0}, {7,0}, {8,0}, {2,6}, {5,5}, {6,5}, {6,6}, {6,7}, {6,8}, {6,9}, {6,10}, {7,11}}},
-    {1, {0,7,0}, {{1,0}, {2,1}, {4,0}, {4,1}, {5,1}, {5,2}, {6,2}, {7,2}, {7,3}, {7,4}, {7,5}, {7,6}}},
-    {1, {0,8,0}, {{1,0}, {2,0}, {3,1}, {5,0}, {5,1}, {6,1}, {7,0}, {7,1}, {7,2}, {7,3}, {7,4}, {8,5}}},
-    {1, {0,7,0}, {{1,0}, {3,0}, {4,0}, {5,0}, {4,1}, {3,3}, {6,1}, {6,2}, {6,3}, {6,4}, {6,5}, {7,6}}},
-    {-2, {0,0,0}, {{3,0}, {3,0}, {1,0}, {3,0}, {3,0}}},
-    {-24, {7,7,0}, {{7,4}, {6,2}, {5,1}, {4,0}, {3,0}, {1,0}, {3,0}, {4,0}, {5,1}, {6,2}, {7,4}}},
+    {0, {0, 3, 0}, {{1, 4}, {2, 8}, {3, 16}}},
+    {0, {0, 6, 6}, {{1, 0}, {2, 0}, {3, 0}, {4, 3}, {5, 6}}},
+    {-256, {8, 7, 6}, {{8, 8}, {1, 0}, {2, 0}, {3, 0}, {4, 3}, {5, 6}}},
+    {1, {0, 5, 0}, {{1, 0}, {2, 0}, {3, 0}, {4, 3}, {5, 6}}},
+    {-255, {7, 6, 0}, {{7, 8}, {1, 0}, {2, 0}, {3, 0}, {4, 3}, {5, 6}}},
+    {-2048,
+     {6, 6, 0},
+     {{5, 10}, {4, 9}, {4, 8}, {4, 7}, {5, 6}, {5, 5}, {4, 5}, {2, 7}, {3, 7}, {3, 8}, {4, 9}, {4, 10}}},
+    {-1024,
+     {5, 5, 0},
+     {{4, 9}, {3, 8}, {4, 7}, {5, 6}, {5, 5}, {4, 5}, {4, 5}, {5, 5}, {5, 6}, {4, 7}, {3, 8}, {3, 9}, {3, 10}}},
+    {-15,
+     {9, 9, 2},
+     {{9, 3},
+      {8, 1},
+      {8, 1},
+      {9, 0},
+      {7, 0},
+      {4, 0},
+      {2, 1},
+      {5, 0},
+      {6, 0},
+      {3, 4},
+      {6, 1},
+      {4, 4},
+      {4, 5},
+      {5, 6},
+      {5, 7},
+      {6, 7},
+      {7, 8},
+      {6, 10}}},
+    {-31,
+     {9, 9, 2},
+     {{8, 4},
+      {9, 2},
+      {8, 2},
+      {9, 1},
+      {7, 1},
+      {4, 1},
+      {3, 1},
+      {3, 1},
+      {5, 1},
+      {6, 1},
+      {3, 5},
+      {6, 2},
+      {4, 5},
+      {4, 6},
+      {5, 7},
+      {5, 8},
+      {6, 8},
+      {7, 9},
+      {6, 11}}},
+    {-21,
+     {8, 8, 2},
+     {{7, 4},
+      {8, 0},
+      {7, 0},
+      {5, 0},
+      {2, 2},
+      {5, 0},
+      {6, 0},
+      {7, 0},
+      {8, 0},
+      {2, 6},
+      {5, 5},
+      {6, 5},
+      {6, 6},
+      {6, 7},
+      {6, 8},
+      {6, 9},
+      {6, 10},
+      {7, 11}}},
+    {1, {0, 7, 0}, {{1, 0}, {2, 1}, {4, 0}, {4, 1}, {5, 1}, {5, 2}, {6, 2}, {7, 2}, {7, 3}, {7, 4}, {7, 5}, {7, 6}}},
+    {1, {0, 8, 0}, {{1, 0}, {2, 0}, {3, 1}, {5, 0}, {5, 1}, {6, 1}, {7, 0}, {7, 1}, {7, 2}, {7, 3}, {7, 4}, {8, 5}}},
+    {1, {0, 7, 0}, {{1, 0}, {3, 0}, {4, 0}, {5, 0}, {4, 1}, {3, 3}, {6, 1}, {6, 2}, {6, 3}, {6, 4}, {6, 5}, {7, 6}}},
+    {-2, {0, 0, 0}, {{3, 0}, {3, 0}, {1, 0}, {3, 0}, {3, 0}}},
+    {-24, {7, 7, 0}, {{7, 4}, {6, 2}, {5, 1}, {4, 0}, {3, 0}, {1, 0}, {3, 0}, {4, 0}, {5, 1}, {6, 2}, {7, 4}}},
 };
 
 class JB2_Read_Bit_Buffer {
@@ -52,7 +114,8 @@ private:
 
 }  // namespace
 
-JB2_Huffman_Table::JB2_Huffman_Table(int32_t lowest, std::span<const Range> ranges, OuterPrefixLengths outer, Memory memory, std::optional<int32_t> upperStart)
+JB2_Huffman_Table::JB2_Huffman_Table(int32_t lowest, std::span<const Range> ranges, OuterPrefixLengths outer,
+                                     Memory memory, std::optional<int32_t> upperStart)
     : entries_(memory) {
     int64_t low = lowest;
     for (const Range& range : ranges) {
@@ -89,7 +152,8 @@ const JB2_Huffman_Table_Entry& JB2_Huffman_Table::lineFor(std::optional<int32_t>
 }
 
 JB2_Huffman_Table JB2_Huffman_Table_New_Standard(uint32_t number, Memory memory) {
-    if (number >= std::size(standardTables)) throw Failure{cJB2_Bad_Huffman_Table, "Invalid standard huffman table data!"};
+    if (number >= std::size(standardTables))
+        throw Failure{cJB2_Bad_Huffman_Table, "Invalid standard huffman table data!"};
     const StandardTable& table = standardTables[number];
     return {table.lowest, table.ranges, table.outer, memory};
 }
@@ -108,9 +172,11 @@ JB2_Huffman_Table JB2_Huffman_Table_New_User(std::span<const uint8_t> segmentDat
     Vector<JB2_Huffman_Table::Range> ranges(memory);
     for (int64_t low = lowest; low < highest; low += int64_t(1) << ranges.back().rangeLength) {
         ranges.push_back({field(prefixBits), field(rangeBits)});
-        if (ranges.back().rangeLength > longestCode) throw Failure{cJB2_Bad_Huffman_Table, "Invalid huffman table -- incorrect range for entry!"};
+        if (ranges.back().rangeLength > longestCode)
+            throw Failure{cJB2_Bad_Huffman_Table, "Invalid huffman table -- incorrect range for entry!"};
     }
-    return {lowest, ranges, {field(prefixBits), field(prefixBits), field(hasOutOfBand ? prefixBits : 0)}, memory, highest};
+    return {
+        lowest, ranges, {field(prefixBits), field(prefixBits), field(hasOutOfBand ? prefixBits : 0)}, memory, highest};
 }
 
 void JB2_Huffman_Encoder::encode(const JB2_Huffman_Table& table, std::optional<int32_t> value) {

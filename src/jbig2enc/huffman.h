@@ -27,7 +27,8 @@ public:
     };
 
     /// Assigns the prefix codes. Fails when the lengths leave no room for all of them.
-    JB2_Huffman_Table(int32_t lowest, std::span<const Range> ranges, OuterPrefixLengths outer, Memory memory, std::optional<int32_t> upperStart = {});
+    JB2_Huffman_Table(int32_t lowest, std::span<const Range> ranges, OuterPrefixLengths outer, Memory memory,
+                      std::optional<int32_t> upperStart = {});
 
     std::span<const JB2_Huffman_Table_Entry> entries() const { return entries_; }
 

@@ -37,7 +37,8 @@ constinit const std::array<JB2_MQ_Encoder::Transition, 94> JB2_MQ_Encoder::trans
     for (unsigned state = 0; state < table.size(); ++state) {
         const Estimate& row = estimates[state / 2];
         const unsigned more = state & 1;
-        table[state] = {row.qe, MQState(2 * row.nextIfMore + more), MQState(2 * row.nextIfLess + (more ^ row.exchange))};
+        table[state] = {row.qe, MQState(2 * row.nextIfMore + more),
+                        MQState(2 * row.nextIfLess + (more ^ row.exchange))};
     }
     return table;
 }();

@@ -14,7 +14,8 @@ constexpr uint8_t regionUsesMmr = 1 << 0, regionTemplateShift = 1;
 
 void addPageInformation(JB2_File& file, bool lossless) {
     Vector<uint8_t>& data = file.add(SegmentType::PageInformation);
-    for (const uint32_t field : {file.page.width, file.page.height, file.page.xResolution, file.page.yResolution}) appendBigEndian(data, field, 4);
+    for (const uint32_t field : {file.page.width, file.page.height, file.page.xResolution, file.page.yResolution})
+        appendBigEndian(data, field, 4);
     data.push_back((lossless ? pageIsLossless : 0) | xorOperator << pageOperatorShift | pageOperatorMayBeOverridden);
     appendBigEndian(data, 0, 2);  // Not striped.
 }
@@ -31,12 +32,17 @@ Vector<uint8_t>& addRegion(JB2_File& file, SegmentType type, std::optional<uint8
 bool JB2_Encode_Symbols(JB2_File& file, Bitmap& page, const JB2_Compression_Properties& properties) {
     auto [components, complete] = extractComponents(page);
     const bool byClasses = properties.symbolMatching == cJB2_Matching_Classes;
-    const auto lossyQuality = properties.isLossless() ? std::nullopt : std::optional<int32_t>(properties.matchingQuality);
-    SymbolPlan plan = byClasses ? JB2_Match_Classes(page, components, lossyQuality) : JB2_Match_Dictionary(page, components, properties.isLossless());
+    const auto lossyQuality =
+        properties.isLossless() ? std::nullopt : std::optional<int32_t>(properties.matchingQuality);
+    SymbolPlan plan = byClasses ? JB2_Match_Classes(page, components, lossyQuality)
+                                : JB2_Match_Dictionary(page, components, properties.isLossless());
 
     JB2_Symbol_Dict_Encode(file.add(SegmentType::SymbolDictionary), plan, Dictionary::Base, properties.textTemplate);
-    if (byClasses) JB2_Symbol_Dict_Encode(file.add(SegmentType::SymbolDictionary, file.lastNumber()), plan, Dictionary::Refined, properties.textTemplate);
-    if (!plan.instances.empty()) JB2_Text_Region_Encoder_Encode(addRegion(file, SegmentType::TextRegion, file.lastNumber()), plan);
+    if (byClasses)
+        JB2_Symbol_Dict_Encode(file.add(SegmentType::SymbolDictionary, file.lastNumber()), plan, Dictionary::Refined,
+                               properties.textTemplate);
+    if (!plan.instances.empty())
+        JB2_Text_Region_Encoder_Encode(addRegion(file, SegmentType::TextRegion, file.lastNumber()), plan);
     return complete && plan.done;
 }
 

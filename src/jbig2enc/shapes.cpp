@@ -20,9 +20,11 @@ std::optional<int32_t> JB2_Component_Match_Weighted(const Bitmap& first, const B
         for (size_t index = 0; index < second.stride(); ++index) {
             const uint32_t centres = differenceAt(first, second, y, index) << 8;
             for (int32_t row = y - 1; centres && row <= y + 1; ++row) {
-                const uint32_t near = differenceAt(first, second, row, index - 1) << 16 | differenceAt(first, second, row, index) << 8 |
+                const uint32_t near = differenceAt(first, second, row, index - 1) << 16 |
+                                      differenceAt(first, second, row, index) << 8 |
                                       differenceAt(first, second, row, index + 1);
-                score += std::popcount(centres & near >> 1) + std::popcount(centres & near) + std::popcount(centres & near << 1);
+                score += std::popcount(centres & near >> 1) + std::popcount(centres & near) +
+                         std::popcount(centres & near << 1);
             }
         }
     return score <= limit ? std::optional(score) : std::nullopt;
@@ -40,7 +42,8 @@ public:
     bool tryFlip(std::span<const JB2_Flood_Fill::Point> patch) {
         if (patch.size() > largestFlip_) return false;
         flip(patch);
-        const bool sameShape = JB2_Component_Count_Holes(bitmap_) == holes_ && JB2_Component_Count_Black(bitmap_) <= 1 &&
+        const bool sameShape = JB2_Component_Count_Holes(bitmap_) == holes_ &&
+                               JB2_Component_Count_Black(bitmap_) <= 1 &&
                                (patch.size() <= harmlessFlip_ || JB2_Component_Count_White(bitmap_) == whiteRegions_);
         if (!sameShape) flip(patch);
         return sameShape;
@@ -58,13 +61,15 @@ private:
 
 }  // namespace
 
-std::optional<int32_t> JB2_Component_Match_Distance(const JB2_Component& first, const JB2_Component& second, int32_t limit) {
+std::optional<int32_t> JB2_Component_Match_Distance(const JB2_Component& first, const JB2_Component& second,
+                                                    int32_t limit) {
     if (std::abs(first.pixels - second.pixels) > limit) return std::nullopt;
     const size_t stride = std::max(first.bitmap.stride(), second.bitmap.stride());
     int32_t distance = 0;
     for (int32_t y = 0; y < first.height(); ++y) {
         const auto one = first.bitmap.row(y), other = second.bitmap.row(y);
-        for (size_t index = 0; index < stride; ++index) distance += std::popcount(byteAt(one, index) ^ byteAt(other, index));
+        for (size_t index = 0; index < stride; ++index)
+            distance += std::popcount(byteAt(one, index) ^ byteAt(other, index));
         if (distance > limit) return std::nullopt;
     }
     return distance;
@@ -83,7 +88,8 @@ bool JB2_Symbol_Unify_Component(const Bitmap& symbol, JB2_Component& component, 
     JB2_Flood_Fill map(component.width(), component.height(), None, symbol.memory());
     for (int32_t y = 0; y < component.height(); ++y)
         for (int32_t x = 0; x < component.width(); ++x)
-            if (component.bitmap.pixel(x, y) != symbol.pixel(x, y)) map.at({x, y}) = symbol.pixel(x, y) ? Lacking : Surplus;
+            if (component.bitmap.pixel(x, y) != symbol.pixel(x, y))
+                map.at({x, y}) = symbol.pixel(x, y) ? Lacking : Surplus;
 
     JB2_Symbol_Unify unify(component, quality);
     bool identical = symbol.width() == component.width();

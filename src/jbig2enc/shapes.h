@@ -8,7 +8,8 @@
 namespace nimbrel::jbig2 {
 
 /// The number of pixels that differ, unless it is above `limit`.
-std::optional<int32_t> JB2_Component_Match_Distance(const JB2_Component& first, const JB2_Component& second, int32_t limit);
+std::optional<int32_t> JB2_Component_Match_Distance(const JB2_Component& first, const JB2_Component& second,
+                                                    int32_t limit);
 
 /// How unlike two components look, 0 for equal ones; nothing when they are not the same shape at all.
 /// The candidate may be a pixel wider.

@@ -21,7 +21,8 @@ void JB2_Stripe_Encoder_Remove_Component(Bitmap& page, const JB2_Component& comp
 /// Takes the components that are like the first one in `key` off the front of a sorted list.
 template <class Component>
 std::span<Component> takeGroup(std::span<Component>& components, auto key) {
-    const auto end = std::ranges::find_if(components, [&](const JB2_Component& other) { return key(other) != key(components[0]); });
+    const auto end =
+        std::ranges::find_if(components, [&](const JB2_Component& other) { return key(other) != key(components[0]); });
     const std::span group(components.begin(), end);
     components = {end, components.end()};
     return group;
@@ -41,7 +42,8 @@ struct Match {
 Match closest(const JB2_Component& component, std::span<Candidate> candidates) {
     Match best{.distance = std::max(component.pixels * 20 / 100, 2)};
     for (Candidate& candidate : candidates) {
-        if (const auto distance = JB2_Component_Match_Distance(component, *candidate.model, best.distance - 1)) best = {&candidate, *distance};
+        if (const auto distance = JB2_Component_Match_Distance(component, *candidate.model, best.distance - 1))
+            best = {&candidate, *distance};
         if (best.distance == 0) break;
     }
     return best;
@@ -74,7 +76,9 @@ void matchBatch(SymbolPlan& plan, Bitmap& page, std::span<JB2_Component> batch, 
             continue;
         }
         const SymbolId parent = symbolOf[entry.parent];
-        const bool identical = entry.equalsParent || (lossyQuality && JB2_Symbol_Unify_Component(plan.bitmapOf(parent), component, *lossyQuality));
+        const bool identical =
+            entry.equalsParent ||
+            (lossyQuality && JB2_Symbol_Unify_Component(plan.bitmapOf(parent), component, *lossyQuality));
         if (identical || entry.degree == 1) {
             symbolOf[entry.member] = parent;
             plan.instances.push_back({&component, parent, !identical});
@@ -92,7 +96,8 @@ SymbolPlan JB2_Match_Dictionary(Bitmap& page, std::span<const JB2_Component> com
     Vector<Candidate> candidates(page.memory());
     while (!components.empty()) {
         candidates.clear();
-        for (const JB2_Component& component : takeGroup(components, [](const JB2_Component& c) { return std::pair(c.height(), c.width()); })) {
+        for (const JB2_Component& component :
+             takeGroup(components, [](const JB2_Component& c) { return std::pair(c.height(), c.width()); })) {
             const Match match = closest(component, candidates);
             if (!match.candidate) {
                 candidates.push_back({&component});
@@ -103,7 +108,8 @@ SymbolPlan JB2_Match_Dictionary(Bitmap& page, std::span<const JB2_Component> com
             plan.instances.push_back({&component, *symbol, lossless || !isGoodMatch(component, match)});
         }
     }
-    for (const JB2_Symbol_Instance& instance : plan.instances) JB2_Stripe_Encoder_Remove_Component(page, *instance.component);
+    for (const JB2_Symbol_Instance& instance : plan.instances)
+        JB2_Stripe_Encoder_Remove_Component(page, *instance.component);
     return plan;
 }
 

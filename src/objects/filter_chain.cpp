@@ -185,7 +185,9 @@ StreamPtr openDctEncoder(StreamPtr source, QabObj parms) {
 }
 
 StreamPtr openJbig2Encoder(Stream& source, QabObj parms) {
-    return QUFilterOpenJBIG2Encode(source, getInt(parms, atom::Width).value_or(0), getInt(parms, atom::Height).value_or(0), getBool(parms, "InvertImage"_atom).value_or(false));
+    return QUFilterOpenJBIG2Encode(source, getInt(parms, atom::Width).value_or(0),
+                                   getInt(parms, atom::Height).value_or(0),
+                                   getBool(parms, "InvertImage"_atom).value_or(false));
 }
 
 float jpxRateOf(QabObj parms) {

@@ -19,7 +19,10 @@ public:
     static size_t bytesFor(int32_t columns) { return (size_t(columns) + 7) / 8; }
 
     /// A white row.
-    explicit FaxRow(int32_t columns, std::pmr::memory_resource* memory = std::pmr::new_delete_resource()) : columns_(columns), changes_(memory) { close(); }
+    explicit FaxRow(int32_t columns, std::pmr::memory_resource* memory = std::pmr::new_delete_resource())
+        : columns_(columns), changes_(memory) {
+        close();
+    }
 
     void clear() { changes_.clear(); }
 

@@ -105,10 +105,11 @@ TEST_P(Matching, LosslessPagesReadBackInOtherDecoders) {
     for (const BilevelPage& page : samplePages())
         for (uint32_t variant = 0; variant <= 4; ++variant) {
             SCOPED_TRACE(testing::Message() << "width " << page.width << ", variant " << variant);
-            const Properties properties = {{cJB2_Prop_Symbol_Matching, GetParam()},
-                                           {cJB2_Prop_Generic_Template, variant % 4},
-                                           {cJB2_Prop_Text_Template, variant % 4},
-                                           {cJB2_Prop_Bitmap_Coder, variant == 4 ? cJB2_Coder_MMR : cJB2_Coder_Arithmetic}};
+            const Properties properties = {
+                {cJB2_Prop_Symbol_Matching, GetParam()},
+                {cJB2_Prop_Generic_Template, variant % 4},
+                {cJB2_Prop_Text_Template, variant % 4},
+                {cJB2_Prop_Bitmap_Coder, variant == 4 ? cJB2_Coder_MMR : cJB2_Coder_Arithmetic}};
             EXPECT_TRUE(throughJbig2dec(page, properties).bits == page.bits);
             // Under MMR, pdfimages 22.12 repeats runs of the line above in the white rows between lines of text.
             if (variant == 4 && page.height == textHeight) continue;
@@ -120,7 +121,8 @@ TEST_P(Matching, AFailedAllocationIsNeverASuccessAndLeaksNothing) {
     const BilevelPage page = test::scannedText(400, 140);
     for (int failing = 0;; ++failing) {
         Caller caller{failing};
-        const int32_t status = caller.encode(page, {{cJB2_Prop_Symbol_Matching, GetParam()}}, cJB2_Export_Format_PDF_File);
+        const int32_t status =
+            caller.encode(page, {{cJB2_Prop_Symbol_Matching, GetParam()}}, cJB2_Export_Format_PDF_File);
         EXPECT_EQ(caller.liveBlocks, 0);
         if (caller.allocations <= failing) break;
         EXPECT_TRUE(status == cJB2_Out_Of_Memory || status == cJB2_Not_Finished) << failing;
@@ -132,7 +134,8 @@ TEST(Jbig2Encoder, LossyPagesAreSmallerAndDifferOnlyInsideGlyphs) {
     for (const uint32_t mode : {cJB2_Matching_Classes, cJB2_Matching_Dictionary}) {
         const Properties exact = {{cJB2_Prop_Symbol_Matching, mode}};
         const Properties lossy = {{cJB2_Prop_Symbol_Matching, mode}, {cJB2_Prop_Encoding_Mode, cJB2_Encoding_Lossy}};
-        EXPECT_LT(encoded(page, lossy, cJB2_Export_Format_JBIG2_File).size(), encoded(page, exact, cJB2_Export_Format_JBIG2_File).size());
+        EXPECT_LT(encoded(page, lossy, cJB2_Export_Format_JBIG2_File).size(),
+                  encoded(page, exact, cJB2_Export_Format_JBIG2_File).size());
 
         const BilevelPage decoded = throughJbig2dec(page, lossy);
         int different = 0;
@@ -140,7 +143,8 @@ TEST(Jbig2Encoder, LossyPagesAreSmallerAndDifferOnlyInsideGlyphs) {
             for (int x = 0; x < page.width; ++x) {
                 if (page.pixel(x, y) == decoded.pixel(x, y)) continue;
                 ++different;
-                ASSERT_TRUE(y >= 3 && (y - 3) % test::linePitch < 32 && (x - 1) % test::glyphPitch < 22) << x << "," << y;
+                ASSERT_TRUE(y >= 3 && (y - 3) % test::linePitch < 32 && (x - 1) % test::glyphPitch < 22)
+                    << x << "," << y;
             }
         EXPECT_GT(different, 0);
         EXPECT_LT(different, page.width * page.height / 100);
@@ -149,7 +153,9 @@ TEST(Jbig2Encoder, LossyPagesAreSmallerAndDifferOnlyInsideGlyphs) {
 
 TEST(Jbig2Encoder, ThePdfFormIsSoundAndSizedByTheResolution) {
     const test::TempFolder folder;
-    const std::string pdf = encoded(BilevelPage(2480, 300), {{cJB2_Prop_X_Resolution, 11811}, {cJB2_Prop_Y_Resolution, 11811}}, cJB2_Export_Format_PDF_File);
+    const std::string pdf =
+        encoded(BilevelPage(2480, 300), {{cJB2_Prop_X_Resolution, 11811}, {cJB2_Prop_Y_Resolution, 11811}},
+                cJB2_Export_Format_PDF_File);
     EXPECT_NE(pdf.find("/MediaBox   [0 0 595.20 72.00]"), pdf.npos);
     EXPECT_EQ(test::run("qpdf --check " + folder.write("page.pdf", pdf)).status, 0);
 }
@@ -162,7 +168,8 @@ TEST(Jbig2Encoder, MisuseGetsItsStatusAndMessage) {
     EXPECT_EQ(JB2_Compress_Line(caller.encoder, &row), cJB2_Bad_Value);
     EXPECT_EQ(JB2_Compress_Set_Property(caller.encoder, cJB2_Prop_Height, 2), cJB2_OK);
     EXPECT_EQ(JB2_Compress_Line(caller.encoder, &row), cJB2_OK);
-    EXPECT_EQ(caller.complaints, "Invalid property key (15)!||Height must be larger than 0!||Y Resolution is set to 0 dpm!||");
+    EXPECT_EQ(caller.complaints,
+              "Invalid property key (15)!||Height must be larger than 0!||Y Resolution is set to 0 dpm!||");
 
     JB2_Document* document = nullptr;
     EXPECT_EQ(JB2_Compress_Set_Property(caller.encoder, cJB2_Prop_Height, 1), cJB2_Properties_Locked);
