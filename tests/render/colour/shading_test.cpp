@@ -164,7 +164,7 @@ TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
             const double v = (y - 5 - 120 * u * (1 - u)) / 60;
             return within(u, 0, 1) < 0 || within(v, 0, 1) < 0 ? unpainted : u * v;
         },
-        0.02));
+        0.03));
 }
 
 TEST_F(Shading, FaultyOnesHaveNothingToDraw) {

@@ -7,68 +7,76 @@ namespace {
 
 /// The pixels from the one that holds `low` to the last that `high` reaches into.
 PixelRun pixelsBetween(double low, double high) {
-    const int32_t start = YRipClampToPixel(std::floor(low));
-    return {start, std::max(YRipClampToPixel(std::ceil(high)), start + 1)};
+    // Rounding is done on integers, as the base instruction set has no quick floor or ceiling.
+    int32_t start = YRipClampToPixel(low);
+    int32_t end = YRipClampToPixel(high);
+    start -= low < start;
+    end += high > end;
+    return {start, std::max(end, start + 1)};
 }
 
 /// The colours of a triangle's plane. Pixels on its edges have their centres outside, so values are held to the range
 /// of the vertices.
 class ColorPlane {
 public:
+    /// Levels of 0 to 255, with their fractions.
+    using Levels = std::array<float, 4>;
+
     ColorPlane(const std::array<YRipShadingVertex, 3>& vertices, double doubleArea) : origin_(vertices[0].point) {
         const YRipPoint first = (1 / doubleArea) * (vertices[1].point - origin_);
         const YRipPoint second = (1 / doubleArea) * (vertices[2].point - origin_);
-        for (size_t index = 0; index < components_.size(); ++index) {
-            const double base = vertices[0].color[index];
-            const double toFirst = vertices[1].color[index] - base;
-            const double toSecond = vertices[2].color[index] - base;
-            components_[index] = {base,
-                                  {toFirst * second.y - toSecond * first.y, toSecond * first.x - toFirst * second.x},
-                                  base + std::min({0.0, toFirst, toSecond}),
-                                  base + std::max({0.0, toFirst, toSecond})};
+        for (size_t index = 0; index < atOrigin_.size(); ++index) {
+            const auto level = [&](size_t vertex) { return vertices[vertex].color[index] / 256.0f; };
+            const float toFirst = level(1) - level(0);
+            const float toSecond = level(2) - level(0);
+            atOrigin_[index] = level(0);
+            perColumn_[index] = toFirst * float(second.y) - toSecond * float(first.y);
+            perRow_[index] = toSecond * float(first.x) - toFirst * float(second.x);
+            min_[index] = std::min({level(0), level(1), level(2)});
+            max_[index] = std::max({level(0), level(1), level(2)});
         }
     }
 
-    /// With 8 bits of fraction beyond the 16 of a component.
-    std::array<int32_t, 4> atPixel(int32_t x, int32_t y) const {
-        const YRipPoint offset = YRipPoint{x + 0.5, y + 0.5} - origin_;
-        std::array<int32_t, 4> color;
+    Levels atPixel(int32_t x, int32_t y) const {
+        const auto dx = float(x + 0.5 - origin_.x);
+        const auto dy = float(y + 0.5 - origin_.y);
+        Levels color;
         for (size_t index = 0; index < color.size(); ++index) {
-            const Component& component = components_[index];
-            const double value = component.atOrigin + dot(component.slope, offset);
-            color[index] = int32_t(std::min(component.max, std::max(component.min, value)) * 256);
+            const float value = atOrigin_[index] + perColumn_[index] * dx + perRow_[index] * dy;
+            const float raised = value > min_[index] ? value : min_[index];
+            color[index] = raised < max_[index] ? raised : max_[index];
         }
         return color;
     }
 
 private:
-    struct Component {
-        double atOrigin;
-        YRipPoint slope;
-        double min;
-        double max;
-    };
-
     YRipPoint origin_;
-    std::array<Component, 4> components_;
+    Levels atOrigin_;
+    Levels perColumn_;
+    Levels perRow_;
+    Levels min_;
+    Levels max_;
 };
 
 void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPlane& plane) {
     run = run.within(canvas.paintable(y));
     if (run.empty()) return;
-    std::array<int32_t, 4> color = plane.atPixel(run.start, y);
-    std::array<int32_t, 4> step{};
-    if (const int32_t steps = run.end - 1 - run.start; steps > 0) {
-        const std::array<int32_t, 4> last = plane.atPixel(run.end - 1, y);
-        for (size_t index = 0; index < step.size(); ++index) step[index] = (last[index] - color[index]) / steps;
+    const ColorPlane::Levels first = plane.atPixel(run.start, y);
+    const ColorPlane::Levels last = plane.atPixel(run.end - 1, y);
+
+    // Stepping is done with 16 bits of fraction.
+    const float perStep = 0x10000 / float(std::max(run.end - 1 - run.start, 1));
+    std::array<int32_t, 4> color;
+    std::array<int32_t, 4> step;
+    for (size_t index = 0; index < step.size(); ++index) {
+        color[index] = int32_t(first[index] * 0x10000);
+        step[index] = int32_t((last[index] - first[index]) * perStep);
     }
     canvas.paint(y, run, [color, step](int32_t) mutable {
-        TargetPixel pixel;
-        for (size_t index = 0; index < pixel.size(); ++index) {
-            pixel[index] = uint8_t(color[index] >> 16);
-            color[index] += step[index];
-        }
-        return pixel;
+        const auto next = [&](size_t index) {
+            return uint8_t(std::exchange(color[index], color[index] + step[index]) >> 16);
+        };
+        return TargetPixel{next(0), next(1), next(2), next(3)};
     });
 }
 
