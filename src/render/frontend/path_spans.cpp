@@ -1,7 +1,6 @@
 #include "render/frontend/path_spans.h"
 
 #include "render/geometry/dash.h"
-#include "render/geometry/stroke.h"
 
 namespace nimbrel {
 namespace {
@@ -27,6 +26,7 @@ void YRipSnapThinRect(const YRipPath& rectangle, const YRipMatrix& ctm, YRipPath
     YRipRect box = YRipMatrixTransformRect(rectangle.bbox, ctm);
     snapThinRange(box.left, box.right);
     snapThinRange(box.bottom, box.top);
+    YRipPathFree(snapped);
     YRipPathAddCorners(snapped, YRipMatrixTransformRect(box, YRipMatrixInvert(ctm)));
 }
 
@@ -54,14 +54,15 @@ StrokePlan planStroke(const YRipRenderer& renderer, const YRipScanTarget& target
     return plan;
 }
 
-void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipPath& outline, YRipSpanList& stroke) {
+void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stroke) {
     YRipPath dashes;
     const bool dashed =
         plan.isDashed() && YRipPathToDashes(path, dashes, plan.pen, YRipIRectToFloat(plan.target.bounds()));
     const YRipPath& lines = dashed ? dashes : path;
-    if (plan.hairline) return YRipPathHairlineToSpans(lines, plan.pen.ctm, plan.target, stroke);
-    YRipStrokeSolid(lines, outline, plan.pen);
-    YRipPathFillToSpans(outline, YRipFillRule::NonZero, plan.pen.ctm, plan.target, stroke);
+    if (plan.hairline)
+        YRipPathHairlineToSpans(lines, plan.pen.ctm, plan.target, stroke);
+    else
+        YRipPathStrokeToSpans(lines, plan.pen, plan.target, stroke);
 }
 
 bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
@@ -72,14 +73,9 @@ bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
     return YRipRectsOverlap(box, YRipIRectToFloat(target.bounds()));
 }
 
-YRipPath& emptyScratchPath(YRipRenderer& renderer) {
-    YRipPathFree(renderer.scratchPath);
-    return renderer.scratchPath;
-}
-
 }  // namespace
 
-void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
                      YRipSpanList& fill) {
     const YRipPath& path = renderer.path;
     const YRipMatrix& ctm = renderer.state.ctm;
@@ -88,30 +84,31 @@ void YRipFillToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, i
         isUprightRect ? renderer.snapRects && renderer.params.exactAntialias : !YRipPathIsSinglePoint(path);
     const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
     if (isUprightRect && renderer.snapRects && !target.antialias) {
-        YRipPath& snapped = emptyScratchPath(renderer);
+        thread_local YRipPath snapped;
         YRipSnapThinRect(path, ctm, snapped);
         return YRipPathFillToSpans(snapped, rule, ctm, target, fill);
     }
     YRipPathFillToSpans(path, rule, ctm, target, fill);
 }
 
-void YRipStrokeToSpans(YRipRenderer& renderer, int32_t width, int32_t height, bool antialias, YRipSpanList& stroke) {
+void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
+                       YRipSpanList& stroke) {
     YRipScanTarget target = targetOf(renderer, width, height, antialias);
     if (!strokeCanShow(renderer, target)) return YRipSpanListReset(stroke);
     const bool keepsRulesCrisp = antialias && !renderer.textClip && !renderer.params.exactAntialias;
     if (keepsRulesCrisp && YRipMatrixIsRectilinear(renderer.state.ctm) && YRipPathIsRectilinear(renderer.path))
         target.antialias = false;
-    scanStroke(renderer.path, planStroke(renderer, target, thinLine::halfPixel), emptyScratchPath(renderer), stroke);
+    scanStroke(renderer.path, planStroke(renderer, target, thinLine::halfPixel), stroke);
 }
 
-void YRipFillStrokeToSpans(YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
-                           YRipSpanList& fill, YRipSpanList& stroke) {
+void YRipFillStrokeToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
+                           bool antialias, YRipSpanList& fill, YRipSpanList& stroke) {
     const YRipScanTarget target = targetOf(renderer, width, height, antialias);
     const StrokePlan plan = planStroke(renderer, target, thinLine::antialiased);
     if (plan.hairline && !plan.isDashed())
         return YRipPathFillHairlineToSpans(renderer.path, rule, plan.pen.ctm, target, fill, stroke);
     YRipPathFillToSpans(renderer.path, rule, plan.pen.ctm, target, fill);
-    scanStroke(renderer.path, plan, emptyScratchPath(renderer), stroke);
+    scanStroke(renderer.path, plan, stroke);
 }
 
 }  // namespace nimbrel

@@ -130,7 +130,6 @@ public:
     YRipPath path;
     bool clipPending = false;  ///< the next path operation also clips to `path`
     YRipFillRule clipRule = YRipFillRule::NonZero;
-    YRipPath scratchPath;  ///< storage for the outline of each stroke in turn
 
     bool textClip = false;  ///< a text object is open, so paths of the clipping modes are collected
     bool textClipSaved = false;

@@ -10,12 +10,8 @@ constexpr int maxLengthDepth = 8;
 constexpr int maxLengthSearchDepth = 16;
 constexpr int maxRootDepth = 64;
 
-YRipTurn turnAt(YRipPoint before, YRipPoint vertex, YRipPoint after) {
-    return YRipTurn::between(YRipUnitDir(before, vertex), YRipUnitDir(vertex, after));
-}
-
 bool goesStraightOn(YRipPoint before, YRipPoint vertex, YRipPoint after) {
-    const YRipTurn turn = turnAt(before, vertex, after);
+    const YRipTurn turn = YRipTurn::between(YRipUnitDir(before, vertex), YRipUnitDir(vertex, after));
     return std::abs(turn.sin) <= negligible && turn.cos > 0;
 }
 
@@ -97,8 +93,9 @@ bool YRipCurveIsStraight(const YRipCubic& curve) {
 
 double YRipCurveBend(const YRipCubic& curve) {
     const auto& [p0, p1, p2, p3] = curve;
-    const YRipTurn first = YRipPointsNear(p0, p1) ? YRipTurn{} : turnAt(p0, p1, p2);
-    const YRipTurn second = YRipPointsNear(p2, p3) ? YRipTurn{} : turnAt(p1, p2, p3);
+    const YRipPoint middle = YRipUnitDir(p1, p2);
+    const YRipTurn first = YRipPointsNear(p0, p1) ? YRipTurn{} : YRipTurn::between(YRipUnitDir(p0, p1), middle);
+    const YRipTurn second = YRipPointsNear(p2, p3) ? YRipTurn{} : YRipTurn::between(middle, YRipUnitDir(p2, p3));
     const double sines = std::abs(first.sin) + std::abs(second.sin);
     if (first.cos >= 0 && second.cos >= 0) return sines;
     return sines <= negligible ? 2 * bendTurningBack : bendTurningBack;

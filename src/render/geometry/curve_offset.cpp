@@ -38,30 +38,46 @@ std::span<const double> samplesFor(double deviceChord) {
     return std::span(samples).first(deviceChord > 32 ? 6 : 2);
 }
 
+/// A curve with its YRipCurveBend.
+struct BentCubic : YRipCubic {
+    explicit BentCubic(const YRipCubic& curve) : YRipCubic(curve), bend(YRipCurveBend(curve)) {}
+
+    double bend;
+};
+
 class CurveSide {
 public:
     CurveSide(double halfWidth, const YRipMatrix& ctm, YRipSide side, YRipStrokeSides& sides)
         : halfWidth_(halfWidth), ctm_(ctm), side_(side), sides_(sides) {}
 
     void add(const YRipCubic& piece, int depth) {
-        const YRipCubic offset = YRipOffsetCurve(piece);
+        if (tryToAppend(BentCubic(piece), depth < maxDepth && splits_ < maxSplits)) return;
+        ++splits_;
+        const auto [first, second] = YRipBezierHalve(piece);
+        add(first, depth + 1);
+        add(second, depth + 1);
+    }
+
+private:
+    bool tryToAppend(const BentCubic& piece, bool maySplit) {
+        const bool isStraight =
+            (piece.bend < negligible || piece.bend == bendTurningBack) && YRipCurveIsStraight(piece);
+        const bool mayRefuse = maySplit && !isStraight;
+        if (mayRefuse && piece.bend >= sharpBend) return false;
+
+        const BentCubic offset = YRipOffsetCurve(piece);
         // The end normals cross where the pen is wider than the curve's radius on this side.
         const std::optional<YRipPoint> crossing = YRipSegmentsIntersect(piece.p0, offset.p0, piece.p3, offset.p3);
-        if (depth < maxDepth && splits_ < maxSplits && !isCloseEnough(piece, offset, crossing.has_value())) {
-            ++splits_;
-            const auto [first, second] = YRipBezierHalve(piece);
-            add(first, depth + 1);
-            add(second, depth + 1);
-            return;
-        }
+        if (mayRefuse && !isCloseEnough(piece, offset, crossing.has_value())) return false;
+
         YRipCuspArc(piece);
         if (crossing)
             appendLoop(offset, *crossing);
         else
             sides_.append(side_, side_ == YRipSide::Left ? offset.element() : offset.reversedElement());
+        return true;
     }
 
-private:
     YRipPoint YRipOffsetPoint(YRipPoint point, YRipPoint direction) const {
         return point + YRipOffsetVector(direction, halfWidth_, side_);
     }
@@ -77,7 +93,7 @@ private:
             {}, YRipMatrixTransformVector(static_cast<float>(between.x), static_cast<float>(between.y), ctm_));
     }
 
-    YRipCubic YRipOffsetCurve(const YRipCubic& curve) const {
+    BentCubic YRipOffsetCurve(const YRipCubic& curve) const {
         const YRipPoint forward = curve.startDirection();
         const YRipPoint backward = -curve.endDirection();
         const YRipPoint start = YRipOffsetPoint(curve.p0, forward);
@@ -92,17 +108,17 @@ private:
             startArm = cross(backward, pull) / determinant;
             endArm = cross(pull, forward) / determinant;
         }
-        const YRipCubic fitted{start, start + startArm * forward, end + endArm * backward, end};
-        if (YRipCurveBend(fitted) != bendTurningBack) return fitted;
+        const BentCubic fitted({start, start + startArm * forward, end + endArm * backward, end});
+        if (fitted.bend != bendTurningBack) return fitted;
 
         constexpr double ratioOfClosedCurve = 0.3;
         const double chord = YRipPointDistance(curve.p0, curve.p3);
         const double ratio = chord > 0 ? YRipPointDistance(start, end) / chord : ratioOfClosedCurve;
-        const YRipCubic scaled{start, start + ratio * (curve.startTangentPoint() - curve.p0),
-                               end + ratio * (curve.endTangentPoint() - curve.p3), end};
-        if (YRipCurveBend(scaled) != bendTurningBack) return scaled;
+        const BentCubic scaled({start, start + ratio * (curve.startTangentPoint() - curve.p0),
+                                end + ratio * (curve.endTangentPoint() - curve.p3), end});
+        if (scaled.bend != bendTurningBack) return scaled;
 
-        return {start, interpolate(start, end, 1.0 / 3), interpolate(start, end, 2.0 / 3), end};
+        return BentCubic({start, interpolate(start, end, 1.0 / 3), interpolate(start, end, 2.0 / 3), end});
     }
 
     double YRipOffsetDeviation(const YRipCubic& curve, const YRipCubic& offset, double deviceChord) const {
@@ -112,18 +128,13 @@ private:
         return worst;
     }
 
-    bool isCloseEnough(const YRipCubic& piece, const YRipCubic& offset, bool normalsCross) const {
-        const double bend = YRipCurveBend(piece);
-        const double offsetBend = YRipCurveBend(offset);
-        if (normalsCross && bend < slightBend && offsetBend < slightBend) return true;
-        if ((bend < negligible || bend == bendTurningBack) && YRipCurveIsStraight(piece)) return true;
-        if (bend >= sharpBend) return false;
-
+    bool isCloseEnough(const BentCubic& piece, const BentCubic& offset, bool normalsCross) const {
+        if (normalsCross && piece.bend < slightBend && offset.bend < slightBend) return true;
         const double deviceChord = deviceDistance(offset.p0, offset.p3);
         if (deviceChord < 1) return true;
         const double deviation = YRipOffsetDeviation(piece, offset, deviceChord);
         return deviation < invisibleDeviation ||
-               (deviation < deviationLimit && std::abs(offsetBend - bend) < similarBends);
+               (deviation < deviationLimit && std::abs(offset.bend - piece.bend) < similarBends);
     }
 
     /// Rounds the start of `piece` if the curve turns back there.

@@ -44,8 +44,8 @@ struct Corner {
 
 class Stroker {
 public:
-    Stroker(const YRipStrokeState& state, YRipPath& outline)
-        : state_(state), halfWidth_(state.lineWidth * 0.5), sides_(outline) {}
+    Stroker(const YRipStrokeState& state, YRipPath& outline, const std::function<void()>& drain)
+        : state_(state), halfWidth_(state.lineWidth * 0.5), outline_(outline), drain_(drain), sides_(outline) {}
 
     void YRipStrokeSubpath(const YRipSubpath& subpath, std::span<const YRipPathElem> elements) {
         if (elements.size() > 1)
@@ -53,9 +53,22 @@ public:
         else if ((subpath.closed || subpath.dupPoint) && state_.lineCap == YRipLineCap::Round)
             addDot(elements.front().end);
         sides_.emitOutline();
+        if (isDrainDue()) drain_();
     }
 
 private:
+    bool isDrainDue() const {
+        constexpr size_t batchElements = 512;
+        return drain_ && outline_.elements.size() >= batchElements;
+    }
+
+    /// Ends the figure after a join and starts another there. The two edges along the cut cancel out.
+    void cutBefore(const Segment& segment) {
+        sides_.emitOutline();
+        drain_();
+        addEdges(segment.start, segment.startDirection);
+    }
+
     void addDot(YRipPoint centre) {
         sides_.appendHalfCircle(centre, {-1, 0}, halfWidth_);
         sides_.appendHalfCircle(centre, {1, 0}, halfWidth_);
@@ -74,7 +87,9 @@ private:
         for (size_t index = firstIndex + 1; index < elements.size(); ++index) {
             const Segment next = segmentTo(elements, index);
             addBody(current);
-            addJoin(current, next, std::min(current.straightLength, next.straightLength) / 2);
+            const bool cuts = isDrainDue();
+            addJoin(current, next, cuts ? 0 : std::min(current.straightLength, next.straightLength) / 2);
+            if (cuts) cutBefore(next);
             current = next;
         }
         addBody(current);
@@ -181,6 +196,8 @@ private:
 
     const YRipStrokeState& state_;
     double halfWidth_;
+    YRipPath& outline_;
+    const std::function<void()>& drain_;
     YRipStrokeSides sides_;
 };
 
@@ -196,10 +213,12 @@ void YRipSubpathAppendReverse(std::span<const YRipPathElem> elements, YRipPath& 
 
 }  // namespace
 
-void YRipStrokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state) {
+void YRipStrokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
+                     const std::function<void()>& drain) {
     if (!path.finite) return;
-    Stroker stroker(state, outline);
+    Stroker stroker(state, outline, drain);
     for (const YRipSubpath& subpath : path.subpaths) stroker.YRipStrokeSubpath(subpath, path.elementsOf(subpath));
+    if (drain) drain();
 }
 
 void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state, bool antialias,

@@ -21,7 +21,10 @@ inline YRipPoint YRipOffsetVector(YRipPoint direction, double distance, YRipSide
 /// so an element of the right side is one that leads backwards, from the element added after it.
 class YRipStrokeSides {
 public:
-    explicit YRipStrokeSides(YRipPath& outline) : outline_(outline) {}
+    explicit YRipStrokeSides(YRipPath& outline) : outline_(outline) {
+        constexpr size_t usualElements = 16;
+        right_.reserve(usualElements);
+    }
 
     void append(YRipSide side, YRipPoint point) { append(side, YRipPathElem{point}); }
 

@@ -31,7 +31,8 @@ int YRipCubicFlattenDepth(const FixedCubic& p, int32_t flatness) {
 /// Gathers segments into chains.
 class ChainBuilder {
 public:
-    ChainBuilder(YRipEdgeSet& edges, int32_t flatness) : edges_(edges), flatness_(flatness) {}
+    ChainBuilder(YRipEdgeSet& edges, int32_t flatness)
+        : edges_(edges), firstChain_(edges.chains.size()), flatness_(flatness) {}
 
     /// Makes the next segment start a chain.
     void breakChain(bool closingEdge) {
@@ -49,7 +50,7 @@ public:
 
     /// Turns the falling chains round.
     void finish() {
-        for (const YRipEdgeChain& chain : edges_.chains)
+        for (const YRipEdgeChain& chain : std::span(edges_.chains).subspan(firstChain_))
             if (chain.direction < 0)
                 std::ranges::reverse(std::span(edges_.points).subspan(chain.firstPoint, chain.pointCount));
     }
@@ -90,6 +91,7 @@ private:
     }
 
     YRipEdgeSet& edges_;
+    size_t firstChain_;
     int32_t flatness_;
     int lastDirection_ = noDirection;
     bool closingEdge_ = false;
@@ -205,8 +207,6 @@ bool staysFinite(const YRipPath& path, const YRipMatrix& matrix) {
 
 void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipIRect& box, int32_t flatness,
                      YRipEdgeSet& edges) {
-    edges.points.clear();
-    edges.chains.clear();
     if (!staysFinite(path, matrix)) return;
 
     ChainBuilder chains(edges, flatness);

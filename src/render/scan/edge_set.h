@@ -41,7 +41,7 @@ struct YRipEdgeSet {
     std::vector<YRipEdgeChain> chains;
 };
 
-/// Replaces `edges` by those of the path under `matrix`; by none if a coordinate is not finite. What lies above or
+/// Adds the edges of the path under `matrix`; none if a coordinate is not finite. What lies above or
 /// below `box` is dropped, and what lies beside it is moved onto its border, which keeps the winding inside.
 void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipIRect& box, int32_t flatness,
                      YRipEdgeSet& edges);

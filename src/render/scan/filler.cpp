@@ -34,8 +34,7 @@ template <int SampleShift>
 class Filler {
 public:
     void scan(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target, YRipScanOutputs outputs) {
-        constexpr YRipIRect scannable{0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1, 0};
-        const YRipIRect bounds = YRipIRectIntersect(target.bounds(), scannable);
+        const YRipIRect bounds = YRipScannableBounds(target);
         if (edges.chains.empty() || YRipIRectIsEmpty(bounds)) return;
         begin(edges, rule, bounds, outputs);
 
@@ -175,7 +174,7 @@ private:
         int32_t previousX = INT32_MIN;
         bool inOrder = true;
         auto kept = active_.begin();
-        for (Chain chain : active_) {
+        for (Chain& chain : active_) {
             const YRipExtent extent = chain.sweep(yNext);
             if (hairlines && !chain.isClosingEdge()) hairlineRow_.add(band, extent.xMin, extent.xMax);
             if (fills) {
@@ -188,7 +187,8 @@ private:
             }
             if (chain.finished()) continue;
             inOrder &= std::exchange(previousX, chain.x()) <= chain.x();
-            *kept++ = chain;
+            if (&*kept != &chain) *kept = chain;
+            ++kept;
         }
         active_.erase(kept, active_.end());
         inOrder_ = inOrder;

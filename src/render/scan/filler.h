@@ -12,6 +12,11 @@ struct YRipScanOutputs {
     YRipSpanList* hairline = nullptr;
 };
 
+/// The target's pixels whose coordinates fit 16.16.
+inline YRipIRect YRipScannableBounds(const YRipScanTarget& target) {
+    return YRipIRectIntersect(target.bounds(), YRipIRect::at(0, 0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1));
+}
+
 /// Samples each pixel once.
 void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
                          YRipScanOutputs outputs);

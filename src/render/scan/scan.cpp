@@ -1,5 +1,6 @@
 #include "render/scan/scan.h"
 
+#include "render/geometry/stroke.h"
 #include "render/scan/filler.h"
 
 namespace nimbrel {
@@ -9,22 +10,49 @@ namespace {
 constexpr int32_t fillMargin = 2;
 constexpr int32_t hairlineMargin = 600;
 
-/// The edges of a larger path than this are not worth keeping for the next one.
-constexpr size_t keptEdgePoints = 1 << 18;
+/// Collects edges and scans them, in storage that the thread keeps from one scan to the next.
+class Scan {
+public:
+    Scan(const YRipScanTarget& target, YRipScanOutputs outputs) : target_(target), outputs_(outputs) {
+        for (YRipSpanList* list : {outputs.fill, outputs.hairline})
+            if (list) YRipSpanListReset(*list);
+    }
+
+    ~Scan() {
+        constexpr size_t mostPointsKept = 1 << 21;
+        if (edges_.points.capacity() > mostPointsKept) edges_ = {};
+        edges_.points.clear();
+        edges_.chains.clear();
+    }
+
+    Scan(const Scan&) = delete;
+    Scan& operator=(const Scan&) = delete;
+
+    void add(const YRipPath& path, const YRipMatrix& matrix) {
+        const YRipIRect bounds = YRipScannableBounds(target_);
+        if (YRipIRectIsEmpty(bounds)) return;
+        const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
+        const YRipIRect box{bounds.left - margin, bounds.top + margin, bounds.right + margin, bounds.bottom - margin};
+        YRipPathToEdges(path, matrix, box, target_.flatness, edges_);
+    }
+
+    void finish(YRipFillRule rule) {
+        (target_.antialias ? YRipScanFillAntialiased : YRipScanFillAliased)(edges_, rule, target_, outputs_);
+    }
+
+private:
+    static inline thread_local YRipEdgeSet threadEdges;
+
+    YRipEdgeSet& edges_ = threadEdges;
+    const YRipScanTarget& target_;
+    YRipScanOutputs outputs_;
+};
 
 void scanPath(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix, const YRipScanTarget& target,
               YRipScanOutputs outputs) {
-    const YRipIRect bounds = target.bounds();
-    if (YRipIRectIsEmpty(bounds)) return;
-    const int32_t margin = outputs.hairline ? hairlineMargin : fillMargin;
-    const YRipIRect box{bounds.left - margin, std::min(bounds.top, maxDeviceCoordinate) + margin,
-                        std::min(bounds.right, maxDeviceCoordinate) + margin, bounds.bottom - margin};
-    if (YRipIRectIsEmpty(box)) return;
-
-    thread_local YRipEdgeSet edges;
-    YRipPathToEdges(path, matrix, box, target.flatness, edges);
-    (target.antialias ? YRipScanFillAntialiased : YRipScanFillAliased)(edges, rule, target, outputs);
-    if (edges.points.capacity() > keptEdgePoints) edges = {};
+    Scan scan(target, outputs);
+    scan.add(path, matrix);
+    scan.finish(rule);
 }
 
 /// The pixels that an upright rectangle touches: the same as a scan gives.
@@ -39,6 +67,7 @@ YRipIRect pixelsOfRectangle(const YRipRect& rect, const YRipMatrix& matrix) {
 }
 
 void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSpanList& fill) {
+    YRipSpanListReset(fill);
     const YRipIRect rect = YRipIRectIntersect(pixels, target.bounds());
     if (YRipIRectIsEmpty(rect)) return;
     fill.spans.reserve(static_cast<size_t>(rect.height()));
@@ -57,7 +86,6 @@ void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSp
 
 void YRipPathFillToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
                          const YRipScanTarget& target, YRipSpanList& fill) {
-    YRipSpanListReset(fill);
     if (!target.antialias && path.finite && YRipMatrixIsRectilinear(matrix) && YRipPathIsRectangle(path))
         fillRectangle(pixelsOfRectangle(path.bbox, matrix), target, fill);
     else
@@ -66,15 +94,24 @@ void YRipPathFillToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatr
 
 void YRipPathHairlineToSpans(const YRipPath& path, const YRipMatrix& matrix, const YRipScanTarget& target,
                              YRipSpanList& hairline) {
-    YRipSpanListReset(hairline);
     scanPath(path, YRipFillRule::NonZero, matrix, target, {.hairline = &hairline});
 }
 
 void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
                                  const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline) {
-    YRipSpanListReset(fill);
-    YRipSpanListReset(hairline);
     scanPath(path, rule, matrix, target, {&fill, &hairline});
+}
+
+void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
+                           YRipSpanList& stroke) {
+    thread_local YRipPath outline;
+    YRipPathFree(outline);
+    Scan scan(target, {.fill = &stroke});
+    YRipStrokeSolid(path, outline, pen, [&] {
+        scan.add(outline, pen.ctm);
+        YRipPathFree(outline);
+    });
+    scan.finish(YRipFillRule::NonZero);
 }
 
 }  // namespace nimbrel

@@ -3,8 +3,8 @@
 // Scan conversion. A pixel is covered when the shape touches its closed square, so a 10 x 2 rectangle on pixel
 // borders covers 11 x 3 pixels. Anti-aliasing applies the same rule to 4 x 4 cells of each pixel.
 
-#include "render/geometry/matrix.h"
 #include "render/geometry/path.h"
+#include "render/geometry/stroke_state.h"
 #include "render/scan/span_list.h"
 
 namespace nimbrel {
@@ -40,5 +40,9 @@ void YRipPathHairlineToSpans(const YRipPath& path, const YRipMatrix& matrix, con
 /// Both of the above in one pass.
 void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
                                  const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline);
+
+/// The area that the pen covers along the path, without dashes.
+void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
+                           YRipSpanList& stroke);
 
 }  // namespace nimbrel

@@ -198,6 +198,29 @@ TEST(Stroke, ARoundPenCoversWhatIsWithinItsRadius) {
     }
 }
 
+TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
+    YRipPath spiral;
+    for (int step = 0; step < 900; ++step) {
+        const double radius = 10 + step / 2.0;
+        YRipPathAppendElem(spiral, {{500 + radius * std::cos(step / 3.0), 500 + radius * std::sin(step / 3.0)}});
+    }
+    YRipPathClose(spiral);
+    const YRipStrokeState pen{.lineWidth = 3};
+    const YRipScanTarget target{1000, 1000, true};
+    YRipPath outline;
+    YRipStrokeSolid(spiral, outline, pen);
+    const YRipSpanList whole = fillOf(outline, target);
+    YRipSpanList batched;
+    YRipPathStrokeToSpans(spiral, pen, target, batched);
+
+    // The cuts change which cells an inner corner touches, but nothing more.
+    for (const auto& [a, b] : {std::tie(whole, std::as_const(batched)), std::tie(std::as_const(batched), whole)}) {
+        YRipSpanList excess;
+        YRipSpanListSubtract(a, b, excess);
+        for (const YRipSpan& span : excess.spans) ASSERT_LE(span.coverage, 32);
+    }
+}
+
 TEST(Stroke, CapsAndJoinsShapeTheCorners) {
     struct Case {
         YRipStrokeState state;
