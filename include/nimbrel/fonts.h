@@ -145,6 +145,15 @@ NIMBREL_API QUFixed QDFontSumWidth(QDFont font, const uint8_t* bytes, int32_t le
 /** Calls `proc` for each glyph procedure of a Type 3 font, in the order of the glyph names' atoms. */
 NIMBREL_API void QDFontEnumCharProcs(QDFont font, QDCharProcEnumProc proc, void* clientData);
 
+/** Returns the stream of a glyph procedure. */
+NIMBREL_API QabObj QDCharProcGetQabObj(QDCharProc charProc);
+
+/** Reserved: it calls nothing and returns false. */
+NIMBREL_API QUBool QDCharProcEnum(QDCharProc charProc, QUProc proc, void* clientData);
+
+/** Returns 256 glyph names of PDFDocEncoding, null where WinAnsiEncoding has the same. The library owns them. */
+NIMBREL_API const char* const* QDGetPDFDocEncoding(void);
+
 /** Returns the Windows code page that suits the font's text; 1252 when none is known. */
 NIMBREL_API uint32_t QDFontGetANSICodepage(QDFont font);
 

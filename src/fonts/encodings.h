@@ -15,6 +15,9 @@ using QDEncoding = std::array<QUAtom, 256>;
 /// What QDEncodingTranslateCode answers when the target lacks the glyph.
 inline constexpr int16_t noSuchCode = -1;
 
+/// Symbol fonts keep their characters at this offset from their one-byte codes.
+inline constexpr char16_t symbolCodeBase = 0xF000;
+
 void QDEncodingInit();
 void QDEncodingFin();
 

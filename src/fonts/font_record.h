@@ -17,6 +17,7 @@
 
 namespace nimbrel {
 
+class DocumentFonts;
 struct QDRenderFont;
 struct QDToUnicode;
 
@@ -60,6 +61,7 @@ struct QDGlyphProc {
 struct QDFontData {
     QabObj fontDict{};
     QabObj descendantFonts{};
+    QabObj toUnicodeObj{};
     QUAtom subtype = 0;
     QUAtom baseFont = 0;
     QUAtom name = 0;  ///< BaseFont, or the Name of a Type 3 font.
@@ -112,6 +114,8 @@ struct QDFontData {
 }  // namespace nimbrel
 
 struct QDFontRec : nimbrel::QDFontData {
+    std::shared_ptr<nimbrel::DocumentFonts> documentFonts;
+
     /// Guards the members below.
     mutable std::recursive_mutex lock;
     mutable std::vector<nimbrel::QDGlyphProc> glyphProcs;  ///< Sorted by name.
@@ -126,8 +130,9 @@ namespace nimbrel {
 
 // Life cycle. The document layer's resource cache owns the records.
 
-QDFont QDFontRecNew(QabObj fontObject);
-void QDFontRecDestroy(QDFont font);
+std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject);
+/// The cached record, built on first use; null for an object that is no dictionary.
+QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created = nullptr);
 /// Reads the dictionary again after it was changed.
 void QDFontRecRebuild(QabObj fontObject);
 /// Reads DW and W again after they were changed.

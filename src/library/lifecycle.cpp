@@ -5,6 +5,8 @@
 #include <string>
 
 #include "document/resource_cache.h"
+#include "fonts/cmap/cmap_registry.h"
+#include "fonts/encodings.h"
 #include "library/open_document.h"
 #include "library/served_tables.h"
 #include "objects/document.h"
@@ -73,7 +75,10 @@ void start(Step step, const Folders& folders) {
 
         case Objects: require(QabInit() == 0, error::Internal); break;
 
-        case Documents: break;
+        case Documents:
+            QDEncodingInit();
+            QDCMapInit(folders.codemap);
+            break;
 
         case FontEngine: break;
     }
@@ -96,7 +101,11 @@ void stop(Step step) {
 
         case Objects: QabFin(); break;
 
-        case Documents: QDLayerFin(); break;
+        case Documents:
+            QDLayerFin();
+            QDCMapFin();
+            QDEncodingFin();
+            break;
 
         case FontEngine: break;
     }

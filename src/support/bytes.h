@@ -1,6 +1,7 @@
 // Owned and borrowed bytes, and a bounds-checked reader of binary formats.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -26,10 +27,11 @@ inline void appendBigEndian(auto& bytes, uint64_t value, int width) {
     while (width-- > 0) bytes.push_back(uint8_t(value >> 8 * width));
 }
 
-/// Reads big-endian numbers, and fails with the given code rather than leave its bytes.
-class ByteReader {
+/// Reads numbers, and fails with the given code rather than leave its bytes.
+template <std::endian Order>
+class BasicByteReader {
 public:
-    ByteReader(ByteView bytes, QUErrorCode onOverrun) : bytes_(bytes), onOverrun_(onOverrun) {}
+    BasicByteReader(ByteView bytes, QUErrorCode onOverrun) : bytes_(bytes), onOverrun_(onOverrun) {}
 
     size_t position() const { return position_; }
     size_t remaining() const { return bytes_.size() - position_; }
@@ -46,7 +48,8 @@ public:
 
     uint32_t number(size_t width) {
         uint32_t value = 0;
-        for (const uint8_t byte : take(width)) value = value << 8 | byte;
+        const ByteView bytes = take(width);
+        for (size_t i = 0; i < width; ++i) value = value << 8 | bytes[Order == std::endian::big ? i : width - 1 - i];
         return value;
     }
     uint8_t u8() { return number(1); }
@@ -59,5 +62,8 @@ private:
     size_t position_ = 0;
     QUErrorCode onOverrun_;
 };
+
+using ByteReader = BasicByteReader<std::endian::big>;
+using LittleEndianReader = BasicByteReader<std::endian::little>;
 
 }  // namespace nimbrel

@@ -60,4 +60,19 @@ inline constexpr int jpegScans = 256;
 /// All that the JBIG2 decoder holds for one image.
 inline constexpr size_t jbig2Bytes = size_t(1) << 28;
 
+/// The decoded text of a CMap or of ToUnicode data, its codespace ranges, and the CMaps that build on each other.
+inline constexpr size_t cmapBytes = size_t(16) << 20;
+inline constexpr size_t codespaceRanges = 1024;
+inline constexpr int cmapChain = 8;
+
+/// An embedded font program, and the procedure of one Type 3 glyph.
+inline constexpr size_t fontProgramBytes = size_t(256) << 20;
+inline constexpr size_t glyphProcBytes = size_t(16) << 20;
+
+/// The ranges of a W or W2 array: several times as many as there are CIDs.
+inline constexpr size_t cidRanges = size_t(1) << 18;
+
+/// The longer side of a glyph's bitmap, in pixels.
+inline constexpr int glyphBitmapSide = 4096;
+
 }  // namespace nimbrel::limit

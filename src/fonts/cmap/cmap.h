@@ -54,6 +54,8 @@ struct QDCMapRec {
 
     /// The first code of a string that is not empty. Bytes that fit no codespace range give code 0, one at a time.
     CharCode nextCode(ByteView bytes) const;
+    /// The same for callers that know only codes of one and two bytes.
+    CharCode nextShortCode(ByteView bytes) const;
 
     struct Mapping {
         uint16_t cid = noCID;

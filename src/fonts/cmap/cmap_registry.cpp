@@ -1,0 +1,251 @@
+#include "fonts/cmap/cmap_registry.h"
+
+#include <nimbrel/fonts.h>
+
+#include <unordered_map>
+
+#include "fonts/cmap/cmap_file.h"
+#include "fonts/cmap/cmap_parser.h"
+#include "platform/files.h"
+#include "support/ascii.h"
+#include "support/atoms.h"
+#include "support/checked.h"
+#include "support/format.h"
+#include "support/format_tokens.h"
+#include "support/memory.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr uint8_t softHyphenCode = 0xAD;
+
+struct CMapRegistry {
+    std::recursive_mutex lock;
+    std::unordered_map<std::string, std::string> pathsByLowerName;
+    std::unordered_map<QUAtom, CMapPtr> cmaps;
+    std::unordered_map<QUAtom, std::shared_ptr<const QDCIDToUnicodeRec>> collections;
+    uint32_t embeddedCount = 0;
+    int loadDepth = 0;
+
+    const std::string* pathOf(std::string_view fileName) const {
+        const auto found = pathsByLowerName.find(lowerAscii(fileName));
+        return found == pathsByLowerName.end() ? nullptr : &found->second;
+    }
+};
+
+CMapRegistry& registry() { return immortal<CMapRegistry>(); }
+
+bool isCollectionFile(std::string_view name) {
+    return std::ranges::any_of(std::array{atom::Japan1_UCS2, atom::Korea1_UCS2, atom::GB1_UCS2, atom::CNS1_UCS2},
+                               [&](QUAtom file) { return lowerAscii(atomName(file)) == lowerAscii(name); });
+}
+
+bool isUnicodeKeyedName(std::string_view name) {
+    if (!name.ends_with("-H") && !name.ends_with("-V")) return false;
+    constexpr std::string_view families[] = {"UniJIS-UCS2", "UniJIS-UCS2-HW", "UniJIS-UTF16", "UniJIS2004-UTF16",
+                                             "UniGB-UCS2",  "UniGB-UTF16",    "UniCNS-UCS2",  "UniCNS-UTF16",
+                                             "UniKS-UCS2",  "UniKS-UTF16"};
+    return std::ranges::count(families, name.substr(0, name.size() - 2)) != 0;
+}
+
+bool isIdentity(QUAtom name) { return name == atom::Identity_H || name == atom::Identity_V; }
+
+std::shared_ptr<QDCMapRec> identityCMap(QUAtom name) {
+    auto cmap = std::make_shared<QDCMapRec>();
+    cmap->registry = atomOf(token::cidRegistry);
+    cmap->ordering = atom::Identity;
+    cmap->wMode = name == atom::Identity_V;
+    cmap->spaces = {{0x0000, 0xFFFF, 2}};
+    cmap->cidRanges = RangeTable<CIDRange>({{0x0000, 0xFFFF, 0}});
+    return cmap;
+}
+
+/// Only a CMap of the library can be a base, so a document cannot build a long chain.
+void linkToBase(QDCMapRec& cmap) {
+    CMapPtr base = cmap.base ? QDCMapGetByName(cmap.base) : nullptr;
+    if (base && !base->owner) cmap.baseMap = std::move(base);
+    cmap.settleCodeLengths();
+}
+
+CMapPtr loadPredefined(QUAtom name) {
+    const std::string_view text = atomName(name);
+    const std::string* path = isCollectionFile(text) ? nullptr : registry().pathOf(text);
+    if (!path && !isIdentity(name)) return nullptr;
+
+    const auto cmap = path ? QDCMapLoadFile(*path) : identityCMap(name);
+    if (!cmap) return std::make_shared<QDCMapRec>();
+    cmap->name = name;
+    if (text == "UniJIS2004-UTF16-V") cmap->base = "UniJIS2004-UTF16-H"_atom;
+    cmap->twoByte = cmap->twoByte || QDCMapIsTwoByteName(name, true);
+    cmap->unicodeKeyed = isUnicodeKeyedName(text);
+
+    if (registry().loadDepth == limit::cmapChain) cmap->base = 0;
+    const DepthGuard depth(registry().loadDepth, limit::cmapChain + 1);
+    linkToBase(*cmap);
+    return cmap;
+}
+
+template <class Value>
+Value propertyOf(QUAtom name, Value QDCMapRec::*property, std::type_identity_t<Value> otherwise) {
+    const CMapPtr cmap = QDCMapGetByName(name);
+    return cmap ? (*cmap).*property : otherwise;
+}
+
+bool startsWithSoftHyphen(QUAtom encoding, ByteView bytes) {
+    return encoding == atom::WinAnsiEncoding && bytes.front() == softHyphenCode;
+}
+
+Bytes unicodeCoverage(const QDCMapRec& cmap) {
+    Bytes bits(0x10000 / 8);
+    const auto bitOf = [](uint32_t unit) { return uint8_t(0x80 >> unit % 8); };
+    for (const QDCMapRec* link = &cmap; link; link = link->baseMap.get())
+        for (const CIDRange& range : link->cidRanges.entries())
+            for (uint32_t unit = range.low; unit <= range.high; ++unit) bits[unit / 8] |= bitOf(unit);
+
+    constexpr char16_t fullwidthHyphenMinus = 0xFF0D;
+    const std::string_view name = atomName(cmap.name);
+    if (name.starts_with("UniJIS") && !contains(name, "-HW-"))
+        bits[fullwidthHyphenMinus / 8] &= ~bitOf(fullwidthHyphenMinus);
+    return bits;
+}
+
+}  // namespace
+
+int32_t QDCMapInit(const std::string& codemapFolder) {
+    const std::lock_guard lock(registry().lock);
+    QDCMapFin();
+    std::vector<std::string> names;
+    platform::listFolder(codemapFolder, names);
+    auto& paths = registry().pathsByLowerName;
+    for (const std::string& name : names) {
+        const std::string path = codemapFolder + name;
+        const auto info = platform::itemInfo(path.c_str());
+        if (!info || !info->isRegular || info->size == 0) continue;
+        paths.emplace(lowerAscii(name), path);
+        if (name == "UniJIS-UTF16-H") paths.emplace("unijis2004-utf16-h", path);
+        if (name == "UniJIS-UTF16-V") paths.emplace("unijis2004-utf16-v", path);
+    }
+    return int32_t(std::ranges::count_if(paths, [](const auto& file) { return !isCollectionFile(file.first); }));
+}
+
+void QDCMapFin() {
+    const std::lock_guard lock(registry().lock);
+    registry().pathsByLowerName.clear();
+    registry().cmaps.clear();
+    registry().collections.clear();
+    registry().embeddedCount = 0;
+}
+
+void QDCMapReleaseForDoc(QabDoc document) {
+    const std::lock_guard lock(registry().lock);
+    if (document) std::erase_if(registry().cmaps, [&](const auto& entry) { return entry.second->owner == document; });
+}
+
+CMapPtr QDCMapGetByName(QUAtom name) {
+    const std::lock_guard lock(registry().lock);
+    if (const auto found = registry().cmaps.find(name); found != registry().cmaps.end()) return found->second;
+    const CMapPtr cmap = loadPredefined(name);
+    if (cmap) registry().cmaps[name] = cmap;
+    return cmap;
+}
+
+std::shared_ptr<const QDCIDToUnicodeRec> QDCMapGetCIDToUnicode(QUAtom fileName) {
+    const std::lock_guard lock(registry().lock);
+    auto& table = registry().collections[fileName];
+    if (table) return table;
+    if (const std::string* path = registry().pathOf(atomName(fileName)))
+        table = std::make_shared<QDCIDToUnicodeRec>(loadCIDToUnicodeFile(*path));
+    return table;
+}
+
+QUAtom QDCMapParseStream(QabObj stream) {
+    return valueOr<QUAtom>(atom::Identity_H, [&] {
+        const auto [name, cmap] = parseEncodingCMap(stream);
+        linkToBase(*cmap);
+        const std::lock_guard lock(registry().lock);
+        cmap->name = atomOf(formatted("Custom%u_%s", registry().embeddedCount++, name.c_str()));
+        registry().cmaps[cmap->name] = cmap;
+        return cmap->name;
+    });
+}
+
+bool QDCMapExists(QUAtom name) { return QDCMapGetByName(name) != nullptr; }
+
+bool QDCMapIsCMapEncoding(QUAtom name, int32_t* wMode) {
+    if (wMode) *wMode = QDCMapGetWMode(name);
+    return QDCMapExists(name);
+}
+
+std::optional<QUAtom> QDCMapGetOrdering(QUAtom name) {
+    return QDCMapExists(name) ? std::optional(QDCMapGetOrderingAtom(name)) : std::nullopt;
+}
+
+QUAtom QDCMapGetOrderingAtom(QUAtom name) { return propertyOf(name, &QDCMapRec::ordering, QUAtomNull); }
+QUAtom QDCMapGetRegistry(QUAtom name) { return propertyOf(name, &QDCMapRec::registry, QUAtomNull); }
+int32_t QDCMapGetSupplement(QUAtom name) { return propertyOf(name, &QDCMapRec::supplement, -1); }
+int32_t QDCMapGetWMode(QUAtom name) { return propertyOf(name, &QDCMapRec::wMode, 0); }
+bool QDCMapIsUnicode(QUAtom name) { return propertyOf(name, &QDCMapRec::unicodeKeyed, false); }
+
+bool QDCMapIsTwoByteName(QUAtom name, bool noLoad) {
+    if (name == atom::H || name == atom::V || isIdentity(name) || isUnicodeKeyedName(atomName(name))) return true;
+    return !noLoad && propertyOf(name, &QDCMapRec::twoByte, false);
+}
+
+bool QDCMapIsVerticalName(QUAtom name) {
+    const std::string_view text = atomName(name);
+    return text.substr(text.rfind('-') + 1).starts_with('V');
+}
+
+uint16_t QDCMapCodeToCID(uint32_t code, QUAtom name) {
+    const CMapPtr cmap = QDCMapGetByName(name);
+    return cmap ? cmap->map(code).cid : noCID;
+}
+
+uint16_t QDCMapCodeToCID32(uint32_t code, QUAtom name) {
+    const CMapPtr cmap = QDCMapGetByName(name);
+    return cmap ? cmap->mapThroughRanges(code) : noCID;
+}
+
+void QDCMapDecodeCodes(std::span<const uint16_t> codes, std::span<uint16_t> cids, QUAtom name) {
+    const CMapPtr cmap = QDCMapGetByName(name);
+    require(cmap != nullptr, error::BadCMap);
+    require(cids.size() >= codes.size());
+    std::ranges::transform(codes, cids.begin(),
+                           [&](uint16_t code) { return cmap->inCodespace(code) ? cmap->map(code).cid : noCID; });
+}
+
+uint32_t QDCMapCIDToCode(uint32_t cid, QUAtom name, int32_t* wMode, uint32_t skip) {
+    if (wMode) *wMode = 0;
+    const CMapPtr cmap = QDCMapGetByName(name);
+    return cmap ? cmap->codeOf(cid, wMode, skip) : noCode;
+}
+
+CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* softHyphen) {
+    if (softHyphen) *softHyphen = startsWithSoftHyphen(encoding, bytes);
+    const bool composite = subtype == atom::Type0 || subtype == 0 || subtype == QUAtomNull;
+    const CMapPtr cmap = composite ? QDCMapGetByName(encoding) : nullptr;
+    return cmap ? cmap->nextCode(bytes) : CharCode{bytes.front(), 1};
+}
+
+CharCode QDCMapNextCodeLength(QUAtom encoding, ByteView bytes, bool* softHyphen) {
+    if (softHyphen && (*softHyphen = startsWithSoftHyphen(encoding, bytes))) return {'-', 1};
+    const CMapPtr cmap = QDCMapGetByName(encoding);
+    return cmap ? cmap->nextShortCode(bytes) : CharCode{bytes.front(), 1};
+}
+
+CharCode QDCMapCodeToUnicodeForText(QUAtom encoding, bool asciiMayLead, ByteView bytes) {
+    return bytes.front() < 0x80 && !asciiMayLead ? CharCode{bytes.front(), 1} : QDCMapNextCodeLength(encoding, bytes);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+uint8_t* UTF16CheckTbl(QUAtom cmapName) {
+    return guarded([&]() -> uint8_t* {
+        const CMapPtr cmap = QDCMapGetByName(cmapName);
+        if (!cmap || !cmap->unicodeKeyed) return nullptr;
+        return reinterpret_cast<uint8_t*>(copyForHost(asText(unicodeCoverage(*cmap))));
+    });
+}

@@ -1,0 +1,223 @@
+#include "fonts/encodings.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "fonts/cmap/cmap_registry.h"
+#include "support/atoms.h"
+#include "support/format.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+struct BuiltInEncoding {
+    std::string_view name, glyphNames;
+};
+
+constexpr BuiltInEncoding builtInEncodings[] = {
+#include "fonts/tables/encodings.inc"
+};
+
+/// WinAnsiEncoding shows a bullet for every unassigned code; this is the bullet's own.
+constexpr int16_t winAnsiBullet = 149;
+
+struct RegisteredEncoding {
+    std::shared_ptr<const QDEncoding> glyphs;
+    bool custom = false;
+    QabDoc owner = nullptr;
+    /// By target encoding.
+    std::unordered_map<QUAtom, std::shared_ptr<const QDXlateTable>> translations;
+};
+
+struct LentTable {
+    std::shared_ptr<const QDXlateTable> table;
+    size_t count = 0;
+};
+
+struct QDEncodingTable {
+    std::recursive_mutex lock;
+    std::unordered_map<QUAtom, RegisteredEncoding> encodings;
+    std::map<const int16_t*, LentTable> lent;
+    uint32_t customCount = 0;
+
+    RegisteredEncoding* find(QUAtom name) {
+        const auto found = encodings.find(name);
+        return found == encodings.end() ? nullptr : &found->second;
+    }
+};
+
+QDEncodingTable& registry() { return immortal<QDEncodingTable>(); }
+
+QDEncoding glyphsOf(std::string_view names) {
+    QDEncoding glyphs{};
+    for (QUAtom& glyph : glyphs) {
+        const std::string_view name = names.substr(0, names.find(' '));
+        glyph = name == "-" ? 0 : atomOf(name);
+        names.remove_prefix(name.size() + 1);
+    }
+    return glyphs;
+}
+
+QDXlateTable identityTable(QUAtom name, const QDEncoding& glyphs) {
+    QDXlateTable table;
+    for (int16_t code = 0; code < 256; ++code) table[code] = code;
+    if (name != atom::WinAnsiEncoding) return table;
+    for (int16_t& code : table) code = code < ' ' ? 0 : glyphs[code] == atom::bullet ? winAnsiBullet : code;
+    return table;
+}
+
+QDXlateTable translationTable(const QDEncoding& source, QUAtom targetName, const QDEncoding& target) {
+    std::unordered_map<QUAtom, int16_t> codeOfGlyph(target.size());
+    for (int16_t code = 0; code < 256; ++code) codeOfGlyph.emplace(target[code], code);
+    if (targetName == atom::WinAnsiEncoding) codeOfGlyph[atom::bullet] = winAnsiBullet;
+
+    QDXlateTable table;
+    for (int16_t code = 0; code < 256; ++code) {
+        const auto found = codeOfGlyph.find(source[code]);
+        table[code] = !source[code] ? code : found == codeOfGlyph.end() ? noSuchCode : found->second;
+    }
+    return table;
+}
+
+/// Null when either encoding is not registered.
+std::shared_ptr<const QDXlateTable> codeTable(QUAtom sourceName, QUAtom targetName) {
+    const std::lock_guard lock(registry().lock);
+    RegisteredEncoding* source = registry().find(sourceName);
+    const RegisteredEncoding* target = registry().find(targetName);
+    if (!source || !target) return nullptr;
+    auto& table = source->translations[targetName];
+    if (!table) {
+        table = std::make_shared<QDXlateTable>(source == target
+                                                   ? identityTable(sourceName, *source->glyphs)
+                                                   : translationTable(*source->glyphs, targetName, *target->glyphs));
+    }
+    return table;
+}
+
+template <class Predicate>
+void dropEncodings(Predicate unwanted) {
+    const std::lock_guard lock(registry().lock);
+    auto& encodings = registry().encodings;
+    std::erase_if(encodings, [&](const auto& entry) { return unwanted(entry.second); });
+    for (auto& [name, encoding] : encodings)
+        std::erase_if(encoding.translations, [&](const auto& entry) { return !encodings.contains(entry.first); });
+}
+
+std::shared_ptr<const QDEncoding> tableOrFallback(QUAtom name, uint32_t flags) {
+    if (auto glyphs = QDEncodingGetTable(name)) return glyphs;
+    const bool fallsBack = name && (flags & QDFontNonsymbolic) && !QDCMapExists(name);
+    return fallsBack ? QDEncodingGetTable(atom::StandardEncoding) : nullptr;
+}
+
+struct PDFDocDifferences {
+    std::array<std::string, 256> names;
+    std::array<const char*, 256> table{};
+
+    PDFDocDifferences() {
+        const QDEncoding pdfDoc = QDEncodingGetGlyphNames(atom::PDFDocEncoding, 0);
+        const QDEncoding winAnsi = QDEncodingGetGlyphNames(atom::WinAnsiEncoding, 0);
+        for (size_t code = 0; code < table.size(); ++code) {
+            if (pdfDoc[code] == winAnsi[code]) continue;
+            names[code] = atomName(pdfDoc[code]);
+            table[code] = names[code].c_str();
+        }
+    }
+};
+
+}  // namespace
+
+void QDEncodingInit() {
+    const std::lock_guard lock(registry().lock);
+    for (const auto& [name, glyphNames] : builtInEncodings)
+        registry().encodings[atomOf(name)].glyphs = std::make_shared<QDEncoding>(glyphsOf(glyphNames));
+}
+
+void QDEncodingFin() {
+    const std::lock_guard lock(registry().lock);
+    registry().encodings.clear();
+    registry().lent.clear();
+    registry().customCount = 0;
+}
+
+std::shared_ptr<const QDEncoding> QDEncodingGetTable(QUAtom name) {
+    const std::lock_guard lock(registry().lock);
+    const RegisteredEncoding* encoding = registry().find(name);
+    return encoding ? encoding->glyphs : nullptr;
+}
+
+QDEncoding QDEncodingGetGlyphNames(QUAtom name, uint32_t flags) {
+    const auto glyphs = tableOrFallback(name, flags);
+    return glyphs ? *glyphs : QDEncoding{};
+}
+
+QUAtom QDEncodingGetGlyphNameEx(QUAtom name, uint8_t code, uint32_t flags) {
+    const auto glyphs = tableOrFallback(name, flags);
+    return glyphs ? (*glyphs)[code] : 0;
+}
+
+int16_t QDEncodingTranslateCode(QUAtom source, QUAtom target, uint8_t code) {
+    if (const auto table = codeTable(source, target)) return (*table)[code];
+    return source == target ? code : 0;
+}
+
+std::shared_ptr<const QDXlateTable> QDEncodingGetXlateTable(QUAtom source, QUAtom target) {
+    auto table = codeTable(source, target);
+    return table && std::ranges::any_of(*table, [](int16_t code) { return code > 0; }) ? table : nullptr;
+}
+
+const int16_t* QDEncodingAcquireXlateTable(QUAtom source, QUAtom target) {
+    const auto table = QDEncodingGetXlateTable(source, target);
+    if (!table) return nullptr;
+    const std::lock_guard lock(registry().lock);
+    LentTable& lent = registry().lent[table->data()];
+    lent = {table, lent.count + 1};
+    return table->data();
+}
+
+void QDEncodingReleaseXlateTable(const int16_t* table) {
+    const std::lock_guard lock(registry().lock);
+    const auto lent = registry().lent.find(table);
+    if (lent != registry().lent.end() && --lent->second.count == 0) registry().lent.erase(lent);
+}
+
+QUAtom QDEncodingNewCustomName() {
+    const std::lock_guard lock(registry().lock);
+    return atomOf(formatted("Custom%uEncoding", registry().customCount++));
+}
+
+void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabDoc owner) {
+    const std::lock_guard lock(registry().lock);
+    auto merged = std::make_shared<QDEncoding>();
+    if (base) *merged = QDEncodingGetGlyphNames(registry().find(base) ? base : atom::StandardEncoding, 0);
+    for (size_t code = 0; code < glyphs.size(); ++code)
+        if (glyphs[code]) (*merged)[code] = glyphs[code];
+    registry().encodings[name] = {.glyphs = std::move(merged), .custom = true, .owner = owner};
+}
+
+void QDEncodingPurgeCustom() {
+    const std::lock_guard lock(registry().lock);
+    dropEncodings([](const RegisteredEncoding& encoding) { return encoding.custom; });
+    registry().customCount = 0;
+}
+
+void QDEncodingReleaseForDoc(QabDoc document) {
+    dropEncodings([&](const RegisteredEncoding& encoding) { return encoding.custom && encoding.owner == document; });
+}
+
+char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph) {
+    const QDEncoding symbol = QDEncodingGetGlyphNames(atom::Symbol, 0);
+    const auto found = std::ranges::find(symbol, glyph);
+    return glyph && found != symbol.end() ? char16_t(symbolCodeBase + (found - symbol.begin())) : 0;
+}
+
+bool QDEncodingIsStdWinAnsiCode(uint32_t code, bool vertical) {
+    return !vertical && code < 256 &&
+           QDEncodingTranslateCode(atom::WinAnsiEncoding, atom::StandardEncoding, uint8_t(code)) == int(code);
+}
+
+const char* const* QDGetPDFDocEncodingCore() { return immortal<PDFDocDifferences>().table.data(); }
+
+}  // namespace nimbrel

@@ -1,0 +1,230 @@
+// The life cycle of font records, and the exported functions that read their fields.
+#include "fonts/font_record.h"
+
+#include <cstring>
+
+#include "document/resource_cache.h"
+#include "fonts/document_fonts.h"
+#include "fonts/font_builder.h"
+#include "fonts/font_widths.h"
+#include "fonts/to_unicode.h"
+#include "objects/access.h"
+#include "support/atoms.h"
+#include "support/geometry.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+std::unique_ptr<QDFontRec> makeDescendant(const QDFontRec& parent) {
+    auto descendant = std::make_unique<QDFontRec>();
+    static_cast<QDFontData&>(*descendant) = parent;
+    descendant->fontDict = descendantDictOf(parent);
+    descendant->descendantFonts = nullObj;
+    descendant->subtype = getName(descendant->fontDict, atom::Subtype).value_or(0);
+    descendant->baseFont = readBaseFont(descendant->fontDict);
+    descendant->documentFonts = parent.documentFonts;
+    descendant->toUnicode = parent.toUnicode;
+    return descendant;
+}
+
+/// A box in glyph space.
+struct LineBox {
+    double left, top, right, bottom;
+
+    double height() const { return top - bottom; }
+};
+
+LineBox credibleLineBox(const QDFontRec& font) {
+    const QDFontMetrics& metrics = font.metrics;
+    const QURealRect stated = QUFixedRectToReal(metrics.fontBBox);
+    LineBox box{stated.left, stated.top, stated.right, stated.bottom};
+    const bool tooLow = box.height()<600, tooHigh = box.height()> 2000;
+    if (tooLow || tooHigh) {
+        box = {-250, 1250, tooLow ? 1250.0 : 1500.0, -250};
+        if (metrics.capHeight > 300 && metrics.capHeight < 800) {
+            box.top = 1.5 * metrics.capHeight;
+            box.bottom = -1.25 * (metrics.capHeight / 2);
+        }
+    } else if (!font.embedded && box.height() > 1500 && metrics.ascent - metrics.descent < 1500 &&
+               metrics.ascent > 300 && metrics.descent < -100) {
+        box.top = metrics.ascent;
+        box.bottom = metrics.descent;
+    }
+    if (-box.bottom > box.top / 2 || box.height() < 400) {
+        box.top = 900;
+        box.bottom = -218;
+    }
+    return box;
+}
+
+size_t metricsBytes(int32_t size) { return std::clamp<int32_t>(size, 0, sizeof(QDFontMetrics)); }
+
+}  // namespace
+
+std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject) {
+    auto font = std::make_unique<QDFontRec>();
+    font->documentFonts = DocumentFonts::obtain(QabObjGetDocOrNull(fontObject));
+    QDFontRecBuild(*font, fontObject);
+    return font;
+}
+
+QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created) {
+    if (!isDictOrStream(fontObject)) return nullptr;
+    QDFont font = nullptr;
+    const auto build = [&] { return QDFontRecNew(fontObject); };
+    require(attempt([&] { font = QDResCacheAcquire<QDFontRec>(fontObject, build, created).get(); }) == 0,
+            error::SyntaxError);
+    return font;
+}
+
+void QDFontRecRebuild(QabObj fontObject) {
+    bool created = false;
+    const QDFont font = QDResCacheAcquireFont(fontObject, &created);
+    if (font && !created) QDFontRecBuild(*font, fontObject);
+}
+
+void QDFontReloadCIDWidths(QabObj fontObject) {
+    const QDFont font = QDResCacheAcquireFont(fontObject);
+    if (!font || !font->cid) return;
+    const std::lock_guard lock(font->lock);
+    for (QDFont record = font; record; record = record->descendant.get()) {
+        readCIDFontTables(*record, descendantDictOf(*font));
+        record->widthsByCode.reset();
+    }
+}
+
+void QDFontSetToUnicodeRanges(QabObj fontObject, std::span<const uint16_t> codes, std::span<const char16_t> values) {
+    const QDFont font = QDResCacheAcquireFont(fontObject);
+    if (!font) return;
+    const std::lock_guard lock(font->lock);
+    font->rankedCodePage.reset();
+    font->toUnicode.reset();
+    font->toUnicodeObj = get(fontObject, atom::ToUnicode);
+    if (codes.empty()) return;
+
+    require(values.size() >= codes.size());
+    std::vector<ToUnicodeEntry> entries;
+    for (size_t i = 0; i < codes.size(); ++i) entries.push_back({codes[i], codes[i], {values[i]}});
+    const auto toUnicode = std::make_shared<QDToUnicode>();
+    toUnicode->setEntries(std::move(entries));
+    font->toUnicode = toUnicode;
+}
+
+QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
+    if (font->subtype == atom::Type3) return font->type3BBox;
+    const LineBox box = credibleLineBox(*font);
+    return QURealRectToFixed({float(box.left), float(box.top), float(box.right), float(box.bottom)});
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDFont QDFontFromQabObj(QabObj fontObject) {
+    return guarded([&] { return QDResCacheAcquireFont(fontObject); });
+}
+
+QabObj QDFontGetQabObj(QDFont font) { return font->fontDict; }
+
+QUAtom QDFontGetSubtype(QDFont font) { return font->subtype; }
+
+int32_t QDFontGetName(QDFont font, char* buffer, int32_t size) {
+    const QUAtom name = font->subtype == atom::Type3 ? font->name : font->baseFont;
+    return name ? copyToBuffer(atomName(name), buffer, size) : 0;
+}
+
+void QDFontGetBBox(QDFont font, QUFixedRect* box) {
+    *box = font->subtype == atom::Type3 ? font->type3BBox : font->metrics.fontBBox;
+}
+
+void QDFontGetFontMatrix(QDFont font, QUFixedMatrix* matrix) {
+    if (font->subtype == atom::Type3) *matrix = font->fontMatrix;
+}
+
+void QDFontGetMetrics(QDFont font, QDFontMetrics* metrics, int32_t size) {
+    if (metrics) std::memcpy(metrics, &font->metrics, metricsBytes(size));
+}
+
+void QDFontSetMetrics(QDFont font, const QDFontMetrics* metrics, int32_t size) {
+    if (metrics) std::memcpy(&font->metrics, metrics, metricsBytes(size));
+}
+
+uint16_t QDFontGetCharSet(QDFont font) { return font->charSet; }
+
+QUBool QDFontIsEmbedded(QDFont font) { return font->embedded; }
+
+QUAtom QDFontGetCIDSystemInfo(QDFont font) { return font->cidSystemInfo; }
+
+int32_t QDFontGetCIDSystemSupplement(QDFont font) { return font->supplement; }
+
+QDFont QDFontGetDescendant(QDFont font) {
+    return guarded([&] {
+        const std::lock_guard lock(font->lock);
+        if (!font->descendant && isDict(descendantDictOf(*font))) font->descendant = makeDescendant(*font);
+        return font->descendant.get();
+    });
+}
+
+const char* QDFontGetEncodingName(QDFont font) { return font->encoding ? atomName(font->encoding).data() : ""; }
+
+int32_t QDFontGetEncodingIndex(QDFont font) {
+    constexpr QUAtom byIndex[] = {atom::MacRomanEncoding, atom::MacExpertEncoding, atom::WinAnsiEncoding,
+                                  atom::StandardEncoding, atom::PDFDocEncoding};
+    return int32_t(std::ranges::find(byIndex, font->encoding) - byIndex);
+}
+
+char** QDFontAcquireEncodingArray(QDFont font) {
+    return guarded([&]() -> char** {
+        if (font->isCMapEncoding) return nullptr;
+        const QDEncoding glyphs = QDEncodingGetGlyphNames(font->encoding, font->metrics.flags);
+        const auto names = static_cast<char**>(QUmalloc(glyphs.size() * sizeof(char*)));
+        require(names != nullptr, error::OutOfMemory);
+        ScopeExit release([&] { QDFontEncodingArrayRelease(names); });
+        for (size_t code = 0; code < glyphs.size(); ++code)
+            if (glyphs[code]) names[code] = copyForHost(atomName(glyphs[code]));
+        release.dismiss();
+        return names;
+    });
+}
+
+void QDFontEncodingArrayRelease(char** array) {
+    if (array) std::for_each_n(array, QDEncoding().size(), QUfree);
+    QUfree(array);
+}
+
+void QDFontGetWidths(QDFont font, int16_t* widths) {
+    guarded([&] { std::ranges::copy(widthsByCode(font), widths); });
+}
+
+QUFixed QDFontGetCodeWidth(QDFont font, uint32_t code, int16_t* width, QUBool) {
+    const CodeWidth found = QDFontGetCodeWidthCore(font, code);
+    if (width) *width = found.thousandths;
+    return found.em;
+}
+
+QUFixed QDFontSumWidth(QDFont font, const uint8_t* bytes, int32_t length) {
+    if (!font || !bytes || length <= 0) return 0;
+    QUFixed sum = 0;
+    for (ByteView rest(bytes, length); !rest.empty();) {
+        const CharCode code = QDFontNextCode(font, rest);
+        sum = fixedAdd(sum, QDFontGetCodeWidthCore(font, code.value).em);
+        rest = rest.subspan(code.length);
+    }
+    return sum;
+}
+
+void QDFontEnumCharProcs(QDFont font, QDCharProcEnumProc proc, void* clientData) {
+    guarded([&] {
+        for (size_t i = 0; proc && i < font->glyphProcs.size(); ++i) {
+            QDCharProcRec charProc{font->fontDict, font->glyphProcs[i].stream};
+            proc(atomName(font->glyphProcs[i].name).data(), &charProc, clientData);
+        }
+    });
+}
+
+QabObj QDCharProcGetQabObj(QDCharProc charProc) { return charProc ? charProc->stream : nullObj; }
+
+QUBool QDCharProcEnum(QDCharProc, QUProc, void*) { return false; }
+
+const char* const* QDGetPDFDocEncoding() { return guarded(QDGetPDFDocEncodingCore); }

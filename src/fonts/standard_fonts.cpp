@@ -1,0 +1,136 @@
+#include "fonts/standard_fonts.h"
+
+#include <algorithm>
+#include <span>
+
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+enum class WidthSet {
+    Helvetica,
+    HelveticaBold,
+    Times,
+    TimesBold,
+    TimesItalic,
+    TimesBoldItalic,
+    Courier,
+    Symbol,
+    Dingbats
+};
+
+struct StandardFont {
+    QUAtom name, windowsName;
+    WidthSet widths;
+    uint32_t flags;
+    int16_t left, top, right, bottom;
+    int16_t stemV, stemH, capHeight, xHeight, ascent, descent, italicAngle;
+};
+
+using enum WidthSet;
+
+// The first also serves every name that is not standard.
+// clang-format off
+constexpr StandardFont standardFonts[] = {
+    {atom::Helvetica, atom::Arial, Helvetica,
+     48, -166, 931, 1000, -225, 88, 88, 718, 523, 718, -207, 0},
+    {atom::Helvetica_Bold, atom::Arial_Bold, HelveticaBold,
+     48, -170, 962, 1003, -228, 140, 140, 718, 532, 718, -207, 0},
+    {atom::Helvetica_Oblique, atom::Arial_Italic, Helvetica,
+     112, -170, 931, 1116, -225, 88, 88, 718, 523, 718, -207, -12},
+    {atom::Helvetica_BoldOblique, atom::Arial_BoldItalic, HelveticaBold,
+     112, -174, 962, 1114, -228, 140, 140, 718, 532, 718, -207, -12},
+    {atom::Times_Roman, atom::TimesNewRoman, Times,
+     50, -168, 898, 1000, -218, 84, 84, 662, 450, 683, -217, 0},
+    {atom::Times_Bold, atom::TimesNewRoman_Bold, TimesBold,
+     50, -168, 935, 1000, -218, 139, 139, 676, 461, 676, -205, 0},
+    {atom::Times_Italic, atom::TimesNewRoman_Italic, TimesItalic,
+     114, -169, 883, 1010, -217, 76, 76, 653, 441, 683, -205, -15},
+    {atom::Times_BoldItalic, atom::TimesNewRoman_BoldItalic, TimesBoldItalic,
+     114, -200, 921, 996, -218, 121, 121, 669, 462, 699, -205, -15},
+    {atom::Courier, atom::CourierNew, Courier,
+     51, -28, 805, 628, -250, 51, 51, 562, 426, 629, -157, 0},
+    {atom::Courier_Bold, atom::CourierNew_Bold, Courier,
+     51, -113, 801, 749, -250, 106, 84, 562, 439, 626, -142, 0},
+    {atom::Courier_Oblique, atom::CourierNew_Italic, Courier,
+     115, -28, 805, 742, -250, 51, 51, 562, 426, 629, -157, -12},
+    {atom::Courier_BoldOblique, atom::CourierNew_BoldItalic, Courier,
+     115, -56, 801, 868, -250, 106, 84, 562, 439, 626, -142, -12},
+    {atom::Symbol, atom::Symbol, Symbol,
+     20, -180, 1010, 1090, -293, 95, 92, 0, 0, 0, 0, 0},
+    {atom::ZapfDingbats, atom::ZapfDingbats, Dingbats,
+     20, -1, 820, 981, -143, 100, 100, 0, 0, 0, 0, 0},
+};
+// clang-format on
+
+constexpr uint16_t courierWidth = 600;
+
+struct GlyphWidths {
+    char name[16];
+    uint16_t widths[6];
+};
+
+constexpr GlyphWidths latinWidths[] = {
+#include "fonts/tables/latin_widths.inc"
+};
+constexpr GlyphWidths symbolWidths[] = {
+#include "fonts/tables/symbol_widths.inc"
+};
+constexpr GlyphWidths dingbatsWidths[] = {
+#include "fonts/tables/dingbats_widths.inc"
+};
+
+const StandardFont* findStandardFont(QUAtom name) {
+    for (const StandardFont& font : standardFonts)
+        if (name == font.name || name == font.windowsName) return &font;
+    return nullptr;
+}
+
+void fillFromList(std::span<const GlyphWidths> list, size_t column, QUAtom encoding,
+                  std::array<uint16_t, 256>& widths) {
+    const QDEncoding glyphs =
+        QDEncodingGetGlyphNames(QDEncodingGetTable(encoding) ? encoding : atom::StandardEncoding, 0);
+    for (size_t code = 0; code < widths.size(); ++code) {
+        const std::string_view name = atomName(glyphs[code] == atom::notdef ? atom::space : glyphs[code]);
+        const auto row =
+            std::ranges::lower_bound(list, name, {}, [](const GlyphWidths& row) { return std::string_view(row.name); });
+        if (row != list.end() && row->name == name) widths[code] = row->widths[column];
+    }
+}
+
+}  // namespace
+
+bool isStandardFont(QUAtom baseFont, QUAtom subtype) {
+    const StandardFont* font = findStandardFont(baseFont);
+    return font && (baseFont == font->name || subtype == atom::TrueType);
+}
+
+bool QDFontGetStdMetrics(QUAtom baseFont, QDFontMetrics& metrics) {
+    const StandardFont* found = findStandardFont(baseFont);
+    const StandardFont& font = found ? *found : standardFonts[0];
+    metrics = {
+        .flags = font.flags,
+        .fontBBox = {font.left * QUFixedOne, font.top * QUFixedOne, font.right * QUFixedOne, font.bottom * QUFixedOne},
+        .stemV = font.stemV,
+        .stemH = font.stemH,
+        .capHeight = font.capHeight,
+        .xHeight = font.xHeight,
+        .ascent = font.ascent,
+        .descent = font.descent,
+        .italicAngle = font.italicAngle,
+    };
+    return found;
+}
+
+void fillStandardWidths(QUAtom baseFont, QUAtom encoding, std::array<uint16_t, 256>& widths) {
+    const StandardFont* font = findStandardFont(baseFont);
+    switch (const WidthSet set = font ? font->widths : Helvetica) {
+        case Courier: return widths.fill(courierWidth);
+        case Symbol: return fillFromList(symbolWidths, 0, encoding ? encoding : atom::Symbol, widths);
+        case Dingbats: return fillFromList(dingbatsWidths, 0, encoding ? encoding : atom::ZapfDingbats, widths);
+        default: return fillFromList(latinWidths, size_t(set), encoding, widths);
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,128 @@
+#include "fonts/to_unicode.h"
+
+#include "fonts/cmap/cmap_parser.h"
+#include "objects/access.h"
+#include "support/atoms.h"
+#include "support/format_tokens.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+using Kind = ContentToken::Kind;
+
+/// A destination is big-endian UTF-16; careless writers also use a lone byte or an integer.
+std::optional<std::u16string> destinationOf(const ContentToken& token) {
+    if (token.kind == Kind::Integer) return std::u16string{char16_t(token.integer)};
+    if (!token.isString()) return std::nullopt;
+    const ByteView bytes = asBytes(token.text);
+    if (bytes.size() == 1) return std::u16string{bytes.front()};
+    std::u16string text;
+    for (size_t i = 0; i + 1 < bytes.size(); i += 2) text += char16_t(bigEndianValue(bytes.subspan(i, 2)));
+    return text;
+}
+
+class ToUnicodeParser {
+public:
+    ToUnicodeParser(ByteView program, QDToUnicode& result) : lexer_(program, HexPadding::Front), result_(result) {}
+
+    void run() {
+        attempt([&] { readProgram(); });
+        std::ranges::stable_sort(entries_, {}, &ToUnicodeEntry::low);
+        result_.setEntries(std::move(entries_));
+    }
+
+private:
+    void readProgram() {
+        std::string lastName;
+        for (ContentToken token = lexer_.next(); token.kind != Kind::End; token = lexer_.next()) {
+            if (token.kind == Kind::Name) {
+                lastName = token.text.substr(1);
+            } else if (token.isKeyword("usecmap")) {
+                if (!result_.cmap) result_.cmap = atomOf(lastName);
+            } else if (token.isKeyword("begincodespacerange")) {
+                readCodespaceRanges(lexer_, result_.spaces);
+            } else if (token.isKeyword("beginbfchar") || token.isKeyword("begincidchar")) {
+                readSection(false);
+            } else if (token.isKeyword("beginbfrange") || token.isKeyword("begincidrange")) {
+                readSection(true);
+            }
+        }
+    }
+
+    /// Reads entries up to and including the first token that cannot be part of one.
+    void readSection(bool ofRanges) {
+        if (!result_.cmap) result_.cmap = QUAtomNull;
+        while (const auto low = sourceCode()) {
+            const auto high = ofRanges ? sourceCode() : low;
+            if (!high) return;
+            const ContentToken token = lexer_.next();
+            if (auto text = destinationOf(token))
+                entries_.push_back({*low, *high, std::move(*text)});
+            else if (token.isKeyword("["))
+                readDestinationArray(*low, *high);
+            else if (token.kind != Kind::Name)
+                return;
+        }
+    }
+
+    std::optional<uint32_t> sourceCode() {
+        const ContentToken token = lexer_.next();
+        if (token.kind == Kind::Integer) return uint16_t(token.integer);
+        const auto code = codeOfToken(token);
+        if (!code) return std::nullopt;
+        result_.hasLongCodes |= code->length > 2;
+        return code->value;
+    }
+
+    void readDestinationArray(uint32_t low, uint32_t high) {
+        const size_t first = entries_.size();
+        for (uint64_t code = low; auto text = destinationOf(lexer_.next()); ++code)
+            if (code <= high) entries_.push_back({uint32_t(code), uint32_t(code), std::move(*text)});
+
+        // Consecutive single units are a plain range.
+        const auto added = std::span(entries_).subspan(first);
+        const auto countsUp = [&](const ToUnicodeEntry& entry) {
+            return entry.text.size() == 1 && entry.text.front() == added.front().firstUnit() + (entry.low - low);
+        };
+        if (added.empty() || !std::ranges::all_of(added, countsUp)) return;
+        added.front().high = added.back().high;
+        entries_.resize(first + 1);
+    }
+
+    ContentLexer lexer_;
+    QDToUnicode& result_;
+    std::vector<ToUnicodeEntry> entries_;
+};
+
+}  // namespace
+
+void QDToUnicode::setEntries(std::vector<ToUnicodeEntry> list) {
+    std::vector<RangeIndex::Range> ranges;
+    for (const ToUnicodeEntry& entry : list) ranges.push_back({entry.low, entry.high, uint32_t(ranges.size())});
+    std::ranges::stable_sort(ranges, std::greater(), &RangeIndex::Range::low);
+    nearest_ = RangeIndex(std::move(ranges));
+    entries = RangeTable(std::move(list));
+}
+
+const ToUnicodeEntry* QDToUnicode::findNearest(uint32_t code) const {
+    const auto item = nearest_.find(code);
+    return item ? &entries.entries()[*item] : nullptr;
+}
+
+QUAtom QDToUnicode::collection() const {
+    if (cmap == 0 || cmap == QUAtomNull) return 0;
+    for (const QUAtom ordering : {atom::Korea1, atom::Japan1, atom::CNS1, atom::GB1})
+        if (atomName(cmap) == token::cidRegistry + ("-" + std::string(atomName(ordering))) + "-UCS2") return ordering;
+    return 0;
+}
+
+QDToUnicode parseToUnicode(QabObj toUnicode) {
+    QDToUnicode result;
+    const auto name = asName(toUnicode);
+    result.identity = name == atom::Identity || name == atom::Identity_H || name == atom::Identity_V;
+    if (const auto program = readStream(toUnicode, limit::cmapBytes)) ToUnicodeParser(*program, result).run();
+    return result;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,101 @@
+// Type 3 fonts, whose glyphs are content streams (ISO 32000-1, 9.6.5).
+#include "document/number_arrays.h"
+#include "fonts/font_builder.h"
+#include "fonts/standard_fonts.h"
+#include "objects/access.h"
+#include "objects/content_lexer.h"
+#include "platform/code_page_conversion.h"
+#include "support/atoms.h"
+#include "support/geometry.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+using Kind = ContentToken::Kind;
+
+/// Glyphs that are on average wider than this many em have their widths in thousandths already.
+constexpr int64_t widestCredibleAverage = 10 * QUFixedOne;
+
+void readWidths(QDFontData& font) {
+    const WidthRange range = QDFontReadWidthRange(font.fontDict);
+    font.firstChar = range.first;
+    font.type3Widths.assign(256, 0);
+    int64_t sum = 0, count = 0;
+    for (int32_t code = std::max(range.first, 0); code <= std::min(range.last, 255); ++code) {
+        const double width = asNumber(at(range.widths, size_t(int64_t(code) - range.first))).value_or(0);
+        const QUFixed transformed = font.type3Widths[code] = QUDoubleToFixedClamped(width * font.fontMatrixReal.a);
+        sum += transformed;
+        count += transformed != 0;
+    }
+    font.type3WidthScale = sum <= count * widestCredibleAverage ? 1000 : 1;
+}
+
+/// Reads the operands of the leading d0 or d1, and tells whether it is a complete d1.
+bool readWidthOperator(ContentLexer& lexer, QDGlyphProc& glyph) {
+    constexpr int tokenLimit = 10;
+    size_t count = 0;
+    for (int i = 0; i < tokenLimit; ++i) {
+        const ContentToken token = lexer.next();
+        const bool full = count == glyph.operands.size();
+        if (token.kind == Kind::Integer || token.kind == Kind::Real) {
+            if (!full)
+                glyph.operands[count++] =
+                    QURealToFixedClamped(token.kind == Kind::Real ? token.real : float(token.integer));
+        } else if (token.isKeyword("d1")) {
+            return full;
+        } else if (token.isKeyword("d0") || full) {
+            break;
+        }
+    }
+    return false;
+}
+
+bool setsColour(ContentLexer& lexer) {
+    constexpr std::string_view colourOperators[] = {"g", "rg", "k", "sc", "scn", "G", "RG", "K", "SC", "SCN"};
+    for (ContentToken token = lexer.next(); token.kind != Kind::End && !token.isKeyword("BI"); token = lexer.next())
+        if (token.kind == Kind::Keyword && std::ranges::count(colourOperators, token.text)) return true;
+    return false;
+}
+
+void load(QDGlyphProc& glyph) {
+    glyph.loaded = true;
+    glyph.bad = 0 != attempt([&] {
+                    glyph.bytes = readStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
+                    require(!glyph.bytes.empty());
+                    ContentLexer lexer(glyph.bytes);
+                    glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
+                });
+}
+
+}  // namespace
+
+void readType3Font(QDFontRec& font) {
+    QDFontGetStdMetrics(atom::Helvetica, font.metrics);
+    font.codePage = codePage::Western;
+    font.resources = get(font.fontDict, atom::Resources);
+    QDArrayToFixedRect(get(font.fontDict, atom::FontBBox), &font.type3BBox);
+    QDArrayToFixedMatrix(get(font.fontDict, atom::FontMatrix), &font.fontMatrix);
+    QDArrayToRealMatrix(get(font.fontDict, atom::FontMatrix), &font.fontMatrixReal);
+    readWidths(font);
+
+    font.charProcs = get(font.fontDict, atom::CharProcs);
+    for (const auto [name, stream] : pairsOf(font.charProcs))
+        font.glyphProcs.push_back({.name = name, .stream = stream});
+    std::ranges::sort(font.glyphProcs, {}, &QDGlyphProc::name);
+}
+
+void QDFontSetResources(QDFont font, QabObj pageResources) {
+    const std::lock_guard lock(font->lock);
+    font->resources = getDict(font->fontDict, atom::Resources).value_or(pageResources);
+}
+
+const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName) {
+    const std::lock_guard lock(font->lock);
+    const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &QDGlyphProc::name);
+    if (glyph == font->glyphProcs.end() || glyph->name != glyphName) return nullptr;
+    if (!glyph->loaded) load(*glyph);
+    return &*glyph;
+}
+
+}  // namespace nimbrel
