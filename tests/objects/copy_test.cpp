@@ -1,0 +1,102 @@
+#include "objects/copy.h"
+
+#include "objects/object_text.h"
+
+namespace nimbrel::test {
+namespace {
+
+TEST(Copy, ReferencesAreFollowedSharedOrDropped) {
+    const TestPdf source(onePage("0 w", "/A 5 0 R/B 5 0 R", {stream("/F(elsewhere)/Page 3 0 R", "own")}));
+    const QabDocPtr other(QabDocCreate(0));
+    const QabObj page = QabObjCopy(source.obj(3), other.get(), true);
+    EXPECT_EQ(QabDocGetObjCount(other.get()), 6u);
+    EXPECT_TRUE(QabObjEqual(at(get(get(page, atom::Parent), atom::Kids), 0), page));
+    const QabObj shared = get(get(page, atom::Resources), atom::A);
+    EXPECT_TRUE(QabObjEqual(get(get(page, atom::Resources), atom::B), shared));
+    EXPECT_TRUE(QabObjEqual(get(shared, atom::Page), page));
+    EXPECT_EQ(asText(openStream(shared, QabOpenInternalRaw)->readAll()), "own");
+
+    EXPECT_EQ(textOf(QabObjCopy(source.obj(2), other.get(), false)), "<</Type/Pages/Kids[null]/Count 1>>");
+    EXPECT_EQ(textOf(QabObjCopy(source.obj(2), source.doc(), false)), textOf(source.obj(2)));
+
+    const QabObj resources = QabObjCopyAll(source.doc(), get(source.obj(3), atom::Resources));
+    EXPECT_FALSE(QabObjEqual(get(resources, atom::A), source.obj(5)));
+    EXPECT_TRUE(QabObjEqual(get(get(resources, atom::A), atom::Page), source.obj(3)));
+    EXPECT_FALSE(isNull(QabObjCopyAll(source.doc(), source.obj(3))));
+}
+
+TEST(Copy, LongChainsNeedNoStack) {
+    Objects objects;
+    for (int i = 1; i <= 100000; ++i) objects.push_back(formatted("<</Next %d 0 R>>", i + 1));
+    const TestPdf source(objects);
+    const QabDocPtr other(QabDocCreate(0));
+    QabObjCopy(source.obj(1), other.get(), true);
+    EXPECT_EQ(QabDocGetObjCount(other.get()), 100002u);
+    EXPECT_EQ(std::ranges::count(QabDocMarkReachable(source.doc()), true), 100000);
+}
+
+TEST(Copy, PersistentTablesForgetAClosedDocument) {
+    const TestPdf lasting({"(lasting)"});
+    EXPECT_RAISES(error::BadParameter, QabObjCopyEx1(lasting.obj(1), lasting.doc()));
+    for (const std::string text : {"first", "second"}) {
+        const TestPdf passing({"(" + text + ")"});
+        QabNewInteger(passing.doc(), true, 0);
+        if (text == "second") QabNewInteger(passing.doc(), true, 0);
+        const QabObj copy = QabObjCopyEx1(lasting.obj(1), passing.doc());
+        EXPECT_EQ(asString(copy), "lasting");
+        EXPECT_TRUE(QabObjEqual(QabObjCopyEx1(lasting.obj(1), passing.doc()), copy));
+        EXPECT_EQ(asString(QabCopyTblLookup(passing.obj(1), lasting.doc())), text);
+    }
+}
+
+TEST(Compare, ByContent) {
+    const TestPdf pdf({"1", "1", stream("", "")});
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {"<</A[1.00001 1 0 R]/B/C>>", "<</B/C/A[1.000011 1 0 R]>>", true},
+        {"<FEFF0041>", "<FEFF0042>", false},
+        {"[1 0 R]", "[2 0 R]", false},
+        {"[1 0 R]", "[1]", false},
+        {"<</A 1>>", "<</B 1>>", false},
+    };
+    for (const auto& [a, b, equal] : cases) EXPECT_EQ(QabObjCompare(pdf.parse(a), pdf.parse(b)), equal) << a << b;
+    EXPECT_FALSE(QabObjCompare(pdf.obj(3), pdf.obj(3)));
+    EXPECT_EQ(QabStringHasChanged(pdf.parse("(abc)"), pdf.parse("(abd)")), 1u);
+    EXPECT_EQ(QabStringHasChanged(pdf.parse("(abc)"), pdf.parse("(abc)")), 0u);
+    EXPECT_EQ(QabObjTextLength(pdf.parse("[-15 2.5 1 0 R]")), 2u + 4 + 4 + 6);
+}
+
+TEST(Compare, TwoRevisions) {
+    const std::string tail(3000, 'x');
+    FileBuilder file(
+        buildPdf({"<</A[2 0 R 3 0 R 4 0 R 5 0 R]>>", "(shown)", stream("", tail + "1"), stream("", tail), "[]"}));
+    const auto hidden = file.add(2, "(hidden)");
+    const OpenedPdf base(file.text);
+    const QabObj byteRange = base.parse(formatted("[0 10 20 %zu]", file.text.size() - 20));
+    file.table({file.add(3, stream("", tail + "2")), file.add(4, stream("", tail))});
+    EXPECT_FALSE(QabDocCheckHideAndReplace(byteRange, base.doc(), OpenedPdf(file.text).doc()));
+    file.table({hidden});
+    const OpenedPdf updated(file.text);
+    EXPECT_TRUE(QabDocCheckHideAndReplace(byteRange, base.doc(), updated.doc()));
+    EXPECT_TRUE(QabStreamDataHasChanged(base.obj(3), updated.obj(3)));
+    EXPECT_FALSE(QabStreamDataHasChanged(base.obj(4), updated.obj(4)));
+
+    const int32_t start[] = {10, 0};
+    EXPECT_TRUE(QabDocObjIsWithinRange(updated.obj(1), start, 2));
+    EXPECT_FALSE(QabDocObjIsWithinRange(updated.obj(2), start, 2));
+
+    append(updated.obj(5), makeInt(1));
+    int32_t count = 0;
+    uint32_t* numbers = QabDocGetModifiedObj(updated.doc(), base.doc(), &count);
+    EXPECT_EQ(std::vector(numbers, numbers + count), (std::vector<uint32_t>{2, 3, 4, 5}));
+    QUfree(numbers);
+}
+
+TEST(Reachability, PagesOutsideTheTreeAreLeftOut) {
+    const TestPdf pdf({"<</Pages 2 0 R/Link 4 0 R>>", "<</Kids[3 0 R 2 0 R]>>", "<</Type/Page>>",
+                       "<</Type/Page/A 5 0 R>>", "5", "<<>>"},
+                      "/Root 1 0 R/Info 6 0 R");
+    EXPECT_EQ(QabDocMarkReachable(pdf.doc()), (std::vector{false, true, true, true, false, false, true}));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
