@@ -69,9 +69,10 @@ inline constexpr Code sharedMakeUp[(longestMakeUp - longestOwnMakeUp) / makeUpSt
 
 /// The code for a length below 64, or for a multiple of 64 up to `longestMakeUp`.
 constexpr Code runCode(bool black, uint32_t length) {
-    if (length < makeUpStep) return (black ? blackTerminating : whiteTerminating)[length];
-    if (length <= longestOwnMakeUp) return (black ? blackMakeUp : whiteMakeUp)[length / makeUpStep - 1];
-    return sharedMakeUp[(length - longestOwnMakeUp) / makeUpStep - 1];
+    if (length < makeUpStep) return black ? blackTerminating[length] : whiteTerminating[length];
+    const uint32_t index = length / makeUpStep - 1;
+    if (length <= longestOwnMakeUp) return black ? blackMakeUp[index] : whiteMakeUp[index];
+    return sharedMakeUp[index - longestOwnMakeUp / makeUpStep];
 }
 
 /// Calls `put` with each code of a run of any length.

@@ -19,7 +19,7 @@ using platform::SystemFile;
 /// Positions and lengths are 32-bit, and this value is not one of them.
 constexpr uint64_t lengthLimit = UINT32_MAX;
 
-QUErrorCode codeOf(int systemError) {
+QUErrorCode QUWin32ErrorFromOS(int systemError) {
     switch (systemError) {
         case 0: return 0;
         case ENOENT: return error::FileNotFound;
@@ -53,12 +53,12 @@ QUErrorCode open(QUPathName path, uint16_t mode, QUMDFile* handle) {
     std::unique_ptr<SystemFile> file;
     const int result = SystemFile::open(textOf(path), access, file);
     *handle = file.release();
-    return codeOf(result);
+    return QUWin32ErrorFromOS(result);
 }
 
 QUErrorCode close(QUMDFile handle) {
     const std::unique_ptr<SystemFile> file(fileOf(handle));
-    return codeOf(file ? file->close() : EBADF);
+    return QUWin32ErrorFromOS(file ? file->close() : EBADF);
 }
 
 QUErrorCode flush(QUMDFile handle) {
@@ -91,7 +91,7 @@ QUErrorCode getEOF(QUMDFile handle, uint32_t* length) {
 }
 
 int32_t transferred(size_t count, int systemError, QUErrorCode* error) {
-    if (error) *error = codeOf(systemError);
+    if (error) *error = QUWin32ErrorFromOS(systemError);
     return systemError == 0 ? int32_t(count) : 0;
 }
 
@@ -322,7 +322,7 @@ QUFolderIterator firstFolderItem(QUPathName folder, QUFileSysItemProps* props, Q
         auto listing = std::make_unique<Listing>();
         listing->folder = textOf(folder);
         if (!listing->folder.ends_with('/')) listing->folder += '/';
-        if (const int result = platform::listFolder(listing->folder, listing->names)) fail(codeOf(result));
+        if (const int result = platform::listFolder(listing->folder, listing->names)) fail(QUWin32ErrorFromOS(result));
         std::ranges::sort(listing->names);
         return reinterpret_cast<QUFolderIterator>(deliverNext(*listing, props, item) ? listing.release() : nullptr);
     });
