@@ -59,3 +59,4 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
 // The verbs
 
 void describeDocument(const Options& options);
+void renderPages(const Options& options);

@@ -27,7 +27,7 @@ CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char*
     return command;
 }
 
-[[maybe_unused]] void addPageRange(CLI::App& command, Options& options) {
+void addPageRange(CLI::App& command, Options& options) {
     const auto parse = [&options](const std::string& range) {
         const size_t dash = range.find('-');
         const std::string last = dash == range.npos ? range : range.substr(dash + 1);
@@ -52,7 +52,11 @@ void describeCommandLine(CLI::App& app, Request& request) {
 
     addVerb(app, request, "info", "Prints the version, the pages and the document information", describeDocument);
 
-    // render
+    CLI::App& render = addVerb(app, request, "render", "Draws pages as pictures", renderPages);
+    addPageRange(render, request.options);
+    render.add_option("--dpi", request.options.dpi, "Pixels per inch (default: 144)")->check(CLI::PositiveNumber);
+    render.add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
+        ->required();
 
     // text
 

@@ -8,11 +8,13 @@
 #include <nimbrel/colour_engine.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
+#include <nimbrel/drawing.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
 #include <nimbrel/fonts.h>
 #include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>
+#include <nimbrel/graphics.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
 #include <nimbrel/notifications.h>

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 
+#include "content/display_list/cache.h"
 #include "document/resource_cache.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/encodings.h"
@@ -78,7 +79,7 @@ void start(Step step, const Folders& folders) {
         case Documents:
             QDEncodingInit();
             QDCMapInit(folders.codemap);
-            break;
+            QDDisplayListCacheInit(); break;
 
         case FontEngine: break;
     }

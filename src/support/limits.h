@@ -74,5 +74,19 @@ inline constexpr size_t cidRanges = size_t(1) << 18;
 
 /// The longer side of a glyph's bitmap, in pixels.
 inline constexpr int glyphBitmapSide = 4096;
+/// The decoded bytes of one content stream.
+inline constexpr size_t contentBytes = size_t(512) << 20;
+
+/// Operands that wait for an operator.
+inline constexpr size_t contentOperands = 1 << 20;
+
+/// Saved graphics states, and open marked-content sequences, in one content stream.
+inline constexpr size_t contentNesting = 1 << 14;
+
+/// Forms, patterns, soft masks and Type 3 glyphs that run inside each other.
+inline constexpr size_t formDepth = 48;
+
+/// How often one draw runs such content in all. A few forms that each use the next twice would otherwise never end.
+inline constexpr int formRuns = 1 << 21;
 
 }  // namespace nimbrel::limit

@@ -1,0 +1,115 @@
+#include "content/context.h"
+
+#include "content/interpreter/machine.h"
+#include "platform/system.h"
+
+namespace nimbrel {
+
+using enum QDPlayResult;
+
+AbortPoll::AbortPoll(QDCancelProc proc, void* data) : proc_(proc), data_(data), lastAsked_(QUGetTickCount()) {}
+
+bool AbortPoll::ask() {
+    aborted_ = aborted_ || (proc_ && proc_(data_));
+    lastAsked_ = QUGetTickCount();
+    return aborted_;
+}
+
+bool AbortPoll::askIfDue() { return isDue(QUGetTickCount()) ? ask() : aborted_; }
+
+QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks)
+    : callbacks_(callbacks), player_(callbacks, source.baseState) {
+    playState().resources = source.resources;
+    if (source.owner) {
+        const QDDisplayListKey key{source.owner, source.contents, source.region};
+        QDDisplayListLookup lookup = QDDisplayListCacheFind(key);
+        list_ = std::move(lookup.list);
+        if (!list_) {
+            cacheKey_ = key;
+            cacheTicket_ = lookup.ticket;
+            cacheBudget_ = QDDisplayListCacheBudget();
+        }
+    }
+    if (!list_) {
+        const auto list = std::make_shared<QDDisplayList>(source.region);
+        machine_ = std::make_unique<QDContentMachine>(source, *list);
+        recording_ = list.get();
+        list_ = list;
+    }
+    played_ = &list_->head();
+}
+
+QDContentContext::QDContentContext(std::shared_ptr<const QDDisplayList> list, QabObj resources,
+                                   const QDContentGState* baseState, QDDrawCallbacks& callbacks)
+    : callbacks_(callbacks), list_(std::move(list)), played_(&list_->head()), player_(callbacks, baseState) {
+    playState().resources = resources;
+}
+
+QDContentContext::~QDContentContext() = default;
+
+void QDContentContext::setBaseMatrix(const YRipMatrix& matrix) {
+    if (machine_) machine_->state().ctmReal = matrix;
+    player_.state().ctmReal = matrix;
+}
+
+QDPlayResult QDContentContext::execute() {
+    AbortPoll never;
+    return execute(noTimeLimit, never);
+}
+
+QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
+    if (played_->kind == QD_DL_END) return list_->error() ? Failed : Finished;
+    playState().timeBudget = timeBudget;
+    const uint32_t start = QUGetTickCount();
+    for (;;) {
+        const QDElement& element = nextElement();
+        const QDPlayResult result = player_.play(element);
+        if (poll.aborted()) return Aborted;
+        if (result != Unfinished) played_ = &element;
+        if (result == Finished) return finish();
+        if (result != Continue && result != Unfinished) return result;
+
+        // The interpreter cannot know how much of its box a form fills.
+        if (recording_ && result == Continue && element.kind == QD_DL_XOBJECT) recording_->include(player_.xobjectBox());
+
+        const uint32_t now = QUGetTickCount();
+        if (poll.isDue(now)) {
+            callbacks_.yield();
+            if (poll.ask()) return Aborted;
+        }
+        if (now - start > timeBudget) return Unfinished;
+    }
+}
+
+const QDElement& QDContentContext::nextElement() {
+    if (!played_->next) recordMore();
+    return *player_.successorOf(*played_);
+}
+
+void QDContentContext::recordMore() {
+    if (cacheKey_ && recording_->byteCount() > cacheBudget_) cacheKey_.reset();
+    if (!cacheKey_ && recording_->hasElementsToDrop()) {
+        recording_->dropElements();
+        played_ = &recording_->head();
+    }
+    machine_->recordNext();
+}
+
+QDPlayResult QDContentContext::finish() {
+    machine_.reset();
+    if (cacheKey_) {
+        recording_->analyse();
+        QDDisplayListCacheAdd(*cacheKey_, cacheTicket_, list_);
+    }
+    recording_ = nullptr;
+    return list_->error() ? Failed : Finished;
+}
+
+std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source) {
+    const auto list = std::make_shared<QDDisplayList>(source.region);
+    QDContentMachine machine(source, *list);
+    while (!list->isComplete()) machine.recordNext();
+    return list;
+}
+
+}  // namespace nimbrel

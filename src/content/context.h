@@ -1,0 +1,107 @@
+// Runs one content stream through a set of callbacks. Parsing and playing alternate element by element, so that
+// drawing starts at once and can pause anywhere; a page that has been parsed before is played from the cache.
+#pragma once
+
+#include <nimbrel/document.h>
+
+#include "content/display_list/cache.h"
+#include "content/display_list/player.h"
+
+namespace nimbrel {
+
+class QDContentMachine;
+
+enum class QDInterpretMode {
+    Full,
+    /// Paths, images, shadings and graphics-state parameter dictionaries are not recorded.
+    TextOnly,
+};
+
+/// What a context interprets.
+struct QDContentSource {
+    QabDoc doc = nullptr;
+    /// A stream or an array of streams; null when `data` is the content.
+    QabObj contents{};
+    /// Decoded content, which must outlive the context.
+    ByteView data;
+    QabObj resources{};
+    QDInterpretMode mode = QDInterpretMode::Full;
+    /// The state of the invoking stream, or null for the defaults.
+    const QDContentGState* baseState = nullptr;
+    /// The part of the plane that counts for the context's box.
+    YRipRect region = unboundedBox;
+    /// The page whose contents these are, when their list is to be looked up in the cache and kept there.
+    QDPage owner = nullptr;
+};
+
+/// A host's abort procedure. All contexts of a draw share one, so that it is not asked too often and its answer
+/// holds for all of them.
+class AbortPoll {
+public:
+    AbortPoll(QDCancelProc proc = nullptr, void* data = nullptr);
+
+    /// Whether enough time has passed since the host was last asked.
+    bool isDue(uint32_t now) const { return now - lastAsked_ > interval; }
+    /// Asks the host, unless it has aborted already, and tells whether it has.
+    bool ask();
+    bool askIfDue();
+
+    bool aborted() const { return aborted_; }
+    bool hasProcedure() const { return proc_; }
+
+private:
+    static constexpr uint32_t interval = 400;  // milliseconds
+
+    QDCancelProc proc_;
+    void* data_;
+    uint32_t lastAsked_;
+    bool aborted_ = false;
+};
+
+inline constexpr uint32_t noTimeLimit = 0xFFFFFFFF;
+
+class QDContentContext {
+public:
+    /// The callbacks must outlive the context, whose destructor closes through them whatever is still open.
+    QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks);
+    /// Plays a list that QDContentRecord has made.
+    QDContentContext(std::shared_ptr<const QDDisplayList> list, QabObj resources, const QDContentGState* baseState,
+                     QDDrawCallbacks& callbacks);
+    ~QDContentContext();
+
+    /// The culling rectangles, flags and pass mode; set them before executing.
+    QDContentPlayState& playState() { return player_.playState; }
+    /// Sets the CTM that the content starts with.
+    void setBaseMatrix(const YRipMatrix& matrix);
+
+    /// Plays until the content ends, the host aborts or `timeBudget` milliseconds are over. After Unfinished, another
+    /// call goes on from there. Errors in the content end it with Failed; those of the callbacks are thrown.
+    QDPlayResult execute(uint32_t timeBudget, AbortPoll& poll);
+    QDPlayResult execute();
+
+    /// The bounds of what the content draws, once it has ended.
+    const YRipRect& box() const { return list_->box(); }
+
+private:
+    const QDElement& nextElement();
+    void recordMore();
+    QDPlayResult finish();
+
+    QDDrawCallbacks& callbacks_;
+    std::shared_ptr<const QDDisplayList> list_;
+    const QDElement* played_ = nullptr;  ///< The last element that is done with.
+
+    // While the list is being recorded.
+    QDDisplayList* recording_ = nullptr;
+    std::unique_ptr<QDContentMachine> machine_;
+    std::optional<QDDisplayListKey> cacheKey_;  ///< Present when the list is to be kept.
+    uint64_t cacheTicket_ = 0;
+    size_t cacheBudget_ = 0;
+
+    QDDisplayListPlayer player_;
+};
+
+/// Records all of a stream, for content that is played many times.
+std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source);
+
+}  // namespace nimbrel

@@ -1,0 +1,43 @@
+#include "content/display_list/display_list.h"
+
+#include "support/error.h"
+
+namespace nimbrel {
+
+QDDisplayList::~QDDisplayList() {
+    for (const QabObj object : objects_) attempt([&] { QabObjDestroy(object); });
+}
+
+size_t QDDisplayList::byteCount() const {
+    constexpr size_t usualObjectSize = 128;
+    return sizeof *this + arena_.size() + objects_.size() * usualObjectSize;
+}
+
+void QDDisplayList::recordSave() {
+    regions_.push_back(regions_.back());
+    append<QDSaveElement>(QD_DL_SAVE);
+}
+
+void QDDisplayList::recordRestore() {
+    if (regions_.size() > 1) regions_.pop_back();
+    append(QD_DL_RESTORE);
+}
+
+void QDDisplayList::recordEnd(QUErrorCode error) {
+    append(QD_DL_END);
+    error_ = error;
+}
+
+void QDDisplayList::include(const YRipRect& drawn) {
+    YRipRect visible;
+    if (YRipRectIntersect(visible, drawn, regions_.back()) && (visible.width() > 0 || visible.height() > 0))
+        box_ = YRipRectUnion(box_, visible);
+}
+
+void QDDisplayList::dropElements() {
+    arena_.clear();
+    head_.next = nullptr;
+    last_ = &head_;
+}
+
+}  // namespace nimbrel

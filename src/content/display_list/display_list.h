@@ -1,0 +1,71 @@
+// The recorded form of one content stream, which can be drawn again without parsing.
+#pragma once
+
+#include <nimbrel/objects.h>
+
+#include "content/display_list/arena.h"
+#include "content/display_list/elements.h"
+
+namespace nimbrel {
+
+/// A chain of elements. It grows until its end element is appended, and never changes once it has been analysed.
+class QDDisplayList {
+public:
+    /// `region` is the part of the plane that counts for `box`.
+    explicit QDDisplayList(const YRipRect& region) : regions_{region} {}
+    ~QDDisplayList();
+    QDDisplayList(const QDDisplayList&) = delete;
+    QDDisplayList& operator=(const QDDisplayList&) = delete;
+
+    const QDElement& head() const { return head_; }
+    const QDElement& last() const { return *last_; }
+    bool isComplete() const { return last_->kind == QD_DL_END; }
+    /// The bounds of what is drawn inside the region and the clips.
+    const YRipRect& box() const { return box_; }
+    /// The code of the error that stopped the recording, or 0.
+    QUErrorCode error() const { return error_; }
+    size_t byteCount() const;
+
+    // Recording
+
+    template <class Element = QDElement>
+    Element& append(QDElementKind kind) {
+        Element& element = arena_.make<Element>();
+        element.kind = kind;
+        last_ = last_->next = &element;
+        return element;
+    }
+
+    /// For the arrays that elements point to.
+    Arena& arena() { return arena_; }
+    /// Takes over a direct object that an element refers to.
+    void adopt(QabObj object) { objects_.push_back(object); }
+
+    void recordSave();
+    void recordRestore();
+    void recordEnd(QUErrorCode error);
+
+    /// Counts a drawn box for `box`.
+    void include(const YRipRect& drawn);
+    /// Keeps what follows from counting outside a clip's box, until the next restore.
+    void narrowRegion(const YRipRect& clip) { YRipRectIntersect(regions_.back(), YRipRect(regions_.back()), clip); }
+
+    /// For a list that is played only once: whether it is worth calling `dropElements`.
+    bool hasElementsToDrop() const { return arena_.spansSeveralBlocks(); }
+    /// Forgets all elements, so that the next ones take their memory.
+    void dropElements();
+
+    /// Finds the groups that can be skipped and the clips that cut nothing. The list must be complete.
+    void analyse();
+
+private:
+    Arena arena_;
+    QDElement head_;
+    QDElement* last_ = &head_;
+    std::vector<QabObj> objects_;
+    std::vector<YRipRect> regions_;
+    YRipRect box_ = emptyBox;
+    QUErrorCode error_ = 0;
+};
+
+}  // namespace nimbrel

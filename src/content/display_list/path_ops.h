@@ -1,0 +1,71 @@
+// Paths as flat arrays of floats: each operation is its YRipPathOp code followed by its coordinates.
+#pragma once
+
+#include <vector>
+
+#include "content/geometry.h"
+#include "render/frontend/front.h"
+
+namespace nimbrel {
+
+constexpr size_t coordinateCount(YRipPathOp op) {
+    switch (op) {
+        case YRipPathOp::MoveTo:
+        case YRipPathOp::LineTo: return 2;
+        case YRipPathOp::CurveToV:
+        case YRipPathOp::CurveToY:
+        case YRipPathOp::Rect: return 4;
+        case YRipPathOp::CurveTo: return 6;
+        default: return 0;
+    }
+}
+
+/// Calls `visit(op, coordinates)` for each operation until it answers false, and tells whether it got through.
+template <class Visit>
+bool forEachPathOp(std::span<const float> ops, Visit visit) {
+    while (!ops.empty()) {
+        const auto op = YRipPathOp(int(ops.front()));
+        if (!visit(op, ops.subspan(1, coordinateCount(op)))) return false;
+        ops = ops.subspan(1 + coordinateCount(op));
+    }
+    return true;
+}
+
+/// The bounds of all points and control points.
+YRipRect QDOpBufferBounds(std::span<const float> ops);
+
+/// Whether the path is one closed rectangle along the axes.
+bool QDPathOpBufferIsRect(std::span<const float> ops);
+
+/// The path that the interpreter is building.
+class QDPathOpBuffer {
+public:
+    void add(YRipPathOp op, std::span<const float> coordinates) {
+        values_.push_back(float(op));
+        for (const float value : coordinates) values_.push_back(value);
+    }
+
+    /// Does nothing on an empty path.
+    void close() {
+        if (!values_.empty()) add(YRipPathOp::Close, {});
+    }
+
+    void clip(YRipPathOp rule) {
+        add(rule, {});
+        clipOp_ = rule;
+    }
+
+    void reset() {
+        values_.clear();
+        clipOp_.reset();
+    }
+
+    std::span<const float> values() const { return values_; }
+    std::optional<YRipPathOp> clipOp() const { return clipOp_; }
+
+private:
+    std::vector<float> values_;
+    std::optional<YRipPathOp> clipOp_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,84 @@
+#include "content/draw/forms.h"
+
+#include "render/colour/colour_context.h"
+
+namespace nimbrel {
+
+YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext) {
+    YRipGroupDesc desc{.matrix = readMatrix(get(form, atom::Matrix)),
+                       .bbox = readRect(get(form, atom::BBox)).value_or(YRipRect{})};
+    const QabObj group = get(form, atom::Group);
+    if (getName(group, atom::S) != atom::Transparency) return desc;
+    desc.transparency = true;
+    desc.isolated = getBool(group, atom::I).value_or(false);
+    desc.knockout = getBool(group, atom::K).value_or(false);
+    if (has(group, atom::CS)) attempt([&] { desc.colorSpace = QCColorSpaceFromObj(colorContext, get(group, atom::CS)); });
+    return desc;
+}
+
+std::unique_ptr<QDFormRun> QDFormRun::begin(const QDPainter& invoker, const QDFormRequest& request) {
+    constexpr float thinnestBox = 1.53e-5f;
+    const std::optional<YRipRect>& box = request.group.bbox;
+    if (box && (box->width() < thinnestBox || box->height() < thinnestBox)) return nullptr;
+    if (isStream(request.form) && !invoker.running.mayInvoke(request.form)) return nullptr;
+    OpenGroup group(invoker.renderer, request.group);
+    return group ? std::make_unique<QDFormRun>(invoker, request, std::move(group)) : nullptr;
+}
+
+QDFormRun::QDFormRun(const QDPainter& invoker, const QDFormRequest& request, OpenGroup group)
+    : content_(request.content),
+      matrix_(request.group.matrix.value_or(YRipMatrix{})),
+      group_(std::move(group)),
+      painter_(invoker, request.form, group_.renderer(), invoker.style) {
+    context_.emplace(QDContentSource{.doc = painter_.session.doc,
+                                     .data = *content_,
+                                     .resources = request.resources,
+                                     .baseState = request.baseState,
+                                     .region = request.group.bbox.value_or(unboundedBox)},
+                     painter_);
+    context_->playState().playFlags = request.playFlags;
+}
+
+QDPlayResult QDFormRun::resume(uint32_t timeBudget) {
+    const QDPlayResult result = context_->execute(timeBudget, painter_.session.poll);
+    if (result == QDPlayResult::Unfinished) return result;
+    if (!isEmptyBox(context_->box())) drawnBox_ = YRipMatrixTransformRect(context_->box(), matrix_);
+    context_.reset();
+    group_.end();
+    return result;
+}
+
+QDPlayResult drawWholeForm(const QDPainter& invoker, const QDFormRequest& request) {
+    const std::unique_ptr<QDFormRun> run = QDFormRun::begin(invoker, request);
+    return run ? run->resume(noTimeLimit) : QDPlayResult::Finished;
+}
+
+QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QabObj fallbackResources,
+                              const QDContentGState* baseState) {
+    if (!invoker.running.mayInvoke(stream)) return QDPlayResult::Finished;
+    QDDrawSession& session = invoker.session;
+    const std::shared_ptr<const Bytes> content = session.nesting.contentOf(stream);
+
+    // A cell or a mask has no place for glyphs with three samples per pixel.
+    const ScopeExit leave([&, lcd = std::exchange(session.client.lcd, false)] {
+        session.client.lcd = lcd;
+        YRipSetNestMode(target, YRipNestMode::LeaveForm);
+    });
+    YRipSetNestMode(target, YRipNestMode::InForm);
+
+    QDPainter painter(invoker, stream, target);
+    QDContentContext context({.doc = session.doc,
+                              .data = *content,
+                              .resources = resourcesOf(stream, fallbackResources),
+                              .baseState = baseState},
+                             painter);
+    return context.execute(noTimeLimit, session.poll);
+}
+
+YRipFormRunner formRunner(const QDPainter& invoker, QabObj stream, QabObj fallbackResources) {
+    return [&invoker, stream, fallbackResources](YRipRenderer& target) {
+        return QDContentRunForm(invoker, stream, target, fallbackResources) != QDPlayResult::Aborted;
+    };
+}
+
+}  // namespace nimbrel

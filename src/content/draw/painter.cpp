@@ -1,0 +1,44 @@
+// The painter's small callbacks. Those for paths, text and XObjects have files of their own.
+#include "content/draw/painter.h"
+
+#include "content/draw/forms.h"
+#include "content/draw/sync.h"
+
+namespace nimbrel {
+
+QDPainter::QDPainter(QDDrawSession& drawSession, YRipRenderer& target, QDPaintStyle paintStyle)
+    : session(drawSession), renderer(target), style(paintStyle), running(drawSession.nesting) {}
+
+QDPainter::QDPainter(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QDPaintStyle paintStyle)
+    : session(invoker.session), renderer(target), style(paintStyle), running(invoker.running, stream) {}
+
+QDPainter::~QDPainter() = default;
+
+QDPlayResult QDPainter::syncState(const QDPlayStep& step, Play play) {
+    return QDDrawSyncState(*this, step.state, play.resources);
+}
+
+void QDPainter::save() {
+    YRipSetNestMode(renderer, YRipNestMode::ContentSave);
+    YRipGSave(renderer);
+    YRipSetNestMode(renderer, YRipNestMode::Internal);
+}
+
+void QDPainter::restore() {
+    YRipSetNestMode(renderer, YRipNestMode::ContentRestore);
+    YRipGRestore(renderer);
+    YRipSetNestMode(renderer, YRipNestMode::Internal);
+}
+
+QDPlayResult QDPainter::shadingFill(const QDPlayStep& step, Play play) {
+    if (!session.contentShows()) return QDPlayResult::Continue;
+    const QDPlayResult result = syncState(step, play);
+    if (result == QDPlayResult::Continue) YRipShFill(renderer, step.element.as<QDShadingElement>().shading);
+    return result;
+}
+
+void QDPainter::yield() {
+    if (style.flushes) YRipRendererFlush(renderer);
+}
+
+}  // namespace nimbrel

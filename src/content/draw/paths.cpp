@@ -1,0 +1,124 @@
+// The painter's callback for paths.
+#include "content/draw/paths.h"
+
+#include <nimbrel/drawing.h>
+
+#include "content/display_list/path_ops.h"
+#include "content/draw/colours.h"
+#include "content/draw/forms.h"
+#include "content/draw/sync.h"
+
+namespace nimbrel {
+namespace {
+
+using enum QDPlayResult;
+
+/// Under transparency, a fill must not show through its own stroke (ISO 32000-1, 11.7.4.4).
+bool QDNeedsKnockoutGroup(const QDContentGState& state) {
+    return !state.glyphNoColor && (state.fillAlpha < 1 || state.strokeAlpha < 1 || state.blendMode != atom::Normal);
+}
+
+class PathPainting {
+public:
+    PathPainting(const QDPainter& painter, const QDPlayStep& step, const QDContentPlayState& play)
+        : painter_(painter),
+          renderer_(painter.renderer),
+          state_(step.state),
+          path_(step.element.as<QDPathElement>()),
+          play_(play) {}
+
+    QDPlayResult paint() {
+        const bool fills = path_.paint.fills(), strokes = path_.paint.strokes();
+        const bool tiledFill = fills && mayTile(state_.fill), tiledStroke = strokes && mayTile(state_.stroke);
+        if (!tiledFill && !tiledStroke) return QDDrawPaintPathElement(fills, strokes);
+
+        const QDPlayResult result = fills ? paintSide(YRipPaintSide::Fill, tiledFill) : Continue;
+        return strokes && result == Continue ? paintSide(YRipPaintSide::Stroke, tiledStroke) : result;
+    }
+
+    QDPlayResult clip() {
+        YRipSetCTM(renderer_, state_.ctmReal);
+        loadPath(renderer_, path_);
+        YRipSetClipRule(renderer_, path_.evenOddClip ? YRipFillRule::EvenOdd : YRipFillRule::NonZero);
+        return continueIf(YRipClip(renderer_));
+    }
+
+private:
+    bool mayTile(const QDContentColor& color) const {
+        return color.isPattern() && painter_.style.tileRoute != TileRoute::Never && QDPatternIsTiling(color);
+    }
+
+    QDPlayResult sync(uint32_t patterns) {
+        const QDPlayResult result = QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
+        if (play_.playFlags & QDDrawThinLines) {
+            YRipSetLineWidth(renderer_, 0);
+            state_.dirty |= dirty::LineWidth;  // Text keeps its width.
+        }
+        return result;
+    }
+
+    QDPlayResult paintSide(YRipPaintSide side, bool tiled) {
+        if (tiled) {
+            if (const QDPlayResult result = sync(0); result != Continue) return result;
+            if (QDDrawTilingPatternDirect(painter_, state_, path_, side)) return Continue;
+        }
+        return QDDrawPaintPathElement(side == YRipPaintSide::Fill, side == YRipPaintSide::Stroke);
+    }
+
+    QDPlayResult QDDrawPaintPathElement(bool fills, bool strokes) {
+        const uint32_t patterns = (fills ? dirty::FillColor : 0u) | (strokes ? dirty::StrokeColor : 0u);
+        if (const QDPlayResult result = sync(patterns); result != Continue) return result;
+        if (fills && strokes && QDNeedsKnockoutGroup(state_)) return continueIf(paintAsKnockoutGroup());
+
+        loadPath(renderer_, path_);
+        if (!strokes) return continueIf(YRipFill(renderer_, path_.paint.fillRule()));
+        return continueIf(fills ? YRipFillStroke(renderer_, path_.paint.fillRule()) : YRipStroke(renderer_));
+    }
+
+    /// The pixels that the stroked path can reach, in the stream's default space.
+    YRipRect strokedBox() const {
+        constexpr float roomForHairlines = 2;  // pixels
+        const float reach = float(YRipStrokeReach(renderer_.state)) + roomForHairlines;
+        const YRipRect pixels = YRipMatrixTransformRect(QDOpBufferBounds(path_.ops), renderer_.state.ctm);
+        return YRipMatrixTransformRect(YRipRectWiden(pixels, reach, reach), YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
+    }
+
+    /// The group is composited with the blend mode and the soft mask; the opacities apply inside it.
+    bool paintAsKnockoutGroup() {
+        const YRipGroupDesc desc{.transparency = true, .knockout = true, .bbox = strokedBox()};
+        const float fillAlpha = renderer_.state.fillAlpha, strokeAlpha = renderer_.state.strokeAlpha;
+        const SavedRenderState saved(renderer_);
+        YRipSetAlpha(renderer_, 1, YRipPaintSide::Fill);
+        YRipSetCTM(renderer_, {});
+        OpenGroup group(renderer_, desc);
+        if (!group) return true;
+
+        YRipRenderer& inside = group.renderer();
+        YRipSetCTM(inside, state_.ctmReal);
+        YRipSetAlpha(inside, fillAlpha, YRipPaintSide::Fill);
+        YRipSetAlpha(inside, strokeAlpha, YRipPaintSide::Stroke);
+        loadPath(inside, path_);
+        const bool filled = YRipFill(inside, path_.paint.fillRule());
+        loadPath(inside, path_);
+        const bool stroked = YRipStroke(inside);
+        group.end();
+        return filled && stroked;
+    }
+
+    const QDPainter& painter_;
+    YRipRenderer& renderer_;
+    QDContentGState& state_;
+    const QDPathElement& path_;
+    const QDContentPlayState& play_;
+};
+
+}  // namespace
+
+QDPlayResult QDPainter::paintPath(const QDPlayStep& step, Play play) {
+    const auto& path = step.element.as<QDPathElement>();
+    PathPainting painting(*this, step, play);
+    const QDPlayResult result = path.paint.paints() && session.contentShows() ? painting.paint() : Continue;
+    return path.clip && result == Continue ? painting.clip() : result;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "content/context.h"
+#include "content/nesting.h"
+#include "render/frontend/draw_params.h"
+
+namespace nimbrel {
+
+struct QDGlyphProc;
+
+/// Lets a draw paint only what comes before, or only what comes after, the form of a given name, and never that form.
+struct QDPassFilter {
+    enum Kind : uint32_t { Everything = 0, AfterTarget = 2, BeforeTarget = 3 };
+
+    Kind kind = Everything;
+    QUAtom target = QUAtomNull;
+    bool targetFound = false;
+
+    bool accepts() const { return kind == AfterTarget ? targetFound : kind != BeforeTarget || !targetFound; }
+};
+
+/// For the debug log. Times are in milliseconds.
+struct QDDrawTimings {
+    int imageBegin = 0, imageDraw = 0, imageCount = 0, inlineImageDraw = 0;
+};
+
+/// What all streams of one draw share. It must outlive the draw's renderer, which calls back into it for patterns
+/// and soft masks.
+struct QDDrawSession {
+    /// Whether the content that is being played is to be painted.
+    bool contentShows() const { return passFilter.accepts(); }
+
+    QabDoc doc = nullptr;
+    AbortPoll poll;
+    QDDrawClient client;
+    QDPassFilter passFilter;
+    /// For targets that cannot blend: what is opaque but has a blend mode is painted half transparent.
+    bool approximateBlending = false;
+
+    NestingContext nesting;
+    std::unordered_map<const QDGlyphProc*, std::shared_ptr<const QDDisplayList>> glyphLists;
+    QDDrawTimings timings;
+};
+
+}  // namespace nimbrel

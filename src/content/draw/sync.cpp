@@ -1,0 +1,119 @@
+#include "content/draw/sync.h"
+
+#include "content/draw/colours.h"
+#include "content/draw/forms.h"
+#include "content/ext_gstate.h"
+#include "render/colour/colour_space.h"
+
+namespace nimbrel {
+namespace {
+
+using enum QDPlayResult;
+
+YRipSoftMaskDesc readSoftMask(QabObj dict, QCColorContext* colorContext) {
+    const YRipGroupDesc group = QDFormGetGroupAttrs(get(dict, atom::G), colorContext);
+    const QabObj transfer = get(dict, atom::TR);
+    YRipSoftMaskDesc desc{.isolated = group.isolated,
+                          .knockout = group.knockout,
+                          .colorSpace = group.colorSpace,
+                          .matrix = group.matrix,
+                          .bbox = *group.bbox,
+                          .luminosity = getName(dict, atom::S) == atom::Luminosity,
+                          .transfer = isName(transfer, atom::Identity) ? nullObj : transfer};
+    if (const auto backdrop = asNumbers(get(dict, atom::BC)); backdrop && group.colorSpace)
+        desc.backdrop = QCColorFromFloats(*backdrop, group.colorSpace);
+    return desc;
+}
+
+QDPlayResult setSoftMask(const QDPainter& painter, const QDPlacedObject& softMask, QabObj resources) {
+    YRipRenderer& renderer = painter.renderer;
+    const QabObj form = get(softMask.object, atom::G);
+    if (!isStream(form)) {
+        YRipSetSoftMask(renderer, nullptr);
+        return Continue;
+    }
+
+    const YRipSoftMaskDesc desc = readSoftMask(softMask.object, renderer.colorContext);
+    YRipSetCTM(renderer, softMask.ctm);
+    if (renderer.hasSetSoftMaskDict()) {
+        YRipSetSoftMaskDict(renderer, desc, formRunner(painter, form, resources));
+        return Continue;
+    }
+
+    const std::unique_ptr<YRipRenderer> mask = YRipBeginSoftMask(renderer, desc);
+    if (mask) {
+        if (const QDPlayResult result = QDContentRunForm(painter, form, *mask, resources); result != Finished)
+            return result;
+        YRipEndSoftMask(*mask);
+    }
+    YRipSetSoftMask(renderer, mask.get());
+    return Continue;
+}
+
+QDPlayResult QDDrawApplyExtGState(const QDPainter& painter, QDContentGState& state, QabObj resources) {
+    YRipRenderer& renderer = painter.renderer;
+    const bool approximate = painter.session.approximateBlending && state.blendMode != atom::Normal;
+    const auto shown = [&](float alpha) { return approximate && alpha == 1 ? 0.5f : alpha; };
+    YRipSetAlpha(renderer, shown(state.fillAlpha), YRipPaintSide::Fill);
+    YRipSetAlpha(renderer, shown(state.strokeAlpha), YRipPaintSide::Stroke);
+    YRipSetBlendMode(renderer, QDBlendModeIndex(state.blendMode));
+
+    const QDPendingExtGState pending = std::exchange(state.pending, {});
+    if (pending.transfer) YRipSetTransfer(renderer, *pending.transfer);
+    if (pending.alphaIsShape) YRipSetAlphaIsShape(renderer, *pending.alphaIsShape);
+    if (pending.smoothness) YRipSetSmoothness(renderer, *pending.smoothness);
+    if (pending.strokeAdjust) YRipSetStrokeAdjust(renderer, *pending.strokeAdjust);
+    return pending.softMask ? setSoftMask(painter, *pending.softMask, resources) : Continue;
+}
+
+void syncIntent(YRipRenderer& renderer, QUAtom intent) {
+    static constexpr QUAtom intents[] = {atom::AbsoluteColorimetric, atom::RelativeColorimetric, atom::Saturation,
+                                         atom::Perceptual};
+    const auto found = std::ranges::find(intents, intent);
+    if (found != std::end(intents)) YRipSetRenderingIntent(renderer, int32_t(found - intents));
+}
+
+void syncLineParameters(YRipRenderer& renderer, const QDContentGState& state) {
+    if (state.dirty & dirty::Flatness) YRipSetFlatness(renderer, toFloat(state.flatness));
+    if (state.dirty & dirty::LineWidth) YRipSetLineWidth(renderer, toFloat(state.lineWidth));
+    if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, state.lineCap);
+    if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, state.lineJoin);
+    if (state.dirty & dirty::MiterLimit) YRipSetMiterLimit(renderer, toFloat(state.miterLimit));
+    if (state.dirty & dirty::Dash) {
+        std::array<float, QDDash::maxCount> lengths;
+        std::ranges::transform(state.dash.lengths, lengths.begin(), toFloat);
+        YRipSetDash(renderer, std::span(lengths).first(state.dash.count), toFloat(state.dash.phase));
+    }
+}
+
+void syncColor(const QDPainter& painter, QDContentGState& state, YRipPaintSide side, SyncNeeds needs) {
+    const uint32_t bit = dirtyBitOf(side);
+    const QDContentColor& color = colorOf(state, side);
+    if (!(state.dirty & bit) || (color.isPattern() && !(needs.patterns & bit))) return;
+    QDDrawSetColor(painter, color, side, painter.style.colorReplace ? needs.replacement : QDReplacementMode::None);
+    state.dirty &= ~bit;
+}
+
+}  // namespace
+
+QDPlayResult QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs) {
+    if (state.dirty & dirty::ExtGState) {
+        state.dirty &= ~dirty::ExtGState;
+        if (const QDPlayResult result = QDDrawApplyExtGState(painter, state, resources); result != Continue)
+            return result;
+    }
+    YRipSetCTM(painter.renderer, state.ctmReal);
+
+    if (painter.style.colorReplace && std::exchange(state.colorsReplacedFor, needs.replacement) != needs.replacement)
+        state.dirty |= dirty::Colors;
+    if (state.dirty == 0) return Continue;
+
+    if (state.dirty & dirty::Intent) syncIntent(painter.renderer, state.intent);
+    syncLineParameters(painter.renderer, state);
+    state.dirty &= dirty::Colors;
+    syncColor(painter, state, YRipPaintSide::Fill, needs);
+    syncColor(painter, state, YRipPaintSide::Stroke, needs);
+    return Continue;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "content/draw/painter.h"
+
+namespace nimbrel {
+
+/// What is about to be painted.
+struct SyncNeeds {
+    /// The dirty bits of the colours that will be used. Any other colour that is a pattern stays dirty.
+    uint32_t patterns = 0;
+    QDReplacementMode replacement = QDReplacementMode::None;
+};
+
+/// Hands the renderer the CTM and the parts of the state that have changed. Anything but Continue comes from a soft
+/// mask that could not be drawn.
+QDPlayResult QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs = {});
+
+}  // namespace nimbrel

@@ -1,0 +1,87 @@
+// The painter's callbacks for text.
+#include <nimbrel/drawing.h>
+
+#include "content/draw/sync.h"
+#include "content/draw/type3.h"
+#include "fonts/text/text_show.h"
+
+namespace nimbrel {
+namespace {
+
+/// The text rendering modes (ISO 32000-1, 9.3.6): a way of painting, plus 4 when the glyphs also clip.
+enum TextMode : int32_t { Fill, Stroke, FillAndStroke, Invisible, Clips, ClipOnly = Invisible | Clips };
+
+int32_t paintingOf(int32_t mode) { return mode & ~Clips; }
+
+uint32_t colorsUsedBy(int32_t mode) {
+    constexpr uint32_t colors[] = {dirty::FillColor, dirty::StrokeColor, dirty::Colors, 0};
+    return colors[paintingOf(mode)];
+}
+
+QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, int32_t mode) {
+    const size_t count = text.count;
+    int32_t ligatures = 0;
+    for (const QDGlyphRun& run : text.runs) ligatures += run.ligatures;
+    return {.font = state.font,
+            .fontSize = state.fontSize,
+            .horizScale = state.horizScale,
+            .rise = state.rise,
+            .renderMode = mode,
+            .textMatrix = toReal(state.textMatrixReal),
+            .ctm = toReal(state.ctmReal),
+            .origin = text.textPos,
+            .codes = {text.codes, count},
+            .positions = {text.positions, count + 1},
+            .widths = {text.widths, count},
+            .glyphAtoms = {text.glyphs, count},
+            .vertical = text.vertical,
+            .ligatureCount = ligatures};
+}
+
+/// The renderer is in a text mode only while glyphs are shown, so that no other path joins the text clip.
+class TextModeScope {
+public:
+    TextModeScope(YRipRenderer& renderer, int32_t mode) : renderer_(renderer) {
+        renderer.textMode = mode;
+        renderer.textClip = true;
+    }
+    ~TextModeScope() { renderer_.textMode = Fill; }
+
+private:
+    YRipRenderer& renderer_;
+};
+
+}  // namespace
+
+void QDPainter::beginText() {
+    outerSavedAntialias_ = renderer.savedAntialias;
+    YRipTextBegin(renderer, Fill, true);
+}
+
+void QDPainter::endText() {
+    const TextModeScope mode(renderer, ClipOnly);
+    YRipTextEnd(renderer, std::exchange(textClipPending_, false));
+    renderer.savedAntialias = outerSavedAntialias_;
+}
+
+QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
+    const int32_t mode = QDContentEffectiveTextMode(play.passMode, step.state.renderMode);
+    if (mode == Invisible || play.playFlags & QDDrawNoText || !session.contentShows()) return QDPlayResult::Continue;
+
+    const bool isType3 = step.state.font->subtype == atom::Type3;
+    const SyncNeeds needs{isType3 ? dirty::FillColor : colorsUsedBy(mode), QDReplacementMode::Text};
+    const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needs);
+    if (result != QDPlayResult::Continue) return result;
+
+    const auto& text = step.element.as<QDTextElement>();
+    if (!isType3) {
+        const TextModeScope scope(renderer, mode);
+        QDTextShow(runOf(step.state, text, mode), renderer);
+        if (mode & Clips) textClipPending_ = true;
+    } else if (paintingOf(mode) != Invisible) {
+        QDDrawType3Text(*this, step.state, text);
+    }
+    return QDPlayResult::Continue;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,79 @@
+// Painting a tiling pattern tile by tile.
+#include "content/display_list/path_ops.h"
+#include "content/draw/colours.h"
+#include "content/draw/forms.h"
+#include "content/draw/paths.h"
+#include "render/geometry/stroke.h"
+
+namespace nimbrel {
+namespace {
+
+/// Beyond these counts, one rendered cell is cheaper.
+constexpr int64_t mostTilesOfSmallCells = 64, mostTilesOfLargeCells = 4096;
+
+bool QDPatternCellIsLarge(const YRipRect& deviceBox) {
+    constexpr float largeArea = 4e6f;
+    return deviceBox.width() * deviceBox.height() >= largeArea;
+}
+
+YRipRect deviceBoxOf(const YRipRenderer& renderer, const QDPathElement& path, YRipPaintSide side) {
+    const float reach = side == YRipPaintSide::Stroke ? float(YRipStrokeReach(renderer.state)) : 0;
+    return YRipRectWiden(YRipMatrixTransformRect(QDOpBufferBounds(path.ops), YRipGetCTM(renderer)), reach, reach);
+}
+
+void clipToSide(YRipRenderer& renderer, const QDPathElement& path, YRipPaintSide side) {
+    loadPath(renderer, path);
+    YRipFillRule rule = path.paint.fillRule();
+    if (side == YRipPaintSide::Stroke) {
+        if (YRipLineIsThin(renderer.state, thinLine::halfPixel)) YRipSetHalfPixelWidth(renderer.state);
+        YRipPath outline;
+        YRipStrokeToOutline(renderer.path, outline, renderer.state, renderer.params.antialias, true);
+        if (YRipPathIsEmpty(outline)) YRipPathMoveTo(outline, 0, 0);  // An empty path would not clip at all.
+        renderer.path = std::move(outline);
+        rule = YRipFillRule::NonZero;
+    }
+    YRipSetClipRule(renderer, rule);
+    YRipClip(renderer);
+}
+
+/// An uncoloured pattern strokes and fills in the colour that it was selected with.
+QDContentGState stateInsideCell(const QDContentColor& color, const YRipPatternCellDesc& desc) {
+    QDContentGState state;
+    if (desc.paintType == YRipPaintType::Uncolored) {
+        state.fill = state.stroke = solidColorOf(color);
+        state.glyphNoColor = true;
+    }
+    return state;
+}
+
+}  // namespace
+
+bool QDDrawTilingPatternDirect(const QDPainter& painter, const QDContentGState& state, const QDPathElement& path,
+                               YRipPaintSide side) {
+    YRipRenderer& renderer = painter.renderer;
+    const QDContentColor& color = colorOf(state, side);
+    const YRipPatternCellDesc desc = QDPatternGetCellDesc(color);
+    if (FloatToQUFixed(desc.xStep) == 0 || FloatToQUFixed(desc.yStep) == 0) return false;
+
+    const YRipMatrix patternToDevice = YRipMatrixConcat(desc.matrix, YRipGetBaseMatrix(renderer));
+    const YRipTileLattice lattice(desc, patternToDevice, deviceBoxOf(renderer, path, side));
+    const bool large = QDPatternCellIsLarge(lattice.cellBox());
+    if (!large && painter.style.tileRoute == TileRoute::ForLargeCells) return false;
+    if (lattice.count() > (large ? mostTilesOfLargeCells : mostTilesOfSmallCells)) return false;
+
+    const QDContentGState cellState = stateInsideCell(color, desc);
+    const SavedRenderState saved(renderer);
+    clipToSide(renderer, path, side);
+    if (side == YRipPaintSide::Stroke) YRipSetAlpha(renderer, renderer.state.strokeAlpha, YRipPaintSide::Fill);
+    lattice.forEach([&](const YRipTilePosition& tile) {
+        if (painter.session.poll.askIfDue()) return;
+        renderer.state.ctm = YRipMatrixOffset(patternToDevice, float(tile.exact.x - lattice.cellBox().left),
+                                              float(tile.exact.y - lattice.cellBox().bottom));
+        OpenGroup group(renderer, {.transparency = true, .isolated = true, .bbox = desc.box});
+        if (group) QDContentRunForm(painter, color.pattern, group.renderer(), nullObj, &cellState);
+        group.end();
+    });
+    return true;
+}
+
+}  // namespace nimbrel

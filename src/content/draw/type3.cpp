@@ -1,0 +1,64 @@
+#include "content/draw/type3.h"
+
+#include "fonts/font_record.h"
+
+namespace nimbrel {
+namespace {
+
+bool hasSaneScale(const YRipMatrix& m) {
+    constexpr float largest = 32767;
+    return std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)}) <= largest;
+}
+
+/// A procedure is parsed once per draw.
+const std::shared_ptr<const QDDisplayList>& recordedGlyph(QDDrawSession& session, const QDGlyphProc& glyph,
+                                                          QabObj resources) {
+    std::shared_ptr<const QDDisplayList>& list = session.glyphLists[&glyph];
+    if (!list) list = QDContentRecord({.doc = session.doc, .data = glyph.bytes, .resources = resources});
+    return list;
+}
+
+/// An uncoloured glyph also strokes with the text's fill.
+QDContentGState startUncoloredGlyph(YRipRenderer& renderer, QDContentGState state) {
+    renderer.state.strokePaint = renderer.state.fillPaint;
+    renderer.state.strokeAlpha = renderer.state.fillAlpha;
+    state.stroke = state.fill;
+    state.strokeAlpha = state.fillAlpha;
+    state.dirty &= ~dirty::Colors;
+    state.font = nullptr;
+    return state;
+}
+
+QDContentGState startColoredGlyph() { return {.dirty = dirty::Initially | dirty::ExtGState}; }
+
+void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState, const QDGlyphProc& glyph,
+                      const YRipMatrix& glyphMatrix) {
+    if (!invoker.running.mayInvoke(glyph.stream)) return;
+    const QabObj resources = resourcesOf(textState.font->fontDict, textState.font->resources);
+
+    QDPainter painter(invoker, glyph.stream, invoker.renderer);
+    painter.save();
+    const ScopeExit restore([&] { painter.restore(); });
+    const QDContentGState state =
+        glyph.uncoloured ? startUncoloredGlyph(painter.renderer, textState) : startColoredGlyph();
+    QDContentContext context(recordedGlyph(painter.session, glyph, resources), resources, &state, painter);
+    context.setBaseMatrix(glyphMatrix);
+    context.execute(noTimeLimit, painter.session.poll);
+}
+
+}  // namespace
+
+void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text) {
+    const YRipMatrix textToPage = QDTextRenderMatrix(state, text.textPos);
+    const YRipMatrix glyphToPage = YRipMatrixConcat(toMatrix(state.font->fontMatrixReal), textToPage);
+    if (!hasSaneScale(glyphToPage)) return;
+
+    for (int32_t i = 0; i < text.count && !painter.session.poll.aborted(); ++i) {
+        const QDGlyphProc* glyph = QDFontGetGlyphProc(state.font, text.glyphs[i]);
+        if (!glyph || glyph->bad) continue;
+        const float along = toFloat(text.positions[i]);
+        QDDrawType3Glyph(painter, state, *glyph, YRipMatrixOffset(glyphToPage, along * textToPage.a, along * textToPage.b));
+    }
+}
+
+}  // namespace nimbrel

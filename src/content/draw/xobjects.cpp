@@ -1,0 +1,135 @@
+// The painter's callbacks for forms and images. Both can take several calls, so that a progressive draw may pause.
+#include "content/draw/forms.h"
+#include "content/draw/sync.h"
+#include "document/xobject.h"
+#include "objects/content_lexer.h"
+#include "platform/system.h"
+
+namespace nimbrel {
+namespace {
+
+using enum QDPlayResult;
+
+/// Adds the time of its scope to a counter.
+class Stopwatch {
+public:
+    explicit Stopwatch(int& total) : total_(total) {}
+    ~Stopwatch() { total_ += int(elapsed()); }
+    uint32_t elapsed() const { return QUGetTickCount() - start_; }
+
+private:
+    int& total_;
+    const uint32_t start_ = QUGetTickCount();
+};
+
+/// Spares a short form that paints nothing the cost of its group.
+bool QDFormHasPaintOps(ByteView content) {
+    constexpr size_t longestExamined = 128;
+    static constexpr std::string_view paintingOperators[] = {"S",  "s",  "f",  "F",  "f*", "B",  "B*", "b",
+                                                             "b*", "Tj", "TJ", "sh", "BI", "Do", "'",  "\""};
+    if (content.size() > longestExamined) return true;
+    return valueOr(true, [&] {
+        ContentLexer lexer(content);
+        for (ContentToken token; (token = lexer.next()).kind != ContentToken::Kind::End;)
+            if (token.kind == ContentToken::Kind::Keyword && std::ranges::count(paintingOperators, token.text)) return true;
+        return false;
+    });
+}
+
+/// The state that a form starts from (ISO 32000-1, 8.10.1 and 11.6.6).
+QDContentGState stateInsideForm(QDContentGState state, const YRipGroupDesc& group) {
+    if (state.fill.isPattern() || state.stroke.isPattern()) {
+        const YRipMatrix intoForm = YRipMatrixInvert(YRipMatrixConcat(*group.matrix, state.ctmReal));
+        state.fill.patternSpace = YRipMatrixConcat(state.fill.patternSpace, intoForm);
+        state.stroke.patternSpace = YRipMatrixConcat(state.stroke.patternSpace, intoForm);
+    }
+    if (group.transparency) {
+        state.fillAlpha = state.strokeAlpha = 1;
+        state.blendMode = atom::Normal;
+    }
+    return state;
+}
+
+std::unique_ptr<QDFormRun> QDDrawFormBegin(const QDPainter& painter, QabObj form, const QDContentGState& state,
+                                           const QDContentPlayState& play) {
+    std::shared_ptr<const Bytes> content = painter.session.nesting.contentOf(form);
+    if (!QDFormHasPaintOps(*content)) return nullptr;
+    const YRipGroupDesc group = QDFormGetGroupAttrs(form, painter.renderer.colorContext);
+    const QDContentGState baseState = stateInsideForm(state, group);
+    return QDFormRun::begin(painter, {.form = form,
+                                      .content = std::move(content),
+                                      .resources = resourcesOf(form, play.resources),
+                                      .group = group,
+                                      .baseState = &baseState,
+                                      .playFlags = play.playFlags});
+}
+
+/// Only a stencil mask is painted with the fill colour.
+SyncNeeds needsOf(const QDImageAttrs& image) { return {.patterns = image.imageMask ? dirty::FillColor : 0u}; }
+
+bool hasExternalData(QabObj image) { return isDict(get(image, atom::F)) || isString(get(image, atom::F)); }
+
+}  // namespace
+
+QDPlayResult QDPainter::drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
+    return step.element.as<QDXObjectElement>().isForm ? drawForm(step, play, drawnBox) : drawImage(step, play);
+}
+
+QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
+    if (!pendingForm_) {
+        const auto& element = step.element.as<QDXObjectElement>();
+        if (element.name == session.passFilter.target) {
+            session.passFilter.targetFound = true;
+            return Continue;
+        }
+        if (!session.contentShows()) return Continue;
+        if (const QDPlayResult result = syncState(step, play); result != Continue) return result;
+        pendingForm_ = QDDrawFormBegin(*this, element.xobject->object, step.state, play);
+        if (!pendingForm_) return Continue;
+    }
+
+    const QDPlayResult result = pendingForm_->resume(play.timeBudget);
+    if (result == Unfinished) return result;
+    drawnBox = pendingForm_->drawnBox();
+    if (!isEmptyBox(drawnBox)) drawnBox = YRipMatrixTransformRect(drawnBox, step.state.ctmReal);
+    pendingForm_.reset();
+    return result == Aborted ? Aborted : Continue;
+}
+
+QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
+    if (!pendingImage_) {
+        const QDXObjectRec& image = *step.element.as<QDXObjectElement>().xobject;
+        if (!session.contentShows() || hasExternalData(image.object)) return Continue;
+        const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
+        if (result != Continue) return result;
+
+        const Stopwatch stopwatch(session.timings.imageBegin);
+        ++session.timings.imageCount;
+        pendingImage_ = YRipFrontImageBegin(renderer, image.object);
+        return pendingImage_ ? Unfinished : Continue;
+    }
+
+    constexpr uint32_t longestSlice = 128;  // milliseconds
+    const Stopwatch stopwatch(session.timings.imageDraw);
+    while (YRipFrontImageData(renderer, *pendingImage_))
+        if (stopwatch.elapsed() > longestSlice) return Unfinished;
+    YRipFrontImageEnd(renderer, std::move(pendingImage_));
+    return Continue;
+}
+
+void QDPainter::abandonXObject() {
+    pendingForm_.reset();
+    if (pendingImage_) YRipFrontImageEnd(renderer, std::move(pendingImage_));
+}
+
+QDPlayResult QDPainter::drawInlineImage(const QDPlayStep& step, Play play) {
+    if (!session.contentShows()) return Continue;
+    const auto& image = step.element.as<QDInlineImageElement>();
+    const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
+    if (result != Continue) return result;
+
+    const Stopwatch stopwatch(session.timings.inlineImageDraw);
+    return continueIf(YRipInlineImage(renderer, image.attrs, image.data, image.lookup));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,38 @@
+#include "content/geometry.h"
+
+#include "document/number_arrays.h"
+#include "objects/access.h"
+
+namespace nimbrel {
+
+YRipMatrix readMatrix(QabObj array) {
+    QURealMatrix matrix;
+    QDArrayToRealMatrix(array, &matrix);
+    return toMatrix(matrix);
+}
+
+std::optional<YRipRect> readRect(QabObj array) {
+    if (!isArray(array)) return std::nullopt;
+    QURealRect rect;
+    QDArrayToRealRect(array, &rect);
+    return YRipRect{rect.left, rect.top, rect.right, rect.bottom};
+}
+
+YRipRect QDFixedRectOutsetToInt(const YRipRect& box) {
+    constexpr float hair = 0.01f;
+    return {std::floor(box.left + hair), std::floor(box.top + 0.5f), std::floor(box.right + 0.5f),
+            std::floor(box.bottom + hair)};
+}
+
+std::optional<YRipMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom) {
+    const float height = rect.height() * zoom;
+    switch (rotation) {
+        case 0: return YRipMatrix{sx, 0, 0, sy, rect.left, rect.top - height};
+        case 90: return YRipMatrix{0, sy, -sx, 0, rect.left + height, rect.top};
+        case 180: return YRipMatrix{-sx, 0, 0, -sy, rect.left, rect.top + height};
+        case 270: return YRipMatrix{0, -sy, sx, 0, rect.left - height, rect.top};
+        default: return std::nullopt;
+    }
+}
+
+}  // namespace nimbrel

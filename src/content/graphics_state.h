@@ -1,0 +1,155 @@
+// The graphics state of a content stream (ISO 32000-1, 8.4). The interpreter keeps one stack of them while it
+// records, and the player another while it plays.
+#pragma once
+
+#include <nimbrel/fonts.h>
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "content/geometry.h"
+#include "render/colour/colour_value.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+
+/// The parts of a state that have changed since they were last handed to the renderer.
+namespace dirty {
+enum : uint32_t {
+    FillColor = 0x1,
+    StrokeColor = 0x2,
+    Flatness = 0x4,
+    LineCap = 0x8,
+    Dash = 0x10,
+    LineJoin = 0x20,
+    LineWidth = 0x40,
+    MiterLimit = 0x80,
+    ExtGState = 0x100,
+    Intent = 0x200,
+
+    Colors = FillColor | StrokeColor,
+    Initially = 0xFF,
+};
+}  // namespace dirty
+
+/// The colour of filling or of stroking.
+struct QDContentColor {
+    QUAtom family = atom::DeviceGray;
+    int32_t compCount = 1;
+    /// The colour-space array; null for a family that is named alone.
+    QabObj space{};
+    /// Of the family Pattern. Without one, the colour paints nothing.
+    QabObj pattern{};
+    /// From the default space of the stream that selected the pattern to that of the stream being played.
+    YRipMatrix patternSpace;
+    std::array<QUFixed, maxColorComponents> comps{};
+
+    bool isPattern() const { return family == atom::Pattern; }
+    std::span<const QUFixed> components() const { return {comps.data(), size_t(compCount)}; }
+};
+
+struct QDDash {
+    static constexpr size_t maxCount = 10;
+
+    QUFixed phase = 0;
+    int32_t count = 0;  ///< 0 for a solid line.
+    std::array<QUFixed, maxCount> lengths{};
+};
+
+/// A graphics-state parameter dictionary, or one of its values, with the CTM under which it was set.
+struct QDPlacedObject {
+    QabObj object{};
+    YRipMatrix ctm;
+};
+
+/// What parameter dictionaries have set, and the renderer has not been told yet.
+struct QDPendingExtGState {
+    std::optional<QabObj> transfer;
+    std::optional<QDPlacedObject> softMask;
+    std::optional<bool> alphaIsShape;
+    std::optional<bool> strokeAdjust;
+    std::optional<float> smoothness;
+};
+
+/// Whose colours are replaced by the reader's ink and paper.
+enum class QDReplacementMode : uint8_t { None, Text, Paths };
+
+struct QDContentGState {
+    YRipMatrix ctmReal;
+    uint32_t dirty = dirty::Initially;
+
+    QDContentColor fill;
+    QDContentColor stroke;
+    /// In an uncoloured glyph or pattern, where colour operators are ignored.
+    bool glyphNoColor = false;
+    /// The mode in which the renderer was last given the colours.
+    QDReplacementMode colorsReplacedFor = QDReplacementMode::None;
+    QUAtom intent = 0;
+
+    QUFixed lineWidth = QUFixedOne;
+    int32_t lineCap = 0;
+    int32_t lineJoin = 0;
+    QUFixed miterLimit = 10 * QUFixedOne;
+    QUFixed flatness = QUFixedOne;
+    QDDash dash;
+
+    QDFont font = nullptr;
+    float fontSize = 1;
+    QUFixed charSpacing = 0;
+    QUFixed wordSpacing = 0;
+    QUFixed horizScale = QUFixedOne;
+    QUFixed leading = 0;
+    QUFixed rise = 0;
+    int32_t renderMode = 0;
+    /// The text line matrix: showing text moves a position along the line, and leaves the matrix alone.
+    YRipMatrix textMatrixReal;
+
+    float fillAlpha = 1;
+    float strokeAlpha = 1;
+    QUAtom blendMode = atom::Normal;
+    QDPendingExtGState pending;
+    /// The interpreter's: the parameter dictionary that was set last.
+    QDPlacedObject lastExtGState;
+
+    /// The marked-content identifier in force, for the callbacks to keep; -1 for none.
+    int32_t mcid = -1;
+    /// The player's: the property names of the open /OC sequences, outermost first. Null for none.
+    std::shared_ptr<const std::vector<QUAtom>> ocMarks;
+};
+
+class QDContentGStateStack {
+public:
+    /// Starts from the defaults, or from the state of the stream that invokes this one, with an identity CTM.
+    explicit QDContentGStateStack(const QDContentGState* source);
+
+    QDContentGState& current() { return states_.back(); }
+    const QDContentGState& current() const { return states_.back(); }
+    /// How many states are saved.
+    size_t depth() const { return states_.size() - 1; }
+
+    void push() { states_.push_back(current()); }
+    /// Never pops the first state.
+    void pop();
+
+private:
+    std::vector<QDContentGState> states_;
+};
+
+/// From glyph space, in em, to the stream's default space, at a position on the current line.
+YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QUFixedPoint textPos);
+QUFixedMatrix QDTextRenderMatrixFixed(const QDContentGState& state, QUFixedPoint textPos);
+
+/// Moves a position on the line by a distance in em.
+void QDTextAdvance(const QDContentGState& state, QUFixedPoint& textPos, QUFixed dx, QUFixed dy);
+
+/// The width and the height of an em in the stream's default space.
+QUFixed QDTextHorizontalScale(const QDContentGState& state);
+QUFixed QDTextVerticalScale(const QDContentGState& state);
+
+/// How far a stroke can stand out from its path, in user space.
+inline float QDContentStrokeMargin(const QDContentGState& state) {
+    return std::abs(toFloat(state.lineWidth)) * std::max(toFloat(state.miterLimit), 1.0f) / 2;
+}
+
+}  // namespace nimbrel

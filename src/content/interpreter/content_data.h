@@ -1,0 +1,18 @@
+#pragma once
+
+#include <nimbrel/types.h>
+
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+/// The bytes of a content stream, as far as they can be decoded.
+struct DecodedContent {
+    Bytes bytes;
+    /// What stopped the decoding, or 0.
+    QUErrorCode error = 0;
+};
+
+DecodedContent decodeContent(QabObj stream);
+
+}  // namespace nimbrel

@@ -1,0 +1,132 @@
+// BI: reads an inline image out of the content and records it.
+#include "content/interpreter/inline_image.h"
+#include "content/interpreter/operators.h"
+#include "document/color_components.h"
+#include "document/xobject.h"
+#include "objects/access.h"
+#include "objects/document.h"
+#include "objects/parser.h"
+
+namespace nimbrel::op {
+namespace {
+
+/// The unread content as a stream. The lexer goes on where the stream was left.
+class UnreadContent : public MemoryStream {
+public:
+    explicit UnreadContent(ContentLexer& lexer) : MemoryStream(lexer.unread()), lexer_(lexer) {}
+    ~UnreadContent() override { lexer_.continueIn(lexer_.unread().subspan(position())); }
+
+private:
+    ContentLexer& lexer_;
+};
+
+/// Raw samples may run on in the page's next stream, and a line feed then stands for the seam.
+void completeRawData(QDContentMachine& machine, Bytes& data, size_t size) {
+    while (data.size() < size && machine.openNextStream()) {
+        data.push_back('\n');
+        const Bytes more = UnreadContent(machine.lexer).readAll(size - data.size());
+        data.insert(data.end(), more.begin(), more.end());
+    }
+}
+
+/// Leaves the lexer behind EI.
+Bytes QDContentReadInlineImage(QDContentMachine& machine, const InlineImageLayout& layout) {
+    const auto readData = [&] {
+        UnreadContent content(machine.lexer);
+        return readInlineImageData(content, layout);
+    };
+    Bytes data = readData();
+    if (!layout.isFiltered()) {
+        completeRawData(machine, data, layout.dataSize);
+        if (machine.lexer.unread().empty()) return data;
+    }
+    UnreadContent content(machine.lexer);
+    readInlineImageEnd(content, layout);
+    return data;
+}
+
+bool namesDeviceSpace(QUAtom name) {
+    return name == atom::G || name == atom::RGB || name == atom::CMYK || name == atom::DeviceGray ||
+           name == atom::DeviceRGB || name == atom::DeviceCMYK;
+}
+
+/// Follows names through the resources to a device space or an array.
+QabObj resolveColorSpace(const QDContentMachine& machine, QabObj space) {
+    constexpr int longestChain = 16;
+    for (int step = 0; step < longestChain && isName(space); ++step) {
+        if (namesDeviceSpace(*asName(space))) return space;
+        space = machine.resource(atom::ColorSpace, *asName(space));
+    }
+    require(isArray(space), error::BadColorSpace);
+    return space;
+}
+
+QDImageAttrs readAttributes(const QDContentMachine& machine, QabObj dict, const InlineImageLayout& layout) {
+    QDImageAttrs attrs{.width = layout.width,
+                       .height = layout.height,
+                       .bitsPerComponent = layout.bitsPerComponent,
+                       .imageMask = layout.imageMask,
+                       .interpolate = QabObjIsTrueValue(get(dict, atom::I, atom::Interpolate)),
+                       .dataLength = int32_t(layout.dataSize)};
+    QDImageReadDecode(dict, &attrs);
+    if (attrs.imageMask) return attrs;
+
+    attrs.colorSpace = resolveColorSpace(machine, get(dict, atom::CS, atom::ColorSpace));
+    attrs.colorSpaceFamily = colorSpaceFamily(attrs.colorSpace);
+    attrs.indexed = attrs.colorSpaceFamily == atom::I || attrs.colorSpaceFamily == atom::Indexed;
+    if (attrs.indexed) attrs.hival = hivalOf(attrs.colorSpace);
+    return attrs;
+}
+
+Bytes readLookupTable(const QDImageAttrs& attrs) {
+    const QabObj base = at(attrs.colorSpace, 1), lookup = at(attrs.colorSpace, 3);
+    const int32_t components = QDColorSpaceNumComps(base);
+    require(components <= maxColorComponents, error::BadColorSpace);
+    const size_t size = size_t(components) * (attrs.hival + 1);
+    const ByteView string = asBytes(asString(lookup).value_or(""));
+    Bytes table = readStream(lookup, size).value_or(Bytes(string.begin(), string.end()));
+    table.resize(size);
+    return table;
+}
+
+void QDContentDrawInlineImage(QDContentMachine& machine, const QDImageAttrs& attrs, ByteView data) {
+    QDDisplayList& list = machine.displayList;
+    const ByteView lookup = attrs.indexed ? list.arena().copy<uint8_t>(readLookupTable(attrs)) : ByteView();
+    const ByteView samples = list.arena().copy(data);
+    auto& element = list.append<QDInlineImageElement>(QD_DL_INLINE_IMAGE);
+    element.box = QDFixedRectOutsetToInt(YRipMatrixTransformRect(unitSquare, machine.state().ctmReal));
+    element.attrs = attrs;
+    element.data = samples;
+    element.lookup = lookup;
+    list.include(element.box);
+}
+
+void readImage(QDContentMachine& machine, bool record) {
+    const KeepDirtyState unchanged(machine.doc);
+    size_t consumed = 0;
+    const QabObj dict = QabParseInlineImageDict(machine.doc, machine.lexer.unread(), consumed);
+    ScopeExit destroyDict([&] { QabObjDestroy(dict); });
+    machine.lexer.continueIn(machine.lexer.unread().subspan(consumed));
+
+    const InlineImageLayout layout(dict, machine.resources);
+    const Bytes data = QDContentReadInlineImage(machine, layout);
+    if (!record) return;
+    if (isArray(get(dict, atom::CS, atom::ColorSpace))) {  // The element refers to it.
+        machine.displayList.adopt(dict);
+        destroyDict.dismiss();
+    }
+    QDContentDrawInlineImage(machine, readAttributes(machine, dict, layout), data);
+}
+
+}  // namespace
+
+void inlineImage(QDContentMachine& machine) {
+    if (machine.recordsGraphics()) return readImage(machine, !machine.isSkipping());
+
+    // The text after an image that cannot be read is still worth having.
+    if (attempt([&] { readImage(machine, false); }) == 0) return;
+    UnreadContent content(machine.lexer);
+    skipToEndOfImage(content);
+}
+
+}  // namespace nimbrel::op

@@ -1,0 +1,83 @@
+// The interpreter of one content stream, or of the array of them that a page has: it reads tokens, and has the
+// operators record display-list elements.
+#pragma once
+
+#include "content/context.h"
+#include "content/display_list/path_ops.h"
+#include "content/interpreter/content_data.h"
+#include "content/interpreter/operands.h"
+
+namespace nimbrel {
+
+class QDContentMachine {
+public:
+    QDContentMachine(const QDContentSource& source, QDDisplayList& list);
+
+    /// Interprets until at least one element has been appended. At the end of the content, and at the first error,
+    /// it closes the open saves and appends the end element.
+    void recordNext();
+
+    // The rest is for the operators.
+
+    QDContentGState& state() { return gstates.current(); }
+    bool recordsGraphics() const { return interpretMode == QDInterpretMode::Full; }
+    /// The null object when the resources have none of that name.
+    QabObj resource(QUAtom category, QUAtom name) const;
+
+    /// Records a change of the graphics state, and makes it.
+    template <class Value>
+    void recordState(QDElementKind kind, const Value& value) {
+        auto& element = displayList.append<QDValueElement<Value>>(kind);
+        element.value = value;
+        QDDisplayListApplyState(state(), element);
+    }
+    void recordState(QDElementKind kind) { QDDisplayListApplyState(state(), displayList.append(kind)); }
+
+    /// Ignores what follows, up to the Q that ends the present level: nothing shows under a singular CTM.
+    void skipToRestore() { skippedSaves_ = 0; }
+    bool isSkipping() const { return skippedSaves_.has_value(); }
+
+    /// Moves the lexer on to the next stream of the contents; false when none is left.
+    bool openNextStream();
+
+    const QabDoc doc;
+    const QabObj resources;
+    const QDInterpretMode interpretMode;
+    /// Do ignores its failures.
+    const bool lenientXObjects;
+    QDDisplayList& displayList;
+
+    ContentLexer lexer;
+    OperandStack operands;
+    QDContentGStateStack gstates;
+
+    QDPathOpBuffer path;
+    bool haveCurrentPoint = false;
+    /// No f has been met yet.
+    bool firstFill = true;
+
+    bool inTextObject = false;
+    /// Where the next glyph goes, from the start of the line.
+    QUFixedPoint textPos{};
+
+    /// For each open marked-content sequence, whether its beginning was recorded.
+    std::vector<bool> openMarks;
+    /// How many BX are open.
+    int compatibilityDepth = 0;
+
+private:
+    bool interpretNextToken();
+    void pushOperand(const ContentToken& token);
+    void runKeyword(std::string_view keyword);
+    void runWhileSkipping(std::string_view keyword);
+    void ignoreUnknownOperator(std::string_view keyword);
+
+    std::vector<QabObj> streams_;
+    size_t streamIndex_ = 0;
+    DecodedContent decoded_;
+    /// Present while skipping: how many of the skipped q are open.
+    std::optional<int> skippedSaves_;
+    int unknownOpCount_ = 0;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,106 @@
+// The operators of XObjects, shadings, marked content and Type 3 glyphs.
+#include "content/interpreter/operators.h"
+#include "document/xobject.h"
+#include "objects/access.h"
+#include "objects/document.h"
+#include "render/colour/shadings/shading_area.h"
+
+namespace nimbrel::op {
+namespace {
+
+YRipRect formBox(QabObj form, const YRipMatrix& ctm) {
+    const std::optional<YRipRect> bbox = readRect(get(form, atom::BBox));
+    if (!bbox) return unboundedBox;
+    return YRipMatrixTransformRect(*bbox, YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), ctm));
+}
+
+void recordXObject(QDContentMachine& machine) {
+    const QUAtom name = machine.operands.popName();
+    const QabObj stream = machine.resource(atom::XObject, name);
+    const std::optional<QUAtom> subtype = getName(stream, atom::Subtype);
+    if (!isDictOrStream(stream) || subtype == atom::PS) return;
+    if (subtype == atom::Image && !machine.recordsGraphics()) return;
+
+    const QDXObject xobject = QDResCacheAcquireXObject(stream);
+    const bool isForm = subtype == atom::Form;
+    const YRipMatrix& ctm = machine.state().ctmReal;
+    const YRipRect box = isForm ? formBox(stream, ctm) : YRipMatrixTransformRect(unitSquare, ctm);
+    auto& element = machine.displayList.append<QDXObjectElement>(QD_DL_XOBJECT);
+    element.box = QDFixedRectOutsetToInt(box);
+    element.name = name;
+    element.xobject = xobject;
+    element.isForm = isForm;
+}
+
+/// Marked content never fails: a tag that is missing or no name reads as 0.
+QUAtom popTag(OperandStack& operands) {
+    if (operands.size() == 0) return 0;
+    const Operand tag = operands.pop();
+    return tag.type == Operand::Name ? tag.bits : 0;
+}
+
+QabObj popProperties(QDContentMachine& machine) {
+    const KeepDirtyState unchanged(machine.doc);
+    return QDContentPopDictOperand(machine.doc, machine.operands);
+}
+
+QDMarkedElement& recordMarked(QDContentMachine& machine) {
+    require(machine.openMarks.size() < limit::contentNesting, error::TooComplex);
+    machine.openMarks.push_back(true);
+    auto& element = machine.displayList.append<QDMarkedElement>(QD_DL_BEGIN_MARKED);
+    element.tag = popTag(machine.operands);
+    return element;
+}
+
+}  // namespace
+
+void paintXObject(QDContentMachine& machine) {
+    if (machine.lenientXObjects)
+        attempt([&] { recordXObject(machine); });
+    else
+        recordXObject(machine);
+}
+
+void paintShading(QDContentMachine& machine) {
+    if (!machine.recordsGraphics()) return machine.operands.drop(1);
+    const QabObj shading = machine.resource(atom::Shading, machine.operands.popName());
+    require(!isNull(shading), error::BadShading);
+
+    const QUFixedMatrix ctm = toFixed(machine.state().ctmReal);
+    QUFixedRect area = toFixed(unboundedBox);
+    QDShadingGetBBox(shading, &ctm, &area, nullptr, true);
+    auto& element = machine.displayList.append<QDShadingElement>(QD_DL_SHADING);
+    element.shading = shading;
+    element.box = toRect(area);
+    machine.displayList.include(element.box);
+}
+
+void beginMarkedContent(QDContentMachine& machine) { recordMarked(machine); }
+
+void beginMarkedContentWithProperties(QDContentMachine& machine) {
+    const QabObj properties = popProperties(machine);
+    const std::optional<QUAtom> name = asName(properties);
+    if (!name) machine.displayList.adopt(properties);
+
+    QDMarkedElement& element = recordMarked(machine);
+    element.properties = name ? machine.resource("Properties"_atom, *name) : properties;
+    if (element.tag == atom::OC) element.ocName = name.value_or(0);
+}
+
+void endMarkedContent(QDContentMachine& machine) {
+    if (machine.openMarks.empty()) return;
+    if (machine.openMarks.back()) machine.displayList.append(QD_DL_END_MARKED);
+    machine.openMarks.pop_back();
+}
+
+void markPointWithProperties(QDContentMachine& machine) {
+    QabObjDestroy(popProperties(machine));
+    popTag(machine.operands);
+}
+
+void setGlyphMetrics(QDContentMachine& machine, QDElementKind kind, size_t count) {
+    machine.operands.drop(machine.operands.top(count).size());
+    machine.recordState(kind);
+}
+
+}  // namespace nimbrel::op

@@ -1,0 +1,95 @@
+// The operand stack of the interpreter. Operands are light values; only dictionaries become document objects.
+#pragma once
+
+#include <nimbrel/objects.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "objects/content_lexer.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+
+struct Operand {
+    enum Type : uint8_t { Integer, Real, Name, String, HexString, Boolean, Null, ArrayBegin, ArrayEnd, DictBegin, DictEnd };
+
+    Type type = Null;
+    /// Of an integer or a real; 0 for every other type.
+    float number = 0;
+    /// An integer, a boolean, a name's atom, or where a string starts among the stack's bytes.
+    uint32_t bits = 0;
+    uint32_t length = 0;
+
+    bool isNumber() const { return type <= Real; }
+    bool isString() const { return type == String || type == HexString; }
+};
+
+/// Held to -32767 to 32767; 0 for anything but a number.
+QUFixed QDOperandToFixed(const Operand& operand);
+
+/// Operands that an operator does not take stay for the next one. Taking too many fails with "Too few operands".
+class OperandStack {
+public:
+    size_t size() const { return operands_.size(); }
+
+    void push(const Operand& operand) {
+        require(size() < limit::contentOperands, error::TooComplex);
+        operands_.push_back(operand);
+    }
+    void pushString(const ContentToken& token);
+
+    /// The top `count` operands, lowest first.
+    std::span<const Operand> top(size_t count) const {
+        require(size() >= count, error::TooFewOperands);
+        return std::span(operands_).last(count);
+    }
+
+    /// Drops the top `count` operands, or all when there are fewer.
+    void drop(size_t count) { operands_.resize(size() - std::min(count, size())); }
+
+    Operand pop() {
+        const Operand operand = top(1).front();
+        operands_.pop_back();
+        return operand;
+    }
+
+    QUFixed popFixed() { return QDOperandToFixed(pop()); }
+    int32_t popInteger();
+    QUAtom popName();
+
+    /// Anything but a number counts as 0.
+    template <size_t Count>
+    std::array<float, Count> popFloats() {
+        std::array<float, Count> numbers;
+        std::ranges::transform(top(Count), numbers.begin(), &Operand::number);
+        drop(Count);
+        return numbers;
+    }
+
+    /// Fails for anything but numbers.
+    template <size_t Count>
+    std::array<float, Count> popCoordinates() {
+        require(std::ranges::all_of(top(Count), &Operand::isNumber), error::ExpectedNumber);
+        return popFloats<Count>();
+    }
+
+    /// The operands between the brackets of the array on top; nullopt when there is none.
+    std::optional<std::span<const Operand>> topArray() const;
+
+    /// Valid until the next string is pushed.
+    std::string_view bytesOf(const Operand& string) const { return {stringBytes_.data() + string.bits, string.length}; }
+
+private:
+    std::vector<Operand> operands_;
+    std::string stringBytes_;
+};
+
+/// Takes the properties of a marked-content operator: a name, or else a new direct dictionary, which is empty when
+/// the operands make none.
+QabObj QDContentPopDictOperand(QabDoc doc, OperandStack& operands);
+
+}  // namespace nimbrel

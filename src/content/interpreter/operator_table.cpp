@@ -1,0 +1,163 @@
+#include "content/interpreter/operators.h"
+
+namespace nimbrel {
+namespace {
+
+/// A handler that calls `function` with further arguments.
+template <auto function, auto... arguments>
+void with(QDContentMachine& machine) {
+    function(machine, arguments...);
+}
+
+template <Operand::Type type, uint32_t bits = 0>
+void push(QDContentMachine& machine) {
+    machine.operands.push({.type = type, .bits = bits});
+}
+
+void dropOperand(QDContentMachine& machine) { machine.operands.pop(); }
+void doNothing(QDContentMachine&) {}
+
+void beginCompatibility(QDContentMachine& machine) { ++machine.compatibilityDepth; }
+void endCompatibility(QDContentMachine& machine) { machine.compatibilityDepth -= machine.compatibilityDepth > 0; }
+
+struct Operator {
+    std::string_view keyword;
+    OperatorHandler handler = nullptr;
+};
+
+constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill,
+                  evenOddFill = QDPathEvenOddFill;
+
+constexpr Operator operators[] = {
+    {"[", push<Operand::ArrayBegin>},
+    {"]", push<Operand::ArrayEnd>},
+    {"<<", push<Operand::DictBegin>},
+    {">>", push<Operand::DictEnd>},
+    {"true", push<Operand::Boolean, true>},
+    {"false", push<Operand::Boolean, false>},
+    {"null", push<Operand::Null>},
+
+    {"q", op::save},
+    {"Q", op::restore},
+    {"cm", op::concatMatrix},
+    {"w", with<op::setNumber, QD_DL_LINE_WIDTH>},
+    {"J", with<op::setChoice, QD_DL_LINE_CAP, 3>},
+    {"j", with<op::setChoice, QD_DL_LINE_JOIN, 3>},
+    {"M", with<op::setNumber, QD_DL_MITER_LIMIT>},
+    {"d", op::setDash},
+    {"i", with<op::setNumber, QD_DL_FLATNESS>},
+    {"ri", op::setIntent},
+    {"gs", op::setExtGState},
+
+    {"m", op::moveTo},
+    {"l", op::lineTo},
+    {"c", op::curveTo},
+    {"v", op::curveToV},
+    {"y", op::curveToY},
+    {"re", op::rectangle},
+    {"h", op::closePath},
+    {"W", with<op::clip, YRipPathOp::ClipNonZero>},
+    {"W*", with<op::clip, YRipPathOp::ClipEvenOdd>},
+
+    {"S", with<op::paint, stroke>},
+    {"s", with<op::paint, close | stroke>},
+    {"f", with<op::paint, fill>},
+    {"F", with<op::paint, fill>},
+    {"f*", with<op::paint, evenOddFill>},
+    {"B", with<op::paint, fill | stroke>},
+    {"B*", with<op::paint, evenOddFill | stroke>},
+    {"b", with<op::paint, close | fill | stroke>},
+    {"b*", with<op::paint, close | evenOddFill | stroke>},
+    {"n", with<op::paint, 0>},
+
+    {"g", with<op::setDeviceColor, QD_DL_FILL_COLOR, atom::DeviceGray, 1>},
+    {"G", with<op::setDeviceColor, QD_DL_STROKE_COLOR, atom::DeviceGray, 1>},
+    {"rg", with<op::setDeviceColor, QD_DL_FILL_COLOR, atom::DeviceRGB, 3>},
+    {"RG", with<op::setDeviceColor, QD_DL_STROKE_COLOR, atom::DeviceRGB, 3>},
+    {"k", with<op::setDeviceColor, QD_DL_FILL_COLOR, atom::DeviceCMYK, 4>},
+    {"K", with<op::setDeviceColor, QD_DL_STROKE_COLOR, atom::DeviceCMYK, 4>},
+    {"cs", with<op::setColorSpace, QD_DL_FILL_COLOR>},
+    {"CS", with<op::setColorSpace, QD_DL_STROKE_COLOR>},
+    {"sc", with<op::setColor, QD_DL_FILL_COLOR>},
+    {"scn", with<op::setColor, QD_DL_FILL_COLOR>},
+    {"SC", with<op::setColor, QD_DL_STROKE_COLOR>},
+    {"SCN", with<op::setColor, QD_DL_STROKE_COLOR>},
+
+    {"BT", op::beginText},
+    {"ET", op::endText},
+    {"Tc", with<op::setNumber, QD_DL_CHAR_SPACING>},
+    {"Tw", with<op::setNumber, QD_DL_WORD_SPACING>},
+    {"Tz", op::setHorizontalScaling},
+    {"TL", with<op::setNumber, QD_DL_LEADING>},
+    {"Tf", op::setFont},
+    {"Tr", with<op::setChoice, QD_DL_TEXT_RENDER_MODE, 8>},
+    {"Ts", with<op::setNumber, QD_DL_TEXT_RISE>},
+    {"Td", op::moveText},
+    {"TD", op::moveTextAndSetLeading},
+    {"Tm", op::setTextMatrix},
+    {"T*", op::nextLine},
+    {"Tj", op::showString},
+    {"TJ", op::showArray},
+    {"'", op::showOnNextLine},
+    {"\"", op::showOnNextLineWithSpacing},
+
+    {"Do", op::paintXObject},
+    {"sh", op::paintShading},
+    {"BI", op::inlineImage},
+    {"ID", doNothing},
+    {"EI", doNothing},
+    {"BMC", op::beginMarkedContent},
+    {"BDC", op::beginMarkedContentWithProperties},
+    {"EMC", op::endMarkedContent},
+    {"MP", dropOperand},
+    {"DP", op::markPointWithProperties},
+    {"d0", with<op::setGlyphMetrics, QD_DL_GLYPH_WIDTH, 2>},
+    {"d1", with<op::setGlyphMetrics, QD_DL_GLYPH_WIDTH_BBOX, 6>},
+    {"BX", beginCompatibility},
+    {"EX", endCompatibility},
+    {"PS", dropOperand},
+};
+
+/// A hash table of the operators that the compiler fills. A keyword's few bytes are its key.
+class OperatorTable {
+public:
+    constexpr OperatorTable() {
+        for (const Operator& entry : operators) slots_[slotOf(keyOf(entry.keyword))] = {keyOf(entry.keyword), entry.handler};
+    }
+
+    OperatorHandler find(std::string_view keyword) const {
+        return keyword.size() <= sizeof(Key) ? slots_[slotOf(keyOf(keyword))].handler : nullptr;
+    }
+
+private:
+    using Key = uint64_t;
+    struct Slot {
+        Key key = 0;
+        OperatorHandler handler = nullptr;
+    };
+
+    static constexpr Key keyOf(std::string_view keyword) {
+        Key key = 0;
+        for (const char c : keyword) key = key << 8 | uint8_t(c);
+        return key;
+    }
+
+    /// The slot that holds the key, or else the free one where it belongs.
+    constexpr uint8_t slotOf(Key key) const {
+        constexpr Key goldenRatio = 0x9E3779B97F4A7C15;
+        uint8_t slot = key * goldenRatio >> 56;
+        while (slots_[slot].key != key && slots_[slot].key != 0) ++slot;
+        return slot;
+    }
+
+    std::array<Slot, 256> slots_{};
+};
+
+}  // namespace
+
+OperatorHandler findOperator(std::string_view keyword) {
+    static constexpr OperatorTable table;
+    return table.find(keyword);
+}
+
+}  // namespace nimbrel

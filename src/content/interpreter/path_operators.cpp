@@ -1,0 +1,79 @@
+// The operators that build, paint and clip to paths (ISO 32000-1, 8.5).
+#include "content/interpreter/operators.h"
+
+namespace nimbrel::op {
+namespace {
+
+template <YRipPathOp Op>
+void addSegment(QDContentMachine& machine) {
+    if (!machine.recordsGraphics()) return machine.operands.drop(coordinateCount(Op));
+    constexpr bool startsSubpath = Op == YRipPathOp::MoveTo || Op == YRipPathOp::Rect;
+    require(startsSubpath || machine.haveCurrentPoint, error::TooFewOperands);
+    machine.path.add(Op, machine.operands.popCoordinates<coordinateCount(Op)>());
+    machine.haveCurrentPoint = true;
+}
+
+bool isWhite(const QDContentColor& color) {
+    const bool additive = color.family == atom::DeviceGray || color.family == atom::DeviceRGB;
+    if (!additive && color.family != atom::DeviceCMYK) return false;
+    return std::ranges::all_of(color.components(), [&](QUFixed value) { return value == (additive ? QUFixedOne : 0); });
+}
+
+/// A first fill in white is taken for the page's background, which does not count for the bounds of its content.
+bool takeBackgroundFill(QDContentMachine& machine, QDPaintOp paint) {
+    return paint.flags == QDPathFill && std::exchange(machine.firstFill, false) && isWhite(machine.state().fill);
+}
+
+void recordPath(QDContentMachine& machine, QDPaintOp paint) {
+    const bool background = takeBackgroundFill(machine, paint);
+    const std::span<const float> ops = machine.path.values();
+    const std::optional<YRipPathOp> clipOp = machine.path.clipOp();
+    const YRipRect bounds = QDOpBufferBounds(ops);
+    if (isEmptyBox(bounds) || (!paint.paints() && !clipOp)) return;
+
+    const QDContentGState& state = machine.state();
+    const float margin = paint.strokes() ? QDContentStrokeMargin(state) : 0;
+    QDDisplayList& list = machine.displayList;
+    const std::span<const float> recordedOps = list.arena().copy(ops);
+    auto& element = list.append<QDPathElement>(QD_DL_PATH);
+    element.ops = recordedOps;
+    element.box = YRipMatrixTransformRect(YRipRectWiden(bounds, margin, margin), state.ctmReal);
+    element.paint = paint;
+    element.clip = clipOp.has_value();
+    element.evenOddClip = clipOp == YRipPathOp::ClipEvenOdd;
+    element.clipIsBox = !paint.paints() && YRipMatrixIsRectilinear(state.ctmReal) && QDPathOpBufferIsRect(ops);
+
+    if (background) return;
+    if (element.clip) list.narrowRegion(element.box);
+    if (paint.paints()) list.include(element.box);
+}
+
+}  // namespace
+
+void moveTo(QDContentMachine& machine) { addSegment<YRipPathOp::MoveTo>(machine); }
+void curveTo(QDContentMachine& machine) { addSegment<YRipPathOp::CurveTo>(machine); }
+void curveToV(QDContentMachine& machine) { addSegment<YRipPathOp::CurveToV>(machine); }
+void curveToY(QDContentMachine& machine) { addSegment<YRipPathOp::CurveToY>(machine); }
+void rectangle(QDContentMachine& machine) { addSegment<YRipPathOp::Rect>(machine); }
+
+void lineTo(QDContentMachine& machine) {
+    machine.haveCurrentPoint ? addSegment<YRipPathOp::LineTo>(machine) : moveTo(machine);
+}
+
+void closePath(QDContentMachine& machine) { machine.path.close(); }
+
+void clip(QDContentMachine& machine, YRipPathOp rule) {
+    if (machine.recordsGraphics()) machine.path.clip(rule);
+}
+
+void paint(QDContentMachine& machine, uint8_t flags) {
+    if (!machine.recordsGraphics()) return;
+    const QDPaintOp paint{flags};
+    if (flags & QDPathClose) machine.path.close();
+    recordPath(machine, paint);
+    machine.path.reset();
+    if (paint.paints()) machine.haveCurrentPoint = false;
+    if (paint.fills() && paint.strokes()) machine.inTextObject = false;
+}
+
+}  // namespace nimbrel::op

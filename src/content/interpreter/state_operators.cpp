@@ -1,0 +1,89 @@
+// The operators of the general graphics state (ISO 32000-1, 8.4.4).
+#include "content/interpreter/operators.h"
+#include "objects/access.h"
+
+namespace nimbrel::op {
+namespace {
+
+void addDashLength(QDDash& dash, QUFixed length) {
+    if (size_t(dash.count) < QDDash::maxCount) dash.lengths[dash.count++] = length;
+}
+
+/// Reads [[lengths] phase].
+std::optional<QDDash> readDash(QabObj entry) {
+    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
+    if (!phase || !isArray(at(entry, 0))) return std::nullopt;
+    QDDash dash{.phase = *phase};
+    for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asFixed(length).value_or(0));
+    return dash;
+}
+
+/// These matter to the interpreter, whose boxes have room for the stroke.
+void recordLineParameters(QDContentMachine& machine, QabObj dict) {
+    const auto record = [&](QDElementKind kind, const auto& value) {
+        if (value) machine.recordState(kind, *value);
+    };
+    record(QD_DL_LINE_CAP, getInt(dict, "LC"_atom));
+    record(QD_DL_LINE_JOIN, getInt(dict, "LJ"_atom));
+    record(QD_DL_MITER_LIMIT, getFixed(dict, "ML"_atom));
+    record(QD_DL_LINE_WIDTH, getFixed(dict, "LW"_atom));
+    record(QD_DL_DASH, readDash(get(dict, atom::D)));
+}
+
+}  // namespace
+
+void save(QDContentMachine& machine) {
+    require(machine.gstates.depth() < limit::contentNesting, error::TooComplex);
+    machine.displayList.recordSave();
+    machine.gstates.push();
+}
+
+void restore(QDContentMachine& machine) {
+    if (machine.gstates.depth() == 0) return;
+    machine.gstates.pop();
+    machine.displayList.recordRestore();
+}
+
+void concatMatrix(QDContentMachine& machine) {
+    const auto [a, b, c, d, e, f] = machine.operands.popFloats<6>();
+    if (QURealMatrixIsInvertible({a, b, c, d, e, f}))
+        machine.recordState(QD_DL_CONCAT_MATRIX, YRipMatrix{a, b, c, d, e, f});
+    else
+        machine.skipToRestore();
+}
+
+void setNumber(QDContentMachine& machine, QDElementKind kind) { machine.recordState(kind, machine.operands.popFixed()); }
+
+void setChoice(QDContentMachine& machine, QDElementKind kind, int32_t choices) {
+    const int32_t choice = machine.operands.popInteger();
+    require(choice < choices, error::OperandTooLarge);
+    machine.recordState(kind, std::max(choice, 0));
+}
+
+void setDash(QDContentMachine& machine) {
+    QDDash dash{.phase = machine.operands.popFixed()};
+    const auto lengths = machine.operands.topArray();
+    require(lengths.has_value(), error::BadDash);
+    for (const Operand& length : *lengths)
+        if (length.type != Operand::Name) addDashLength(dash, QDOperandToFixed(length));
+    machine.operands.drop(lengths->size() + 2);
+    machine.recordState(QD_DL_DASH, dash);
+}
+
+void setIntent(QDContentMachine& machine) { machine.recordState(QD_DL_RENDERING_INTENT, machine.operands.popName()); }
+
+void setExtGState(QDContentMachine& machine) {
+    const QUAtom name = machine.operands.popName();
+    if (!machine.recordsGraphics()) return;
+    const QabObj dict = machine.resource(atom::ExtGState, name);
+    if (!isDict(dict)) return;
+    recordLineParameters(machine, dict);
+
+    // Setting the same dictionary again changes nothing, unless its soft mask comes to lie elsewhere.
+    QDContentGState& state = machine.state();
+    if (ObjKey(state.lastExtGState.object) == ObjKey(dict) && state.lastExtGState.ctm == state.ctmReal) return;
+    state.lastExtGState = {dict, state.ctmReal};
+    machine.displayList.append<QDValueElement<QabObj>>(QD_DL_EXTGSTATE).value = dict;
+}
+
+}  // namespace nimbrel::op

@@ -1,0 +1,117 @@
+#include "content/page/annotations.h"
+
+#include <nimbrel/notifications.h>
+
+#include "content/draw/forms.h"
+#include "document/document.h"
+#include "document/page.h"
+
+namespace nimbrel {
+namespace {
+
+enum AnnotFlag : uint32_t { Hidden = 2, Print = 4, NoZoom = 8, NoRotate = 16, NoView = 32 };
+
+uint32_t flagsOf(QabObj annot) { return getInt(annot, atom::F).value_or(0); }
+
+bool isDrawn(QabObj annot, uint32_t drawFlags) {
+    const std::optional<QUAtom> subtype = getName(annot, atom::Subtype);
+    const bool printing = drawFlags & QDDrawForPrinting;
+    const bool isWidget = subtype == atom::Widget;
+    if (subtype == atom::Text && (getDict(annot, "IRT"_atom) || (printing && !(drawFlags & QDDrawPrintNotes))))
+        return false;
+    if (drawFlags & QDDrawFieldsOnly && !isWidget) return false;
+    if (!(drawFlags & QDDrawAnnots) && !(isWidget && printing)) return false;
+
+    const uint32_t flags = flagsOf(annot);
+    return subtype && !(flags & Hidden) && (printing ? flags & Print : !(flags & NoView));
+}
+
+bool hasArea(const YRipRect& rect) { return FloatToQUFixed(rect.width()) != 0 && FloatToQUFixed(rect.height()) != 0; }
+
+/// The matrix that fits the form's box into the annotation's rectangle; nullopt when either has no area.
+std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
+    const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect)), bbox = readRect(get(form, atom::BBox));
+    if (!rect || !bbox) return std::nullopt;
+    const YRipMatrix formMatrix = readMatrix(get(form, atom::Matrix));
+    const YRipRect box = YRipMatrixTransformRect(*bbox, formMatrix);
+    if (!hasArea(*rect) || !hasArea(box)) return std::nullopt;
+
+    const float sx = rect->width() / box.width(), sy = rect->height() / box.height();
+    const YRipMatrix fit = {sx, 0, 0, sy, rect->left - box.left * sx, rect->bottom - box.bottom * sy};
+    const float scale = flagsOf(annot) & NoZoom ? toFloat(zoom) : 1;
+    return YRipMatrixScale(YRipMatrixConcat(formMatrix, fit), scale, scale);
+}
+
+void drawAppearance(const QDPainter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
+    QDFormRequest request{.form = appearance.form,
+                          .content = painter.session.nesting.contentOf(appearance.form),
+                          .resources = get(appearance.form, atom::Resources),
+                          .group = QDFormGetGroupAttrs(appearance.form, painter.renderer.colorContext),
+                          .playFlags = drawFlags & (QDDrawNoText | QDDrawAllText)};
+    request.group.matrix = appearance.matrix;
+    drawWholeForm(painter, request);
+}
+
+/// The box of a printable annotation with an appearance.
+std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
+    const uint32_t flags = flagsOf(annot);
+    const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect));
+    if (!rect || flags & Hidden || !(flags & Print) || isNull(normalAppearanceOf(annot))) return std::nullopt;
+    const std::optional<YRipMatrix> upright = flags & NoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
+    return upright ? YRipMatrixTransformRect({0, rect->height(), rect->width(), 0}, *upright) : *rect;
+}
+
+std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->object, atom::Annots)); }
+
+}  // namespace
+
+QabObj normalAppearanceOf(QabObj annot) {
+    const QabObj normal = get(get(annot, atom::AP), atom::N);
+    const std::optional<QUAtom> state = getName(annot, atom::AS);
+    return state && has(normal, *state) ? get(normal, *state) : normal;
+}
+
+std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {
+    std::vector<PlacedAppearance> appearances;
+    if (!mayDrawAnnotations(request.flags)) return appearances;
+    for (const QabObj annot : annotationsOf(page)) {
+        if (!isDrawn(annot, request.flags)) continue;
+        const QabObj form = normalAppearanceOf(annot);
+        if (!isStream(form)) continue;
+        if (const auto matrix = placementOf(annot, form, request.zoom)) appearances.push_back({annot, form, *matrix});
+    }
+    return appearances;
+}
+
+QDPlayResult QDPageDrawAnnots(QDPage page, const QDPainter& painter, const QDDrawRequest& request) {
+    const KeepDirtyState unchanged(page->doc->objects);
+    for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
+        attempt([&] { drawAppearance(painter, appearance, request.flags); });
+        if (painter.session.poll.aborted()) return QDPlayResult::Aborted;
+    }
+    return QDPlayResult::Finished;
+}
+
+void announceAnnotationPrinting(QDPage page) {
+    const KeepDirtyState unchanged(page->doc->objects);
+    for (const QabObj annot : annotationsOf(page)) Notify_PDPageWillPrintAnnot(annot, page->number);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUBool QDPageGetAnnotsBBox(QDPage page, uint32_t flags, int32_t rotation, QUFixedRect* box) {
+    return guarded([&]() -> QUBool {
+        require(page && box);
+        const bool widgetsOnly = flags & QDDrawFieldsOnly || !(flags & QDDrawAnnots);
+        YRipRect bounds = emptyBox;
+        for (const QabObj annot : annotationsOf(page)) {
+            if (widgetsOnly && getName(annot, atom::Subtype) != atom::Widget) continue;
+            bounds = YRipRectUnion(bounds, printedBoxOf(annot, rotation).value_or(emptyBox));
+        }
+        if (isEmptyBox(bounds)) return false;
+        *box = toFixed(bounds);
+        return true;
+    });
+}

@@ -1,0 +1,30 @@
+// Which annotations a draw shows, and where their appearances go (ISO 32000-1, 12.5.5).
+#pragma once
+
+#include "content/page/render_context.h"
+
+namespace nimbrel {
+
+inline bool mayDrawAnnotations(uint32_t flags) { return flags & (QDDrawFieldsOnly | QDDrawForPrinting | QDDrawAnnots); }
+
+/// The entry N of AP, or its entry for the state that AS names.
+QabObj normalAppearanceOf(QabObj annot);
+
+struct PlacedAppearance {
+    QabObj annot;
+    QabObj form;
+    /// From the form's space to the page's; it stands for the form's own Matrix.
+    YRipMatrix matrix;
+};
+
+/// The appearances that a draw of the page shows, in order. Only the request's flags, matrix, zoom and choice of
+/// posters count.
+std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request);
+
+/// Finished or Aborted. An annotation that fails is left out.
+QDPlayResult QDPageDrawAnnots(QDPage page, const QDPainter& painter, const QDDrawRequest& request);
+
+/// Tells the listeners of each annotation of a page that it is about to be printed.
+void announceAnnotationPrinting(QDPage page);
+
+}  // namespace nimbrel

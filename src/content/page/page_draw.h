@@ -1,0 +1,50 @@
+// The one way in which a page is drawn, whatever the target: its content, and then its annotations.
+#pragma once
+
+#include "content/page/render_context.h"
+
+namespace nimbrel {
+
+/// The contents of a page, for a context that goes through the display-list cache.
+QDContentSource contentSourceOf(QDPage page);
+
+class QDPageDraw {
+public:
+    /// The page and the device must outlive the draw.
+    QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request);
+
+    /// Draws until the page is Finished, the host has Aborted, or the time is over and the page Unfinished.
+    QDPlayResult run(uint32_t timeBudget);
+
+    /// Gives up what is left of the first of two passes, and draws the second.
+    void runTextPass();
+
+    QDRenderContext& context() { return context_; }
+    const QDDrawRequest& request() const { return request_; }
+
+private:
+    void beginContent(QDPassMode pass);
+    void endContent();
+
+    QDPage page_;
+    QDDrawRequest request_;
+    QDRenderContext context_;
+    std::optional<QDContentContext> content_;
+    bool annotationsDrawn_ = false;
+};
+
+/// Draws a whole page and writes the output. False when the host has aborted.
+bool QDPageDrawCore(QDPage page, YRipDevice& device, QDDrawRequest request);
+
+/// Content that stands in for a form's own.
+struct SubstituteContent {
+    ByteView bytes;
+    std::optional<YRipMatrix> matrix;
+    std::optional<YRipRect> bbox;
+};
+
+/// The same for a single form.
+bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& request,
+                          const std::optional<SubstituteContent>& substitute = std::nullopt);
+
+}  // namespace nimbrel

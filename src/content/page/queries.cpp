@@ -1,0 +1,70 @@
+// Small questions about pages and forms.
+#include <nimbrel/graphics.h>
+#include <nimbrel/notifications.h>
+
+#include "content/page/page_draw.h"
+#include "document/page.h"
+#include "document/xobject.h"
+
+using namespace nimbrel;
+
+namespace {
+
+void measureContent(QDPage page) {
+    QDDrawCallbacks drawNothing;
+    QDContentContext context(contentSourceOf(page), drawNothing);
+    if (context.execute() == QDPlayResult::Finished) page->contentBounds = toFixed(context.box());
+}
+
+void storeUserUnit(QDPage page, QUFixed size) {
+    if (size == QUFixedOne)
+        QabDictRemove(page->object, "UserUnit"_atom);
+    else
+        QabDictPut(page->object, "UserUnit"_atom, makeFixed(size));
+}
+
+}  // namespace
+
+void QDPageGetBBox(QDPage page, QUFixedRect* box) {
+    guarded([&] {
+        require(page && box);
+        if (!page->contentBounds && has(page->object, atom::Contents)) measureContent(page);
+        const QUFixedRect bounds = page->contentBounds.value_or(QUFixedRect{});
+        if (bounds.left < bounds.right && bounds.bottom < bounds.top)
+            QUFixedRectIntersect(*box, bounds, page->cropBox);
+        else
+            *box = page->cropBox;
+    });
+}
+
+float QDPageGetUserUnitSize(QDPage page) {
+    return guarded([&] {
+        require(page);
+        const float size = getNumber(page->object, "UserUnit"_atom).value_or(1);
+        return size < 0 ? 1 : size;
+    });
+}
+
+void QDPageSetUserUnitSize(QDPage page, float size) {
+    guarded([&] {
+        require(page && size > 0);
+        Notify_PDDocWillChangePages(page->doc, QDPageUserUnitSet, page->number, page->number);
+        const QUErrorCode code = attempt([&] { storeUserUnit(page, QUDoubleToFixedClamped(size)); });
+        Notify_PDDocDidChangePages(page->doc, QDPageUserUnitSet, page->number, page->number, code);
+        require(code == 0, code);
+    });
+}
+
+int64_t QDDocGetRMSCover(QDDoc) { return 0; }
+
+void QDFormGetBBox(QDXObject form, QUFixedRect* box) { *box = form->bbox; }
+
+void QDFormGetMatrix(QDXObject form, QUFixedMatrix* matrix) { *matrix = form->matrix; }
+
+int32_t QDFormGetFormType(QDXObject form) { return getInt(form->object, atom::FormType).value_or(0); }
+
+QabObj QDFormGetXUIDQabObj(QDXObject form) {
+    return guarded([&] { return QabDictGet(QabStreamDict(form->object), atom::XUID); });
+}
+
+int32_t QDFormEnumPaintProc(QDXObject, const void*, void*) { return 0; }

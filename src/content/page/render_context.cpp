@@ -1,0 +1,98 @@
+#include "content/page/render_context.h"
+
+#include <nimbrel/preferences.h>
+
+#include <cstring>
+
+#include "content/draw/colours.h"
+#include "render/backends/renderer_factory.h"
+#include "render/colour/document_colour.h"
+
+namespace nimbrel {
+namespace {
+
+/// The renderer asks through the session's poll too, so that an abort that only it has heard ends the whole draw.
+QUBool askToAbort(void* poll) { return static_cast<AbortPoll*>(poll)->ask(); }
+
+QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
+    const QDBitmapDesc& options = request.options;
+    return {.baseMatrix = request.matrix,
+            .colorSpace = QCColorContextGetRGBSpace(colors),
+            .directDraw = !transparency,
+            .cancelProc = poll.hasProcedure() ? askToAbort : nullptr,
+            .cancelData = &poll,
+            .textAntialias = options.textAntialias != 0,
+            .antialias = options.antialias != 0,
+            .smoothImages = options.smoothImages != 0,
+            .exactAntialias = options.exactAntialias != 0,
+            .prefWord3 = options.prefWord3,
+            .prefWord2 = options.prefWord2,
+            .optionFlag72 = options.optionFlag72 == 1,
+            .isolated = true};
+}
+
+}  // namespace
+
+QDBitmapDesc optionsFromPreferences() {
+    return {.size = sizeof(QDBitmapDesc),
+            .textAntialias = QUBool(QDGetPreference(QDPrefAntialiasText)),
+            .antialias = QUBool(QDGetPreference(QDPrefAntialias)),
+            .smoothImages = QUBool(QDGetPreference(QDPrefSmoothImages)),
+            .prefWord3 = uint16_t(QDGetPreference(QDPrefDrawOption)),
+            .prefWord2 = uint32_t(QDGetPreference(QDPrefDrawLevel)),
+            .exactAntialias = uint32_t(QDGetPreference(QDPrefExactAntialias))};
+}
+
+QDBitmapDesc completeDesc(const QDBitmapDesc& desc) {
+    constexpr size_t firstEdition = offsetof(QDBitmapDesc, exactAntialias);
+    QDBitmapDesc complete{};
+    std::memcpy(&complete, &desc, firstEdition);
+    if (desc.size > firstEdition) complete.exactAntialias = desc.exactAntialias;
+    if (desc.size >= sizeof desc) complete.colorReplace = desc.colorReplace;
+    return complete;
+}
+
+std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count) {
+    std::vector<YRipRect> converted;
+    for (QUFixedRect rect : std::span(rects, rects ? std::max(count, 1) : 0)) {
+        QUFixedRectNormalize(rect);
+        converted.push_back(toRect(rect));
+    }
+    return converted;
+}
+
+QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request,
+                                 std::span<const YRipRect> clipRects, bool transparency) {
+    const bool lcd = QDGetPreference(QDPrefSmoothDrawing) && !transparency && request.options.pixelFormat != QDPixelsMask8;
+    session_.doc = doc;
+    session_.poll = AbortPoll(request.abortProc, request.abortData);
+    session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
+
+    QCColorContext* colors = colorContextOf(doc);
+    renderer_ = YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
+    if (!renderer_) return;
+    YRipSetClientData(*renderer_, &session_.client);
+    painter_.emplace(session_, *renderer_,
+                     QDPaintStyle{.tileRoute = request.tileRoute,
+                                  .colorReplace = request.options.colorReplace != 0,
+                                  .flushes = !(request.flags & QDDrawForPrinting)});
+    if (painter_->style.colorReplace) QDDrawFillBackground(*renderer_);
+}
+
+QDRenderContext::~QDRenderContext() = default;
+
+void QDRenderContext::end(QDPlayResult result) {
+    if (!painter_) return;
+    if (result == QDPlayResult::Aborted)
+        painter_->yield();
+    else
+        YRipRendererFinish(*renderer_);
+}
+
+QCColorContext* QDRenderContext::colorContextOf(QabDoc doc) {
+    if (const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr) return documentColorContext(document);
+    ownColorContext_ = std::make_unique<QCColorContext>();
+    return ownColorContext_.get();
+}
+
+}  // namespace nimbrel

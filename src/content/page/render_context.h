@@ -1,0 +1,61 @@
+// The set-up that every draw of a page or a form goes through.
+#pragma once
+
+#include <nimbrel/drawing.h>
+
+#include "content/draw/painter.h"
+
+namespace nimbrel {
+
+/// What a host asks of a draw, whatever its target.
+struct QDDrawRequest {
+    YRipMatrix matrix;
+    uint32_t flags = 0;
+    /// The parts of user space to draw; empty for all.
+    std::vector<YRipRect> rects;
+    /// Only the options count; see `optionsFromPreferences` and `completeDesc`.
+    QDBitmapDesc options{};
+    QDCancelProc abortProc = nullptr;
+    void* abortData = nullptr;
+    /// Null for the document's. The draw works on a copy.
+    QDOCContext ocContext = nullptr;
+    QUFixed zoom = QUFixedOne;
+    TileRoute tileRoute = TileRoute::ForLargeCellsAndFewTiles;
+    /// Movie annotations show their posters.
+    bool moviePosters = false;
+};
+
+/// A descriptor that has the drawing options of the preferences, and no bitmap.
+QDBitmapDesc optionsFromPreferences();
+
+/// A copy of a host's descriptor, with zeros for the fields beyond its size.
+QDBitmapDesc completeDesc(const QDBitmapDesc& desc);
+
+/// None for a null pointer, and else at least one.
+std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count = 1);
+
+/// A renderer on a device, with the session and the painter that draw on it.
+class QDRenderContext {
+public:
+    /// `transparency` says that the content needs compositing. The device must outlive the context.
+    QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request, std::span<const YRipRect> clipRects,
+                    bool transparency);
+    ~QDRenderContext();
+
+    /// Null when no pixel of the device can be reached.
+    QDPainter* painter() { return painter_ ? &*painter_ : nullptr; }
+    QDDrawSession& session() { return session_; }
+
+    /// Writes the final output after a draw that ended that way; after an abort, what there is of it.
+    void end(QDPlayResult result);
+
+private:
+    QCColorContext* colorContextOf(QabDoc doc);
+
+    QDDrawSession session_;
+    std::unique_ptr<QCColorContext> ownColorContext_;
+    std::unique_ptr<YRipRenderer> renderer_;
+    std::optional<QDPainter> painter_;
+};
+
+}  // namespace nimbrel
