@@ -55,7 +55,8 @@ void describeCommandLine(CLI::App& app, Request& request) {
     CLI::App& render = addVerb(app, request, "render", "Draws pages as pictures", renderPages);
     addPageRange(render, request.options);
     render.add_option("--dpi", request.options.dpi, "Pixels per inch (default: 144)")->check(CLI::PositiveNumber);
-    render.add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
+    render
+        .add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
         ->required();
 
     // text

@@ -44,7 +44,8 @@ QURealMatrix prepare(Picture& picture, QDPage page, double dpi) {
     QDPageGetDefaultMatrix(page, &fixed);
     const auto scaled = [scale](QUFixed value) { return float(value * scale / QUFixedOne); };
     const auto alignTop = float(rows - height);
-    return {scaled(fixed.a), scaled(fixed.b), scaled(fixed.c), scaled(fixed.d), scaled(fixed.h), scaled(fixed.v) + alignTop};
+    return {scaled(fixed.a), scaled(fixed.b), scaled(fixed.c),
+            scaled(fixed.d), scaled(fixed.h), scaled(fixed.v) + alignTop};
 }
 
 void draw(Picture& picture, QDPage page, double dpi) {
@@ -85,7 +86,8 @@ public:
         std::string name = pattern_;
         if (isNumbered()) name.replace(numberAt_, 2, std::to_string(pageNumber));
         if (isNumbered() || !file_) file_.reset(std::fopen(name.c_str(), "wb"));
-        const bool written = file_ && (isPng() ? writePng : writePpm)(picture, file_.get()) && std::fflush(file_.get()) == 0;
+        const bool written =
+            file_ && (isPng() ? writePng : writePpm)(picture, file_.get()) && std::fflush(file_.get()) == 0;
         if (!written) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));
     }
 

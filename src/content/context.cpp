@@ -70,7 +70,8 @@ QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
         if (result != Continue && result != Unfinished) return result;
 
         // The interpreter cannot know how much of its box a form fills.
-        if (recording_ && result == Continue && element.kind == QD_DL_XOBJECT) recording_->include(player_.xobjectBox());
+        if (recording_ && result == Continue && element.kind == QD_DL_XOBJECT)
+            recording_->include(player_.xobjectBox());
 
         const uint32_t now = QUGetTickCount();
         if (poll.isDue(now)) {

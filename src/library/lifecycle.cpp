@@ -79,7 +79,8 @@ void start(Step step, const Folders& folders) {
         case Documents:
             QDEncodingInit();
             QDCMapInit(folders.codemap);
-            QDDisplayListCacheInit(); break;
+            QDDisplayListCacheInit();
+            break;
 
         case FontEngine: break;
     }

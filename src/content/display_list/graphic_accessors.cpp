@@ -47,7 +47,9 @@ bool report(const QDPathEnumMonitor& monitor, YRipPathOp op, std::span<const flo
 
 }  // namespace
 
-void QDGraphicGetBBox(QDGraphic graphic, QUFixedRect* box) { *box = toFixed(graphic->element.as<QDBoxedElement>().box); }
+void QDGraphicGetBBox(QDGraphic graphic, QUFixedRect* box) {
+    *box = toFixed(graphic->element.as<QDBoxedElement>().box);
+}
 
 void QDGraphicGetCurrentMatrix(QDGraphic graphic, QUFixedMatrix* matrix) { *matrix = toFixed(graphic->state.ctmReal); }
 
@@ -77,7 +79,9 @@ uint32_t QDPathGetPaintOp(QDGraphic path) {
 uint32_t QDPathEnum(QDGraphic path, const QDPathEnumMonitor* monitor, void* clientData) {
     return guarded([&]() -> uint32_t {
         const std::span<const float> ops = path->element.as<QDPathElement>().ops;
-        const auto visit = [&](YRipPathOp op, std::span<const float> xy) { return report(*monitor, op, xy, clientData); };
+        const auto visit = [&](YRipPathOp op, std::span<const float> xy) {
+            return report(*monitor, op, xy, clientData);
+        };
         return forEachPathOp(ops, visit) ? ops.size() : 0;
     });
 }

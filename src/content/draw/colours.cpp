@@ -104,8 +104,9 @@ QDContentColor solidColorOf(const QDContentColor& color) {
 
 ParsedColor parseColor(const QDContentColor& color, QCColorContext* context) {
     if (color.isPattern()) return parseColor(solidColorOf(color), context);
-    const QCColorSpaceRec* space = color.space.bits == nullObj.bits ? deviceSpaceWithComponents(context, color.compCount)
-                                                                    : QCColorSpaceFromObj(context, color.space);
+    const QCColorSpaceRec* space = color.space.bits == nullObj.bits
+                                       ? deviceSpaceWithComponents(context, color.compCount)
+                                       : QCColorSpaceFromObj(context, color.space);
     return {space, QCColorFromFixed(color.components(), space)};
 }
 
@@ -128,16 +129,15 @@ void QDDrawSetColor(const QDPainter& painter, const QDContentColor& color, YRipP
                     QDReplacementMode replacement) {
     YRipRenderer& renderer = painter.renderer;
     const ParsedColor solid = parseColor(color, renderer.colorContext);
-    if (const auto replaced = replacementFor(renderer, color, solid, replacement)) return setRGB(renderer, *replaced, side);
+    if (const auto replaced = replacementFor(renderer, color, solid, replacement))
+        return setRGB(renderer, *replaced, side);
 
     YRipSetColor(renderer, solid.space, solid.value, side);
     // The solid colour stands in for a pattern that cannot be built.
     if (color.isPattern()) attempt([&] { setPattern(painter, color, solid, side); });
 }
 
-void QDDrawFillBackground(YRipRenderer& renderer) {
-    cover(renderer, colorReplacementPreference().paper, 1);
-}
+void QDDrawFillBackground(YRipRenderer& renderer) { cover(renderer, colorReplacementPreference().paper, 1); }
 
 void QDPainter::washPage() {
     constexpr float opacity = 0.75f;

@@ -12,7 +12,8 @@ YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext) {
     desc.transparency = true;
     desc.isolated = getBool(group, atom::I).value_or(false);
     desc.knockout = getBool(group, atom::K).value_or(false);
-    if (has(group, atom::CS)) attempt([&] { desc.colorSpace = QCColorSpaceFromObj(colorContext, get(group, atom::CS)); });
+    if (has(group, atom::CS))
+        attempt([&] { desc.colorSpace = QCColorSpaceFromObj(colorContext, get(group, atom::CS)); });
     return desc;
 }
 

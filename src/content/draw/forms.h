@@ -11,7 +11,8 @@ YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext);
 /// A group that is open on a renderer.
 class OpenGroup {
 public:
-    OpenGroup(YRipRenderer& parent, const YRipGroupDesc& desc) : parent_(parent), group_(YRipBeginGroup(parent, desc)) {}
+    OpenGroup(YRipRenderer& parent, const YRipGroupDesc& desc)
+        : parent_(parent), group_(YRipBeginGroup(parent, desc)) {}
     OpenGroup(OpenGroup&& other) : parent_(other.parent_), group_(std::exchange(other.group_, nullptr)) {}
     ~OpenGroup() {
         if (group_) attempt([&] { end(); });

@@ -49,7 +49,8 @@ private:
     }
 
     QDPlayResult sync(uint32_t patterns) {
-        const QDPlayResult result = QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
+        const QDPlayResult result =
+            QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
         if (play_.playFlags & QDDrawThinLines) {
             YRipSetLineWidth(renderer_, 0);
             state_.dirty |= dirty::LineWidth;  // Text keeps its width.
@@ -80,7 +81,8 @@ private:
         constexpr float roomForHairlines = 2;  // pixels
         const float reach = float(YRipStrokeReach(renderer_.state)) + roomForHairlines;
         const YRipRect pixels = YRipMatrixTransformRect(QDOpBufferBounds(path_.ops), renderer_.state.ctm);
-        return YRipMatrixTransformRect(YRipRectWiden(pixels, reach, reach), YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
+        return YRipMatrixTransformRect(YRipRectWiden(pixels, reach, reach),
+                                       YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
     }
 
     /// The group is composited with the blend mode and the soft mask; the opacities apply inside it.

@@ -57,7 +57,8 @@ void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, con
         const QDGlyphProc* glyph = QDFontGetGlyphProc(state.font, text.glyphs[i]);
         if (!glyph || glyph->bad) continue;
         const float along = toFloat(text.positions[i]);
-        QDDrawType3Glyph(painter, state, *glyph, YRipMatrixOffset(glyphToPage, along * textToPage.a, along * textToPage.b));
+        QDDrawType3Glyph(painter, state, *glyph,
+                         YRipMatrixOffset(glyphToPage, along * textToPage.a, along * textToPage.b));
     }
 }
 

@@ -31,7 +31,8 @@ bool QDFormHasPaintOps(ByteView content) {
     return valueOr(true, [&] {
         ContentLexer lexer(content);
         for (ContentToken token; (token = lexer.next()).kind != ContentToken::Kind::End;)
-            if (token.kind == ContentToken::Kind::Keyword && std::ranges::count(paintingOperators, token.text)) return true;
+            if (token.kind == ContentToken::Kind::Keyword && std::ranges::count(paintingOperators, token.text))
+                return true;
         return false;
     });
 }

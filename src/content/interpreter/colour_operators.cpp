@@ -45,7 +45,8 @@ QDRecordedColor findColorSpace(const QDContentMachine& machine, QUAtom name) {
 
 std::span<const QUFixed> initialComponents(QDContentMachine& machine, QUAtom family, QabObj space) {
     if (family == atom::Pattern) return {};
-    const std::span<QUFixed> components = newComponents(machine, std::max(QDColorSpaceFamilyNumComps(family, space), 1));
+    const std::span<QUFixed> components =
+        newComponents(machine, std::max(QDColorSpaceFamilyNumComps(family, space), 1));
     if (family == atom::Separation || family == atom::DeviceN) std::ranges::fill(components, QUFixedOne);
     if (family == atom::DeviceCMYK) components.back() = QUFixedOne;
     return components;

@@ -55,7 +55,8 @@ Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
 
 void readInlineImageEnd(Stream& content, const InlineImageLayout& layout) {
     // A filter leaves its trailer (a checksum, an end marker) unread, and that need not make tokens.
-    const bool found = layout.isFiltered() ? skipToEndOfImage(content) : nextTokenIsEI(content) || nextTokenIsEI(content);
+    const bool found =
+        layout.isFiltered() ? skipToEndOfImage(content) : nextTokenIsEI(content) || nextTokenIsEI(content);
     require(found, error::ExpectedEI);
 }
 

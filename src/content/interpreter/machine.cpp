@@ -59,9 +59,11 @@ bool QDContentMachine::interpretNextToken() {
 void QDContentMachine::pushOperand(const ContentToken& token) {
     switch (token.kind) {
         case ContentToken::Kind::Integer:
-            return operands.push({.type = Operand::Integer, .number = float(token.integer), .bits = uint32_t(token.integer)});
+            return operands.push(
+                {.type = Operand::Integer, .number = float(token.integer), .bits = uint32_t(token.integer)});
         case ContentToken::Kind::Real: return operands.push({.type = Operand::Real, .number = token.real});
-        case ContentToken::Kind::Name: return operands.push({.type = Operand::Name, .bits = atomOf(token.text.substr(1))});
+        case ContentToken::Kind::Name:
+            return operands.push({.type = Operand::Name, .bits = atomOf(token.text.substr(1))});
         default: return operands.pushString(token);
     }
 }

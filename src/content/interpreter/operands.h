@@ -15,7 +15,19 @@
 namespace nimbrel {
 
 struct Operand {
-    enum Type : uint8_t { Integer, Real, Name, String, HexString, Boolean, Null, ArrayBegin, ArrayEnd, DictBegin, DictEnd };
+    enum Type : uint8_t {
+        Integer,
+        Real,
+        Name,
+        String,
+        HexString,
+        Boolean,
+        Null,
+        ArrayBegin,
+        ArrayEnd,
+        DictBegin,
+        DictEnd
+    };
 
     Type type = Null;
     /// Of an integer or a real; 0 for every other type.

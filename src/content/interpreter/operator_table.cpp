@@ -25,8 +25,7 @@ struct Operator {
     OperatorHandler handler = nullptr;
 };
 
-constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill,
-                  evenOddFill = QDPathEvenOddFill;
+constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill, evenOddFill = QDPathEvenOddFill;
 
 constexpr Operator operators[] = {
     {"[", push<Operand::ArrayBegin>},
@@ -122,7 +121,8 @@ constexpr Operator operators[] = {
 class OperatorTable {
 public:
     constexpr OperatorTable() {
-        for (const Operator& entry : operators) slots_[slotOf(keyOf(entry.keyword))] = {keyOf(entry.keyword), entry.handler};
+        for (const Operator& entry : operators)
+            slots_[slotOf(keyOf(entry.keyword))] = {keyOf(entry.keyword), entry.handler};
     }
 
     OperatorHandler find(std::string_view keyword) const {

@@ -52,7 +52,9 @@ void concatMatrix(QDContentMachine& machine) {
         machine.skipToRestore();
 }
 
-void setNumber(QDContentMachine& machine, QDElementKind kind) { machine.recordState(kind, machine.operands.popFixed()); }
+void setNumber(QDContentMachine& machine, QDElementKind kind) {
+    machine.recordState(kind, machine.operands.popFixed());
+}
 
 void setChoice(QDContentMachine& machine, QDElementKind kind, int32_t choices) {
     const int32_t choice = machine.operands.popInteger();

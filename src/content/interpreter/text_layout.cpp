@@ -101,7 +101,9 @@ private:
         glyphs_[count_++] = glyph;
     }
 
-    void moveBy(int64_t distance) { advance_ = QUFixed(std::clamp<int64_t>(advance_ + distance, -INT32_MAX, INT32_MAX)); }
+    void moveBy(int64_t distance) {
+        advance_ = QUFixed(std::clamp<int64_t>(advance_ + distance, -INT32_MAX, INT32_MAX));
+    }
 
     void includeInBounds() {
         lowest_ = std::min(lowest_, advance_);

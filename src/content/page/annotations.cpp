@@ -57,7 +57,8 @@ std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
     const uint32_t flags = flagsOf(annot);
     const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect));
     if (!rect || flags & Hidden || !(flags & Print) || isNull(normalAppearanceOf(annot))) return std::nullopt;
-    const std::optional<YRipMatrix> upright = flags & NoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
+    const std::optional<YRipMatrix> upright =
+        flags & NoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
     return upright ? YRipMatrixTransformRect({0, rect->height(), rect->width(), 0}, *upright) : *rect;
 }
 

@@ -64,9 +64,11 @@ public:
         if (!running_.mayInvoke(stream)) return;
         const std::shared_ptr<const Bytes> content = findings_.nesting.contentOf(stream);
         ColorProbe probe(*this, stream);
-        QDContentContext context(
-            {.doc = findings_.doc, .data = *content, .resources = resourcesOf(stream, resources), .baseState = baseState},
-            probe);
+        QDContentContext context({.doc = findings_.doc,
+                                  .data = *content,
+                                  .resources = resourcesOf(stream, resources),
+                                  .baseState = baseState},
+                                 probe);
         context.setBaseMatrix(matrix);
         context.execute();
     }
@@ -78,7 +80,8 @@ public:
 
     QDPlayResult paintPath(const QDPlayStep& step, Play) override {
         const QDPaintOp paint = step.element.as<QDPathElement>().paint;
-        return probeColors(step.state, (paint.fills() ? dirty::FillColor : 0u) | (paint.strokes() ? dirty::StrokeColor : 0u));
+        return probeColors(step.state,
+                           (paint.fills() ? dirty::FillColor : 0u) | (paint.strokes() ? dirty::StrokeColor : 0u));
     }
 
     QDPlayResult shadingFill(const QDPlayStep& step, Play) override {
@@ -109,7 +112,8 @@ public:
     }
 
 private:
-    ColorProbe(const ColorProbe& invoker, QabObj stream) : findings_(invoker.findings_), running_(invoker.running_, stream) {}
+    ColorProbe(const ColorProbe& invoker, QabObj stream)
+        : findings_(invoker.findings_), running_(invoker.running_, stream) {}
 
     /// Looks at those of the two colours that have not been looked at since they were set.
     QDPlayResult probeColors(QDContentGState& state, uint32_t colors) {
@@ -164,6 +168,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
             attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
 
         if (use) *use = findings.use;
-        if (imageResolution) *imageResolution = findings.maxImageResolution ? findings.maxImageResolution : resolutionWithoutImages;
+        if (imageResolution)
+            *imageResolution = findings.maxImageResolution ? findings.maxImageResolution : resolutionWithoutImages;
     });
 }

@@ -25,8 +25,8 @@ YRipSurfacePtr createSurface(const QDBitmapDesc& desc, void* buffer) {
         case QDPixelsMask8: return YRipSurfaceCreateMask8(buffer, width, height, desc.stride);
         case QDPixelsBitField:
             return YRipSurfaceCreateBitField(
-                buffer, {desc.width, desc.height, desc.bytesPerPixel, uint32_t(desc.stride), desc.redBits, desc.redShift,
-                         desc.greenBits, desc.greenShift, desc.blueBits, desc.blueShift, desc.topDown});
+                buffer, {desc.width, desc.height, desc.bytesPerPixel, uint32_t(desc.stride), desc.redBits,
+                         desc.redShift, desc.greenBits, desc.greenShift, desc.blueBits, desc.blueShift, desc.topDown});
         default: return nullptr;
     }
 }
@@ -87,7 +87,8 @@ int32_t QDDrawQabObjToMemoryCore(QabObj form, const Matrix* matrix, const QUFixe
 
 QDDrawRequest pageRequest(uint32_t flags, const QUFixedRect* rects, int32_t count, QDCancelProc abortProc,
                           void* abortData, QUFixed zoom = QUFixedOne) {
-    return {.flags = flags, .rects = toRects(rects, count), .abortProc = abortProc, .abortData = abortData, .zoom = zoom};
+    return {
+        .flags = flags, .rects = toRects(rects, count), .abortProc = abortProc, .abortData = abortData, .zoom = zoom};
 }
 
 }  // namespace
@@ -107,7 +108,8 @@ int32_t QDPageDrawContentsToMemoryExV4(QDPage page, const QURealMatrix* matrix, 
                                        const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc, void* buffer,
                                        QUFixed zoom, QDCancelProc abortProc, void* abortData) {
     return guarded([&] {
-        return QDPageDrawToMemoryCore(page, matrix, desc, buffer, pageRequest(flags, rects, count, abortProc, abortData, zoom),
+        return QDPageDrawToMemoryCore(page, matrix, desc, buffer,
+                                      pageRequest(flags, rects, count, abortProc, abortData, zoom),
                                       mayDrawAnnotations(flags));
     });
 }
@@ -115,14 +117,16 @@ int32_t QDPageDrawContentsToMemoryExV4(QDPage page, const QURealMatrix* matrix, 
 int32_t QDPageDrawContentsToMemoryExV3(QDPage page, const QURealMatrix* matrix, uint32_t flags,
                                        const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc, void* buffer,
                                        QDCancelProc abortProc, void* abortData) {
-    return QDPageDrawContentsToMemoryExV4(page, matrix, flags, rects, count, desc, buffer, QUFixedOne, abortProc, abortData);
+    return QDPageDrawContentsToMemoryExV4(page, matrix, flags, rects, count, desc, buffer, QUFixedOne, abortProc,
+                                          abortData);
 }
 
 int32_t QDPageDrawContentsToMemoryExV2(QDPage page, const QUFixedMatrix* matrix, uint32_t flags,
                                        const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc, void* buffer,
                                        QDCancelProc abortProc, void* abortData) {
     return guarded([&] {
-        return QDPageDrawToMemoryCore(page, matrix, desc, buffer, pageRequest(flags, rects, count, abortProc, abortData),
+        return QDPageDrawToMemoryCore(page, matrix, desc, buffer,
+                                      pageRequest(flags, rects, count, abortProc, abortData),
                                       mayDrawAnnotations(flags));
     });
 }
@@ -140,7 +144,8 @@ int32_t QDPageDrawContentsToMemoryEx(QDPage page, const QUFixedMatrix* matrix, u
                                      int32_t height, int32_t stride, QDCancelProc abortProc, void* abortData) {
     return guarded([&] {
         const QDBitmapDesc desc = descOfDepth(depthCode, width, height, stride);
-        return QDPageDrawToMemoryCore(page, matrix, &desc, buffer, pageRequest(flags, updateRect, 1, abortProc, abortData),
+        return QDPageDrawToMemoryCore(page, matrix, &desc, buffer,
+                                      pageRequest(flags, updateRect, 1, abortProc, abortData),
                                       flags & QDDrawForPrinting);
     });
 }
@@ -148,8 +153,8 @@ int32_t QDPageDrawContentsToMemoryEx(QDPage page, const QUFixedMatrix* matrix, u
 int32_t QDPageDrawContentsToMemory(QDPage page, const QUFixedMatrix* matrix, const QUFixedRect* updateRect,
                                    int32_t depthCode, void* buffer, int32_t width, int32_t height, int32_t stride,
                                    QDCancelProc abortProc, void* abortData) {
-    return QDPageDrawContentsToMemoryEx(page, matrix, QDDrawAnnots, updateRect, depthCode, buffer, width, height, stride,
-                                        abortProc, abortData);
+    return QDPageDrawContentsToMemoryEx(page, matrix, QDDrawAnnots, updateRect, depthCode, buffer, width, height,
+                                        stride, abortProc, abortData);
 }
 
 int32_t QDDrawQabObjToMemoryV3(QabObj form, const QURealMatrix* matrix, const QUFixedRect* clip,

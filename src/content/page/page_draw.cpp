@@ -32,7 +32,8 @@ QDContentSource contentSourceOf(QDPage page) {
 QDPageDraw::QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request)
     : page_(page),
       request_(std::move(request)),
-      context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_.flags)) {
+      context_(page->doc->objects, device, request_, clipRectsOf(page, request_),
+               needsCompositing(page, request_.flags)) {
     beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : QDPassMode::Normal);
 }
 
@@ -87,7 +88,8 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& 
     const QDPainter* painter = context.painter();
     if (!painter) return true;
 
-    QDFormRequest run{.form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
+    QDFormRequest run{
+        .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
     if (!has(form, atom::BBox)) run.group.bbox.reset();
     if (substitute) {
         run.content = std::make_shared<const Bytes>(substitute->bytes.begin(), substitute->bytes.end());

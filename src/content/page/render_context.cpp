@@ -63,13 +63,15 @@ std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count) {
 
 QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request,
                                  std::span<const YRipRect> clipRects, bool transparency) {
-    const bool lcd = QDGetPreference(QDPrefSmoothDrawing) && !transparency && request.options.pixelFormat != QDPixelsMask8;
+    const bool lcd =
+        QDGetPreference(QDPrefSmoothDrawing) && !transparency && request.options.pixelFormat != QDPixelsMask8;
     session_.doc = doc;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
     session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
 
     QCColorContext* colors = colorContextOf(doc);
-    renderer_ = YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
+    renderer_ =
+        YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
     if (!renderer_) return;
     YRipSetClientData(*renderer_, &session_.client);
     painter_.emplace(session_, *renderer_,

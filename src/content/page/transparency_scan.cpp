@@ -106,7 +106,8 @@ bool QDPageHasLargeImage(QDPage page, const YRipMatrix& scale) {
     return walk.any([&](QabObj resources) {
         for (const auto& [name, object] : walk.entriesOf(resources, atom::XObject)) {
             walk.add(get(object, atom::Resources));
-            const double samples = double(getInt(object, atom::Width).value_or(0)) * getInt(object, atom::Height).value_or(0);
+            const double samples =
+                double(getInt(object, atom::Width).value_or(0)) * getInt(object, atom::Height).value_or(0);
             if (std::abs(samples) * pixelsPerSample > largeImage) return true;
         }
         return false;

@@ -7,8 +7,8 @@ using namespace nimbrel;
 
 namespace {
 
-QDDrawRequest windowRequest(const QUFixedMatrix* matrix, uint32_t flags, const QUFixedRect* rect, QDCancelProc abortProc,
-                            void* abortData, QDOCContext ocContext = nullptr) {
+QDDrawRequest windowRequest(const QUFixedMatrix* matrix, uint32_t flags, const QUFixedRect* rect,
+                            QDCancelProc abortProc, void* abortData, QDOCContext ocContext = nullptr) {
     require(matrix);
     return {.matrix = toMatrix(*matrix),
             .flags = flags,
@@ -25,7 +25,8 @@ std::optional<QDDrawRequest> windowRequest(const QDDrawWindowParams* params, uin
     QUFixedRect area;
     QUFixedMatrixTransformRect(&area, &params->matrix, &params->updateRect);
     if (area.left == area.right || area.top == area.bottom) return std::nullopt;
-    return windowRequest(&params->matrix, flags, &params->updateRect, params->abortProc, params->abortData, params->ocContext);
+    return windowRequest(&params->matrix, flags, &params->updateRect, params->abortProc, params->abortData,
+                         params->ocContext);
 }
 
 std::unique_ptr<YRipDevice> deviceOn(QUDeviceContext context) {
@@ -48,7 +49,8 @@ void QDPageDrawContentsToWindowEx(QDPage page, void*, QUDeviceContext context, Q
 void QDPageDrawContentsToWindow(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
                                 const QUFixedMatrix* matrix, const QUFixedRect* updateRect, QDCancelProc abortProc,
                                 void* abortData) {
-    QDPageDrawContentsToWindowEx(page, window, context, reserved, matrix, QDDrawAnnots, updateRect, abortProc, abortData);
+    QDPageDrawContentsToWindowEx(page, window, context, reserved, matrix, QDDrawAnnots, updateRect, abortProc,
+                                 abortData);
 }
 
 void QDPageDrawContentsWithParams(QDPage page, const QDDrawWindowParams* params) {
