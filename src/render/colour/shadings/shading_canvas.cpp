@@ -80,6 +80,16 @@ void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPl
     });
 }
 
+void YRipShadingFillTriangleFlat(ShadingCanvas& canvas, std::span<const YRipPoint> corners, PixelRun rows,
+                                 TargetPixel pixel) {
+    for (int32_t y = rows.start; y < rows.end; ++y) canvas.fill(y, touchedRun(corners, y), pixel);
+}
+
+void YRipShadingFillTriangleGouraud(ShadingCanvas& canvas, std::span<const YRipPoint> corners, PixelRun rows,
+                                    const ColorPlane& plane) {
+    for (int32_t y = rows.start; y < rows.end; ++y) paintGradient(canvas, y, touchedRun(corners, y), plane);
+}
+
 }  // namespace
 
 PixelRun touchedRun(std::span<const YRipPoint> polygon, int32_t y) {
@@ -112,13 +122,10 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
 
     const std::array colors{vertices[0].color, vertices[1].color, vertices[2].color};
     const double doubleArea = cross(corners[1] - corners[0], corners[2] - corners[0]);
-    if (agreeWithin(colors, tolerance) || !(std::abs(doubleArea) > negligible)) {
-        const TargetPixel pixel = pixelOf(averageOf(colors));
-        for (int32_t y = rows.start; y < rows.end; ++y) canvas.fill(y, touchedRun(corners, y), pixel);
-        return;
-    }
-    const ColorPlane plane(vertices, doubleArea);
-    for (int32_t y = rows.start; y < rows.end; ++y) paintGradient(canvas, y, touchedRun(corners, y), plane);
+    if (agreeWithin(colors, tolerance) || !(std::abs(doubleArea) > negligible))
+        YRipShadingFillTriangleFlat(canvas, corners, rows, pixelOf(averageOf(colors)));
+    else
+        YRipShadingFillTriangleGouraud(canvas, corners, rows, ColorPlane(vertices, doubleArea));
 }
 
 }  // namespace nimbrel
