@@ -15,6 +15,7 @@
 #include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/graphics.h>
+#include <nimbrel/host_text.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
 #include <nimbrel/notifications.h>
@@ -22,6 +23,7 @@
 #include <nimbrel/pages.h>
 #include <nimbrel/platform.h>
 #include <nimbrel/preferences.h>
+#include <nimbrel/resources.h>
 #include <nimbrel/security.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/text.h>

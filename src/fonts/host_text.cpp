@@ -1,0 +1,70 @@
+#include <nimbrel/host_text.h>
+
+#include "fonts/encodings.h"
+#include "support/atoms.h"
+#include "support/code_pages.h"
+#include "support/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t markBytes = 2;
+
+void translate(QUAtom from, QUAtom to, const char* in, char* out, int32_t length) {
+    attempt([&] {
+        const auto table = QDEncodingGetXlateTable(from, to);
+        for (int32_t i = 0; table && in && out && i < length; ++i) {
+            const int16_t code = (*table)[uint8_t(in[i])];
+            out[i] = code > 0 ? char(code) : ' ';
+        }
+    });
+}
+
+/// Any two of the bytes FE and FF count as the mark of big-endian UTF-16.
+bool hasUnicodeMark(std::string_view text) {
+    return text.size() >= markBytes && uint8_t(text[0]) >= 0xFE && uint8_t(text[1]) >= 0xFE;
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDXlateToHost(const char* in, char* out, int32_t length) {
+    translate(atom::PDFDocEncoding, atom::WinAnsiEncoding, in, out, length);
+}
+
+int32_t QDXlateToPDFDocEnc(const char* in, char* out, int32_t length) {
+    translate(atom::WinAnsiEncoding, atom::PDFDocEncoding, in, out, length);
+    return length;
+}
+
+int32_t QDXlateToHostEx(const char* in, int32_t length, char* out, int32_t size) {
+    if (!in || length <= 0) return 0;
+    const bool measuring = !out || size <= 0;
+    if (const std::string_view text(in, length); hasUnicodeMark(text)) {
+        return valueOr(0, [&] {
+            const std::string host = toCodePage(QUGetACP(), unitsFromBytes(text.substr(markBytes)));
+            if (measuring) return int32_t(host.size());
+            return host.size() <= size_t(size) ? int32_t(host.copy(out, size)) : 0;
+        });
+    }
+    if (measuring) return length;
+    QDXlateToHost(in, out, std::min(length, size));
+    return std::min(length, size);
+}
+
+int32_t QDXlateToPDFDocEncEx(QUBool unicode, const char* in, int32_t length, char* out, int32_t size) {
+    if (!in || length <= 0) return 0;
+    return valueOr(0, [&] {
+        const std::string_view host(in, length);
+        const std::string text = unicode ? QUMultiByteToUTF16BE(QUGetACP(), host) : std::string(host);
+        if (!out || size <= 0) return int32_t(text.size());
+        const bool onlyMarkFits = unicode && text.size() > size_t(size);
+        return int32_t(text.copy(out, onlyMarkFits ? std::min<size_t>(markBytes, size) : size));
+    });
+}
+
+int32_t QDHostMBLen(uint8_t byte) { return byte >= 0x80; }
+
+QUHostEncoding QDGetHostEncoding() { return QUCodePageToCharset(QUGetACP()); }

@@ -1,0 +1,174 @@
+#include <numeric>
+#include <random>
+
+#include "common/notification_log.h"
+#include "saved_copy.h"
+#include "support/atoms.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr char catalog[] = "<</Type/Catalog/Pages 2 0 R>>";
+constexpr QUFixedRect smallBox = {0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+
+std::string pageOfWidth(int width) { return formatted("<</Type/Page/MediaBox[0 0 %d 50]>>", width); }
+
+/// The width of every page; a placeholder has 100 and a blank page 612.
+std::vector<int> widthsOf(QDDoc doc) {
+    std::vector<int> widths;
+    for (int32_t i = 0; i < QDDocGetNumPages(doc); ++i)
+        widths.push_back(acquirePage(doc, i)->mediaBox.right / QUFixedOne);
+    return widths;
+}
+
+TEST(PageTree, DamagedTreesOpenWithThePagesTheyHaveAndStayUnchanged) {
+    const std::string one = pageOfWidth(1), two = pageOfWidth(2);
+    const std::pair<Objects, std::vector<int>> cases[] = {
+        {{catalog, "<</Kids[3 0 R 4 0 R]/Count 5>>", one, two}, {1, 2}},
+        {{catalog, "<</Kids[3 0 R 4 0 R]/Count 2147483647>>", one, two}, {1, 2}},
+        {{catalog, one}, {1}},
+        {{"<</Pages" + one + ">>"}, {1}},
+        {{catalog, "<</Kids[3 0 R 9 0 R 4 0 R]/Count 3>>", one, two}, {1, 612, 2}},
+        {{catalog, "<</Kids[5 0 R 4 0 R]/Count 3>>", one, two, "<</Kids[3 0 R null]/Count 2>>"}, {1, 100, 2}},
+        {{catalog, "<</Kids[5 0 R 3 0 R 6 0 R]>>", one, two, "<</Kids[]/Count 7>>", "<</Kids[2 0 R 4 0 R]/Count 1>>"},
+         {1, 2}},
+        {{catalog, "<</Kids[3 0 R]/Count 1/Parent 3 0 R>>", "<</Type/Page/Parent 2 0 R>>"}, {612}}};
+    for (const auto& [objects, widths] : cases) {
+        SCOPED_TRACE(objects.back());
+        const TestDoc doc(objects);
+        EXPECT_EQ(widthsOf(doc), widths);
+        EXPECT_EQ(QDDocGetFlags(doc) & QDDocFlagChanged, 0u);
+    }
+}
+
+TEST(PageTree, ALoopIsReported) {
+    NotificationLog log;
+    log.watch<207, QDDoc, int32_t, void*>();
+    const TestDoc doc({catalog, "<</Kids[2 0 R 3 0 R]/Count 2>>", pageOfWidth(1)});
+    EXPECT_EQ(log.take(), "207: 5");
+    EXPECT_EQ(getInt(doc.obj(2), atom::Count), 1);
+}
+
+TEST(PageTree, ALookUpEndsWhereADeepCountIsTooLarge) {
+    for (const char* deepest : {"<</Kids[6 0 R]/Count 600>>", "<</Kids[6 0 R 5 0 R]/Count 600>>"}) {
+        Objects objects = {catalog,
+                           "<</Kids[3 0 R]/Count 600>>",
+                           "<</Kids[4 0 R]/Count 600>>",
+                           "<</Kids[5 0 R]/Count 600>>",
+                           deepest,
+                           pageOfWidth(1)};
+        objects.resize(700, "null");
+        const TestDoc doc(objects);
+        ASSERT_EQ(QDDocGetNumPages(doc), 600);
+        EXPECT_RAISES(error::BadRoot, QDDocGetPageObjByNum(doc, 599));
+        EXPECT_EQ(doc.page(599)->mediaBox.right, 100 * QUFixedOne);
+        EXPECT_EQ(QDPageNumFromQabObj(doc.obj(6)), 0);
+        EXPECT_EQ(QDPageNumFromQabObj(doc.obj(5)), -1);
+    }
+}
+
+TEST(PageTree, ADeepTreeNeedsNoDeepStack) {
+    constexpr int levels = 50000;
+    Objects objects = {catalog};
+    for (int i = 0; i < levels; ++i) objects.push_back(formatted("<</Kids[%d 0 R]>>", i + 3));
+    objects.push_back(pageOfWidth(7));
+    EXPECT_EQ(widthsOf(TestDoc(objects)), std::vector{7});
+}
+
+std::string textOfPages(const std::vector<int>& labels) {
+    std::string text;
+    for (const int label : labels) text += label > 0 ? formatted("Page %d\n\n\f", label) : "\f";
+    return text;
+}
+
+TEST(PageTree, RandomEditsKeepTheOrderThatOtherReadersSee) {
+    const TestDoc doc(numberedPages(40));
+    std::vector<int> labels(40);
+    std::iota(labels.begin(), labels.end(), 1);
+    std::vector<QabObj> objects;
+    for (int i = 0; i < 40; ++i) objects.push_back(doc.page(i)->object);
+
+    std::mt19937 random(7);
+    for (int step = 0; step < 400; ++step) {
+        const int count = int(labels.size()), index = int(random() % count), after = int(random() % (count + 1)) - 1;
+        const auto move = [&](auto& list, int to) {
+            const auto moved = list[index];
+            list.erase(list.begin() + index);
+            list.insert(list.begin() + to, moved);
+        };
+        if (step % 4 == 0) {
+            QDDocMovePage(doc, after, index);
+            move(labels, index <= after ? after : after + 1);
+            move(objects, index <= after ? after : after + 1);
+        } else if (step % 4 == 1 && labels[index] % 2 == 0) {
+            QDDocDeletePages(doc, index, index, nullptr, nullptr);
+            labels.erase(labels.begin() + index);
+            objects.erase(objects.begin() + index);
+        } else {
+            objects.insert(objects.begin() + after + 1, PagePtr(QDDocCreatePage(doc, after, &smallBox))->object);
+            labels.insert(labels.begin() + after + 1, 0);
+        }
+        const int probe = int(random() % labels.size());
+        ASSERT_EQ(QDPageNumFromQabObj(objects[probe]), probe);
+        ASSERT_EQ(QDPageGetNumber(doc.page(probe).get()), probe);
+        ASSERT_TRUE(QabObjEqual(doc.page(probe)->object, objects[probe]));
+    }
+
+    const SavedCopy saved(doc);
+    EXPECT_TRUE(passesQpdfCheck(saved.path()));
+    EXPECT_EQ(run("pdftotext " + saved.path() + " -").output, textOfPages(labels));
+}
+
+TEST(PageTree, ANewDocumentGrowsSplitsAndEmptiesAgain) {
+    const DocPtr doc(QDDocCreate());
+    for (int i = 0; i < 16; ++i) QDPageRelease(QDDocCreatePage(doc.get(), QDLastPage, &smallBox));
+    const QabObj kids = get(get(catalogOf(doc.get()), atom::Pages), atom::Kids);
+    ASSERT_EQ(lengthOf(kids), 2u);
+    EXPECT_EQ(getInt(at(kids, 1), atom::Count), 8);
+
+    QDDocDeletePages(doc.get(), 0, QDLastPage, nullptr, nullptr);
+    EXPECT_EQ(QDDocGetNumPages(doc.get()), 0);
+    EXPECT_EQ(lengthOf(kids), 0u);
+    EXPECT_EQ(PagePtr(QDDocCreatePage(doc.get(), QDBeforeFirstPage, &smallBox))->number, 0);
+}
+
+TEST(PageTree, EditsAreAnnouncedAndRefusedEditsChangeNothing) {
+    const TestDoc doc(numberedPages(4));
+    NotificationLog log;
+    log.watch<20, QDDoc, int32_t, int32_t, int32_t, QUErrorCode>();
+    log.watch<24, QDDoc, int16_t, int32_t, int32_t, QUErrorCode>();
+    const PagePtr held = doc.page(2);
+
+    EXPECT_RAISES(error::PagesInUse, QDDocDeletePages(doc, 1, 2, nullptr, nullptr));
+    EXPECT_EQ(log.take(), "24: 1 1 2 40030024");
+    EXPECT_RAISES(error::BadParameter, QDDocDeletePages(doc, 1, 0, nullptr, nullptr));
+    EXPECT_RAISES(error::BadParameter, QDDocMovePage(doc, 4, 0));
+    QDDocMovePage(doc, 2, 3);
+    EXPECT_EQ(log.take(), "");
+    EXPECT_EQ(QDDocGetFlags(doc) & QDDocFlagChanged, 0u);
+
+    QDDocMovePage(doc, QDLastPage, 0);
+    EXPECT_EQ(log.take(), "20: 2 0 0 ok; 24: 3 0 3 ok");
+    EXPECT_EQ(QDPageGetNumber(held.get()), 1);
+}
+
+TEST(PageTree, DeletingAPageRemovesItsWidgetsAndStructureKeys) {
+    const TestDoc doc(
+        {"<</Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>/StructTreeRoot<</ParentTree<</Nums[0[]1[]2[]]>>>>>>",
+         "<</Kids[3 0 R 4 0 R]/Count 2>>", "<</Type/Page/StructParents 0/Annots[8 0 R 10 0 R 12 0 R]>>",
+         "<</Type/Page/StructParents 1/Annots[9 0 R 11 0 R]>>", "<</FT/Btn/Opt[(a)(b)]/Kids[8 0 R 9 0 R]>>",
+         "<</FT/Ch/Opt[(a)(b)]/Kids[10 0 R 11 0 R]>>", "<</FT/Tx/Kids[12 0 R]>>", "<</Subtype/Widget/Parent 5 0 R>>",
+         "<</Subtype/Widget/Parent 5 0 R>>", "<</Subtype/Widget/Parent 6 0 R>>", "<</Subtype/Widget/Parent 6 0 R>>",
+         "<</Subtype/Widget/Parent 7 0 R/StructParent 2>>"});
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(asString(at(get(doc.obj(5), atom::Opt), 0)), "b");
+    EXPECT_EQ(lengthOf(get(doc.obj(6), atom::Opt)), 2u);
+    EXPECT_EQ(lengthOf(get(doc.obj(6), atom::Kids)), 1u);
+    EXPECT_EQ(lengthOf(get(get(doc.obj(1), atom::AcroForm), atom::Fields)), 2u);
+    const QabObj numbers = get(get(get(doc.obj(1), atom::StructTreeRoot), atom::ParentTree), atom::Nums);
+    EXPECT_EQ(lengthOf(numbers), 2u);
+    EXPECT_EQ(asInt(at(numbers, 0)), 1);
+}
+
+}  // namespace
+}  // namespace nimbrel::test

@@ -1,0 +1,160 @@
+#include <random>
+
+#include "common/document_fixture.h"
+#include "document/hint_tables.h"
+#include "http_server.h"
+#include "support/atoms.h"
+
+namespace nimbrel::test {
+namespace {
+
+using Manner = HttpServer::Manner;
+
+std::string noise(size_t size, unsigned seed) {
+    std::mt19937 random(seed);
+    std::string text(size, '\0');
+    for (char& c : text) c = char('a' + random() % 26);
+    return text;
+}
+
+FilePtr openUrl(const char* url) {
+    const QUFileSys fileSys = QUFileGetFileSysByName("URL"_atom);
+    return openFile(fileSys, PathPtr(QUFileSysCreatePathName(fileSys, "Cstring"_atom, url, nullptr), {fileSys}).get(),
+                    fileMode::Read);
+}
+
+std::string readAt(const FilePtr& file, uint32_t position, int32_t count) {
+    std::string bytes(count, '\0');
+    QUFileSetPos(file.get(), position);
+    bytes.resize(QUFileRead(file.get(), bytes.data(), count));
+    return bytes;
+}
+
+TEST(UrlFile, GivesTheRightBytesWhateverTheServerMakesOfRanges) {
+    const std::string contents = noise(4 * 65536, 1);
+    for (const Manner manner : {Manner::Ranges, Manner::ShortRanges, Manner::WholeFileOnlyByGet}) {
+        HttpServer server(contents, manner);
+        const FilePtr file = openUrl(server.url());
+        EXPECT_EQ(server.requests, 0u);
+        EXPECT_EQ(readAt(file, 1000000, 10), "");
+        EXPECT_TRUE(readAt(file, 130000, 70000) == contents.substr(130000, 70000));
+        EXPECT_EQ(readAt(file, contents.size() - 5, 100), contents.substr(contents.size() - 5));
+
+        const size_t requests = server.requests;
+        EXPECT_EQ(readAt(file, 140000, 10), contents.substr(140000, 10));
+        EXPECT_EQ(server.requests, requests);
+        EXPECT_EQ(QUFileGetEOF(file.get()), contents.size());
+    }
+}
+
+TEST(UrlFile, NeverTakesABadAnswerForData) {
+    for (const Manner manner :
+         {Manner::NotFound, Manner::WrongRange, Manner::BreaksOff, Manner::RedirectsToLocalFile}) {
+        const HttpServer server(noise(1000, 1), manner);
+        EXPECT_RAISES(error::FileTimeout, readAt(openUrl(server.url()), 0, 10));
+    }
+    const HttpServer missing("", Manner::NotFound);
+    EXPECT_RAISES(error::FileIO, QUFileGetEOF(openUrl(missing.url()).get()));
+    EXPECT_RAISES(error::FileOpenFailed, QDDocOpenFromURL(missing.url(), nullptr, false, nullptr, nullptr));
+    const TestFile local(buildPdf(onePage("")));
+    EXPECT_RAISES(error::FileOpenFailed,
+                  QDDocOpenFromURL(("file://" + local.path()).c_str(), nullptr, false, nullptr, nullptr));
+}
+
+constexpr int pageCount = 30;
+
+std::string contentsOfPage(int number) { return "%" + noise(100000, number) + "\n"; }
+
+/// Large pages, each two of which share a form, linearized by qpdf.
+std::string linearized(const std::string& options) {
+    Objects objects = numberedPages(pageCount);
+    for (int i = 0; i < pageCount; ++i) {
+        objects[2 + 2 * i] = formatted("<</Type/Page/Parent 2 0 R/Contents %d 0 R/Resources<</XObject<</X %d 0 R>>>>>>",
+                                       4 + 2 * i, 3 + 2 * pageCount + i / 2);
+        objects[3 + 2 * i] = stream("", contentsOfPage(i));
+        if (i % 2 == 0) objects.push_back(stream("/Subtype/Form/BBox[0 0 1 1]", "%" + noise(20000 + 500 * i, i)));
+    }
+    const TestFile plain(buildPdf(objects));
+    return run("qpdf --linearize --compress-streams=n " + options + " " + plain.path() + " -").output;
+}
+
+DocPtr openFrom(const HttpServer& server, bool readWhole = false) {
+    return DocPtr(QDDocOpenFromURL(server.url(), nullptr, readWhole, nullptr, nullptr));
+}
+
+std::string textOf(QabObj stream) { return std::string(asText(readStream(stream, SIZE_MAX).value())); }
+
+TEST(Remote, ALinearizedFileGivesOnePageWithoutAFullDownload) {
+    for (const char* options : {"", "--object-streams=generate"}) {
+        SCOPED_TRACE(options);
+        const std::string file = linearized(options);
+        HttpServer server(file);
+        const DocPtr doc = openFrom(server);
+        ASSERT_TRUE(QDDocRemoteBrowse(doc.get()));
+        ASSERT_EQ(QDDocGetNumPages(doc.get()), pageCount);
+
+        // Acquiring fetches all that the page needs.
+        const PagePtr page = acquirePage(doc.get(), 20);
+        server.manner = Manner::NotFound;
+        EXPECT_TRUE(textOf(get(page->object, atom::Contents)) == contentsOfPage(20));
+        EXPECT_EQ(textOf(get(get(QDPageGetQabResources(page.get()), atom::XObject), "X"_atom)).size(), 30001u);
+        EXPECT_EQ(QDPageNumFromQabObj(page->object), 20);
+        EXPECT_LT(server.bytesSent, file.size() / 4);
+
+        // A page that cannot be fetched is a placeholder only until it can.
+        const PagePtr later = acquirePage(doc.get(), 10);
+        EXPECT_TRUE(isNull(later->object));
+        server.manner = Manner::Ranges;
+        EXPECT_EQ(acquirePage(doc.get(), 10), later);
+        EXPECT_TRUE(textOf(get(later->object, atom::Contents)) == contentsOfPage(10));
+
+        QDDocDeletePages(doc.get(), 0, 0, nullptr, nullptr);
+        EXPECT_FALSE(QDDocRemoteBrowse(doc.get()));
+        EXPECT_TRUE(textOf(get(acquirePage(doc.get(), 3)->object, atom::Contents)) == contentsOfPage(4));
+    }
+}
+
+TEST(Remote, HintsPointAtTheObjectsTheyName) {
+    const std::string file = linearized("");
+    const HttpServer server(file);
+    const DocPtr doc = openFrom(server);
+    int checked = 0;
+    for (const auto* groups : {&doc->hints->pages, &doc->hints->shared}) {
+        for (const ObjectGroup& group : *groups) {
+            if (group.length == 0) continue;
+            EXPECT_TRUE(file.substr(group.offset, 20).starts_with(formatted("%u 0 obj", group.firstObject)));
+            ++checked;
+        }
+    }
+    EXPECT_EQ(checked, pageCount + pageCount / 2 - 1);
+}
+
+TEST(Remote, WrongHintsOnlyCostTime) {
+    std::string file = linearized("");
+    // The first page's object number now names one of its neighbours.
+    file[file.find(" /E ") - 1] ^= 1;
+    const HttpServer misleading(file);
+    const DocPtr doc = openFrom(misleading);
+    EXPECT_TRUE(QDDocRemoteBrowse(doc.get()));
+    EXPECT_TRUE(textOf(get(acquirePage(doc.get(), 0)->object, atom::Contents)) == contentsOfPage(0));
+
+    const std::string_view filter = "/Filter /FlateDecode", pageTableBeyondData = "/P 99999            ";
+    file.replace(file.find(filter), filter.size(), pageTableBeyondData);
+    const HttpServer unreadable(file);
+    EXPECT_FALSE(QDDocRemoteBrowse(openFrom(unreadable).get()));
+    EXPECT_EQ(unreadable.bytesSent, file.size());
+}
+
+TEST(Remote, OtherFilesAreDownloadedWholeUnlessCancelled) {
+    const HttpServer plain(buildPdf(onePage(contentsOfPage(0))));
+    EXPECT_EQ(QDDocGetNumPages(openFrom(plain).get()), 1);
+    EXPECT_RAISES(error::UserStop, QDDocOpenFromURL(
+                                       plain.url(), nullptr, false, [](void*) -> QUBool { return true; }, nullptr));
+
+    const HttpServer large(linearized(""));
+    EXPECT_FALSE(QDDocRemoteBrowse(openFrom(large, true).get()));
+    EXPECT_LT(large.requests, 20u);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
