@@ -23,6 +23,9 @@ static_assert(sizeof(QDResourceEnumProcs) == 40, "hosts fill this record");
  * read. */
 NIMBREL_API void QDPageEnumResources(QDPage page, const QDResourceEnumProcs* procs, void* clientData);
 
+/** As QDPageEnumResources, for a form's own resources. */
+NIMBREL_API void QDFormEnumResources(QDXObject form, const QDResourceEnumProcs* procs, void* clientData);
+
 /** Gets one resource; `reserved` is the null object. */
 typedef QUBool (*QDResourceProc)(QabObj resource, QabObj reserved, void* clientData);
 

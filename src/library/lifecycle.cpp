@@ -41,7 +41,7 @@ Folders CoreLibBuildResourceDirs(std::string resources, const char* temporary) {
 void QUSupportInit(const Folders& folders) {
     QUExceptionInit();
     QUFileTableInit(folders.temporary ? folders.temporary : "");
-    registerUrlFileSystem();
+    QUFileRegisterFileSys(nullptr, QUURLFileSysNew());
     QURegisterErrorString(4, "LZW filter missing! Stream contents can not be decompressed correctly.");
 }
 

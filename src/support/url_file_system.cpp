@@ -175,9 +175,9 @@ void prefetchUrl(QUFile file, std::span<const ByteRange> ranges) {
 
 }  // namespace
 
-void registerUrlFileSystem() {
-    QUFileRegisterFileSys(nullptr, &urlFileSystem);
+QUFileSys QUURLFileSysNew() {
     setPrefetchProcedure(prefetchUrl);
+    return &urlFileSystem;
 }
 
 }  // namespace nimbrel

@@ -1,9 +1,11 @@
 // The file system "URL", which reads files from web servers by byte ranges.
 #pragma once
 
+#include <nimbrel/types.h>
+
 namespace nimbrel {
 
-/// Registers the file system and makes it the one that prefetches. It is forgotten with all others at shut-down.
-void registerUrlFileSystem();
+/// Returns the file system, which is never freed, and makes it the one that prefetches.
+QUFileSys QUURLFileSysNew();
 
 }  // namespace nimbrel

@@ -54,3 +54,8 @@ using namespace nimbrel;
 void QDPageEnumResources(QDPage page, const QDResourceEnumProcs* procs, void* clientData) {
     if (page && procs) guarded([&] { QDPageEnumResourcesCore(QDPageGetQabResources(page), *procs, clientData); });
 }
+
+void QDFormEnumResources(QDXObject form, const QDResourceEnumProcs* procs, void* clientData) {
+    if (form && procs)
+        guarded([&] { QDPageEnumResourcesCore(get(form->object, atom::Resources), *procs, clientData); });
+}
