@@ -76,6 +76,10 @@ struct FileState {
     std::vector<ScannedObjectStream> unlistedObjectStreams;
     std::unordered_map<uint32_t, CachedStreamData> streamCache;
 
+    /// How much loading has read, and from where on it has looked for endstream in vain.
+    uint64_t bytesLoaded = 0;
+    uint32_t noEndstreamFrom = UINT32_MAX;
+
     // For the audit of space.
     uint64_t xrefBytes = 0;
     uint64_t objectStreamRawBytes = 0;

@@ -9,6 +9,7 @@ namespace nimbrel {
 namespace {
 
 constexpr std::string_view endstream = "endstream";
+constexpr uint64_t longestLikelyHeader = 1024;
 
 /// The value of an object, or the number of the object that it merely refers to.
 struct Definition {
@@ -26,7 +27,7 @@ bool skipReferenceTail(QabLexer& lexer) {
     return lexer.QabLexSkipWhite() == 'R' && lexer.QabLexScan().kind == QabToken::Reference;
 }
 
-Definition readValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const ParseOptions& options) {
+Definition parseValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const ParseOptions& options) {
     const QabToken first = lexer.QabLexScan();
     if (first.whole && skipReferenceTail(lexer)) return {.refersTo = *first.asUnsigned()};
     // The permission bits of the Encrypt dictionary keep all 32 bits also as an object of their own.
@@ -35,10 +36,21 @@ Definition readValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const Par
     return {QabParseIndirect(&doc, lexer, first, options)};
 }
 
+/// Bad syntax, unlike a failure to read, would be just as bad the next time, so it makes the object null.
+Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, const ParseOptions& options) {
+    const uint64_t start = source.position();
+    QabLexer lexer(source);
+    Definition definition;
+    const QUErrorCode code = attempt([&] { definition = parseValue(doc, lexer, number, options); });
+    doc.file.bytesLoaded += source.position() - start;
+    require(!code || code == error::BadDict || code == error::BadHexString || code == error::ObjectTooComplex, code);
+    return definition;
+}
+
 Definition readValueOrStream(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, ObjectId id,
                              const ParseOptions& options) {
     QabLexer lexer(reader);
-    Definition definition = readValue(doc, lexer, id.number, options);
+    Definition definition = readValue(doc, reader, id.number, options);
     if (kindOf(definition.body) == QabDict && lexer.QabLexSkipWhite() == 's' &&
         lexer.QabLexScan().kind == QabToken::StreamStart) {
         const QabObj dictionary = addDirectObject(doc, std::move(definition.body));
@@ -54,6 +66,8 @@ Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, 
     reader.seek(entry.offset);
     QabLexer lexer(reader);
     const auto id = readObjectHeader(lexer);
+    if (const uint64_t length = reader.offset() - entry.offset; length > longestLikelyHeader)
+        doc.file.bytesLoaded += length;
     require(id && id->number == number, error::BadObjectLabel);
 
     CryptContextPtr cipher;
@@ -78,8 +92,7 @@ std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, 
         if (entry.kind != QabObjEntry::Kind::Expanded) return std::nullopt;
     }
     MemoryStream text(ByteView(doc.file.objectStreams.at(entry.container)).subspan(entry.offset));
-    QabLexer lexer(text);
-    return readValue(doc, lexer, number, {.isSecurityData = isObject(doc.trailer.id, number)});
+    return readValue(doc, text, number, {.isSecurityData = isObject(doc.trailer.id, number)});
 }
 
 std::optional<Definition> readDefinition(QabDocRec& doc, uint32_t number) {
@@ -117,6 +130,24 @@ bool endstreamIsNear(QabDocRec& doc, QUFile file, uint64_t offset) {
     return asText(window).find(endstream) != std::string_view::npos;
 }
 
+void storeMeasuredLength(QabDocRec& doc, QabObj stream, const QabStreamSource& source) {
+    const bool inSource = source.file == doc.source;
+    if (inSource && source.position >= doc.file.noEndstreamFrom) return;
+    if (const auto measured = QabStreamFindEndstream(source.file, source.position)) {
+        doc.file.bytesLoaded += *measured;
+        QabDictPut(stream, atom::Length, makeInt(int32_t(*measured)));
+    } else if (inSource) {
+        doc.file.noEndstreamFrom = source.position;
+    }
+}
+
+/// Objects do not overlap, so loading them all reads the file about once. Those of a hostile file may each
+/// run on to its end.
+bool hasReadTooMuch(const FileState& file) {
+    constexpr uint64_t passes = 4;
+    return file.bytesLoaded > passes * (file.length + file.objectStreamDecodedBytes) + limit::rereadBytes;
+}
+
 }  // namespace
 
 std::optional<ObjectId> readObjectHeader(QabLexer& lexer) {
@@ -139,22 +170,18 @@ void checkStreamLength(QabDocRec& doc, QabObj stream) {
     const QabObj declared = get(stream, atom::Length);
     const int32_t length = isInteger(declared) ? *asInt(declared) : -1;
     const uint64_t end = uint64_t(source.position) + length;
-    const auto storeMeasuredLength = [&] {
-        if (const auto measured = QabStreamFindEndstream(source.file, source.position))
-            QabDictPut(stream, atom::Length, makeInt(int32_t(*measured)));
-    };
-
     if (length < 0 || !endstreamIsNear(doc, source.file, end)) {
         const KeepDirtyState stayClean(&doc);
-        storeMeasuredLength();
+        storeMeasuredLength(doc, stream, source);
     } else if (doc.file.repaired && !QabFileMatchKeywordAt(source.file, end, endstream)) {
-        storeMeasuredLength();
+        storeMeasuredLength(doc, stream, source);
     }
 }
 
 void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     QabObjEntry& entry = doc.entries.obtain(number);
     if (entry.body || entry.has(QabObjEntry::Loading)) return;
+    require(!hasReadTooMuch(doc.file), error::ObjectTooComplex);
     const DepthGuard depth(doc.loadDepth, limit::loadDepth, error::ObjectTooComplex);
     entry.set(QabObjEntry::Loading);
     const ScopeExit done([&] { entry.set(QabObjEntry::Loading, false); });

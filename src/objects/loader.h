@@ -6,8 +6,8 @@
 
 namespace nimbrel {
 
-/// Gives the entry of `number` its body, unless the object cannot be placed. Errors of reading throw and
-/// leave it unloaded, so that a later access tries again.
+/// Gives the entry of `number` its body, unless the object cannot be placed. A bad header and errors
+/// of reading throw and leave it unloaded, so that a later access tries again.
 void QabLoadIndirect(QabDocRec& doc, uint32_t number);
 
 /// Reads "number generation obj", passing over up to two tokens of junk before it.

@@ -14,6 +14,14 @@ constexpr ParseOptions trailerOptions{.lenientReferences = true, .isTrailer = tr
 /// A row without its line end.
 constexpr size_t rowTextSize = 18;
 
+/// Rows of the wrong size would leave the reader inside the next header, which can then read as other numbers.
+void skipLastRow(QUFileRangeReader& reader, uint64_t position) {
+    std::array<uint8_t, rowTextSize> row{};
+    reader.seek(position);
+    reader.read(row);
+    require(isDigit(row[0]) && isWhitespace(row[rowTextSize - 2]) && isRegular(row.back()), error::BadXrefHeader);
+}
+
 /// Records the subsections behind the keyword xref, passing over their rows, and reads the trailer.
 XrefSection QabXrefTableScan(QabDocRec& doc, QUFileRangeReader& reader, QabLexer& lexer) {
     XrefSection section;
@@ -24,7 +32,7 @@ XrefSection QabXrefTableScan(QabDocRec& doc, QUFileRangeReader& reader, QabLexer
         lexer.QabLexSkipWhite();
         const uint64_t rows = reader.offset();
         section.subsections.push_back({uint32_t(rows), *first, *count});
-        if (*count > 0) reader.seek(rows + uint64_t(*count - 1) * xrefRowSize + rowTextSize);
+        if (*count > 0) skipLastRow(reader, rows + uint64_t(*count - 1) * xrefRowSize);
     }
     section.trailer = TemporaryObj(QabParseObj(&doc, lexer, trailerOptions));
     require(isDict(section.trailer), error::ExpectedDict);

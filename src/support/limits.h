@@ -18,6 +18,9 @@ inline constexpr size_t bufferBytes = size_t(1) << 30;
 /// Objects that wait for another to be read: a stream for its Length, that for its object stream, and so on.
 inline constexpr int loadDepth = 32;
 
+/// What loading objects may read beyond a few passes over their file.
+inline constexpr uint64_t rereadBytes = uint64_t(1) << 26;
+
 /// The decoded data of one object stream.
 inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 

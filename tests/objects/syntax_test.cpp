@@ -117,6 +117,16 @@ TEST(Loading, WrongStreamLengthsAreMendedWithoutDirtying) {
     }
 }
 
+TEST(Loading, ObjectsThatOverlapCannotMultiplyTheFile) {
+    constexpr uint32_t count = 20000;
+    Objects objects(count, "(");
+    objects.push_back(std::string(count, ')'));
+    const TestPdf pdf(objects);
+    size_t held = 0;
+    for (uint32_t number = 1; number <= count; ++number) held += asString(pdf.obj(number)).value_or("").size();
+    EXPECT_LT(held, 100'000'000u);
+}
+
 TEST(Loading, AChainOfLengthsDoesNotExhaustTheStack) {
     Objects objects;
     for (int i = 1; i <= 20000; ++i) objects.push_back(formatted("<</Length %d 0 R>>stream\nabc\nendstream", i + 1));

@@ -125,12 +125,15 @@ TEST(Xref, LoopsEnd) {
 
 TEST(Xref, DamageRaisesUnlessItMayBeRepaired) {
     const std::string good = buildPdf(withCatalog({"(found)"}));
+    std::string shortRows = replaced(good, "trailer", "100 1\n0000000000 00000 f \ntrailer");
+    for (int row = 0; row < 5; ++row) shortRows = replaced(shortRows, " \n", "\n");
     const std::pair<std::string, QUErrorCode> cases[] = {
         {withoutStartxref(good), error::NeedsRepair},
         {replaced(good, "startxref\n", "startxref\nx"), error::ExpectedNumber},
         {replaced(good, "startxref\n", "startxref\n9"), error::NeedsRepair},
         {replaced(good, "0 4\n", "0 4000000\n"), error::NeedsRepair},
         {replaced(good, "/Root", "/Prev 3/Root"), error::NeedsRepair},
+        {shortRows, error::NeedsRepair},
     };
     for (const auto& [file, code] : cases) {
         EXPECT_RAISES(code, OpenedPdf{file});
