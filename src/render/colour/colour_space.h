@@ -41,6 +41,7 @@ struct QCColorSpaceRec {
     std::array<float, 4> labRange{-100, 100, -100, 100};
 
     int32_t iccComponents = 0;
+    int32_t iccDeclaredComponents = 0;                       ///< N, which the profile may overrule
     std::vector<float> iccRange;                             ///< a minimum and a maximum for each component
     std::shared_ptr<const std::vector<uint8_t>> iccProfile;  ///< shared by the records whose profiles are identical
     const QCColorSpaceRec* iccAlternate = nullptr;

@@ -76,6 +76,7 @@ private:
 
     void readICCBased(QCColorSpaceRec& space, QabObj stream) {
         space.iccComponents = checkedComponentCount(QabIntegerValue(get(stream, atom::N)));
+        space.iccDeclaredComponents = space.iccComponents;
         space.iccAlternate = has(stream, atom::Alternate) ? parse(get(stream, atom::Alternate))
                                                           : deviceSpaceWithComponents(&context_, space.iccComponents);
         space.iccProfile = sharedProfile(openStream(stream)->readAll(limit::colourDataBytes));

@@ -88,6 +88,14 @@ TEST_F(Image, UnpacksEveryDepthAndAppliesDecode) {
         EXPECT_EQ(draw({stream("/Width 4/Height 1" + entries, data)}).colors, expected) << entries;
 }
 
+TEST_F(Image, DataThatFitNOverruleAWiderProfile) {
+    placeOn(2, 1);
+    const std::string profile = stream("/N 1", readFile(resourceFolder() + "/table/cmyk.dat"));
+    const std::string entries = "/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 2 0 R]";
+    EXPECT_EQ(draw({stream(entries, bytes({7, 9})), profile}).colors, (Levels{7, 9}));
+    EXPECT_EQ(draw({stream(entries, bytes({0, 0, 0, 0, 255, 0, 0, 255})), profile}).colors, (Levels{255, 0}));
+}
+
 TEST_F(Image, ReducesByAveragingOrPicking) {
     const Objects image{gray(4, 2, bytes({0, 100, 255, 255, 50, 51, 255, 255}))};
     placeOn(2, 1);

@@ -37,8 +37,20 @@ int32_t declaredDepth(const ImageDescription& image) {
     return QabIntegerValue(entry);
 }
 
+/// Some writers give a gray image the RGB profile of its original. Its data then show that N was right after all.
+const QCColorSpaceRec* spaceThatFitsData(QCColorContext* context, const QCColorSpaceRec* space,
+                                         const ImageDescription& image) {
+    if (space->iccDeclaredComponents >= space->iccComponents || image.jpx) return space;
+    const QCColorSpaceRec* declared = deviceSpaceWithComponents(context, space->iccDeclaredComponents);
+    SampleLayout layout = image.layout;
+    layout.channels = space->iccComponents;
+    const uint64_t needed = layout.storedRowBytes() * uint64_t(std::max(layout.height - 1, 1));
+    return declared && openStream(image.stream)->skip(needed) < needed ? declared : space;
+}
+
 const QCColorSpaceRec* readColorSpace(QCColorContext* context, const ImageDescription& image) {
-    if (has(image.stream, atom::ColorSpace)) return QCColorSpaceFromObj(context, get(image.stream, atom::ColorSpace));
+    if (const QabObj space = get(image.stream, atom::ColorSpace); !isNull(space))
+        return spaceThatFitsData(context, QCColorSpaceFromObj(context, space), image);
     if (image.jpx) return nullptr;
 
     const QabObj filter = get(image.stream, atom::Filter);
