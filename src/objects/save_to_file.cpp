@@ -103,3 +103,5 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
         rebindToSource(*doc, {.version = doc->version});
     });
 }
+
+void QabDocSaveWithParams(QabDoc, QUFile, uint32_t, const QabDocSaveParams*) {}
