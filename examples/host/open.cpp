@@ -10,12 +10,13 @@ Document openWithRepair(QUFileSys fileSys, const Options& options) {
     return Document(QDDocOpenEx(path.get(), fileSys, nullptr, nullptr, QDOpenRepair));
 }
 
+/// Opening by URL fetches only what is used, but repairs nothing; a damaged file gets a second try.
 Document openUrl(const Options& options) {
-    constexpr QUErrorCode needsRepair = 0x40010004;
+    constexpr QUErrorCode urlNotFound = 0x400A0012, passwordRefused = 0x40030027;
     try {
         return Document(QDDocOpenFromURL(options.input.c_str(), nullptr, false, nullptr, nullptr));
     } catch (const LibraryError& failure) {
-        if (failure.code != needsRepair) throw;
+        if (failure.code == urlNotFound || failure.code == passwordRefused) throw;
     }
     return openWithRepair(QUFileGetFileSysByName(QUAtomFromString("URL")), options);
 }
