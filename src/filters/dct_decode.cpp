@@ -122,6 +122,9 @@ StreamPtr QUFilterOpenDCTDecode(StreamPtr source, const DctDecodeParams& params)
     if (scale != 2 && scale != 4 && scale != 8) scale = 1;
     if (params.scale) *params.scale = scale;
 
+    // Inline images are found with CR LF after ID, of which only the CR counts as the separator.
+    if (source->peekByte() == '\n') source->get();
+
     auto decoder = std::make_unique<DCTDecoder>(std::move(source), params.exactRead);
     if (!decoder->start(params, scale)) return nullptr;
     return decoder;

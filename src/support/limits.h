@@ -42,7 +42,7 @@ inline constexpr size_t meshPoints = size_t(1) << 22;
 inline constexpr int meshOverpaint = 128;
 
 /// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
-inline constexpr size_t keptImageBytes = size_t(1) << 24;
+inline constexpr size_t keptImageBytes = size_t(1) << 25;
 
 /// One row of a predictor or of fax data.
 /// The filters of one stream.

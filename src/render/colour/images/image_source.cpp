@@ -66,9 +66,8 @@ bool canBeKept(const ImageDescription& image) {
 /// Raises when the data are short.
 Bytes readWhole(Stream& samples, const SampleLayout& layout) {
     require(fitsInSlot(layout));
-    const size_t size = layout.storedRowBytes() * size_t(layout.height);
-    Bytes data = samples.readAll(size);
-    require(data.size() == size);
+    Bytes data(layout.storedRowBytes() * size_t(layout.height));
+    require(samples.read(data) == data.size());
     return data;
 }
 
