@@ -26,6 +26,7 @@
 #include <nimbrel/resources.h>
 #include <nimbrel/security.h>
 #include <nimbrel/streams.h>
+#include <nimbrel/system_fonts.h>
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>
 #include <nimbrel/trees.h>

@@ -8,6 +8,8 @@
 #include "document/resource_cache.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/encodings.h"
+#include "fonts/font_engine.h"
+#include "fonts/system/installed_fonts.h"
 #include "library/open_document.h"
 #include "library/served_tables.h"
 #include "objects/document.h"
@@ -64,7 +66,7 @@ enum Step { SystemFonts = 1, CodePages, Support, FunctionTables, Notifications, 
 
 void start(Step step, const Folders& folders) {
     switch (step) {
-        case SystemFonts: break;
+        case SystemFonts: YTFInitSysFontTable(folders.fonts); break;
 
         case CodePages: QUResourceTablesLoad(folders.table); break;
 
@@ -82,13 +84,13 @@ void start(Step step, const Folders& folders) {
             QDDisplayListCacheInit();
             break;
 
-        case FontEngine: break;
+        case FontEngine: QDFontEngineInit(folders.fonts); break;
     }
 }
 
 void stop(Step step) {
     switch (step) {
-        case SystemFonts: break;
+        case SystemFonts: YTFFinSysFontTable(); break;
 
         case CodePages:
             QCDefaultCMYKTransformFree();
@@ -109,7 +111,7 @@ void stop(Step step) {
             QDEncodingFin();
             break;
 
-        case FontEngine: break;
+        case FontEngine: QDFontEngineFin(); break;
     }
 }
 
@@ -123,6 +125,7 @@ int32_t startAll(const Folders& folders) {
 }
 
 void stopAll() {
+    YTFRemoveTempFontFile();
     // Documents go first, while everything that closing them calls is still there.
     for (const Step step :
          {Documents, FontEngine, Objects, Support, FunctionTables, Notifications, SystemFonts, CodePages})

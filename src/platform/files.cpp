@@ -233,6 +233,37 @@ std::string createTemporaryFile(const std::string& folder) {
     return path;
 }
 
+std::string userCacheFolder() {
+    const auto absolutePathIn = [](const char* variable) {
+        const char* value = ::secure_getenv(variable);
+        return std::string(value && value[0] == '/' ? value : "");
+    };
+    const auto isOwnFolder = [](const std::string& folder) {
+        ::mkdir(folder.c_str(), S_IRWXU);
+        struct stat status;
+        return ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == ::geteuid() &&
+               !(status.st_mode & S_IWOTH);
+    };
+    std::string caches = absolutePathIn("XDG_CACHE_HOME");
+    if (const std::string home = absolutePathIn("HOME"); caches.empty() && !home.empty()) caches = home + "/.cache";
+    const std::string folder = caches + "/nimbrel";
+    return !caches.empty() && isOwnFolder(caches) && isOwnFolder(folder) ? folder : "";
+}
+
+int replaceFile(const std::string& path, std::span<const uint8_t> contents, Readers readers) {
+    std::string draft = path + ".XXXXXX";
+    const int descriptor = ::mkostemp(draft.data(), O_CLOEXEC);
+    if (descriptor < 0) return errno;
+    if (readers == Readers::All) ::fchmod(descriptor, S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH);
+    int error = TEMP_FAILURE_RETRY(::write(descriptor, contents.data(), contents.size())) == ssize_t(contents.size())
+                    ? 0
+                    : ENOSPC;
+    if (::close(descriptor) != 0) error = errno;
+    if (error == 0) error = resultOf(::rename(draft.c_str(), path.c_str()));
+    if (error != 0) ::unlink(draft.c_str());
+    return error;
+}
+
 void removeStaleTemporaryFiles(const std::string& folder) {
     std::vector<std::string> names;
     listFolder(folder, names);

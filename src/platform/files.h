@@ -87,6 +87,15 @@ std::string realPath(const char* path);
 
 std::string systemTemporaryFolder();
 
+/// This library's folder in the user's cache folder, made when it is missing; empty when the user has none of their
+/// own.
+std::string userCacheFolder();
+
+enum class Readers { Owner, All };
+
+/// Writes a file under another name and then gives it this one, so that nobody sees half of it and no link is followed.
+int replaceFile(const std::string& path, std::span<const uint8_t> contents, Readers readers);
+
 /// Creates an empty file that only this user can read, and returns its path; empty on failure.
 std::string createTemporaryFile(const std::string& folder);
 

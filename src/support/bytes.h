@@ -27,6 +27,10 @@ inline void appendBigEndian(auto& bytes, uint64_t value, int width) {
     while (width-- > 0) bytes.push_back(uint8_t(value >> 8 * width));
 }
 
+inline void appendLittleEndian(Bytes& bytes, uint64_t value, int width) {
+    for (int i = 0; i < width; ++i) bytes.push_back(uint8_t(value >> 8 * i));
+}
+
 /// Reads numbers, and fails with the given code rather than leave its bytes.
 template <std::endian Order>
 class BasicByteReader {

@@ -1,0 +1,99 @@
+// One open face of the rasteriser, and its way from codes and names to glyph numbers.
+#pragma once
+
+#include <freetype/freetype.h>
+
+#include <array>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "fonts/vertical_forms.h"
+
+namespace nimbrel {
+
+/// The rasteriser's library. Its faces work side by side, but open and close under the lock.
+struct FreeTypeLibrary {
+    FreeTypeLibrary();
+    ~FreeTypeLibrary();
+
+    FT_Library handle = nullptr;
+    std::mutex lock;
+};
+
+/// A glyph matrix, split into the whole pixel sizes that glyphs are loaded at and what is left to apply to them.
+struct FaceScale {
+    using Matrix = std::array<int32_t, 4>;  ///< xx, xy, yx and yy in 16.16.
+    static constexpr Matrix identity = {0x10000, 0, 0, 0x10000};
+
+    uint32_t width = 1;
+    uint32_t height = 1;
+    Matrix residual = identity;
+
+    auto operator<=>(const FaceScale&) const = default;
+};
+
+struct DesignAxis {
+    size_t index;
+    int32_t minimum, maximum;
+};
+
+/// A multiple-master substitute's advances of one glyph in 1/1000 em, by Width and then by Weight coordinate.
+using AdvanceCorners = std::array<std::array<int32_t, 2>, 2>;
+
+/// What makes a multiple-master face a substitute that can take any weight and width.
+struct SubstituteAxes {
+    DesignAxis weight, width;
+    size_t count;
+    bool sans;
+    std::unordered_map<uint32_t, AdvanceCorners> advances;
+};
+
+/// Documents and threads share faces: hold `lock` for every use, and never while drawing.
+struct QDFontFaceRec {
+    /// `program` must be what `face` was opened from, if that was memory.
+    QDFontFaceRec(std::shared_ptr<FreeTypeLibrary> library, FT_Face face, Bytes program);
+    ~QDFontFaceRec();
+
+    const std::shared_ptr<FreeTypeLibrary> library;
+    const FT_Face face;
+    const Bytes program;
+    const bool isSfnt;
+    const bool nativeHinting;  ///< Its glyphs are put together by their hinting instructions.
+
+    std::mutex lock;
+    FaceScale scale;
+    std::array<uint32_t, 2> pixelSize{};  ///< What the rasteriser was last told.
+    std::optional<SubstituteAxes> axes;
+    std::optional<GlyphPairs> verticalPairs;
+
+    bool hasCharmap(FT_Encoding encoding) const { return face->charmap && face->charmap->encoding == encoding; }
+    /// The rasteriser calls its formats "TrueType", "Type 1", "CFF" and so on.
+    bool hasFormat(std::string_view format) const;
+    /// A table of an sfnt face; empty when there is none.
+    Bytes table(std::string_view tag) const;
+};
+
+using FacePtr = std::shared_ptr<QDFontFaceRec>;
+
+/// What a PDF font says that bears on the choice of a charmap.
+struct CharmapFlags {
+    bool latinEncoding = false;  ///< WinAnsiEncoding or MacRomanEncoding.
+    bool nonsymbolic = false;
+
+    auto operator<=>(const CharmapFlags&) const = default;
+};
+
+/// Chooses the charmap of a face just opened. Without `select`, an sfnt face keeps one that it already has.
+void QDFontFaceSelectCharmap(QDFontFaceRec& face, CharmapFlags flags, bool select);
+
+/// Through the current charmap; a face without one takes the code for the glyph. 0 when there is none.
+uint32_t QDFontFaceGetGlyphIndex(const QDFontFaceRec& face, uint32_t code);
+
+/// A one-byte code through whichever charmap of the face that is not Unicode has it; else 0.
+uint32_t glyphInByteCharmaps(QDFontFaceRec& face, uint8_t code);
+
+uint32_t QDFontFaceGetVerticalGlyph(QDFontFaceRec& face, uint32_t glyph);
+
+}  // namespace nimbrel

@@ -1,0 +1,50 @@
+#include "fonts/engine/face_scale.h"
+
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+/// Larger glyphs are loaded at this size and enlarged by the residual matrix.
+constexpr double largestPixelSize = 2000;
+
+double length(double x, double y) { return std::sqrt(x * x + y * y); }
+
+/// Entries below a 4096th of a pixel per em are rounding noise.
+bool isZero(double entry) { return std::abs(entry) * 2048 < 0.5; }
+
+int32_t fixed(double value) { return saturate(value * 0x10000); }
+int32_t fixedSign(double value) { return isZero(value) ? 0 : fixed(value < 0 ? -1 : 1); }
+
+}  // namespace
+
+bool QDFontMatrixAspectOK(const YRipMatrix& m) {
+    const double first = length(m.a, m.b), second = length(m.c, m.d);
+    return second * 0x10000 >= 1 && first / second <= 300 && first / second >= 0.003;
+}
+
+YRipPoint QDFontMatrixScaleFactors(const YRipMatrix& m) {
+    return {std::max(1.0, length(m.a, m.c)), std::max(1.0, length(m.b, m.d))};
+}
+
+FaceScale splitGlyphMatrix(const YRipMatrix& m) {
+    const double xx = m.a, xy = m.c, yx = -m.b, yy = -m.d;
+    const double sx = length(xx, xy), sy = length(yx, yy), ratio = sx / sy;
+    const bool skewed = !isZero(xy) || !isZero(yx);
+    const bool even = skewed ? ratio > 0.99 && ratio <= 1.01 : ratio > 0.5 && ratio <= 2.0;
+    const bool alongAxes = !skewed || (isZero(xx) && isZero(yy));
+
+    FaceScale scale;
+    if (even && alongAxes && std::max(sx, sy) <= largestPixelSize) {
+        scale = {std::max(1u, uint32_t(sx + 0.3)),
+                 std::max(1u, uint32_t(sy + 0.3)),
+                 {fixedSign(xx), fixedSign(xy), fixedSign(yx), fixedSign(yy)}};
+    } else {
+        const uint32_t size = std::max(1u, saturate<uint32_t>(std::min({sx, sy, largestPixelSize})));
+        scale = {size, size, {fixed(xx / size), fixed(xy / size), fixed(yx / size), fixed(yy / size)}};
+    }
+    if (even && scale.width == 1 && scale.height == 1) scale.residual = FaceScale::identity;
+    return scale;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,106 @@
+#include "fonts/engine/render_font.h"
+
+#include "fonts/document_fonts.h"
+#include "fonts/engine/face_manager.h"
+#include "fonts/engine/substitution.h"
+#include "fonts/font_engine.h"
+#include "support/ascii.h"
+#include "support/atoms.h"
+#include "support/geometry.h"
+
+namespace nimbrel {
+namespace {
+
+/// A font of an unknown subtype is drawn as what its dictionary looks like.
+void settleSubtype(QDFontRec& font) {
+    constexpr QUAtom known[] = {atom::Type1, atom::MMType1,      atom::TrueType,
+                                atom::Type0, atom::CIDFontType0, atom::CIDFontType2};
+    if (!std::ranges::count(known, font.subtype)) font.subtype = atom::TrueType;
+}
+
+int32_t syntheticItalicAngle(const QDRenderFont& renderFont) {
+    constexpr int32_t usualAngle = 13, steepest = 45;
+    const QDFontRec& font = *renderFont.font;
+    if (renderFont.embedded || !font.italic || renderFont.face->searchResult == SysFontMatch::Exact) return 0;
+    const int32_t stated = font.metrics.italicAngle;
+    if (stated != 0 && std::abs(stated) < steepest) return stated;
+    return stated > 0 ? usualAngle : -usualAngle;
+}
+
+YRipRect glyphBoxOf(const QUFixedRect& fontBBox) {
+    const QURealRect box = QUFixedRectToReal(fontBBox);
+    return {std::min(box.left / 1000, 0.0F), std::max(box.top / 1000, 1.0F), std::max(box.right / 1000, 1.0F),
+            std::min(box.bottom / 1000, -0.256F)};
+}
+
+std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
+    if (font.subtype == atom::Type3) return nullptr;
+    settleSubtype(font);
+    const QDFont descendant = QDFontGetDescendant(&font);
+
+    const auto renderFont = std::make_shared<QDRenderFont>();
+    renderFont->font = &font;
+    renderFont->name = (descendant ? *descendant : font).baseFont;
+    renderFont->embedded = font.embedded;
+    renderFont->flags = font.metrics.flags;
+    renderFont->bold = (font.metrics.flags & QDFontForceBold) || contains(atomName(renderFont->name), "Bold");
+    renderFont->glyphBox = glyphBoxOf(font.metrics.fontBBox);
+    attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
+    if (renderFont->face) renderFont->italicAngle = syntheticItalicAngle(*renderFont);
+    return renderFont;
+}
+
+std::vector<std::shared_ptr<QDRenderFont>> renderFontsOf(QabDoc document) {
+    const auto fonts = DocumentFonts::find(document);
+    return fonts ? fonts->renderFonts() : std::vector<std::shared_ptr<QDRenderFont>>();
+}
+
+}  // namespace
+
+void QDFontEngineInit(const std::string& fontsFolder) { QDFaceManagerInit(fontsFolder); }
+
+void QDFontEngineFin() { QDFaceManagerFin(); }
+
+std::shared_ptr<QDRenderFont> QDRenderFontAcquire(QDFont font) {
+    const std::lock_guard lock(font->lock);
+    if (!font->renderFont && (font->renderFont = QDRenderFontNew(*font))) font->documentFonts->add(font->renderFont);
+    return font->renderFont;
+}
+
+void QDRenderFontProbe(QDFont font, bool force) {
+    const std::lock_guard lock(font->lock);
+    if (!font->renderFont && (force || !font->embedded)) QDRenderFontNew(*font);
+}
+
+void QDRenderFontPurgeDoc(QabDoc document) {
+    for (const auto& renderFont : renderFontsOf(document)) {
+        const std::lock_guard lock(renderFont->font->lock);
+        renderFont->font->renderFont.reset();
+    }
+}
+
+std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity) {
+    std::vector<QDFontError> errors;
+    for (const auto& renderFont : renderFontsOf(document)) {
+        const std::lock_guard lock(renderFont->font->lock);
+        if (renderFont->error && errors.size() < capacity)
+            errors.push_back({std::exchange(renderFont->error, 0), renderFont->name});
+    }
+    return errors;
+}
+
+QUAtom QDFindSysFontForRenderFont(QDFont font) {
+    constexpr size_t subsetPrefix = 7;
+    const auto renderFont = QDRenderFontAcquire(font);
+    if (!renderFont || !renderFont->face || !renderFont->face->engineFace) return QUAtomNull;
+    const FT_Face face = renderFont->face->engineFace->face;
+    if (!face->family_name) return QUAtomNull;
+
+    std::string name = face->family_name;
+    if (name.find('+') == subsetPrefix - 1) name.erase(0, subsetPrefix);
+    if (face->style_name && face->style_name != std::string_view("Regular"))
+        name += std::string(" ") + face->style_name;
+    return atomOf(name);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,306 @@
+#include "fonts/engine/substitution.h"
+
+#include "fonts/cmap/collections.h"
+#include "fonts/engine/embedded_program.h"
+#include "fonts/engine/face_manager.h"
+#include "fonts/engine/font_names.h"
+#include "fonts/font_text.h"
+#include "fonts/font_widths.h"
+#include "fonts/system/character_map.h"
+#include "fonts/system/languages.h"
+#include "objects/access.h"
+#include "support/ascii.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+using RenderFacePtr = std::unique_ptr<QDRenderFace>;
+using enum SysFontMatch;
+
+constexpr uint32_t regularWeight = 200;
+constexpr uint32_t leastBoldWeight = 240;
+
+RenderFacePtr makeFace(RenderFaceKind kind, FacePtr engineFace) {
+    return std::make_unique<QDRenderFace>(kind, std::move(engineFace));
+}
+
+// ---- Embedded programs ----
+
+RenderFacePtr QDRenderFaceOpenEmbedded(QDRenderFont& renderFont) {
+    QDFontRec& font = *renderFont.font;
+    const auto program = valueOr<FacePtr>(nullptr, [&] { return QDFontFaceOpenEmbedded(font); });
+    if (!program) {
+        renderFont.error = error::CannotExtractNamedFont;
+        renderFont.embedded = font.embedded = false;
+        return nullptr;
+    }
+    QDFontSetSubstInfo(&font, atom::Embedded_Subset, font.subtype);
+    if (font.subtype != atom::TrueType) return makeFace(RenderFaceKind::Embedded, program);
+    return makeFace(program->hasFormat("CFF") ? RenderFaceKind::EmbeddedCFF : RenderFaceKind::Installed, program);
+}
+
+// ---- Substitutes ----
+
+uint32_t weightOfStem(int32_t stemV) {
+    if (stemV <= 0 || stemV >= 1000) return regularWeight;
+    return stemV < 80 ? 125 : stemV <= 230 ? 2 * stemV : 500;
+}
+
+void recordNotAvailable(QDRenderFont& renderFont) {
+    QDFontSetSubstInfo(renderFont.font, "Not Available"_atom, 0);
+    renderFont.error = error::FontNotFound;
+}
+
+/// Without `force`, a symbolic font gets the face that draws middle dots.
+RenderFacePtr QDRenderFaceOpenMMSubstitute(QDRenderFont& renderFont, bool force, uint32_t flags) {
+    RenderFacePtr face = makeFace(RenderFaceKind::Substitute, nullptr);
+    SubstituteStyle style;
+    if (force || (flags & QDFontNonsymbolic)) {
+        face->weight = weightOfStem(renderFont.font->metrics.stemV);
+        style = {.serif = (flags & QDFontSerif) != 0,
+                 .fixedPitch = (flags & QDFontFixedPitch) != 0,
+                 .bold = face->weight >= leastBoldWeight || renderFont.bold};
+        QDFontSetSubstInfo(renderFont.font, style.serif ? atom::OrvoSerifMM : atom::OrvoSanMM, atom::MMType1);
+    } else {
+        face->notAvailable = true;
+        face->weight = regularWeight;
+        recordNotAvailable(renderFont);
+    }
+    face->engineFace = substituteFace(style);
+    if (face->engineFace) return face;
+    renderFont.error = error::NoMultipleMasters;
+    return nullptr;
+}
+
+RenderFacePtr openSubstitute(QDRenderFont& renderFont) {
+    return QDRenderFaceOpenMMSubstitute(renderFont, false, renderFont.flags);
+}
+
+// ---- Installed fonts ----
+
+YTFSysFontRequest requestFor(const QDFontRec& font) { return {.owner = QabObjGetDocOrNull(font.fontDict)}; }
+
+SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
+    request.name = name;
+    return YTFFindSysFontDefault(request);
+}
+
+/// Null when the file that was found cannot be opened.
+RenderFacePtr QDRenderFaceOpenInstalled(const QDRenderFont& renderFont, const YTFSysFontRequest& request,
+                                        SysFontMatch match, uint32_t codePage) {
+    const YTFSysFontEntry& entry = *request.entry;
+    const FacePtr symbol = renderFont.name == atom::Symbol ? QDFontFaceGetBuiltinSymbol() : nullptr;
+    RenderFacePtr face =
+        makeFace(RenderFaceKind::Installed, symbol ? symbol : QDFontFaceOpen(entry.path, entry.faceIndex));
+    if (!face->engineFace) return nullptr;
+    face->searchResult = match;
+    face->installedFont = request.entry;
+    face->viaAlias = request.viaAlias;
+    face->codePage = codePage;
+    face->builtinSymbol = symbol != nullptr;
+    // An exact name includes the style, but CJK fonts seldom have a bold face at all.
+    const bool styleMayLack = match != Exact || cjkCodePageOf(entry.language);
+    face->embolden = styleMayLack && renderFont.bold && entry.weight > 100 && entry.weight < 600;
+    return face;
+}
+
+void recordInstalled(QDRenderFont& renderFont, const YTFSysFontRequest& request) {
+    QDFontSetSubstInfo(renderFont.font, atomOf(request.entry->baseName), atom::TrueType);
+}
+
+uint32_t codePageOfFound(const YTFSysFontRequest& request, SysFontMatch match) {
+    return match == Exact ? cjkCodePageOf(request.entry->language).value_or(0) : 0;
+}
+
+// ---- Simple fonts ----
+
+RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
+    const QUAtom name = QDFontNormalizeStdName(renderFont.name);
+    YTFSysFontRequest request = requestFor(*renderFont.font);
+    const SysFontMatch match = name ? search(request, atomName(name)) : None;
+    if (match == None) return nullptr;
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, 0);
+    if (!face) {
+        recordNotAvailable(renderFont);
+        return nullptr;
+    }
+    recordInstalled(renderFont, request);
+    renderFont.error = 0;
+    return face;
+}
+
+RenderFacePtr openType1ByName(QDRenderFont& renderFont) {
+    const QUAtom standard = QDFontNormalizeStdName(renderFont.name);
+    YTFSysFontRequest request = requestFor(*renderFont.font);
+    const SysFontMatch match = search(request, atomName(standard ? standard : renderFont.name));
+    return match == None ? nullptr
+                         : QDRenderFaceOpenInstalled(renderFont, request, match, codePageOfFound(request, match));
+}
+
+SysFontMatch searchTrueType(YTFSysFontRequest& request, QUAtom name) {
+    if (QDFontNameToCodePage(request, atomName(name)).match == Exact) return Exact;
+    if (const SysFontMatch match = search(request, atomName(name)); match != None) return match;
+    const QUAtom standardAtom = QDFontNormalizeStdName(name);
+    if (!standardAtom) return None;
+
+    constexpr std::string_view longTimes = "TimesNewRoman";
+    const std::string_view standard = atomName(standardAtom);
+    const SysFontMatch match = search(request, standard);
+    if (match != None || !standard.starts_with(longTimes)) return match;
+    return search(request, "Times" + std::string(standard.substr(longTimes.size())));
+}
+
+RenderFacePtr openTrueTypeByName(QDRenderFont& renderFont) {
+    YTFSysFontRequest request = requestFor(*renderFont.font);
+    const SysFontMatch match = searchTrueType(request, renderFont.name);
+    if (match == None) return nullptr;
+    const uint32_t codePage = codePageOfFound(request, match);
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, codePage);
+    if (!face) return nullptr;
+    QDFontSetSubstCodePage(renderFont.font, codePage);
+    recordInstalled(renderFont, request);
+    return face;
+}
+
+RenderFacePtr openSimpleFont(QDRenderFont& renderFont, bool programFailed) {
+    const QUAtom subtype = renderFont.font->subtype;
+    const bool asStandard = programFailed || (subtype == atom::Type1 && QDFontNormalizeStdName(renderFont.name));
+    RenderFacePtr face = subtype == atom::TrueType ? openTrueTypeByName(renderFont)
+                         : asStandard              ? QDRenderFaceOpenStandard(renderFont)
+                                                   : openType1ByName(renderFont);
+    return face ? std::move(face) : openSubstitute(renderFont);
+}
+
+// ---- CID fonts ----
+
+std::string_view installedNameOfCIDFont(std::string_view name) {
+    if (!contains(name, "CourierStd")) return name;
+    if (name.ends_with("-BoldOblique")) return "CourierNew Bold Italic";
+    return name.ends_with("-Bold")      ? "CourierNew Bold"
+           : name.ends_with("-Oblique") ? "CourierNew Italic"
+                                        : "CourierNew";
+}
+
+SysFontMatch searchCIDFont(YTFSysFontRequest& request, QDFontRec& font, std::string_view name) {
+    if (!isAscii(name)) {
+        const LocalNameMatch local = QDFontNameToCodePage(request, name);
+        if (local.match != None) QDFontSetSubstCodePage(&font, local.codePage);
+        return local.match;
+    }
+    const SysFontMatch match = search(request, installedNameOfCIDFont(name));
+    if (match == None || request.entry->hasCFF || !request.entry->owner) return match;
+    // A TrueType font that the document brought along has its own glyph order.
+    request.owner = nullptr;
+    return YTFFindSysFontDefault(request);
+}
+
+bool QDFontWidthsMatchLatin(const YTFSysFontEntry& installed, const std::array<uint16_t, 256>& widths) {
+    constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    const auto face = SfntFace::open(installed.path, installed.faceIndex);
+    const auto characters = face ? CharacterMap::of(*face) : std::nullopt;
+    const auto sameWidth = [&](uint8_t letter) {
+        return face->widthInThousandths(characters->glyphOf(letter)) == widths[letter];
+    };
+    return characters && size_t(std::ranges::count_if(letters, sameWidth)) > letters.size() / 2;
+}
+
+RenderFacePtr withLatinSubstitute(QDRenderFont& renderFont, RenderFacePtr installed) {
+    const uint32_t family = installed->installedFont->pitchAndFamily;
+    const bool serif = family ? family & fontFamily::Roman : renderFont.flags & QDFontSerif;
+    const uint32_t flags = (renderFont.flags & ~QDFontSerif) | (serif ? QDFontSerif : 0);
+    RenderFacePtr latin = QDRenderFaceOpenMMSubstitute(renderFont, true, flags);
+    if (!latin) return installed;
+
+    RenderFacePtr composite = makeFace(RenderFaceKind::Composite, nullptr);
+    composite->searchResult = Approximate;
+    composite->viaAlias = installed->viaAlias;
+    composite->subFace = std::move(latin);
+    composite->installedFace = std::move(installed);
+    return composite;
+}
+
+RenderFacePtr openInstalledCIDFont(QDRenderFont& renderFont) {
+    QDFontRec& font = *renderFont.font;
+    YTFSysFontRequest request = requestFor(font);
+    request.ordering = font.ordering;
+    request.pitchAndFamily =
+        fontPitch::Fixed | (renderFont.flags & QDFontSerif ? fontFamily::Roman : fontFamily::Swiss);
+    SysFontMatch match = searchCIDFont(request, font, atomName(renderFont.name));
+    if (match == None) match = searchCIDFont(request, font, atomName(font.baseFont));
+    if (match == None) return nullptr;
+
+    const bool foundFixedPitch = request.entry->fixedPitch;
+    if (QDFontIsFixedPitch(&font).value_or(foundFixedPitch) != foundFixedPitch) match = Approximate;
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, QDCMapOrderingToCodePage(font.ordering));
+    if (!face) return nullptr;
+    if (match == Approximate && !QDFontWidthsMatchLatin(*request.entry, widthsByCode(&font)))
+        face = withLatinSubstitute(renderFont, std::move(face));
+    recordInstalled(renderFont, request);
+    return face;
+}
+
+RenderFacePtr QDRenderFaceOpenCID(QDRenderFont& renderFont, bool allowSubstitute) {
+    RenderFacePtr face = openInstalledCIDFont(renderFont);
+    if (face || !allowSubstitute || !(face = openSubstitute(renderFont))) return face;
+    face->searchResult = None;
+    face->notAvailable = true;
+    return face;
+}
+
+}  // namespace
+
+std::unique_ptr<QDRenderFace> QDRenderFaceOpen(QDRenderFont& renderFont) {
+    const QDFontRec& font = *renderFont.font;
+    if (font.subtype == atom::CIDFontType0 || font.subtype == atom::CIDFontType2) {
+        renderFont.error = error::FontNotFound;
+        return nullptr;
+    }
+    const bool hasProgram = renderFont.embedded;
+    if (RenderFacePtr face = hasProgram ? QDRenderFaceOpenEmbedded(renderFont) : nullptr) return face;
+    if (font.encoding == atom::WinAnsiEncoding) renderFont.flags |= QDFontNonsymbolic;
+    return font.subtype == atom::Type0 ? QDRenderFaceOpenCID(renderFont, !hasProgram)
+                                       : openSimpleFont(renderFont, hasProgram);
+}
+
+LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest& request, std::string_view name) {
+    if (isAscii(name)) return {};
+    LocalNameMatch result;
+    for (const CodePage page : {QUGetACP(), codePage::Japanese, codePage::SimplifiedChinese,
+                                codePage::TraditionalChinese, codePage::Korean, codePage::Utf8}) {
+        request.wideName = fromCodePage(page, name);
+        const SysFontMatch match = YTFFindSysFontDefault(request);
+        if (match == Approximate) result = {match, standardCodePageOf(request.ordering).value_or(0)};
+        if (match != Exact) continue;
+        result = {match, page};
+        break;
+    }
+    request.wideName.reset();
+    return result;
+}
+
+std::optional<InstalledFontChoice> QDFindSysFontForPDFFont(QDFont font) {
+    const bool composite = font->subtype == atom::Type0;
+    if (!composite && font->subtype != atom::Type1 && font->subtype != atom::MMType1 && font->subtype != atom::TrueType)
+        return std::nullopt;
+    std::string_view name = atomName(font->baseFont);
+    name.remove_prefix(name.find('+') + 1);
+
+    YTFSysFontRequest request = requestFor(*font);
+    if (composite) {
+        request.ordering = font->ordering;
+        request.pitchAndFamily =
+            fontPitch::Fixed | (font->flags & QDFontSerif ? fontFamily::Roman : fontFamily::Modern);
+    } else if (const QUAtom standard = QDFontNormalizeStdName(atomOf(name))) {
+        name = atomName(standard);
+    }
+    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact : search(request, name);
+    if (const auto page = composite && match == None ? QDFontGetCodePage(font) : std::nullopt) {
+        request.ordering = QDCMapCodePageToOrdering(*page);
+        match = search(request, name);
+    }
+    if (match == None) return std::nullopt;
+    return InstalledFontChoice{atomOf(request.entry->baseName), match};
+}
+
+}  // namespace nimbrel

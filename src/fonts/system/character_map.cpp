@@ -1,0 +1,167 @@
+#include "fonts/system/character_map.h"
+
+#include "fonts/encodings.h"
+#include "fonts/system/languages.h"
+
+namespace nimbrel {
+namespace {
+
+uint16_t withDelta(uint16_t value, uint16_t delta) { return value ? uint16_t(value + delta) : 0; }
+
+/// Subtables of one-byte codes serve symbol fonts under their shifted codes too.
+uint16_t unshifted(uint16_t code) { return (code & 0xFF00) == symbolCodeBase ? code & 0xFF : code; }
+
+uint16_t lookUpByteArray(FontTable table, uint16_t code) { return code < 256 ? table.u8(6 + code) : 0; }
+
+uint16_t lookUpHighByte(FontTable table, uint16_t code) {
+    constexpr size_t firstSubheader = 6 + 2 * 256;
+    const FontTable subheader = table.part(firstSubheader + table.u16(6 + 2 * (code >> 8)));
+    const size_t index = size_t(code & 0xFF) - subheader.u16(0);
+    return index < subheader.u16(2) ? withDelta(subheader.u16(6 + subheader.u16(6) + 2 * index), subheader.u16(4)) : 0;
+}
+
+uint16_t lookUpTrimmedArray(FontTable table, uint16_t code) {
+    const size_t index = size_t(code) - table.u16(6);
+    return index < table.u16(8) ? table.u16(10 + 2 * index) : 0;
+}
+
+/// Format 4.
+class Segments {
+public:
+    explicit Segments(FontTable table) : table_(table), size_(table.u16(6) / 2) {}
+
+    size_t size() const { return size_; }
+    uint32_t last(size_t i) const { return table_.u16(14 + 2 * i); }
+    uint32_t first(size_t i) const { return table_.u16(column(1, i)); }
+
+    uint32_t glyph(size_t i, uint32_t code) const {
+        const uint16_t delta = table_.u16(column(2, i)), offset = table_.u16(column(3, i));
+        if (offset == 0 || offset == 0xFFFF) return uint16_t(code + delta);
+        return withDelta(table_.u16(column(3, i) + offset + 2 * (code - first(i))), delta);
+    }
+
+private:
+    size_t column(size_t number, size_t i) const { return 16 + 2 * (number * size_ + i); }
+
+    FontTable table_;
+    size_t size_;
+};
+
+/// Format 12.
+class Groups {
+public:
+    explicit Groups(FontTable table) : groups_(table.part(16)), size_(table.fitting(table.u32(12), 16, 12)) {}
+
+    size_t size() const { return size_; }
+    uint32_t first(size_t i) const { return groups_.u32(12 * i); }
+    uint32_t last(size_t i) const { return groups_.u32(12 * i + 4); }
+    uint32_t glyph(size_t i, uint32_t code) const { return groups_.u32(12 * i + 8) + (code - first(i)); }
+
+private:
+    FontTable groups_;
+    size_t size_;
+};
+
+template <class Ranges>
+uint16_t lookUpRanges(const Ranges& ranges, uint16_t code) {
+    const size_t found = firstIndexWhere(ranges.size(), [&](size_t i) { return ranges.last(i) >= code; });
+    return found < ranges.size() && ranges.first(found) <= code ? uint16_t(ranges.glyph(found, code)) : 0;
+}
+
+template <class Ranges>
+uint64_t spanOf(const Ranges& ranges) {
+    uint64_t codes = 0;
+    for (size_t i = 0; i < ranges.size(); ++i) codes += uint64_t(ranges.last(i) - ranges.first(i)) + 1;
+    return codes;
+}
+
+/// Ranges ascend, so no code needs to be visited twice, whatever a damaged table says. Codes beyond 16 bits have no
+/// place in the result.
+template <class Ranges>
+void invertRanges(const Ranges& ranges, std::span<uint16_t, 0x10000> codeOfGlyph) {
+    constexpr uint32_t lastCode = 0xFFFE;
+    uint32_t unvisited = 0;
+    for (size_t i = 0; i < ranges.size(); ++i) {
+        for (uint32_t code = std::max(unvisited, ranges.first(i)); code <= std::min(ranges.last(i), lastCode);
+             unvisited = ++code) {
+            const uint32_t glyph = ranges.glyph(i, code);
+            if (glyph != 0 && glyph < codeOfGlyph.size()) codeOfGlyph[glyph] = uint16_t(code);
+        }
+    }
+}
+
+}  // namespace
+
+uint16_t CmapSubtable::lookUp(uint16_t code) const {
+    switch (format()) {
+        case 0: return lookUpByteArray(data, unshifted(code));
+        case 2: return lookUpHighByte(data, code);
+        case 4: return lookUpRanges(Segments(data), code);
+        case 6: {
+            const uint16_t glyph = lookUpTrimmedArray(data, code);
+            return glyph ? glyph : lookUpTrimmedArray(data, unshifted(code));
+        }
+        case 12: return lookUpRanges(Groups(data), code);
+        default: return 0;
+    }
+}
+
+std::optional<uint64_t> CmapSubtable::spannedCodes() const {
+    if (format() == 4) return spanOf(Segments(data));
+    return format() == 12 ? std::optional(spanOf(Groups(data))) : std::nullopt;
+}
+
+void CmapSubtable::invert(std::span<uint16_t, 0x10000> codeOfGlyph) const {
+    if (format() == 4) invertRanges(Segments(data), codeOfGlyph);
+    if (format() == 12) invertRanges(Groups(data), codeOfGlyph);
+}
+
+std::vector<CmapSubtable> subtablesOf(FontTable cmap) {
+    std::vector<CmapSubtable> subtables;
+    for (size_t i = 0; i < cmap.fitting(cmap.u16(2), 4, 8); ++i) {
+        const FontTable record = cmap.part(4 + 8 * i);
+        subtables.push_back({record.u16(0), record.u16(2), cmap.part(record.u32(4))});
+    }
+    return subtables;
+}
+
+std::optional<CmapSubtable> subtableForMapping(FontTable cmap) {
+    const std::vector<CmapSubtable> subtables = subtablesOf(cmap);
+    auto chosen = std::ranges::find_if(subtables, [](const CmapSubtable& subtable) {
+        const uint16_t format = subtable.format();
+        return subtable.platform == windowsPlatform && (format == 2 || format == 4 || format == 12);
+    });
+    if (chosen == subtables.end()) chosen = std::ranges::find(subtables, macintoshPlatform, &CmapSubtable::platform);
+    return chosen == subtables.end() ? std::nullopt : std::optional(*chosen);
+}
+
+FontTable mortLookupOf(FontTable mort) {
+    constexpr size_t firstSubtable = 56, subtableHeader = 10;
+    return mort.part(firstSubtable, mort.u16(firstSubtable)).part(subtableHeader);
+}
+
+GlyphPairs mortPairsOf(FontTable mort) {
+    const FontTable lookup = mortLookupOf(mort);
+    GlyphPairs pairs;
+    for (size_t i = 0; i < lookup.fitting(lookup.u16(2), 10, 4); ++i)
+        pairs.emplace(lookup.u16(10 + 4 * i), lookup.u16(12 + 4 * i));
+    return pairs;
+}
+
+std::optional<CharacterMap> CharacterMap::of(const SfntFace& face) {
+    const auto subtable = subtableForMapping(face.table("cmap"));
+    return subtable ? std::optional(CharacterMap(*subtable)) : std::nullopt;
+}
+
+uint16_t CharacterMap::glyphOf(char16_t unit) const {
+    const uint16_t glyph = ytt_MapCode(unit);
+    return glyph || unit > 0xFF ? glyph : ytt_MapCode(symbolCodeBase | unit);
+}
+
+uint16_t CharacterMap::ytt_MapCode(char16_t unit) const {
+    const auto page = codePageOfEncodingId(subtable_.encoding);
+    const auto code = page ? encodeCharacter(*page, unit) : unit;
+    return code ? subtable_.lookUp(*code) : 0;
+}
+
+}  // namespace nimbrel

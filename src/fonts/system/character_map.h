@@ -1,0 +1,49 @@
+// The cmap table of a font file: from characters to glyphs, and back.
+#pragma once
+
+#include <span>
+
+#include "fonts/system/sfnt_face.h"
+#include "fonts/vertical_forms.h"
+
+namespace nimbrel {
+
+struct CmapSubtable {
+    uint16_t platform, encoding;
+    FontTable data;
+
+    uint16_t format() const { return data.u16(0); }
+    /// By the formats 0, 2, 4, 6 and 12; 0 for a code that is not mapped, and for any other format.
+    uint16_t lookUp(uint16_t code) const;
+    /// How many codes the ranges of format 4 or 12 span; nullopt for any other format.
+    std::optional<uint64_t> spannedCodes() const;
+    /// Stores the codes of format 4 or 12 under their glyphs, the later over the earlier.
+    void invert(std::span<uint16_t, 0x10000> codeOfGlyph) const;
+};
+
+std::vector<CmapSubtable> subtablesOf(FontTable cmap);
+
+/// The first Windows subtable of format 2, 4 or 12, else the first Macintosh one.
+std::optional<CmapSubtable> subtableForMapping(FontTable cmap);
+
+/// The part of a mort table that holds the pairs, taking its first subtable for a lookup of single glyphs.
+FontTable mortLookupOf(FontTable mort);
+GlyphPairs mortPairsOf(FontTable mort);
+
+/// Maps UTF-16 units to the glyphs of a face, which must outlive it.
+class CharacterMap {
+public:
+    static std::optional<CharacterMap> of(const SfntFace& face);
+
+    uint16_t encodingId() const { return subtable_.encoding; }
+    /// A unit below 256 is also tried where symbol fonts keep it.
+    uint16_t glyphOf(char16_t unit) const;
+
+private:
+    explicit CharacterMap(CmapSubtable subtable) : subtable_(subtable) {}
+    uint16_t ytt_MapCode(char16_t unit) const;
+
+    CmapSubtable subtable_;
+};
+
+}  // namespace nimbrel

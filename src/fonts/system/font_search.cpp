@@ -1,0 +1,211 @@
+#include "fonts/system/font_search.h"
+
+#include <nimbrel/fonts.h>
+
+#include <cmath>
+
+#include "fonts/cmap/collections.h"
+#include "fonts/system/installed_fonts.h"
+#include "fonts/system/languages.h"
+#include "fonts/system/style_names.h"
+#include "support/ascii.h"
+#include "support/checked.h"
+#include "support/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+// ---- By name ----
+
+bool isAdmitted(const YTFSysFontEntry& entry, const void* owner, SysFontSearchFlags flags) {
+    switch (entry.kind) {
+        case SysFontKind::OfDocument: return entry.owner == owner;
+        case SysFontKind::OfHost: return flags.includeAdded || !cjkCodePageOf(entry.language);
+        case SysFontKind::OfArchive: return flags.includeAdded;
+        default: return true;
+    }
+}
+
+/// The fonts that a search may find, the last added first.
+std::vector<SysFontPtr> candidatesFor(const void* owner, SysFontSearchFlags flags) {
+    const LockedSysFonts fonts;
+    std::vector<SysFontPtr> candidates(fonts->added.rbegin(), fonts->added.rend());
+    std::erase_if(candidates, [&](const SysFontPtr& entry) { return !isAdmitted(*entry, owner, flags); });
+    candidates.insert(candidates.end(), fonts->installed.rbegin(), fonts->installed.rend());
+    return candidates;
+}
+
+enum class LetterCase { Matters, Ignored };
+
+SysFontPtr YTFFindSysFontByKeyName(std::string key, std::string_view name, LetterCase letterCase, const void* owner,
+                                   SysFontSearchFlags flags) {
+    if (key.empty()) return nullptr;
+    // Both stand for a character that some conversion lost.
+    std::ranges::replace(key, '.', '?');
+    const auto same = [&](std::string_view a, std::string_view b) {
+        return letterCase == LetterCase::Matters ? a == b : a.size() == b.size() && lowerAscii(a) == lowerAscii(b);
+    };
+
+    const std::vector<SysFontPtr> candidates = candidatesFor(owner, flags);
+    SysFontPtr byPostScriptName;
+    for (const SysFontPtr& entry : candidates) {
+        if (same(key, entry->keyName) || same(key, entry->fullName) || same(name, entry->keyName)) return entry;
+        if (same(key, entry->postScriptName) || same(name, entry->postScriptName)) byPostScriptName = entry;
+    }
+    for (const SysFontPtr& entry : candidates)
+        if (flags.matchFamily && (same(key, entry->familyKey) || same(name, entry->familyKey))) return entry;
+    return byPostScriptName;
+}
+
+/// The key of the font that has the metrics of a font which files count on but few systems have; else empty.
+std::string aliasOf(std::string_view key) {
+    constexpr std::pair<std::string_view, std::string_view> families[] = {
+        {"Arial", "LiberationSans"},      {"TimesNewRoman", "LiberationSerif"}, {"TimesNewRomanPS", "LiberationSerif"},
+        {"CourierNew", "LiberationMono"}, {"CourierNewPS", "LiberationMono"},
+    };
+    if (key == "Symbol") return "StandardSymbolsPS";
+    if (key == "ZDingbatsMedium") return "D050000L";
+    for (const auto& [family, lookAlike] : families) {
+        if (!key.starts_with(family)) continue;
+        const std::string_view style = key.substr(family.size());
+        if (style == "MT") return std::string(lookAlike);
+        if (style.empty() || style == "Bold" || style == "Italic" || style == "BoldItalic")
+            return std::string(lookAlike) + std::string(style);
+    }
+    return {};
+}
+
+bool findByKeyOrAlias(YTFSysFontRequest& request, const std::string& key, SysFontSearchFlags flags) {
+    request.entry = YTFFindSysFontByKeyName(key, request.name, LetterCase::Matters, request.owner, flags);
+    if (request.entry) return true;
+    const std::string alias = aliasOf(key);
+    request.entry = YTFFindSysFontByKeyName(alias, alias, LetterCase::Matters, request.owner, flags);
+    return request.viaAlias = request.entry != nullptr;
+}
+
+SysFontMatch findByName(YTFSysFontRequest& request, SysFontSearchFlags flags) {
+    const auto parsed = YTFParseStyleName(request.name);
+    if (findByKeyOrAlias(request, parsed.key, flags)) return SysFontMatch::Exact;
+    if (!findByKeyOrAlias(request, parsed.family, flags)) return SysFontMatch::None;
+    // A CJK family has no other styles to miss.
+    return request.entry->language == language::English ? SysFontMatch::Approximate : SysFontMatch::Exact;
+}
+
+SysFontMatch findByWideName(YTFSysFontRequest& request) {
+    const auto parsed = YTFParseStyleNameW(*request.wideName);
+    request.entry = YTFFindSysFontByUnicodeName(parsed.key, nullptr, {});
+    if (!request.entry) request.entry = YTFFindSysFontByUnicodeName(parsed.family, nullptr, {});
+    return request.entry ? SysFontMatch::Exact : SysFontMatch::None;
+}
+
+// ---- By character collection ----
+
+int32_t scoreByMetrics(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
+    const auto deviation = [](double wanted, double found) { return std::abs(wanted - found) / wanted; };
+    const double penalty =
+        1000 * deviation(request.averageWidth, entry.averageWidth) + 1000 * deviation(request.ascent, entry.ascent) +
+        1000 * deviation(request.descent, entry.descent) + 900 * deviation(request.fourthMetric, entry.reservedMetric);
+    return 3900 - saturate<int16_t>(penalty);
+}
+
+int32_t YTFSysFontMatchScore(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
+    if (request.ascent && request.descent && request.averageWidth && request.fourthMetric)
+        return scoreByMetrics(request, entry);
+
+    const auto familyOf = [](uint32_t pitchAndFamily) {
+        const uint32_t family = pitchAndFamily & fontFamily::Mask;
+        return family == fontFamily::Modern ? fontFamily::Swiss : family;
+    };
+    const uint32_t wantedPitch = request.pitchAndFamily & fontPitch::Fixed ? fontPitch::Fixed : fontPitch::Variable;
+    const int32_t pitchScore = (entry.pitchAndFamily & fontPitch::Mask) == wantedPitch ? 200 : 60;
+    const uint32_t family = familyOf(entry.pitchAndFamily);
+    if (family == fontFamily::Unknown || family == fontFamily::Script) return pitchScore + 250;
+    return pitchScore + (family == familyOf(request.pitchAndFamily) ? 400 : 0);
+}
+
+SysFontLists::List::value_type bestFor(const YTFSysFontRequest& request, const SysFontLists::List& candidates) {
+    constexpr int32_t unacceptable = -1000;
+    constexpr uint32_t regularWeight = 400;
+    const auto rank = [&](const auto& entry) {
+        return std::tuple(YTFSysFontMatchScore(request, *entry) - 10 * int64_t(entry->faceIndex),
+                          entry->weight == regularWeight, entry->glyphCount);
+    };
+    const auto best = std::ranges::max_element(candidates, {}, rank);
+    return best != candidates.end() && std::get<0>(rank(*best)) > unacceptable ? *best : nullptr;
+}
+
+SysFontPtr YTFFindSysFontForOrdering(const YTFSysFontRequest& request) {
+    constexpr uint32_t largestPartialFont = 4000;
+    const auto page = standardCodePageOf(request.ordering);
+    if (!page) return nullptr;
+    const LockedSysFonts fonts;
+    SysFontLists::List complete = fonts->installed;
+    std::erase_if(complete, [&](const auto& entry) {
+        return entry->language != languageOfCodePage(*page) || entry->glyphCount <= largestPartialFont;
+    });
+
+    // Japanese text is mostly set in fixed pitch. The standard fonts of that pitch come before all others.
+    SysFontLists::List preferred = complete;
+    const bool wantsFixedPitch = *page == codePage::Japanese;
+    std::erase_if(preferred,
+                  [&](const auto& entry) { return bool(entry->flags & QDFontFixedPitch) != wantsFixedPitch; });
+    if (std::ranges::any_of(preferred, [](const auto& entry) { return entry->standardCJK != 0; }))
+        std::erase_if(preferred, [](const auto& entry) { return !entry->standardCJK; });
+
+    auto best = bestFor(request, preferred);
+    if (!best) best = bestFor(request, complete);
+    if (best) best->charset = symbolCharset;
+    return best;
+}
+
+std::string_view usualFontOf(CodePage page) {
+    switch (page) {
+        case codePage::Japanese: return "MSPMincho";
+        case codePage::SimplifiedChinese: return "SimSun";
+        case codePage::Korean: return "Batang";
+        default: return "PMingLiU";
+    }
+}
+
+}  // namespace
+
+SysFontMatch YTFFindSysFont(YTFSysFontRequest& request, SysFontSearchFlags flags) {
+    request.viaAlias = false;
+    const SysFontMatch match = request.wideName ? findByWideName(request) : findByName(request, flags);
+    if (match != SysFontMatch::None) return match;
+    request.entry = YTFFindSysFontForOrdering(request);
+    return request.entry ? SysFontMatch::Approximate : SysFontMatch::None;
+}
+
+SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily) {
+    const SysFontSearchFlags flags{.includeAdded = true, .matchFamily = matchFamily};
+    const std::string key = YTFParseStyleName(name).key;
+    SysFontPtr entry = YTFFindSysFontByKeyName(key, name, LetterCase::Ignored, owner, flags);
+    if (const std::string alias = aliasOf(key); !entry)
+        entry = YTFFindSysFontByKeyName(alias, alias, LetterCase::Matters, owner, flags);
+    for (const CodePage page : {codePage::TraditionalChinese, codePage::Japanese, codePage::SimplifiedChinese,
+                                codePage::Korean, codePage::Utf8})
+        if (!entry && !isAscii(name)) entry = YTFFindSysFontByUnicodeName(fromCodePage(page, name), owner, flags);
+    return entry;
+}
+
+SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* owner, SysFontSearchFlags flags) {
+    const std::u16string wanted = withoutSpaces(std::u16string(name));
+    for (const SysFontPtr& entry : candidatesFor(owner, flags))
+        if (withoutSpaces(unitsFromBytes(entry->unicodeFullName)) == wanted) return entry;
+    return nullptr;
+}
+
+SysFontPtr YTFGetCJKFallbackFont(uint32_t page) {
+    if (!codePage::isDoubleByte(page)) return nullptr;
+    const LockedSysFonts fonts;
+    SysFontPtr largest;
+    for (const auto& entry : fonts->installed) {
+        if (entry->language != languageOfCodePage(page)) continue;
+        if (entry->keyName == usualFontOf(page)) return entry;
+        if (!largest || entry->glyphCount > largest->glyphCount) largest = entry;
+    }
+    return largest;
+}
+
+}  // namespace nimbrel

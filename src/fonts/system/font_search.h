@@ -1,0 +1,45 @@
+// Finds installed fonts by name, by family and by character collection.
+#pragma once
+
+#include "fonts/system/font_entry.h"
+
+namespace nimbrel {
+
+enum class SysFontMatch { Exact = 10, Approximate = 11, None = 12 };
+
+struct SysFontSearchFlags {
+    /// Admits the fonts of the archives, and the CJK fonts that the host added.
+    bool includeAdded = false;
+    /// Lets a family name stand for the name of one of its faces.
+    bool matchFamily = false;
+};
+
+struct YTFSysFontRequest {
+    std::string name;
+    std::optional<std::u16string> wideName;  ///< When set, it is searched for in place of `name`.
+    const void* owner = nullptr;             ///< Whose added fonts may be used.
+
+    // For a CJK font that no name finds. Metrics are in 1/1000 em, and count only when none is 0.
+    QUAtom ordering = 0;
+    uint32_t pitchAndFamily = 0;
+    int32_t ascent = 0;
+    int32_t descent = 0;
+    int32_t averageWidth = 0;
+    int32_t fourthMetric = 0;
+
+    // The answer
+    SysFontPtr entry;
+    bool viaAlias = false;  ///< The font is not installed, but this one has the same metrics.
+};
+
+SysFontMatch YTFFindSysFont(YTFSysFontRequest& request, SysFontSearchFlags flags);
+inline SysFontMatch YTFFindSysFontDefault(YTFSysFontRequest& request) { return YTFFindSysFont(request, {}); }
+
+/// Ignores case, and tries a name that is not ASCII in the CJK code pages and as UTF-8.
+SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily = false);
+SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* owner, SysFontSearchFlags flags);
+
+/// The usual font of a CJK code page, or else the largest of its language; null for any other code page.
+SysFontPtr YTFGetCJKFallbackFont(uint32_t codePage);
+
+}  // namespace nimbrel

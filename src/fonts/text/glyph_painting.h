@@ -1,0 +1,24 @@
+// Paints glyphs whose places on the device are known: as bitmaps where that is possible, else as paths.
+#pragma once
+
+#include "fonts/engine/glyph_lookup.h"
+#include "render/frontend/renderer.h"
+
+namespace nimbrel {
+
+/// The text rendering modes that are treated apart (ISO 32000-1, 9.3.6).
+namespace textMode {
+inline constexpr int32_t Fill = 0;
+inline constexpr int32_t Invisible = 3;
+inline constexpr int32_t ClipOnly = 7;
+}  // namespace textMode
+
+/// Painting may run a pattern or a soft mask that shows text itself, so no lock is held meanwhile.
+void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
+                      std::span<const ShownGlyph> glyphs, int32_t renderMode);
+
+/// Puts a glyph's bitmap on whole pixels, given its top left corner. An LCD bitmap is placed to a third of a pixel,
+/// for which it is copied into `shifted`.
+YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted);
+
+}  // namespace nimbrel

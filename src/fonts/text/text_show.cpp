@@ -1,0 +1,94 @@
+#include "fonts/text/text_show.h"
+
+#include "fonts/engine/face_scale.h"
+#include "fonts/text/glyph_painting.h"
+#include "fonts/text/run_decoding.h"
+#include "render/frontend/front.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr float fixedUnit = 1.0F / QUFixedOne;
+
+YRipMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
+
+/// From em, with the run's origin at (0, 0), to device pixels.
+YRipMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const YRipMatrix& baseMatrix) {
+    const YRipMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),
+                                 .d = run.fontSize,
+                                 .e = run.origin.h * fixedUnit,
+                                 .f = run.origin.v * fixedUnit + run.rise * fixedUnit};
+    const YRipMatrix toUserSpace = YRipMatrixConcat(toTextSpace, toMatrix(run.textMatrix));
+    return YRipMatrixConcat(YRipMatrixConcat(toUserSpace, toMatrix(run.ctm)), baseMatrix);
+}
+
+YRipIRect deviceBoxAround(const YRipRect& box, const YRipMatrix& matrix) {
+    const YRipRect mapped = YRipMatrixTransformRect(box, matrix);
+    return {YRipClampToPixel(mapped.left) - 1, YRipClampToPixel(mapped.top) + 1, YRipClampToPixel(mapped.right) + 1,
+            YRipClampToPixel(mapped.bottom) - 1};
+}
+
+/// Where the run lies in the clip. A run whose box cannot be trusted counts as inside, so that nothing is culled.
+YRipTextRunPlace QDTextRunCull(const QDTextRun& run, const QDRenderFont& renderFont, const YRipMatrix& matrix,
+                               YRipRenderer& renderer) {
+    if (run.renderMode == textMode::ClipOnly || run.vertical) return YRipTextRunPlace::Inside;
+    const auto [least, greatest] = std::ranges::minmax(run.positions.first(run.codes.size()));
+    if (least == greatest && renderFont.embedded) return YRipTextRunPlace::Inside;
+    YRipRect box = renderFont.glyphBox;
+    box.left += least * fixedUnit;
+    box.right += greatest * fixedUnit;
+    return YRipOfferTextRun(renderer, deviceBoxAround(box, matrix));
+}
+
+/// The pixels that a glyph may cover, from its origin.
+YRipIRect QDTextGlyphCellBox(const QDRenderFont& renderFont, const YRipMatrix& m) {
+    return deviceBoxAround(renderFont.glyphBox, {m.a, m.b, m.c, m.d, 0, 0});
+}
+
+void dropGlyphsOutsideClip(std::vector<ShownGlyph>& glyphs, const YRipIRect& cell, YRipRenderer& renderer) {
+    std::erase_if(glyphs, [&](const ShownGlyph& glyph) {
+        const YRipIRect box = YRipIRectOffset(cell, YRipClampToPixel(glyph.x), YRipClampToPixel(glyph.y));
+        return YRipOfferTextRun(renderer, box) == YRipTextRunPlace::Outside;
+    });
+}
+
+/// Gives each stretch of glyphs to the face that draws it. A space stays with the stretch before it.
+void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, const YRipMatrix& matrix,
+                      const DecodedRun& decoded, YRipRenderer& renderer) {
+    const auto draw = [&](QDRenderFace& face, std::span<const ShownGlyph> glyphs) {
+        QDTextDrawGlyphs(renderer, QDGlyphScalerNew(renderFont, face, matrix), decoded.kind, glyphs, run.renderMode);
+    };
+    QDRenderFace& face = *renderFont.face;
+    if (face.kind != RenderFaceKind::Composite) return draw(face, decoded.glyphs);
+    if (decoded.kind == CodeKind::GlyphIndex) return draw(*face.installedFace, decoded.glyphs);
+
+    const auto isLatin = [&](const ShownGlyph& glyph) { return QDEncodingIsStdWinAnsiCode(glyph.code, run.vertical); };
+    for (std::span<const ShownGlyph> rest = decoded.glyphs; !rest.empty();) {
+        const bool latin = isLatin(rest.front());
+        size_t count = 1;
+        while (count < rest.size() && (rest[count].code == ' ' || isLatin(rest[count]) == latin)) ++count;
+        draw(latin ? *face.subFace : *face.installedFace, rest.first(count));
+        rest = rest.subspan(count);
+    }
+}
+
+}  // namespace
+
+void QDTextShow(const QDTextRun& run, YRipRenderer& renderer) {
+    constexpr size_t fewestWorthCulling = 3;
+    if (run.renderMode == textMode::Invisible || run.codes.empty()) return;
+    const auto renderFont = QDRenderFontAcquire(run.font);
+    if (!renderFont || !renderFont->face) return;
+    const YRipMatrix matrix = QDGlyphDeviceMatrix(run, YRipGetBaseMatrix(renderer));
+    if (!QDFontMatrixAspectOK(matrix)) return;
+    const YRipTextRunPlace place = QDTextRunCull(run, *renderFont, matrix, renderer);
+    if (place == YRipTextRunPlace::Outside) return;
+
+    DecodedRun decoded = run.font->cid ? QDTextDecodeCIDRun(run, *renderFont) : decodeSimpleRun(run, *renderFont);
+    for (ShownGlyph& glyph : decoded.glyphs) YRipMatrixTransformPoint(matrix, glyph.x, glyph.y);
+    if (place == YRipTextRunPlace::PartlyInside && decoded.glyphs.size() >= fewestWorthCulling)
+        dropGlyphsOutsideClip(decoded.glyphs, QDTextGlyphCellBox(*renderFont, matrix), renderer);
+    QDTextShowGlyphs(run, *renderFont, matrix, decoded, renderer);
+}
+
+}  // namespace nimbrel
