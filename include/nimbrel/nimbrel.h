@@ -20,6 +20,7 @@
 #include <nimbrel/memory.h>
 #include <nimbrel/notifications.h>
 #include <nimbrel/objects.h>
+#include <nimbrel/optional_content.h>
 #include <nimbrel/pages.h>
 #include <nimbrel/platform.h>
 #include <nimbrel/preferences.h>
