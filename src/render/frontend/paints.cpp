@@ -15,7 +15,7 @@ QCColorValue inRendererSpace(const YRipRenderer& renderer, const QCColorSpaceRec
 }
 
 /// The pattern's `desc` must be set.
-void installTilingPaint(YRipRenderer& renderer, YRipPattern pattern, const QCColorSpaceRec* space,
+void YRipInstallTilePaint(YRipRenderer& renderer, YRipPattern pattern, const QCColorSpaceRec* space,
                         const QCColorValue& color, YRipPaintSide side) {
     pattern.matrix = YRipMatrixConcat(pattern.desc.matrix, renderer.params.baseMatrix);
     QCColorValue shown = pattern.isColored() ? QCColorValue{} : inRendererSpace(renderer, space, color);
@@ -55,13 +55,13 @@ void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMat
 
 void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,
                           const QCColorValue& color, YRipPaintSide side) {
-    installTilingPaint(renderer, cell.takeTile(), space, color, side);
+    YRipInstallTilePaint(renderer, cell.takeTile(), space, color, side);
 }
 
 void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
                          const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
     if (!renderer.hasSetPatternPaint()) return;
-    installTilingPaint(renderer,
+    YRipInstallTilePaint(renderer,
                        {.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)},
                        space, color, side);
 }

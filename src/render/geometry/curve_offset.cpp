@@ -143,7 +143,7 @@ private:
         if (cuspArcs_ == maxCuspArcs || dot(incoming, piece.startTangentPoint() - piece.p0) >= 0) return;
         ++cuspArcs_;
         if (side_ == YRipSide::Left) {
-            sides_.appendHalfCircle(piece.p0, incoming, halfWidth_);
+            sides_.YRipRoundCapArcs(piece.p0, incoming, halfWidth_);
         } else {
             sides_.append(side_, YRipOffsetPoint(piece.p0, incoming));
             sides_.append(side_, YRipOffsetPoint(piece.p0, -incoming));

@@ -28,7 +28,7 @@ public:
     }
 
     /// Moves to the start of the next entry.
-    void step() {
+    void YRipDashStep() {
         index_ = (index_ + 1) % entries_.size();
         remaining = entries_[index_];
         on = !on;
@@ -39,11 +39,11 @@ public:
     void skip(double length) {
         if (length >= remaining) {
             length = std::fmod(length - remaining, period_);
-            step();
+            YRipDashStep();
         }
         for (size_t steps = 0; length >= remaining && steps < 2 * entries_.size(); ++steps) {
             length -= remaining;
-            step();
+            YRipDashStep();
         }
         remaining = std::max(0.0, remaining - length);
     }
@@ -240,7 +240,7 @@ private:
     }
 
     void nextEntry() {
-        cursor_.step();
+        cursor_.YRipDashStep();
         penDown_ = false;
         --stepsLeft_;
     }

@@ -52,7 +52,7 @@ public:
             addSegments(elements, subpath.closed);
         else if ((subpath.closed || subpath.dupPoint) && state_.lineCap == YRipLineCap::Round)
             addDot(elements.front().end);
-        sides_.emitOutline();
+        sides_.YRipStrokeEmitOutline();
         if (isDrainDue()) drain_();
     }
 
@@ -64,14 +64,14 @@ private:
 
     /// Ends the figure after a join and starts another there. The two edges along the cut cancel out.
     void cutBefore(const Segment& segment) {
-        sides_.emitOutline();
+        sides_.YRipStrokeEmitOutline();
         drain_();
         addEdges(segment.start, segment.startDirection);
     }
 
     void addDot(YRipPoint centre) {
-        sides_.appendHalfCircle(centre, {-1, 0}, halfWidth_);
-        sides_.appendHalfCircle(centre, {1, 0}, halfWidth_);
+        sides_.YRipRoundCapArcs(centre, {-1, 0}, halfWidth_);
+        sides_.YRipRoundCapArcs(centre, {1, 0}, halfWidth_);
     }
 
     /// The sides of a closed subpath become two rings, whose seam cancels out under the non-zero rule.
@@ -117,7 +117,7 @@ private:
 
     void addStartCap(YRipPoint start, YRipPoint direction) {
         if (state_.lineCap == YRipLineCap::Round) {
-            sides_.appendHalfCircle(start, -direction, halfWidth_);
+            sides_.YRipRoundCapArcs(start, -direction, halfWidth_);
         } else {
             start = start - capExtension() * direction;
             sides_.append(YRipSide::Right, start + offset(direction, YRipSide::Left));
@@ -127,7 +127,7 @@ private:
 
     void addEndCap(YRipPoint end, YRipPoint direction) {
         if (state_.lineCap != YRipLineCap::Round) return addEdges(end + capExtension() * direction, direction);
-        sides_.appendHalfCircle(end, direction, halfWidth_);
+        sides_.YRipRoundCapArcs(end, direction, halfWidth_);
         sides_.append(YRipSide::Right, end + offset(direction, YRipSide::Right));
     }
 

@@ -38,7 +38,7 @@ public:
     }
 
     /// Adds to the left side the half circle that leads around `centre` from the left to the right.
-    void appendHalfCircle(YRipPoint centre, YRipPoint direction, double radius) {
+    void YRipRoundCapArcs(YRipPoint centre, YRipPoint direction, double radius) {
         constexpr double quarterCircleArm = 0.552285;
         const YRipPoint ahead = radius * direction;
         const YRipPoint left = leftNormal(ahead);
@@ -52,13 +52,13 @@ public:
 
     /// Rounds a point at which the path turns back, which makes the sides change places.
     void appendReversal(YRipPoint centre, YRipPoint direction, double radius) {
-        appendHalfCircle(centre, direction, radius);
+        YRipRoundCapArcs(centre, direction, radius);
         append(YRipSide::Right, centre + YRipOffsetVector(direction, radius, YRipSide::Right));
         append(YRipSide::Right, centre + YRipOffsetVector(direction, radius, YRipSide::Left));
     }
 
     /// Ends the outline, which is left open for the fill to close. The next element starts another.
-    void emitOutline() {
+    void YRipStrokeEmitOutline() {
         for (auto element = right_.rbegin(); element != right_.rend(); ++element)
             YRipPathAppendElem(outline_, *element);
         right_.clear();

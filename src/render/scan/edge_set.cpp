@@ -40,7 +40,7 @@ public:
         closingEdge_ = closingEdge;
     }
 
-    void addLine(YRipPoint from, YRipPoint to) { addSegment(YRipFixedPoint::of(from), YRipFixedPoint::of(to)); }
+    void addLine(YRipPoint from, YRipPoint to) { YRipEdgeSetAddSegment(YRipFixedPoint::of(from), YRipFixedPoint::of(to)); }
 
     void YRipCubicFlatten(const YRipCubic& curve) {
         const FixedCubic fixed{YRipFixedPoint::of(curve.p0), YRipFixedPoint::of(curve.p1), YRipFixedPoint::of(curve.p2),
@@ -59,7 +59,7 @@ private:
     static constexpr int noDirection = 2;
 
     void YRipCubicFlattenFixed(const FixedCubic& p, int depth) {
-        if (depth == 0) return addSegment(p[0], p[3]);
+        if (depth == 0) return YRipEdgeSetAddSegment(p[0], p[3]);
         const YRipFixedPoint q1 = midpoint(p[0], p[1]);
         const YRipFixedPoint q2 = midpoint(p[1], p[2]);
         const YRipFixedPoint q3 = midpoint(p[2], p[3]);
@@ -70,7 +70,7 @@ private:
         YRipCubicFlattenFixed({cut, r2, q3, p[3]}, depth - 1);
     }
 
-    void addSegment(YRipFixedPoint from, YRipFixedPoint to) {
+    void YRipEdgeSetAddSegment(YRipFixedPoint from, YRipFixedPoint to) {
         const int direction = (to.y > from.y) - (to.y < from.y);
         if (direction == 0 && to.x < from.x) std::swap(from, to);
         std::vector<YRipFixedPoint>& points = edges_.points;

@@ -1,5 +1,7 @@
 #include "render/scan/filler.h"
 
+#include <memory>
+
 #include "render/scan/active_chain.h"
 #include "render/scan/coverage_row.h"
 
@@ -208,18 +210,23 @@ private:
     bool inOrder_ = true;          ///< `active_` is sorted by x
 };
 
+/// It lives on the heap because the address of a thread-local object would be looked up again in the inner loops.
+template <int SampleShift>
+Filler<SampleShift>& threadFiller() {
+    thread_local const auto filler = std::make_unique<Filler<SampleShift>>();
+    return *filler;
+}
+
 }  // namespace
 
 void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
                          YRipScanOutputs outputs) {
-    thread_local Filler<0> filler;
-    filler.scan(edges, rule, target, outputs);
+    threadFiller<0>().scan(edges, rule, target, outputs);
 }
 
 void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
                              YRipScanOutputs outputs) {
-    thread_local Filler<2> filler;
-    filler.scan(edges, rule, target, outputs);
+    threadFiller<2>().scan(edges, rule, target, outputs);
 }
 
 }  // namespace nimbrel
