@@ -16,7 +16,7 @@ QCColorValue inRendererSpace(const YRipRenderer& renderer, const QCColorSpaceRec
 
 /// The pattern's `desc` must be set.
 void YRipInstallTilePaint(YRipRenderer& renderer, YRipPattern pattern, const QCColorSpaceRec* space,
-                        const QCColorValue& color, YRipPaintSide side) {
+                          const QCColorValue& color, YRipPaintSide side) {
     pattern.matrix = YRipMatrixConcat(pattern.desc.matrix, renderer.params.baseMatrix);
     QCColorValue shown = pattern.isColored() ? QCColorValue{} : inRendererSpace(renderer, space, color);
     renderer.state.paint(side) = {std::move(shown), std::make_shared<const YRipPattern>(std::move(pattern))};
@@ -62,8 +62,8 @@ void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatte
                          const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
     if (!renderer.hasSetPatternPaint()) return;
     YRipInstallTilePaint(renderer,
-                       {.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)},
-                       space, color, side);
+                         {.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)},
+                         space, color, side);
 }
 
 void YRipSetTransfer(YRipRenderer& renderer, QabObj transfer) {

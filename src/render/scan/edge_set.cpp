@@ -40,7 +40,9 @@ public:
         closingEdge_ = closingEdge;
     }
 
-    void addLine(YRipPoint from, YRipPoint to) { YRipEdgeSetAddSegment(YRipFixedPoint::of(from), YRipFixedPoint::of(to)); }
+    void addLine(YRipPoint from, YRipPoint to) {
+        YRipEdgeSetAddSegment(YRipFixedPoint::of(from), YRipFixedPoint::of(to));
+    }
 
     void YRipCubicFlatten(const YRipCubic& curve) {
         const FixedCubic fixed{YRipFixedPoint::of(curve.p0), YRipFixedPoint::of(curve.p1), YRipFixedPoint::of(curve.p2),
