@@ -1,6 +1,7 @@
 #include "platform/system.h"
 
 #include <dlfcn.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <unistd.h>
 
@@ -10,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <memory>
 #include <string_view>
 #include <system_error>
 
@@ -69,6 +71,11 @@ void* loadedModule(const char* path) {
     void* module = dlopen(path, RTLD_LAZY | RTLD_NOLOAD);
     if (module) dlclose(module);
     return module;
+}
+
+void preferHugePages(void* block, size_t size) {
+    constexpr size_t hugePage = 2 << 20;
+    if (std::align(hugePage, hugePage, block, size)) madvise(block, size / hugePage * hugePage, MADV_HUGEPAGE);
 }
 
 void QUDebugLog(const char* format, ...) {

@@ -29,6 +29,9 @@ std::string QUGetSystemErrorText(uint32_t number);
 /// The handle of a shared object that the process has loaded already, or null.
 void* loadedModule(const char* path);
 
+/// Asks for huge pages under a fresh block that is about to be filled, which spares it most of its page faults.
+void preferHugePages(void* block, size_t size);
+
 /// The folder in which the system keeps its ICC profiles.
 inline std::string systemColorDirectory() { return "/usr/share/color/icc"; }
 

@@ -1,5 +1,6 @@
 #include "render/surfaces/byte_raster.h"
 
+#include "platform/system.h"
 #include "support/checked.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ void ByteRaster::allocate(int32_t componentCount, int32_t columns, int32_t rows)
     const size_t rowBytes = (checkedSize(componentCount, columns) + 3) & ~size_t{3};
     const size_t total = checkedSize(rowBytes, rows);
     bytes = total > 0 ? std::make_unique_for_overwrite<uint8_t[]>(total) : nullptr;
+    preferHugePages(bytes.get(), total);
     components = componentCount;
     width = columns;
     height = rows;

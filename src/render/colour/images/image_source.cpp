@@ -66,7 +66,11 @@ bool canBeKept(const ImageDescription& image) {
 /// Raises when the data are short.
 Bytes readWhole(Stream& samples, const SampleLayout& layout) {
     require(fitsInSlot(layout));
-    Bytes data(layout.storedRowBytes() * size_t(layout.height));
+    const size_t size = layout.storedRowBytes() * size_t(layout.height);
+    Bytes data;
+    data.reserve(size);
+    preferHugePages(data.data(), size);
+    data.resize(size);
     require(samples.read(data) == data.size());
     return data;
 }
