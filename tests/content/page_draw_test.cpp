@@ -1,0 +1,281 @@
+// The ways in which a host draws a page, and asks about it.
+#include <nimbrel/graphics.h>
+
+#include <thread>
+
+#include "common/picture.h"
+#include "content/display_list/cache.h"
+#include "platform/system.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr QUFixedRect rectOf(int left, int bottom, int right, int top) {
+    return {left * QUFixedOne, top * QUFixedOne, right * QUFixedOne, bottom * QUFixedOne};
+}
+
+std::string textOf(const QUFixedRect& r) {
+    return formatted("%g %g %g %g", toFloat(r.left), toFloat(r.bottom), toFloat(r.right), toFloat(r.top));
+}
+
+/// While it lives, every look at the clock finds it a tenth of a second later.
+struct RacingClock {
+    RacingClock() {
+        setTickSource([] {
+            static uint32_t now = 0;
+            return now += 100;
+        });
+    }
+    ~RacingClock() { setTickSource(nullptr); }
+};
+
+/// A moved form, a rotated clip, text, an image and a group, on a turned page with an offset crop box.
+Objects busyPage() {
+    return onePage(
+        "q 1 0 0 1 120 120 cm /X Do Q q .7 .7 -.7 .7 60 20 cm 0 0 40 40 re W n .7 -.7 .7 .7 0 0 cm "
+        "0 0 1 rg -24 4 48 48 re f Q q 20 100 80 90 re W n BT/F 30 Tf 30 150 Td(Abc)Tj ET Q "
+        "q 40 0 0 40 140 30 cm BI/W 1/H 1/BPC 8/CS/RGB/F/AHx ID 00FF00> EI Q /H gs 1 0 1 rg 100 50 60 90 re f",
+        "/XObject<</X 5 0 R>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>/ExtGState<</H<</ca .5>>>>",
+        {form("1 0 0 rg 0 0 30 30 re f", "/BBox[0 0 20 20]/Matrix[2 0 0 2 10 10]")},
+        "/MediaBox[0 0 220 220]/CropBox[10 20 210 200]/Rotate 90");
+}
+
+TEST(PageDraw, AgreesWithAnotherRenderer) {
+    const TestDoc doc(busyPage());
+    const Picture ours = drawPage(doc);
+    const std::string ppm = run("pdftoppm -r 72 -cropbox " + doc.file().path()).output;
+    ASSERT_GT(ppm.size(), ours.pixels.size());
+    EXPECT_LT(ours.differences(asBytes(ppm).last(ours.pixels.size()), 128), ours.pixels.size() / 200);
+}
+
+TEST(PageDraw, GivesOnePictureAtFirstFromTheCacheInSlicesAndInTiles) {
+    const TestDoc doc(busyPage());
+    const PagePtr page = doc.page();
+    const Picture first = drawPage(doc);
+    EXPECT_GT(QDDisplayListCacheBytes(doc.objects()), 0u);
+    EXPECT_EQ(first.differences(drawPage(doc).pixels), 0u);
+
+    Picture tiled(page.get());
+    for (int x = 10; x < 210; x += 40) {
+        for (int y = 20; y < 200; y += 30) {
+            const QUFixedRect tile = rectOf(x, y, x + 40, y + 30);
+            tiled.draw(page.get(), 0, &tile);
+        }
+    }
+    EXPECT_EQ(first.differences(tiled.pixels, 2), 0u);
+
+    QDPageNotifyContentsDidChange(page.get());
+    EXPECT_EQ(QDDisplayListCacheBytes(doc.objects()), 0u);
+    const RacingClock clock;
+    Picture sliced(page.get());
+    const QDPageDrawProgress progress = QDPageDrawBegin(page.get(), &sliced.matrix, 0, nullptr, 0, &sliced.desc,
+                                                        sliced.pixels.data(), nullptr, nullptr, QUFixedOne);
+    int slices = 1;
+    while (QDPageDrawInterval(progress, 10) == QDDrawUnfinished) ++slices;
+    EXPECT_EQ(QDPageDrawInterval(progress, 10), QDDrawFinished);
+    QDPageDrawEnd(progress, QDDrawFinished);
+    EXPECT_GT(slices, 20);
+    EXPECT_EQ(first.differences(sliced.pixels), 0u);
+}
+
+TEST(PageDraw, DrawsOnSeveralThreads) {
+    const Picture expected = drawPage(busyPage());
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            const LibraryFrame frame;
+            const TestDoc doc(busyPage());
+            for (int round = 0; round < 3; ++round) EXPECT_EQ(expected.differences(drawPage(doc).pixels), 0u);
+        });
+    }
+}
+
+TEST(PageDraw, PlaysAPageThatIsTooLargeForTheCache) {
+    std::string content;
+    for (int i = 0; i < 20000; ++i) content += "q 1 0 0 rg 0 0 9 9 re f Q ";
+    const TestDoc doc(onePage(content + "50 50 9 9 re f"));
+    QDDisplayListCacheInit(1);
+    const Picture picture = drawPage(doc);
+    EXPECT_EQ(QDDisplayListCacheBytes(doc.objects()), 0u);
+    QDDisplayListCacheInit();
+    EXPECT_EQ(picture.at(5, 5), red);
+    EXPECT_EQ(picture.at(55, 55), black);
+}
+
+Objects pageWithAnnots(std::string_view content, const std::string& annots) {
+    std::string busyForm;
+    for (int i = 0; i < 40; ++i) busyForm += "q 0 90 9 9 re f ";
+    return onePage(content, "/XObject<</X 6 0 R>>", {form("1 0 0 rg 0 0 1 1 re f", "/BBox[0 0 1 1]"), form(busyForm)},
+                   "/MediaBox[0 0 100 100]/Annots[" + annots + "]");
+}
+
+std::string annot(std::string_view subtype, int flags, int x, std::string_view appearance = "/AP<</N 5 0 R>>") {
+    return "<</Subtype/" + std::string(subtype) + formatted("/F %d/Rect[%d 0 %d 10]", flags, x, x + 10) +
+           std::string(appearance) + ">>";
+}
+
+TEST(PageDraw, StopsWhenTheHostAbortsInsideAForm) {
+    const TestDoc doc(pageWithAnnots("/X Do 50 50 9 9 re f", annot("Square", 0, 0)));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    const RacingClock clock;
+    int asked = 0;
+    const auto abortOnce = [](void* count) -> QUBool { return ++*static_cast<int*>(count) == 3; };
+    EXPECT_EQ(picture.draw(page.get(), QDDrawAnnots, nullptr, abortOnce, &asked), -1);
+    EXPECT_EQ(picture.at(5, 95), black);
+    EXPECT_EQ(picture.at(55, 55), white);
+    EXPECT_EQ(picture.at(5, 5), white);
+}
+
+TEST(PageDraw, FollowsTheFlagsOfAnnotations) {
+    constexpr int hidden = 2, print = 4, noView = 32;
+    const TestDoc doc(pageWithAnnots(
+        "", annot("Square", 0, 0) + annot("Square", print, 10) + annot("Square", print | hidden, 20) +
+                annot("Square", print | noView, 30) + annot("Widget", print, 40, "/AS/On/AP<</N<</On 5 0 R>>>>") +
+                annot("Text", print, 50) + annot("Square", print, 60, "") + annot("Square", print, 900)));
+    const auto shown = [&](uint32_t flags) {
+        const Picture picture = drawPage(doc, flags);
+        std::string marks;
+        for (int x = 5; x < 70; x += 10) marks += picture.at(x, 5) == red ? 'x' : '-';
+        return marks;
+    };
+    EXPECT_EQ(shown(0), "-------");
+    EXPECT_EQ(shown(QDDrawAnnots), "xx--xx-");
+    EXPECT_EQ(shown(QDDrawAnnots | QDDrawForPrinting), "-x-xx--");
+    EXPECT_EQ(shown(QDDrawAnnots | QDDrawForPrinting | QDDrawPrintNotes), "-x-xxx-");
+    EXPECT_EQ(shown(QDDrawForPrinting), "----x--");
+    EXPECT_EQ(shown(QDDrawAnnots | QDDrawFieldsOnly), "----x--");
+
+    QUFixedRect box;
+    ASSERT_TRUE(QDPageGetAnnotsBBox(doc.page().get(), 0, 0, &box));
+    EXPECT_EQ(textOf(box), "40 0 50 10");
+    ASSERT_TRUE(QDPageGetAnnotsBBox(doc.page().get(), QDDrawAnnots, 0, &box));
+    EXPECT_EQ(textOf(box), "10 0 910 10");
+}
+
+TEST(PageDraw, ShowsInvisibleTextOverAWashedPageInTwoPasses) {
+    const TestDoc doc(onePage("50 0 50 100 re f BT/F 100 Tf 3 Tr 1 0 0 rg(I)Tj ET",
+                              "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>"));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    const QDPageDrawProgress progress =
+        QDPageDrawBegin(page.get(), &picture.matrix, QDDrawTwoPasses, nullptr, 0, &picture.desc, picture.pixels.data(),
+                        nullptr, nullptr, QUFixedOne);
+    while (QDPageDrawInterval(progress, 1000) == QDDrawUnfinished) continue;
+    EXPECT_EQ(picture.at(13, 30), white);
+    QDPageDrawEndEx(progress, QDDrawFinished);
+    EXPECT_EQ(picture.at(70, 30), Color{0xBFBFBF});
+    EXPECT_EQ(picture.at(13, 30), red);
+}
+
+TEST(PageDraw, ChecksItsArguments) {
+    const TestDoc doc(onePage("0 0 100 100 re f"));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    EXPECT_EQ(picture.draw(nullptr), 0);
+    EXPECT_RAISES(error::BadParameter, QDPageDrawContentsToMemory(page.get(), &fixedIdentity, nullptr, 8,
+                                                                  picture.pixels.data(), 9, 9, 0, nullptr, nullptr));
+    EXPECT_RAISES(error::BadParameter, QDPageDrawContentsToMemoryV2(page.get(), nullptr, nullptr, 0, &picture.desc,
+                                                                    &picture, nullptr, nullptr));
+    EXPECT_RAISES(error::PageRasterPort, QDPageDrawContentsToWindow(page.get(), nullptr, nullptr, 0, &fixedIdentity,
+                                                                    nullptr, nullptr, nullptr));
+    picture.desc.pixelFormat = 42;
+    EXPECT_RAISES(error::Internal, picture.draw(page.get()));
+    picture.desc.height = 0;
+    EXPECT_EQ(picture.draw(page.get()), 0);
+}
+
+TEST(PageDraw, DrawsPagesAndFormsOnAContextAndInMemory) {
+    const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>", {form("1 0 0 rg 0 0 50 50 re f", "/BBox[0 0 20 100]")}));
+    const PagePtr page = doc.page();
+    const QUFixedMatrix flipped = {QUFixedOne, 0, 0, -QUFixedOne, 0, 100 * QUFixedOne};
+    const auto expectDrawn = [&](Color color, const auto& draw) {
+        Picture picture(page.get());
+        const Owned<QUDeviceContext, QUDeviceContextDelete> context(
+            QUBitmapContextCreate(picture.pixels.data(), 100, 100, 300, 72, nullptr));
+        draw(picture, context.get());
+        EXPECT_EQ((std::vector{picture.at(10, 10), picture.at(30, 10), picture.at(10, 60)}),
+                  (std::vector{color, white, white}));
+    };
+    // The bitmap of a context has blue first.
+    expectDrawn(blue, [&](Picture&, QUDeviceContext context) {
+        QDPageDrawContentsToWindow(page.get(), nullptr, context, 0, &flipped, nullptr, nullptr, nullptr);
+    });
+    expectDrawn(blue, [&](Picture&, QUDeviceContext context) {
+        const QDDrawWindowParams params{.context = context, .matrix = flipped, .updateRect = rectOf(0, 0, 100, 100)};
+        QDDrawQabObjWithParams(doc.obj(5), &params);
+    });
+    expectDrawn(blue, [&](Picture& picture, QUDeviceContext) {
+        QDDrawQabObjToMemory(doc.obj(5), &fixedIdentity, nullptr, QDDepthBGR24, picture.pixels.data(), 100, 100, 300);
+    });
+    expectDrawn(green, [&](Picture& picture, QUDeviceContext) {
+        const std::string_view content = "0 1 0 rg 0 0 50 50 re f";
+        QDDrawQabObjToMemoryExV2(doc.obj(5), &fixedIdentity, nullptr, &picture.desc, picture.pixels.data(), nullptr,
+                                 nullptr, content.data(), content.size(), nullptr, nullptr);
+    });
+}
+
+TEST(PageQueries, MeasureTheContent) {
+    const auto boundsOf = [](std::string_view content, bool drawFirst = false) {
+        const TestDoc doc(
+            onePage(content, "/XObject<</X 5 0 R>>", {form("1 1 2 2 re f", "/BBox[0 0 9 9]/Matrix[2 0 0 2 10 10]")}));
+        if (drawFirst) drawPage(doc);
+        QUFixedRect box;
+        QDPageGetBBox(doc.page().get(), &box);
+        return textOf(box);
+    };
+    EXPECT_EQ(boundsOf(""), "0 0 100 100");
+    EXPECT_EQ(boundsOf("1 g 0 0 100 100 re f 10 20 5 5 re f 90 90 50 50 re f"), "10 20 100 100");
+    EXPECT_EQ(boundsOf("q 0 0 30 30 re W n 20 20 50 50 re f 60 60 9 9 re f Q"), "20 20 30 30");
+    EXPECT_EQ(boundsOf("/X Do"), "10 10 28 28");
+    EXPECT_EQ(boundsOf("1 0 0 1 5 0 cm /X Do", true), "17 12 21 16");
+}
+
+TEST(PageQueries, FindTransparency) {
+    const std::pair<std::string_view, bool> cases[] = {
+        {"/ExtGState<</A<</CA 1/BM/Normal/SMask/None>>>>", false},
+        {"/ExtGState<</A<</ca .5>>>>", true},
+        {"/ExtGState<</A<</BM[/Multiply]>>>>", true},
+        {"/XObject<</A<</SMask/None>>/B<</Mask[0 0]>>/C 5 0 R>>", false},
+        {"/XObject<</A<</SMaskInData 1>>>>", true},
+        {"/Pattern<</A<</Resources<</XObject<</B<</SMask 5 0 R>>>>>>>>>>", true},
+    };
+    for (const auto& [resources, expected] : cases) {
+        const TestDoc doc(onePage("", resources, {form("", "/Resources<</XObject<</Self 5 0 R>>>>")}));
+        EXPECT_EQ(bool(QDPageHasTransparency(doc.page().get(), true)), expected) << resources;
+    }
+    const TestDoc doc(pageWithAnnots("", annot("Highlight", 0, 0, "")));
+    EXPECT_TRUE(QDPageHasTransparency(doc.page().get(), true));
+    EXPECT_FALSE(QDPageHasTransparency(doc.page().get(), false));
+}
+
+TEST(PageQueries, ClassifyColours) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"1 0 0 RG 0 0 9 9 re f", "1000 200"},   {".5 .5 .5 rg 0 0 9 9 re f 0 0 0 .3 K 0 0 9 9 re S", "0100 200"},
+        {".1 0 0 0 k 0 0 9 9 re f", "0001 200"}, {"/X Do", "1010 200"},
+        {"72 0 0 72 0 0 cm /I Do", "1100 300"},
+    };
+    for (const auto& [content, expected] : cases) {
+        const TestDoc doc(
+            onePage(content, "/XObject<</X 5 0 R/I 6 0 R>>",
+                    {form(".5 .4 .5 rg 0 0 9 9 re f /X Do"),
+                     stream("/Subtype/Image/Width 300/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray", "")}));
+        QDColorUse use;
+        uint32_t dpi;
+        QDPageGetUsedColorSpace(doc.page().get(), 0, &use, &dpi);
+        EXPECT_EQ(formatted("%d%d%d%d %u", use.blackAndWhite, use.gray, use.rgb, use.cmyk, dpi), expected) << content;
+    }
+}
+
+TEST(PageQueries, KeepTheUserUnit) {
+    const TestDoc doc;
+    const PagePtr page = doc.page();
+    QDPageSetUserUnitSize(page.get(), 2.5);
+    EXPECT_EQ(QDPageGetUserUnitSize(page.get()), 2.5);
+    QDPageSetUserUnitSize(page.get(), 1);
+    EXPECT_FALSE(has(page->object, "UserUnit"_atom));
+    EXPECT_RAISES(error::BadParameter, QDPageSetUserUnitSize(page.get(), 0));
+}
+
+}  // namespace
+}  // namespace nimbrel::test

@@ -1,0 +1,154 @@
+// Small pages whose pixels show whether an operator was drawn as ISO 32000-1 says.
+#include <nimbrel/preferences.h>
+
+#include "common/picture.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr Color halfRed{0xFF8080}, halfBlue{0x8080FF};
+
+struct Probe {
+    int x, y;
+    Color color;
+};
+
+void expectPixels(const Objects& page, std::initializer_list<Probe> probes, uint32_t flags = 0) {
+    const Picture picture = drawPage(page, flags);
+    for (const auto& [x, y, color] : probes)
+        EXPECT_EQ(picture.at(x, y), color) << "at " << x << "," << y << " of " << page[3];
+}
+
+std::string tiling(int paintType, int step, std::string_view content, std::string_view resources = "") {
+    return stream(formatted("/PatternType 1/PaintType %d/TilingType 1/BBox[0 0 %d %d]/XStep %d/YStep %d", paintType,
+                            step, step, step, step) +
+                      "/Resources<<" + std::string(resources) + ">>",
+                  content);
+}
+
+std::string type3Font(std::string_view glyphs, std::string_view resources = "") {
+    return "/Font<</T<</Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1000 1000]/FirstChar 97/LastChar 98"
+           "/Widths[2000 2000]/Encoding<</Differences[97/a/b]>>/CharProcs<<" +
+           std::string(glyphs) + ">>" + std::string(resources) + ">>>>";
+}
+
+TEST(Painting, DoesNotShowAFillThroughItsOwnStroke) {
+    expectPixels(onePage("/H gs 1 0 0 rg 0 0 1 RG 20 w 20 20 60 60 re B", "/ExtGState<</H<</ca .5/CA .5>>>>"),
+                 {{50, 50, halfRed}, {25, 50, halfBlue}, {15, 50, halfBlue}});
+}
+
+TEST(Painting, AppliesAGroupsOpacityOnce) {
+    expectPixels(
+        onePage("/H gs /X Do", "/ExtGState<</H<</ca .5/CA .5>>>>/XObject<</X 5 0 R>>",
+                {form("1 0 0 rg 0 0 40 40 re B 30 30 40 40 re f", "/BBox[0 0 100 100]/Group<</S/Transparency>>")}),
+        {{10, 10, halfRed}, {35, 35, halfRed}, {60, 60, halfRed}});
+}
+
+TEST(Painting, PlacesASoftMaskWhereItWasLastSet) {
+    expectPixels(onePage("/M gs 1 0 0 1 50 0 cm /M gs 1 0 0 rg -50 0 100 100 re f",
+                         "/ExtGState<</M<</SMask<</S/Luminosity/G 5 0 R>>>>>>",
+                         {form("1 g 0 0 20 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>")}),
+                 {{10, 50, white}, {60, 50, red}, {80, 50, white}});
+}
+
+// A step of 4 is copied from one rendered cell; one of 40 is drawn tile by tile.
+class TilingPattern : public testing::TestWithParam<int> {
+protected:
+    /// The left half of each cell is painted.
+    Objects page(std::string_view content, int paintType = 1, const std::string& extra = "") const {
+        const int step = GetParam();
+        const std::string cell = paintType == 1
+                                     ? formatted("1 0 0 rg 0 0 %d %d re f", step / 2, step)
+                                     : formatted("q Q %d w %g 0 m %g %d l S", step / 2, step / 4., step / 4., step);
+        return onePage(content, "/Pattern<</P 5 0 R>>/ColorSpace<</Cs[/Pattern/DeviceRGB]>>/XObject<</X 6 0 R>>",
+                       {tiling(paintType, step, cell), extra});
+    }
+};
+INSTANTIATE_TEST_SUITE_P(BothRoutes, TilingPattern, testing::Values(4, 40));
+
+TEST_P(TilingPattern, SurvivesASaveAndKeepsItsPathsClip) {
+    expectPixels(page("/Pattern cs /P scn q 0 0 90 90 re W f 0 1 0 rg 0 80 100 20 re f Q"),
+                 {{40, 50, red}, {79, 50, white}, {50, 85, green}, {50, 95, white}});
+}
+
+TEST_P(TilingPattern, StrokesBothSidesOfTheLine) {
+    expectPixels(page("/Pattern CS /P SCN 40 w 0 50 m 100 50 l S"),
+                 {{40, 35, red}, {40, 65, red}, {79, 65, white}, {40, 80, white}});
+}
+
+TEST_P(TilingPattern, StrokesAnUncolouredCellInTheFillColour) {
+    expectPixels(page("/Cs cs 0 0 1 /P scn 0 0 100 100 re f", 2), {{40, 50, blue}, {79, 50, white}});
+}
+
+TEST_P(TilingPattern, StaysPutWhenAFormInheritsIt) {
+    expectPixels(page("/Pattern cs /P scn 1 0 0 1 10 0 cm /X Do", 1,
+                      form("0 0 100 100 re f", "/BBox[0 0 100 100]/Matrix[1 0 0 1 12 0]")),
+                 {{40, 50, red}, {79, 50, white}});
+}
+
+TEST(Painting, PaintsNothingWithoutAPattern) {
+    expectPixels(onePage("1 0 0 rg /Pattern cs 0 0 1 RG 10 w 20 20 60 60 re B"), {{50, 50, white}, {20, 50, blue}});
+}
+
+TEST(Painting, ClipsToTheGlyphsOfAnyClippingMode) {
+    constexpr std::string_view font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+    const std::string cover = " ET 1 0 0 rg 0 0 100 100 re f";
+    expectPixels(onePage("BT/F 100 Tf 7 Tr(I)Tj 3 Tr" + cover, font), {{13, 30, red}, {60, 30, white}});
+    expectPixels(onePage("BT/F 100 Tf 7 Tr" + cover, font), {{60, 30, red}});
+    expectPixels(onePage("BT/F 100 Tf(I)Tj ET", font), {{13, 30, white}}, QDDrawNoText);
+}
+
+TEST(Painting, RunsType3Glyphs) {
+    expectPixels(onePage("0 0 1 rg BT/T 20 Tf 0 10 Td(aba)Tj ET", type3Font("/a 5 0 R/b 6 0 R"),
+                         {stream("", "2000 0 0 0 1000 1000 d1 1 0 0 RG 1000 w 0 500 m 1000 500 l S"),
+                          stream("", "2000 0 d0 0 1 0 rg 0 0 1000 1000 re f")}),
+                 {{10, 20, blue}, {30, 20, white}, {50, 20, green}, {80, 20, blue}, {99, 20, blue}, {79, 20, white}});
+}
+
+TEST(Painting, SkipsContentThatRunsInsideItself) {
+    const std::string square = " 1 0 0 rg 0 0 100 100 re f";
+    const std::string mask = "/ExtGState<</M<</SMask<</S/Alpha/G 5 0 R>>>>>>", patterns = "/Pattern<</P 5 0 R>>";
+    const std::string usePattern = "/Pattern cs/P scn 0 0 100 100 re f";
+    const Objects pages[] = {
+        onePage("/X Do", "/XObject<</X 5 0 R>>", {form("/X Do /X Do" + square)}),
+        onePage("/M gs" + square, mask, {form("/M gs" + square, "/BBox[0 0 100 100]/Group<</S/Transparency>>")}),
+        onePage(usePattern, patterns, {tiling(1, 4, usePattern + square, patterns)}),
+        onePage(usePattern, patterns, {tiling(1, 50, usePattern + square, patterns)}),
+        onePage("BT/T 1000 Tf(a)Tj ET", type3Font("/a 5 0 R"), {stream("", "0 0 d0 BT/T 9 Tf(aa)Tj ET" + square)}),
+    };
+    for (const Objects& page : pages) drawPage(page);
+    for (const int drawn : {0, 2, 3, 4}) expectPixels(pages[drawn], {{50, 50, red}});
+}
+
+TEST(Painting, UnwindsAFormThatFails) {
+    expectPixels(onePage("/X Do 50 0 50 100 re f", "/XObject<</X 5 0 R>>",
+                         {form("1 0 0 rg q 0 0 20 20 re W n q 0 0 100 100 re f BT 9 J")}),
+                 {{10, 10, red}, {30, 30, white}, {70, 70, black}});
+}
+
+TEST(Painting, StrokesHairlinesWhenAsked) {
+    expectPixels(onePage("20 w 0 50.5 m 100 50.5 l S"), {{50, 55, white}}, QDDrawThinLines);
+}
+
+TEST(Painting, ReplacesColours) {
+    const TestDoc doc(
+        onePage(".98 g 0 0 9 9 re f .02 g 10 0 9 9 re f .5 g q 20 0 9 9 re f BT/F 100 Tf 50 0 Td(I)Tj ET Q",
+                "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>"));
+    const auto colorsWith = [&](uint32_t flags) {
+        const QDColorReplacement colors{{0, 0, QUFixedOne}, {QUFixedOne, 0, 0}, flags};
+        QDSetPreference(QDPrefColorReplacement, reinterpret_cast<int64_t>(&colors));
+        const PagePtr page = doc.page();
+        Picture picture(page.get());
+        picture.desc.colorReplace = true;
+        picture.draw(page.get());
+        return std::vector{picture.at(5, 90), picture.at(5, 5), picture.at(15, 5), picture.at(25, 5),
+                           picture.at(63, 30)};
+    };
+    constexpr Color gray{0x808080};
+    EXPECT_EQ(colorsWith(QDReplaceByThreshold | QDReplacePathColors), (std::vector{blue, blue, red, gray, gray}));
+    EXPECT_EQ(colorsWith(QDReplacePathColors), (std::vector<Color>{blue, {0x0500FA}, {0xFA0005}, {0x800080}, red}));
+    EXPECT_EQ(colorsWith(0), (std::vector<Color>{blue, {0xFAFAFA}, {0x050505}, gray, red}));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
