@@ -79,9 +79,10 @@ void CompositingRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint&
     YRipIRect area = spans.bbox;
     const PaintSettings settings = beginPainting(area, opacity);
     if (YRipIRectIsEmpty(area)) return;
-    const YRipPaintSource source = YRipPaintSourcePrepare(*this, area, paint);
-    RunPainter painter(layer_, withColor(settings, source));
-    forEachSpanWithin(spans, area, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
+    forEachPaintSource(*this, area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+        RunPainter painter(layer_, withColor(settings, source));
+        forEachSpanWithin(spans, part, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
+    });
 }
 
 void CompositingRenderer::paintGlyph(const Glyph& glyph) {

@@ -69,8 +69,9 @@ YRipPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
 void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float /*opacity*/) {
     const YRipIRect area = YRipIRectIntersect(spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
-    const YRipPaintSource source = YRipPaintSourcePrepare(*this, area, paint);
-    canvas_.paintSpans(blitOf(source, pixelOf(source.color), area), spans, blendsSpans());
+    forEachPaintSource(*this, area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+        canvas_.paintSpans(blitOf(source, pixelOf(source.color), part), spans, blendsSpans());
+    });
 }
 
 void DirectRenderer::paintGlyph(const Glyph& glyph) {
@@ -116,13 +117,18 @@ void DirectRenderer::paintImageRows(YRipImageState& image) {
 }
 
 void DirectRenderer::paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) {
+    forEachShadingStrip(area, [&](const YRipIRect& strip) { paintShadingStrip(*shading, strip); });
+}
+
+// Without a clip the whole area is filled, with white where the shading does not reach.
+void DirectRenderer::paintShadingStrip(YRipShading& shading, const YRipIRect& area) {
     YRipPixelBuffer pixels;
     if (recordsColor())
         YRipPixelBufferInit(pixels, format().colorSpace, format().components, area.width(), area.height());
     YRipBitMask painted;
     if (state.clip) YRipBitMaskInit(painted, area.width(), area.height());
     if (recordsColor() || state.clip)
-        renderShading(*shading, state.ctm, area, recordsColor() ? &pixels : nullptr, state.clip ? &painted : nullptr);
+        renderShading(shading, state.ctm, area, recordsColor() ? &pixels : nullptr, state.clip ? &painted : nullptr);
 
     YRipBlit blit{.area = area, .pixel = fullMaskPixel, .source = {pixels.bytes.get(), pixels.stride}};
     if (!state.clip) return canvas_.paint(blit);

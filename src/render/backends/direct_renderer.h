@@ -28,6 +28,7 @@ private:
     void paintImageRows(YRipImageState& image) override;
     void paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) override;
 
+    void paintShadingStrip(YRipShading& shading, const YRipIRect& area);
     bool blendsSpans() const { return params.antialias || params.textAntialias; }
     YRipPixel pixelOf(const QCColorValue& color) const;
 

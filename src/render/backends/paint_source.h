@@ -18,4 +18,25 @@ struct YRipPaintSource {
 /// Makes a paint ready for `area`, which is not empty: a pattern is rendered over it.
 YRipPaintSource YRipPaintSourcePrepare(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint);
 
+/// Cuts the area of a shading into strips, whose buffers stay small enough for the processor's cache. There are only a
+/// few, because a mesh is walked once for each.
+template <class Visit>
+void forEachShadingStrip(const YRipIRect& area, Visit visit) {
+    constexpr int32_t leastPixels = 1 << 16;
+    constexpr int32_t mostStrips = 16;
+    const int32_t rows = 1 + std::max(leastPixels / area.width(), area.height() / mostStrips);
+    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows)
+        visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
+}
+
+/// Calls `visit(source, part)` for parts that together make up `area`, which is not empty.
+template <class Visit>
+void forEachPaintSource(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint, Visit visit) {
+    const auto visitPart = [&](const YRipIRect& part) { visit(YRipPaintSourcePrepare(renderer, part, paint), part); };
+    if (paint.pattern && paint.pattern->kind == YRipPatternKind::Shading)
+        forEachShadingStrip(area, visitPart);
+    else
+        visitPart(area);
+}
+
 }  // namespace nimbrel

@@ -33,6 +33,7 @@ uint8_t* withRoomFor(std::vector<uint8_t>& row, int32_t bytes) {
 }  // namespace
 
 struct RasterRenderer::DrawCaches {
+    RasterRecycling recycling;
     YRipImageSlots images;
     CellCache cells;
 };

@@ -26,21 +26,38 @@ uint8_t YRipGroupRemoveBackdrop1(uint8_t color, uint8_t alpha, uint8_t backdrop,
 }
 
 /// Premultiplied colour in, straight colour out: C0 + (Cn - C0) / ag.
-uint8_t YRipGroupRemoveBackdrop2(uint8_t color, uint8_t alpha, uint8_t backdrop, uint8_t /*backdropAlpha*/) {
+uint8_t YRipGroupRemoveBackdrop2(uint8_t color, uint8_t alpha, uint8_t backdrop) {
     const auto change = static_cast<int32_t>(quotient(static_cast<uint8_t>(std::abs(color - backdrop)), alpha));
     return clampToByte(color >= backdrop ? backdrop + change : backdrop - change);
 }
 
-/// Rewrites the partly transparent pixels of `out`; the others already hold the group's own colour, or none.
-template <auto removeBackdrop>
-void recoverOwnColors(GroupRow row, uint8_t* out) {
-    for (int32_t i = 0; i < row.count; ++i) {
-        const uint8_t alpha = row.alphas[i];
-        if (alpha == 0 || alpha == 255) continue;
-        const uint8_t backdropAlpha = row.backdrop ? row.backdropAlphas[i] : uint8_t{0};
-        for (int32_t k = i * row.components; k < (i + 1) * row.components; ++k)
-            out[k] = removeBackdrop(row.colors[k], alpha, backdropAlpha ? row.backdrop[k] : uint8_t{0}, backdropAlpha);
+/// Sets the components of the partly transparent pixels to `ownColor(pixel, component)`, both counted along the row.
+/// The other pixels already hold the group's own colour, or none.
+void rewritePartialPixels(GroupRow row, uint8_t* __restrict out, auto ownColor) {
+    for (int32_t i = 0, k = 0; i < row.count; ++i, k += row.components) {
+        if (row.alphas[i] == 0 || row.alphas[i] == 255) continue;
+        if (row.components == 3) {
+            out[k] = ownColor(i, k);
+            out[k + 1] = ownColor(i, k + 1);
+            out[k + 2] = ownColor(i, k + 2);
+        } else {
+            for (int32_t c = k; c < k + row.components; ++c) out[c] = ownColor(i, c);
+        }
     }
+}
+
+void recoverOwnColors(GroupRow row, bool isPremultiplied, uint8_t* out) {
+    if (!row.backdrop)
+        rewritePartialPixels(
+            row, out, [row](int32_t i, int32_t k) { return pixel::unpremultiply(row.colors[k], row.alphas[i]); });
+    else if (isPremultiplied)
+        rewritePartialPixels(row, out, [row](int32_t i, int32_t k) {
+            return YRipGroupRemoveBackdrop2(row.colors[k], row.alphas[i], row.backdrop[k]);
+        });
+    else
+        rewritePartialPixels(row, out, [row](int32_t i, int32_t k) {
+            return YRipGroupRemoveBackdrop1(row.colors[k], row.alphas[i], row.backdrop[k], row.backdropAlphas[i]);
+        });
 }
 
 bool hasPartialAlpha(const uint8_t* alphas, int32_t count) {
@@ -64,10 +81,7 @@ const uint8_t* ownColors(const Layer& group, const Layer& parent, const PaintRun
     if ((!group.isPremultiplied() && !row.backdrop) || !hasPartialAlpha(row.alphas, row.count)) return row.colors;
 
     std::copy_n(row.colors, row.count * row.components, scratch);
-    if (group.isPremultiplied())
-        recoverOwnColors<YRipGroupRemoveBackdrop2>(row, scratch);
-    else
-        recoverOwnColors<YRipGroupRemoveBackdrop1>(row, scratch);
+    recoverOwnColors(row, group.isPremultiplied(), scratch);
     return scratch;
 }
 

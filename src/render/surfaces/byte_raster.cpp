@@ -13,7 +13,7 @@ void ByteRaster::allocate(int32_t componentCount, int32_t columns, int32_t rows)
     rows = std::max(rows, 0);
     const size_t rowBytes = (checkedSize(componentCount, columns) + 3) & ~size_t{3};
     const size_t total = checkedSize(rowBytes, rows);
-    bytes = total > 0 ? std::make_unique_for_overwrite<uint8_t[]>(total) : nullptr;
+    bytes = allocateRasterBlock(total);
     preferHugePages(bytes.get(), total);
     components = componentCount;
     width = columns;

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "render/geometry/rect.h"
+#include "render/surfaces/raster_memory.h"
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 namespace nimbrel {
 
@@ -17,7 +17,7 @@ struct ByteRaster {
     int32_t stride = 0;  ///< bytes per row, a multiple of 4
     int32_t originX = 0;
     int32_t originY = 0;
-    std::unique_ptr<uint8_t[]> bytes;
+    RasterBlock bytes;
 
     /// Allocates rows whose content is undefined. Raises "out of memory" for a size that does not fit.
     void allocate(int32_t componentCount, int32_t columns, int32_t rows);
