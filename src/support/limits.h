@@ -29,7 +29,7 @@ inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
 /// Colour spaces that are defined by other colour spaces, and functions that are stitched from other functions.
 inline constexpr int colourNesting = 32;
 
-/// An ICC profile, the samples of a function, the data of a mesh shading, or one row of an image.
+/// An ICC profile, the samples of a function, or the data of a mesh shading.
 inline constexpr size_t colourDataBytes = size_t(1) << 26;
 
 /// The text of a calculator function.
@@ -40,6 +40,9 @@ inline constexpr size_t meshPoints = size_t(1) << 22;
 
 /// How many times a mesh shading may paint over its whole target.
 inline constexpr int meshOverpaint = 128;
+
+/// The samples in one row of an image.
+inline constexpr size_t imageRowSamples = size_t(1) << 22;
 
 /// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
 inline constexpr size_t keptImageBytes = size_t(1) << 25;

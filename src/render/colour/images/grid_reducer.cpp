@@ -49,7 +49,7 @@ const uint8_t* GridReducer::pickColumns(const uint8_t* samples) {
 void GridReducer::addToSums(const uint8_t* samples) {
     // The sums are made when a row has arrived, so that a size without data behind it costs nothing.
     const size_t count = size_t(columns_.count) * size_t(unpacker_.components());
-    sums_.resize(checkedSize(count, sizeof(uint32_t)) / sizeof(uint32_t));
+    sums_.resize(count);
     uint32_t* __restrict sums = sums_.data();
     if (rowsSummed_++ == 0)
         for (size_t index = 0; index < count; ++index) sums[index] = samples[index];

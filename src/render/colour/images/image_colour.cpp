@@ -9,7 +9,7 @@ namespace nimbrel {
 namespace {
 
 constexpr int32_t maxDeviceComponents = 4;
-constexpr double fixedUnit = 0x10000;
+constexpr double fixedUnit = QUFixedOne;
 
 RowConverter copyBytes(int32_t components) {
     return [=](const uint8_t* in, uint8_t* out, size_t pixels) { std::memcpy(out, in, pixels * size_t(components)); };

@@ -1,6 +1,7 @@
 // What the dictionary of an image says.
 #pragma once
 
+#include <nimbrel/geometry.h>
 #include <nimbrel/xobjects.h>
 
 #include "render/colour/colour_context.h"
@@ -13,7 +14,7 @@ struct MaskDescription {
     QabObj stream{};
     SampleLayout layout;
     bool interpolate = false;
-    std::array<QUFixed, 2> decode{0, 0x10000};
+    std::array<QUFixed, 2> decode{0, QUFixedOne};
     std::vector<QUFixed> matte;
 };
 

@@ -15,7 +15,7 @@ ImageReader::ImageReader(ImageSource source, ImageColors colors, const ImageGrid
     if (Unmatter::appliesTo(image_)) unmatter_.emplace(image_, firstRow_);
     if (image_.colorKeyRanges || image_.hasAlphaChannel()) {
         const SampleLayout bytes{.width = image_.layout.width, .bpc = 8};
-        ownMask_.emplace(bytes, grid, method, opacityTable({0, 0x10000}, image_.hasAlphaChannel()));
+        ownMask_.emplace(bytes, grid, method, opacityTable({0, QUFixedOne}, image_.hasAlphaChannel()));
         maskSrcRow_.resize(bytes.rowBytes());
     }
 }

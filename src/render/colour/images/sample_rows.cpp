@@ -19,9 +19,9 @@ constexpr auto bitsAsBytes = [] {
 }  // namespace
 
 size_t SampleLayout::rowBytes() const {
-    const size_t bytes = (checkedSize(width, channels, bpc) + 7) / 8;
-    require(bytes <= limit::colourDataBytes, error::OutOfMemory);
-    return bytes;
+    const size_t samples = checkedSize(width, channels);
+    require(samples <= limit::imageRowSamples, error::OutOfMemory);
+    return (samples * size_t(bpc) + 7) / 8;
 }
 
 RowSource::RowSource(StreamPtr stream, const SampleLayout& layout)

@@ -1,4 +1,6 @@
 // Function-based shadings. Pixels are mapped back into the Domain, so the work depends on the canvas alone.
+#include <nimbrel/geometry.h>
+
 #include "render/colour/functions/function.h"
 #include "render/colour/shadings/shading_painter.h"
 
@@ -55,7 +57,7 @@ private:
     }
 
     bool sharesDomain(const QDFunctionRec* function) const {
-        const auto isSame = [](QUFixed fixed, double real) { return std::abs(fixed - real * 0x10000) <= 1; };
+        const auto isSame = [](QUFixed fixed, double real) { return std::abs(fixed - real * QUFixedOne) <= 1; };
         return function && std::ranges::equal(function->domain, shading_.domain, isSame);
     }
 
