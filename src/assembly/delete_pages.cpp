@@ -10,6 +10,7 @@
 #include "document/page.h"
 #include "document/page_tree_edit.h"
 #include "document/progress.h"
+#include "features/layers/page_groups.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -108,7 +109,14 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
 
         Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
         Notify_PDDocWillDeletePages(doc, first, last);
-        const QUErrorCode failure = attempt([&] { deletePages(doc, first, last, monitor, monitorData); });
+        const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
+        const QDOCConfig config = QDDocGetOCConfig(doc);
+        if (!unused.empty()) Notify_PDDocOCWillChange(doc, QDOCPagesRemoved, config);
+        const QUErrorCode failure = attempt([&] {
+            deletePages(doc, first, last, monitor, monitorData);
+            if (!unused.empty()) QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
+        });
+        if (!unused.empty()) Notify_PDDocOCDidChange(doc, QDOCPagesRemoved, config, failure);
         Notify_PDDocDidDeletePages(doc, first, last, failure);
         Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);
         require(failure == 0, failure);

@@ -24,4 +24,9 @@ void Attachments::clear() {
     while (!slots_.empty()) drop(slots_.back().type);
 }
 
+void Attachments::objectsRenumbered(const ObjectRenumbering& renumbering) {
+    const std::lock_guard lock(lock_);
+    for (const Slot& slot : std::vector(slots_)) slot.tellOfRenumbering(slot.value.get(), renumbering);
+}
+
 }  // namespace nimbrel

@@ -1,6 +1,9 @@
 // State that upper layers keep on a document or a page, without this layer knowing their types.
 #pragma once
 
+#include <nimbrel/types.h>
+
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -14,8 +17,12 @@ const void* typeTag() {
     return &tag;
 }
 
+/// Gives the handle that an object has after a linearized save; null for a direct object and for one that is gone.
+using ObjectRenumbering = std::function<QabObj(QabObj old)>;
+
 /// Holds at most one value of each type, until its owner goes. Values are destroyed newest first, so one may rely on
-/// those that it obtained while it was made.
+/// those that it obtained while it was made. A value that keeps object handles has a member
+/// `void objectsRenumbered(const ObjectRenumbering&)`, which is called when they have all become stale.
 ///
 ///     struct LayerState { explicit LayerState(QDDoc); ... };
 ///     LayerState& layers = doc->attachments.obtain<LayerState>(doc);
@@ -32,7 +39,7 @@ public:
         const std::lock_guard lock(lock_);
         if (T* value = find<T>()) return *value;
         const auto value = std::make_shared<T>(std::forward<Arguments>(arguments)...);
-        slots_.push_back({typeTag<T>(), value});
+        slots_.push_back({typeTag<T>(), value, &tellOfRenumbering<T>});
         return *value;
     }
 
@@ -48,12 +55,19 @@ public:
     }
 
     void clear();
+    void objectsRenumbered(const ObjectRenumbering& renumbering);
 
 private:
     struct Slot {
         const void* type;
         std::shared_ptr<void> value;
+        void (*tellOfRenumbering)(void* value, const ObjectRenumbering& renumbering);
     };
+
+    template <class T>
+    static void tellOfRenumbering([[maybe_unused]] void* value, [[maybe_unused]] const ObjectRenumbering& renumbering) {
+        if constexpr (requires { &T::objectsRenumbered; }) static_cast<T*>(value)->objectsRenumbered(renumbering);
+    }
 
     void* find(const void* type) const;
     void drop(const void* type);

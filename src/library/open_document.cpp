@@ -3,6 +3,7 @@
 
 #include <nimbrel/notifications.h>
 
+#include "features/layers/records.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -69,6 +70,7 @@ QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
     QDDocRegistryAdd(doc.get());
     ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
     if (request.announce) Notify_PDDocDidOpen(doc.get());
+    QDDocCreateOCContext(doc.get());
     withdraw.dismiss();
     return doc.release();
 }

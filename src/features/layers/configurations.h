@@ -1,0 +1,24 @@
+#pragma once
+
+#include <nimbrel/optional_content.h>
+
+#include <optional>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+
+/// The states in which a configuration dictionary starts the groups.
+class InitialStates {
+public:
+    explicit InitialStates(QabObj config);
+
+    /// Empty for a group that the configuration leaves unchanged.
+    std::optional<bool> of(QDOCG group) const;
+
+private:
+    uint8_t baseState_;
+    VisitedSet on_, off_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,17 @@
+// Which groups the pages use, for the operations that take pages away.
+#pragma once
+
+#include <nimbrel/optional_content.h>
+
+#include <span>
+#include <vector>
+
+namespace nimbrel {
+
+/// The document's groups that no page outside the range uses.
+std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last);
+
+/// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.
+void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups);
+
+}  // namespace nimbrel

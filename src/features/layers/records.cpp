@@ -1,0 +1,160 @@
+#include "features/layers/records.h"
+
+#include <nimbrel/notifications.h>
+#include <nimbrel/preferences.h>
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "objects/marks.h"
+
+using namespace nimbrel;
+
+QabObj QDOCConfigRec::dict() const {
+    return ownDict ? *ownDict : getDict(QDDocGetOCProperties(doc), atom::D).value_or(nullObj);
+}
+
+namespace nimbrel {
+
+OptionalContent::OptionalContent(QDDoc doc) : doc_(doc), defaultConfig_{doc, std::nullopt}, context_(doc, *this) {
+    context_.ownedByDocument = true;
+    for (const QabObj element : elementsOf(takeChangedGroupArray().value_or(nullObj)))
+        if (isGroupDict(element)) addGroup(element);
+    context_.startFrom(&defaultConfig_);
+}
+
+// Groups
+
+std::vector<QDOCG> OptionalContent::groups() const {
+    std::vector<QDOCG> handles;
+    handles.reserve(groups_.size());
+    for (const auto& group : groups_) handles.push_back(group.get());
+    return handles;
+}
+
+QDOCG OptionalContent::findGroup(QabObj dict) const {
+    const auto found = groupByDict_.find(ObjKey(dict));
+    return found == groupByDict_.end() ? nullptr : found->second;
+}
+
+QDOCG OptionalContent::addGroup(QabObj dict) {
+    const QDOCG twin = findGroup(dict);
+    groups_.push_back(std::make_unique<QDOCGRec>(QDOCMDRec{dict, doc_}, twin ? twin->stateIndex : nextStateIndex_++));
+    liveGroups_.insert(groups_.back().get());
+    return groupByDict_[ObjKey(dict)] = groups_.back().get();
+}
+
+void OptionalContent::removeGroup(QDOCG group) {
+    liveGroups_.erase(group);
+    groupByDict_.erase(ObjKey(group->dict));
+    std::erase_if(groups_, [&](const auto& record) { return record.get() == group; });
+}
+
+void OptionalContent::indexGroups() {
+    liveGroups_.clear();
+    groupByDict_.clear();
+    for (const auto& group : groups_) {
+        liveGroups_.insert(group.get());
+        if (isDict(group->dict)) groupByDict_[ObjKey(group->dict)] = group.get();
+    }
+}
+
+std::optional<QabObj> OptionalContent::takeChangedGroupArray() {
+    const QabObj array = getArray(QDDocGetOCProperties(doc_), atom::OCGs).value_or(nullObj);
+    const bool replaced = std::exchange(groupArray_, ObjKey(array)) != ObjKey(array);
+    const bool edited = isArray(array) && QabObjUpdateFlag(array, UpdateFlagOperation::Clear);
+    return replaced || edited ? std::optional(array) : std::nullopt;
+}
+
+void OptionalContent::syncGroups() {
+    const auto array = takeChangedGroupArray();
+    if (!array) return;
+
+    const std::vector<QabObj> listed = elementsOf(*array);
+    std::unordered_map<ObjKey, size_t> withoutRecord;
+    for (const QabObj element : listed) ++withoutRecord[ObjKey(element)];
+    const auto claim = [&](QabObj dict) {
+        size_t& count = withoutRecord[ObjKey(dict)];
+        return count > 0 && count--;
+    };
+
+    bool changed = std::erase_if(groups_, [&](const auto& group) { return !claim(group->dict); }) > 0;
+    if (changed) indexGroups();
+    for (const QabObj element : listed) {
+        if (!isGroupDict(element) || !claim(element)) continue;
+        Notify_PDDocOCWillChange(doc_, QDOCGroupCreated, nullptr);
+        Notify_PDDocOCDidChange(doc_, QDOCGroupCreated, addGroup(element), 0);
+        changed = true;
+    }
+    if (changed) context_.startFrom(&defaultConfig_);
+}
+
+// Memberships and configurations
+
+QDOCMD OptionalContent::obtainMembership(QabObj dict) {
+    QDOCMD& membership = membershipByDict_[ObjKey(dict)];
+    if (!membership) membership = memberships_.emplace_back(std::make_unique<QDOCMDRec>(dict, doc_)).get();
+    return membership;
+}
+
+QDOCConfig OptionalContent::obtainConfig(QabObj dict) {
+    if (isDict(dict) && ObjKey(dict) == ObjKey(defaultConfig_.dict())) return &defaultConfig_;
+    QDOCConfig& config = configByDict_[ObjKey(dict)];
+    if (!config) config = addConfig(dict);
+    return config;
+}
+
+QDOCConfig OptionalContent::addConfig(QabObj dict) {
+    return configs_.emplace_back(std::make_unique<QDOCConfigRec>(doc_, dict)).get();
+}
+
+void OptionalContent::removeConfig(QDOCConfig config) {
+    std::erase_if(configByDict_, [&](const auto& entry) { return entry.second == config; });
+    std::erase_if(configs_, [&](const auto& record) { return record.get() == config; });
+}
+
+void OptionalContent::objectsRenumbered(const ObjectRenumbering& newHandle) {
+    for (const auto& group : groups_) group->dict = newHandle(group->dict);
+    indexGroups();
+    groupArray_ = {};
+
+    membershipByDict_.clear();
+    for (const auto& membership : memberships_) {
+        membership->dict = newHandle(membership->dict);
+        if (isDict(membership->dict)) membershipByDict_[ObjKey(membership->dict)] = membership.get();
+    }
+
+    for (const auto& config : configs_) config->ownDict = newHandle(config->dict());
+    for (const auto& [oldKey, config] : std::exchange(configByDict_, {}))
+        if (config && isDict(config->dict())) configByDict_[ObjKey(config->dict())] = config;
+}
+
+// The document
+
+OptionalContent& optionalContentOf(QDDoc doc) { return recordOf(doc).attachments.obtain<OptionalContent>(doc); }
+
+QDDoc owningDocument(QabObj object) { return QabDocGetClientDoc(QabObjGetDocOrNull(object)); }
+
+bool isGroupDict(QabObj object) { return isDict(object) && isName(get(object, atom::Type), "OCG"_atom); }
+bool isMembershipDict(QabObj object) { return isDict(object) && isName(get(object, atom::Type), "OCMD"_atom); }
+
+QabObj QDDocGetOCProperties(QDDoc doc) { return get(catalogOf(doc), "OCProperties"_atom); }
+
+QabObj obtainOCProperties(QDDoc doc) {
+    if (isNull(QDDocGetOCProperties(doc))) {
+        const QabDoc objects = doc->objects;
+        const KeepDirtyState unchanged(objects);
+        const QabObj config =
+            makeDict(objects, {{"Order"_atom, makeArray(objects)}, {"RBGroups"_atom, makeArray(objects)}});
+        QabDictPut(catalogOf(doc), "OCProperties"_atom, makeIndirectDict(objects, {{atom::D, config}}));
+    }
+    return QDDocGetOCProperties(doc);
+}
+
+void QDDocCreateOCContext(QDDoc doc) {
+    OptionalContent& content = optionalContentOf(doc);
+    if (QDGetPreference(QDPrefAutoOCStates))
+        QDOCContextApplyAutoStateChanges(content.context(), content.defaultConfig(), atom::View);
+}
+
+}  // namespace nimbrel
