@@ -1,9 +1,11 @@
+// How buffers lie over the pixels of a device or of another buffer.
 #pragma once
 
 #include <span>
 #include <vector>
 
 #include "render/frontend/draw_params.h"
+#include "render/surfaces/byte_raster.h"
 #include "render/surfaces/device.h"
 
 namespace nimbrel {
@@ -16,6 +18,11 @@ struct Band {
     std::vector<YRipIRect> rects;  ///< none of them empty
     YRipIRect bounds;
 };
+
+/// A raster's rows as they lie over `area`, for a device to paint from; none for an empty raster.
+inline YRipRows rowsOver(const ByteRaster& raster, const YRipIRect& area) {
+    return {raster.bytes.get(), raster.stride, area.left - raster.originX, area.bottom - raster.originY};
+}
 
 /// The matrix for drawing into a buffer whose first pixel is that of `area`.
 inline YRipMatrix shiftedTo(const YRipMatrix& matrix, const YRipIRect& area) {

@@ -1,5 +1,6 @@
 #include "render/backends/direct_renderer.h"
 
+#include "render/backends/band.h"
 #include "render/backends/clip_walk.h"
 #include "render/backends/paint_source.h"
 #include "render/colour/images/image.h"
@@ -11,11 +12,6 @@ namespace {
 
 /// What a mask device is painted with.
 constexpr YRipPixel fullMaskPixel = 255;
-
-/// A raster's rows as they lie over `area`; none for an empty raster.
-YRipRows rowsOver(const ByteRaster& raster, const YRipIRect& area) {
-    return {raster.bytes.get(), raster.stride, area.left - raster.originX, area.bottom - raster.originY};
-}
 
 YRipBlit blitOf(const YRipPaintSource& source, YRipPixel pixel, const YRipIRect& area) {
     return {

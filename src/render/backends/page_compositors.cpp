@@ -20,10 +20,6 @@ void readBackdrop(Layer& layer, const YRipDevice& device, const QDDrawParams& pa
 /// A page's backdrop is opaque, so where there is one its alpha is the page's.
 const YRipAlphaPlane& totalAlpha(const Layer& layer) { return layer.hasBackdrop() ? layer.backdropAlpha : layer.alpha; }
 
-YRipRows rowsOver(const ByteRaster& raster, const YRipIRect& area) {
-    return {raster.bytes.get(), raster.stride, area.left, area.bottom};
-}
-
 /// Puts premultiplied pixels over `out`, which is white. Most of a page is either opaque or untouched.
 void putOverWhite(const uint8_t* colors, const uint8_t* alphas, int32_t count, uint8_t* out) {
     constexpr int32_t block = 16;

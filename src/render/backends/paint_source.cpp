@@ -12,9 +12,6 @@ namespace {
 void clearOver(ByteRaster& raster, const YRipIRect& area, int32_t components) {
     raster.allocate(components, area.width(), area.height());
     raster.fill(0);
-}
-
-void placeAt(ByteRaster& raster, const YRipIRect& area) {
     raster.originX = area.left;
     raster.originY = area.bottom;
 }
@@ -47,11 +44,7 @@ void buildPattern(RasterRenderer& renderer, const YRipPattern& pattern, const YR
         source.pixels.colorSpace = renderer.format().colorSpace;
     }
 
-    // A shading is rendered in the buffer's own coordinates, so the rasters are placed only afterwards.
-    if (pattern.kind == YRipPatternKind::Shading) buildShading(renderer, pattern, area, source);
-    placeAt(source.alpha, area);
-    placeAt(source.pixels, area);
-    if (pattern.kind == YRipPatternKind::Shading) return;
+    if (pattern.kind == YRipPatternKind::Shading) return buildShading(renderer, pattern, area, source);
 
     if (pattern.kind == YRipPatternKind::Prepared)
         YRipPatternSourceRun(renderer, pattern, source);

@@ -204,6 +204,26 @@ TEST(Patterns, ServeManyGlyphsInAFewRuns) {
     EXPECT_EQ(canvas.at(108, 108), (Rgb{255, 255, 255}));
 }
 
+TEST(Patterns, WithCellsBeyondTheTargetStayInPlace) {
+    // Only a part of the first cell is rendered; the second is too large to be repeated.
+    for (const YRipRect box : {YRipRect{-200, 20, 300, -5}, YRipRect{-2000, 2000, 2000, -2000}})
+        for (BackEnd backEnd : everyBackEnd) {
+            SCOPED_TRACE(testing::Message() << box.left << " on " << int(backEnd));
+            Canvas canvas(backEnd, {{20, side, side, 30}});
+            const YRipMatrix placed{1, 0, 0, 1, 50, 60};
+            setPattern(*canvas.renderer, {YRipPaintType::Uncolored, 1, box, box.width(), box.height(), placed},
+                       drawRedDot);
+            // A group that begins elsewhere inherits the pattern.
+            YRipRenderer* group =
+                YRipBeginGroup(*canvas.renderer, {true, true, false, nullptr, {}, {{40, 110, 110, 45}}});
+            fillRect(*group, 0, 0, side, side);
+            YRipEndGroup(*canvas.renderer, group);
+            YRipRendererFinish(*canvas.renderer);
+            for (int32_t offset : {1, 2, 6, 7})
+                EXPECT_EQ(canvas.at(50 + offset, 60 + offset)[0] == 0, offset == 2 || offset == 6) << offset;
+        }
+}
+
 TEST(Patterns, WithDegenerateCellsEnd) {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     const std::array<YRipPatternCellDesc, 7> cells{{
