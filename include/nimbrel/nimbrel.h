@@ -2,7 +2,11 @@
 #ifndef NIMBREL_NIMBREL_H
 #define NIMBREL_NIMBREL_H
 
+#include <nimbrel/actions.h>
+#include <nimbrel/annotations.h>
+#include <nimbrel/articles.h>
 #include <nimbrel/atoms.h>
+#include <nimbrel/bookmarks.h>
 #include <nimbrel/cabinets.h>
 #include <nimbrel/colour.h>
 #include <nimbrel/colour_engine.h>
@@ -27,9 +31,11 @@
 #include <nimbrel/resources.h>
 #include <nimbrel/security.h>
 #include <nimbrel/streams.h>
+#include <nimbrel/structure.h>
 #include <nimbrel/system_fonts.h>
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>
+#include <nimbrel/transitions.h>
 #include <nimbrel/trees.h>
 #include <nimbrel/types.h>
 #include <nimbrel/xobjects.h>

@@ -11,6 +11,8 @@
 #include "document/page_tree_edit.h"
 #include "document/progress.h"
 #include "features/layers/page_groups.h"
+#include "features/navigation/beads.h"
+#include "features/structure/page_references.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -42,14 +44,17 @@ void QDPageRemoveWidgetFields(QDDoc doc, QabObj page) {
             attempt([&] { removeWidget(annot, get(*form, atom::Fields)); });
 }
 
+void removeParentTreeKeys(QabObj parentTree, QabObj page) {
+    for (const QabObj annot : elementsOf(get(page, atom::Annots)))
+        if (const auto key = getInt(annot, atom::StructParent)) QDNumTreeRemove(parentTree, *key);
+    if (const auto key = getInt(page, atom::StructParents)) QDNumTreeRemove(parentTree, *key);
+}
+
 void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages) {
-    const auto parentTree = getDict(get(catalogOf(doc), atom::StructTreeRoot), atom::ParentTree);
-    if (!parentTree) return;
-    for (const QabObj page : pages) {
-        for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-            if (const auto key = getInt(annot, atom::StructParent)) QDNumTreeRemove(*parentTree, *key);
-        if (const auto key = getInt(page, atom::StructParents)) QDNumTreeRemove(*parentTree, *key);
-    }
+    const QabObj root = get(catalogOf(doc), atom::StructTreeRoot);
+    if (const auto parentTree = getDict(root, atom::ParentTree))
+        for (const QabObj page : pages) removeParentTreeKeys(*parentTree, page);
+    QDSElementRemovePageRefs(root, pages);
 }
 
 void removeThreadsWithoutBeads(QDDoc doc) {
@@ -78,10 +83,12 @@ void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progres
     const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
     for (size_t done = 0; done < pages.size(); ++done) {
         if (done % progressStep == 0) progress.set(int32_t(done));
+        QDPageDestroyBeads(pages[done]);
         QDPageRemoveWidgetFields(doc, pages[done]);
         QDPageTreeUnlink(pages[done]);
     }
-    QDDocRemoveStructPageRefs(doc, pages);
+    // The pages have gone already, so a damaged structure tree cannot stop their deletion.
+    attempt([&] { QDDocRemoveStructPageRefs(doc, pages); });
     edit.erased(first, int32_t(pages.size()));
     for (const QabObj page : pages) QabObjDestroy(page);
 }

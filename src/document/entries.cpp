@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/access.h"
+#include "support/error.h"
 
 namespace nimbrel {
 
@@ -17,6 +18,22 @@ QabObj obtainDict(QabObj parent, QUAtom key, Storage storage) {
     const QabObj dict = QabNewDict(QabObjGetDoc(parent), storage == Storage::Indirect, 0);
     QabDictPut(parent, key, dict);
     return dict;
+}
+
+void putString(QabObj dict, QUAtom key, const char* bytes, int32_t length) {
+    require(isDictOrStream(dict), error::ExpectedDict);
+    QabDictPut(dict, key, QabNewString(QabObjGetDoc(dict), false, bytes, length));
+}
+
+std::string_view stringEntry(QabObj dict, QUAtom key) {
+    const QabObj value = QabDictGet(dict, key);
+    require(isNull(value) || isString(value), error::ExpectedString);
+    return asString(value).value_or("");
+}
+
+int32_t integerEntry(QabObj dict, QUAtom key) {
+    const QabObj value = QabDictGet(dict, key);
+    return isNull(value) ? 0 : QabIntegerValue(value);
 }
 
 }  // namespace nimbrel

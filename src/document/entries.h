@@ -1,7 +1,9 @@
-// Finding and making the entries of arrays and dictionaries.
+// Finding, reading and making the entries of arrays and dictionaries.
 #pragma once
 
 #include <nimbrel/types.h>
+
+#include <string_view>
 
 namespace nimbrel {
 
@@ -12,5 +14,14 @@ enum class Storage { Direct, Indirect };
 
 /// The dictionary under `key`. An empty one is put there first when the entry is anything else.
 QabObj obtainDict(QabObj parent, QUAtom key, Storage storage = Storage::Direct);
+
+/// Puts a string of a host's bytes under `key`.
+void putString(QabObj dict, QUAtom key, const char* bytes, int32_t length);
+
+/// The string under `key`; empty when there is no such entry. Unlike getString, it fails for a value of another kind.
+std::string_view stringEntry(QabObj dict, QUAtom key);
+
+/// The integer under `key`; 0 when there is no such entry. Unlike getInt, it fails for a value of another kind.
+int32_t integerEntry(QabObj dict, QUAtom key);
 
 }  // namespace nimbrel

@@ -6,6 +6,9 @@
 
 #include "content/display_list/cache.h"
 #include "document/resource_cache.h"
+#include "features/annotations/handlers.h"
+#include "features/navigation/action_handlers.h"
+#include "features/navigation/file_specs.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/encodings.h"
 #include "fonts/font_engine.h"
@@ -13,6 +16,7 @@
 #include "library/open_document.h"
 #include "library/served_tables.h"
 #include "objects/document.h"
+#include "objects/stream_open.h"
 #include "render/colour/device_colour.h"
 #include "support/atoms.h"
 #include "support/cabinet.h"
@@ -57,6 +61,8 @@ void QUSupportFin() {
 }
 
 void QDLayerFin() {
+    QDActionHandlerRegistryFin();
+    QDAnnotHandlerRegistryFin();
     QDDocRegistryCloseAll();
     QDResCacheFin();
 }
@@ -82,6 +88,7 @@ void start(Step step, const Folders& folders) {
             QDEncodingInit();
             QDCMapInit(folders.codemap);
             QDDisplayListCacheInit();
+            setExternalPathResolver(localPathOfFileSpec);
             break;
 
         case FontEngine: QDFontEngineInit(folders.fonts); break;
@@ -159,9 +166,13 @@ int32_t CoreLibInitV2(const char* resourceFolder, const char* temporaryFolder) {
 
 int32_t CoreLibFin() { return CoreLibFinEx(0); }
 
-int32_t CoreLibFinEx([[maybe_unused]] uint32_t flags) {
+int32_t CoreLibFinEx(uint32_t flags) {
     auto& starts = immortal<Starts>();
     const std::lock_guard lock(starts.lock);
-    if (starts.count > 0 && --starts.count == 0) stopAll();
+    if (starts.count == 0) return 0;
+    if (--starts.count == 0)
+        stopAll();
+    else if (flags & CoreLibFinUnregisterHandlers)
+        QDActionHandlerRegistryFin();
     return 0;
 }

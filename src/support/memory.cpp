@@ -24,4 +24,8 @@ int32_t copyToBuffer(std::string_view text, char* buffer, int64_t size) {
     return int32_t(length);
 }
 
+int32_t copyOrMeasure(std::string_view bytes, char* buffer, int64_t size) {
+    return int32_t(buffer && size > 0 ? bytes.copy(buffer, size) : bytes.size());
+}
+
 }  // namespace nimbrel

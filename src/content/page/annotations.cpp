@@ -5,25 +5,34 @@
 #include "content/draw/forms.h"
 #include "document/document.h"
 #include "document/page.h"
+#include "features/annotations/annotation_list.h"
+#include "features/annotations/handlers.h"
+#include "features/annotations/movie_appearance.h"
 
 namespace nimbrel {
 namespace {
 
-enum AnnotFlag : uint32_t { Hidden = 2, Print = 4, NoZoom = 8, NoRotate = 16, NoView = 32 };
-
 uint32_t flagsOf(QabObj annot) { return getInt(annot, atom::F).value_or(0); }
 
+/// Of the annotations that the flags select, hidden ones and replies are never drawn, and notes are seldom printed.
 bool isDrawn(QabObj annot, uint32_t drawFlags) {
-    const std::optional<QUAtom> subtype = getName(annot, atom::Subtype);
-    const bool printing = drawFlags & QDDrawForPrinting;
-    const bool isWidget = subtype == atom::Widget;
-    if (subtype == atom::Text && (getDict(annot, "IRT"_atom) || (printing && !(drawFlags & QDDrawPrintNotes))))
-        return false;
-    if (drawFlags & QDDrawFieldsOnly && !isWidget) return false;
-    if (!(drawFlags & QDDrawAnnots) && !(isWidget && printing)) return false;
+    if (flagsOf(annot) & QDAnnotHidden) return false;
+    if (getName(annot, atom::Subtype) != atom::Text) return true;
+    return !getDict(annot, "IRT"_atom) && (!(drawFlags & QDDrawForPrinting) || drawFlags & QDDrawPrintNotes);
+}
 
-    const uint32_t flags = flagsOf(annot);
-    return subtype && !(flags & Hidden) && (printing ? flags & Print : !(flags & NoView));
+QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
+    QUFixedRect rect{};
+    QDAnnotGetRect(annot, &rect);
+    return askHandlerForAppearance(
+        annot, &rect, drawFlags & QDDrawFieldsOnly ? QDAppearanceForPrintingFields : QDAppearanceForPrinting);
+}
+
+QabObj appearanceOf(QabObj annot, QDPage page, const QDDrawRequest& request) {
+    if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
+        return QDAnnotBuildDefaultAppearance(annot, page->rotation);
+    const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
+    return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
 
 bool hasArea(const YRipRect& rect) { return FloatToQUFixed(rect.width()) != 0 && FloatToQUFixed(rect.height()) != 0; }
@@ -38,7 +47,7 @@ std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
 
     const float sx = rect->width() / box.width(), sy = rect->height() / box.height();
     const YRipMatrix fit = {sx, 0, 0, sy, rect->left - box.left * sx, rect->bottom - box.bottom * sy};
-    const float scale = flagsOf(annot) & NoZoom ? toFloat(zoom) : 1;
+    const float scale = flagsOf(annot) & QDAnnotNoZoom ? toFloat(zoom) : 1;
     return YRipMatrixScale(YRipMatrixConcat(formMatrix, fit), scale, scale);
 }
 
@@ -56,9 +65,10 @@ void drawAppearance(const QDPainter& painter, const PlacedAppearance& appearance
 std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
     const uint32_t flags = flagsOf(annot);
     const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect));
-    if (!rect || flags & Hidden || !(flags & Print) || isNull(normalAppearanceOf(annot))) return std::nullopt;
+    if (!rect || flags & QDAnnotHidden || !(flags & QDAnnotPrint) || isNull(normalAppearanceOf(annot)))
+        return std::nullopt;
     const std::optional<YRipMatrix> upright =
-        flags & NoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
+        flags & QDAnnotNoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
     return upright ? YRipMatrixTransformRect({0, rect->height(), rect->width(), 0}, *upright) : *rect;
 }
 
@@ -75,9 +85,10 @@ QabObj normalAppearanceOf(QabObj annot) {
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {
     std::vector<PlacedAppearance> appearances;
     if (!mayDrawAnnotations(request.flags)) return appearances;
-    for (const QabObj annot : annotationsOf(page)) {
+    for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, request.flags)) {
+        const QabObj annot = entry.annotation;
         if (!isDrawn(annot, request.flags)) continue;
-        const QabObj form = normalAppearanceOf(annot);
+        const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, page, request); });
         if (!isStream(form)) continue;
         if (const auto matrix = placementOf(annot, form, request.zoom)) appearances.push_back({annot, form, *matrix});
     }

@@ -3,6 +3,7 @@
 
 #include "document/document.h"
 #include "document/entries.h"
+#include "features/navigation/beads.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -39,7 +40,10 @@ void QDDocAddThread(QDDoc doc, int32_t index, QabObj thread) {
 void QDDocRemoveThread(QDDoc doc, int32_t index) {
     guarded([&] {
         Notify_PDDocWillRemoveThread(doc, index);
-        const QUErrorCode failure = attempt([&] { QabArrayRemoveNth(threadsOf(doc), index); });
+        const QUErrorCode failure = attempt([&] {
+            destroyBeadsOf(QDDocGetThread(doc, index));
+            QabArrayRemoveNth(threadsOf(doc), index);
+        });
         Notify_PDDocDidRemoveThread(doc, index);
         require(failure == 0, failure);
     });

@@ -17,6 +17,9 @@ inline bool QDSElementIsValid(QabObj object) {
            (isName(structureType) || isInteger(structureType));
 }
 
+/// Whatever the document of an object has in the place of a root.
+inline QabObj treeRootOf(QabObj object) { return get(QabDocGetRoot(QabObjGetDoc(object)), atom::StructTreeRoot); }
+
 inline void requireParameter(bool isRight) { require(isRight, error::StructWrongParameter); }
 inline void requireTreeRoot(QabObj root) { requireParameter(QDSTreeRootIsValid(root)); }
 inline void requireElement(QabObj element) { requireParameter(QDSElementIsValid(element)); }

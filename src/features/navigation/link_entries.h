@@ -1,0 +1,19 @@
+// The entries that links and bookmarks have in common: where they lead, and their colour.
+#pragma once
+
+#include <nimbrel/annotations.h>
+
+namespace nimbrel {
+
+/// The action, or else the destination, or else the null object.
+QDAction targetOf(QabObj owner);
+/// Sets the action, which takes the place of any destination.
+void setTarget(QabObj owner, QDAction action);
+/// Removes what targetOf answers.
+void removeTarget(QabObj owner);
+
+/// Fills red, green and blue from the start of an array; fails when it has fewer numbers.
+void readRgb(QabObj array, QDColorRec& color);
+void putRgb(QabObj owner, const QDColorRec& color);
+
+}  // namespace nimbrel

@@ -1,0 +1,84 @@
+// The root of the structure tree, and its kids (ISO 32000-1, 14.7.2).
+#include <nimbrel/structure.h>
+
+#include "document/document.h"
+#include "features/structure/conventions.h"
+#include "features/structure/one_or_many.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+OneOrMany kidsOfRoot(QDSTreeRoot root) {
+    requireTreeRoot(root);
+    return {root, atom::K, isDict};
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUBool QDDocGetStructTreeRoot(QDDoc doc, QDSTreeRoot* root) {
+    return guardedStructure([&] {
+        const QabObj entry = get(catalogOf(doc), atom::StructTreeRoot);
+        if (!QDSTreeRootIsValid(entry)) return false;
+        setIfGiven(root, entry);
+        return true;
+    });
+}
+
+void QDDocCreateStructTreeRoot(QDDoc doc, QDSTreeRoot* root) {
+    guardedStructure([&] {
+        if (QDDocGetStructTreeRoot(doc, root)) return;
+        QabObj entry = get(catalogOf(doc), atom::StructTreeRoot);
+        if (!isDict(entry) || has(entry, atom::Type)) entry = makeIndirectDict(doc->objects);
+        QabDictPut(entry, atom::Type, makeName(atom::StructTreeRoot));
+        QabDictPut(catalogOf(doc), atom::StructTreeRoot, entry);
+        setIfGiven(root, entry);
+    });
+}
+
+void QDDocRemoveStructTreeRoot(QDDoc doc) {
+    guardedStructure([&] { QabDictRemove(catalogOf(doc), atom::StructTreeRoot); });
+}
+
+int32_t QDSTreeRootGetNumKids(QDSTreeRoot root) {
+    return guardedStructure([&] {
+        const OneOrMany kids = kidsOfRoot(root);
+        require(kids.isWellFormed(), error::BadStructure);
+        return kids.size();
+    });
+}
+
+void QDSTreeRootGetKid(QDSTreeRoot root, int32_t index, QDSElement* kid) {
+    guardedStructure([&] {
+        requireTreeRoot(root);
+        require(has(root, atom::K), error::BadStructure);
+        setIfGiven(kid, OneOrMany(root, atom::K).at(index, error::StructWrongParameter));
+    });
+}
+
+void QDSTreeRootInsertKid(QDSTreeRoot root, QDSElement kid, int32_t after) {
+    guardedStructure([&] {
+        kidsOfRoot(root).insert(kid, after);
+        QabDictPut(kid, atom::P, root);
+    });
+}
+
+void QDSTreeRootRemoveKid(QDSTreeRoot root, QDSElement kid) {
+    guardedStructure([&] { kidsOfRoot(root).removeAndCollapse(kid); });
+}
+
+void QDSTreeRootReplaceKid(QDSTreeRoot root, QDSElement oldKid, QDSElement newKid) {
+    guardedStructure([&] {
+        OneOrMany kids = kidsOfRoot(root);
+        requireParameter(isDict(oldKid) && isDict(newKid));
+        require(has(root, atom::K) && kids.isWellFormed(), error::BadStructure);
+        for (int32_t index = 0; index < kids.size(); ++index) {
+            if (!QabObjEqual(kids.at(index), oldKid)) continue;
+            kids.replace(index, newKid);
+            QabDictPut(newKid, atom::P, root);
+        }
+    });
+}
