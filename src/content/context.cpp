@@ -62,7 +62,7 @@ QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     playState().timeBudget = timeBudget;
     const uint32_t start = QUGetTickCount();
     for (;;) {
-        const QDElement& element = nextElement();
+        const QDElement& element = QDContentNextElement();
         const QDPlayResult result = player_.play(element);
         if (poll.aborted()) return Aborted;
         if (result != Unfinished) played_ = &element;
@@ -82,7 +82,7 @@ QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     }
 }
 
-const QDElement& QDContentContext::nextElement() {
+const QDElement& QDContentContext::QDContentNextElement() {
     if (!played_->next) recordMore();
     return *player_.successorOf(*played_);
 }
@@ -93,7 +93,7 @@ void QDContentContext::recordMore() {
         recording_->dropElements();
         played_ = &recording_->head();
     }
-    machine_->recordNext();
+    machine_->QDContentParseLoop();
 }
 
 QDPlayResult QDContentContext::finish() {
@@ -109,7 +109,7 @@ QDPlayResult QDContentContext::finish() {
 std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source) {
     const auto list = std::make_shared<QDDisplayList>(source.region);
     QDContentMachine machine(source, *list);
-    while (!list->isComplete()) machine.recordNext();
+    while (!list->isComplete()) machine.QDContentParseLoop();
     return list;
 }
 

@@ -83,7 +83,7 @@ public:
     const YRipRect& box() const { return list_->box(); }
 
 private:
-    const QDElement& nextElement();
+    const QDElement& QDContentNextElement();
     void recordMore();
     QDPlayResult finish();
 

@@ -20,6 +20,7 @@ private:
 
     std::unordered_map<ObjKey, std::shared_ptr<const Bytes>> decoded_;
     size_t decodedBytes_ = 0;
+    VisitedSet everRun_;
     size_t depth_ = 0;
     int runs_ = 0;
 };
@@ -41,6 +42,8 @@ private:
     NestingContext& context_;
     const RunningStream* invoker_ = nullptr;
     ObjKey stream_;
+    /// How many links of the chain, this one included, have run before.
+    int repeats_ = 0;
 };
 
 /// A form's own resources, or else those of its invoker.

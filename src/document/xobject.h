@@ -18,8 +18,6 @@ struct QDXObjectRec {
     // Of a form.
     QUFixedMatrix matrix{};
     QUFixedRect bbox{};
-    /// Those in force where the form was last invoked; the interpreter sets them.
-    QabObj resources{};
 };
 
 namespace nimbrel {

@@ -92,7 +92,8 @@ inline constexpr size_t contentNesting = 1 << 14;
 /// Forms, patterns, soft masks and Type 3 glyphs that run inside each other.
 inline constexpr size_t formDepth = 48;
 
-/// How often one draw runs such content in all. A few forms that each use the next twice would otherwise never end.
-inline constexpr int formRuns = 1 << 21;
+/// How often one draw runs such content in all. A few forms that each use the next twice would otherwise never end,
+/// so a repeated run inside other repeated runs counts many times.
+inline constexpr int formRuns = 1 << 23;
 
 }  // namespace nimbrel::limit

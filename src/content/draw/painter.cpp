@@ -37,6 +37,14 @@ QDPlayResult QDPainter::shadingFill(const QDPlayStep& step, Play play) {
     return result;
 }
 
+void QDPainter::beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) {
+    if (session.ocContext) QDOCContextPushOCDict(session.ocContext.get(), properties);
+}
+
+void QDPainter::endMarkedContent(QDContentGState&) {
+    if (session.ocContext) QDOCContextPopOCMD(session.ocContext.get());
+}
+
 void QDPainter::yield() {
     if (style.flushes) YRipRendererFlush(renderer);
 }

@@ -38,6 +38,8 @@ public:
     void restore() override;
     void beginText() override;
     void endText() override;
+    void beginMarkedContent(QDContentGState& state, QUAtom tag, QabObj properties) override;
+    void endMarkedContent(QDContentGState& state) override;
     void washPage() override;
     void yield() override;
 

@@ -2,6 +2,7 @@
 
 #include "content/context.h"
 #include "content/nesting.h"
+#include "features/layers/visibility.h"
 #include "render/frontend/draw_params.h"
 
 namespace nimbrel {
@@ -28,11 +29,17 @@ struct QDDrawTimings {
 /// and soft masks.
 struct QDDrawSession {
     /// Whether the content that is being played is to be painted.
-    bool contentShows() const { return passFilter.accepts(); }
+    bool contentShows() const { return passFilter.accepts() && QDOCContextContentIsVisible(ocContext.get()); }
+    /// The same for a form, an image or an annotation, which may belong to a layer itself.
+    bool objectShows(QabObj object) const {
+        return passFilter.accepts() && QDOCContextXObjectIsVisible(ocContext.get(), object);
+    }
 
     QabDoc doc = nullptr;
     AbortPoll poll;
     QDDrawClient client;
+    /// The draw's own copy; null shows everything.
+    OCContextPtr ocContext;
     QDPassFilter passFilter;
     /// For targets that cannot blend: what is opaque but has a blend mode is painted half transparent.
     bool approximateBlending = false;

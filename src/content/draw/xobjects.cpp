@@ -83,7 +83,7 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
             session.passFilter.targetFound = true;
             return Continue;
         }
-        if (!session.contentShows()) return Continue;
+        if (!session.objectShows(element.xobject->object)) return Continue;
         if (const QDPlayResult result = syncState(step, play); result != Continue) return result;
         pendingForm_ = QDDrawFormBegin(*this, element.xobject->object, step.state, play);
         if (!pendingForm_) return Continue;
@@ -100,7 +100,7 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
 QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
     if (!pendingImage_) {
         const QDXObjectRec& image = *step.element.as<QDXObjectElement>().xobject;
-        if (!session.contentShows() || hasExternalData(image.object)) return Continue;
+        if (!session.objectShows(image.object) || hasExternalData(image.object)) return Continue;
         const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (result != Continue) return result;
 

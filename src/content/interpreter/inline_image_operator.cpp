@@ -22,7 +22,7 @@ private:
 
 /// Raw samples may run on in the page's next stream, and a line feed then stands for the seam.
 void completeRawData(QDContentMachine& machine, Bytes& data, size_t size) {
-    while (data.size() < size && machine.openNextStream()) {
+    while (data.size() < size && machine.QDContentOpenNextStream()) {
         data.push_back('\n');
         const Bytes more = UnreadContent(machine.lexer).readAll(size - data.size());
         data.insert(data.end(), more.begin(), more.end());

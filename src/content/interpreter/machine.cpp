@@ -17,7 +17,7 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
 
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
 
-void QDContentMachine::recordNext() {
+void QDContentMachine::QDContentParseLoop() {
     const QDElement& last = displayList.last();
     QUErrorCode code = 0;
     try {
@@ -30,7 +30,7 @@ void QDContentMachine::recordNext() {
     displayList.recordEnd(code);
 }
 
-bool QDContentMachine::openNextStream() {
+bool QDContentMachine::QDContentOpenNextStream() {
     require(decoded_.error == 0, decoded_.error);
     while (streamIndex_ < streams_.size()) {
         const QabObj stream = streams_[streamIndex_++];
@@ -45,7 +45,7 @@ bool QDContentMachine::openNextStream() {
 /// False at the end of the content.
 bool QDContentMachine::interpretNextToken() {
     const ContentToken token = lexer.next();
-    if (token.kind == ContentToken::Kind::End) return openNextStream();
+    if (token.kind == ContentToken::Kind::End) return QDContentOpenNextStream();
     if (isSkipping()) [[unlikely]] {
         if (token.kind == ContentToken::Kind::Keyword) runWhileSkipping(token.text);
     } else if (token.kind == ContentToken::Kind::Keyword) {

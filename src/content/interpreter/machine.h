@@ -15,7 +15,7 @@ public:
 
     /// Interprets until at least one element has been appended. At the end of the content, and at the first error,
     /// it closes the open saves and appends the end element.
-    void recordNext();
+    void QDContentParseLoop();
 
     // The rest is for the operators.
 
@@ -38,7 +38,7 @@ public:
     bool isSkipping() const { return skippedSaves_.has_value(); }
 
     /// Moves the lexer on to the next stream of the contents; false when none is left.
-    bool openNextStream();
+    bool QDContentOpenNextStream();
 
     const QabDoc doc;
     const QabObj resources;

@@ -14,7 +14,7 @@ YRipRect formBox(QabObj form, const YRipMatrix& ctm) {
     return YRipMatrixTransformRect(*bbox, YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), ctm));
 }
 
-void recordXObject(QDContentMachine& machine) {
+void QDDisplayListRecordXObject(QDContentMachine& machine) {
     const QUAtom name = machine.operands.popName();
     const QabObj stream = machine.resource(atom::XObject, name);
     const std::optional<QUAtom> subtype = getName(stream, atom::Subtype);
@@ -44,7 +44,7 @@ QabObj popProperties(QDContentMachine& machine) {
     return QDContentPopDictOperand(machine.doc, machine.operands);
 }
 
-QDMarkedElement& recordMarked(QDContentMachine& machine) {
+QDMarkedElement& QDDisplayListRecordMarked(QDContentMachine& machine) {
     require(machine.openMarks.size() < limit::contentNesting, error::TooComplex);
     machine.openMarks.push_back(true);
     auto& element = machine.displayList.append<QDMarkedElement>(QD_DL_BEGIN_MARKED);
@@ -56,9 +56,9 @@ QDMarkedElement& recordMarked(QDContentMachine& machine) {
 
 void paintXObject(QDContentMachine& machine) {
     if (machine.lenientXObjects)
-        attempt([&] { recordXObject(machine); });
+        attempt([&] { QDDisplayListRecordXObject(machine); });
     else
-        recordXObject(machine);
+        QDDisplayListRecordXObject(machine);
 }
 
 void paintShading(QDContentMachine& machine) {
@@ -75,14 +75,14 @@ void paintShading(QDContentMachine& machine) {
     machine.displayList.include(element.box);
 }
 
-void beginMarkedContent(QDContentMachine& machine) { recordMarked(machine); }
+void beginMarkedContent(QDContentMachine& machine) { QDDisplayListRecordMarked(machine); }
 
 void beginMarkedContentWithProperties(QDContentMachine& machine) {
     const QabObj properties = popProperties(machine);
     const std::optional<QUAtom> name = asName(properties);
     if (!name) machine.displayList.adopt(properties);
 
-    QDMarkedElement& element = recordMarked(machine);
+    QDMarkedElement& element = QDDisplayListRecordMarked(machine);
     element.properties = name ? machine.resource("Properties"_atom, *name) : properties;
     if (element.tag == atom::OC) element.ocName = name.value_or(0);
 }

@@ -24,7 +24,7 @@ bool takeBackgroundFill(QDContentMachine& machine, QDPaintOp paint) {
     return paint.flags == QDPathFill && std::exchange(machine.firstFill, false) && isWhite(machine.state().fill);
 }
 
-void recordPath(QDContentMachine& machine, QDPaintOp paint) {
+void QDDisplayListRecordPath(QDContentMachine& machine, QDPaintOp paint) {
     const bool background = takeBackgroundFill(machine, paint);
     const std::span<const float> ops = machine.path.values();
     const std::optional<YRipPathOp> clipOp = machine.path.clipOp();
@@ -70,7 +70,7 @@ void paint(QDContentMachine& machine, uint8_t flags) {
     if (!machine.recordsGraphics()) return;
     const QDPaintOp paint{flags};
     if (flags & QDPathClose) machine.path.close();
-    recordPath(machine, paint);
+    QDDisplayListRecordPath(machine, paint);
     machine.path.reset();
     if (paint.paints()) machine.haveCurrentPoint = false;
     if (paint.fills() && paint.strokes()) machine.inTextObject = false;

@@ -52,6 +52,7 @@ std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
 }
 
 void drawAppearance(const QDPainter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
+    if (!painter.session.objectShows(appearance.annot) || !painter.session.objectShows(appearance.form)) return;
     QDFormRequest request{.form = appearance.form,
                           .content = painter.session.nesting.contentOf(appearance.form),
                           .resources = get(appearance.form, atom::Resources),

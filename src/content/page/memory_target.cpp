@@ -1,6 +1,7 @@
 // Drawing pages and forms into a host's bitmap.
 #include "content/page/memory_target.h"
 
+#include <nimbrel/pages.h>
 #include <nimbrel/preferences.h>
 
 #include "content/page/annotations.h"
@@ -67,6 +68,8 @@ int32_t QDPageDrawToMemoryCore(QDPage page, const Matrix* matrix, const QDBitmap
     if (desc->pixelFormat == QDPixelsHalftone && desc->stride > 0) request.options.width = uint32_t(desc->stride) * 8;
     const YRipSurfacePtr surface = QDSurfaceFromBitmapDesc(request.options, buffer);
     if (announces) announceAnnotationPrinting(page);
+    const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
+    request.ocContext = layers.get();
     return QDPageDrawCore(page, *surface, std::move(request)) ? drawn : aborted;
 }
 

@@ -86,7 +86,7 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& 
     QDRenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
                             QDResourcesUseTransparency(resources, {.withFonts = true}));
     const QDPainter* painter = context.painter();
-    if (!painter) return true;
+    if (!painter || !context.session().objectShows(form)) return true;
 
     QDFormRequest run{
         .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};

@@ -61,6 +61,14 @@ std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count) {
     return converted;
 }
 
+OCContextPtr QDPageDrawOCContext(QDDoc doc, uint32_t flags) {
+    OCContextPtr context(QDOCContextMakeCopy(QDDocGetOCContext(doc)));
+    if (flags & (QDDrawForPrinting | QDDrawForExport) && QDGetPreference(QDPrefAutoOCStates))
+        QDOCContextApplyAutoStateChanges(context.get(), QDDocGetOCConfig(doc),
+                                         flags & QDDrawForPrinting ? "Print"_atom : "Export"_atom);
+    return context;
+}
+
 QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request,
                                  std::span<const YRipRect> clipRects, bool transparency) {
     const bool lcd =
@@ -69,7 +77,11 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
     session_.poll = AbortPoll(request.abortProc, request.abortData);
     session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
 
-    QCColorContext* colors = colorContextOf(doc);
+    const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr;
+    if (request.ocContext || document)
+        session_.ocContext.reset(QDOCContextMakeCopy(request.ocContext ? request.ocContext : QDDocGetOCContext(document)));
+
+    QCColorContext* colors = colorContextOf(document);
     renderer_ =
         YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
     if (!renderer_) return;
@@ -91,8 +103,8 @@ void QDRenderContext::end(QDPlayResult result) {
         YRipRendererFinish(*renderer_);
 }
 
-QCColorContext* QDRenderContext::colorContextOf(QabDoc doc) {
-    if (const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr) return documentColorContext(document);
+QCColorContext* QDRenderContext::colorContextOf(QDDoc doc) {
+    if (doc) return documentColorContext(doc);
     ownColorContext_ = std::make_unique<QCColorContext>();
     return ownColorContext_.get();
 }

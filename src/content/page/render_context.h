@@ -34,6 +34,9 @@ QDBitmapDesc completeDesc(const QDBitmapDesc& desc);
 /// None for a null pointer, and else at least one.
 std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count = 1);
 
+/// A copy of the document's context, with the automatic states of printing or exporting when the flags ask for them.
+OCContextPtr QDPageDrawOCContext(QDDoc doc, uint32_t flags);
+
 /// A renderer on a device, with the session and the painter that draw on it.
 class QDRenderContext {
 public:
@@ -50,7 +53,7 @@ public:
     void end(QDPlayResult result);
 
 private:
-    QCColorContext* colorContextOf(QabDoc doc);
+    QCColorContext* colorContextOf(QDDoc doc);
 
     QDDrawSession session_;
     std::unique_ptr<QCColorContext> ownColorContext_;
