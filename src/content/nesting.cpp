@@ -18,7 +18,9 @@ std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream) {
 }
 
 RunningStream::RunningStream(const RunningStream& invoker, QabObj stream)
-    : context_(invoker.context_), invoker_(&invoker), stream_(stream),
+    : context_(invoker.context_),
+      invoker_(&invoker),
+      stream_(stream),
       repeats_(invoker.repeats_ + !context_.everRun_.insert(stream)) {
     constexpr int weightOfRepeats[] = {1, 1, 4, 16, 64, 256, 1024};
     ++context_.depth_;

@@ -154,16 +154,17 @@ TEST(PageDraw, FollowsTheFlagsOfAnnotations) {
 }
 
 TEST(PageDraw, ShowsTheLayersOfEachDrawFromOneCachedList) {
-    const TestDoc doc(onePage(
-        "/OC/L BDC /Span BMC EMC 0 0 9 9 re f 0 0 50 100 re W f EMC /X Do 40 40 20 20 re f",
-        "/Properties<</L 5 0 R>>/XObject<</X 6 0 R>>",
-        {"<</Type/OCG/Name(Printed)/Usage<</Print<</PrintState/ON>>>>>>",
-         form("1 0 0 rg 10 10 9 9 re f", "/BBox[0 0 100 100]/OC 5 0 R"), form("0 0 1 rg 0 0 100 100 re f")},
-        "/MediaBox[0 0 100 100]/Annots[" + annot("Square", 4, 80, "/OC 5 0 R/AP<</N 7 0 R>>") + "]",
-        "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R]>>]>>>>"));
+    const TestDoc doc(
+        onePage("/OC/L BDC /Span BMC EMC 0 0 9 9 re f 0 0 50 100 re W f EMC /X Do 40 40 20 20 re f",
+                "/Properties<</L 5 0 R>>/XObject<</X 6 0 R>>",
+                {"<</Type/OCG/Name(Printed)/Usage<</Print<</PrintState/ON>>>>>>",
+                 form("1 0 0 rg 10 10 9 9 re f", "/BBox[0 0 100 100]/OC 5 0 R"), form("0 0 1 rg 0 0 100 100 re f")},
+                "/MediaBox[0 0 100 100]/Annots[" + annot("Square", 4, 80, "/OC 5 0 R/AP<</N 7 0 R>>") + "]",
+                "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R]>>]>>>>"));
     const auto colors = [&](uint32_t flags) {
         const Picture picture = drawPage(doc, QDDrawAnnots | flags);
-        return std::vector{picture.at(5, 5), picture.at(15, 15), picture.at(85, 5), picture.at(45, 45), picture.at(55, 55)};
+        return std::vector{picture.at(5, 5), picture.at(15, 15), picture.at(85, 5), picture.at(45, 45),
+                           picture.at(55, 55)};
     };
     EXPECT_EQ(colors(0), (std::vector{white, white, white, black, white}));
     EXPECT_EQ(colors(QDDrawForPrinting), (std::vector{black, red, blue, black, white}));

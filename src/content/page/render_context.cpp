@@ -79,7 +79,8 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
 
     const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr;
     if (request.ocContext || document)
-        session_.ocContext.reset(QDOCContextMakeCopy(request.ocContext ? request.ocContext : QDDocGetOCContext(document)));
+        session_.ocContext.reset(
+            QDOCContextMakeCopy(request.ocContext ? request.ocContext : QDDocGetOCContext(document)));
 
     QCColorContext* colors = colorContextOf(document);
     renderer_ =
