@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -13,6 +14,8 @@ struct Options {
     std::string password;
     int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
     double dpi = 144;
+    std::optional<std::string> title;
+    bool incremental = false, linearize = false, objectStreams = false;
 };
 
 /// An error that the library raised, with its message.
@@ -60,3 +63,4 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
 
 void describeDocument(const Options& options);
 void renderPages(const Options& options);
+void saveDocument(const Options& options);

@@ -61,7 +61,14 @@ void describeCommandLine(CLI::App& app, Request& request) {
 
     // text
 
-    // save
+    CLI::App& save = addVerb(app, request, "save", "Writes the document to a file, which may be IN", saveDocument);
+    save.add_option("--title", request.options.title, "Sets the title first");
+    CLI::Option* incremental =
+        save.add_flag("--incremental", request.options.incremental, "Keeps the bytes of IN and appends an update");
+    save.add_flag("--linearize", request.options.linearize, "Orders the file for viewing while it downloads")
+        ->excludes(incremental);
+    save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
+    save.add_option("OUT", request.options.output, "The PDF file to write")->required();
 }
 
 std::string resourcesBesideProgram() {

@@ -29,6 +29,7 @@
 #include <nimbrel/platform.h>
 #include <nimbrel/preferences.h>
 #include <nimbrel/resources.h>
+#include <nimbrel/save.h>
 #include <nimbrel/security.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/structure.h>

@@ -27,6 +27,9 @@ bool QabObjCompare(QabObj a, QabObj b);
 /// Appends `object` if it is indirect, or else the references that it holds at any depth.
 void QabDocCollectRefs(QabObj object, std::vector<QabObj>& references);
 
+/// Loads and lists the indirect objects that can be reached from `start`, which comes first if it is indirect itself.
+std::vector<QabObj> indirectObjectsFrom(QabObj start);
+
 /// By object number, what can be reached from the catalog and Info. Pages that are not in the page tree
 /// cannot, whatever refers to them.
 std::vector<bool> QabDocMarkReachable(QabDoc doc);

@@ -1,5 +1,6 @@
 // Opening, creating and closing documents.
 #include "objects/open.h"
+#include "objects/copy.h"
 
 #include <charconv>
 
@@ -109,14 +110,20 @@ void adoptHeader(QabDocRec& doc, const FileHeader& header) {
     doc.flags |= versionFlag(header.version) | (header.linearized ? docFlag::Linearized : 0);
 }
 
-void rebindToSource(QabDocRec& doc, const FileHeader& header) {
-    forgetObjects(doc);
-    doc.temporaryFile.reset();
+void readSavedFile(QabDocRec& doc, const FileHeader& header) {
     doc.saveObjList.clear();
     doc.fileCrypt = {};
     adoptHeader(doc, header);
     if (const QUErrorCode damage = readCrossReferences(doc, doc.file.length)) fail(damage);
+    // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
+    indirectObjectsFrom(doc.trailer.encrypt);
     doc.fileCrypt = std::exchange(doc.saveCrypt, {});
+}
+
+void rebindToSource(QabDocRec& doc, const FileHeader& header) {
+    forgetObjects(doc);
+    doc.temporaryFile.reset();
+    readSavedFile(doc, header);
 }
 
 void QabDocRebindToSavedFile(QabDoc doc, QUFile file, bool countRebind) {

@@ -18,7 +18,11 @@ std::optional<FileHeader> QabDocProbeHeader(QUFile file, const char* marker);
 /// Records the header and the length of the source file.
 void adoptHeader(QabDocRec& doc, const FileHeader& header);
 
-/// Moves the document to a file that it has just written with `header`, and to the key of that save.
+/// Fills the empty entries and trailer from a file that was just written with `header`, and takes on the key of that
+/// save.
+void readSavedFile(QabDocRec& doc, const FileHeader& header);
+
+/// Drops all objects, and goes on from such a file.
 void rebindToSource(QabDocRec& doc, const FileHeader& header);
 
 }  // namespace nimbrel

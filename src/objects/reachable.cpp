@@ -92,6 +92,20 @@ void QabDocCollectRefs(QabObj object, std::vector<QabObj>& references) {
     if (locked.body()) collectFromBody(locked.doc(), object, references);
 }
 
+std::vector<QabObj> indirectObjectsFrom(QabObj start) {
+    std::vector<QabObj> found, pending;
+    VisitedSet visited;
+    for (QabDocCollectRefs(start, pending); !pending.empty();) {
+        const QabObj object = pending.back();
+        pending.pop_back();
+        const LockedBody locked(object);
+        if (isNull(object) || !visited.insert(object)) continue;
+        found.push_back(object);
+        collectFromBody(locked.doc(), object, pending);
+    }
+    return found;
+}
+
 std::vector<bool> QabDocMarkReachable(QabDoc doc) {
     const DocLock lock(doc->lock);
     std::vector<bool> reachable(doc->entries.count());

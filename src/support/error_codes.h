@@ -131,6 +131,7 @@ inline constexpr QUErrorCode UnreplaceableSelector = 0x400B0006;
 inline constexpr QUErrorCode SystemFileNotFound = 0x400D0002;
 inline constexpr QUErrorCode SystemAccessDenied = 0x400D0005;
 inline constexpr QUErrorCode SystemNoMemory = 0x400D0008;
+inline constexpr QUErrorCode SystemSharingViolation = 0x400D0020;
 
 // Content edit
 inline constexpr QUErrorCode UnknownEditColorSpace = 0x40100001;

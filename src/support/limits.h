@@ -96,4 +96,10 @@ inline constexpr size_t formDepth = 48;
 /// so a repeated run inside other repeated runs counts many times.
 inline constexpr int formRuns = 1 << 23;
 
+/// The contents of a page that a save searches for the images it draws.
+inline constexpr size_t scannedContentBytes = size_t(1) << 28;
+
+/// The references from pages to shared objects in the hint tables of a linearized file.
+inline constexpr size_t sharedObjectHints = size_t(1) << 23;
+
 }  // namespace nimbrel::limit

@@ -10,7 +10,11 @@ namespace {
 
 /// Stands in for the fonts that a document's resources lack.
 struct MissingFont {
-    explicit MissingFont(QabDoc doc) {
+    explicit MissingFont(QabDoc objects) : doc(objects) { makeDictionary(); }
+
+    void objectsRenumbered(const ObjectRenumbering&) { makeDictionary(); }
+
+    void makeDictionary() {
         const KeepDirtyState unchanged(doc);
         dict = makeDict(doc, {{atom::Type, makeName(atom::Font)},
                               {atom::Subtype, makeName(atom::Type1)},
@@ -20,6 +24,7 @@ struct MissingFont {
                               {atom::Last, makeInt(255)}});
     }
 
+    QabDoc doc;
     QabObj dict;
 };
 

@@ -15,6 +15,11 @@ namespace {
 /// The fonts that an enumeration was the first to load. A save may drop their records, so it is objects that are kept.
 struct LoadedFonts {
     std::vector<QabObj> dicts;
+
+    void objectsRenumbered(const ObjectRenumbering& newHandle) {
+        std::ranges::transform(dicts, dicts.begin(), newHandle);
+        std::erase_if(dicts, isNull);
+    }
 };
 
 class FontWalk {

@@ -1,0 +1,111 @@
+/* Saving documents, copying their files, and telling how the bytes of a file are spent. */
+#ifndef NIMBREL_SAVE_H
+#define NIMBREL_SAVE_H
+
+#include <nimbrel/document.h>
+
+NIMBREL_BEGIN_C
+
+/** Save flags. Without any, the changes are appended to the document's own file. A save that changes the security, and
+ *  any save of a repaired document, is a full one whatever the flags say. */
+enum {
+    QDSaveFull = 0x0001,              /**< Writes the whole file anew. */
+    QDSaveCopy = 0x0002,              /**< The document stays on its old file, which cannot be the target. */
+    QDSaveLinearized = 0x0004,        /**< With QDSaveFull. Unless it is a copy, all objects get new numbers. */
+    QDSaveNewSecurity = 0x0020,       /**< Accompanies QDSaveFull when the library chose that itself. */
+    QDSaveIncrementalToPath = 0x0040, /**< Writes the source's bytes and an update to the given path. */
+    QDSaveKeepUnreachable = 0x0800,   /**< Objects that are left out of the file stay usable. Cannot be cancelled. */
+    QDSaveOptimize = 0x1000,          /**< A linearized save also merges equal annotation appearances. */
+    QDSavePreferJpeg = 0x2000         /**< Images that are recompressed use JPEG rather than JPEG 2000. */
+};
+
+/** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
+enum {
+    QDSaveOptionClassicTables = 0x01,  /**< A linearized save uses tables whatever the source has. */
+    QDSaveOptionObjectStreams = 0x02,  /**< Object streams and a cross-reference stream. */
+    QDSaveOptionHybrid = 0x04,         /**< Tables, with only the logical structure in object streams. */
+    QDSaveOptionCompressStreams = 0x20 /**< Compresses streams although other options are given. */
+};
+
+/** Document flags, for QDDocSetFlags, that bear on saving. */
+enum {
+    QDDocFlagKeepResources = 0x80000, /**< Pages keep the images that they do not draw. */
+    QDDocFlagNoNewInfo = 0x800000,    /**< A missing or empty Info dictionary is not filled, and no XMP is made. */
+    QDDocFlagCreatedNew = 0x1000000   /**< Info gets a CreationDate if it has none. */
+};
+
+/** What a pre-save procedure is given. */
+typedef struct QDDocPreSaveRecord {
+    uint32_t size; /**< sizeof(QDDocPreSaveRecord). */
+    /** Sets or clears the mark that has an object reported to objectWrittenProc, and returns `mark`. */
+    QUBool (*markProc)(QabObj object, QUBool mark);
+} QDDocPreSaveRecord;
+static_assert(sizeof(QDDocPreSaveRecord) == 16, "hosts read this record");
+
+typedef void (*QDDocPreSaveProc)(QDDoc doc, QDDocPreSaveRecord* record, void* clientData);
+
+/** Is told where a marked object stands in the saved file. A linearized save calls it again when the object moves. */
+typedef void (*QDObjectWrittenProc)(QabObj object, uint32_t offset, uint32_t length, void* clientData);
+
+/** Clear the record before filling it. A save may change `flags` and `fileSys` to what it really used. */
+typedef struct QDDocSaveParams {
+    uint32_t size; /**< sizeof(QDDocSaveParams); with any other size `options` is not read. */
+    uint16_t flags;
+    QUPathName path;   /**< Null for the document's own file. */
+    QUFileSys fileSys; /**< Null for the default file system. */
+    const QDProgressMonitor* monitor;
+    void* monitorClient;
+    QDCancelProc cancelProc;
+    void* cancelClient;
+    QDDocPreSaveProc preSaveProc; /**< Called once before anything is written. */
+    void* preSaveClient;
+    QDObjectWrittenProc objectWrittenProc; /**< Used only together with `preSaveProc`. */
+    void* objectWrittenClient;
+    uint16_t majorVersion; /**< Of the new file's header; 0 keeps the document's version. */
+    uint16_t minorVersion;
+    uint32_t options;
+    uint8_t reserved[32];
+} QDDocSaveParams;
+static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
+
+/** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes.
+ *  After a failure the target is as it was and the document still holds its changes. A null record does nothing.
+ *
+ *  Raises 0x40000003 for flags that do not go together, 0x4003000E for a write-protected target and for a copy onto the
+ *  document's own file, 0x40030013 or 0x4003000D when that file is in use or cannot be written, 0x40030041 when
+ *  cancelled, the file system's errors, and 0x40030039 when the file was saved but the document must be reopened. */
+NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
+
+/** Sends the will-save notification and calls QDDocSaveWithParams without options. */
+NIMBREL_API void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys fileSys,
+                           const QDProgressMonitor* monitor, void* monitorClient);
+
+/** Copy flags. With any of them, unsaved changes go into the copy. */
+enum {
+    QDCopyChanges = 0x1,
+    QDCopyOnlyChanges = 0x2 /**< Raises 0x4003000E rather than copy the bytes of one local file to another. */
+};
+
+typedef struct QDDocCopyParams {
+    uint32_t size; /**< sizeof(QDDocCopyParams). */
+    QUPathName path;
+    QUFileSys fileSys; /**< Null for the default file system. */
+    const QDProgressMonitor* monitor;
+    void* monitorClient;
+    QDCancelProc cancelProc;
+    void* cancelClient;
+    uint16_t flags;
+} QDDocCopyParams;
+static_assert(sizeof(QDDocCopyParams) == 64, "hosts fill this record");
+
+/** Copies the document's file to another path, or saves a copy there when changes are to go along. Whether the document
+ *  needs saving does not change. Raises as QDDocSaveWithParams does. */
+NIMBREL_API void QDDocCopyToFile(QDDoc doc, const QDDocCopyParams* params);
+
+/** Tells what the bytes of the document's file are spent on, as `*count` pairs of a category's atom and its bytes,
+ *  which the caller frees with QUfree. Categories without bytes are left out. Raises when the pages cannot be read. */
+NIMBREL_API uint32_t* QDDocAuditSpaceUsage(QDDoc doc, int32_t* count);
+
+NIMBREL_END_C
+
+#endif

@@ -1,0 +1,239 @@
+// Writes a whole document, every object under its own number.
+#include "features/structure/structure_objects.h"
+#include "objects/copy.h"
+#include "save/new_file.h"
+#include "save/rebind.h"
+#include "save/recompression.h"
+#include "save/writers.h"
+#include "save/xref_stream.h"
+
+namespace nimbrel {
+namespace {
+
+enum class Form { Table, Stream, Hybrid };
+
+Form chooseForm(const SaveJob& job) {
+    if (job.hasOption(QDSaveOptionObjectStreams)) return Form::Stream;
+    if (job.hasOption(QDSaveOptionHybrid)) return Form::Hybrid;
+    return job.options == 0 && QabDocHasObjStreams(job.objects) ? Form::Stream : Form::Table;
+}
+
+PdfVersion chooseVersion(const SaveJob& job) {
+    const PdfVersion least = job.has(QDSaveKeepUnreachable) ? PdfVersion{1, 0} : PdfVersion{1, 3};
+    const PdfVersion own = QabDocGetVersion(job.objects);
+    if (job.requestedVersion) return *job.requestedVersion;
+    return std::max(own.major < 1 ? PdfVersion{1, 2} : own, least);
+}
+
+void preparePages(const SaveJob& job) {
+    for (const QabObj page : pageObjectsOf(job.doc)) {
+        QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
+        const auto resources = getDict(page, atom::Resources);
+        if (resources && !job.has(QDSaveKeepUnreachable)) QabDictRemove(*resources, atom::ProcSet);
+    }
+}
+
+/// A signature must keep a place in the file that its byte range can leave out.
+bool QDSaveObjStmEligible(QabObj object) {
+    if (handle::generation(object) != 0 || isStream(object)) return false;
+    return !has(object, atom::ByteRange) || getName(object, atom::Type) != atom::Sig;
+}
+
+class FullWriter {
+public:
+    explicit FullWriter(const SaveJob& job)
+        : job_(job),
+          objects_(job.objects),
+          file_(job, chooseVersion(job)),
+          out_(file_.output()),
+          info_(isPdfA4(job.doc) && !job.has(QDSaveKeepUnreachable) ? nullObj : objects_->trailer.info) {
+        out_.objectWritten = job.objectWritten;
+    }
+
+    void save() {
+        preparePages(job_);
+        classify();
+        writeFile();
+        out_.flush();
+        if (job_.has(QDSaveKeepUnreachable) && !job_.has(QDSaveCopy)) writeSideFile();
+        file_.commit([&] { rebind(); });
+    }
+
+private:
+    enum class Fate : uint8_t { Dropped, Plain, InTheClear, Packed };
+
+    struct SideObject {
+        uint32_t number;
+        uint32_t position;
+    };
+
+    QabObj objectAt(uint32_t number) const { return QabDocGetObjByNum(objects_, number); }
+
+    std::vector<bool> objectsToWrite() const {
+        if (!job_.large || job_.has(QDSaveKeepUnreachable)) {
+            const ScopeExit restoreInfo([&, info = objects_->trailer.info] { objects_->trailer.info = info; });
+            objects_->trailer.info = info_;
+            return QabDocMarkReachable(objects_);
+        }
+        std::vector<bool> wanted(QabDocGetObjCount(objects_));
+        for (uint32_t number = 1; number < wanted.size(); ++number) {
+            const QabObj object = objectAt(number);
+            wanted[number] =
+                !isNull(object) && !isFileStructure(object) && ObjKey(object) != ObjKey(objects_->trailer.encrypt);
+        }
+        return wanted;
+    }
+
+    std::vector<bool> objectsToPack(size_t count) const {
+        std::vector<bool> packable(count, form_ == Form::Stream);
+        if (const auto structure = form_ == Form::Hybrid ? QDSTreeCollectObjects(job_.doc) : std::nullopt)
+            for (uint32_t number = 1; number < count; ++number) packable[number] = structure->contains(number);
+        return packable;
+    }
+
+    void classify() {
+        const std::vector<bool> wanted = objectsToWrite();
+        form_ = chooseForm(job_);
+        std::vector<bool> packable = objectsToPack(wanted.size());
+        const auto keepPlain = [&](QabObj object) {
+            if (handle::isIndirect(object) && handle::number(object) < packable.size())
+                packable[handle::number(object)] = false;
+        };
+
+        keepPlain(objects_->trailer.root);
+        for (uint32_t number = 1; number < wanted.size() && form_ != Form::Table; ++number) {
+            if (!wanted[number]) continue;
+            const QabObj object = objectAt(number);
+            if (!QDSaveObjStmEligible(object)) keepPlain(object);
+            if (isStream(object)) keepPlain(get(object, atom::Length));
+        }
+
+        fates_.resize(wanted.size());
+        for (uint32_t number = 1; number < wanted.size(); ++number)
+            if (wanted[number]) fates_[number] = packable[number] ? Fate::Packed : Fate::Plain;
+        for (const QabObj object : file_.security().clearObjects()) fates_[handle::number(object)] = Fate::InTheClear;
+        if (std::ranges::find(fates_, Fate::Packed) == fates_.end()) form_ = Form::Table;
+    }
+
+    void writeFile() {
+        constexpr PdfVersion firstWithXrefStreams{1, 5};
+        writeHeader(out_, form_ == Form::Stream ? std::max(file_.version(), firstWithXrefStreams) : file_.version());
+        out_.write("\r\n");
+
+        const auto count = uint32_t(fates_.size());
+        const uint32_t streams = objectStreamsFor(std::ranges::count(fates_, Fate::Packed));
+        const uint32_t size = count + streams + (form_ != Form::Table);
+        BodyWriter body(objects_, out_, size, file_.security().encryption());
+        std::vector<QabObj> packed;
+        for (uint32_t number = 1; number < count; ++number) {
+            job_.step(number, count);
+            switch (fates_[number]) {
+                case Fate::Plain: body.writePlain(objectAt(number)); break;
+                case Fate::InTheClear: body.writeInTheClear(objectAt(number)); break;
+                case Fate::Packed: packed.push_back(objectAt(number)); break;
+                case Fate::Dropped: body.placements()[number].generation = QabDocGetObjGeneration(objects_, number);
+            }
+        }
+        body.writeObjectStreams(packed, count);
+
+        switch (form_) {
+            case Form::Table: return writeTable(body);
+            case Form::Stream: return writeStreamSection(body);
+            case Form::Hybrid: return writeHybridSections(body);
+        }
+    }
+
+    void writeTable(const BodyWriter& body) {
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, makeInt(int32_t(body.placements().size()))},
+                                                            {atom::Info, info_},
+                                                            {atom::Root, objects_->trailer.root},
+                                                            {atom::ID, file_.id().makeArray()},
+                                                            {atom::Encrypt, file_.security().dictionary()}});
+        QabWriteXrefFull(out_, objects_, body.offsets(), trailer, {.keepNewestOffset = true});
+    }
+
+    /// The stream takes the last number. Returns its position.
+    uint32_t writeXrefStream(BodyWriter& body, QabObj trailer) {
+        const auto size = uint32_t(body.placements().size());
+        const uint32_t start = body.placements().back().start = out_.position();
+        body.writeFileStream(out_, size - 1,
+                             QDXRefStmBuild(objects_, rowsOfRange(body.placements(), 0, size), size, trailer));
+        return start;
+    }
+
+    void writeStreamSection(BodyWriter& body) {
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Root, objects_->trailer.root},
+                                                            {atom::Info, info_},
+                                                            {atom::ID, file_.id().makeArray()},
+                                                            {atom::Encrypt, file_.security().dictionary()}});
+        QabDocWriteFormat(out_, "startxref\r\n%u\r\n%%%%EOF\r", writeXrefStream(body, trailer));
+    }
+
+    /// A table in which the packed objects are free, and an empty update that names the stream which has them.
+    void writeHybridSections(BodyWriter& body) {
+        const uint32_t stream = writeXrefStream(body, nullObj);
+        std::vector<uint32_t> offsets = body.offsets();
+        std::vector<bool> hidden(offsets.size());
+        for (size_t number = 0; number < offsets.size(); ++number) {
+            hidden[number] = body.placements()[number].isPacked();
+            if (hidden[number]) offsets[number] = 0;
+        }
+
+        const QabObj size = makeInt(int32_t(offsets.size()));
+        const QabObj root = objects_->trailer.root;
+        const uint32_t table =
+            QabWriteXrefFull(out_, objects_, offsets, makeTrailer(objects_, {{atom::Size, size}, {atom::Root, root}}),
+                             {.keepNewestOffset = true, .withStartxref = false, .excluded = &hidden});
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, size},
+                                                            {atom::Root, root},
+                                                            {atom::Info, info_},
+                                                            {atom::ID, file_.id().makeArray()},
+                                                            {atom::Prev, QabNewOffsetInteger(table)},
+                                                            {atom::Encrypt, file_.security().dictionary()},
+                                                            {atom::XRefStm, QabNewOffsetInteger(stream)}});
+        QabWriteXrefFull(out_, objects_, {}, trailer, {.keepNewestOffset = true});
+    }
+
+    /// Keeps the objects that nothing refers to, under the new key, for when the old file is gone.
+    void writeSideFile() {
+        sideFile_.reset(QUFileSysOpenTempFile(nullptr, nullptr, fileMode::UpdateNew));
+        require(sideFile_ != nullptr, error::TempFileOpen);
+        QabOutput out(sideFile_.get());
+        out.write("Temp\r");
+        for (uint32_t number = 1; number < fates_.size(); ++number) {
+            const QabObj object = fates_[number] == Fate::Dropped ? objectAt(number) : nullObj;
+            if (!isNull(object) && !isFileStructure(object))
+                sideObjects_.push_back({number, QabWriteObject(out, object, {file_.security().encryption()})});
+        }
+        out.flush();
+    }
+
+    void rebind() {
+        std::vector<uint32_t> retained;
+        for (const auto [number, position] : sideObjects_) {
+            QabObjEntry& entry = objects_->entries.obtain(number);
+            entry.placeAt(position, entry.generation);
+            entry.kind = QabObjEntry::Kind::SideFile;
+            retained.push_back(number);
+        }
+        std::swap(objects_->sideFile, sideFile_);
+        rebindSameNumbers(job_.doc, retained);
+    }
+
+    const SaveJob& job_;
+    QabDoc objects_;
+    NewFile file_;
+    QabOutput out_;
+    QabObj info_;
+    Form form_ = Form::Table;
+    /// By object number.
+    std::vector<Fate> fates_;
+    TemporaryFile sideFile_;
+    std::vector<SideObject> sideObjects_;
+};
+
+}  // namespace
+
+void QDDocWriteFull(const SaveJob& job) { FullWriter(job).save(); }
+
+}  // namespace nimbrel

@@ -1,0 +1,144 @@
+// Appends an update to a file: the changed objects, and a section of cross-references that points back at the last.
+#include "objects/copy.h"
+#include "save/file_id.h"
+#include "save/rebind.h"
+#include "save/writers.h"
+#include "save/xref_stream.h"
+
+namespace nimbrel {
+namespace {
+
+/// Whether the document's file lacks the object as it is now.
+bool isUnsaved(const QabObjEntry& entry) {
+    return entry.has(QabObjEntry::Changed) || entry.kind == QabObjEntry::Kind::SideFile;
+}
+
+class IncrementalWriter {
+public:
+    explicit IncrementalWriter(const SaveJob& job)
+        : job_(job), objects_(job.objects), hasChanges_(QDDocGetFlags(job.doc) & QDDocFlagChanged) {}
+
+    void saveInPlace() {
+        const QUFile file = job_.doc->file;
+        require(QUFileGetFileSys(file) == QUGetDefaultFileSys(), error::Internal);
+        reopenForUpdate(job_.doc);
+        const ScopeExit readOnlyAgain([&] { QUFileReopen(file, fileMode::Read); });
+        if (!hasChanges_) return;
+
+        const uint32_t length = QUFileGetEOF(file);
+        ScopeExit cutBack([&] { QUFileSetEOF(file, length); });
+        appendUpdate(file, length);
+        QUFileFlush(file);
+        cutBack.dismiss();
+        finish(nullptr);
+    }
+
+    void saveToOtherFile() {
+        SaveTarget target(job_.doc, job_.params.fileSys, job_.params.path, SaveTarget::OwnFile::Refused);
+        const uint32_t length = copyFileContents(job_.doc->file, target.output());
+        if (hasChanges_) appendUpdate(target.output(), length);
+        target.commit();
+        finish(&target);
+    }
+
+private:
+    void appendUpdate(QUFile file, uint32_t position) {
+        id_.emplace(job_.doc);
+        const bool asStream = objects_->file.newestSectionIsStream;
+        const std::vector<bool> reachable = job_.large && !job_.has(QDSaveKeepUnreachable)
+                                                ? std::vector<bool>(QabDocGetObjCount(objects_), true)
+                                                : QabDocMarkReachable(objects_);
+        const auto count = uint32_t(reachable.size());
+
+        QabOutput out(file, position);
+        out.objectWritten = job_.objectWritten;
+        out.write("\r\n");
+        BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
+        for (uint32_t number = 1; number < count; ++number) {
+            job_.step(number, count);
+            const QabObjEntry* entry = objects_->entries.findUsed(number);
+            if (!entry || !reachable[number] || !isUnsaved(*entry)) continue;
+            const QabObj object = referenceTo(*objects_, number, entry->generation);
+            if (ObjKey(object) == ObjKey(objects_->trailer.encrypt))
+                body.writeInTheClear(object);
+            else
+                body.writePlain(object);
+        }
+
+        if (asStream)
+            writeStreamSection(out, body);
+        else
+            writeTable(out, body);
+        out.flush();
+        written_ = std::move(body.placements());
+    }
+
+    QabObj previousSection() const {
+        return QabNewOffsetInteger(objects_->file.newestXrefOffset - objects_->file.headerOffset);
+    }
+
+    void writeTable(QabOutput& out, const BodyWriter& body) {
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, makeInt(int32_t(body.placements().size()))},
+                                                            {atom::Info, objects_->trailer.info},
+                                                            {atom::Root, objects_->trailer.root},
+                                                            {atom::Prev, previousSection()},
+                                                            {atom::ID, id_->makeArray()},
+                                                            {atom::Encrypt, objects_->trailer.encrypt}});
+        QabWriteXrefIncr(out, objects_, body.offsets(), trailer, {.keepNewestOffset = true});
+    }
+
+    /// The stream takes the last number.
+    void writeStreamSection(QabOutput& out, BodyWriter& body) {
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Prev, previousSection()},
+                                                            {atom::Root, objects_->trailer.root},
+                                                            {atom::Info, objects_->trailer.info},
+                                                            {atom::ID, id_->makeArray()},
+                                                            {atom::Encrypt, objects_->trailer.encrypt}});
+        const uint32_t headerOffset = objects_->file.headerOffset;
+        const auto size = uint32_t(body.placements().size());
+        const uint32_t start = body.placements().back().start = out.position();
+        const XrefStreamRows rows = rowsOfUpdate(objects_, body.placements(), headerOffset);
+        body.writeFileStream(out, size - 1, QDXRefStmBuild(objects_, rows, size, trailer));
+        QabDocWriteFormat(out, "startxref\r\n%u\r\n%%%%EOF\r\n", start - headerOffset);
+    }
+
+    /// Changed objects that nothing refers to yet. A later update writes them once something does.
+    std::vector<uint32_t> objectsLeftOut() const {
+        std::vector<uint32_t> numbers;
+        objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+            const bool wasWritten = number < written_.size() && written_[number].isPlain();
+            if (isUnsaved(entry) && !wasWritten) numbers.push_back(number);
+        });
+        return numbers;
+    }
+
+    void finish(const SaveTarget* target) {
+        if (job_.has(QDSaveCopy)) return;
+        if (id_) id_->keep();
+        const uint32_t lastingFlags = job_.has(QDSaveKeepUnreachable) ? QDDocFlagNoNewInfo : 0;
+        moveToSavedFile(job_.doc, target, lastingFlags, [&] {
+            objects_->saveCrypt = objects_->fileCrypt;
+            rebindSameNumbers(job_.doc, objectsLeftOut());
+        });
+    }
+
+    const SaveJob& job_;
+    QabDoc objects_;
+    bool hasChanges_;
+    std::optional<FileId> id_;
+    Placements written_;
+};
+
+}  // namespace
+
+void QDDocWriteIncremental(const SaveJob& job) {
+    const QUFileSys sourceFileSys = QUFileGetFileSys(job.doc->file);
+    require(!job.has(QDSaveKeepUnreachable) || sourceFileSys == QUGetDefaultFileSys(), error::Internal);
+    if (job.has(QDSaveIncrementalToPath)) {
+        if (!isOwnFile(job.doc, job.params.fileSys, job.params.path)) return IncrementalWriter(job).saveToOtherFile();
+        require(!job.has(QDSaveCopy) && job.params.fileSys == sourceFileSys, error::CannotWrite);
+    }
+    IncrementalWriter(job).saveInPlace();
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,36 @@
+// What the full and the linearized writer share: the target, the file's identity and security, and the commit.
+#pragma once
+
+#include "objects/writer.h"
+#include "save/file_id.h"
+#include "save/save_security.h"
+#include "save/save_target.h"
+
+namespace nimbrel {
+
+class NewFile {
+public:
+    /// The security may raise `version`.
+    NewFile(const SaveJob& job, PdfVersion version);
+
+    QUFile output() const { return target_.output(); }
+    PdfVersion version() const { return version_; }
+    const FileId& id() const { return id_; }
+    const SaveSecurity& security() const { return security_; }
+
+    /// Puts the finished output in the target's place. Unless the save is a copy, the document then moves there, and
+    /// `rebindObjects` must bring its objects along.
+    void commit(const std::function<void()>& rebindObjects);
+
+private:
+    const SaveJob& job_;
+    PdfVersion version_;
+    SaveTarget target_;
+    FileId id_;
+    SaveSecurity security_;
+};
+
+/// The version line and the comment that marks a file as binary, without a line end.
+void writeHeader(QabOutput& out, PdfVersion version);
+
+}  // namespace nimbrel

@@ -1,0 +1,88 @@
+#include "save/rebind.h"
+
+#include <nimbrel/save.h>
+
+#include "content/display_list/cache.h"
+#include "document/page.h"
+#include "document/resource_cache.h"
+#include "fonts/font_engine.h"
+#include "objects/rebind.h"
+#include "render/colour/colour_context.h"
+
+namespace nimbrel {
+namespace {
+
+/// Makes `file` the one that the document reads, and closes the old one when it goes.
+class FileChange {
+public:
+    FileChange(QDDoc doc, FilePtr file, bool replacesOldFile) {
+        removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && !replacesOldFile;
+        if (doc->ownsFile || removesOld_) old_.reset(doc->file);
+        doc->file = file.release();
+        doc->ownsFile = true;
+        setSourceFile(*doc->objects, doc->file);
+    }
+
+    ~FileChange() {
+        if (removesOld_) closeAndRemove(std::move(old_));
+    }
+
+private:
+    FilePtr old_;
+    bool removesOld_;
+};
+
+void dropCachedRecords(QDDoc doc) {
+    QDDisplayListCachePurgeDoc(doc->objects);
+    QDRenderFontPurgeDoc(doc->objects);
+    QDResCachePurgeDoc(doc->objects);
+    doc->attachments.drop<QCColorContext>();
+}
+
+void rereadPages(QDDoc doc) {
+    for (const QDPage page : doc->pageCache.records()) page->object = nullObj;
+    QDDocBuildPageTable(doc);
+    for (const QDPage page : doc->pageCache.records()) QDDocBuildPageRecord(doc, page->number, page);
+}
+
+}  // namespace
+
+void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
+                     const std::function<void()>& rebindObjects) {
+    const QUErrorCode failure = attempt([&] {
+        QabDocRec& objects = *doc->objects;
+        std::optional<FileChange> change;
+        if (FilePtr file = target ? target->openForReading() : nullptr)
+            change.emplace(doc, std::move(file), target->isOwnFile());
+        objects.flags &= lastingFlags;
+        doc->diPath = diPathOf(doc->file);
+
+        rebindObjects();
+        QabDocApplyCatalogVersion(&objects);
+        objects.flags &= ~(QDDocFlagChanged | QDDocFlagModified);
+        objects.dirty = objects.touched = false;
+    });
+    require(failure == 0, error::AfterSave);
+}
+
+void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained) {
+    QDDisplayListCachePurgeDoc(doc->objects);
+    rebindKeepingObjects(*doc->objects, retained);
+}
+
+void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
+    dropCachedRecords(doc);
+    QabDocRebindToSavedFile(doc->objects, doc->file);
+    doc->objects->sideFile.reset();
+    setMetadataNumber(doc->objects, 0);
+    rereadPages(doc);
+
+    const ObjectRenumbering renumbering = [&](QabObj old) {
+        const bool isMapped = handle::isIndirect(old) && handle::number(old) < numberMap.size();
+        return isMapped ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
+    };
+    doc->attachments.objectsRenumbered(renumbering);
+    for (const QDPage page : doc->pageCache.records()) page->attachments.objectsRenumbered(renumbering);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,165 @@
+// The entry of every save: settles what kind it is, prepares the document and picks the writer.
+#include <nimbrel/notifications.h>
+
+#include "document/page.h"
+#include "document/progress.h"
+#include "document/remote.h"
+#include "objects/document_record.h"
+#include "objects/marks.h"
+#include "save/embedded_files.h"
+#include "save/recompression.h"
+#include "save/save_metadata.h"
+#include "save/save_security.h"
+#include "save/unused_images.h"
+#include "save/writers.h"
+
+namespace nimbrel {
+namespace {
+
+/// Flags that ask for more than an update of the document's own file.
+constexpr uint16_t rewritingFlags = 0x00FF;
+/// Records below this size end with the cancel procedure.
+constexpr uint32_t sizeWithCallbacks = 52;
+
+bool isLarge(QDDoc doc) {
+    constexpr uint32_t mebibyte = 1 << 20;
+    const uint32_t length = doc->objects->file.length;
+    const int32_t pages = QDDocGetNumPages(doc);
+    return length > 1008 * mebibyte || (length > 384 * mebibyte && pages > 10'000) ||
+           (length > 512 * mebibyte && pages > 5'000) || fileObjectCount(doc->objects) >= 0x500000;
+}
+
+bool isIncremental(uint16_t flags) { return flags & QDSaveIncrementalToPath || !(flags & rewritingFlags); }
+
+/// The protected file system takes only whole files.
+bool needsFullSaveToProtect(QDDoc doc, QUFileSys target) {
+    if (!target || target != protectedFileSystem()) return false;
+    if (QUFileGetFileSys(doc->file) != target) return true;
+    return !hasNextCryptHandler(doc) || QDDocGetCryptHandler(doc) == "MicrosoftIRMServices"_atom;
+}
+
+SaveJob planSave(QDDoc doc, QDDocSaveParams& params) {
+    SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
+    if (!params.fileSys) params.fileSys = QUGetDefaultFileSys();
+    if (needsFullSaveToProtect(doc, params.fileSys)) params.flags = QDSaveFull;
+    if (job.large) params.flags &= ~QDSaveLinearized;
+
+    job.flags = params.flags;
+    // An update can neither change the key nor point back at a section that was not sound.
+    if (isIncremental(job.flags) && (securityChanges(doc) || job.objects->file.repaired))
+        job.flags = (job.flags & ~QDSaveIncrementalToPath) | QDSaveFull | QDSaveNewSecurity;
+    require(isIncremental(job.flags) || job.has(QDSaveFull));
+
+    if (params.size == sizeof params) job.options = params.options;
+    if (params.size >= sizeWithCallbacks && params.majorVersion != 0)
+        job.requestedVersion = PdfVersion{params.majorVersion, params.minorVersion};
+    return job;
+}
+
+void settleHybridOption(SaveJob& job) {
+    if (job.objects->file.hybrid && job.options == 0 && !job.large) job.options = QDSaveOptionHybrid;
+    if (!getDict(catalogOf(job.doc), atom::StructTreeRoot)) job.options &= ~QDSaveOptionHybrid;
+}
+
+QUBool QDDocMarkObjectForSave(QabObj object, QUBool mark) {
+    QabObjSetMark(object, mark);
+    return mark;
+}
+
+void callPreSaveProcedure(SaveJob& job) {
+    const QDDocSaveParams& params = job.params;
+    if (params.size < sizeWithCallbacks || !params.preSaveProc) return;
+    QDDocPreSaveRecord record{sizeof record, QDDocMarkObjectForSave};
+    params.preSaveProc(job.doc, &record, params.preSaveClient);
+    if (!params.objectWrittenProc) return;
+    job.objectWritten = [&params](QabObj object, uint32_t position, uint32_t length) {
+        params.objectWrittenProc(object, position, length, params.objectWrittenClient);
+    };
+}
+
+void prepareDocument(SaveJob& job) {
+    if (QDDocRemoteBrowse(job.doc)) {
+        QabDocFetchAllObjects(job.objects);
+        QDDocStopRemoteBrowse(job.doc);
+    }
+    const bool shrinks = !isIncremental(job.flags) && !job.large;
+    if (shrinks && (job.options == 0 || job.hasOption(QDSaveOptionCompressStreams)))
+        QabDocCompressStreamsForSave(job.objects);
+    settleHybridOption(job);
+
+    const MetadataUpdate metadata(job);
+    listEmbeddedFiles(job.doc);
+    callPreSaveProcedure(job);
+    metadata.apply();
+
+    if (shrinks && !job.has(QDSaveKeepUnreachable) && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources))
+        removeUnusedImages(job.doc);
+    for (const QDPage page : job.doc->pageCache.records()) page->editFlags = 0;
+}
+
+void runWriter(const SaveJob& job) {
+    require(isDict(catalogOf(job.doc)), error::BadRoot);
+    if (isIncremental(job.flags))
+        QDDocWriteIncremental(job);
+    else
+        QDDocWriteFull(job);
+}
+
+void runAnnouncedWriter(const SaveJob& job, QDDocSaveParams& params) {
+    Notify_PDDocWillWriteFile(job.doc, &params);
+    const QUErrorCode failure = attempt([&] { runWriter(job); });
+    Notify_PDDocDidWriteFile(job.doc, failure);
+    require(failure == 0, failure);
+}
+
+void saveDocument(QDDoc doc, QDDocSaveParams& params) {
+    const Progress progress(params.monitor, params.monitorClient, 100);
+    const std::lock_guard pagesLock(doc->pageCache.lock);
+    const DocLock objectsLock(doc->objects->lock);
+
+    // What the preparation changes is no reason to save a document that had none.
+    const bool wasClean = !(QDDocGetFlags(doc) & QDDocFlagChanged);
+    const ScopeExit stayClean([&] {
+        if (wasClean) QDDocClearFlags(doc, QDDocFlagChanged);
+    });
+
+    SaveJob job = planSave(doc, params);
+    prepareDocument(job);
+    if (job.has(QDSaveKeepUnreachable))
+        runAnnouncedWriter(job, params);
+    else
+        runWriter(job);
+    doc->saveSettings.revisionLabel.reset();
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params) {
+    guarded([&] {
+        if (!params) return;
+        require(QDDocIsRegistered(doc));
+        Notify_PDDocWillSaveEx(doc, params);
+        Notify_PDDocWillSaveWithParams(doc);
+        const QUErrorCode failure = attempt([&] { saveDocument(doc, *params); });
+        Notify_PDDocDidSave(doc, failure);
+        require(failure == 0, failure);
+    });
+}
+
+void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys fileSys, const QDProgressMonitor* monitor,
+               void* monitorClient) {
+    guarded([&] {
+        require(QDDocIsRegistered(doc));
+        Notify_PDDocWillSave(doc);
+        QDDocSaveParams params{.size = sizeof params,
+                               .flags = flags,
+                               .path = path,
+                               .fileSys = fileSys ? fileSys : QUGetDefaultFileSys(),
+                               .monitor = monitor,
+                               .monitorClient = monitorClient};
+        QDDocSaveWithParams(doc, &params);
+    });
+}

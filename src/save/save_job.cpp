@@ -1,0 +1,49 @@
+#include "save/save_job.h"
+
+#include <nimbrel/pages.h>
+
+#include "objects/copy.h"
+#include "objects/idle_tick.h"
+
+namespace nimbrel {
+
+void SaveJob::checkCancelled() const {
+    if (!params.cancelProc || has(QDSaveKeepUnreachable)) return;
+    const ScopeExit resumeTicks([was = QabIdleTickSuspended.exchange(true)] { QabIdleTickSuspended = was; });
+    require(!params.cancelProc(params.cancelClient), error::SaveCancelled);
+}
+
+void SaveJob::setProgress(int32_t percent) const {
+    if (params.monitor && params.monitor->setCurrentValue)
+        params.monitor->setCurrentValue(percent, params.monitorClient);
+}
+
+void SaveJob::step(uint32_t number, uint32_t total) const {
+    checkCancelled();
+    const uint32_t onePercent = std::max(total / 100, 1u);
+    if (params.monitor && number % onePercent == 0) setProgress(int32_t(std::min(number / onePercent, 100u)));
+}
+
+bool isPdfA4(QDDoc doc) { return doc->saveSettings.pdfaPart == 4 && doc->saveSettings.pdfaRevision >= 2020; }
+
+QUFileSys protectedFileSystem() { return QUFileGetFileSysByName("RUruFileSys"_atom); }
+
+std::vector<QabObj> pageObjectsOf(QDDoc doc) {
+    std::vector<QabObj> pages(QDDocGetNumPages(doc));
+    for (size_t i = 0; i < pages.size(); ++i)
+        pages[i] = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, int32_t(i)); });
+    return pages;
+}
+
+QabObj indirectCopyOf(QabDoc objects, QabObj dict) {
+    const QabObj copy = makeIndirectDict(objects);
+    for (const auto& [key, value] : pairsOf(dict)) QabDictPut(copy, key, QabObjCopyDirect(objects, value));
+    return copy;
+}
+
+bool isFileStructure(QabObj object) {
+    const auto type = isStream(object) ? getName(object, atom::Type) : std::nullopt;
+    return type == atom::ObjStm || type == atom::XRef;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,53 @@
+// One save in progress: what was asked for, and the way back to the host.
+#pragma once
+
+#include <nimbrel/save.h>
+
+#include <functional>
+
+#include "document/document.h"
+#include "objects/access.h"
+
+namespace nimbrel {
+
+struct SaveJob {
+    QDDoc doc;
+    QabDoc objects;
+    const QDDocSaveParams& params;
+
+    /// What is really done, which need not be what the record asks.
+    uint16_t flags = 0;
+    uint32_t options = 0;
+    /// The file is too big for the passes that only make it smaller.
+    bool large = false;
+
+    std::optional<PdfVersion> requestedVersion = {};
+    /// Empty unless the host has marked objects.
+    std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
+
+    bool has(uint16_t flag) const { return (flags & flag) != 0; }
+    bool hasOption(uint32_t option) const { return (options & option) != 0; }
+
+    /// Throws when the host wants the save to stop.
+    void checkCancelled() const;
+    void setProgress(int32_t percent) const;
+    /// Checks for a cancel and reports the progress of a pass over `total` object numbers.
+    void step(uint32_t number, uint32_t total) const;
+};
+
+/// PDF/A-4 forbids the Info dictionary.
+bool isPdfA4(QDDoc doc);
+
+/// The file system of rights-managed files, which encrypts them itself; null unless a host has registered it.
+QUFileSys protectedFileSystem();
+
+/// The document's page dictionaries in order; the null object where the page tree leads to none.
+std::vector<QabObj> pageObjectsOf(QDDoc doc);
+
+/// A new indirect dictionary with the entries of `dict`.
+QabObj indirectCopyOf(QabDoc objects, QabObj dict);
+
+/// An object stream or a cross-reference stream. They describe the file that they are in, and no other.
+bool isFileStructure(QabObj object);
+
+}  // namespace nimbrel

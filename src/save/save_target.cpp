@@ -1,0 +1,161 @@
+#include "save/save_target.h"
+
+#include <nimbrel/memory.h>
+
+#include "platform/files.h"
+#include "save/save_job.h"
+#include "support/local_file_system.h"
+
+namespace nimbrel {
+namespace {
+
+void check(QUErrorCode code) { require(code == 0, code); }
+
+bool isSharingViolation(QUErrorCode code) { return code == error::FileInUse || code == error::SystemSharingViolation; }
+
+QUErrorCode tryToOpen(QUFileSys fileSys, QUPathName path, uint16_t mode) {
+    return attempt([&] { openFile(fileSys, path, mode); });
+}
+
+std::string diPathOf(QUFileSys fileSys, QUPathName path) {
+    const Owned<char*, QUfree> text(QUFileSysDIPathFromPath(fileSys, path, nullptr));
+    return text ? text.get() : "";
+}
+
+/// Such a target takes bytes, but can be neither read nor replaced.
+bool isDeviceOrPipe(QUFileSys fileSys, QUPathName path) {
+    if (fileSys != localFileSystem()) return false;
+    const auto item = platform::itemInfo(QUFileSysGetPathString(fileSys, path).c_str());
+    return item && !item->isRegular && !item->isFolder;
+}
+
+/// The path of an existing local file without symbolic links; null on any other file system.
+PathPtr resolvedLocalPath(QUFileSys fileSys, QUPathName path) {
+    if (fileSys != localFileSystem()) return nullptr;
+    const std::string resolved = platform::realPath(QUFileSysGetPathString(fileSys, path).c_str());
+    return PathPtr(resolved.empty() ? nullptr : QUPathFromPlatformPath(resolved.c_str()));
+}
+
+}  // namespace
+
+SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, OwnFile ownFile)
+    : doc_(doc),
+      fileSys_(path ? fileSys : QUFileGetFileSys(doc->file)),
+      path_(QUFileSysCopyPath(fileSys_, path ? path : pathOf(doc->file)), {fileSys_}),
+      isOwnFile_(nimbrel::isOwnFile(doc, fileSys_, path)),
+      isProtected_(fileSys_ == protectedFileSystem()) {
+    require(path_ && (isProtected_ || !diPathOf(fileSys_, path_.get()).empty()), error::Internal);
+    if (isOwnFile_) {
+        require(ownFile == OwnFile::Allowed, error::CannotWrite);
+        reopenForUpdate(doc);
+        check(QUFileReopen(doc->file, fileMode::Read));
+        renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
+    } else if (!isDeviceOrPipe(fileSys_, path_.get())) {
+        checkOtherFile();
+    }
+    openOutput();
+}
+
+void SaveTarget::checkOtherFile() {
+    existed_ = tryToOpen(fileSys_, path_.get(), fileMode::Read) == 0;
+    if (existed_) {
+        const QUErrorCode refusal = tryToOpen(fileSys_, path_.get(), fileMode::Update);
+        require(refusal == 0, isSharingViolation(refusal) ? refusal : error::CannotWrite);
+    } else {
+        // Creating the file for a moment gives the file system's own reason why it cannot be, before any work is done.
+        check(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
+    }
+    renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
+    if (!existed_) QUFileSysRemoveFile(fileSys_, renamedTo_ ? renamedTo_.get() : path_.get());
+}
+
+void SaveTarget::openOutput() {
+    if (renamedTo_) output_.reset(QUFileSysOpenTempFile(fileSys_, renamedTo_.get(), fileMode::UpdateNew));
+    if (output_) return;
+    renamedTo_.reset();
+    output_ = openTemporaryFile();
+}
+
+TemporaryFile SaveTarget::openTemporaryFile() const {
+    const QUFileSys fileSys = isProtected_ ? QUFileGetFileSysByName("RUruTempFileSys"_atom) : nullptr;
+    TemporaryFile file(QUFileSysOpenTempFile(fileSys, nullptr, fileMode::UpdateNew));
+    require(file != nullptr, error::TempFileOpen);
+    return file;
+}
+
+void SaveTarget::commit() {
+    if (renamedTo_) QUFileFlush(output());
+    // Some write errors show only when a file closes.
+    check(QUFileReopen(output(), fileMode::Read));
+    if (renameOntoTarget(pathOf(output())))
+        QUFileClose(output_.release());
+    else
+        copyOntoTarget(output());
+    output_.reset();
+}
+
+bool SaveTarget::renameOntoTarget(QUPathName finished) const {
+    return renamedTo_ && renameFile(fileSys_, finished, renamedTo_.get()) == 0;
+}
+
+void SaveTarget::copyOntoTarget(QUFile finished) {
+    if (isOwnFile_) {
+        reopenForUpdate(doc_);
+        const ScopeExit readAgain([&] { QUFileReopen(doc_->file, fileMode::Read); });
+        overwrite(doc_->file, finished);
+        overwroteOwnFile_ = true;
+        return;
+    }
+
+    const bool holdsData = existed_ && !isDeviceOrPipe(fileSys_, path_.get());
+    ScopeExit removePartial([&] {
+        if (!existed_) QUFileSysRemoveFile(fileSys_, path_.get());
+    });
+    FilePtr target = openFile(fileSys_, path_.get(), holdsData ? fileMode::Update : fileMode::UpdateNew);
+    if (holdsData)
+        overwrite(target.get(), finished);
+    else
+        copyFileContents(finished, target.get());
+    check(QUFileClose(target.release()));
+    removePartial.dismiss();
+}
+
+/// Without a rename there is no single step from old to new, so the old bytes are kept to be put back.
+void SaveTarget::overwrite(QUFile target, QUFile finished) const {
+    const TemporaryFile backup = openTemporaryFile();
+    copyFileContents(target, backup.get());
+    ScopeExit putBack([&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); });
+    QUFileSetEOF(target, copyFileContents(finished, target));
+    putBack.dismiss();
+}
+
+FilePtr SaveTarget::openForReading() const {
+    return overwroteOwnFile_ ? nullptr : openFile(fileSys_, path_.get(), fileMode::Read);
+}
+
+bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {
+    if (!path) return true;
+    if (fileSys != QUFileGetFileSys(doc->file)) return false;
+    if (fileSys->isSameFile) return isSameFile(fileSys, path, pathOf(doc->file));
+    return !doc->diPath.empty() && diPathOf(fileSys, path) == doc->diPath;
+}
+
+void reopenForUpdate(QDDoc doc) {
+    const QUErrorCode refusal = QUFileReopen(doc->file, fileMode::Update);
+    require(refusal == 0, isSharingViolation(refusal) ? error::AlreadyOpen : error::CannotOpenForWriting);
+}
+
+uint32_t copyFileContents(QUFile source, QUFile target, size_t blockSize,
+                          const std::function<void(uint32_t)>& afterBlock) {
+    QUFileSetPos(target, 0);
+    Bytes block(blockSize);
+    for (uint32_t copied = 0;;) {
+        const size_t count = readFileAt(source, copied, block);
+        writeFile(target, ByteView(block).first(count));
+        copied += uint32_t(count);
+        if (count < blockSize) return copied;
+        if (afterBlock) afterBlock(copied);
+    }
+}
+
+}  // namespace nimbrel

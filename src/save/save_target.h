@@ -1,0 +1,60 @@
+// The file that a save produces. It is written elsewhere and takes the target's place only when it is complete.
+#pragma once
+
+#include <functional>
+
+#include "document/document.h"
+#include "objects/document_record.h"
+
+namespace nimbrel {
+
+class SaveTarget {
+public:
+    enum class OwnFile { Allowed, Refused };
+
+    /// Makes sure that the target can be written, without touching it. A null path is the document's own.
+    SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, OwnFile ownFile);
+
+    /// An empty temporary file, open for reading and writing until the commit.
+    QUFile output() const { return output_.get(); }
+    bool isOwnFile() const { return isOwnFile_; }
+    bool isProtected() const { return isProtected_; }
+
+    /// Puts the output in the target's place. After a failure the target is as it was.
+    void commit();
+
+    /// Opens the committed file; null when the document's file record reads it already.
+    FilePtr openForReading() const;
+
+private:
+    void checkOtherFile();
+    void openOutput();
+    TemporaryFile openTemporaryFile() const;
+    bool renameOntoTarget(QUPathName finished) const;
+    void copyOntoTarget(QUFile finished);
+    void overwrite(QUFile target, QUFile finished) const;
+
+    QDDoc doc_;
+    QUFileSys fileSys_;
+    PathPtr path_;
+    bool isOwnFile_;
+    bool isProtected_;
+    bool existed_ = true;
+    /// The target without symbolic links, if it is a local regular file; then the output lies beside it.
+    PathPtr renamedTo_;
+    TemporaryFile output_;
+    bool overwroteOwnFile_ = false;
+};
+
+/// Whether a save to `path` would replace the file that the document reads.
+bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path);
+
+/// Makes the document's file writable, or throws the error that tells why it cannot be.
+void reopenForUpdate(QDDoc doc);
+
+/// Writes all of `source` at the start of `target` and returns its length. `afterBlock` is told the bytes copied so
+/// far after each whole block.
+uint32_t copyFileContents(QUFile source, QUFile target, size_t blockSize = 512 * 1024,
+                          const std::function<void(uint32_t)>& afterBlock = {});
+
+}  // namespace nimbrel
