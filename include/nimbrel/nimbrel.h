@@ -15,6 +15,7 @@
 #include <nimbrel/drawing.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
+#include <nimbrel/font_tables.h>
 #include <nimbrel/fonts.h>
 #include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>

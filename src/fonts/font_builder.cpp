@@ -77,7 +77,8 @@ void readEncoding(QDFontData& font, QUAtom fallback) {
     } else if (isDict(entry)) {
         font.encoding = QDFontBuildEncodingFromDict(font, entry, fallback);
     } else {
-        font.encoding = isStream(entry) ? QDCMapParseStream(entry) : fallback;
+        // Only a composite font can use a CMap; a simple one would be left without any glyph.
+        font.encoding = isStream(entry) && font.subtype == atom::Type0 ? QDCMapParseStream(entry) : fallback;
     }
     font.cmap = QDCMapGetByName(font.encoding);
     font.isCMapEncoding = font.cmap != nullptr;

@@ -58,12 +58,17 @@ private:
             if (!high) return;
             const ContentToken token = lexer_.next();
             if (auto text = destinationOf(token))
-                entries_.push_back({*low, *high, std::move(*text)});
+                add({*low, *high, std::move(*text)});
             else if (token.isKeyword("["))
                 readDestinationArray(*low, *high);
             else if (token.kind != Kind::Name)
                 return;
         }
+    }
+
+    void add(ToUnicodeEntry entry) {
+        require(entries_.size() < limit::cidRanges, error::TooComplex);
+        entries_.push_back(std::move(entry));
     }
 
     std::optional<uint32_t> sourceCode() {
@@ -78,7 +83,7 @@ private:
     void readDestinationArray(uint32_t low, uint32_t high) {
         const size_t first = entries_.size();
         for (uint64_t code = low; auto text = destinationOf(lexer_.next()); ++code)
-            if (code <= high) entries_.push_back({uint32_t(code), uint32_t(code), std::move(*text)});
+            if (code <= high) add({uint32_t(code), uint32_t(code), std::move(*text)});
 
         // Consecutive single units are a plain range.
         const auto added = std::span(entries_).subspan(first);

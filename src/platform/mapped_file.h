@@ -13,6 +13,8 @@ class MappedFile {
 public:
     /// Nothing unless the path names a regular file that can be read.
     static std::optional<MappedFile> open(const std::string& path);
+    /// The same for a file that is open already, and stays so.
+    static std::optional<MappedFile> ofDescriptor(int descriptor);
 
     std::span<const uint8_t> bytes() const { return {data_.get(), data_.get_deleter().size}; }
 

@@ -75,7 +75,7 @@ inline constexpr int cmapChain = 8;
 inline constexpr size_t fontProgramBytes = size_t(256) << 20;
 inline constexpr size_t glyphProcBytes = size_t(16) << 20;
 
-/// The ranges of a W or W2 array: several times as many as there are CIDs.
+/// The ranges of a CMap or of a W or W2 array: several times as many as there are CIDs.
 inline constexpr size_t cidRanges = size_t(1) << 18;
 
 /// The longer side of a glyph's bitmap, in pixels.

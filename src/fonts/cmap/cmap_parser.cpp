@@ -18,6 +18,7 @@ void readCIDSection(ContentLexer& lexer, bool hasHighCode, std::vector<CIDRange>
         if (!high) return;
         const ContentToken cid = lexer.next();
         if (cid.kind != Kind::Integer) return;
+        require(ranges.size() < limit::cidRanges, error::TooComplex);
         if (low->value <= high->value) ranges.push_back({low->value, high->value, uint16_t(cid.integer)});
     }
 }

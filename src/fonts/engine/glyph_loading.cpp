@@ -1,6 +1,5 @@
 #include "fonts/engine/glyph_loading.h"
 
-#include <freetype/ftadvanc.h>
 #include <freetype/ftbitmap.h>
 #include <freetype/ftmm.h>
 #include <freetype/ftoutln.h>
@@ -72,9 +71,9 @@ FT_Error emboldenBitmap(QDFontFaceRec& face) {
 
 /// In 1/1000 em; 0 for a glyph that cannot be loaded.
 int32_t advanceOf(FT_Face face, uint32_t glyph) {
-    FT_Fixed advance = 0;
-    if (FT_Get_Advance(face, glyph, FT_LOAD_NO_SCALE, &advance) != 0 || face->units_per_EM == 0) return 0;
-    return int32_t(FT_MulDiv(advance, 1000, face->units_per_EM));
+    // The rasteriser's quick way to an advance does not follow the blend of a multiple-master font.
+    if (FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0 || face->units_per_EM == 0) return 0;
+    return int32_t(FT_MulDiv(face->glyph->metrics.horiAdvance, 1000, face->units_per_EM));
 }
 
 FT_Error setBlend(QDFontFaceRec& face, FT_Fixed weight, FT_Fixed width) {

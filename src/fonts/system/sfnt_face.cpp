@@ -38,7 +38,7 @@ std::optional<SfntDirectory> SfntDirectory::read(FontTable file, uint32_t faceIn
     const size_t count = face.u16(4);
     if (count > mostTables || face.size() < headerSize + count * entrySize) return std::nullopt;
 
-    SfntDirectory directory{face.part(0, headerSize), {}};
+    SfntDirectory directory{face.part(0, headerSize + count * entrySize), {}};
     for (size_t i = 0; i < count; ++i) {
         const FontTable entry = face.part(headerSize + i * entrySize);
         directory.entries.push_back({entry.tag(0), entry.u32(4), entry.u32(8), entry.u32(12)});

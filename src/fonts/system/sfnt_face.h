@@ -22,7 +22,7 @@ struct SfntDirectory {
         uint32_t checksum, offset, length;
     };
 
-    FontTable header;
+    FontTable bytes;  ///< The header and the entries as they are stored.
     std::vector<Entry> entries;
 
     /// nullopt when the file has no such face. The result points into `file`.

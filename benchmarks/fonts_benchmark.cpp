@@ -1,0 +1,107 @@
+#include <benchmark/benchmark.h>
+#include <nimbrel/drawing.h>
+#include <nimbrel/library.h>
+#include <nimbrel/system_fonts.h>
+
+#include <fstream>
+
+#include "common/resource_folder.h"
+#include "document/document.h"
+#include "document/page.h"
+#include "platform/files.h"
+#include "support/file.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int lines = 60;
+constexpr std::string_view line =
+    "The quick brown fox jumps over the lazy dog, and then it does so once again, and again.";
+
+/// A page of text in Times, in a temporary file that has to be repaired: that spares counting its offsets.
+class TextFile {
+public:
+    TextFile() : path_(platform::createTemporaryFile(platform::systemTemporaryFolder())) {
+        std::string contents = "BT/F 11 Tf 12 TL 50 770 Td";
+        for (int i = 0; i < lines; ++i) contents += "(" + std::string(line) + ")'";
+        contents += " ET";
+        std::ofstream(path_) << "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
+                                "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
+                                "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R"
+                                "/Resources<</Font<</F<</Subtype/Type1/BaseFont/Times-Roman>>>>>>>>\nendobj\n"
+                                "4 0 obj\n<</Length "
+                             << contents.size() << ">>\nstream\n"
+                             << contents << "\nendstream\nendobj\ntrailer\n<</Root 1 0 R>>\n%%EOF\n";
+    }
+    ~TextFile() { platform::removeFile(path_.c_str()); }
+
+    DocPtr open() const {
+        return DocPtr(QDDocOpen(PathPtr(QUPathFromPlatformPath(path_.c_str())).get(), nullptr, nullptr, true));
+    }
+
+private:
+    std::string path_;
+};
+
+/// A letter page at 144 dpi.
+class Canvas {
+public:
+    void draw(QDDoc doc) {
+        const QURealMatrix matrix{2, 0, 0, 2, 0, 0};
+        QDPageDrawContentsToMemoryExV4(acquirePage(doc, 0).get(), &matrix, 0, nullptr, 0, &desc_, pixels_.data(),
+                                       QUFixedOne, nullptr, nullptr);
+    }
+
+private:
+    static constexpr int width = 1224, height = 1584;
+
+    QDBitmapDesc desc_ = [] {
+        QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = QDPixelsRGB24, .textAntialias = true};
+        desc.width = width;
+        desc.height = height;
+        desc.stride = 3 * width;
+        return desc;
+    }();
+    Bytes pixels_ = Bytes(3 * width * height, 0xFF);
+};
+
+void restart() {
+    CoreLibFin();
+    CoreLibInit(test::resourceFolder().c_str());
+}
+
+void StartUp(benchmark::State& state) {
+    for (auto _ : state) restart();
+}
+BENCHMARK(StartUp)->Unit(benchmark::kMillisecond);
+
+void StartUpAndListFonts(benchmark::State& state) {
+    for (auto _ : state) {
+        restart();
+        benchmark::DoNotOptimize(YTFGetSysFontNum());
+    }
+}
+BENCHMARK(StartUpAndListFonts)->Unit(benchmark::kMillisecond);
+
+void StartUpAndFirstPage(benchmark::State& state) {
+    const TextFile file;
+    Canvas canvas;
+    for (auto _ : state) {
+        restart();
+        canvas.draw(file.open().get());
+    }
+}
+BENCHMARK(StartUpAndFirstPage)->Unit(benchmark::kMillisecond);
+
+void PageOfCachedGlyphs(benchmark::State& state) {
+    const TextFile file;
+    const DocPtr doc = file.open();
+    Canvas canvas;
+    canvas.draw(doc.get());
+    for (auto _ : state) canvas.draw(doc.get());
+    state.SetItemsProcessed(state.iterations() * lines * int64_t(line.size()));
+}
+BENCHMARK(PageOfCachedGlyphs)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace nimbrel

@@ -1,0 +1,218 @@
+// Copies of font tables in the forms that hosts read. The library itself reads the mapped file (SfntFace).
+#include <nimbrel/font_tables.h>
+#include <nimbrel/memory.h>
+
+#include <cstring>
+
+#include "fonts/system/character_map.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t leadingWord = sizeof(void*);
+
+uint32_t roundedUpTo4(size_t value) { return uint32_t((value + 3) / 4 * 4); }
+
+uint8_t* allocate(size_t size) {
+    const auto block = static_cast<uint8_t*>(size <= UINT32_MAX ? QUmalloc(uint32_t(size)) : nullptr);
+    require(block != nullptr, error::OutOfMemory);
+    return block;
+}
+
+/// A table's copy in a block for the host, whose fields are turned to host order one after another.
+class HostTable {
+public:
+    /// The block is long enough for the fixed fields of any table, even when this one is cut short.
+    explicit HostTable(FontTable table, size_t lead = 0)
+        : size_(std::max<size_t>(roundedUpTo4(table.size()), sizeof(YttOS2Table))),
+          block_(allocate(lead + size_)),
+          data_(block_ + lead) {
+        std::ranges::copy(table.bytes(), data_);
+    }
+
+    HostTable& shorts(size_t count) { return numbers(count, 2); }
+    HostTable& longs(size_t count) { return numbers(count, 4); }
+    HostTable& bytes(size_t count) { return numbers(count, 1); }
+
+    /// Makes the leading word point into the table: by default, past the fields turned so far.
+    HostTable& leadTo(std::optional<size_t> offset = std::nullopt) {
+        const uint8_t* target = data_ + offset.value_or(position_);
+        std::memcpy(block_, &target, leadingWord);
+        return *this;
+    }
+
+    void* block() const { return block_; }
+
+private:
+    HostTable& numbers(size_t count, size_t width) {
+        for (; count > 0 && position_ + width <= size_; --count, position_ += width)
+            if constexpr (std::endian::native == std::endian::little)
+                std::reverse(data_ + position_, data_ + position_ + width);
+        return *this;
+    }
+
+    size_t size_;
+    uint8_t* block_;
+    uint8_t* data_;
+    size_t position_ = 0;
+};
+
+int32_t loadDirectory(const SfntDirectory& directory, YttLoadedFont& font) {
+    HostTable table(directory.bytes);
+    table.longs(1).shorts(4);
+    for (size_t i = 0; i < directory.entries.size(); ++i) table.bytes(4).longs(3);
+    font.directory = static_cast<YttTableDirectory*>(table.block());
+    return int32_t(directory.bytes.size());
+}
+
+class TableLoader {
+public:
+    TableLoader(const SfntFace& face, uint32_t mask, YttLoadedFont& font) : face_(face), mask_(mask), font_(font) {}
+
+    void load() {
+        loadPlaces();
+        loadMetrics();
+        if (const auto cmap = ifPresent(YttCmap, "cmap")) loadCmap(*cmap);
+        if (const auto maxp = required(YttMaxp, "maxp")) loadMaxp(*maxp);
+        if (const auto name = ifPresent(YttName, "name")) loadName(*name);
+        if (const auto os2 = ifPresent(YttOS2, "OS/2")) loadOS2(*os2);
+        if (const auto loca = required(YttLoca, "loca")) font_.loca = HostTable(*loca).block();
+        if (const auto post = ifPresent(YttPost, "post"))
+            font_.post = HostTable(*post).longs(2).shorts(2).longs(5).block();
+        if (const auto hdmx = ifPresent(YttHdmx, "hdmx")) font_.hdmx = HostTable(*hdmx).shorts(2).longs(1).block();
+        if (const auto ltsh = ifPresent(YttLTSH, "LTSH")) font_.LTSH = HostTable(*ltsh).shorts(2).block();
+        if (const auto mort = ifPresent(YttMort, "mort")) font_.mortPairs = HostTable(mortLookupOf(*mort)).block();
+        if (const auto kern = ifPresent(YttKern, "kern"))
+            font_.kern = HostTable(*kern, leadingWord).shorts(2 + 3 * kern->u16(2)).leadTo().block();
+        if ((mask_ & YttVhea) && !face_.table("GSUB").empty()) font_.GSUB = HostTable(face_.table("GSUB")).block();
+    }
+
+private:
+    std::optional<SfntDirectory::Entry> placeOf(uint32_t bit, std::string_view tag) const {
+        return mask_ & bit ? face_.directory().find(tag) : std::nullopt;
+    }
+
+    /// Fails for a table that is listed but cannot be read.
+    std::optional<FontTable> ifPresent(uint32_t bit, std::string_view tag) const {
+        const auto place = placeOf(bit, tag);
+        require(!place || face_.table(tag).size() == place->length);
+        return place ? std::optional(face_.table(tag)) : std::nullopt;
+    }
+
+    std::optional<FontTable> required(uint32_t bit, std::string_view tag) const {
+        require(!(mask_ & bit) || face_.has(tag));
+        return ifPresent(bit, tag);
+    }
+
+    void loadPlaces() {
+        if (required(YttGlyf, "glyf")) font_.glyfOffset = placeOf(YttGlyf, "glyf")->offset;
+        if (const auto cff = placeOf(YttCFF, "CFF ")) {
+            font_.hasCFF = 1;
+            font_.cffOffset = cff->offset;
+            font_.cffLength = cff->length;
+        }
+        if (const auto cvt = ifPresent(YttCvt, "cvt ")) {
+            font_.cvtOffset = placeOf(YttCvt, "cvt ")->offset;
+            font_.cvtBuffer = allocate(2 * cvt->size());
+            font_.cvtBufferSize = uint32_t(2 * cvt->size());
+        }
+        if (const auto prep = placeOf(YttPrep, "prep"); prep && (!(mask_ & YttFpgm) || face_.has("fpgm"))) {
+            font_.prepOffset = prep->offset;
+            font_.prepLength = prep->length;
+        }
+    }
+
+    void loadMetrics() {
+        if (const auto head = required(YttHead, "head")) {
+            require(!face_.head().empty());
+            font_.head = HostTable(*head).longs(4).shorts(2).bytes(16).shorts(9).block();
+        }
+        if (const auto hhea = required(YttHhea | YttHmtx, "hhea"))
+            font_.hhea = HostTable(*hhea).longs(1).shorts(16).block();
+        if (const auto hmtx = required(YttHmtx, "hmtx")) font_.hmtx = HostTable(*hmtx, leadingWord).leadTo().block();
+        if (const auto vhea = ifPresent(YttVhea, "vhea")) font_.vhea = HostTable(*vhea).longs(1).shorts(16).block();
+        if (const auto vmtx = font_.vhea ? ifPresent(YttVmtx, "vmtx") : std::nullopt)
+            font_.vmtx = HostTable(*vmtx, leadingWord).leadTo().block();
+    }
+
+    void loadCmap(FontTable cmap) {
+        const auto subtable = subtableForMapping(cmap);
+        require(subtable && !subtable->data.empty());
+        font_.cmapPlatform = subtable->platform;
+        font_.cmapEncoding = subtable->encoding;
+        font_.cmap = HostTable(cmap, leadingWord).leadTo(cmap.size() - subtable->data.size()).block();
+    }
+
+    void loadMaxp(FontTable maxp) {
+        constexpr size_t points = 6, contours = 8, compositePoints = 10, compositeContours = 12, twilightPoints = 16;
+        font_.maxp = HostTable(maxp).longs(1).shorts(14).block();
+        font_.maxPointsRounded = roundedUpTo4(std::max(maxp.u16(points), maxp.u16(compositePoints)));
+        font_.maxContoursRounded = roundedUpTo4(std::max(maxp.u16(contours), maxp.u16(compositeContours)));
+        static_cast<uint16_t*>(font_.maxp)[twilightPoints / 2] = uint16_t(roundedUpTo4(maxp.u16(twilightPoints)));
+    }
+
+    void loadName(FontTable name) {
+        constexpr size_t mostRecords = 256, headerSize = 6, recordSize = 12;
+        const size_t count = name.u16(2), storage = name.u16(4);
+        require(count <= mostRecords && storage < name.size() && headerSize + count * recordSize <= name.size());
+        for (size_t i = 0; i < count; ++i) {
+            const FontTable record = name.part(headerSize + i * recordSize);
+            require(storage + record.u16(10) + record.u16(8) <= name.size());
+        }
+        font_.name = HostTable(name, leadingWord).shorts((headerSize + count * recordSize) / 2).leadTo(storage).block();
+    }
+
+    /// The record is the table with two bytes of padding before its first 32-bit field.
+    void loadOS2(FontTable os2) {
+        constexpr size_t firstLong = 42, keptSize = 86;
+        Bytes padded(sizeof(YttOS2Table));
+        std::ranges::copy(os2.part(0, firstLong).bytes(), padded.begin());
+        std::ranges::copy(os2.part(firstLong, keptSize - firstLong).bytes(),
+                          &padded[offsetof(YttOS2Table, ulUnicodeRange)]);
+        font_.os2 = static_cast<YttOS2Table*>(
+            HostTable(FontTable(padded)).shorts(15).bytes(14).longs(4).bytes(4).shorts(8).longs(2).block());
+    }
+
+    const SfntFace& face_;
+    uint32_t mask_;
+    YttLoadedFont& font_;
+};
+
+std::shared_ptr<const SfntFace> faceOfDescriptor(int32_t fd, uint32_t faceIndex) {
+    auto face = SfntFace::from(MappedFile::ofDescriptor(fd), faceIndex);
+    require(face != nullptr);
+    return face;
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t ytt_loadTableDir(int32_t fd, YttLoadedFont* font, uint32_t faceIndex) {
+    if (!font) return YttFailure;
+    return valueOr<int32_t>(YttFailure,
+                            [&] { return loadDirectory(faceOfDescriptor(fd, faceIndex)->directory(), *font); });
+}
+
+int32_t ytt_loadPartialFont(int32_t fd, uint32_t faceIndex, uint32_t tableMask, YttLoadedFont* font) {
+    if (!font) return YttFailure;
+    *font = {.fd = fd};
+    const QUErrorCode failure = attempt([&] {
+        const auto face = faceOfDescriptor(fd, faceIndex);
+        loadDirectory(face->directory(), *font);
+        TableLoader(*face, tableMask, *font).load();
+    });
+    if (failure) ytt_ReleaseFont(font);
+    return failure ? YttFailure : 0;
+}
+
+void ytt_ReleaseFont(YttLoadedFont* font) {
+    if (!font) return;
+    for (void* block :
+         std::initializer_list<void*>{font->directory, font->cmap, font->head, font->hhea, font->hmtx, font->vhea,
+                                      font->vmtx, font->loca, font->mortPairs, font->maxp, font->name, font->os2,
+                                      font->post, font->cvtBuffer, font->kern, font->hdmx, font->LTSH, font->GSUB})
+        QUfree(block);
+    *font = {};
+}

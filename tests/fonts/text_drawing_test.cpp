@@ -1,0 +1,307 @@
+#include <thread>
+
+#include "common/picture.h"
+#include "fonts/engine/glyph_outline.h"
+#include "fonts/engine/render_font.h"
+#include "fonts/font_engine.h"
+#include "fonts/font_fixture.h"
+#include "fonts/system/sfnt_face.h"
+#include "fonts/text/glyph_painting.h"
+#include "support/atoms.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr int side = 200;
+
+/// The pixels of a page that are nearer to black than to white, with y up.
+class Ink {
+public:
+    explicit Ink(ByteView rgb) : dark_(side * side) {
+        for (size_t i = 0; i < dark_.size(); ++i) dark_[i] = rgb[3 * i] < 128;
+    }
+    explicit Ink(QDDoc doc) : Ink(drawPage(doc).pixels) {}
+    explicit Ink(const Objects& objects) : Ink(TestDoc(objects)) {}
+
+    static Ink ofPdftoppm(const TestDoc& doc) {
+        const std::string ppm = run("pdftoppm -r 72 " + doc.file().path()).output;
+        return Ink(asBytes(ppm).last(3 * side * side));
+    }
+
+    bool operator==(const Ink&) const = default;
+    int count() const { return int(std::ranges::count(dark_, true)); }
+    bool at(int x, int y) const { return x >= 0 && x < side && y >= 0 && y < side && dark_[(side - 1 - y) * side + x]; }
+
+    /// The pixels that have no ink of the other within `reach`.
+    int strayFrom(const Ink& other, int reach) const {
+        int stray = 0;
+        forEach([&](int x, int y) {
+            bool near = false;
+            for (int dy = -reach; dy <= reach; ++dy)
+                for (int dx = -reach; dx <= reach; ++dx) near |= other.at(x + dx, y + dy);
+            stray += !near;
+        });
+        return stray;
+    }
+
+    YRipIRect box() const {
+        YRipIRect box{side, 0, 0, side};
+        forEach([&](int x, int y) { box = YRipIRectUnion(box, YRipIRect::at(x, y, 1, 1)); });
+        return box;
+    }
+
+private:
+    template <class Visit>
+    void forEach(Visit visit) const {
+        for (int i = 0; i < side * side; ++i)
+            if (at(i % side, i / side)) visit(i % side, i / side);
+    }
+
+    std::vector<bool> dark_;
+};
+
+void expectLikePdftoppm(const Objects& objects, int reach) {
+    const TestDoc doc(objects);
+    const Ink ours(doc), theirs = Ink::ofPdftoppm(doc);
+    EXPECT_GT(ours.count(), 200);
+    EXPECT_LE(ours.strayFrom(theirs, reach) + theirs.strayFrom(ours, reach), ours.count() / 50);
+    EXPECT_TRUE(QDRenderFontTakeErrors(doc.objects(), 1).empty());
+}
+
+std::string show(std::string_view string, std::string_view more = "") {
+    return "BT/F 40 Tf " + std::string(more) + " 10 100 Td" + std::string(string) + "Tj ET";
+}
+
+std::string descriptor(int flags, std::string_view more = "") {
+    return formatted("/FontDescriptor<</Type/FontDescriptor/FontName/Test/Flags %d/FontBBox[0 -200 1000 900]", flags) +
+           std::string(more) + ">>";
+}
+
+std::string simpleFont(std::string_view subtype, std::string_view name, std::string_view more = "") {
+    return "<</Type/Font/Subtype/" + std::string(subtype) + "/BaseFont/" + std::string(name) + std::string(more) + ">>";
+}
+
+const std::string evenWidths = "/FirstChar 65/LastChar 68/Widths[700 700 700 700]";
+
+TEST(TextDrawing, EmbeddedProgramsDrawLikePdftoppm) {
+    const std::string encoding =
+        evenWidths + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[66/quotedblleft/g]>>";
+    const std::string trueType = stream("", readFile(resourceFont("LiberationSerif-Regular.ttf")));
+    const auto cidKeyed = SfntFace::open(resourceFont("NotoSansCJK-Regular.ttc"), 0);
+    const struct {
+        std::string name, string;
+        Objects font;
+    } cases[] = {
+        {"Type 1",
+         "(ABC)",
+         {simpleFont("Type1", "Test", encoding + descriptor(32, "/FontFile 6 0 R")), stream("", readFile(urwType1))}},
+        {"CFF",
+         "(ABC)",
+         {simpleFont("Type1", "Test", encoding + descriptor(32, "/FontFile3 6 0 R")),
+          stream("/Subtype/OpenType", readFile(urwOpenType))}},
+        {"TrueType",
+         "(ABC)",
+         {simpleFont("TrueType", "Test", encoding + descriptor(32, "/FontFile2 6 0 R")), trueType}},
+        {"CID TrueType",
+         "<00010002>",
+         {type0("/BaseFont/Test/Encoding/Identity-H", "Identity",
+                "/CIDToGIDMap 7 0 R" + descriptor(4, "/FontFile2 6 0 R")),
+          trueType, stream("", std::string("\0\0\0\x29\0\x4A", 6))}},
+        {"CID CFF",
+         "<30004000>",
+         {type0("/BaseFont/Test/Encoding/Identity-H", "Identity", descriptor(4, "/FontFile3 6 0 R"), "CIDFontType0"),
+          stream("/Subtype/CIDFontType0C", asText(cidKeyed->table("CFF ").bytes()))}},
+    };
+    for (const auto& [name, string, font] : cases) {
+        SCOPED_TRACE(name);
+        std::string contents = "BT/F 36 Tf ";
+        for (const char* matrix : {"1 0 0 1 105 105", "0 1 -1 0 95 105", "-1 0 0 -1 95 95", "0 -1 1 0 105 95"})
+            contents += matrix + (" Tm" + string) + "Tj ";
+        contents += "50 Tz 1 0 0 1 110 160 Tm" + string + "Tj 100 Tz 2 Tr .8 .3 -.3 .8 5 10 Tm" + string + "Tj ET";
+        expectLikePdftoppm(textPage(contents, font), 1);
+    }
+}
+
+TEST(TextDrawing, AbsentCJKFontsDrawLikePdftoppm) {
+    const struct {
+        std::string cmap, ordering, contents;
+    } cases[] = {
+        {"90ms-RKSJ-H", "Japan1", show("<93FA967B82A0>")},
+        {"90ms-RKSJ-V", "Japan1", "BT/F 40 Tf 100 190 Td<93FA967B82A0>Tj ET"},
+        {"GBK-EUC-H", "GB1", show("<D6D0CEC4>")},
+        {"UniKS-UCS2-H", "Korea1", show("<D55CAE00>")},
+    };
+    for (const auto& [cmap, ordering, contents] : cases) {
+        SCOPED_TRACE(cmap);
+        const std::string font =
+            type0("/BaseFont/Absent/Encoding/" + cmap, ordering, "/BaseFont/Absent" + descriptor(4));
+        expectLikePdftoppm(textPage(contents, {font}), 3);
+    }
+}
+
+TEST(TextDrawing, VerticalTextTakesVerticalForms) {
+    const YRipIRect bracket =
+        Ink(textPage("BT/F 40 Tf 100 190 Td<8169>Tj ET", {type0("/Encoding/90ms-RKSJ-V", "Japan1")})).box();
+    EXPECT_GT(bracket.width(), 2 * bracket.height());
+    EXPECT_NEAR((bracket.left + bracket.right) / 2, 100, 2);
+}
+
+TEST(TextDrawing, StandardFontsDrawLikePdftoppm) {
+    for (const char* name : {"Helvetica", "Helvetica-BoldOblique", "Times-Roman", "Times-Italic", "Courier-Bold",
+                             "Symbol", "ZapfDingbats"}) {
+        SCOPED_TRACE(name);
+        // It stands in with other faces, whose capitals differ in height by up to an eighth of an em.
+        expectLikePdftoppm(textPage(show("(Hands)"), {simpleFont("Type1", name)}), 5);
+    }
+}
+
+TEST(TextDrawing, SubstitutesTakeTheStyleAndTheWidthsOfTheFont) {
+    const auto inkOf = [](std::string_view name, int flags, int width = 700) {
+        const std::string widths = formatted("/FirstChar 72/LastChar 72/Widths[%d]", width);
+        return Ink(textPage(show("(HHH)"), {simpleFont("Type1", name, widths + descriptor(flags))}));
+    };
+    const Ink sans = inkOf("Absent", 32);
+    EXPECT_NEAR(sans.box().right, 10 + 3 * 28 - 3, 2);
+    EXPECT_NEAR(inkOf("Absent", 32, 300).box().right, 10 + 3 * 12 - 1, 2);
+    EXPECT_NEAR(inkOf("Absent", 32, 1500).box().left, 10 + (60 - 36) / 2 + 4, 2);
+    EXPECT_NE(inkOf("Absent", 32 | QDFontSerif), sans);
+    EXPECT_NE(inkOf("Absent", 32 | QDFontFixedPitch), sans);
+    EXPECT_GT(inkOf("Absent-Bold", 32).count(), sans.count() * 5 / 4);
+    EXPECT_NEAR(inkOf("Absent", 32 | QDFontItalic).box().right, sans.box().right + 6, 1);
+}
+
+TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
+    const auto inkOf = [](std::string_view string, std::string_view toUnicode) {
+        return Ink(textPage(show(string),
+                            {type0("/Encoding/Identity-H" + std::string(toUnicode), "Identity", "/BaseFont/ArialMT"),
+                             stream("", "beginbfchar <0200><0041> endbfchar")}));
+    };
+    const Ink letter(textPage(show("(A)"), {simpleFont("Type1", "Helvetica")}));
+    EXPECT_EQ(inkOf("<00240200>", ""), letter);
+    EXPECT_EQ(inkOf("<0200>", "/ToUnicode 6 0 R"), letter);
+}
+
+TEST(TextDrawing, FontsThatCannotBeHadFallBackAndAreReportedOnce) {
+    const struct {
+        std::string font;
+        QUErrorCode error;
+        int height;
+    } cases[] = {
+        {simpleFont("Type1", "Absent", evenWidths + descriptor(4)), error::FontNotFound, 4},
+        {simpleFont("TrueType", "Absent", evenWidths + descriptor(32, "/FontFile2 6 0 R")),
+         error::CannotExtractNamedFont, 28},
+        {simpleFont("Type1", "Absent", evenWidths + descriptor(32, "/FontFile 6 0 R")), error::CannotExtractNamedFont,
+         28},
+    };
+    for (const auto& [font, error, height] : cases) {
+        const TestDoc doc(
+            textPage(show("(ABD)"), {font, stream("/Length1 99999/Length2 5/Length3 0", "OTTO\xFF\xFF junk")}));
+        const QDFont record = QDFontFromQabObj(doc.obj(5));
+        ASSERT_TRUE(QDRenderFontAcquire(record));
+        const auto errors = QDRenderFontTakeErrors(doc.objects(), 16);
+        ASSERT_EQ(errors.size(), 1u);
+        EXPECT_EQ(errors[0].code, error);
+        EXPECT_EQ(atomName(errors[0].fontName), "Absent");
+        EXPECT_TRUE(QDRenderFontTakeErrors(doc.objects(), 16).empty());
+        EXPECT_FALSE(QDFontIsEmbedded(record));
+        EXPECT_NEAR(Ink(doc).box().height(), height, 1) << font;
+    }
+}
+
+/// A Type 1 font with the axes Weight and Width. Its one glyph, A, is a block as wide as its advance: 200 to 1000.
+std::string twoAxisFont() {
+    const auto numbers = [](std::initializer_list<int32_t> values) {
+        Bytes code;
+        for (const int32_t value : values) {
+            code.push_back(255);
+            appendBigEndian(code, uint32_t(value), 4);
+        }
+        return std::string(asText(code));
+    };
+    const std::string hsbw = "\x0D", rmoveto = "\x15", hlineto = "\x06", vlineto = "\x07", close = "\x09", end = "\x0E";
+    const auto blendedWidth = [&](int sign) {
+        return numbers({200 * sign, 0, 800 * sign, 800 * sign, 4, 14}) + "\x0C\x10\x0C\x11";
+    };
+    const std::string blank = numbers({0, 0}) + hsbw + end;
+    const std::string block = numbers({0}) + blendedWidth(1) + hsbw + numbers({0, 0}) + rmoveto + blendedWidth(1) +
+                              hlineto + numbers({500}) + vlineto + blendedWidth(-1) + hlineto + close + end;
+    const auto glyph = [](const char* name, const std::string& code) {
+        return formatted("/%s %zu RD ", name, code.size()) + code + " ND\n";
+    };
+
+    std::string secret = "ZZZZdup /Private 8 dict dup begin /lenIV -1 def\n2 index /CharStrings 2 dict dup begin\n" +
+                         glyph(".notdef", blank) + glyph("A", block) + "end end readonly put closefile\n";
+    uint16_t key = 55665;
+    for (char& byte : secret) {
+        byte ^= char(key >> 8);
+        key = uint16_t((uint8_t(byte) + key) * 52845u + 22719);
+    }
+    return "%!FontType1-1.1: TwoAxes\n/FontName /TwoAxes def /FontMatrix [0.001 0 0 0.001 0 0] def\n"
+           "/BlendDesignPositions [[0 0][1 0][0 1][1 1]] def /BlendDesignMap [[[0 0][1000 1]][[0 0][2000 1]]] def\n"
+           "/BlendAxisTypes [/Weight /Width] def /WeightVector [0.25 0.25 0.25 0.25] def\n"
+           "/FontBBox {0 0 1000 500} def /Encoding StandardEncoding def\ncurrentfile eexec\n" +
+           secret;
+}
+
+TEST(TextDrawing, TheHostsMultipleMasterFontComesOutOfItsArchiveAndTakesTheWantedWidth) {
+    const auto entry = [](std::string name, const std::string& data) {
+        Bytes length;
+        appendBigEndian(length, data.size(), 4);
+        name.resize(28);
+        return std::string(asText(length)) + name + data;
+    };
+    const TempFolder folder;
+    const ScopeExit restore([] { QDFontEngineInit(resourceFolder() + "/fonts/"); });
+    EXPECT_RAISES(error::NoMultipleMasters, QDFontEngineInit(folder.path()));
+    folder.write("back.dat", entry("osansmm.pfb", std::string(307201, ' ')) + entry("oserifmm.pfb", twoAxisFont()));
+    QDFontEngineInit(folder.path());
+    EXPECT_EQ(readFile(folder.file("oserifmm.pfb")), twoAxisFont());
+
+    for (const int width : {300, 850}) {
+        const std::string widths = formatted("/FirstChar 65/LastChar 65/Widths[%d]", width);
+        const Ink ink(textPage(show("(A)"), {simpleFont("Type1", "Absent", widths + descriptor(32))}));
+        EXPECT_EQ(ink.box(), YRipIRect::at(10, 100, width * 40 / 1000, 20));
+    }
+}
+
+TEST(TextDrawing, ThinGlyphsFarFromTheirOriginStayInPlace) {
+    const Ink macron(textPage("BT/F 100 Tf 10 20 Td(\305)Tj ET", {simpleFont("Type1", "Times-Roman")}));
+    EXPECT_GT(macron.box().bottom, 70);
+}
+
+TEST(TextDrawing, ThreadsShareFacesWhileTheCacheKeepsToItsBudget) {
+    std::string contents = "BT ";
+    for (int size = 200; size < 375; size += 3)
+        contents += formatted("/F %d Tf 1 0 0 1 0 0 Tm -%d Tc(ABMOW)Tj ", size, size * 2 / 3);
+    const Objects page = textPage(contents + "ET", {simpleFont("Type1", "Helvetica")});
+    const Ink expected(page);
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([&] {
+            const LibraryFrame frame;
+            const TestDoc doc(page);
+            EXPECT_TRUE(Ink(doc) == expected);
+            EXPECT_LE(cachedGlyphBytes(), glyphCacheBudget);
+        });
+}
+
+TEST(GlyphBitmaps, ArePlacedOnWholePixelsOrOnThirdsOfOne) {
+    const QDGlyph glyph{.pixels = {1, 2, 3, 4, 5, 6}, .width = 6, .rows = 1, .pitch = 6};
+    Bytes shifted;
+    EXPECT_EQ(QDGlyphBitmapPlace(glyph, GlyphMode::Gray, -1.5F, 1.5F, shifted).bounds(), YRipIRect::at(-2, 2, 6, 1));
+    EXPECT_EQ(QDGlyphBitmapPlace(glyph, GlyphMode::Lcd, 10.2F, 0, shifted).bits, glyph.pixels.data());
+    EXPECT_EQ(QDGlyphBitmapPlace(glyph, GlyphMode::Lcd, 10.9F, 0, shifted).bounds(), YRipIRect::at(10, 0, 2, 1));
+    EXPECT_EQ(shifted, (Bytes{0, 0, 1, 2, 3, 4}));
+}
+
+TEST(GlyphOutlines, AContourOfControlPointsAloneRunsThroughTheirMidpoints) {
+    FT_Vector points[] = {{0, 0}, {384, 0}, {384, 384}, {0, 384}};
+    char tags[4] = {};
+    short last = 3;
+    const std::vector<float> path = QDGlyphOutlineToPath({1, 4, points, tags, &last, 0});
+    ASSERT_EQ(path.size(), 3 + 4 * 7 + 1u);
+    EXPECT_EQ(std::vector(path.begin(), path.begin() + 10), (std::vector<float>{1, 3, 0, 3, 5, 0, 6, -1, 6, -3}));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
