@@ -31,8 +31,10 @@ TEST(Annotations, GiveEveryColourAsRgb) {
         bool present;
         std::array<QUFixed, 3> rgb;
     } cases[] = {
-        {"Link", "/C[1 .5 0]", true, {one, half, 0}},       {"Link", "/C[.5]", true, {half, half, half}},
-        {"Link", "/C[1 .25 0 .25]", true, {0, half, 49152}}, {"Text", "/C[]", false, {one, one, 0}},
+        {"Link", "/C[1 .5 0]", true, {one, half, 0}},
+        {"Link", "/C[.5]", true, {half, half, half}},
+        {"Link", "/C[1 .25 0 .25]", true, {0, half, 49152}},
+        {"Text", "/C[]", false, {one, one, 0}},
         {"Link", "", false, {0, 0, 0}},
     };
     for (const auto& [subtype, entries, present, rgb] : cases) {
@@ -91,7 +93,8 @@ TEST(Annotations, GetNamesOfTheirOwn) {
     };
     std::string name = newName();
     EXPECT_NE(name, newName());
-    std::ranges::replace_if(name, [](char c) { return std::isdigit(c) || (c >= 'a' && c <= 'f'); }, 'x');
+    std::ranges::replace_if(
+        name, [](char c) { return std::isdigit(c) || (c >= 'a' && c <= 'f'); }, 'x');
     EXPECT_EQ(name, "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx");
 }
 

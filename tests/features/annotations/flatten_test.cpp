@@ -46,8 +46,8 @@ TEST(AnnotationList, FollowsTheKeysOfTheHostsViewer) {
     squareHandler[13] = reinterpret_cast<QUProc>(+[](void*, QDAnnot annot) { return *getInt(annot, atom::K); });
     viewer[25] =
         reinterpret_cast<QUProc>(+[](QUAtom subtype) { return subtype == atomOf("Square") ? squareHandler : nullptr; });
-    const Owned<HFTServer, HFTServerDestroy> server(
-        HFTServerNew("ZoroViru", [](HFTServer, uint32_t, void*) -> HFT { return viewer; }, nullptr, nullptr));
+    const Owned<HFTServer, HFTServerDestroy> server(HFTServerNew(
+        "ZoroViru", [](HFTServer, uint32_t, void*) -> HFT { return viewer; }, nullptr, nullptr));
 
     const TestDoc doc(pageWithAnnots(annot("Text") + annot("Square", "/K 5") + annot("Square", "/K 5") +
                                      annot("Square", "/K 1") + annot("Square", "/K -2")));
@@ -59,16 +59,16 @@ TEST(AnnotationList, FollowsTheKeysOfTheHostsViewer) {
 }
 
 TEST(Flattening, LeavesThePageLookingAsItDid) {
-    const TestDoc doc(pageWithAnnots(
-        "<</Subtype/Stamp/Rect[10 10 50 30]/AP<</N 6 0 R>>>>"
-        "<</Subtype/Stamp/Rect[60 10 90 30]/AS/On/AP<</N<</On 5 0 R/Off 6 0 R>>>>>>"
-        "<</Subtype/Stamp/Rect[60 40 90 50]/AS/Other/AP<</N<</On 5 0 R>>>>>>"
-        "<</Subtype/Stamp/Rect[10 60 30 90]/AP<</N 5 0 R>>/OC 7 0 R>>"
-        "<</Subtype/Stamp/Rect[40 60 60 90]/AP<</N 5 0 R>>/OC 8 0 R>>"
-        "<</Subtype/Stamp/Rect[70 60 90 90]/AP<</N 5 0 R>>/F 2>>",
-        {form("0 0 1 rg 5 5 5 20 re f", "/BBox[5 5 15 45]/Matrix[0 1 -1 0 3 4]"), "<</Type/OCG/Name(off)>>",
-         "<</Type/OCG/Name(on)>>"},
-        "/OCProperties<</OCGs[7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>"));
+    const TestDoc doc(
+        pageWithAnnots("<</Subtype/Stamp/Rect[10 10 50 30]/AP<</N 6 0 R>>>>"
+                       "<</Subtype/Stamp/Rect[60 10 90 30]/AS/On/AP<</N<</On 5 0 R/Off 6 0 R>>>>>>"
+                       "<</Subtype/Watermark/Rect[60 40 90 50]/AS/Other/AP<</N<</On 5 0 R>>>>>>"
+                       "<</Subtype/Stamp/Rect[10 60 30 90]/AP<</N 5 0 R>>/OC 7 0 R>>"
+                       "<</Subtype/Stamp/Rect[40 60 60 90]/AP<</N 5 0 R>>/OC 8 0 R>>"
+                       "<</Subtype/Stamp/Rect[70 60 90 90]/AP<</N 5 0 R>>/F 2>>",
+                       {form("0 0 1 rg 5 5 5 20 re f", "/BBox[5 5 15 45]/Matrix[0 1 -1 0 3 4]"),
+                        "<</Type/OCG/Name(off)>>", "<</Type/OCG/Name(on)>>"},
+                       "/OCProperties<</OCGs[7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>"));
     const std::string before = rendering(doc.file().path());
     const Picture ownBefore = drawPage(doc);
     EXPECT_EQ(ownBefore.at(50, 70), red);
@@ -103,9 +103,8 @@ TEST(Flattening, LeavesSharedContentsAndTakenNamesAlone) {
 }
 
 TEST(Flattening, RemovesListedAnnotationsWithTheirPopUps) {
-    const TestDoc doc(
-        pageWithAnnots("6 0 R" + annot("Link") + annot("Text", "/Popup 6 0 R") + annot("Square", "/F 34"),
-                       {annot("Popup", "")}));
+    const TestDoc doc(pageWithAnnots("6 0 R" + annot("Link") + annot("Text", "/Popup 6 0 R") + annot("Square", "/F 34"),
+                                     {annot("Popup", "")}));
     const PagePtr page = doc.page();
     const QUAtom excluded[] = {atom::Link, atom::Popup};
     QDPageAnnotationFlattenAll(page.get(), excluded, 2, true, QDFlattenRemoveListed);
@@ -123,7 +122,8 @@ TEST(Flattening, FramesAMoviesPosterUprightOnATurnedPage) {
                                             rotation)));
         QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll);
         const Picture picture = drawPage(doc);
-        EXPECT_EQ((std::array{picture.at(2, 30), picture.at(8, 30), picture.at(52, 30)}), (std::array{green, red, blue}))
+        EXPECT_EQ((std::array{picture.at(2, 30), picture.at(8, 30), picture.at(52, 30)}),
+                  (std::array{green, red, blue}))
             << rotation;
     }
 }

@@ -127,8 +127,10 @@ TEST(Destinations, ReadBackWithWhatIsMissingUnspecified) {
         QDViewDestGetAttr(dest, &page, nullptr, &rect, &zoom);
         return std::array{page, rect.left, rect.bottom, rect.right, rect.top, zoom};
     };
-    EXPECT_EQ(read(doc.parse("[5 0 R/XYZ null 7 0]")), (std::array{1, unspecified, unspecified, unspecified, 7 * one, 0}));
-    EXPECT_EQ(read(doc.parse("[null/FitR 10 20 5 2]")), (std::array{-1, 5 * one, 2 * one, 10 * one, 20 * one, unspecified}));
+    EXPECT_EQ(read(doc.parse("[5 0 R/XYZ null 7 0]")),
+              (std::array{1, unspecified, unspecified, unspecified, 7 * one, 0}));
+    EXPECT_EQ(read(doc.parse("[null/FitR 10 20 5 2]")),
+              (std::array{-1, 5 * one, 2 * one, 10 * one, 20 * one, unspecified}));
     const QUFixedRect onlyTop = {unspecified, one, unspecified, unspecified};
     EXPECT_EQ(read(QDViewDestCreate(doc, doc.page(1).get(), atomOf("XYZ"), &onlyTop, unspecified)),
               (std::array{1, unspecified, unspecified, unspecified, one, unspecified}));

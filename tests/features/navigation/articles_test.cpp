@@ -53,10 +53,10 @@ TEST(Articles, BeadsGoWithTheirPageOrTheirThread) {
 }
 
 TEST(Articles, ARingThatNeverReturnsToItsStartEndsEveryWalk) {
-    const TestDoc doc(onePage("", "",
-                              {"<</F 6 0 R>>", "<</T 5 0 R/N 7 0 R/V 7 0 R>>", "<</N 7 0 R/V 7 0 R>>", "<</V 6 0 R>>",
-                               "<</V 7 0 R>>"},
-                              "/MediaBox[0 0 9 9]", "/Threads[5 0 R]"));
+    const TestDoc doc(onePage(
+        "", "",
+        {"<</F 6 0 R>>", "<</T 5 0 R/N 7 0 R/V 7 0 R>>", "<</N 7 0 R/V 7 0 R>>", "<</V 6 0 R>>", "<</V 7 0 R>>"},
+        "/MediaBox[0 0 9 9]", "/Threads[5 0 R]"));
     EXPECT_EQ(QDBeadGetIndex(doc.obj(8)), -1);
     EXPECT_RAISES(error::BadThread, QDBeadGetIndex(doc.obj(9)));
     QDDocRemoveThread(doc, 0);

@@ -26,7 +26,8 @@ std::string shapeOf(QDBookmark parent) {
 int32_t expectSound(QabObj item) {
     int32_t lines = 0;
     QabObj previous = nullObj;
-    for (QabObj child = get(item, atom::First); !isNull(child); previous = std::exchange(child, get(child, atom::Next))) {
+    for (QabObj child = get(item, atom::First); !isNull(child);
+         previous = std::exchange(child, get(child, atom::Next))) {
         EXPECT_TRUE(QabObjEqual(get(child, atom::Parent), item));
         EXPECT_TRUE(QabObjEqual(get(child, atom::Prev), previous));
         const int32_t below = expectSound(child);
@@ -38,9 +39,10 @@ int32_t expectSound(QabObj item) {
 }
 
 TEST(Bookmarks, ADamagedOutlineIsMendedWithoutChangingTheDocument) {
-    const TestDoc doc(withOutline({"<</First 6 0 R/Count 99>>", "<</Title(a)/First 9 0 R/Next 7 0 R/Count -7>>",
-                                   "<</Title(b)/First 5 0 R/Next 8 0 R/Count 1>>", "<</Title(c)/Next 7 0 R/Prev 6 0 R>>",
-                                   "<</Title(d)/Next 10 0 R/Parent 5 0 R>>", "<</Title(e)/Next 10 0 R>>"}));
+    const TestDoc doc(
+        withOutline({"<</First 6 0 R/Count 99>>", "<</Title(a)/First 9 0 R/Next 7 0 R/Count -7>>",
+                     "<</Title(b)/First 5 0 R/Next 8 0 R/Count 1>>", "<</Title(c)/Next 7 0 R/Prev 6 0 R>>",
+                     "<</Title(d)/Next 10 0 R/Parent 5 0 R>>", "<</Title(e)/Next 10 0 R>>"}));
     EXPECT_EQ(shapeOf(doc.obj(5)), "a-2(d e) b c");
     EXPECT_EQ(expectSound(doc.obj(5)), 3);
     EXPECT_EQ(QDBookmarkGetIndent(doc.obj(10)), 1);

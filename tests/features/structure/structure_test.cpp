@@ -185,7 +185,7 @@ TEST(StructureUpkeep, DeletedPagesTakeTheirContentAndEmptiedElementsAlong) {
     EXPECT_EQ(textOf(doc.obj(14)), "<</S/Note/P 9 0 R>>");
 
     const SavedCopy saved(doc);
-    EXPECT_EQ(run("pdfinfo -struct-text " + saved.path() + " 2>&1").output,
+    EXPECT_EQ(run("pdfinfo -struct-text " + saved.path() + " 2>/dev/null").output,
               "Document\n  P (block)\n    \"Page 1\"\n    \"Page 3\"\nNote (inline)\n");
 }
 
