@@ -64,7 +64,10 @@ private:
         return handle::indirect(destination_->slot, kind, handle::number(addIndirectObject(*destination_, {})), 0);
     }
 
+    /// The only step that needs both documents. Another thread may be copying the other way, so neither lock is held
+    /// while the other is waited for.
     QabObj copyStreamData(QabObj source) {
+        const std::scoped_lock both(documentOf(source)->lock, destination_->lock);
         return QabNewStreamEx(destination_, *openStream(source, storedDataMode(source)), false, nullObj, nullObj);
     }
 

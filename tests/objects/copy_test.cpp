@@ -1,5 +1,7 @@
 #include "objects/copy.h"
 
+#include <thread>
+
 #include "objects/object_text.h"
 
 namespace nimbrel::test {
@@ -47,6 +49,16 @@ TEST(Copy, PersistentTablesForgetAClosedDocument) {
         EXPECT_TRUE(QabObjEqual(QabObjCopyEx1(lasting.obj(1), passing.doc()), copy));
         EXPECT_EQ(asString(QabCopyTblLookup(passing.obj(1), lasting.doc())), text);
     }
+}
+
+TEST(Copy, TwoThreadsMayCopyStreamsInOppositeDirections) {
+    const std::string data(100000, 'x');
+    const TestPdf first({stream("", data)}), second({stream("", data)});
+    const auto copyOften = [&](const TestPdf& from, const TestPdf& to) {
+        for (int i = 0; i < 200; ++i) EXPECT_TRUE(dataOf(QabObjCopy(from.obj(1), to.doc(), true)) == data);
+    };
+    const std::jthread other([&] { copyOften(first, second); });
+    copyOften(second, first);
 }
 
 TEST(Compare, ByContent) {
