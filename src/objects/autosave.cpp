@@ -1,4 +1,5 @@
 // The autosave file: each append holds the objects changed since the one before, then a table that chains to it.
+// The table also shows as free what has been destroyed so far.
 #include <map>
 
 #include "objects/lexer.h"
@@ -53,14 +54,17 @@ public:
     uint32_t replayAll(bool keep) {
         const auto newest = QabFindStartxref(reader_, QUFileGetEOF(file_));
         require(newest.has_value(), error::ExpectedNumber);
-        for (const auto& [number, position] : listRecords(*newest)) QabAutoSaveReplayObj(number, position, keep);
+        for (const auto& [number, row] : listRecords(*newest)) {
+            if (row.type == XrefRow::InUse) QabAutoSaveReplayObj(number, row.offset, keep);
+            if (row.type == XrefRow::Free) QabObjDestroy(QabDocGetObjByID(&doc_, number));
+        }
         return *newest;
     }
 
 private:
-    /// The position of the newest record of each number.
-    std::map<uint32_t, uint32_t> listRecords(uint32_t newest) {
-        std::map<uint32_t, uint32_t> records;
+    /// The newest row of each number.
+    std::map<uint32_t, XrefRow> listRecords(uint32_t newest) {
+        std::map<uint32_t, XrefRow> records;
         std::unordered_set<uint32_t> visited;
         for (std::optional offset = newest; offset && visited.insert(*offset).second;) {
             const XrefSection section = readXrefSection(doc_, file_, reader_, *offset);
@@ -68,8 +72,7 @@ private:
             for (const XrefSubsection& subsection : section.subsections) {
                 reader_.seek(subsection.position);
                 for (uint32_t i = 0; i < subsection.count; ++i)
-                    if (const XrefRow row = readXrefRow(reader_); row.type == XrefRow::InUse)
-                        records.try_emplace(subsection.first + i, row.offset);
+                    records.try_emplace(subsection.first + i, readXrefRow(reader_));
             }
             offset = section.offsetAt(atom::Prev);
         }

@@ -13,10 +13,9 @@ void writeRow(QabOutput& out, uint32_t offset, uint16_t generation, char type) {
     out.write(row);
 }
 
-/// Writes a subsection for each run of numbers that were written, with `shift` added to their offsets, or
-/// that are `free`.
-template <class IsFree>
-void writeRuns(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t shift, IsFree free) {
+/// Writes a subsection for each run of numbers that were written, with `shift` added to their offsets, or destroyed.
+void writeRuns(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t shift) {
+    const auto free = [&](uint32_t number) { return QabDocObjIsFree(doc, number); };
     for (uint32_t first = 0, end = 0; first < offsets.size(); first = end + 1) {
         for (end = first; end < offsets.size() && (offsets[end] != notWritten || free(end));) ++end;
         if (end > first) QabDocWriteFormat(out, "%u %u\r", first, end - first);
@@ -69,7 +68,7 @@ uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> 
     const DocLock lock(doc->lock);
     const uint32_t start = QabDocWriteFormat(out, "xref\r");
     const uint32_t shift = out.base - doc->file.headerOffset;
-    writeRuns(out, doc, offsets, shift, [&](uint32_t number) { return QabDocObjIsFree(doc, number); });
+    writeRuns(out, doc, offsets, shift);
     writeTrailer(out, trailer);
     writeStartxref(out, start + shift);
     if (!options.keepNewestOffset) doc->file.newestXrefOffset = start + out.base;
@@ -78,7 +77,7 @@ uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> 
 
 uint32_t QabWriteXrefAutosave(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous) {
     const uint32_t start = QabDocWriteFormat(out, "xref\r");
-    writeRuns(out, doc, offsets, 0, [](uint32_t) { return false; });
+    writeRuns(out, doc, offsets, 0);
     QabDocWriteFormat(out, "trailer\r<</Size %zu", offsets.size());
     if (previous != 0) QabDocWriteFormat(out, "/Prev %u", previous);
     out.write(">>\r");

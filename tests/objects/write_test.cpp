@@ -116,6 +116,23 @@ TEST(Autosave, ReplaysChangesOverSeveralAppendsAndRecoveries) {
     }
 }
 
+TEST(Autosave, DestroyedObjectsStayDestroyed) {
+    const std::string original = buildPdf(withCatalog({"[4 0 R]", "(from the file)"}));
+    const TempFolder folder;
+    const OpenedPdf pdf(original);
+    QabDocSetAutoSavePath(pdf.doc(), folder.file("autosave"));
+    append(pdf.obj(3), QabNewString(pdf.doc(), true, "made", 4));
+    QabDocAutoSave(pdf.doc());
+    for (const QabObj element : elementsOf(pdf.obj(3))) QabObjDestroy(element);
+    append(pdf.obj(3), makeInt(1));
+    QabDocAutoSave(pdf.doc());
+
+    const OpenedPdf recovered(original);
+    QabDocAutoSaveRecover(recovered.doc(), folder.file("autosave"), false);
+    EXPECT_EQ(textOf(recovered.obj(3)), "[null null 1]");
+    EXPECT_TRUE(isNull(recovered.obj(4)) && isNull(recovered.obj(5)));
+}
+
 /// Stands in for a block cipher: it depends on the object, and it pads the last piece.
 class ToyCipher : public QabCryptContext {
 public:
