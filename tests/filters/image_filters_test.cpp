@@ -1,9 +1,13 @@
+#include <lcms2.h>
+
 #include "common/sample_data.h"
 #include "common/testing.h"
 #include "filters/dct.h"
 #include "filters/fax.h"
 #include "filters/jbig2.h"
 #include "filters/jpx.h"
+#include "platform/jpeg2000.h"
+#include "support/ownership.h"
 
 namespace nimbrel::test {
 namespace {
@@ -150,21 +154,74 @@ TEST(Jpx, RoundTripsAtEveryDepth) {
     EXPECT_EQ(atDepth(12), "(no stream)");
 }
 
-TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
-    const auto box = [](const std::string& type, const std::string& contents) {
-        Bytes length;
-        appendBigEndian(length, contents.size() + 8, 4);
-        return std::string(asText(length)) + type + contents;
+std::string box(const std::string& type, const std::string& contents) {
+    Bytes length;
+    appendBigEndian(length, contents.size() + 8, 4);
+    return std::string(asText(length)) + type + contents;
+}
+
+/// A JP2 file of one row of two pixels; `boxes` say what their samples mean.
+std::string jp2Of(const std::string& pixels, const std::string& boxes) {
+    const auto components = uint32_t(pixels.size() / 2);
+    const Bytes codeStream = platform::encodeJpeg2000(
+        {.width = 2, .height = 1, .components = components, .pixels = asBytes(pixels).data(), .layerBytes = {0}});
+    const std::string header = fromHex("000000010000000200") + char(components) + fromHex("07070000");
+    return box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
+           box("jp2h", box("ihdr", header) + boxes) + box("jp2c", std::string(asText(codeStream)));
+}
+
+enum JpxSpace : char { Cmyk = 12, Srgb = 16, Grey = 17, Sycc = 18 };
+
+std::string colourBox(JpxSpace space) { return box("colr", fromHex("010000000000") + char(space)); }
+
+/// The colour box of sRGB's primaries without its gamma.
+std::string linearProfileBox() {
+    const Owned<cmsHPROFILE, cmsCloseProfile> profile(cmsCreate_sRGBProfile());
+    const Owned<cmsToneCurve*, cmsFreeToneCurve> linear(cmsBuildGamma(nullptr, 1));
+    for (const auto tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
+        cmsWriteTag(profile.get(), tag, linear.get());
+    std::string bytes(4096, 0);
+    auto size = cmsUInt32Number(bytes.size());
+    cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
+    return box("colr", fromHex("020000") + bytes.substr(0, size));
+}
+
+TEST(Jpx, ConvertsEveryColourSpaceToRgb) {
+    const struct {
+        const char *what, *pixels;
+        std::string boxes;
+        const char* rgb;
+    } cases[] = {
+        {"sYCC", "4c55ff808080", colourBox(Sycc), "ff0000808080"},
+        {"CMYK", "ff00000000ff0080", colourBox(Cmyk), "00ffff7f007f"},
+        {"a profile", "373737ff8000", linearProfileBox(), "808080ffbc00"},
     };
-    const std::string indices = drain(QUFilterOpenJPXEncode(sourceOf(fromHex("00ff")), 2, 1, 1, 0));
-    const std::string file =
-        box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
-        box("jp2h", box("ihdr", fromHex("0000000100000002000107070000")) + box("colr", fromHex("01000000000010")) +
-                        box("pclr", fromHex("000203070707"
-                                            "102030"
-                                            "405060")) +
-                        box("cmap", fromHex("000001000000010100000102"))) +
-        box("jp2c", indices);
+    for (const auto& [what, pixels, boxes, rgb] : cases) {
+        const auto decoder = QUJpxDecoderOpen(*sourceOf(jp2Of(fromHex(pixels), boxes)), {.convertColour = true});
+        ASSERT_TRUE(decoder) << what;
+        EXPECT_EQ(decoder->numChannels(), 3u) << what;
+        EXPECT_LE(largestDifference(drain(*decoder), fromHex(rgb)), 3) << what;
+    }
+}
+
+TEST(Jpx, DeliversOpacityApartAndOnlyWhenAsked) {
+    const std::string secondIsOpacity = box("cdef", fromHex("0002000000000001000100010000"));
+    const std::string file = jp2Of(fromHex("30ff5080"), colourBox(Grey) + secondIsOpacity);
+    for (const bool alpha : {false, true}) {
+        const auto decoder = QUJpxDecoderOpen(*sourceOf(file), {.alpha = alpha, .convertColour = true});
+        EXPECT_EQ(decoder->numChannels(), alpha ? 2u : 1u);
+        EXPECT_EQ(drain(*decoder), fromHex("3050"));
+        Bytes opacity(3);
+        opacity.resize(decoder->readAlpha(opacity));
+        EXPECT_EQ(asText(opacity), fromHex(alpha ? "ff80" : ""));
+    }
+    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("30ff5080"));
+    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.bilevel = true})), fromHex("40"));
+}
+
+TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
+    const std::string file = jp2Of(fromHex("00ff"), colourBox(Srgb) + box("pclr", fromHex("000203070707102030405060")) +
+                                                        box("cmap", fromHex("000001000000010100000102")));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.convertColour = true})), fromHex("102030405060"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("00ff"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf("rubbish" + file))), fromHex("00ff"));
