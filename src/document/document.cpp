@@ -46,6 +46,7 @@ using namespace nimbrel;
 QDDocRec::QDDocRec() = default;
 
 QDDocRec::~QDDocRec() {
+    // The state of a page may rely on that of the document, which in turn may hold pages.
     for (const QDPage page : pageCache.records()) page->attachments.clear();
     attachments.clear();
     pageCache.clear();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "document/document.h"
+#include "support/ascii.h"
 
 namespace nimbrel {
 namespace {
@@ -15,16 +16,11 @@ struct QDDocRegistry {
 
 QDDocRegistry& registry() { return immortal<QDDocRegistry>(); }
 
-bool equalIgnoringCase(std::string_view first, std::string_view second) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; };
-    return std::ranges::equal(first, second, {}, lower, lower);
-}
-
 bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
     const QUFileSys fileSys = QUFileGetFileSys(file);
     if (QUFileGetFileSys(doc.file) != fileSys) return false;
     if (fileSys == QUGetDefaultFileSys()) return isSameFile(fileSys, pathOf(doc.file), pathOf(file));
-    return !diPath.empty() && equalIgnoringCase(doc.diPath, diPath);
+    return !diPath.empty() && lowerAscii(doc.diPath) == lowerAscii(diPath);
 }
 
 }  // namespace

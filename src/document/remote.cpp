@@ -4,12 +4,11 @@
 
 #include "document/document.h"
 #include "objects/remote.h"
+#include "objects/xref.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
 namespace {
-
-constexpr uint32_t xrefRowBytes = 20;
 
 bool request(QabDoc objects, const std::vector<ObjectGroup*>& groups) {
     std::vector<ByteRange> data, xrefRows;
@@ -17,8 +16,8 @@ bool request(QabDoc objects, const std::vector<ObjectGroup*>& groups) {
         data.push_back({group->offset, group->length});
         // A cross-reference stream cannot be read in parts.
         if (QabDocHasObjStreams(objects)) continue;
-        xrefRows.push_back({QabDocGetLinMainXrefOffset(objects) + group->firstObject * xrefRowBytes,
-                            group->objectCount * xrefRowBytes});
+        xrefRows.push_back({QabDocGetLinMainXrefOffset(objects) + group->firstObject * xrefRowSize,
+                            group->objectCount * xrefRowSize});
     }
     return QabDocRequestByteRanges(objects, std::move(data), std::move(xrefRows));
 }

@@ -33,7 +33,10 @@ std::unique_ptr<QDXObjectRec> QDXObjectNew(QabObj stream) {
     xobject->object = stream;
     xobject->subtype = getName(stream, atom::Subtype).value_or(0);
     require(xobject->subtype == atom::Form || xobject->subtype == atom::Image, error::UnknownXObjectType);
-    xobject->subtype == atom::Form ? readForm(*xobject) : readImage(*xobject);
+    if (xobject->subtype == atom::Form)
+        readForm(*xobject);
+    else
+        readImage(*xobject);
     return xobject;
 }
 

@@ -2,17 +2,12 @@
 #include "document/document.h"
 #include "objects/marks.h"
 #include "objects/writer.h"
+#include "save/save_job.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
 namespace {
-
-/// Objects that only served to store the cover's own file.
-bool isFileStructure(QabObj object) {
-    const QabObj type = get(object, atom::Type);
-    return isStream(object) && (isName(type, "XRef"_atom) || isName(type, "ObjStm"_atom));
-}
 
 QabObj makeCoverTrailer(QDDoc cover, QUAtom wrapperType, uint32_t wrapperOffset) {
     const QabDoc objects = cover->objects;

@@ -1,33 +1,18 @@
 // Opening files that are slow to read, if possible without reading them whole.
-#include <charconv>
-
 #include "document/remote.h"
 #include "library/open_document.h"
+#include "objects/open.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
 namespace {
 
-constexpr size_t linearizationProbeBytes = 200;
 constexpr size_t downloadBlockBytes = 32768;
 
-/// Whether the start of a file holds a linearization dictionary that names the file's length.
-bool QUIsLinearizedForLength(std::string_view start, uint32_t fileLength) {
-    const size_t marker = start.find("/Linearized");
-    size_t entry = start.find("/L");
-    if (marker != start.npos && entry == marker) entry = start.find("/L", marker + 1);
-    const size_t digits = entry == start.npos ? entry : start.find_first_not_of(" \t\r\n", entry + 2);
-    if (marker == start.npos || digits == start.npos) return false;
-    uint32_t length = 0;
-    std::from_chars(start.data() + digits, start.data() + start.size(), length);
-    return length == fileLength;
-}
-
 bool looksLinearized(QUFile file) {
-    Bytes start(linearizationProbeBytes);
-    start.resize(readFileAt(file, 0, start));
-    return QUIsLinearizedForLength(asText(start), QUFileGetEOF(file));
+    const auto header = QabDocProbeHeader(file, nullptr);
+    return header && header->linearized;
 }
 
 /// Reading a remote file makes it arrive.
