@@ -1,13 +1,17 @@
 #include "document/hint_tables.h"
 
+#include <algorithm>
+
 #include "objects/access.h"
 #include "objects/document.h"
 #include "objects/remote.h"
-#include "objects/stream.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
 namespace {
+
+/// Each bit may become a table entry. A file with longer hints is downloaded whole.
+constexpr size_t maxHintBytes = 8 << 20;
 
 /// Reads bit fields, most significant bit first.
 class FieldReader {
@@ -54,8 +58,8 @@ class HintStreamReader {
 public:
     explicit HintStreamReader(QabDoc objects)
         : file_(linearizationOf(objects)),
-          objectCount_(QabDocGetObjCount(objects)),
-          data_(QabStreamReadAll(file_.hintStream)) {}
+          objectCount_(std::min(QabDocGetObjCount(objects), file_.fileLength)),
+          data_(openStream(file_.hintStream)->readAll(maxHintBytes)) {}
 
     QDHintTables read() {
         readPages(tableAt(atom::P).value_or(FieldReader(data_, 0)));

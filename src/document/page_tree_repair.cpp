@@ -43,7 +43,12 @@ class FullCount {
 public:
     FullCount(QDDoc doc, QabObj root) : doc_(doc) {
         enter(root);
-        while (!path_.empty()) path_.back().next < path_.back().kidCount ? visitNextKid() : leave();
+        while (!path_.empty()) {
+            if (path_.back().next < path_.back().kidCount)
+                visitNextKid();
+            else
+                leave();
+        }
     }
 
     int32_t pages() const { return pages_; }
@@ -73,14 +78,20 @@ private:
     void visitNextKid() {
         const QabObj kid = at(path_.back().kids, path_.back().next);
         metStrayKid_ = metStrayKid_ || !isDict(kid);
-        isDict(kid) && isArray(get(kid, atom::Kids)) ? enter(kid) : finishKid(1);
+        if (isDict(kid) && isArray(get(kid, atom::Kids)))
+            enter(kid);
+        else
+            finishKid(1);
     }
 
     void leave() {
         const Level level = path_.back();
         path_.pop_back();
         if (getInt(level.node, atom::Count) != level.pages) wrongCounts_.emplace_back(level.node, level.pages);
-        path_.empty() ? void(pages_ = level.pages) : finishKid(level.pages);
+        if (path_.empty())
+            pages_ = level.pages;
+        else
+            finishKid(level.pages);
     }
 
     void finishKid(int32_t pages) {
@@ -106,10 +117,17 @@ bool upperLevelsAgree(QabObj root, int32_t declared) {
     return counted == declared;
 }
 
+/// Counts objects that exist: the highest object number costs a file nothing.
+bool hasMoreObjectsThan(QabDoc objects, int32_t count) {
+    const auto countDown = [](QabObj, QabObj, void* left) -> QUBool { return (*static_cast<int32_t*>(left))-- > 0; };
+    return !QabDocEnumIndirect(objects, countDown, &count);
+}
+
 int32_t QDPageTreeCountRepair(QDDoc doc, QabObj root) {
     const int32_t declared = declaredPageCount(root);
     // The page table is sized by the count, which is therefore never believed beyond the number of objects.
-    const bool plausible = uint32_t(declared) < QabDocGetObjCount(doc->objects);
+    const bool plausible = (declared < largeTreePages && uint32_t(declared) < QabDocGetObjCount(doc->objects)) ||
+                           hasMoreObjectsThan(doc->objects, declared);
     if (plausible && declared >= largeTreePages && upperLevelsAgree(root, declared)) return declared;
     if (!isArray(get(root, atom::Kids))) return plausible ? declared : 0;
 

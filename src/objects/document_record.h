@@ -79,6 +79,8 @@ struct FileState {
     /// How much loading has read, and from where on it has looked for endstream in vain.
     uint64_t bytesLoaded = 0;
     uint32_t noEndstreamFrom = UINT32_MAX;
+    /// All that object streams have been decoded to, whether it was kept or not.
+    uint64_t objectStreamWork = 0;
 
     // For the audit of space.
     uint64_t xrefBytes = 0;

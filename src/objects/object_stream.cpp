@@ -47,7 +47,10 @@ ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
         fail(error::BadObject);
     }
 
+    // A few bytes behind several filters can decode to the limit for one stream, and a file can hold thousands of them.
+    require(doc.file.objectStreamWork < limit::bufferBytes, error::OutOfMemory);
     ObjectStream decoded{.data = openStream(stream, QabOpenInternalDecoded)->readAll(limit::objectStreamBytes)};
+    doc.file.objectStreamWork += decoded.data.size();
     require(size_t(first) <= decoded.data.size(), error::Internal);
     const std::vector<uint32_t> numbers = readHeaderNumbers(ByteView(decoded.data).first(first), 2 * size_t(count));
     for (size_t i = 0; i + 1 < numbers.size(); i += 2)
@@ -59,7 +62,6 @@ ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
 void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
     FileState& file = doc.file;
     if (file.objectStreams.contains(number)) return;
-    require(file.objectStreamDecodedBytes < limit::bufferBytes, error::OutOfMemory);
     if (!file.hybrid) doc.version = std::max(doc.version, firstVersionWithObjectStreams);
     file.hasObjectStreams = true;
 

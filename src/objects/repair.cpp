@@ -130,12 +130,15 @@ void enterObjects(QabDocRec& doc, const Findings& found) {
 
 /// The trailers that can be read, the last one in the file first.
 std::vector<TemporaryObj> readTrailers(QabDocRec& doc, const Findings& found) {
+    // Each of them could otherwise open a string that runs to the end of the file.
     constexpr size_t maxTrailers = 1024;
+    constexpr size_t maxTrailerBytes = 128 * 1024;
     std::vector<TemporaryObj> trailers;
     for (const uint64_t position : found.trailers | std::views::reverse | std::views::take(maxTrailers)) {
         attempt([&] {
             doc.reader.seek(position);
-            QabLexer lexer(doc.reader);
+            const StreamPtr text = openLimited(borrow(doc.reader), maxTrailerBytes);
+            QabLexer lexer(*text);
             if (lexer.QabLexSkipWhite() != '<') return;
             TemporaryObj trailer(QabParseObj(&doc, lexer, {.lenientReferences = true, .isTrailer = true}));
             if (isDict(trailer)) trailers.push_back(std::move(trailer));

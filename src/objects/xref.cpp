@@ -76,7 +76,17 @@ public:
 private:
     XrefSection sectionAt(uint32_t offset) {
         visited_.insert(offset);
-        return readXrefSection(doc_, doc_.source, doc_.reader, uint64_t(offset) + file_.headerOffset);
+        const uint64_t position = uint64_t(offset) + file_.headerOffset;
+        XrefSection section = readXrefSection(doc_, doc_.source, doc_.reader, position);
+        sectionBytes_ += section.end - position;
+        require(!hasReadTooMuch(), error::BadXrefHeader);
+        return section;
+    }
+
+    /// Sections do not overlap, so reading them all passes over the file at most once by each of these measures. Those
+    /// of a hostile file may each contain all the others.
+    bool hasReadTooMuch() const {
+        return std::max({sectionBytes_, file_.xrefBytes, file_.bytesLoaded}) > 2 * uint64_t(file_.length);
     }
 
     /// Some writers start the only subsection of a file at 1 although its first row is that of object 0.
@@ -112,9 +122,6 @@ private:
     std::vector<uint32_t> QabXrefReadTables(const XrefSection& table) {
         std::vector<uint32_t> freeNumbers;
         for (XrefSubsection subsection : table.subsections) {
-            // Tables do not overlap, so together they cannot be longer than the file.
-            tableBytes_ += uint64_t(subsection.count) * xrefRowSize;
-            require(tableBytes_ <= file_.length, error::BadXrefHeader);
             file_.xrefBytes += subsection.count * xrefRowSize;
 
             doc_.reader.seek(subsection.position);
@@ -223,7 +230,7 @@ private:
     std::optional<uint32_t> infoNumber_;
     std::unordered_set<uint32_t> visited_;
     std::vector<bool> claimed_;
-    uint64_t tableBytes_ = 0;
+    uint64_t sectionBytes_ = 0;
     uint64_t streamRows_ = 0;
     uint64_t entryCount_ = 0;
 };

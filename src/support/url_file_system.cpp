@@ -19,6 +19,17 @@ constexpr uint64_t blockBytes = 64 * 1024;
 constexpr uint64_t maxRequestBlocks = 64;
 constexpr QUErrorCode lengthUnknown = 0xFFFFFFFF;
 
+/// Visits each block once, however the ranges, which come from a file's hints, overlap.
+std::set<uint64_t> blocksCovering(std::vector<ByteRange> ranges) {
+    std::ranges::sort(ranges, {}, &ByteRange::offset);
+    std::set<uint64_t> blocks;
+    uint64_t next = 0;
+    for (const auto [offset, length] : ranges)
+        for (next = std::max(next, offset / blockBytes); next * blockBytes < uint64_t(offset) + length; ++next)
+            blocks.insert(next);
+    return blocks;
+}
+
 /// An open URL. Every block that has arrived is kept, so nothing is asked for twice.
 class UrlFile {
 public:
@@ -48,11 +59,7 @@ public:
     }
 
     void prefetch(std::span<const ByteRange> ranges) {
-        std::set<uint64_t> wanted;
-        for (const auto [offset, length] : ranges)
-            for (uint64_t index = offset / blockBytes; index * blockBytes < uint64_t(offset) + length; ++index)
-                wanted.insert(index);
-
+        const std::set<uint64_t> wanted = blocksCovering({ranges.begin(), ranges.end()});
         for (const uint64_t first : wanted) {
             if (blocks_.contains(first) || isBeyondEnd(first * blockBytes)) continue;
             uint64_t last = first;

@@ -67,6 +67,17 @@ TEST(PageTree, ALookUpEndsWhereADeepCountIsTooLarge) {
     }
 }
 
+TEST(PageTree, FreeObjectNumbersDoNotBackACount) {
+    Objects objects = {catalog,
+                       "<</Kids[3 0 R]/Count 600>>",
+                       "<</Kids[4 0 R]/Count 600>>",
+                       "<</Kids[5 0 R]/Count 600>>",
+                       "<</Kids[6 0 R]/Count 600>>",
+                       pageOfWidth(1)};
+    objects.resize(700);
+    EXPECT_EQ(widthsOf(TestDoc(objects)), std::vector{1});
+}
+
 TEST(PageTree, ADeepTreeNeedsNoDeepStack) {
     constexpr int levels = 50000;
     Objects objects = {catalog};

@@ -1,8 +1,10 @@
 #include <random>
 
 #include "common/document_fixture.h"
+#include "common/sample_data.h"
 #include "document/hint_tables.h"
 #include "http_server.h"
+#include "objects/document_record.h"
 #include "support/atoms.h"
 
 namespace nimbrel::test {
@@ -127,6 +129,41 @@ TEST(Remote, HintsPointAtTheObjectsTheyName) {
         }
     }
     EXPECT_EQ(checked, pageCount + pageCount / 2 - 1);
+}
+
+TEST(Remote, HintTablesThatQpdfDoesNotWriteAreRead) {
+    const std::string pages = fromHex("0000000100000010000000000001") + std::string(22, 0);
+    const std::string shared = fromHex("0000000500000100000000010000000300000000001000041230");
+    // Two thumbnails, after one and two pages without; then three bytes of items.
+    const std::string thumbnails = fromHex(
+        "000000070000020000000002000200000020000400000001000100000009000003000000000100000040"
+        "604035");
+    const std::string info = fromHex("00000002000000100000000100000008");
+    const std::string form = fromHex(
+        "00000003000004000000000200000030000000020004"
+        "21");
+    std::string entries, data = pages;
+    for (const auto& [key, table] : {std::pair('S', shared), {'T', thumbnails}, {'I', info}, {'V', form}}) {
+        entries += formatted("/%c %zu", key, data.size());
+        data += table;
+    }
+    Objects objects(10, "null");
+    objects[0] = stream(entries, data);
+    const TestPdf pdf(objects);
+    pdf.doc()->file.linearization = {
+        .fileLength = 5000, .hintLength = 1000, .firstPageEnd = 1100, .pageCount = 1, .hintStream = pdf.obj(1)};
+
+    const QDHintTables hints = readHintTables(pdf.doc());
+    const auto describe = [](const ObjectGroup& group) {
+        return formatted("%u+%u at %u+%u", group.firstObject, group.objectCount, group.offset, group.length);
+    };
+    EXPECT_EQ(describe(hints.shared.at(2)), "6+1 at 1274+19");
+    EXPECT_EQ(hints.thumbnails.at(1).page, 4u);
+    EXPECT_EQ(describe(hints.thumbnails.at(1).group), "8+2 at 1547+37");
+    EXPECT_EQ(describe(hints.sharedByThumbnails), "9+1 at 1768+64");
+    EXPECT_TRUE(hints.info.value().fetched);
+    EXPECT_EQ(describe(hints.form.value()), "3+2 at 2024+48");
+    EXPECT_EQ(hints.form->sharedGroups, (std::vector<uint32_t>{2, 1}));
 }
 
 TEST(Remote, WrongHintsOnlyCostTime) {

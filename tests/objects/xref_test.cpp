@@ -123,6 +123,16 @@ TEST(Xref, LoopsEnd) {
     }
 }
 
+TEST(Xref, SectionsThatContainEachOtherCountAsDamage) {
+    constexpr size_t sections = 200;
+    const auto opening = [](size_t previous) { return formatted("xref trailer<</Root 1 0 R/Prev %06zu/A(", previous); };
+    std::string file = "%PDF-1.4\n";
+    const size_t newest = file.size(), step = opening(0).size();
+    for (size_t i = 1; i <= sections; ++i) file += opening(i < sections ? newest + i * step : 0);
+    for (size_t i = 1; i <= sections; ++i) file += ")>>";
+    EXPECT_RAISES(error::NeedsRepair, OpenedPdf(file + formatted("startxref\n%zu\n%%%%EOF\n", newest)));
+}
+
 TEST(Xref, DamageRaisesUnlessItMayBeRepaired) {
     const std::string good = buildPdf(withCatalog({"(found)"}));
     std::string shortRows = replaced(good, "trailer", "100 1\n0000000000 00000 f \ntrailer");
