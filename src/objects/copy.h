@@ -33,6 +33,8 @@ std::vector<QabObj> indirectObjectsFrom(QabObj start);
 /// By object number, what can be reached from the catalog and Info. Pages that are not in the page tree
 /// cannot, whatever refers to them.
 std::vector<bool> QabDocMarkReachable(QabDoc doc);
+/// The same from the catalog and `info`, which is null for a file that is to have no Info.
+std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info);
 
 /// Estimates the length of an object's written form. Below the top an indirect object is a reference.
 uint32_t QabObjTextLength(QabObj object, bool top = true);

@@ -108,11 +108,16 @@ std::vector<QabObj> indirectObjectsFrom(QabObj start) {
 
 std::vector<bool> QabDocMarkReachable(QabDoc doc) {
     const DocLock lock(doc->lock);
+    return QabDocMarkReachable(doc, doc->trailer.info);
+}
+
+std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info) {
+    const DocLock lock(doc->lock);
     std::vector<bool> reachable(doc->entries.count());
     const std::vector<bool> pages = QabPageTreeMark(get(doc->trailer.root, atom::Pages), doc->entries.count());
     std::vector<QabObj> pending;
     QabDocCollectRefs(doc->trailer.root, pending);
-    QabDocCollectRefs(doc->trailer.info, pending);
+    QabDocCollectRefs(info, pending);
     while (!pending.empty()) {
         const QabObj object = pending.back();
         pending.pop_back();

@@ -70,11 +70,7 @@ private:
     QabObj objectAt(uint32_t number) const { return QabDocGetObjByNum(objects_, number); }
 
     std::vector<bool> objectsToWrite() const {
-        if (!job_.large || job_.has(QDSaveKeepUnreachable)) {
-            const ScopeExit restoreInfo([&, info = objects_->trailer.info] { objects_->trailer.info = info; });
-            objects_->trailer.info = info_;
-            return QabDocMarkReachable(objects_);
-        }
+        if (!job_.large || job_.has(QDSaveKeepUnreachable)) return QabDocMarkReachable(objects_, info_);
         std::vector<bool> wanted(QabDocGetObjCount(objects_));
         for (uint32_t number = 1; number < wanted.size(); ++number) {
             const QabObj object = objectAt(number);

@@ -101,6 +101,8 @@ void runWriter(const SaveJob& job) {
     require(isDict(catalogOf(job.doc)), error::BadRoot);
     if (isIncremental(job.flags))
         QDDocWriteIncremental(job);
+    else if (job.has(QDSaveLinearized) && !job.has(QDSaveKeepUnreachable))
+        QDDocWriteLinearized(job);
     else
         QDDocWriteFull(job);
 }

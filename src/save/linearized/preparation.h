@@ -1,0 +1,12 @@
+// Changes that let each page, and each object, of a linearized file be read without fetching others.
+#pragma once
+
+#include "save/linearized/layout.h"
+#include "save/save_job.h"
+
+namespace nimbrel {
+
+/// The changes stay whether or not the save succeeds.
+void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, Layout layout);
+
+}  // namespace nimbrel

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "save/save_job.h"
+
+namespace nimbrel {
+
+/// Makes the pages refer to one copy of each font, image, form, pattern, graphics state and colour profile, so that the
+/// other copies are no longer reachable. With QDSaveOptimize it does the same for the appearances of annotations, and
+/// has no time limit. A failure ends the pass and leaves the merges made so far.
+void mergeDuplicateResources(const SaveJob& job);
+
+}  // namespace nimbrel
