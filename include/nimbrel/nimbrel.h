@@ -23,6 +23,7 @@
 #include <nimbrel/host_text.h>
 #include <nimbrel/library.h>
 #include <nimbrel/memory.h>
+#include <nimbrel/metadata.h>
 #include <nimbrel/notifications.h>
 #include <nimbrel/objects.h>
 #include <nimbrel/optional_content.h>

@@ -5,6 +5,7 @@
 
 #include "ciphers/md5.h"
 #include "document/document.h"
+#include "objects/document_record.h"
 #include "platform/system.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
@@ -27,10 +28,14 @@ QabObj obtainInfoDict(QDDoc doc) {
     return infoOf(doc);
 }
 
-std::array<uint8_t, 16> QDDocMakeFileID(QDDoc doc) {
-    const std::string file = doc->file ? diPathOf(doc->file) + std::to_string(QUFileGetEOF(doc->file)) : "NoName";
-    return MD5Digest(asBytes(QUFormatPDFDate() + file + std::to_string(QUGetTickCount())));
+QabObj existingInfoDict(QDDoc doc) { return doc->objects->trailer.info; }
+
+std::array<uint8_t, 16> makeFileID(QUFile file) {
+    const std::string name = file ? diPathOf(file) + std::to_string(QUFileGetEOF(file)) : "NoName";
+    return MD5Digest(asBytes(QUFormatPDFDate() + name + std::to_string(QUGetTickCount())));
 }
+
+std::array<uint8_t, 16> QDDocMakeFileID(QDDoc doc) { return makeFileID(doc->file); }
 
 }  // namespace nimbrel
 

@@ -3,9 +3,17 @@
 
 #include <nimbrel/types.h>
 
+#include <array>
+
 namespace nimbrel {
 
 /// The trailer's Info dictionary, which is made when there is none.
 QabObj obtainInfoDict(QDDoc doc);
+
+/// Unlike QabDocGetInfoDict, this makes none: the result may be any object.
+QabObj existingInfoDict(QDDoc doc);
+
+/// A new identifier, from the time and the path and length of the file, which may be null.
+std::array<uint8_t, 16> makeFileID(QUFile file);
 
 }  // namespace nimbrel

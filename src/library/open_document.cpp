@@ -4,6 +4,8 @@
 #include <nimbrel/notifications.h>
 
 #include "features/layers/records.h"
+#include "features/metadata/document_xmp.h"
+#include "features/metadata/info_mirror.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -35,6 +37,12 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
         const QDDoc doc = QDDocOpenCore(file.get(), request);
         return handOverFile(doc, std::move(file));
     });
+}
+
+void readMetadata(QDDoc doc) {
+    QDDocReadPDFXId(doc);
+    QDDocReadPDFAId(doc);
+    QDDocSyncXMPFromInfo(doc);
 }
 
 void closeDocument(QDDoc doc) {
@@ -69,6 +77,8 @@ QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
     doc->shareable = request.reuse;
     QDDocRegistryAdd(doc.get());
     ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
+    // A document that is still arriving does not wait for its metadata.
+    if (!doc->hints) readMetadata(doc.get());
     if (request.announce) Notify_PDDocDidOpen(doc.get());
     QDDocCreateOCContext(doc.get());
     withdraw.dismiss();

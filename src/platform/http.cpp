@@ -1,11 +1,11 @@
 #include "platform/http.h"
 
 #include <curl/curl.h>
-#include <dlfcn.h>
 
 #include <cinttypes>
 #include <cstdio>
 
+#include "platform/shared_library.h"
 #include "platform/system.h"
 
 namespace nimbrel {
@@ -21,28 +21,20 @@ enum Status : long { Whole = 200, Partial = 206, RangeBeyondEnd = 416 };
 
 /// libcurl is loaded on first use: with the libraries it needs, it would double the start-up time of every host.
 class Curl {
-    void* library_ = dlopen("libcurl.so.4", RTLD_NOW | RTLD_LOCAL);
-    bool complete_ = library_ != nullptr;
-
-    template <class Function>
-    Function* find(const char* name) {
-        void* address = library_ ? dlsym(library_, name) : nullptr;
-        complete_ = complete_ && address;
-        return reinterpret_cast<Function*>(address);
-    }
+    SharedLibrary library_{"libcurl.so.4"};
 
 public:
     static const Curl* instance() {
         static const Curl curl;
-        return curl.complete_ ? &curl : nullptr;
+        return curl.library_.complete() ? &curl : nullptr;
     }
 
-    decltype(curl_easy_init)* init = find<decltype(curl_easy_init)>("curl_easy_init");
-    decltype(curl_easy_cleanup)* cleanup = find<decltype(curl_easy_cleanup)>("curl_easy_cleanup");
-    decltype(curl_easy_setopt)* setopt = find<decltype(curl_easy_setopt)>("curl_easy_setopt");
-    decltype(curl_easy_perform)* perform = find<decltype(curl_easy_perform)>("curl_easy_perform");
-    decltype(curl_easy_getinfo)* getinfo = find<decltype(curl_easy_getinfo)>("curl_easy_getinfo");
-    decltype(curl_easy_header)* header = find<decltype(curl_easy_header)>("curl_easy_header");
+    decltype(curl_easy_init)* init = library_.find<decltype(curl_easy_init)>("curl_easy_init");
+    decltype(curl_easy_cleanup)* cleanup = library_.find<decltype(curl_easy_cleanup)>("curl_easy_cleanup");
+    decltype(curl_easy_setopt)* setopt = library_.find<decltype(curl_easy_setopt)>("curl_easy_setopt");
+    decltype(curl_easy_perform)* perform = library_.find<decltype(curl_easy_perform)>("curl_easy_perform");
+    decltype(curl_easy_getinfo)* getinfo = library_.find<decltype(curl_easy_getinfo)>("curl_easy_getinfo");
+    decltype(curl_easy_header)* header = library_.find<decltype(curl_easy_header)>("curl_easy_header");
 };
 
 /// What a Content-Range header says.

@@ -2,6 +2,7 @@
 
 #include "ciphers/md5.h"
 #include "document/info.h"
+#include "features/metadata/document_xmp.h"
 #include "objects/document_record.h"
 #include "save/recompression.h"
 #include "support/pdf_text.h"
@@ -19,6 +20,7 @@ void recordDates(QDDoc doc, bool isNewDocument) {
     const QabObj info = obtainInfoDict(doc);
     const std::string now = QUFormatPDFDate();
     QabDictPut(info, atom::ModDate, makeString(objects, now));
+    QDDocSetXMPModifyDate(doc, now);
     if (isNewDocument && !has(info, atom::CreationDate)) QabDictPut(info, atom::CreationDate, makeString(objects, now));
 
     // The digest ties the label to this revision's date, so that a later revision does not inherit it.
@@ -28,7 +30,7 @@ void recordDates(QDDoc doc, bool isNewDocument) {
     }
 }
 
-[[maybe_unused]] void storePacket(QDDoc doc, std::string_view packet) {
+void storePacket(QDDoc doc, std::string_view packet) {
     const QabObj catalog = catalogOf(doc);
     if (const QabObj stream = get(catalog, atom::Metadata); QabStreamIsXMLMetadata(stream)) {
         MemoryStream data(asBytes(packet));
@@ -55,6 +57,7 @@ MetadataUpdate::MetadataUpdate(const SaveJob& job) : doc_(job.doc), documentFlag
 void MetadataUpdate::apply() const {
     if (wanted_) {
         if (doc_->saveSettings.pdfaPart != 4) recordDates(doc_, documentFlags_ & QDDocFlagCreatedNew);
+        if (const auto packet = QabDocPrepareXMPForSave(doc_)) storePacket(doc_, *packet);
     }
     const auto stream = QabDocGetMetadataStream(doc_->objects);
     setMetadataNumber(doc_->objects, stream ? QabObjGetID(*stream) : 0);

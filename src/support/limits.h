@@ -102,4 +102,7 @@ inline constexpr size_t scannedContentBytes = size_t(1) << 28;
 /// The references from pages to shared objects in the hint tables of a linearized file.
 inline constexpr size_t sharedObjectHints = size_t(1) << 23;
 
+/// What is read of a Metadata stream. Its tree takes up to thirty times as much.
+inline constexpr size_t xmpBytes = size_t(8) << 20;
+
 }  // namespace nimbrel::limit

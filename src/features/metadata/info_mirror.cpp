@@ -2,14 +2,21 @@
 
 #include "document/document.h"
 #include "document/info.h"
-#include "support/atoms.h"
+#include "features/metadata/dates.h"
+#include "features/metadata/document_xmp.h"
+#include "features/metadata/schemas.h"
 #include "support/format.h"
-#include "support/format_tokens.h"
+#include "support/limits.h"
+#include "support/text.h"
 
 namespace nimbrel {
 namespace {
 
-using Value = MirroredProperty::Value;
+struct Property {
+    XmlNamespace space;
+    std::string name;
+    std::string value;
+};
 
 /// Writes what may not stand in an XML name as U+2182 and four hexadecimal digits.
 std::string escapedXmlName(std::string_view key) {
@@ -25,29 +32,68 @@ std::string escapedXmlName(std::string_view key) {
     return name;
 }
 
-MirroredProperty dublinCore(const char* name) { return {token::dcNamespace, "dc", name}; }
-MirroredProperty pdfSchema(const char* name, Value value = Value::Text) {
-    return {token::pdfNamespace, "pdf", name, value};
+/// A PDF/A document before PDF 2.0 may hold no properties of a schema that it does not declare.
+bool allowsCustomProperties(QDDoc doc) {
+    return !QDDocHasPDFAOutputIntent(doc) || QabDocGetVersion(doc->objects).major >= 2;
 }
-MirroredProperty xmpBasic(const char* name, Value value = Value::Text) {
-    return {token::xmpNamespace, "xmp", name, value};
+
+std::vector<Property> propertiesMirroring(QUAtom infoKey, std::string_view value, bool withCustom) {
+    const std::string_view key = atomName(infoKey);
+    if (key == "CreationDate" || key == "ModDate") {
+        const std::string date = QabPDFDateToXMPDate(value);
+        if (date.empty()) return {};
+        return {{schema::xmp, key == "ModDate" ? "ModifyDate" : "CreateDate", date}};
+    }
+    const std::string text = toUtf8(decodePdfText(value).unicode);
+    if (key == "Title") return {{schema::dc, "title", text}};
+    if (key == "Author") return {{schema::dc, "creator", text}};
+    if (key == "Subject") return {{schema::dc, "description", text}};
+    if (key == "Keywords") return {{schema::dc, "subject", text}, {schema::pdf, "Keywords", text}};
+    if (key == "Producer") return {{schema::pdf, "Producer", text}};
+    if (key == "Creator") return {{schema::xmp, "CreatorTool", text}};
+    if (key == "Trapped") return {{schema::pdf, "Trapped", "Unknown"}};
+    if (!withCustom) return {};
+    return {{schema::pdfx, escapedXmlName(key), text}};
+}
+
+bool isOlderThan(DocumentXmp& xmp, std::string_view infoDate) {
+    // The two dates nearly always agree, and seeing that takes no parser.
+    const std::string sameDate = QabPDFDateToXMPDate(infoDate);
+    if (sameDate.empty() || !xmp.mayContain("ModifyDate")) return false;
+    if (xmp.streamContains(":ModifyDate>" + sameDate) || xmp.streamContains(":ModifyDate=\"" + sameDate)) return false;
+    return isEarlier(xmp.packet().QDXMPGetProperty(schema::xmp.uri, "ModifyDate"), infoDate);
 }
 
 }  // namespace
 
-std::vector<MirroredProperty> propertiesMirroring(QDDoc doc, QUAtom infoKey) {
-    const std::string_view key = atomName(infoKey);
-    if (key == "Title") return {dublinCore("title")};
-    if (key == "Author") return {dublinCore("creator")};
-    if (key == "Subject") return {dublinCore("description")};
-    if (key == "Keywords") return {dublinCore("subject"), pdfSchema("Keywords")};
-    if (key == "Producer") return {pdfSchema("Producer")};
-    if (key == "Creator") return {xmpBasic("CreatorTool")};
-    if (key == "CreationDate") return {xmpBasic("CreateDate", Value::Date)};
-    if (key == "ModDate") return {xmpBasic("ModifyDate", Value::Date)};
-    if (key == "Trapped") return {pdfSchema("Trapped", Value::Unknown)};
-    if (QDDocHasPDFAOutputIntent(doc) && QabDocGetVersion(doc->objects).major < 2) return {};
-    return {{token::pdfxNamespace, "pdfx", escapedXmlName(key)}};
+void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value) {
+    attempt([&] {
+        for (const Property& property : propertiesMirroring(key, value, allowsCustomProperties(doc))) {
+            xmpOf(doc).setProperty(property.space, property.name, property.value);
+            xmpOf(doc).announceChange();
+        }
+    });
+}
+
+void QDDocSyncXMPFromInfo(QDDoc doc) {
+    attempt([&] {
+        DocumentXmp& xmp = xmpOf(doc);
+        const QabObj info = existingInfoDict(doc);
+        if (!isOlderThan(xmp, getString(info, atom::ModDate).value_or(""))) return;
+
+        const KeepDirtyState unchanged(doc->objects);
+        const bool withCustom = allowsCustomProperties(doc);
+        size_t budget = limit::xmpBytes;
+        for (const DictPair& entry : pairsOf(info)) {
+            // Any number of keys may share one long string.
+            const auto value = asString(entry.value);
+            if (!value || value->size() > budget) continue;
+            budget -= value->size();
+            for (const Property& property : propertiesMirroring(entry.key, *value, withCustom))
+                attempt([&] { xmp.setProperty(property.space, property.name, property.value); });
+        }
+        xmp.announceChange();
+    });
 }
 
 }  // namespace nimbrel
@@ -61,5 +107,6 @@ void QDDocSetInfo(QDDoc doc, const char* key, const char* value, int32_t length)
         const QabObj info = obtainInfoDict(doc);
         if (getString(info, atomOf(key)) == text) return;
         QabDictPut(info, atomOf(key), makeString(doc->objects, text));
+        QDDocSyncInfoKeyToXMP(doc, atomOf(key), text);
     });
 }

@@ -1,24 +1,17 @@
-// Which XMP properties repeat an entry of the Info dictionary.
+// Keeping the XMP packet in step with the Info dictionary.
 #pragma once
 
 #include <nimbrel/types.h>
 
-#include <string>
-#include <vector>
+#include <string_view>
 
 namespace nimbrel {
 
-struct MirroredProperty {
-    /// What the property holds: the entry's text, its date in the XMP form, or always "Unknown".
-    enum class Value { Text, Date, Unknown };
+/// Writes one entry, given as a PDF text string, into the properties that repeat it. Never throws.
+void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value);
 
-    std::string_view namespaceUri;
-    std::string_view prefix;
-    std::string name;
-    Value value = Value::Text;
-};
-
-/// None for a custom key of a PDF/A document, which may hold no properties of an undeclared schema.
-std::vector<MirroredProperty> propertiesMirroring(QDDoc doc, QUAtom infoKey);
+/// At open: if a program that knew nothing of XMP changed the file last, the Info dictionary's strings hold over the
+/// packet's. This does not count as a change of the document. Never throws.
+void QDDocSyncXMPFromInfo(QDDoc doc);
 
 }  // namespace nimbrel

@@ -1,0 +1,190 @@
+#include "features/metadata/document_xmp.h"
+
+#include <nimbrel/notifications.h>
+
+#include <cstdlib>
+
+#include "document/document.h"
+#include "document/info.h"
+#include "features/metadata/dates.h"
+#include "features/metadata/packet_text.h"
+#include "features/metadata/schemas.h"
+#include "support/ascii.h"
+#include "support/limits.h"
+#include "support/text.h"
+
+namespace nimbrel {
+namespace {
+
+TextPtr textOf(std::string_view utf8) { return makeText(fromUtf8(utf8)); }
+
+int32_t pdfaNumber(DocumentXmp& xmp, std::string_view name) {
+    return int32_t(std::strtol(xmp.packet().QDXMPGetProperty(schema::pdfaid.uri, name).c_str(), nullptr, 10));
+}
+
+/// The value as a new text, which is empty on any failure.
+QUText readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
+    const std::string value =
+        valueOr(std::string(), [&] { return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name); });
+    return textOf(value).release();
+}
+
+}  // namespace
+
+DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
+    const auto stream = QabDocGetMetadataStream(doc->objects);
+    if (!stream) return;
+    const auto data = readStream(*stream, limit::xmpBytes);
+    if (data) streamData_ = asText(*data);
+    // Until it has been parsed. Only a blank stream is known to hold nothing worth keeping.
+    standsInForStream_ = !data || streamData_.find_first_not_of(" \t\r\n") != std::string::npos;
+}
+
+bool DocumentXmp::mayContain(std::string_view text) const { return packet_ || streamContains(text); }
+bool DocumentXmp::streamContains(std::string_view text) const { return contains(streamData_, text); }
+
+XmpPacket& DocumentXmp::packet() {
+    if (packet_) return *packet_;
+    if (auto own = XmpPacket::parse(findPacket(streamData_).value_or(""))) {
+        own->QDXMPRepairRights();
+        replacePacket(std::move(*own));
+        supersedeStream();
+    } else {
+        auto built = XmpPacket::parse(QabDocBuildXMPPacket(doc_, streamData_));
+        require(built.has_value(), error::XmpCannotCreate);
+        replacePacket(std::move(*built));
+    }
+    return *packet_;
+}
+
+void DocumentXmp::replacePacket(XmpPacket packet) {
+    packet_ = std::move(packet);
+    std::string().swap(streamData_);
+}
+
+ListItems DocumentXmp::listItems() const {
+    return QabDocGetFlags(doc_->objects) & QDDocFlagWholeXMPItems ? ListItems::Whole : ListItems::Split;
+}
+
+void DocumentXmp::setProperty(XmlNamespace space, std::string_view name, std::string_view value) {
+    packet().QDXMPSetProperty(space, name, value, listItems());
+}
+
+bool DocumentXmp::mergeKeywords() { return packet().QDXMPMergeKeywords(listItems()); }
+
+void DocumentXmp::announceChange() {
+    const TextPtr text = textOf(packet().text());
+    QabDocSetDirty(doc_->objects, true);
+    Notify_PDDocXAPMetadataDidChange(doc_, text.get());
+}
+
+DocumentXmp& xmpOf(QDDoc doc) {
+    require(doc != nullptr);
+    return doc->attachments.obtain<DocumentXmp>(doc);
+}
+
+// Opening
+
+void QDDocReadPDFXId(QDDoc doc) {
+    attempt([&] {
+        constexpr std::string_view key = "GTS_PDFXVersion";
+        DocumentXmp& xmp = xmpOf(doc);
+        if (!xmp.mayContain(key) && !has(existingInfoDict(doc), atomOf(key))) return;
+        const std::string& text = xmp.packet().text();
+        if (contains(text, key) && (contains(text, schema::pdfx.uri) || contains(text, schema::pdfxid.uri)))
+            QabDocSetPDFXFlag(doc->objects, true);
+    });
+}
+
+void QDDocReadPDFAId(QDDoc doc) {
+    attempt([&] {
+        DocumentXmp& xmp = xmpOf(doc);
+        if (!xmp.mayContain(schema::pdfaid.uri)) return;
+        doc->saveSettings.pdfaPart = pdfaNumber(xmp, "part");
+        doc->saveSettings.pdfaRevision = pdfaNumber(xmp, "rev");
+    });
+}
+
+// Saving
+
+bool QDDocSetXMPModifyDate(QDDoc doc, std::string_view pdfDate) {
+    const std::string date = QabPDFDateToXMPDate(pdfDate);
+    const QUErrorCode failure = attempt([&] {
+        for (const char* name : {"ModifyDate", "MetadataDate"}) {
+            xmpOf(doc).setProperty(schema::xmp, name, date);
+            xmpOf(doc).announceChange();
+        }
+    });
+    return failure == 0;
+}
+
+std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc) {
+    DocumentXmp& xmp = xmpOf(doc);
+    // A document is worth saving even when no packet can be made for it.
+    if (attempt([&] { xmp.packet(); }) != 0 || xmp.standsInForStream()) return std::nullopt;
+    return QabXMPWrapPacket(xmp.packet().text(), PacketAccess::Writable);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUText QDDocGetXAPMetadata(QDDoc doc) {
+    return guarded([&] { return textOf(xmpOf(doc).packet().text()).release(); });
+}
+
+void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
+    if (!doc || !packet) return;
+    guarded([&] {
+        auto parsed = XmpPacket::parse(utf8Of(packet));
+        require(parsed.has_value(), error::NotXmp);
+        DocumentXmp& xmp = xmpOf(doc);
+        xmp.replacePacket(std::move(*parsed));
+        xmp.supersedeStream();
+        xmp.announceChange();
+    });
+}
+
+QUText QDDocGetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText name) {
+    return guarded([&] {
+        return namespaceUri && name ? readProperty(doc, utf8Of(namespaceUri), utf8Of(name)) : textOf("").release();
+    });
+}
+
+void QDDocSetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText prefix, QUText name, QUText value) {
+    guarded([&] {
+        DocumentXmp& xmp = xmpOf(doc);
+        if (!namespaceUri || !prefix || !name) return;
+        xmp.setProperty({utf8Of(namespaceUri), utf8Of(prefix)}, utf8Of(name), value ? utf8Of(value) : "");
+        xmp.supersedeStream();
+        xmp.announceChange();
+    });
+}
+
+void QDDocMergeXAPKeywords(QDDoc doc) {
+    attempt([&] {
+        if (xmpOf(doc).mergeKeywords()) xmpOf(doc).announceChange();
+    });
+}
+
+QUText QDDocGetMergedXAPKeywords(QDDoc doc) {
+    QDDocMergeXAPKeywords(doc);
+    return guarded([&] { return readProperty(doc, schema::pdf.uri, "Keywords"); });
+}
+
+void QabDictSetXAPMetadata(QabObj dict, QUText packet) {
+    guarded([&] {
+        const QabDoc objects = QabObjGetDocOrNull(dict);
+        const QDDoc owner = QabDocGetClientDoc(objects);
+        require(!owner || QDDocCanModifyPages(owner), error::NotPermitted);
+        const std::string text = packet ? utf8Of(packet) : "";
+        if (!isDictOrStream(dict) || !QDXMPValidate(text)) return;
+
+        const std::string wrapped = QabXMPWrapPacket(text, PacketAccess::ReadOnly);
+        const QabObj entries =
+            makeDict(objects, {{atom::Type, makeName(atom::Metadata)}, {atom::Subtype, makeName("XML"_atom)}});
+        QabDictPut(dict, atom::Metadata, makeStream(objects, asBytes(wrapped), entries));
+        // The next save would otherwise write the old packet over the new one.
+        if (owner && QabObjEqual(dict, catalogOf(owner))) xmpOf(owner) = DocumentXmp(owner);
+    });
+}

@@ -1,0 +1,59 @@
+// A document's XMP packet, and what opening and saving do with it.
+#pragma once
+
+#include <nimbrel/metadata.h>
+
+#include "features/metadata/xmp_packet.h"
+
+namespace nimbrel {
+
+class DocumentXmp {
+public:
+    /// Reads the Metadata stream. It is parsed only when the packet is needed, which most hosts never do.
+    explicit DocumentXmp(QDDoc doc);
+
+    /// False only if the packet has not been parsed yet and its stream does not hold these bytes.
+    bool mayContain(std::string_view text) const;
+    /// True only if the packet has not been parsed yet and its stream holds these bytes.
+    bool streamContains(std::string_view text) const;
+
+    /// The file's packet, or one made from the Info dictionary when the file has none that can be parsed.
+    XmpPacket& packet();
+    void replacePacket(XmpPacket packet);
+
+    /// These two do not announce the change.
+    void setProperty(XmlNamespace space, std::string_view name, std::string_view value);
+    bool mergeKeywords();
+
+    /// Marks the document as changed and tells the listeners.
+    void announceChange();
+
+    /// Whether saving the packet would destroy a Metadata stream that could not be understood.
+    bool standsInForStream() const { return standsInForStream_; }
+    /// The host has said what the metadata are to be.
+    void supersedeStream() { standsInForStream_ = false; }
+
+private:
+    ListItems listItems() const;
+
+    QDDoc doc_;
+    /// Dropped once the packet exists.
+    std::string streamData_;
+    std::optional<XmpPacket> packet_;
+    bool standsInForStream_ = false;
+};
+
+/// Throws for a null document.
+DocumentXmp& xmpOf(QDDoc doc);
+
+/// These two record, at open, which standards the packet claims. They never throw.
+void QDDocReadPDFXId(QDDoc doc);
+void QDDocReadPDFAId(QDDoc doc);
+
+/// Sets xmp:ModifyDate and xmp:MetadataDate; a text that is no PDF date removes them. Returns false on failure.
+bool QDDocSetXMPModifyDate(QDDoc doc, std::string_view pdfDate);
+
+/// The data for the catalog's Metadata stream; nothing when a save must leave that stream as it is.
+std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc);
+
+}  // namespace nimbrel
