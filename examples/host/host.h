@@ -63,4 +63,5 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
 
 void describeDocument(const Options& options);
 void renderPages(const Options& options);
+void printText(const Options& options);
 void saveDocument(const Options& options);

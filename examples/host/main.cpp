@@ -59,7 +59,8 @@ void describeCommandLine(CLI::App& app, Request& request) {
         .add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
         ->required();
 
-    // text
+    CLI::App& text = addVerb(app, request, "text", "Prints the text of pages as UTF-8", printText);
+    addPageRange(text, request.options);
 
     CLI::App& save = addVerb(app, request, "save", "Writes the document to a file, which may be IN", saveDocument);
     save.add_option("--title", request.options.title, "Sets the title first");

@@ -33,6 +33,7 @@
 #include <nimbrel/resources.h>
 #include <nimbrel/save.h>
 #include <nimbrel/security.h>
+#include <nimbrel/selections.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/structure.h>
 #include <nimbrel/system_fonts.h>
@@ -41,6 +42,7 @@
 #include <nimbrel/transitions.h>
 #include <nimbrel/trees.h>
 #include <nimbrel/types.h>
+#include <nimbrel/words.h>
 #include <nimbrel/xobjects.h>
 
 #endif

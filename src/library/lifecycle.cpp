@@ -28,6 +28,7 @@
 #include "support/ownership.h"
 #include "support/text.h"
 #include "support/url_file_system.h"
+#include "text/word_finder.h"
 
 namespace nimbrel {
 namespace {
@@ -88,6 +89,7 @@ void start(Step step, const Folders& folders) {
             QDEncodingInit();
             QDCMapInit(folders.codemap);
             QDDisplayListCacheInit();
+            QDWordFinderRegisterHooks();
             setExternalPathResolver(localPathOfFileSpec);
             break;
 

@@ -8,6 +8,7 @@
 #include "fonts/font_engine.h"
 #include "objects/rebind.h"
 #include "render/colour/colour_context.h"
+#include "text/word_finder.h"
 
 namespace nimbrel {
 namespace {
@@ -35,6 +36,7 @@ private:
 void dropCachedRecords(QDDoc doc) {
     QDDisplayListCachePurgeDoc(doc->objects);
     QDRenderFontPurgeDoc(doc->objects);
+    detachWordListsFromFonts(doc);
     QDResCachePurgeDoc(doc->objects);
     doc->attachments.drop<QCColorContext>();
 }

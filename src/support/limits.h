@@ -96,6 +96,10 @@ inline constexpr size_t formDepth = 48;
 /// so a repeated run inside other repeated runs counts many times.
 inline constexpr int formRuns = 1 << 23;
 
+/// The character codes of one page that words are made of, and the steps of each search among its runs or its words.
+inline constexpr size_t pageTextBytes = size_t(1) << 21;
+inline constexpr size_t textComparisons = size_t(1) << 27;
+
 /// The contents of a page that a save searches for the images it draws.
 inline constexpr size_t scannedContentBytes = size_t(1) << 28;
 

@@ -37,18 +37,12 @@ QabObj appearanceOf(QabObj annot, QDPage page, const QDDrawRequest& request) {
 
 bool hasArea(const YRipRect& rect) { return FloatToQUFixed(rect.width()) != 0 && FloatToQUFixed(rect.height()) != 0; }
 
-/// The matrix that fits the form's box into the annotation's rectangle; nullopt when either has no area.
+/// From the form's space to the page's.
 std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
-    const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect)), bbox = readRect(get(form, atom::BBox));
-    if (!rect || !bbox) return std::nullopt;
-    const YRipMatrix formMatrix = readMatrix(get(form, atom::Matrix));
-    const YRipRect box = YRipMatrixTransformRect(*bbox, formMatrix);
-    if (!hasArea(*rect) || !hasArea(box)) return std::nullopt;
-
-    const float sx = rect->width() / box.width(), sy = rect->height() / box.height();
-    const YRipMatrix fit = {sx, 0, 0, sy, rect->left - box.left * sx, rect->bottom - box.bottom * sy};
+    const std::optional<YRipMatrix> fit = appearanceFit(annot, form);
+    if (!fit) return std::nullopt;
     const float scale = flagsOf(annot) & QDAnnotNoZoom ? toFloat(zoom) : 1;
-    return YRipMatrixScale(YRipMatrixConcat(formMatrix, fit), scale, scale);
+    return YRipMatrixScale(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), *fit), scale, scale);
 }
 
 void drawAppearance(const QDPainter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
@@ -81,6 +75,16 @@ QabObj normalAppearanceOf(QabObj annot) {
     const QabObj normal = get(get(annot, atom::AP), atom::N);
     const std::optional<QUAtom> state = getName(annot, atom::AS);
     return state && has(normal, *state) ? get(normal, *state) : normal;
+}
+
+std::optional<YRipMatrix> appearanceFit(QabObj annot, QabObj form) {
+    const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect)), bbox = readRect(get(form, atom::BBox));
+    if (!rect || !bbox) return std::nullopt;
+    const YRipRect box = YRipMatrixTransformRect(*bbox, readMatrix(get(form, atom::Matrix)));
+    if (!hasArea(*rect) || !hasArea(box)) return std::nullopt;
+
+    const float sx = rect->width() / box.width(), sy = rect->height() / box.height();
+    return YRipMatrix{sx, 0, 0, sy, rect->left - box.left * sx, rect->bottom - box.bottom * sy};
 }
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {

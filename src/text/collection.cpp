@@ -1,0 +1,140 @@
+// Runs a page's contents, forms and annotation appearances for the text that they show.
+#include <nimbrel/annotations.h>
+
+#include "content/page/annotations.h"
+#include "content/page/page_draw.h"
+#include "document/document.h"
+#include "document/page.h"
+#include "document/xobject.h"
+#include "features/layers/visibility.h"
+#include "text/run_store.h"
+
+namespace nimbrel {
+namespace {
+
+using enum QDPlayResult;
+
+int32_t structParentOf(QabObj pageOrForm) {
+    for (const QUAtom key : {atom::StructParent, atom::StructParents})
+        if (const QabObj value = get(pageOrForm, key); isInteger(value)) return *asInt(value);
+    return untagged;
+}
+
+/// What all streams of a page share.
+struct Collection {
+    QabDoc doc;
+    /// Null when hidden text counts too.
+    QDOCContext layers;
+    RunStore store;
+    NestingContext nesting;
+};
+
+/// Listens to one content stream.
+class StreamCollector final : public QDDrawCallbacks {
+public:
+    StreamCollector(Collection& collection, const RunningStream& running, const TextOrigin& origin)
+        : collection_(collection), running_(running), origin_(origin) {}
+
+    QDPlayResult showText(const QDPlayStep& step, Play) override {
+        if (!collection_.layers || QDOCContextContentIsVisible(collection_.layers))
+            collection_.store.QDTextCollectorAddRuns(step.element.as<QDTextElement>(), step.state, origin_);
+        return outcome();
+    }
+
+    QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
+        const auto& element = step.element.as<QDXObjectElement>();
+        const QabObj form = element.xobject->object;
+        if (!element.isForm || (collection_.layers && !QDOCContextXObjectIsVisible(collection_.layers, form)))
+            return Continue;
+        runForm(form, step.state.ctmReal, play.resources, &step.state, membershipsInside(form));
+        return outcome();
+    }
+
+    void beginMarkedContent(QDContentGState& state, QUAtom, QabObj properties) override {
+        if (isDict(properties)) {
+            const QabObj mcid = get(properties, atom::MCID);
+            state.mcid = isInteger(mcid) ? *asInt(mcid) : untagged;
+        }
+        if (collection_.layers) QDOCContextPushOCDict(collection_.layers, properties);
+    }
+
+    void endMarkedContent(QDContentGState& state) override {
+        state.mcid = untagged;
+        if (collection_.layers) QDOCContextPopOCMD(collection_.layers);
+    }
+
+    /// `placement` leads from the space that the form's own matrix maps to, to the page.
+    void runForm(QabObj form, const YRipMatrix& placement, QabObj fallbackResources, const QDContentGState* baseState,
+                 std::span<const QDOCMD> memberships) {
+        if (!isStream(form) || !running_.mayInvoke(form)) return;
+        const RunningStream running(running_, form);
+        StreamCollector inner(collection_, running,
+                              {.structParent = structParentOf(form),
+                               .form = QabObjGetID(form),
+                               .inAnnotation = origin_.inAnnotation,
+                               .memberships = memberships});
+        const std::shared_ptr<const Bytes> content = collection_.nesting.contentOf(form);
+        QDContentContext context({.doc = collection_.doc,
+                                  .data = *content,
+                                  .resources = resourcesOf(form, fallbackResources),
+                                  .mode = QDInterpretMode::TextOnly,
+                                  .baseState = baseState},
+                                 inner);
+        context.setBaseMatrix(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), placement));
+        context.execute();
+    }
+
+private:
+    QDPlayResult outcome() const { return collection_.store.isFull() ? Aborted : Continue; }
+
+    std::span<const QDOCMD> membershipsInside(QabObj form) {
+        const std::optional<QabObj> entry = getDict(form, atom::OC);
+        const QDOCMD own = entry ? QDOCMDGetFromQabObj(*entry) : nullptr;
+        return own ? collection_.store.extended(origin_.memberships, own) : origin_.memberships;
+    }
+
+    Collection& collection_;
+    const RunningStream& running_;
+    const TextOrigin origin_;
+};
+
+void collectContents(Collection& collection, QDPage page) {
+    QDContentSource source = contentSourceOf(page);
+    source.mode = QDInterpretMode::TextOnly;
+    source.owner = nullptr;  // A list without graphics is of no use to the cache.
+
+    const RunningStream running(collection.nesting);
+    StreamCollector collector(collection, running, {.structParent = structParentOf(page->object)});
+    QDContentContext context(source, collector);
+    context.playState().cullRects = {&source.region, 1};
+    context.execute();
+}
+
+void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot) {
+    const uint32_t flags = getInt(annot, atom::F).value_or(0);
+    if (flags & (QDAnnotHidden | QDAnnotNoView)) return;
+    const QabObj form = normalAppearanceOf(annot);
+    std::optional<YRipMatrix> fit = appearanceFit(annot, form);
+    if (!fit) return;
+    if (flags & QDAnnotNoRotate)
+        fit = QDPageRotationMatrix(page->rotation, *readRect(get(annot, atom::Rect)), fit->a, fit->d).value_or(*fit);
+
+    const RunningStream running(collection.nesting);
+    StreamCollector(collection, running, {.inAnnotation = true}).runForm(form, *fit, nullObj, nullptr, {});
+}
+
+}  // namespace
+
+std::unique_ptr<QDTextCollector> QDPageCollectText(QDPage page, QDOCContext context) {
+    auto collector = std::make_unique<QDTextCollector>();
+    Collection collection{.doc = page->doc->objects, .layers = context, .store = RunStore(*collector)};
+    collectContents(collection, page);
+    for (const QabObj annot : elementsOf(get(page->object, atom::Annots)))
+        attempt([&] { QDTextCollectorAnnotText(collection, page, annot); });
+
+    QDTextCollectorSplitRuns(*collector);
+    QDTextCollectorDropDuplicateRuns(*collector);
+    return collector;
+}
+
+}  // namespace nimbrel

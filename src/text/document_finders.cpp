@@ -1,0 +1,119 @@
+// The word finders of a document: their lives, and the changes of pages that make their lists stale.
+#include <nimbrel/notifications.h>
+
+#include <list>
+
+#include "document/document.h"
+#include "document/page.h"
+#include "objects/access.h"
+#include "text/word_finder.h"
+
+namespace nimbrel {
+namespace {
+
+/// An attachment of the document, so that closing frees the finders.
+struct DocumentFinders {
+    std::optional<QDWordFinderRec> own;
+    /// Those that hosts have made.
+    std::list<QDWordFinderRec> listed;
+};
+
+DocumentFinders& findersOf(QDDoc doc) {
+    require(doc);
+    return doc->attachments.obtain<DocumentFinders>();
+}
+
+QDWordFinder QDWordFinderNew(QDDoc doc, Alphabet alphabet, uint16_t algorithmVersion) {
+    return &findersOf(doc).listed.emplace_front(QDWordFinderRec{doc, std::move(alphabet), algorithmVersion});
+}
+
+/// A negative first page stands for all pages.
+void QDWordFinderMarkPageStale(QDDoc doc, int32_t first, int32_t last) {
+    DocumentFinders* finders = doc ? doc->attachments.find<DocumentFinders>() : nullptr;
+    if (!finders) return;
+    for (QDWordFinderRec& finder : finders->listed)
+        finder.stale |= first < 0 || (finder.page >= first && finder.page <= last);
+}
+
+void detachFromFonts(QDWordFinderRec& finder) {
+    finder.stale = true;
+    if (!finder.list.collector) return;
+    for (const QDTextRun* run : finder.list.collector->runs) run->style->font = nullptr;
+}
+
+bool hasAppearance(QabObj annot) { return isDict(annot) && has(annot, atom::AP); }
+
+// The listeners
+
+void pagesChanged(QDDoc doc, int16_t, int32_t first, int32_t last, QUErrorCode, void*) {
+    QDWordFinderMarkPageStale(doc, first, last);
+}
+
+void contentsChanged(QDPage page, void*) {
+    if (page) QDWordFinderMarkPageStale(page->doc, page->number, page->number);
+}
+
+void contentsChangedEx(QDPage page, QUBool, void*) { contentsChanged(page, nullptr); }
+
+void annotAddedOrRemoved(QDPage page, QabObj annot, QUErrorCode, void*) {
+    if (hasAppearance(annot)) contentsChanged(page, nullptr);
+}
+
+void annotRemovedAt(QDPage page, int32_t, QUErrorCode, void*) { contentsChanged(page, nullptr); }
+
+void annotChanged(QabObj annot, QUAtom, QUErrorCode, void*) {
+    if (hasAppearance(annot)) QDWordFinderMarkPageStale(QDDocFromQabDoc(QabObjGetDocOrNull(annot)), -1, -1);
+}
+
+template <class Listener>
+void listen(int32_t notification, Listener* listener) {
+    __QVAppRegisterNotification(notification, nullptr, reinterpret_cast<QUProc>(listener), nullptr);
+}
+
+}  // namespace
+
+void QDWordFinderRegisterHooks() {
+    listen(QUNotifyPDDocDidChangePages, pagesChanged);
+    listen(QUNotifyPDPageContentsDidChange, contentsChanged);
+    listen(QUNotifyPDPageContentsDidChangeEx, contentsChangedEx);
+    listen(QUNotifyPDPageDidAddAnnot, annotAddedOrRemoved);
+    listen(QUNotifyPDPageDidRemoveAnnotEx, annotAddedOrRemoved);
+    listen(QUNotifyPDPageDidRemoveAnnot, annotRemovedAt);
+    listen(QUNotifyPDAnnotDidChange, annotChanged);
+}
+
+void detachWordListsFromFonts(QDDoc doc) {
+    DocumentFinders* finders = doc->attachments.find<DocumentFinders>();
+    if (!finders) return;
+    if (finders->own) detachFromFonts(*finders->own);
+    std::ranges::for_each(finders->listed, detachFromFonts);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDWordFinder QDDocCreateWordFinder(QDDoc doc, const uint16_t* characterTypes, const char* const* glyphNames,
+                                   const char* const* ligatures, uint16_t algorithmVersion, uint16_t, void*) {
+    return guarded(
+        [&] { return QDWordFinderNew(doc, Alphabet(characterTypes, glyphNames, ligatures), algorithmVersion); });
+}
+
+QDWordFinder QDDocCreateWordFinderUCS(QDDoc doc, uint16_t algorithmVersion, uint16_t, void*) {
+    return guarded([&] { return QDWordFinderNew(doc, Alphabet::unicode(), algorithmVersion); });
+}
+
+QDWordFinder QDDocGetWordFinder(QDDoc doc, uint16_t) {
+    return guarded([&] {
+        std::optional<QDWordFinderRec>& own = findersOf(doc).own;
+        if (!own) own = QDWordFinderRec{.doc = doc, .alphabet = Alphabet(nullptr, nullptr, nullptr)};
+        return &*own;
+    });
+}
+
+void QDWordFinderDestroy(QDWordFinder finder) {
+    if (finder)
+        findersOf(finder->doc).listed.remove_if([&](const QDWordFinderRec& listed) { return &listed == finder; });
+}
+
+uint16_t QDWordFinderGetLatestAlgVersion(QDWordFinder finder) { return finder->algorithmVersion; }

@@ -1,0 +1,203 @@
+#include "text/glyph_reader.h"
+
+#include <charconv>
+
+#include "fonts/cmap/collections.h"
+#include "fonts/font_text.h"
+#include "fonts/glyph_names.h"
+#include "platform/code_page_conversion.h"
+#include "support/atoms.h"
+#include "text/scripts.h"
+
+namespace nimbrel {
+namespace {
+
+using enum CharClass;
+
+/// Stands for a character that a simple font does not tell.
+constexpr char16_t unknownCharacter = u'.';
+/// Codes of composite fonts without a character go to the last plane of private use.
+constexpr char32_t unmappedCodeBase = 0x100000;
+
+/// Such as "G32" or "a32".
+bool spellsSpaceCode(std::string_view name) {
+    int number = 0;
+    if (name.size() > 1) std::from_chars(name.data() + 1, name.data() + name.size(), number);
+    return number == ' ';
+}
+
+/// A word of one character, which has no type.
+GlyphText alone(std::u16string_view text) {
+    GlyphText glyph(Alone);
+    glyph.wide = true;
+    for (const char16_t unit : text) glyph.add(unit, QDCharControl);
+    return glyph;
+}
+
+GlyphText withCJKMark(GlyphText glyph, char16_t unit) {
+    glyph.startsCJK = isCJK(unit);
+    return glyph;
+}
+
+}  // namespace
+
+QUAtom glyphNameOf(const QDFontRec& font, uint8_t code) {
+    return font.cid || font.glyphNames[code] == atom::notdef ? 0 : font.glyphNames[code];
+}
+
+std::optional<uint8_t> winAnsiCodeOf(char16_t unit) {
+    constexpr char16_t hyphen = 0x2010;
+    if (unit < 0x100 && winAnsiToUnicode(uint8_t(unit)) == unit) return uint8_t(unit);
+    if (unit == hyphen) return '-';
+    return QDUnicodeIsWinAnsi(unit) ? encodeCharacter(codePage::Western, unit) : std::nullopt;
+}
+
+GlyphReader::GlyphReader(const Alphabet& alphabet, const QDFontRec& font)
+    : alphabet_(alphabet),
+      font_(font),
+      hasUnicodeMap_(QDFontHasUnicodeMap(&font)),
+      codePage_(font.cid ? QDFontGetCodePage(&font).value_or(QUGetACP()) : codePage::Western) {}
+
+bool GlyphReader::isCJKFont() const { return codePage::isDoubleByte(codePage_) && codePage_ != codePage::Korean; }
+
+const GlyphText& GlyphReader::lookUp(ByteView code, bool inCJK) {
+    const uint64_t key = uint64_t(bigEndianValue(code)) << 8 | code.size() << 1 | inCJK;
+    if (const auto found = known_.find(key); found != known_.end()) return found->second;
+
+    const bool isIdentity = font_.encoding == atom::Identity_H || font_.encoding == atom::Identity_V;
+    const GlyphText glyph = !font_.cid                     ? readSimple(code.front(), inCJK)
+                            : isIdentity || hasUnicodeMap_ ? readComposite(code, inCJK)
+                                                           : readThroughCodePage(code, inCJK);
+    return known_.emplace(key, glyph).first->second;
+}
+
+// ---- The forms of a result ----
+
+GlyphText GlyphReader::outputCode(uint8_t code, CharClass charClass) const {
+    GlyphText glyph(charClass);
+    glyph.wide = alphabet_.isUnicode();
+    glyph.add(glyph.wide ? winAnsiToUnicode(code) : code, alphabet_.typeOf(code));
+    return glyph;
+}
+
+GlyphText GlyphReader::units(std::u16string_view text, CharClass charClass) const {
+    GlyphText glyph(charClass);
+    glyph.wide = true;
+    for (const char16_t unit : text) {
+        const std::optional<uint8_t> code = winAnsiCodeOf(unit);
+        glyph.add(unit, code ? alphabet_.typeOf(*code) : uint16_t(QDCharControl));
+    }
+    return glyph;
+}
+
+GlyphText GlyphReader::spelledOut(QUAtom ligature) const {
+    GlyphText glyph(Ligature);
+    glyph.wide = alphabet_.isUnicode();
+    for (const char letter : atomName(ligature)) glyph.add(uint8_t(letter), QDCharLetter);
+    return glyph;
+}
+
+/// A word of such glyphs is read backwards, so the letters of a ligature are kept backwards too.
+GlyphText GlyphReader::rightToLeft(std::u16string text) const {
+    if (std::ranges::all_of(text, isRightToLeft)) std::ranges::reverse(text);
+    return units(text, RightToLeft);
+}
+
+// ---- Simple fonts ----
+
+GlyphText GlyphReader::readSimple(uint8_t code, bool inCJK) const {
+    const QUAtom name = glyphNameOf(font_, code);
+    if (name && font_.encoding == atom::Symbol) return readSymbol(code, name);
+    if (name && !hasUnicodeMap_) return readByName(code, name, inCJK);
+    if (alphabet_.isLigature(name)) return spelledOut(name);
+
+    std::u16string text = shownText(&font_, {&code, 1});
+    if (alphabet_.isUnicode() && !text.empty()) return classifySimple(std::move(text), inCJK);
+    const bool isSpace = text.empty() ? code == ' ' : text == u" ";
+    return outputCode(code, isSpace ? Space : Letter);
+}
+
+GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
+    if (const std::optional<uint8_t> output = alphabet_.codeOf(name))
+        return alphabet_.typeOf(*output) & QDCharLigature ? spelledOut(name)
+                                                          : outputCode(*output, alphabet_.classOf(*output));
+    if (alphabet_.isLigature(name)) return spelledOut(name);
+    if (!alphabet_.isUnicode()) return outputCode(code, code == ' ' && font_.subtype == atom::Type3 ? Space : Letter);
+    const char16_t value = QDGlyphNameToUnicode(atomName(name));
+    return value ? classifySimple({value}, inCJK) : readUnknownName(code, name);
+}
+
+GlyphText GlyphReader::readUnknownName(uint8_t code, QUAtom name) const {
+    const std::u16string text = shownText(&font_, {&code, 1});
+    const char16_t unit = text.empty() ? 0 : text.front();
+    const bool mayBeSpace = (code == ' ' && font_.subtype == atom::Type3) || spellsSpaceCode(atomName(name));
+    return alone(std::u16string{unit == 0 || (unit == u' ' && !mayBeSpace) ? unknownCharacter : unit});
+}
+
+GlyphText GlyphReader::readSymbol(uint8_t code, QUAtom name) const {
+    constexpr uint8_t euroCode = 160;
+    if (!alphabet_.isUnicode()) return outputCode(code, Symbol);
+    if (hasUnicodeMap_)
+        if (const std::u16string text = shownText(&font_, {&code, 1}); !text.empty()) return units(text, Symbol);
+    const char16_t value = code == euroCode ? u'\u20AC' : QDGlyphNameToUnicode(atomName(name));
+    return value ? units({&value, 1}, Symbol) : outputCode(code, Symbol);
+}
+
+GlyphText GlyphReader::classifySimple(std::u16string text, bool inCJK) const {
+    std::ranges::replace(text, u'\0', unknownCharacter);
+    const char16_t first = text.front();
+    if (isTypographicSpace(first)) return units(text, Space);
+    if (const std::optional<uint8_t> code = winAnsiCodeOf(first))
+        return units(text, *code < ' ' ? Space : alphabet_.classOf(*code));
+    if (inCJK || isCJK(first)) return withCJKMark(alone(text), first);
+    return isRightToLeft(first) ? rightToLeft(std::move(text)) : units(text, Letter);
+}
+
+// ---- Composite fonts ----
+
+GlyphText GlyphReader::readThroughCodePage(ByteView code, bool inCJK) const {
+    const uint32_t native = QDCMapCodeToUnicodeForWords(font_.ordering, font_.encoding, bigEndianValue(code)).code;
+    if (native == 0 || native >= noCode) return outputCode(' ', Space);
+
+    const bool isByte = native <= 0xFF;
+    char16_t unit = decodeCharacter(codePage_, uint16_t(native)).value_or(isByte ? native : native >> 8);
+    if (unit == u'\\' && codePage_ == codePage::Japanese) unit = u'\u00A5';
+    if (isByte && unit == native) return outputCode(uint8_t(native), alphabet_.classOf(uint8_t(native)));
+
+    const std::u16string text{alphabet_.isUnicode() ? unit : char16_t(native)};
+    return isByte || inCJK || isCJK(unit) ? withCJKMark(alone(text), unit) : units(text, Letter);
+}
+
+GlyphText GlyphReader::readComposite(ByteView code, bool inCJK) const {
+    std::u16string text = shownText(&font_, code);
+    const bool unmapped = text.empty();
+    if (unmapped) appendUtf16(text, unmappedCodeBase + bigEndianValue(code.first(std::min<size_t>(code.size(), 2))));
+    if (isTypographicSpace(text.front())) text = u" ";
+
+    const char16_t first = text.front();
+    if (!inCJK && !unmapped && first != 0 && !isCJK(first)) return classifyComposite(std::move(text));
+    if (!alphabet_.isUnicode()) {
+        const uint16_t native = encodeCharacter(codePage_, first).value_or(0);
+        text = {native > 0xFF ? char16_t(native) : u' '};
+    }
+    return withCJKMark(alone(first == 0 ? u" " : text), first);
+}
+
+GlyphText GlyphReader::classifyComposite(std::u16string text) const {
+    if (text == u"\uFB01") text = u"fi";
+    if (text == u"\uFB02") text = u"fl";
+    const char16_t first = text.front();
+    if (isRightToLeft(first)) return rightToLeft(text.size() == 1 ? withoutPresentationForm(first) : text);
+
+    const std::optional<uint8_t> code = first < 0x100 ? uint8_t(first) : winAnsiCodeOf(first);
+    if (!code) return units(text, Letter);
+    if (alphabet_.isUnicode()) return units(text, alphabet_.classOf(*code));
+    GlyphText glyph(alphabet_.classOf(*code));
+    for (const char16_t unit : text) {
+        const uint8_t output = winAnsiCodeOf(unit).value_or(uint8_t(unit));
+        glyph.add(output, alphabet_.typeOf(output));
+    }
+    return glyph;
+}
+
+}  // namespace nimbrel

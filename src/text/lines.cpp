@@ -1,0 +1,96 @@
+// What lies between the words of a page, and their order on lines that are read from right to left.
+#include <cmath>
+
+#include "text/word.h"
+
+namespace nimbrel {
+namespace {
+
+bool shareLine(const QUFixedQuad& first, const QUFixedQuad& second, int64_t tolerance) {
+    if (hasLevelBase(first)) {
+        const QUFixedRect a = boundsOf(first), b = boundsOf(second);
+        const auto holdsMiddleOf = [](const QUFixedRect& outer, const QUFixedRect& inner) {
+            const int64_t middle = (int64_t(inner.top) + inner.bottom) / 2;
+            return middle >= outer.bottom && middle <= outer.top;
+        };
+        return holdsMiddleOf(a, b) || holdsMiddleOf(b, a);
+    }
+    const QUFixedPoint from = first.points[BottomStart], to = first.points[BottomEnd];
+    const QUFixedPoint point = second.points[BottomStart];
+    const double dx = double(to.h) - from.h, dy = double(to.v) - from.v;
+    const double cross = dx * (double(point.v) - from.v) - dy * (double(point.h) - from.h);
+    return std::abs(cross) <= double(tolerance) * std::hypot(dx, dy);
+}
+
+bool isNearAxis(int angle) { return angle % 90 <= 2 || angle % 90 >= 88; }
+int signOf(int64_t value) { return (value > 0) - (value < 0); }
+
+/// Nothing, QDWordGapFollows or QDWordEndsLine.
+uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
+    constexpr QUFixed shareOfEm = fixedOf(0.18);
+    if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
+
+    const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();
+    const int64_t slackAlong = wideProduct(word.style()->width, shareOfEm);
+    const int64_t slackAcross = wideProduct(word.style()->size, shareOfEm);
+    const bool onOneLine = (word.quads.size() == 1 || shareLine(word.quads.front(), last, slackAcross)) &&
+                           shareLine(last, first, slackAcross);
+    const uint16_t apart = onOneLine ? QDWordGapFollows : QDWordEndsLine;
+
+    const auto [along, across] = runsVertically(word.lastAngle) ? verticalAxes : horizontalAxes;
+    const int64_t start = last.points[BottomStart].*along, end = last.points[BottomEnd].*along;
+    const int64_t nextStart = first.points[BottomStart].*along;
+    const int ownDirection = signOf(end - start), nextDirection = signOf(first.points[BottomEnd].*along - nextStart);
+    if (ownDirection * nextDirection < 0) return QDWordEndsLine;
+
+    const int direction = ownDirection ? ownDirection : nextDirection;
+    if (!onOneLine && direction * (end - nextStart) > 2 * slackAlong) return QDWordEndsLine;
+    if (isNearAxis(word.lastAngle) && distance(word.start.*across, next.start.*across) > 2 * slackAcross) return apart;
+
+    const bool touches = distance(end, nextStart) <= slackAlong || (start <= nextStart && nextStart <= end);
+    // CJK text is spaced out freely, and has no gaps that stand for spaces.
+    return touches || word.firstRun().font->hasCMap ? 0 : apart;
+}
+
+bool isOnLineOf(const QDWordRec& word, const QDWordRec& first) {
+    const QUFixedPoint base = first.quads.front().points[BottomStart], own = word.quads.front().points[BottomStart];
+    const QUFixedRect box = boundsOf(word.quads);
+    return hasLevelBase(first.quads.front()) ? distance(base.v, own.v) <= distance(box.top, box.bottom) / 8
+                                             : distance(base.h, own.h) <= distance(box.right, box.left) / 8;
+}
+
+void moveLineEnd(uint16_t& from, uint16_t& to) {
+    const uint16_t bit = from & QDWordEndsLine;
+    from &= ~QDWordEndsLine;
+    to |= bit;
+}
+
+}  // namespace
+
+void markGapsAndLineEnds(std::span<QDWordRec> words) {
+    if (words.empty()) return;
+    for (size_t i = 0; i + 1 < words.size(); ++i) {
+        QDWordRec &word = words[i], &next = words[i + 1];
+        const bool inOneSequence = word.mcid >= 0 && word.mcid == next.mcid;
+        (inOneSequence ? word.taggedAttributes : word.attributes) |= separationOf(word, next);
+    }
+    words.back().attributes |= QDWordEndsLine;
+}
+
+void reorderRightToLeft(std::span<QDWordRec> words) {
+    for (auto first = words.begin(); first != words.end();) {
+        if (!first->rightToLeft) {
+            ++first;
+            continue;
+        }
+        const auto end = std::find_if_not(first + 1, words.end(), [&](const QDWordRec& word) {
+            return word.rightToLeft && isOnLineOf(word, *first);
+        });
+        moveLineEnd(end[-1].attributes, first->attributes);
+        moveLineEnd(end[-1].taggedAttributes, first->taggedAttributes);
+        std::reverse(first, end);
+        first = end;
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,118 @@
+// The corrections that collected runs get before words are made of them.
+#include <nimbrel/trees.h>
+
+#include <cstring>
+
+#include "document/document.h"
+#include "objects/access.h"
+#include "text/runs.h"
+
+namespace nimbrel {
+namespace {
+
+/// The first glyph that is too far from the one before it, or `count` when there is none.
+int32_t firstJump(const QDTextRun& run) {
+    constexpr QUFixed widestSpacing = fixedOf(0.2);
+    if (run.count < 2 || run.font->isComposite || run.font->isType3) return run.count;
+    if (int64_t(run.positions[1]) - run.endOfGlyph(0) > widestSpacing) return 1;
+
+    const QUFixed stepPerEm = clampToFixed(std::abs(int64_t(run.matrix.a)) + std::abs(int64_t(run.matrix.b)));
+    for (int32_t i = 1; i < run.count; ++i) {
+        const QUFixed step = clampToFixed(distance(run.positions[i], run.positions[i - 1]));
+        if (wideProduct(step, stepPerEm) > run.style->size) return i;
+    }
+    return run.count;
+}
+
+/// Moves the first glyphs of a run into a new one.
+QDTextRun& cutOffHead(QDTextRun& run, int32_t count, Arena& arena) {
+    QDTextRun& head = arena.make<QDTextRun>() = run;
+    head.count = count;
+    head.end = head.endOfGlyph(count - 1);
+
+    run.codes += count;
+    run.positions += count;
+    run.widths += count;
+    run.count -= count;
+    if (run.count == 1) run.end = run.endOfGlyph(0);
+    return head;
+}
+
+struct PlacedRun {
+    uint64_t place;
+    uint32_t index;
+};
+
+int compareCodes(const QDTextRun& first, const QDTextRun& second) {
+    return first.count != second.count ? first.count - second.count
+                                       : std::memcmp(first.codes, second.codes, first.count);
+}
+
+bool printsOver(const QDTextRun& later, const QDTextRun& earlier) {
+    if (compareCodes(later, earlier) != 0) return false;
+    for (int32_t i = 0; i < later.count; ++i)
+        if (later.pointAt(i) != earlier.pointAt(i)) return false;
+    return true;
+}
+
+/// Runs that start at one point with the same codes come to stand together, in the order shown.
+std::vector<PlacedRun> sortedByPlace(const std::vector<QDTextRun*>& runs) {
+    std::vector<PlacedRun> placed(runs.size());
+    for (uint32_t i = 0; i < runs.size(); ++i) placed[i] = {topDownKey(runs[i]->pointAt(0)), i};
+    std::ranges::stable_sort(placed, [&](const PlacedRun& first, const PlacedRun& second) {
+        if (first.place != second.place) return first.place < second.place;
+        return compareCodes(*runs[first.index], *runs[second.index]) < 0;
+    });
+    return placed;
+}
+
+}  // namespace
+
+void QDTextCollectorSplitRuns(QDTextCollector& collector) {
+    std::vector<QDTextRun*> pieces;
+    pieces.reserve(collector.runs.size());
+    for (QDTextRun* run : collector.runs) {
+        for (int32_t jump = firstJump(*run); jump < run->count; jump = firstJump(*run))
+            pieces.push_back(&cutOffHead(*run, jump, collector.arena));
+        pieces.push_back(run);
+    }
+    collector.runs = std::move(pieces);
+}
+
+void QDTextCollectorDropDuplicateRuns(QDTextCollector& collector) {
+    std::vector<QDTextRun*>& runs = collector.runs;
+    const PlacedRun* kept = nullptr;
+    for (const PlacedRun& placed : sortedByPlace(runs)) {
+        QDTextRun*& run = runs[placed.index];
+        if (!kept || kept->place != placed.place || !printsOver(*run, *runs[kept->index])) {
+            kept = &placed;
+            continue;
+        }
+        QDTextRun& original = *runs[kept->index];
+        original.style = run->style;
+        original.font = run->font;
+        original.mcid = run->mcid;
+        original.structParent = run->structParent;
+        run = nullptr;
+    }
+    std::erase(runs, nullptr);
+}
+
+void untagUnknownRuns(QDDoc doc, QDTextCollector& collector) {
+    const QDNumTree parents = QDNumTreeFromQabObj(get(get(catalogOf(doc), atom::StructTreeRoot), atom::ParentTree));
+    if (!QDNumTreeIsValid(parents)) return;
+
+    int32_t key = untagged;
+    QabObj entry{};
+    for (QDTextRun* run : collector.runs) {
+        if (run->structParent < 0) continue;
+        if (run->structParent != key) {
+            key = run->structParent;
+            if (!QDNumTreeGet(parents, key, &entry)) entry = nullObj;
+        }
+        if (isNull(entry) || (isArray(entry) && !isDict(at(entry, run->mcid))))
+            run->mcid = run->structParent = untagged;
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,77 @@
+#include "text/run_joins.h"
+
+#include <cmath>
+
+#include "fonts/font_text.h"
+#include "text/glyph_reader.h"
+
+namespace nimbrel {
+namespace {
+
+QUFixed endOfLastGlyph(const QDTextRun& run) { return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1); }
+
+/// How far a point is from the end of a glyph. On the glyph's own baseline, one inside it is not away at all.
+double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoint glyphEnd) {
+    for (const auto [along, across] : {horizontalAxes, verticalAxes}) {
+        if (point.*across != glyphStart.*across || point.*across != glyphEnd.*across) continue;
+        const auto [low, high] = std::minmax(glyphStart.*along, glyphEnd.*along);
+        return point.*along < low || point.*along > high ? double(distance(point.*along, glyphEnd.*along)) : 0;
+    }
+    const auto dx = double(distance(point.h, glyphEnd.h)), dy = double(distance(point.v, glyphEnd.v));
+    return std::sqrt(dx * dx + dy * dy);
+}
+
+double gapBefore(const QDTextRun& run, const QDTextRun& previous) {
+    const QUFixedPoint start = previous.pointAt(previous.count - 1);
+    const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous));
+    const double gap = distanceFromGlyph(run.pointAt(0), start, end);
+    return start == end ? gap / 2 : gap;
+}
+
+double widestGapInWord(const QDTextRun& run, const QDTextRun& previous) {
+    const double gap = previous.font->hasWideSpace ? previous.style->width / 3 : previous.style->width / 8;
+    return run.font->hasHugeEm ? gap * run.widths[0] : gap;
+}
+
+double allowanceForResize(const QDTextRun& run, const QDTextRun& previous) {
+    const double shrinkage = double(previous.style->size) - run.style->size;
+    return shrinkage > 0 ? shrinkage * 1.5 : -shrinkage * 0.6666;
+}
+
+bool startsLikeRestOfWord(const QDTextRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
+    if (glyphNameOf(*run.font->record, run.codes[0])) {
+        const uint16_t type = alphabet.typeOf(run.codes[0]);
+        if (!(type & QDCharUpperCase)) return type & QDCharLetter;
+        const uint8_t codeBefore = beforeHyphen.run->codes[beforeHyphen.glyph];
+        return type & QDCharLetter && (!glyphNameOf(*beforeHyphen.run->font->record, codeBefore) ||
+                                       alphabet.typeOf(codeBefore) & QDCharUpperCase);
+    }
+    const std::u16string text = run.count >= 2 ? shownText(run.font->record, run.bytes().first(2)) : u"";
+    if (text.size() != 1) return false;
+    const std::optional<uint8_t> code = winAnsiCodeOf(text.front());
+    return !code || alphabet.typeOf(*code) & QDCharLetter;
+}
+
+/// The top of the run lies near the foot of the previous one, rather than near its top or far below.
+bool startsNextLine(const QDTextRun& run, const QDTextRun& previous, const Axes& axes) {
+    constexpr QUFixed ascent = fixedOf(0.898), descent = -fixedOf(0.218), slack = fixedOf(0.001);
+    const int64_t top = mapPoint(previous.matrix, previous.end, ascent).*axes.across;
+    const int64_t bottom = mapPoint(previous.matrix, previous.end, descent).*axes.across;
+    const int64_t nextTop = mapPoint(run.matrix, run.positions[0], ascent).*axes.across;
+    return distance(nextTop, top) >= 2 * distance(nextTop, (top + 3 * bottom) / 4) - slack;
+}
+
+}  // namespace
+
+bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize) {
+    const double allowance = allowResize ? allowanceForResize(run, previous) : 0;
+    return widestGapInWord(run, previous) + allowance > gapBefore(run, previous);
+}
+
+bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {
+    const QDTextRun& previous = *word.back().run;
+    const Axes* axes = sharedAxes(previous.matrix, run.matrix);
+    return axes && startsNextLine(run, previous, *axes) && startsLikeRestOfWord(run, word[word.size() - 2], alphabet);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,15 @@
+// Whether a word goes on from one run into the next.
+#pragma once
+
+#include "text/word.h"
+
+namespace nimbrel {
+
+/// The distance is small for the size of the text. With `allowResize`, a change of size widens what counts as small,
+/// so that a word keeps its subscripts and its small capitals.
+bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize);
+
+/// The run starts the line below a word that ends in a letter and a hyphen, and starts like the rest of that word.
+bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet);
+
+}  // namespace nimbrel

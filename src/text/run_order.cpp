@@ -1,0 +1,115 @@
+// Content shows text in any order. This puts the runs of each line in the order of their places on it.
+#include "support/checked.h"
+#include "support/limits.h"
+#include "text/runs.h"
+
+namespace nimbrel {
+namespace {
+
+/// A run with its measures on the page, as a link of the ordered list.
+struct Node {
+    QDTextRun* run = nullptr;
+    int angle = 0;
+    /// Turned so that h grows along the line.
+    QUFixedPoint origin{};
+    QUFixed halfLineHeight = 0;
+    QUFixed halfGlyph = 0;
+    Node* previous = nullptr;
+    Node* next = nullptr;
+};
+
+QUFixed halfLineHeightOf(const QDTextRun& run, int angle) {
+    const bool vertical = runsVertically(angle);
+    const QUFixedMatrix& m = run.matrix;
+    const YRipRect& box = run.font->lineBox;
+    const float extent =
+        std::abs(box.width() * float(vertical ? m.a : m.b)) + std::abs(box.height() * float(vertical ? m.c : m.d));
+    return saturate(extent / 2);
+}
+
+Node measure(QDTextRun& run) {
+    const int angle = QDMatrixAngle(run.matrix.a, run.matrix.b);
+    const QUFixed halfWidth = run.font->widthInEm(run.widths[0]) / 2;
+    const int64_t halfGlyph = distance(wideProduct(run.matrix.a, halfWidth), wideProduct(run.matrix.b, halfWidth));
+    return {.run = &run,
+            .angle = angle,
+            .origin = turned(run.pointAt(0), (angle + 44) / 90),
+            .halfLineHeight = halfLineHeightOf(run, angle),
+            .halfGlyph = clampToFixed(halfGlyph)};
+}
+
+QUFixed slackBetween(const Node& first, const Node& second) { return std::min(first.halfGlyph, second.halfGlyph); }
+
+bool repeats(const Node& node, const Node& placed) {
+    const QUFixed slack = std::min(slackBetween(node, placed), QUFixedOne);
+    return distance(node.origin.h, placed.origin.h) < slack && distance(node.origin.v, placed.origin.v) < slack &&
+           node.run->form == placed.run->form && node.run->font == placed.run->font &&
+           std::ranges::equal(node.run->bytes(), placed.run->bytes());
+}
+
+bool isOnLineOf(const Node& node, const Node& placed, QUFixed tolerance) {
+    return distance(node.origin.v, placed.origin.v) <= tolerance && std::abs(node.angle - placed.angle) < 45;
+}
+
+bool startsBefore(const Node& node, const Node& placed) {
+    return int64_t(placed.origin.h) - slackBetween(node, placed) > node.origin.h;
+}
+
+/// A ring of nodes. Each new one is placed from the cursor, the one placed last, which mostly is its neighbour.
+class RunList {
+public:
+    RunList() { ends_.previous = ends_.next = &ends_; }
+
+    void place(Node& node) {
+        if (!continuesLine(node)) return insertAfter(*ends_.previous, node);
+        if (repeats(node, *cursor_)) return;
+        if (slackBetween(node, *cursor_) == 0) return insertAfter(*cursor_, node);
+        walkAndInsert(node, startsBefore(node, *cursor_));
+    }
+
+    void copyTo(std::vector<QDTextRun*>& runs) const {
+        runs.clear();
+        for (const Node* node = ends_.next; node != &ends_; node = node->next) runs.push_back(node->run);
+    }
+
+private:
+    bool continuesLine(const Node& node) const {
+        return cursor_ && isOnLineOf(node, *cursor_, cursor_->halfLineHeight / 2) &&
+               node.run->form == cursor_->run->form && steps_ < limit::textComparisons;
+    }
+
+    void walkAndInsert(Node& node, bool backwards) {
+        Node* Node::*const onward = backwards ? &Node::previous : &Node::next;
+        Node* stop = cursor_->*onward;
+        for (; stop != &ends_; stop = stop->*onward, ++steps_) {
+            if (repeats(node, *stop)) {
+                cursor_ = stop;
+                return;
+            }
+            if (!isOnLineOf(node, *stop, stop->halfLineHeight) || startsBefore(node, *stop) != backwards) break;
+        }
+        insertAfter(backwards ? *stop : *stop->previous, node);
+    }
+
+    void insertAfter(Node& place, Node& node) {
+        node.previous = &place;
+        node.next = place.next;
+        place.next = node.next->previous = cursor_ = &node;
+    }
+
+    Node ends_;
+    Node* cursor_ = nullptr;
+    size_t steps_ = 0;
+};
+
+}  // namespace
+
+void QDTextRunsOrder(QDTextCollector& collector) {
+    std::vector<Node> nodes;
+    nodes.reserve(collector.runs.size());
+    RunList list;
+    for (QDTextRun* run : collector.runs) list.place(nodes.emplace_back(measure(*run)));
+    list.copyTo(collector.runs);
+}
+
+}  // namespace nimbrel

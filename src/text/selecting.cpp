@@ -1,0 +1,195 @@
+// The ways of making a selection.
+#include "document/page.h"
+#include "text/selection.h"
+
+namespace nimbrel {
+namespace {
+
+using Ranges = std::vector<QDTextSelectRange>;
+
+QDTextSelect newSelection(QDPage page, Ranges ranges, std::optional<QUFixedRect> bounds) {
+    return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, page->object, std::move(ranges), bounds})
+        .release();
+}
+
+/// One range for each unbroken series of chosen words; `last` is the word after the series.
+template <class IsChosen>
+Ranges rangesOfChosen(const SelectableWords& words, IsChosen isChosen) {
+    Ranges ranges;
+    for (int32_t i = 0; i < words.count(); ++i) {
+        if (!isChosen(words[i])) continue;
+        if (ranges.empty() || ranges.back().last != i) ranges.push_back({.first = i});
+        ranges.back().last = i + 1;
+    }
+    return ranges;
+}
+
+// ---- By rectangle ----
+
+/// Whether the corners of the rectangle do not all lie on one side of the line, and the stretch of the line between
+/// the points reaches it.
+bool crosses(QUFixedPoint from, QUFixedPoint to, const QUFixedRect& rect) {
+    if (!meet(united({from.h, from.v, from.h, from.v}, {to.h, to.v, to.h, to.v}), rect)) return false;
+    const auto sideOf = [&](double x, double y) {
+        return (double(to.h) - from.h) * (y - from.v) - (double(to.v) - from.v) * (x - from.h);
+    };
+    const auto [least, greatest] = std::minmax({sideOf(rect.left, rect.top), sideOf(rect.right, rect.top),
+                                                sideOf(rect.left, rect.bottom), sideOf(rect.right, rect.bottom)});
+    return least <= 0 && greatest >= 0;
+}
+
+/// By its edges and its diagonals.
+bool crosses(const QUFixedQuad& quad, const QUFixedRect& rect) {
+    for (int from = TopStart; from < BottomEnd; ++from)
+        for (int to = from + 1; to <= BottomEnd; ++to)
+            if (crosses(quad.points[from], quad.points[to], rect)) return true;
+    return false;
+}
+
+bool touches(const QDWordRec& word, const QUFixedRect& rect) {
+    return std::ranges::any_of(word.quads, [&](const QUFixedQuad& quad) {
+        return word.attributes & QDWordRotated ? crosses(quad, rect) : meet(boundsOf(quad), rect);
+    });
+}
+
+// ---- By offsets ----
+
+struct Stretch {
+    int32_t start, end;
+};
+
+/// Sorted, with those that meet joined.
+std::vector<Stretch> mergedStretches(std::span<const QDHiliteEntry> entries) {
+    std::vector<QDHiliteEntry> sorted(entries.begin(), entries.end());
+    std::ranges::sort(sorted, {}, &QDHiliteEntry::offset);
+    std::vector<Stretch> merged;
+    for (const auto [offset, length] : sorted) {
+        if (merged.empty() || offset > merged.back().end) merged.push_back({offset, offset});
+        merged.back().end = std::max(merged.back().end, offset + length);
+    }
+    return merged;
+}
+
+Ranges rangesOfCodeBytes(const SelectableWords& words, std::span<const Stretch> stretches) {
+    int32_t index = 0;
+    const auto startOfWord = [&] { return int32_t(words[index].codeOffset); };
+    const auto advanceTo = [&](int32_t byte) {
+        while (index < words.count() && byte >= startOfWord() + int32_t(words[index].codeBytes)) ++index;
+        return index < words.count();
+    };
+
+    Ranges ranges;
+    for (const auto [start, end] : stretches) {
+        if (!advanceTo(start)) break;
+        QDTextSelectRange& range = ranges.emplace_back();
+        range.first = index;
+        range.firstOffset = std::max(start - startOfWord(), 0);
+        range.lastCount = advanceTo(end - 1) ? std::max(end - startOfWord(), 0) : 0;
+        range.last = index;
+    }
+    return ranges;
+}
+
+Ranges rangesOfWords(const SelectableWords& words, std::span<const Stretch> stretches) {
+    Ranges ranges;
+    for (const auto [start, end] : stretches) {
+        if (start > words.count()) break;
+        ranges.push_back({.first = start, .last = std::min(end, words.count())});
+    }
+    return ranges;
+}
+
+QDTextSelect selectStretches(QDPage page, const QDHiliteEntry* entries, int32_t count,
+                             Ranges (*rangesOf)(const SelectableWords&, std::span<const Stretch>)) {
+    return guarded([&]() -> QDTextSelect {
+        if (count <= 0) return nullptr;
+        require(page && entries);
+        const SelectableWords words(page->doc, page->number);
+        const Ranges ranges = rangesOf(words, mergedStretches({entries, size_t(count)}));
+        return newSelection(page, ranges, words.boundsOf(ranges));
+    });
+}
+
+// ---- By ranges and by words ----
+
+Ranges mergedRanges(Ranges ranges) {
+    std::ranges::stable_sort(ranges, {}, &QDTextSelectRange::first);
+    Ranges merged;
+    for (const QDTextSelectRange& range : ranges) {
+        if (merged.empty() || range.first > merged.back().last) {
+            merged.push_back(range);
+        } else if (range.first == merged.back().last || range.last > merged.back().last) {
+            merged.back().last = range.last;
+            merged.back().lastCount = range.lastCount;
+        }
+    }
+    return merged;
+}
+
+bool coincide(const QUFixedQuad& first, const QUFixedQuad& second) {
+    constexpr QUFixed tolerance = 128;
+    return std::ranges::equal(first.points, second.points, [](QUFixedPoint a, QUFixedPoint b) {
+        return distance(a.h, b.h) <= tolerance && distance(a.v, b.v) <= tolerance;
+    });
+}
+
+bool lieAlike(const QDWordRec& first, const QDWordRec& second) {
+    return first.quads.size() == second.quads.size() ? std::ranges::equal(first.quads, second.quads, coincide)
+                                                     : coincide(first.quads.front(), second.quads.front());
+}
+
+/// Each given word selects at most one.
+Ranges rangesOfMatches(const SelectableWords& words, std::vector<QDWord> unmatched) {
+    constexpr int32_t wholeWord = 255;
+    Ranges ranges = rangesOfChosen(words, [&](const QDWordRec& word) {
+        const auto match =
+            std::ranges::find_if(unmatched, [&](QDWord given) { return given && lieAlike(word, *given); });
+        if (match == unmatched.end()) return false;
+        unmatched.erase(match);
+        return true;
+    });
+    for (QDTextSelectRange& range : ranges)
+        range = {.first = range.first, .last = range.last - 1, .lastCount = wholeWord};
+    return ranges;
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDTextSelect QDDocCreateTextSelect(QDDoc doc, int32_t pageNumber, const QUFixedRect* rect) {
+    return guarded([&]() -> QDTextSelect {
+        if (!doc) return nullptr;
+        require(rect);
+        const PagePtr page = acquirePage(doc, pageNumber);
+        const SelectableWords words(doc, pageNumber);
+        const Ranges ranges = rangesOfChosen(words, [&](const QDWordRec& word) { return touches(word, *rect); });
+        return ranges.empty() ? nullptr : newSelection(page.get(), ranges, words.boundsOf(ranges));
+    });
+}
+
+QDTextSelect QDTextSelectCreatePageHilite(QDPage page, const QDHiliteEntry* entries, int32_t count) {
+    return selectStretches(page, entries, count, rangesOfCodeBytes);
+}
+
+QDTextSelect QDTextSelectCreateWordHilite(QDPage page, const QDHiliteEntry* entries, int32_t count) {
+    return selectStretches(page, entries, count, rangesOfWords);
+}
+
+QDTextSelect QDTextSelectCreateRanges(QDPage page, const QDTextSelectRange* ranges, int32_t count) {
+    return guarded([&]() -> QDTextSelect {
+        if (count <= 0) return nullptr;
+        require(page && ranges);
+        return newSelection(page, mergedRanges({ranges, ranges + count}), std::nullopt);
+    });
+}
+
+QDTextSelect QDWordCreateTextSelect(QDPage page, const QDWord* words, int32_t count) {
+    return guarded([&]() -> QDTextSelect {
+        if (count <= 0) return nullptr;
+        require(page && words);
+        Ranges ranges = rangesOfMatches(SelectableWords(page->doc, page->number), {words, words + count});
+        return ranges.empty() ? nullptr : newSelection(page, std::move(ranges), std::nullopt);
+    });
+}

@@ -1,0 +1,195 @@
+// Walks the ordered runs glyph by glyph. Geometry decides whether a word goes on into the next run, and the classes of
+// the characters decide where it ends inside one.
+#include "fonts/font_widths.h"
+#include "text/glyph_reader.h"
+#include "text/run_joins.h"
+#include "text/word_draft.h"
+#include "text/word_finder.h"
+
+namespace nimbrel {
+namespace {
+
+/// What the word in progress ends with; from Skip on, what is done instead of adding a glyph to it.
+enum Step : uint8_t {
+    Start,
+    Sign,     ///< Nothing but one punctuation mark.
+    Letters,  ///< Also those of a ligature, unless an apostrophe follows.
+    Digits,
+    Decimal,  ///< Digits and a comma or a full stop, which more digits may follow.
+    Closed,   ///< Punctuation, which only more punctuation may follow.
+    Spelled,  ///< A ligature.
+    Elided,   ///< Letters with an apostrophe.
+    Symbol,
+    Mirror,  ///< Letters that are read from right to left.
+
+    Skip,
+    Single,  ///< The glyph is a word by itself.
+    Break,   ///< The glyph starts the next word.
+    Spaced,  ///< The word ends, and a space follows it.
+};
+
+// clang-format off
+constexpr Step steps[Skip][charClassCount] = {
+    //             Letter   Digit   Separator Comma    FullStop Space   Ligature Alone   Joiner  Symbol  RightToLeft
+    /* Start   */ {Letters, Digits, Sign,     Sign,    Sign,    Skip,   Spelled, Single, Closed, Symbol, Mirror},
+    /* Sign    */ {Break,   Break,  Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Mirror},
+    /* Letters */ {Letters, Digits, Closed,   Closed,  Closed,  Spaced, Spelled, Break,  Elided, Break,  Break},
+    /* Digits  */ {Letters, Digits, Closed,   Decimal, Decimal, Spaced, Spelled, Break,  Closed, Break,  Break},
+    /* Decimal */ {Break,   Digits, Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Break},
+    /* Closed  */ {Break,   Break,  Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Mirror},
+    /* Spelled */ {Letters, Digits, Closed,   Closed,  Closed,  Spaced, Spelled, Break,  Closed, Break,  Break},
+    /* Elided  */ {Elided,  Break,  Break,    Break,   Break,   Spaced, Break,   Break,  Closed, Break,  Break},
+    /* Symbol  */ {Break,   Break,  Break,    Break,   Break,   Break,  Break,   Break,  Break,  Break,  Break},
+    /* Mirror  */ {Break,   Break,  Break,    Break,   Break,   Spaced, Break,   Break,  Break,  Break,  Mirror},
+};
+// clang-format on
+
+class WordAssembler {
+public:
+    WordAssembler(QDWordFinder finder, WordList& list, const QUFixedRect& cropBox)
+        : finder_(finder), list_(list), cropBox_(cropBox) {}
+
+    void addRun(const QDTextRun& run) {
+        if (!word_.empty()) joinOrEndWordAt(run);
+        addGlyphs(run);
+        if (!word_.empty() && run.mcid < 0 && endsInHyphen()) holdHyphen();
+    }
+
+    void endWord(bool gapFollows) {
+        if (!word_.empty()) QDWordFinderAddWord(finder_, list_, word_, gapFollows, cropBox_);
+        word_.clear();
+        state_ = Start;
+    }
+
+private:
+    // ---- Between runs ----
+
+    void joinOrEndWordAt(const QDTextRun& run) {
+        const QDTextRun& previous = *word_.characters.back().run;
+        const bool alike = run.font->isType3 == previous.font->isType3 &&
+                           std::ranges::equal(run.layers->names, word_.characters.front().run->layers->names);
+        // Within one tagged sequence the producer writes its spaces out; elsewhere a jump stands for one.
+        bool gapFollows = run.mcid < 0 || run.mcid != previous.mcid;
+        bool goesOn = false;
+        if (alike && word_.segments.back().endsLine) {
+            goesOn = resumeAfterHyphen(run) || followsClosely(run, previous, false);
+            gapFollows = false;
+        } else if (alike) {
+            goesOn = followsClosely(run, previous, true);
+        }
+
+        const bool startsWithMark = run.widths[0] == 0;
+        if (!goesOn && !startsWithMark) endWord(gapFollows);
+    }
+
+    bool endsInHyphen() const {
+        const std::vector<WordCharacter>& characters = word_.characters;
+        return characters.size() >= 2 && characters.back().type & QDCharHyphen &&
+               characters.end()[-2].type & (QDCharLetter | QDCharUpperCase);
+    }
+
+    /// The hyphen counts as soft until the next run shows that it is not.
+    void holdHyphen() {
+        if (word_.isRotated()) return endWord(false);
+        word_.characters.back().type |= QDCharSoftHyphen;
+        word_.segments.back().endsLine = true;
+    }
+
+    bool resumeAfterHyphen(const QDTextRun& run) {
+        if (continuesHyphenatedWord(run, word_.characters, finder_->alphabet)) {
+            state_ = Letters;
+            return true;
+        }
+        word_.characters.back().type &= ~QDCharSoftHyphen;
+        word_.segments.back().endsLine = false;
+        return false;
+    }
+
+    // ---- Inside a run ----
+
+    GlyphReader& readerOf(const MeasuredFont& font) {
+        if (&font != readerFont_) {
+            reader_ = &readers_.try_emplace(&font, finder_->alphabet, *font.record).first->second;
+            readerFont_ = &font;
+        }
+        return *reader_;
+    }
+
+    void addGlyphs(const QDTextRun& run) {
+        GlyphReader& reader = readerOf(*run.font);
+        bool inCJK = reader.isCJKFont();
+        for (int32_t index = 0; index < run.count;) {
+            const ByteView rest = run.bytes().subspan(index);
+            const int32_t length = std::min<int32_t>(QDFontNextCode(run.font->record, rest).length, run.count - index);
+            const GlyphText& glyph = reader.read(rest.first(length), inCJK);
+            inCJK |= glyph.startsCJK;
+            addGlyph(glyph, run, index, length);
+            index += length;
+            codeOffset_ += length;
+        }
+    }
+
+    void addGlyph(const GlyphText& glyph, const QDTextRun& run, int32_t index, int32_t length) {
+        Step step = steps[state_][size_t(glyph.charClass)];
+        if (step == Break || step == Spaced ||
+            word_.characters.size() + glyph.characters().size() > mostWordCharacters) {
+            endWord(step == Spaced);
+            step = steps[Start][size_t(glyph.charClass)];
+        }
+        if (step == Skip) return;
+
+        extendSegment(run, index, length);
+        for (const auto [value, type] : glyph.characters()) addCharacter({&run, value, type, index});
+        summarise(glyph, length);
+        if (step == Single)
+            endWord(false);
+        else
+            state_ = step;
+    }
+
+    void extendSegment(const QDTextRun& run, int32_t index, int32_t length) {
+        if (word_.empty() || word_.segments.back().run != &run)
+            word_.segments.push_back({.run = &run, .start = run.positions[index]});
+        word_.segments.back().end = run.positionAt(index + length);
+    }
+
+    void addCharacter(const WordCharacter& character) {
+        // Thai fonts show the vowel AM as two glyphs.
+        constexpr char16_t nikhahit = 0x0E4D, saraAa = 0x0E32, saraAm = 0x0E33;
+        if (character.value == saraAa && !word_.empty() && word_.characters.back().value == nikhahit)
+            word_.characters.back().value = saraAm;
+        else
+            word_.characters.push_back(character);
+    }
+
+    void summarise(const GlyphText& glyph, int32_t length) {
+        WordDraft::Summary& summary = word_.summary;
+        if (summary.glyphCount++ == 0) summary.codeOffset = codeOffset_;
+        summary.codeBytes += length;
+        summary.wide |= glyph.wide;
+        summary.rightToLeft |= glyph.charClass == CharClass::RightToLeft;
+        if (glyph.charClass == CharClass::Ligature) summary.charDelta -= int8_t(glyph.characters().size() - 1);
+    }
+
+    const QDWordFinder finder_;
+    WordList& list_;
+    const QUFixedRect cropBox_;
+
+    std::unordered_map<const MeasuredFont*, GlyphReader> readers_;
+    const MeasuredFont* readerFont_ = nullptr;
+    GlyphReader* reader_ = nullptr;
+
+    WordDraft word_;
+    Step state_ = Start;
+    uint32_t codeOffset_ = 0;
+};
+
+}  // namespace
+
+void QDWordFinderBuildWords(QDWordFinder finder, WordList& list, const QUFixedRect& cropBox) {
+    WordAssembler assembler(finder, list, cropBox);
+    for (const QDTextRun* run : list.collector->runs) assembler.addRun(*run);
+    assembler.endWord(false);
+}
+
+}  // namespace nimbrel
