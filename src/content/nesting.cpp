@@ -6,6 +6,14 @@
 namespace nimbrel {
 
 std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream) {
+    constexpr size_t bytesPerRun = 256;
+    if (runs_ >= limit::formRuns) return std::make_shared<const Bytes>();
+    std::shared_ptr<const Bytes> content = decodedOnce(stream);
+    runs_ += int(content->size() / bytesPerRun);
+    return content;
+}
+
+std::shared_ptr<const Bytes> NestingContext::decodedOnce(QabObj stream) {
     constexpr size_t mostKeptBytes = 32 << 20;
     if (const auto found = decoded_.find(ObjKey(stream)); found != decoded_.end()) return found->second;
     if (decodedBytes_ > mostKeptBytes) {

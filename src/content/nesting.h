@@ -12,11 +12,14 @@ namespace nimbrel {
 /// What all streams of one walk through a page share: the decoded bytes, and the bounds on depth and work.
 class NestingContext {
 public:
-    /// A stream is decoded once, however often it is used. What cannot be decoded is left out.
+    /// A stream is decoded once, however often it is used. What cannot be decoded is left out. Each call
+    /// counts as work, by the length of the content.
     std::shared_ptr<const Bytes> contentOf(QabObj stream);
 
 private:
     friend class RunningStream;
+
+    std::shared_ptr<const Bytes> decodedOnce(QabObj stream);
 
     std::unordered_map<ObjKey, std::shared_ptr<const Bytes>> decoded_;
     size_t decodedBytes_ = 0;

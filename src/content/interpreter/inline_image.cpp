@@ -11,6 +11,9 @@
 namespace nimbrel {
 namespace {
 
+/// Unlike an XObject, an inline image is held in memory whole.
+constexpr size_t largestInlineImage = 128 << 20;
+
 /// The components of a family, or else of the colour space that the resources hold under `name`.
 int32_t QDColorSpaceNameNumComps(QabObj resources, QUAtom name) {
     if (const int32_t count = QDColorSpaceFamilyNumComps(name, nullObj)) return count;
@@ -42,6 +45,7 @@ InlineImageLayout::InlineImageLayout(QabObj dict, QabObj resources)
     const int32_t components = imageMask ? 1 : componentCount(get(dict, atom::CS, atom::ColorSpace), resources);
     const size_t rowBytes = (checkedSize(width, bitsPerComponent, components) + 7) / 8;
     dataSize = checkedSize(rowBytes, height);
+    require(dataSize <= largestInlineImage, error::OutOfMemory);
 }
 
 bool InlineImageLayout::isFiltered() const { return isName(filter) || lengthOf(filter) > 0; }

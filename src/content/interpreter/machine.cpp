@@ -36,6 +36,8 @@ bool QDContentMachine::QDContentOpenNextStream() {
         const QabObj stream = streams_[streamIndex_++];
         if (!isStream(stream)) continue;
         decoded_ = decodeContent(stream);
+        decodedBytes_ += decoded_.bytes.size();
+        require(decodedBytes_ <= limit::contentBytes, error::TooComplex);
         lexer.continueIn(decoded_.bytes);
         return true;
     }

@@ -75,6 +75,7 @@ private:
     std::vector<QabObj> streams_;
     size_t streamIndex_ = 0;
     DecodedContent decoded_;
+    size_t decodedBytes_ = 0;  ///< Of all streams so far.
     /// Present while skipping: how many of the skipped q are open.
     std::optional<int> skippedSaves_;
     int unknownOpCount_ = 0;

@@ -21,8 +21,11 @@ void QDDisplayListRecordXObject(QDContentMachine& machine) {
     if (!isDictOrStream(stream) || subtype == atom::PS) return;
     if (subtype == atom::Image && !machine.recordsGraphics()) return;
 
-    const QDXObject xobject = QDResCacheAcquireXObject(stream);
     const bool isForm = subtype == atom::Form;
+    require(isForm || subtype == atom::Image, error::UnknownXObjectType);
+    const QDXObject xobject = valueOr<QDXObject>(nullptr, [&] { return QDResCacheAcquireXObject(stream); });
+    if (!xobject) return;  // One that cannot be read counts as missing.
+
     const YRipMatrix& ctm = machine.state().ctmReal;
     const YRipRect box = isForm ? formBox(stream, ctm) : YRipMatrixTransformRect(unitSquare, ctm);
     auto& element = machine.displayList.append<QDXObjectElement>(QD_DL_XOBJECT);
