@@ -1,0 +1,112 @@
+// What a full save does to make the file smaller, and the audit that tells where the bytes are.
+#include <nimbrel/memory.h>
+
+#include <map>
+
+#include "objects/writer.h"
+#include "save_fixture.h"
+
+namespace nimbrel::test {
+namespace {
+
+std::string textOf(QabObj object) {
+    QabOutput out;
+    QabWriteValue(out, object);
+    return std::string(out.buffered());
+}
+
+std::string imageNamesOf(const TestDoc& doc, int32_t page = 0) {
+    std::string names;
+    for (const DictPair& entry : pairsOf(get(get(doc.page(page)->object, atom::Resources), atom::XObject)))
+        names += atomName(entry.key);
+    return names;
+}
+
+TEST(Recompression, TreatsEachFilterList) {
+    const std::string longText(129, 'x');
+    const struct {
+        std::string entries, data, filter, parms, decoded;
+    } cases[] = {
+        {"", longText.substr(1), " null", " null", longText.substr(1)},
+        {"", longText, "/FlateDecode", " null", longText},
+        {"/Filter/LZWDecode/DecodeParms<</EarlyChange 1>>", "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01", "/FlateDecode",
+         " null", "-----A---B"},
+        {"/Filter/ASCIIHexDecode", "6869>", "/FlateDecode", " null", "hi"},
+        {"/Filter/RunLengthDecode", "\x01hi\x80", "/RunLengthDecode", " null", "hi"},
+        {"/Filter[/ASCIIHexDecode/DCTDecode]/DecodeParms[null<</K 1>>]", "6869>", "/DCTDecode", "<</K 1>>", ""},
+        {"/Filter[/ASCIIHexDecode/CCITTFaxDecode]", "00>", "[/ASCIIHexDecode/CCITTFaxDecode]", " null", ""},
+        {"/Type/Metadata/Subtype/XML", longText, " null", " null", longText},
+        {"/F(outside.txt)", longText, " null", " null", ""},
+    };
+    for (const auto& [entries, data, filter, parms, decoded] : cases) {
+        SCOPED_TRACE(entries);
+        const TestDoc doc(onePage("", "", {stream(entries, data)}, "/MediaBox[0 0 9 9]", "/Data 5 0 R"));
+        save(doc, "", QDSaveFull);
+        EXPECT_EQ(textOf(get(doc.obj(5), atom::Filter)), filter);
+        EXPECT_EQ(textOf(get(doc.obj(5), atom::DecodeParms)), parms);
+        if (decoded.empty()) continue;
+        EXPECT_EQ(run("qpdf --show-object=5 --filtered-stream-data " + doc.file().path()).output, decoded);
+    }
+}
+
+TEST(UnusedImages, GoOnlyWhenNothingCanDrawThem) {
+    const std::string borrower = stream("/Subtype/Form/BBox[0 0 1 1]", "/B Do");
+    const struct {
+        std::string contents, resources, page, kept;
+    } cases[] = {
+        {"/A Do", "", "", "A"},
+        {"/#41 Do (/B Do) Tj", "", "", "A"},
+        {"BI/W 8/H 1/BPC 8/CS/G ID ( EI ((( EI /B Do", "", "", "B"},
+        {"/A Do (never closed", "", "", "AB"},
+        {"/A Do", "/Pattern<</P 7 0 R>>", "", "AB"},
+        {"/A Do", "/ExtGState<</G<</SMask<</G 7 0 R>>>>>>", "", "AB"},
+        {"/A Do", "/Font<</F<</Subtype/Type3>>>>", "", "AB"},
+        {"/A Do", "/Font<</F<</Subtype/Type3/Resources<<>>>>>>", "", "A"},
+        {"/A Do", "", "/Annots[<</AP<</N<</On 7 0 R>>>>>>]", "AB"},
+    };
+    for (const auto& [contents, resources, page, kept] : cases) {
+        const TestDoc doc(onePage(contents, "/XObject<</A 5 0 R/B 6 0 R>>" + resources,
+                                  {image("aa"), image("bb"), borrower}, "/MediaBox[0 0 9 9]" + page));
+        save(doc, "", QDSaveFull);
+        EXPECT_EQ(imageNamesOf(doc), kept) << contents << resources << page;
+    }
+}
+
+TEST(UnusedImages, PagesThatShareResourcesEachKeepTheirOwn) {
+    const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                       "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents[7 0 R 9 0 R]>>",
+                       "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents[8 0 R 9 0 R]>>", "<</XObject 6 0 R>>",
+                       "<</A 10 0 R/B 11 0 R/C 12 0 R>>", stream("", "/A"), stream("", "/B"), stream("", "Do"),
+                       image("aa"), image("bb"), image("cc")});
+    save(doc, "", QDSaveFull);
+    EXPECT_EQ(imageNamesOf(doc, 0), "A");
+    EXPECT_EQ(imageNamesOf(doc, 1), "B");
+    EXPECT_TRUE(isNull(doc.obj(12)));
+}
+
+TEST(SpaceAudit, AddsUpToTheFileAndCountsEachObjectWhereItBelongs) {
+    Objects objects = richDocument();
+    objects[2].insert(objects[2].size() - 2, "/Annots[24 0 R]");
+    objects[4].replace(objects[4].find("/I 10"), 5, "/I 25");
+    objects.push_back("<</Subtype/Link/Dest[5 0 R/Fit]>>");
+    objects.push_back(image(std::string(5000, 'x')));
+    for (const bool packed : {false, true}) {
+        const TestDoc doc(objects);
+        if (packed) save(doc, "", QDSaveFull, QDSaveOptionObjectStreams);
+        int32_t count = 0;
+        const Owned<uint32_t*, QUfree> pairs(QDDocAuditSpaceUsage(doc, &count));
+        std::map<std::string_view, uint32_t> sizes;
+        size_t total = 0;
+        for (int32_t i = 0; i < count; ++i) total += sizes[atomName(pairs.get()[2 * i])] = pairs.get()[2 * i + 1];
+
+        EXPECT_EQ(total, readFile(doc.file().path()).size());
+        EXPECT_NEAR(sizes["Image"], 5250, 100);
+        EXPECT_NEAR(sizes["Link"], packed ? 25 : 50, 15);
+        for (const char* name : {"Contents", "Font", "Thumb", "Outline", "FileAttachment", "AcroForm", "StructTree"})
+            EXPECT_TRUE(sizes.contains(name)) << name;
+        EXPECT_FALSE(sizes.contains("Pattern"));
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test

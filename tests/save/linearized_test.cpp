@@ -1,0 +1,131 @@
+#include "document/hint_tables.h"
+#include "objects/remote.h"
+#include "save_fixture.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr uint16_t linearized = QDSaveFull | QDSaveLinearized;
+constexpr uint32_t bothLayouts[] = {QDSaveOptionClassicTables, QDSaveOptionObjectStreams};
+
+/// The second page gets more annotations than one object stream holds.
+Objects crowdedDocument() {
+    Objects objects = richDocument();
+    std::string annots;
+    for (int i = 0; i < 130; ++i) {
+        objects.push_back("<</Subtype/Link/Rect[0 0 1 1]/Border[0 0 0]/Dest[5 0 R/Fit]>>");
+        annots += formatted(" %zu 0 R", objects.size());
+    }
+    objects[3].insert(objects[3].find("19 0 R") + 6, annots);
+    return objects;
+}
+
+TEST(LinearizedSave, LosesNothingThatTheWalksPassOver) {
+    for (const uint32_t layout : bothLayouts) {
+        const TestDoc doc(crowdedDocument());
+        const std::string seenBefore = asOthersSee(doc.file().path());
+        save(doc, "", linearized, layout);
+        EXPECT_TRUE(passesCheck(doc.file().path()));
+        EXPECT_EQ(asOthersSee(doc.file().path()), seenBefore);
+        EXPECT_EQ(run("pdfinfo " + doc.file().path() + " | grep -c 'Optimized: *yes'").output, "1\n");
+
+        const QabObj catalog = catalogOf(doc);
+        const QabObj thread = at(get(catalog, atom::Threads), 0);
+        EXPECT_EQ(getString(get(thread, atom::I), atom::Title), "Article");
+        EXPECT_EQ(QDPageNumFromQabObj(get(get(thread, atom::F), atom::P)), 1);
+        EXPECT_EQ(getString(at(get(get(catalog, "PageLabels"_atom), atom::Nums), 1), atom::P), "label");
+        EXPECT_EQ(QDPageNumFromQabObj(at(get(get(get(catalog, atom::Outlines), atom::First), atom::Dest), 0)), 2);
+        EXPECT_TRUE(has(catalog, atom::OpenAction));
+        EXPECT_EQ(lengthOf(get(doc.page(1)->object, atom::Annots)), 131u);
+    }
+}
+
+TEST(LinearizedSave, HintsNameTheBytesOfWhatTheyDescribe) {
+    for (const uint32_t layout : bothLayouts) {
+        Objects objects = crowdedDocument();
+        // A font that only the later pages share.
+        objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Courier>>");
+        for (const int page : {3, 4})
+            objects[page].insert(objects[page].find("/F 9"), formatted("/G %zu 0 R", objects.size()));
+        const TestDoc doc(objects);
+        save(doc, "", linearized, layout);
+        const std::string saved = readFile(doc.file().path());
+
+        const FilePtr file = openFile(nullptr, doc.file().pathName(), fileMode::Read);
+        const QabDocPtr remote(QabDocOpenRemote(file.get(), {sizeof(QabDocOpenParams)}));
+        const QDHintTables hints = readHintTables(remote.get());
+        ASSERT_EQ(hints.pages.size(), 3u);
+        ASSERT_EQ(hints.thumbnails.size(), 1u);
+        EXPECT_EQ(hints.thumbnails[0].page, 2u);
+        EXPECT_EQ(hints.pages[2].firstObject, QabObjGetID(doc.page(2)->object));
+        EXPECT_EQ(hints.pages[1].offset, linearizationOf(remote.get()).firstPageEnd);
+        for (const ObjectGroup& group : {hints.pages[0], hints.pages[1], hints.pages[2], hints.shared.back(),
+                                         hints.thumbnails[0].group, hints.outlines.value()}) {
+            const std::string bytes = saved.substr(group.offset, group.length);
+            EXPECT_TRUE(bytes.starts_with(formatted("%u 0 obj\r", group.firstObject))) << layout << bytes;
+            EXPECT_TRUE(bytes.ends_with("endobj\r")) << layout << bytes;
+        }
+    }
+}
+
+TEST(LinearizedSave, CopesWithOddDocuments) {
+    const std::string longId = "/Root 1 0 R/ID[(" + std::string(900, 'x') + ")()]";
+    Objects pageTwice = onePage("");
+    pageTwice[1] = "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>";
+    for (const uint32_t layout : bothLayouts) {
+        for (const auto& [objects, trailer] : {std::pair{onePage(""), longId}, {pageTwice, "/Root 1 0 R"}}) {
+            const TestDoc doc(objects, trailer);
+            const int32_t pages = QDDocGetNumPages(doc);
+            save(doc, "", linearized, layout);
+            EXPECT_EQ(run("pdfinfo " + doc.file().path() + " | sed -n 's/Pages: *//p'").output,
+                      formatted("%d\n", pages));
+        }
+    }
+}
+
+TEST(LinearizedSave, CutsOnlyBrokenWaysToPages) {
+    const struct {
+        const char* action;
+        bool stays;
+    } cases[] = {{"<</S/GoTo/D[3 0 R/Fit]>>", true},
+                 {"<</S/GoTo/D(name)>>", true},
+                 {"<</S/JavaScript/JS(1)>>", true},
+                 {"<</S/GoTo>>", false},
+                 {"<</S/GoTo/D[]>>", false}};
+    for (const auto& [action, stays] : cases) {
+        const TestDoc doc(onePage("", "", {"<</First<</Dest[6 0 R/Fit]>>>>", "<</Type/Page/Deleted true>>"},
+                                  "/MediaBox[0 0 9 9]", std::string("/Outlines 5 0 R/OpenAction") + action));
+        save(doc, "", linearized);
+        EXPECT_EQ(has(catalogOf(doc), atom::OpenAction), stays) << action;
+        EXPECT_FALSE(contains(readFile(doc.file().path()), "Deleted"));
+    }
+}
+
+TEST(LinearizedSave, MergesEqualResourcesOnly) {
+    const auto form = [](std::string_view entries) {
+        return stream("/Subtype/Form/BBox[0 0 1 1]" + std::string(entries), "n");
+    };
+    const std::string layer = "<</Type/OCG/Name(same)>>";
+    const struct {
+        const char* category;
+        Objects objects;
+        bool merged;
+    } cases[] = {
+        {"XObject", {image("ab"), image("ab")}, true},
+        {"XObject", {image("ab"), image("ac")}, false},
+        {"XObject", {form("/OC 7 0 R"), form("/OC 7 0 R"), layer}, true},
+        {"XObject", {form("/OC 7 0 R"), form("/OC 8 0 R"), layer, layer}, false},
+        {"XObject", {form("/X[5 0 R 5 0 R 5 0 R]"), form("/X[6 0 R 6 0 R 6 0 R]")}, false},
+        {"Font", {"<</Name/A/Widths 7 0 R>>", "<</Widths 8 0 R/Name/B>>", "[1 2]", "[1 2]"}, true},
+        {"Font", {"<</Widths 7 0 R>>", "<</Widths 8 0 R>>", "[1 2]", "[1 3]"}, false},
+    };
+    for (const auto& [category, objects, merged] : cases) {
+        const TestDoc doc(onePage("/A Do/B Do", formatted("/%s<</A 5 0 R/B 6 0 R>>", category), objects));
+        save(doc, "", linearized);
+        const QabObj list = get(get(doc.page()->object, atom::Resources), atomOf(category));
+        EXPECT_EQ(bool(QabObjEqual(get(list, atom::A), get(list, atom::B))), merged) << objects[1];
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test

@@ -1,0 +1,206 @@
+// Every writer on every form of source, and the state of the document afterwards.
+#include "objects/document_record.h"
+#include "save_fixture.h"
+
+namespace nimbrel::test {
+namespace {
+
+std::string contentsOf(const TestDoc& doc, int32_t page) {
+    return std::string(asText(readStream(get(doc.page(page)->object, atom::Contents), 1000).value()));
+}
+
+std::string sourceInForm(std::string_view form) {
+    const TestDoc classic(richDocument());
+    const std::string path = classic.file().folder().file("source.pdf");
+    if (form == "streams") run("qpdf --object-streams=generate " + classic.file().path() + " " + path);
+    if (form == "hybrid") save(classic, path, QDSaveFull | QDSaveCopy, QDSaveOptionHybrid);
+    if (form == "junk") return "ten bytes\n" + readFile(classic.file().path());
+    return readFile(form == "classic" ? classic.file().path() : path);
+}
+
+class EverySource : public testing::TestWithParam<const char*> {};
+
+TEST_P(EverySource, SurvivesEveryWriterAndGoesOnFromTheNewFile) {
+    const std::string source = sourceInForm(GetParam());
+    const std::string seenBefore = asOthersSee(TestFile(source).path());
+    ASSERT_TRUE(contains(seenBefore, "three") && contains(seenBefore, "\"one\"") && contains(seenBefore, "attached"));
+
+    for (const SaveKind& kind : everyKindOfSave) {
+        SCOPED_TRACE(kind.name);
+        const TestDoc doc(source, Repair::Refused);
+        const std::string path = doc.file().folder().file("saved.pdf");
+        const PagePtr heldPage = doc.page(2);
+        const std::string contents = contentsOf(doc, 2);
+        setTitle(doc, "first");
+        save(doc, path, kind.flags, kind.options);
+        EXPECT_FALSE(QDDocGetFlags(doc) & QDDocFlagChanged);
+        EXPECT_EQ(bool(QDDocIsOptimizedDoc(doc)), bool(kind.flags & QDSaveLinearized));
+        EXPECT_TRUE(passesCheck(path));
+        EXPECT_TRUE(has(heldPage->object, atom::Thumb));
+        EXPECT_EQ(contentsOf(doc, 2), contents);
+
+        for (const char* title : {"second", "third"}) {
+            const std::string before = readFile(path);
+            setTitle(doc, title);
+            save(doc, "", 0);
+            EXPECT_TRUE(readFile(path).starts_with(before));
+        }
+        EXPECT_EQ(titleOf(path), "third");
+        EXPECT_TRUE(passesCheck(path));
+        EXPECT_EQ(asOthersSee(path), seenBefore);
+        EXPECT_EQ(readFile(doc.file().path()), source);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Save, EverySource, testing::Values("classic", "streams", "hybrid", "junk"));
+
+TEST(FullSave, WritesTheAskedFormAndVersion) {
+    const struct {
+        uint32_t options;
+        std::string_view header, mark, ending;
+    } cases[] = {
+        {0, "%PDF-1.3\r%\xA6\xE9\xCF\xC4\r\n", "\rxref\r0 ", "\r%%EOF\r"},
+        {QDSaveOptionObjectStreams, "%PDF-1.5\r", "/Type/ObjStm", "\r\n%%EOF\r"},
+        {QDSaveOptionHybrid, "%PDF-1.3\r", "/XRefStm", "\r%%EOF\r"},
+    };
+    for (const auto& [options, header, mark, ending] : cases) {
+        const TestDoc doc(buildPdf(richDocument(), "/Root 1 0 R", "1.2"), Repair::Refused);
+        save(doc, "", QDSaveFull, options);
+        const std::string saved = readFile(doc.file().path());
+        EXPECT_TRUE(saved.starts_with(header) && contains(saved, mark) && saved.ends_with(ending)) << options;
+        EXPECT_TRUE(isNull(doc.obj(23)));
+    }
+}
+
+TEST(FullSave, KeepsHandlesValidAndUnreachableObjectsOnRequest) {
+    const TestDoc doc(onePage("", "", {stream("/Extra[1 2]", "left out")}));
+    const QabObj box = get(doc.obj(3), atom::MediaBox);
+    const QabObj loose = doc.obj(5);
+    const QabObj extra = get(loose, "Extra"_atom);
+    save(doc, "", QDSaveFull | QDSaveKeepUnreachable);
+    EXPECT_FALSE(contains(readFile(doc.file().path()), "left out"));
+    EXPECT_EQ(lengthOf(box), 4u);
+    EXPECT_EQ(lengthOf(extra), 2u);
+    EXPECT_EQ(asText(readStream(loose, 99).value()), "left out");
+
+    QabDictPut(doc.obj(1), "Loose"_atom, loose);
+    save(doc, "", 0);
+    EXPECT_EQ(run("qpdf --show-object=5 --filtered-stream-data " + doc.file().path()).output, "left out");
+}
+
+TEST(IncrementalSave, WritesOnlyWhatIsNeededWhenItIs) {
+    const TestDoc doc(richDocument());
+    const std::string& path = doc.file().path();
+    const std::string original = readFile(path);
+    save(doc, "", 0);
+    EXPECT_EQ(readFile(path), original);
+
+    const QabObj notLinkedYet = makeStream(doc.objects(), asBytes("for later"));
+    QabObjDestroy(doc.obj(23));
+    save(doc, "", 0);
+    EXPECT_FALSE(contains(readFile(path), "for later"));
+    EXPECT_TRUE(contains(readFile(path), "0000000000 00001 f \r"));
+
+    QabDictPut(doc.obj(1), "Later"_atom, notLinkedYet);
+    save(doc, "", 0);
+    EXPECT_TRUE(contains(readFile(path), "for later"));
+    EXPECT_TRUE(passesCheck(path));
+}
+
+TEST(IncrementalSave, OfARepairedDocumentIsAFullOne) {
+    std::string damaged = buildPdf(richDocument());
+    damaged.replace(damaged.rfind("startxref"), 9, "         ");
+    const TestDoc doc(damaged, Repair::Allowed);
+    setTitle(doc, "mended");
+    save(doc, "", 0);
+    EXPECT_TRUE(passesCheck(doc.file().path()));
+    EXPECT_EQ(titleOf(doc.file().path()), "mended");
+}
+
+TEST(Copy, LeavesTheDocumentOnItsFileWithItsChanges) {
+    for (const SaveKind& kind : everyKindOfSave) {
+        SCOPED_TRACE(kind.name);
+        const TestDoc doc(richDocument());
+        const std::string copy = doc.file().folder().file("copy.pdf");
+        setTitle(doc, "edited");
+        save(doc, copy, kind.flags | QDSaveCopy, kind.options);
+        EXPECT_EQ(titleOf(copy), "edited");
+        EXPECT_EQ(titleOf(doc.file().path()), "");
+        save(doc, "", 0);
+        EXPECT_EQ(titleOf(doc.file().path()), "edited");
+        EXPECT_TRUE(passesCheck(doc.file().path()));
+    }
+}
+
+TEST(CopyToFile, CopiesBytesOrSavesChanges) {
+    const TestDoc doc(richDocument());
+    const std::string copy = doc.file().folder().file("copy.pdf");
+    const PathPtr path(QUPathFromPlatformPath(copy.c_str()));
+    QDDocCopyParams params{.size = sizeof params, .path = path.get(), .flags = QDCopyChanges};
+    QDDocCopyToFile(doc, &params);
+    EXPECT_EQ(readFile(copy), readFile(doc.file().path()));
+    EXPECT_FALSE(QDDocGetFlags(doc) & QDDocFlagChanged);
+
+    setTitle(doc, "edited");
+    QDDocCopyToFile(doc, &params);
+    EXPECT_EQ(titleOf(copy), "edited");
+    EXPECT_TRUE(readFile(copy).starts_with("%PDF-1.7"));
+    EXPECT_TRUE(QDDocGetFlags(doc) & QDDocFlagChanged);
+
+    params.flags = 0;
+    params.path = doc.file().pathName();
+    EXPECT_RAISES(error::CannotWrite, QDDocCopyToFile(doc, &params));
+}
+
+TEST(Save, MovesACreatedDocumentOutOfItsTemporaryFile) {
+    const TempFolder folder;
+    const DocPtr doc(QDDocCreate());
+    const std::string temporary = QUFileSysGetPathString(nullptr, pathOf(doc->file));
+    EXPECT_RAISES(error::Internal, save(doc.get(), folder.file("new.pdf"), QDSaveFull | QDSaveLinearized));
+    const QUFixedRect box{0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+    QDPageRelease(QDDocCreatePage(doc.get(), -1, &box));
+    save(doc.get(), folder.file("new.pdf"), QDSaveFull);
+    EXPECT_TRUE(passesCheck(folder.file("new.pdf")));
+    EXPECT_NE(run("test -e " + temporary).status, 0);
+    EXPECT_FALSE(QDDocGetFlags(doc.get()) & QDDocFlagDeleteOnClose);
+}
+
+TEST(Save, TellsTheHostWhereMarkedObjectsEndUp) {
+    struct Range {
+        uint32_t offset, length;
+    };
+    for (const SaveKind& kind : everyKindOfSave) {
+        SCOPED_TRACE(kind.name);
+        const TestDoc doc(richDocument());
+        Range range{};
+        QDDocSaveParams params{.objectWrittenClient = &range};
+        params.preSaveProc = [](QDDoc saved, QDDocPreSaveRecord* record, void*) {
+            const QabObj signature =
+                makeIndirectDict(saved->objects, {{atom::Type, makeName(atom::Sig)},
+                                                  {atom::ByteRange, makeArray(saved->objects)},
+                                                  {atom::Contents, makeString(saved->objects, "seal")}});
+            QabDictPut(QabDocGetObjByNum(saved->objects, 19), atom::V, signature);
+            record->markProc(get(signature, atom::Contents), true);
+        };
+        params.objectWrittenProc = [](QabObj, uint32_t offset, uint32_t length, void* client) {
+            *static_cast<Range*>(client) = {offset, length};
+        };
+        setTitle(doc, "signed");
+        save(doc, "", kind.flags, kind.options, params);
+        EXPECT_EQ(readFile(doc.file().path()).substr(range.offset, range.length), "(seal)");
+    }
+}
+
+TEST(Save, RecordsTheDateAndTheRevisionLabel) {
+    const TestDoc doc;
+    QDDocSetNewRevisionLabel(doc, "draft", 5);
+    save(doc, "", 0);
+    const QabObj info = QabDocGetInfoDict(doc.objects());
+    EXPECT_TRUE(getString(info, atom::ModDate).value().starts_with("D:"));
+    EXPECT_EQ(getString(get(info, "RevInfo"_atom), "Label"_atom).value().substr(16), "draft");
+    EXPECT_TRUE(contains(readFile(doc.file().path()), "draft"));
+    EXPECT_FALSE(doc.get()->saveSettings.revisionLabel);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
