@@ -1,3 +1,5 @@
+#include <nimbrel/save.h>
+
 #include "common/notification_log.h"
 #include "common/picture.h"
 #include "features/layers/lists.h"
@@ -125,6 +127,19 @@ TEST(OptionalContent, StatesStayWithTheirGroupsWhenTheTableChanges) {
     EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "110");
     EXPECT_EQ(namesOf(QDDocGetOCGs(doc)), "BDC");
     EXPECT_EQ(statesIn(copy.get()), "011");
+}
+
+TEST(OptionalContent, StatesOutlastARenumberingSave) {
+    const TempFolder folder;
+    const TestDoc doc(layeredPage("", "/OC/M BDC 0 0 100 100 re f EMC", "/Properties<</M 6 0 R>>"));
+    const QDOCG b = groupOf(doc, 6);
+    QDOCGSetCurrentState(b, QDDocGetOCContext(doc), false);
+
+    const PathPtr path(QUPathFromPlatformPath(folder.file("saved.pdf").c_str()));
+    QDDocSave(doc, QDSaveFull | QDSaveLinearized, path.get(), nullptr, nullptr, nullptr);
+    EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "10");
+    EXPECT_EQ(QDOCGGetFromQabObj(QDOCGGetQabObj(b)), b);
+    EXPECT_EQ(drawPage(doc).at(50, 50), white);
 }
 
 TEST(OptionalContent, MembershipsAreFoundAgainAndCanBeMadeVisible) {
