@@ -51,3 +51,10 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
         work(index);
     }
 }
+
+std::string toPdfText(const std::string& text) {
+    const Owned<QUText, QUTextDestroy> unicode(QUTextFromUnicode(text.c_str(), QUUTF8));
+    int32_t length = 0;
+    const Owned<char*, QUfree> string(QUTextGetQDTextCopy(unicode.get(), &length));
+    return string ? std::string(string.get(), length) : "";
+}

@@ -9,6 +9,11 @@
 #include <stdexcept>
 #include <string>
 
+/// A cipher as the Standard security handler describes it.
+struct Cipher {
+    uint32_t keyLength, revision, method;
+};
+
 struct Options {
     std::string input, output;
     std::string password;
@@ -16,6 +21,8 @@ struct Options {
     double dpi = 144;
     std::optional<std::string> title;
     bool incremental = false, linearize = false, objectStreams = false;
+    std::optional<Cipher> cipher;
+    std::string userPassword, ownerPassword;
 };
 
 /// An error that the library raised, with its message.
@@ -54,6 +61,15 @@ using Page = Owned<QDPage, QDPageRelease>;
 
 /// Opens the input, a file or a URL. A damaged file is repaired.
 Document openDocument(const Options& options);
+
+/// Whether the password, in UTF-8, gives QDPermOpen or QDPermOwner.
+bool presentPassword(QDDoc doc, uint32_t access, const std::string& password);
+
+/// Makes the next save encrypt with the cipher and the passwords of the options.
+void chooseEncryption(QDDoc doc, const Options& options);
+
+/// UTF-8 as a PDF text string: in PDFDocEncoding where that can hold it, or else in UTF-16.
+std::string toPdfText(const std::string& text);
 
 /// Calls `work` with the index of each page of the asked range that the document has, and shows the progress
 /// when standard error is a terminal.

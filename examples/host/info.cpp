@@ -30,6 +30,18 @@ void printFirstPage(QDDoc doc) {
     std::printf("Page rotation: %d\n", QDPageGetRotate(page.get()));
 }
 
+std::string encryptionLine(QDDoc doc) {
+    const QUAtom handler = QDDocGetCryptHandler(doc);
+    if (handler == 0) return "no";
+    if (handler != QUAtomFromString("Standard")) return "yes (" + nameLine(handler) + ")";
+
+    const auto& data = *static_cast<const StdSecurityData*>(QDDocGetSecurityData(doc));
+    const bool isAes = data.method != StdSecurityRC4 || data.revision >= 5;
+    return std::string("yes (Standard, ") + (isAes ? "AES-" : "RC4-") + std::to_string(8 * data.keyLength) +
+           ", revision " + std::to_string(data.revision) + ", opened as " +
+           (QDDocGetPermissions(doc) & QDPermOwner ? "owner)" : "user)");
+}
+
 QUBool printInfoEntry(QabObj key, QabObj value, void*) {
     std::string line;
     if (QabObjGetType(value) == QabString) {
@@ -55,8 +67,7 @@ void describeDocument(const Options& options) {
     std::printf("Pages: %d\n", QDDocGetNumPages(doc.get()));
     printFirstPage(doc.get());
 
-    const QUAtom handler = QDDocGetCryptHandler(doc.get());
-    std::printf("Encrypted: %s\n", handler == 0 ? "no" : ("yes (" + nameLine(handler) + ")").c_str());
+    std::printf("Encrypted: %s\n", encryptionLine(doc.get()).c_str());
 
     const QabObj info = QabDocGetInfoDict(QDDocGetQabDoc(doc.get()));
     if (QabObjGetType(info) == QabDict) QabObjEnum(info, printInfoEntry, nullptr);

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cstdio>
 #include <filesystem>
+#include <map>
 
 #include "host.h"
 
@@ -43,6 +44,18 @@ void addPageRange(CLI::App& command, Options& options) {
         ->type_name("A-B");
 }
 
+void addEncryption(CLI::App& command, Options& options) {
+    static const std::map<std::string, Cipher> ciphers = {{"rc4-128", {16, 3, StdSecurityRC4}},
+                                                          {"aes-128", {16, 4, StdSecurityAESV2}},
+                                                          {"aes-256", {32, 6, StdSecurityAESV3}}};
+    const auto choose = [&options](const std::string& name) { options.cipher = ciphers.at(name); };
+    CLI::Option* encrypt = command.add_option_function<std::string>("--encrypt", choose, "Encrypts with this cipher")
+                               ->check(CLI::IsMember(ciphers));
+    command.add_option("--user-password", options.userPassword, "The password that opens OUT")->needs(encrypt);
+    command.add_option("--owner-password", options.ownerPassword, "The password that gives every right to OUT")
+        ->needs(encrypt);
+}
+
 void describeCommandLine(CLI::App& app, Request& request) {
     app.set_version_flag("--version", "nimbrel " NIMBREL_VERSION);
     app.add_option("--resources", request.resources,
@@ -69,6 +82,7 @@ void describeCommandLine(CLI::App& app, Request& request) {
     save.add_flag("--linearize", request.options.linearize, "Orders the file for viewing while it downloads")
         ->excludes(incremental);
     save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
+    addEncryption(save, request.options);
     save.add_option("OUT", request.options.output, "The PDF file to write")->required();
 }
 

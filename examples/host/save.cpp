@@ -8,10 +8,8 @@ namespace {
 void releaseLocalPath(QUPathName path) { QUFileSysReleasePath(nullptr, path); }
 
 void setTitle(QDDoc doc, const std::string& title) {
-    const Owned<QUText, QUTextDestroy> text(QUTextFromUnicode(title.c_str(), QUUTF8));
-    int32_t length = 0;
-    const Owned<char*, QUfree> string(QUTextGetQDTextCopy(text.get(), &length));
-    QDDocSetInfo(doc, "Title", string.get(), length);
+    const std::string text = toPdfText(title);
+    QDDocSetInfo(doc, "Title", text.data(), int32_t(text.size()));
 }
 
 uint16_t saveFlags(const Options& options) {
@@ -27,6 +25,7 @@ uint16_t saveFlags(const Options& options) {
 void saveDocument(const Options& options) {
     const Document doc = openDocument(options);
     if (options.title) setTitle(doc.get(), *options.title);
+    if (options.cipher) chooseEncryption(doc.get(), options);
 
     const Owned<QUPathName, releaseLocalPath> path(QUPathFromPlatformPath(options.output.c_str()));
     QDDocSaveParams params{};
@@ -34,5 +33,7 @@ void saveDocument(const Options& options) {
     params.flags = saveFlags(options);
     params.path = path.get();
     if (options.objectStreams) params.options = QDSaveOptionObjectStreams | QDSaveOptionCompressStreams;
+    // The library raises the version by itself for the older ciphers only.
+    if (options.cipher && options.cipher->method == StdSecurityAESV3) params.majorVersion = 2;
     QDDocSaveWithParams(doc.get(), &params);
 }

@@ -34,6 +34,7 @@
 #include <nimbrel/save.h>
 #include <nimbrel/security.h>
 #include <nimbrel/selections.h>
+#include <nimbrel/standard_security.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/structure.h>
 #include <nimbrel/system_fonts.h>

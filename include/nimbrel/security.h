@@ -102,6 +102,67 @@ typedef struct QDCryptHandler {
 static_assert(sizeof(QDCryptHandler) == 192 && offsetof(QDCryptHandler, cryptFilterAuth) == 160,
               "hosts fill this record");
 
+/** The cipher of the rights-management handler "MicrosoftIRMServices", which works on one object at a time. */
+typedef struct QDCryptFilterProcs {
+    uint32_t size; /**< sizeof(QDCryptFilterProcs); a record of another size has no `passThrough`. */
+    /** Starts a string or stream of `length` bytes, and gives the length that it will have. */
+    QUBool (*beginEncrypt)(void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
+    /** Is called twice for each piece: without `output`, for the room that it needs, and then to fill it. */
+    QUBool (*encrypt)(void* clientData, QabDoc objects, QUBool lastPiece, const void* input, uint32_t length,
+                      void* output, uint32_t room, uint32_t* resultLength);
+    QUBool (*beginDecrypt)(void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
+    QUBool (*decrypt)(void* clientData, QabDoc objects, QUBool lastPiece, const void* input, uint32_t length,
+                      void* output, uint32_t room, uint32_t* resultLength);
+    /** Makes the state for one object. */
+    void* (*newClientData)(QUBool forSave);
+    void (*freeClientData)(void* clientData);
+    /** Is asked before a wrapped file is read. False opens the wrapper in place of what it protects. */
+    QUBool (*checkDocument)(QDDoc doc);
+    /** False lets a piece pass unchanged. `output` and `context` only tell pieces and objects apart. */
+    QUBool (*passThrough)(QabDoc objects, uint32_t length, void* output, void* context);
+} QDCryptFilterProcs;
+static_assert(sizeof(QDCryptFilterProcs) == 72, "hosts fill this record");
+
+/* The registry of handlers. "Standard" is always the first. */
+
+/** Registers a handler under the Filter name of its Encrypt dictionaries and a name to show to users; raises 0x40050002
+ *  when either is taken. The record must live until shut-down. One that is registered under the PPKLite name of
+ *  ISO 32000-1, 7.6.4 must come from QUmalloc, as must its `cryptFilterAuth`: shut-down frees them. */
+NIMBREL_API void QDRegisterCryptHandler(QDCryptHandler* handler, const char* filterName, const char* userName);
+
+/** The same for a handler that brings its own cipher. */
+NIMBREL_API void QDRegisterCryptHandlerEx(QDCryptHandler* handler, const char* filterName, const char* userName,
+                                          const QDCryptFilterProcs* filterProcs);
+
+/** Returns the number of registered handlers. */
+NIMBREL_API int32_t QDCryptMgrGetHandlerCount(void);
+
+/** Returns the index of the handler for a Filter name, or -1. The two public-key names stand in for each other. */
+NIMBREL_API int32_t QDCryptMgrGetIndexByPDFName(QUAtom filterName);
+
+/** Returns a handler's Filter name; 0 for an index out of range. */
+NIMBREL_API QUAtom QDCryptGetPDFNameByIndex(int32_t index);
+
+/** Returns the name to show for a handler; 0 for an index out of range. */
+NIMBREL_API QUAtom QDCryptGetUserNameByIndex(int32_t index);
+
+/* Gaining access */
+
+/** Presents `authData` (for the Standard handler, a password) and returns `wanted` if it gives all those permissions,
+ *  or else the low 7 bits of those that it does give. Ask for QDPermOpen in the authorisation procedure of an open, and
+ *  for QDPermOwner at any time; 0x8000 asks for that too. Raises 0x40140002 when the permissions were tampered with. */
+NIMBREL_API uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData);
+
+/** Has the handler ask the user for what gives QDPermOpen or QDPermOwner. False when there was no answer. */
+NIMBREL_API QUBool QDDocGetAuthData(QDDoc doc, uint32_t wanted, void** authData);
+
+/** Frees what QDDocGetAuthData gave. */
+NIMBREL_API void QDDocAuthDataRelease(QDDoc doc, void* authData);
+
+/** Unlocks the crypt filters of a document that opened without its key, such as one whose attachments alone are
+ *  encrypted. The handler may ask the user. Never raises. */
+NIMBREL_API QUBool QDDocFilterAuthorize(QDDoc doc);
+
 /* A document's security as it is, and as the next save will write it */
 
 /** Returns the name of the handler in force; 0 for a document that is not encrypted. */
@@ -110,7 +171,8 @@ NIMBREL_API QUAtom QDDocGetCryptHandler(QDDoc doc);
 /** Returns the name of the handler that the next save uses. */
 NIMBREL_API QUAtom QDDocGetNewCryptHandler(QDDoc doc);
 
-/** Chooses the handler for the next save. Raises 0x40030028 without owner access. */
+/** Chooses the handler for the next save: QUAtomNull for none, 0 for the one in force. Another handler than that one
+ *  needs new security data too. Raises 0x40030028 without owner access. */
 NIMBREL_API void QDDocSetNewCryptHandler(QDDoc doc, QUAtom handler);
 
 /** Returns the data of the handler in force. It stays the document's. */
@@ -119,8 +181,24 @@ NIMBREL_API void* QDDocGetSecurityData(QDDoc doc);
 /** Returns the handler's data for the next save. It stays the document's. */
 NIMBREL_API void* QDDocGetNewSecurityData(QDDoc doc);
 
-/** Hands the document the handler's data for the next save, and frees what it held for that. */
+/** Returns new data for the caller to fill in: the defaults of the handler chosen for the next save, or else what the
+ *  handler in force reads from the file; null without either. Raises 0x40030029 for a handler that is not registered.
+ */
+NIMBREL_API void* QDDocNewSecurityData(QDDoc doc);
+
+/** Hands the document the handler's data for the next save, and frees what it held for that. Raises 0x40000003, and
+ *  leaves the data with the caller, when they ask for AES-256 with a password that is needed but not given. */
 NIMBREL_API void QDDocSetNewSecurityData(QDDoc doc, void* securityData);
+
+/** Drops the handler and the data that were chosen for the next save. */
+NIMBREL_API void QDDocSecurityHandlerRecover(QDDoc doc);
+
+/** Lets the user choose the next save's settings of `handler`, after asking for owner access if that is missing. False
+ *  when the user or the handler refused. */
+NIMBREL_API QUBool QDDocSaveAsProc(QDDoc doc, QUAtom handler);
+
+/** Has the handler of the next save show its settings to the user. False when it cannot. */
+NIMBREL_API QUBool QDDocDisplaySecurityData(QDDoc doc);
 
 /** Gives the permissions that the handler reports for the next save; 0xFFFC when it reports none. */
 NIMBREL_API void QDDocGetNewSecurityInfo(QDDoc doc, uint32_t* permissions);

@@ -18,6 +18,8 @@
 #include "objects/document.h"
 #include "objects/stream_open.h"
 #include "render/colour/device_colour.h"
+#include "security/provider.h"
+#include "security/registry.h"
 #include "support/atoms.h"
 #include "support/cabinet.h"
 #include "support/code_pages.h"
@@ -65,6 +67,8 @@ void QDLayerFin() {
     QDActionHandlerRegistryFin();
     QDAnnotHandlerRegistryFin();
     QDDocRegistryCloseAll();
+    setCryptProvider(nullptr);
+    QDCryptHandlerRegistryFin();
     QDResCacheFin();
 }
 
@@ -90,6 +94,8 @@ void start(Step step, const Folders& folders) {
             QDCMapInit(folders.codemap);
             QDDisplayListCacheInit();
             QDWordFinderRegisterHooks();
+            QDCryptHandlerRegistryInit();
+            setCryptProvider(&handlerCryptProvider());
             setExternalPathResolver(localPathOfFileSpec);
             break;
 

@@ -6,6 +6,8 @@
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
+#include "security/authorization.h"
+#include "security/registry.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -20,6 +22,15 @@ OpenRequest requestWithFlags(QDAuthProcEx authorize, void* clientData, uint16_t 
 }
 
 bool QDFileIsRUru(QUFile file) { return QUFileGetFileSys(file) == QUFileGetFileSysByName("RUruFileSys"_atom); }
+
+/// Where the file counts as ending: behind its wrapper if the rights-management handler declines it, or else 0.
+uint32_t searchEndOf(QUFile file) {
+    const uint32_t wrapperEnd = QDCryptHandlerFind(rightsManagementHandler()) ? QabFileGetWrapperOffset(file) : 0;
+    if (wrapperEnd == 0) return 0;
+    QDDocRec unopened;
+    unopened.file = file;
+    return QabCryptHandlerCheckDoc(&unopened, rightsManagementHandler()) ? 0 : wrapperEnd;
+}
 
 /// Once the objects are open, an error of the layers below only means that the file is damaged.
 QUErrorCode errorOfOpenedFile(QUErrorCode code) {
@@ -68,9 +79,11 @@ NewDocument QDDocRecNew(QUFile file, QabDocPtr objects) {
     return doc;
 }
 
-void unlockDocument(QDDoc doc, const OpenRequest&) {
-    require(!isDict(QabDocGetEncryptDict(doc->objects)), error::NoCryptHandler);
-    doc->security.permissions = QDPermAll;
+void unlockDocument(QDDoc doc, const OpenRequest& request) {
+    QDDocSecurityOpen(doc, const_cast<char*>(request.password), [&] {
+        if (request.authorize) return request.authorize(doc) != 0;
+        return request.authorizeEx && request.authorizeEx(doc, request.clientData);
+    });
 }
 
 QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
@@ -89,8 +102,10 @@ QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
     require(file != nullptr);
     if (const QDDoc shared = request.reuse ? QDDocRegistryFind(diPathOf(file), file) : nullptr) return shared;
 
+    const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);
-    NewDocument doc = QDDocRecNew(file, QabDocPtr(QabDocOpenFromFile(openParamsFor(file, request.repair), file)));
+    NewDocument doc =
+        QDDocRecNew(file, QabDocPtr(QabDocOpenFromFile(openParamsFor(file, request.repair), file, searchEnd)));
     const QUErrorCode failure = attempt([&] {
         unlockDocument(doc.get(), request);
         QabDocApplyCatalogVersion(doc->objects);

@@ -5,6 +5,7 @@
 #include "library/open_document.h"
 #include "objects/document_record.h"
 #include "platform/system.h"
+#include "security/standard/data.h"
 #include "support/bytes.h"
 #include "support/format.h"
 #include "support/pdf_text.h"
@@ -87,7 +88,7 @@ QDDoc QDDocOpenByDoc(QDDoc doc, uint32_t length) {
         require(doc != nullptr);
         TemporaryFile copy = newTemporaryFile();
         copyStartOfFile(doc, length, copy.get());
-        const QDDoc opened = QDDocOpenCore(copy.get(), {.reuse = false});
+        const QDDoc opened = QDDocOpenCore(copy.get(), {.password = knownPassword(doc), .reuse = false});
         return removeFileOnClose(opened, std::move(copy));
     });
 }

@@ -32,6 +32,10 @@ struct QabCryptConfig {
     bool encryptMetadata = true;
     /// Whether EFF is named itself, rather than taken from StmF.
     bool embeddedFileFilterGiven = false;
+
+    const CryptFilter& filterFor(CryptTarget target) const {
+        return target == CryptTarget::String ? strings : target == CryptTarget::Stream ? streams : embeddedFiles;
+    }
 };
 
 /// A file key with its configuration. Without a key nothing is enciphered.
@@ -81,7 +85,7 @@ public:
                                        bool explicitFilter) = 0;
 
     /// Whether data behind the Crypt filter of that Name may be read.
-    virtual bool authorizesFilter(QabDoc, QUAtom) { return true; }
+    virtual bool authorizesFilter(QabDoc doc, QUAtom name) = 0;
 
     /// Whether a security handler is registered under that Filter name.
     virtual bool hasHandler(QUAtom filterName) = 0;

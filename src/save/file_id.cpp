@@ -10,7 +10,7 @@ FileId::FileId(QDDoc doc)
       permanent_(asString(at(objects_->trailer.id, 0)).value_or("")),
       revision_(asText(QDDocMakeFileID(doc))) {
     // The key of an encrypted file depends on its identifier even when that is empty.
-    if (!permanent_.empty() || !objects_->fileCrypt.key.empty()) return;
+    if (!permanent_.empty() || isDict(objects_->trailer.encrypt)) return;
     permanent_ = revision_;
     replaced_ = std::exchange(objects_->trailer.id, makeArray());
 }

@@ -3,29 +3,23 @@
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "objects/marks.h"
+#include "security/prepare_save.h"
+#include "security/registry.h"
 
 namespace nimbrel {
-namespace {
 
-constexpr QUAtom noAtom = 0xFFFFFFFF;
-constexpr uint32_t allPermissions = 0x7FFF;
-
-}  // namespace
-
-bool hasNextCryptHandler(QDDoc doc) {
-    const QUAtom name = QDDocGetNewCryptHandler(doc);
-    return name != 0 && name != noAtom;
-}
+bool hasNextCryptHandler(QDDoc doc) { return namesHandler(QDDocGetNewCryptHandler(doc)); }
 
 bool securityChanges(QDDoc doc) {
-    void* const current = QDDocGetSecurityData(doc);
-    return current != QDDocGetNewSecurityData(doc) || (current && !hasNextCryptHandler(doc));
+    const QUAtom nextHandler = hasNextCryptHandler(doc) ? QDDocGetNewCryptHandler(doc) : 0;
+    return nextHandler != QDDocGetCryptHandler(doc) || QDDocGetNewSecurityData(doc) != QDDocGetSecurityData(doc);
 }
 
-SaveSecurity::SaveSecurity(const SaveJob& job, [[maybe_unused]] PdfVersion& version, bool leftToFileSystem)
+SaveSecurity::SaveSecurity(const SaveJob& job, PdfVersion& version, bool leftToFileSystem)
     : doc_(job.doc), leftToFileSystem_(leftToFileSystem) {
     forgetNextKey();
     ScopeExit forgetOnFailure([&] { forgetNextKey(); });
+    QDDocSecurityPrepareSave(doc_, version, job.requestedVersion);
     const QabObj prepared = doc_->security.newEncryptDict;
     if (isDict(prepared) && !leftToFileSystem) {
         dictionary_ = QabObjIsIndirect(prepared) ? prepared : indirectCopyOf(job.objects, prepared);
@@ -41,7 +35,7 @@ std::optional<CryptMode> SaveSecurity::encryption() const {
 void SaveSecurity::adopt() {
     SecurityState& state = doc_->security;
     const bool secured = hasNextCryptHandler(doc_) && (dictionary_.bits != 0 || leftToFileSystem_);
-    SecurityState next{.permissions = allPermissions, .rightsManaged = leftToFileSystem_};
+    SecurityState next{.permissions = QDPermAll, .rightsManaged = leftToFileSystem_};
     if (secured) {
         next.handlerName = QDDocGetNewCryptHandler(doc_);
         next.handler = state.newHandler ? state.newHandler : state.handler;
@@ -60,7 +54,8 @@ void SaveSecurity::adopt() {
 }
 
 void SaveSecurity::forgetNextKey() {
-    doc_->security.newEncryptDict = nullObj;
+    const QabObj prepared = std::exchange(doc_->security.newEncryptDict, nullObj);
+    if (prepared.bits != 0 && ObjKey(prepared) != ObjKey(doc_->objects->trailer.encrypt)) QabObjDestroyDeep(prepared);
     doc_->objects->saveCrypt = {};
 }
 

@@ -163,6 +163,7 @@ protected:
     CryptContextPtr newContext(QabDoc, const CryptState& state, ObjectId id, CryptMode, bool) override {
         return std::make_unique<ToyCipher>(state.key.at(0) + id.number);
     }
+    bool authorizesFilter(QabDoc, QUAtom) override { return true; }
     bool hasHandler(QUAtom) override { return false; }
 
     CryptProvider* previous_ = cryptProvider();

@@ -1,0 +1,44 @@
+#include "security/provider.h"
+
+#include "document/document.h"
+#include "objects/document_record.h"
+#include "security/file_key.h"
+#include "security/handler_cipher.h"
+#include "security/object_cipher.h"
+#include "security/registry.h"
+
+namespace nimbrel {
+namespace {
+
+CryptContextPtr newRightsManagementCipher(QDDoc doc, ObjectId object, CryptMode mode) {
+    // The protected file system has decrypted its files already.
+    if (mode == CryptMode::Read && (QDDocIsRUruFile(doc) || object.number == doc->objects->metadataNumber))
+        return nullptr;
+    const QDCryptFilterProcs* procs = QDCryptFilterProcsFind(rightsManagementHandler());
+    require(procs != nullptr, error::EncryptionUnsupported);
+    return newHandlerCipher(*procs, doc->objects, mode);
+}
+
+class HandlerCryptProvider final : public CryptProvider {
+    CryptContextPtr newContext(QabDoc objects, const CryptState& state, ObjectId object, CryptMode mode,
+                               bool explicitFilter) override {
+        const QDDoc doc = objects->owner;
+        const QUAtom handler = mode == CryptMode::Read ? QDDocGetCryptHandler(doc) : QDDocGetNewCryptHandler(doc);
+        if (handler == rightsManagementHandler()) return newRightsManagementCipher(doc, object, mode);
+        return newObjectCipher(state, object, mode, explicitFilter);
+    }
+
+    bool authorizesFilter(QabDoc objects, QUAtom name) override {
+        if (const QDDoc doc = objects->owner) return QDCryptAuthorizeFilterAccess(doc, name);
+        // Without a document there is no handler to ask for a missing key.
+        return !isDict(objects->trailer.encrypt) || !objects->fileCrypt.key.empty();
+    }
+
+    bool hasHandler(QUAtom filterName) override { return QDCryptHandlerFind(filterName) != nullptr; }
+};
+
+}  // namespace
+
+CryptProvider& handlerCryptProvider() { return immortal<HandlerCryptProvider>(); }
+
+}  // namespace nimbrel
