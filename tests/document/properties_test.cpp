@@ -1,9 +1,10 @@
+#include <nimbrel/metadata.h>
 #include <nimbrel/preferences.h>
 
 #include "common/document_fixture.h"
-#include "features/metadata/info_mirror.h"
 #include "objects/writer.h"
 #include "support/atoms.h"
+#include "support/text.h"
 
 namespace nimbrel::test {
 namespace {
@@ -32,11 +33,19 @@ TEST(Info, IsCutToTheBufferAndWrittenOnlyWhenItDiffers) {
     EXPECT_EQ(getString(doc.obj(5), atom::Title), "");
 }
 
+std::string packetAfterSetting(QDDoc doc, const char* key) {
+    QDDocSetInfo(doc, key, "Value", 5);
+    return utf8Of(TextPtr(QDDocGetXAPMetadata(doc)).get());
+}
+
 TEST(Info, CustomKeysBecomeXmlNamesExceptInPdfA) {
-    EXPECT_EQ(propertiesMirroring(TestDoc(), atomOf("1st key-2")).at(0).name, "\u21820031st\u21820020key-2");
+    constexpr size_t absent = std::string::npos;
+    EXPECT_NE(packetAfterSetting(TestDoc(), "1st key-2").find("\u21820031st\u21820020key-2"), absent);
     const TestDoc archival(onePage("", "", {}, "", "/OutputIntents[<</S/GTS_PDFA1>>]"));
-    EXPECT_TRUE(propertiesMirroring(archival, atomOf("Custom")).empty());
-    EXPECT_EQ(propertiesMirroring(archival, atomOf("Keywords")).size(), 2u);
+    EXPECT_EQ(packetAfterSetting(archival, "Custom").find("Custom"), absent);
+    const std::string packet = packetAfterSetting(archival, "Keywords");
+    EXPECT_NE(packet.find("dc:subject"), absent);
+    EXPECT_NE(packet.find("pdf:Keywords"), absent);
 }
 
 TEST(Flags, FollowTheObjectsAndOnlyTheChangedFlagCleansThem) {
