@@ -66,12 +66,26 @@ private:
 
 }  // namespace
 
-QUFlateEncoder::QUFlateEncoder(ByteSink sink, int32_t level)
-    : sink_(std::move(sink)), zlib_(std::make_unique<z_stream>()) {
-    if (deflateInit(zlib_.get(), std::abs(level % 10)) != Z_OK) throw std::bad_alloc();
+struct QUFlateEncoder::Deflater : z_stream {
+    explicit Deflater(int compressionLevel) : z_stream(), level(compressionLevel) {
+        if (deflateInit(this, level) != Z_OK) throw std::bad_alloc();
+    }
+    ~Deflater() { deflateEnd(this); }
+
+    const int level;
+    /// Allocating zlib's tables takes longer than compressing a small stream, and a save compresses thousands.
+    static inline thread_local std::unique_ptr<Deflater> spare;
+};
+
+QUFlateEncoder::QUFlateEncoder(ByteSink sink, int32_t level) : sink_(std::move(sink)) {
+    level = std::abs(level % 10);
+    if (Deflater::spare && Deflater::spare->level == level && deflateReset(Deflater::spare.get()) == Z_OK)
+        zlib_ = std::move(Deflater::spare);
+    else
+        zlib_ = std::make_unique<Deflater>(level);
 }
 
-QUFlateEncoder::~QUFlateEncoder() { deflateEnd(zlib_.get()); }
+QUFlateEncoder::~QUFlateEncoder() { Deflater::spare = std::move(zlib_); }
 
 void QUFlateEncoder::write(ByteView bytes) {
     while (!bytes.empty()) {

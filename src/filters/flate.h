@@ -3,8 +3,6 @@
 
 #include "filters/stage.h"
 
-struct z_stream_s;
-
 namespace nimbrel {
 
 constexpr int32_t bestFlateLevel = 9;
@@ -27,10 +25,12 @@ public:
     void close();
 
 private:
+    struct Deflater;
+
     void deflateInput(int flush);
 
     ByteSink sink_;
-    std::unique_ptr<z_stream_s> zlib_;
+    std::unique_ptr<Deflater> zlib_;
 };
 
 }  // namespace nimbrel

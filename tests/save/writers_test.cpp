@@ -1,12 +1,15 @@
 // Every writer on every form of source, and the state of the document afterwards.
+#include "common/picture.h"
 #include "objects/document_record.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {
 namespace {
 
-std::string contentsOf(const TestDoc& doc, int32_t page) {
-    return std::string(asText(readStream(get(doc.page(page)->object, atom::Contents), 1000).value()));
+auto pixelsOf(QDPage page) {
+    Picture picture(page);
+    picture.draw(page);
+    return picture.pixels;
 }
 
 std::string sourceInForm(std::string_view form) {
@@ -30,14 +33,15 @@ TEST_P(EverySource, SurvivesEveryWriterAndGoesOnFromTheNewFile) {
         const TestDoc doc(source, Repair::Refused);
         const std::string path = doc.file().folder().file("saved.pdf");
         const PagePtr heldPage = doc.page(2);
-        const std::string contents = contentsOf(doc, 2);
+        const auto drawnBefore = pixelsOf(heldPage.get());
+        ASSERT_LT(std::ranges::min(drawnBefore), 100);
         setTitle(doc, "first");
         save(doc, path, kind.flags, kind.options);
         EXPECT_FALSE(QDDocGetFlags(doc) & QDDocFlagChanged);
         EXPECT_EQ(bool(QDDocIsOptimizedDoc(doc)), bool(kind.flags & QDSaveLinearized));
         EXPECT_TRUE(passesCheck(path));
         EXPECT_TRUE(has(heldPage->object, atom::Thumb));
-        EXPECT_EQ(contentsOf(doc, 2), contents);
+        EXPECT_TRUE(pixelsOf(heldPage.get()) == drawnBefore);
 
         for (const char* title : {"second", "third"}) {
             const std::string before = readFile(path);
