@@ -139,7 +139,16 @@ int32_t startAll(const Folders& folders) {
     return 0;
 }
 
+/// Runs the destroy procedures and close notifications of hosts while all that they may call is still there.
+/// Whatever they open or register meanwhile goes with the layers.
+void dismissHosts() {
+    QDActionHandlerRegistryFin();
+    QDDocRegistryCloseAll();
+    destroyServersOfHosts();
+}
+
 void stopAll() {
+    attempt(dismissHosts);
     YTFRemoveTempFontFile();
     // Documents go first, while everything that closing them calls is still there.
     for (const Step step :
@@ -150,6 +159,8 @@ void stopAll() {
 struct Starts {
     std::recursive_mutex lock;
     uint32_t count = 0;
+    /// Starts and stops from a host's procedure count for nothing while the last stop runs.
+    bool stopping = false;
 };
 
 }  // namespace
@@ -163,10 +174,9 @@ int32_t CoreLibInitV2(const char* resourceFolder, const char* temporaryFolder) {
     return valueOr<int32_t>(-CodePages, [&] {
         auto& starts = immortal<Starts>();
         const std::lock_guard lock(starts.lock);
-        const int32_t result =
-            starts.count > 0
-                ? 0
-                : startAll(CoreLibBuildResourceDirs(resourceFolder ? resourceFolder : "", temporaryFolder));
+        if (starts.stopping) return 0;
+        const Folders folders = CoreLibBuildResourceDirs(resourceFolder ? resourceFolder : "", temporaryFolder);
+        const int32_t result = starts.count > 0 ? 0 : startAll(folders);
         if (result == 0) ++starts.count;
         return result;
     });
@@ -178,9 +188,12 @@ int32_t CoreLibFinEx(uint32_t flags) {
     auto& starts = immortal<Starts>();
     const std::lock_guard lock(starts.lock);
     if (starts.count == 0) return 0;
-    if (--starts.count == 0)
+    if (--starts.count == 0) {
+        starts.stopping = true;
         stopAll();
-    else if (flags & CoreLibFinUnregisterHandlers)
+        starts.stopping = false;
+    } else if (flags & CoreLibFinUnregisterHandlers) {
         QDActionHandlerRegistryFin();
+    }
     return 0;
 }

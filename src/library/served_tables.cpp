@@ -55,6 +55,7 @@ void destroy(HFTServer, void* clientData) {
 
 void serve(ServedTable& served, std::initializer_list<Slot> slots) {
     const HFTServer server = HFTServerNew(served.name, fill, destroy, &served);
+    markAsBuiltIn(server);
     HFTServerSetVersion(server, served.newestVersion);
     served.table = HFTNew(server, served.selectorCount);
     std::fill_n(served.table + 1, served.selectorCount, reinterpret_cast<QUProc>(notImplemented));

@@ -5,10 +5,10 @@
 #include <new>
 #include <stdexcept>
 #include <unordered_set>
-#include <vector>
 
 #include "platform/system.h"
 #include "support/error.h"
+#include "support/ownership.h"
 
 namespace nimbrel {
 
@@ -16,18 +16,48 @@ constinit thread_local bool newestFrameIsOurs = false;
 
 namespace {
 
-// LibraryFrames live on the machine stack; only the hosts' frames need a list.
-struct HostFrame {
-    QUExceptionFrame frame;
-    bool coversOurs;
+/// The frames that hosts have pushed on one thread; LibraryFrames live on the machine stack. It has no destructor,
+/// because thread-local objects are destroyed before exit handlers run, and those may still push frames.
+class HostFrames {
+public:
+    struct Entry {
+        QUExceptionFrame frame;
+        bool coversOurs;
+        Entry* older;
+    };
+
+    size_t size() const { return size_; }
+    /// Null when there is none.
+    const Entry* newest() const { return newest_; }
+
+    /// False when memory is short.
+    bool push(QUExceptionFrame frame, bool coversOurs) {
+        auto* entry = new (std::nothrow) Entry{frame, coversOurs, newest_};
+        if (!entry) return false;
+        newest_ = entry;
+        ++size_;
+        return true;
+    }
+
+    void pop() {
+        delete std::exchange(newest_, newest_->older);
+        --size_;
+    }
+
+private:
+    Entry* newest_ = nullptr;
+    size_t size_ = 0;
 };
 
-thread_local std::vector<HostFrame> hostFrames;
+constinit thread_local HostFrames hostFrames;
 constinit thread_local QUErrorCode lastError = 0;
 
 std::atomic<uint32_t> startingThread;
-std::mutex announcedLock;
-std::unordered_set<uint32_t> announcedThreads;
+
+struct AnnouncedThreads {
+    std::mutex lock;
+    std::unordered_set<uint32_t> ids;
+};
 
 }  // namespace
 
@@ -54,7 +84,7 @@ LibraryFrame::LibraryFrame() noexcept
 
 LibraryFrame::~LibraryFrame() {
     // A callback that forgot to pop a frame must not leave a dead context behind.
-    while (hostFrames.size() > hostFrames_) hostFrames.pop_back();
+    while (hostFrames.size() > hostFrames_) hostFrames.pop();
     newestFrameIsOurs = wasOurs_;
 }
 
@@ -64,8 +94,9 @@ void QUExceptionInit() {
 }
 
 void QUExceptionFin() {
-    const std::lock_guard lock(announcedLock);
-    announcedThreads.clear();
+    auto& announced = immortal<AnnouncedThreads>();
+    const std::lock_guard lock(announced.lock);
+    announced.ids.clear();
     lastError = 0;
 }
 
@@ -76,17 +107,14 @@ uint32_t QUGetMainThreadId() { return startingThread; }
 using namespace nimbrel;
 
 void QCPushExceptionFrame(void* context, QUExceptionHandler handler) {
-    guarded([] {
-        if (hostFrames.size() == hostFrames.capacity()) hostFrames.reserve(2 * hostFrames.size() + 32);
-    });
-    if (hostFrames.size() == hostFrames.capacity()) return;
-    hostFrames.push_back({{context, handler}, std::exchange(newestFrameIsOurs, false)});
+    if (!hostFrames.push({context, handler}, newestFrameIsOurs)) return QURaise(error::OutOfMemory);
+    newestFrameIsOurs = false;
 }
 
 void QCPopExceptionFrame() {
-    if (newestFrameIsOurs || hostFrames.empty()) return;
-    newestFrameIsOurs = hostFrames.back().coversOurs;
-    hostFrames.pop_back();
+    if (newestFrameIsOurs || !hostFrames.newest()) return;
+    newestFrameIsOurs = hostFrames.newest()->coversOurs;
+    hostFrames.pop();
 }
 
 QUErrorCode QCGetExceptionErrorCode() { return lastError; }
@@ -94,8 +122,8 @@ QUErrorCode QCGetExceptionErrorCode() { return lastError; }
 void QURaise(QUErrorCode code) {
     lastError = code;
     if (newestFrameIsOurs) fail(code);
-    if (hostFrames.empty()) return;
-    QUExceptionFrame newest = hostFrames.back().frame;
+    if (!hostFrames.newest()) return;
+    QUExceptionFrame newest = hostFrames.newest()->frame;
     if (newest.handler) newest.handler(newest.context, &newest);
 }
 
@@ -103,14 +131,16 @@ void RestorePlugInFrame(void* context, QUExceptionFrame*) { std::longjmp(*static
 
 QUBool QUExceptionMgrCreate(uint32_t threadId) {
     return guarded([&] {
-        const std::lock_guard lock(announcedLock);
-        return threadId == startingThread || announcedThreads.insert(threadId).second;
+        auto& announced = immortal<AnnouncedThreads>();
+        const std::lock_guard lock(announced.lock);
+        return threadId == startingThread || announced.ids.insert(threadId).second;
     });
 }
 
 QUBool QUExceptionMgrRelease(uint32_t threadId) {
-    const std::lock_guard lock(announcedLock);
-    return threadId == startingThread || announcedThreads.erase(threadId) != 0;
+    auto& announced = immortal<AnnouncedThreads>();
+    const std::lock_guard lock(announced.lock);
+    return threadId == startingThread || announced.ids.erase(threadId) != 0;
 }
 
 void QUExceptionAddBreak(uint64_t) {}

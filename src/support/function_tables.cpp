@@ -14,6 +14,7 @@ struct HFTServerRec {
     HFTServerDestroyProc destroy;
     void* clientData;
     uint32_t version;
+    bool builtIn = false;
 };
 
 namespace nimbrel {
@@ -60,6 +61,11 @@ struct HFTRegistry {
         return std::ranges::any_of(servers, [&](const auto& known) { return known.get() == server; });
     }
 
+    HFTServer oldestHostServer() const {
+        const auto found = std::ranges::find(servers, false, &HFTServerRec::builtIn);
+        return found == servers.end() ? nullptr : found->get();
+    }
+
     /// Null unless the table is valid.
     HFTHeader* headerOf(HFT table) const {
         const auto found = tables.find(table);
@@ -101,9 +107,17 @@ QUProc hostEntry(HostTable which, uint32_t selector) {
 
 void HFTServerSetVersion(HFTServer server, uint32_t version) { server->version = version; }
 
+void markAsBuiltIn(HFTServer server) { server->builtIn = true; }
+
+void destroyServersOfHosts() {
+    withRegistry([](HFTRegistry& registry) {
+        while (const HFTServer server = registry.oldestHostServer()) attempt([&] { HFTServerDestroy(server); });
+    });
+}
+
 void HFTRegistryFree() {
     withRegistry([](HFTRegistry& registry) {
-        while (!registry.servers.empty()) attempt([&] { HFTServerDestroy(registry.servers.front().get()); });
+        while (!registry.servers.empty()) attempt([&] { HFTServerDestroy(registry.servers.back().get()); });
         registry.tables.clear();
     });
 }

@@ -18,6 +18,12 @@ Signature* hostProcedure(HostTable table, uint32_t selector) {
 
 void HFTServerSetVersion(HFTServer server, uint32_t version);
 
+/// Tells one of the library's own servers from those of hosts.
+void markAsBuiltIn(HFTServer server);
+
+/// Destroys the servers of hosts and plug-ins, oldest first. Their procedures can still use the library's tables.
+void destroyServersOfHosts();
+
 /// Destroys every server and table that is left.
 void HFTRegistryFree();
 

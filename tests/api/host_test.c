@@ -69,8 +69,56 @@ static void checkTables(void) {
     CHECK(exportedSlots(extras, 1, 146, core[15]) == 96);
 }
 
+/* What a plug-in leaves for its destroy procedure, which the last stop runs. */
+static struct {
+    const char* resources;
+    HFT core;
+    QUCab settings;
+    QUFile file;
+    int closedDocuments;
+    int finished;
+} plugIn;
+
+static void countClosed(QDDoc doc, void* clientData) {
+    (void)doc, (void)clientData;
+    ++plugIn.closedDocuments;
+}
+
+static void destroyPlugIn(HFTServer server, void* clientData) {
+    (void)server, (void)clientData;
+    CHECK(plugIn.closedDocuments == 1 && HFTIsValid(plugIn.core));
+    ((QUAtom(*)(const char*))plugIn.core[5])("OfTheHost");
+    CHECK(QUFileGetMDFile(plugIn.file, NULL, NULL) && QUFileClose(plugIn.file) == 0);
+    CHECK(CoreLibInit(plugIn.resources) == 0 && CoreLibFin() == 0);
+    QUCabDestroy(plugIn.settings);
+    QDDocCreate();
+    plugIn.finished = 1;
+}
+
+static void checkStopWithPlugIn(const char* resources) {
+    plugIn.resources = resources;
+    plugIn.core = GetCoreHFT(NULL);
+    plugIn.settings = QUCabNew();
+    plugIn.closedDocuments = plugIn.finished = 0;
+    QUPathName path = QUPathFromPlatformPath("/dev/null");
+    CHECK(QUFileSysOpenFile(NULL, path, QUFileModeRead, &plugIn.file) == 0);
+    QUFileSysReleasePath(NULL, path);
+    HFTServerNew("PlugIn", NULL, destroyPlugIn, NULL);
+    __QVAppRegisterNotification(QUNotifyPDDocDidClose, NULL, (QUProc)countClosed, NULL);
+    QDDocCreate();
+
+    CoreLibFin();
+    CHECK(plugIn.finished && plugIn.closedDocuments == 2);
+}
+
+/* The C++ runtime has destroyed the thread's own objects by now. */
+static void catchAtExit(void) {
+    if (errorOf(QUCabDestroy, NULL) != 0x40000003) _Exit(1);
+}
+
 int main(int argc, char** argv) {
     CHECK(argc == 2);
+    atexit(catchAtExit);
     CHECK(CoreLibInit("/no/such/folder") == -2 && CoreLibInit(NULL) == -2 && CoreLibFin() == 0);
     for (int round = 0; round < 2; ++round) {
         CHECK(GetCoreHFT(NULL) == NULL);
@@ -81,7 +129,7 @@ int main(int argc, char** argv) {
         CHECK(CoreLibInit(NULL) == 0 && CoreLibFin() == 0); /* A nested start only counts. */
         checkErrors();
         checkTables();
-        CoreLibFin();
+        checkStopWithPlugIn(argv[1]);
     }
     return 0;
 }
