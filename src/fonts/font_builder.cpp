@@ -213,6 +213,7 @@ void QDFontRecClear(QDFontRec& font) {
     font.widthsByCode.reset();
     font.rankedCodePage.reset();
     font.toUnicode.reset();
+    font.programEncoding.reset();
     font.glyphProcs.clear();
     static_cast<QDFontData&>(font) = {};
 }

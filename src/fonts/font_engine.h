@@ -16,6 +16,9 @@ void QDFontEngineFin();
 /// An embedded font is left alone unless `force` is set.
 void QDRenderFontProbe(QDFont font, bool force);
 
+/// The glyph name that a code has in the encoding of a font's embedded PostScript program; 0 when there is none.
+QUAtom glyphNameInProgram(QDFont font, uint8_t code);
+
 /// Drops the render fonts of a document, with their faces and glyphs.
 void QDRenderFontPurgeDoc(QabDoc document);
 

@@ -122,6 +122,7 @@ struct QDFontRec : nimbrel::QDFontData {
     mutable std::shared_ptr<const nimbrel::QDToUnicode> toUnicode;
     mutable std::optional<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
     mutable std::optional<std::array<uint16_t, 256>> widthsByCode;
+    mutable std::unique_ptr<nimbrel::QDEncoding> programEncoding;
     std::unique_ptr<QDFontRec> descendant;
     std::shared_ptr<nimbrel::QDRenderFont> renderFont;
 };

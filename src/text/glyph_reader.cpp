@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "fonts/cmap/collections.h"
+#include "fonts/font_engine.h"
 #include "fonts/font_text.h"
 #include "fonts/glyph_names.h"
 #include "platform/code_page_conversion.h"
@@ -24,6 +25,18 @@ bool spellsSpaceCode(std::string_view name) {
     int number = 0;
     if (name.size() > 1) std::from_chars(name.data() + 1, name.data() + name.size(), number);
     return number == ' ';
+}
+
+/// Also of a variant, such as "a.sc", and of a ligature, such as "f_f_i". Empty when any part is unknown.
+std::u16string textOfGlyphName(std::string_view name) {
+    std::u16string text;
+    for (name = name.substr(0, name.find('.')); !name.empty();) {
+        const std::string_view part = name.substr(0, name.find('_'));
+        text += QDGlyphNameToUnicode(part);
+        if (text.back() == 0) return {};
+        name.remove_prefix(std::min(part.size() + 1, name.size()));
+    }
+    return text;
 }
 
 /// A word of one character, which has no type.
@@ -52,7 +65,7 @@ std::optional<uint8_t> winAnsiCodeOf(char16_t unit) {
     return QDUnicodeIsWinAnsi(unit) ? encodeCharacter(codePage::Western, unit) : std::nullopt;
 }
 
-GlyphReader::GlyphReader(const Alphabet& alphabet, const QDFontRec& font)
+GlyphReader::GlyphReader(const Alphabet& alphabet, QDFontRec& font)
     : alphabet_(alphabet),
       font_(font),
       hasUnicodeMap_(QDFontHasUnicodeMap(&font)),
@@ -110,11 +123,19 @@ GlyphText GlyphReader::readSimple(uint8_t code, bool inCJK) const {
     if (name && font_.encoding == atom::Symbol) return readSymbol(code, name);
     if (name && !hasUnicodeMap_) return readByName(code, name, inCJK);
     if (alphabet_.isLigature(name)) return spelledOut(name);
+    if (const QUAtom ownName = name ? 0 : tellingNameInProgram(code)) return readByName(code, ownName, inCJK);
 
     std::u16string text = shownText(&font_, {&code, 1});
     if (alphabet_.isUnicode() && !text.empty()) return classifySimple(std::move(text), inCJK);
     const bool isSpace = text.empty() ? code == ' ' : text == u" ";
     return outputCode(code, isSpace ? Space : Letter);
+}
+
+/// TeX leaves the encoding of its fonts to their programs. A program is opened only when nothing else explains a code.
+QUAtom GlyphReader::tellingNameInProgram(uint8_t code) const {
+    if (QDFontLookupToUnicode(&font_, code)) return 0;
+    const QUAtom name = glyphNameInProgram(&font_, code);
+    return name && !textOfGlyphName(atomName(name)).empty() ? name : 0;
 }
 
 GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
@@ -123,8 +144,8 @@ GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
                                                           : outputCode(*output, alphabet_.classOf(*output));
     if (alphabet_.isLigature(name)) return spelledOut(name);
     if (!alphabet_.isUnicode()) return outputCode(code, code == ' ' && font_.subtype == atom::Type3 ? Space : Letter);
-    const char16_t value = QDGlyphNameToUnicode(atomName(name));
-    return value ? classifySimple({value}, inCJK) : readUnknownName(code, name);
+    const std::u16string text = textOfGlyphName(atomName(name));
+    return text.empty() ? readUnknownName(code, name) : classifySimple(text, inCJK);
 }
 
 GlyphText GlyphReader::readUnknownName(uint8_t code, QUAtom name) const {

@@ -40,7 +40,7 @@ private:
 /// Reads the glyphs of one font, each only once.
 class GlyphReader {
 public:
-    GlyphReader(const Alphabet& alphabet, const QDFontRec& font);
+    GlyphReader(const Alphabet& alphabet, QDFontRec& font);
 
     /// Whether the font is one of a language that is written without spaces.
     bool isCJKFont() const;
@@ -57,6 +57,7 @@ private:
 
     // Simple fonts
     GlyphText readSimple(uint8_t code, bool inCJK) const;
+    QUAtom tellingNameInProgram(uint8_t code) const;
     GlyphText readByName(uint8_t code, QUAtom name, bool inCJK) const;
     GlyphText readUnknownName(uint8_t code, QUAtom name) const;
     GlyphText readSymbol(uint8_t code, QUAtom name) const;
@@ -73,7 +74,7 @@ private:
     GlyphText rightToLeft(std::u16string text) const;
 
     const Alphabet& alphabet_;
-    const QDFontRec& font_;
+    QDFontRec& font_;
     const bool hasUnicodeMap_;
     const uint32_t codePage_;
 

@@ -1,6 +1,7 @@
 // What lies between the words of a page, and their order on lines that are read from right to left.
 #include <cmath>
 
+#include "text/scripts.h"
 #include "text/word.h"
 
 namespace nimbrel {
@@ -25,6 +26,12 @@ bool shareLine(const QUFixedQuad& first, const QUFixedQuad& second, int64_t tole
 bool isNearAxis(int angle) { return angle % 90 <= 2 || angle % 90 >= 88; }
 int signOf(int64_t value) { return (value > 0) - (value < 0); }
 
+/// A gap beside an East Asian character stands for no space. One between two numbers in the same font does.
+bool isSpacedFreely(const QDWordRec& word, const QDWordRec& next) {
+    return word.firstRun().font->hasCMap &&
+           (isEastAsian(word.characters.back().value) || isEastAsian(next.characters.front().value));
+}
+
 /// Nothing, QDWordGapFollows or QDWordEndsLine.
 uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     constexpr QUFixed shareOfEm = fixedOf(0.18);
@@ -48,8 +55,7 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     if (isNearAxis(word.lastAngle) && distance(word.start.*across, next.start.*across) > 2 * slackAcross) return apart;
 
     const bool touches = distance(end, nextStart) <= slackAlong || (start <= nextStart && nextStart <= end);
-    // CJK text is spaced out freely, and has no gaps that stand for spaces.
-    return touches || word.firstRun().font->hasCMap ? 0 : apart;
+    return touches || isSpacedFreely(word, next) ? 0 : apart;
 }
 
 bool isOnLineOf(const QDWordRec& word, const QDWordRec& first) {

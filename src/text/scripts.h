@@ -17,6 +17,9 @@ constexpr bool isCJK(char16_t unit) {
     return (unit >= 0x4E00 && unit <= 0x9FFF) || (unit >= 0xF000 && unit <= 0xF0FF) || unit >= 0xFF00;
 }
 
+/// More widely: also kana, Hangul, and the punctuation that goes with them.
+constexpr bool isEastAsian(char16_t unit) { return (unit >= 0x2E80 && unit < 0xD800) || unit >= 0xF000; }
+
 /// From the en quad to the zero-width space.
 constexpr bool isTypographicSpace(char16_t unit) { return unit >= 0x2000 && unit <= 0x200B; }
 

@@ -1,0 +1,33 @@
+// The encoding that a Type 1 or CFF program carries itself, which holds where its font names no other.
+#include "fonts/engine/embedded_program.h"
+#include "fonts/font_engine.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+QDEncoding readProgramEncoding(QDFontRec& font) {
+    constexpr size_t longestName = 127;
+    QDEncoding names{};
+    const FacePtr record = QDFontFaceOpenEmbedded(font);
+    if (!record || record->isSfnt) return names;
+
+    const std::lock_guard lock(record->lock);
+    for (size_t code = 0; code < names.size(); ++code) {
+        char name[longestName + 1];
+        const uint32_t glyph = glyphInByteCharmaps(*record, uint8_t(code));
+        if (glyph && FT_Get_Glyph_Name(record->face, glyph, name, sizeof name) == 0 && *name) names[code] = atomOf(name);
+    }
+    return names;
+}
+
+}  // namespace
+
+QUAtom glyphNameInProgram(QDFont font, uint8_t code) {
+    if (!font->embedded || (font->subtype != atom::Type1 && font->subtype != atom::MMType1)) return 0;
+    const std::lock_guard lock(font->lock);
+    if (!font->programEncoding) font->programEncoding = std::make_unique<QDEncoding>(readProgramEncoding(*font));
+    return (*font->programEncoding)[code];
+}
+
+}  // namespace nimbrel

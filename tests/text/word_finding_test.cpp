@@ -1,0 +1,182 @@
+// From content to words: where they break, what they read, and the order that they come in.
+#include "text/text_fixture.h"
+
+namespace nimbrel::test {
+namespace {
+
+struct Case {
+    const char* what;
+    std::string contents;
+    std::string words;
+};
+
+void expectWords(PageSpec spec, std::initializer_list<Case> cases) {
+    for (const auto& [what, contents, words] : cases) {
+        spec.contents = contents;
+        EXPECT_EQ(TextPage(spec).words(), words) << what;
+    }
+}
+
+std::string toUnicode(const std::string& codespace, const std::string& entries) {
+    return stream("", "begincmap 1 begincodespacerange " + codespace + " endcodespacerange 9 beginbfchar " + entries +
+                          " endbfchar endcmap");
+}
+
+TEST(WordFinding, BreaksAtSpacesAndAfterPunctuation) {
+    const std::string longest(127, 'x');
+    expectWords({}, {
+        {"spaces", show("(one  two , three)Tj"), "one two , three\n"},
+        {"punctuation", show("(a.b well-known \\(x\\))Tj"), "a.|b well-|known (|x)\n"},
+        {"inside a word", show("(don't 3.14 1,000)Tj"), "don't 3.14 1,000\n"},
+        {"length", show("/C 1 Tf(" + longest + "xyz)Tj"), longest + "|xyz\n"},
+        {"nothing", "0 0 9 9 re f", ""},
+    });
+}
+
+TEST(WordFinding, TellsKerningFromGaps) {
+    const std::string bitmapFont =
+        "/T<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 -20 50 70]/CharProcs<<>>"
+        "/Encoding<</Differences[97/a97/a98]>>/FirstChar 97/LastChar 98/Widths[50 50]>>";
+    const std::string bareFont = font("N", "CMR10", "/FirstChar 0/LastChar 0/Widths[625]/FontDescriptor<</Flags 4/MissingWidth 500>>");
+    expectWords({.fonts = bitmapFont + bareFont}, {
+        {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
+        {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
+        {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
+        {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
+        {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
+        {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
+        {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
+    });
+}
+
+TEST(WordFinding, OrdersALineAndDropsOverprinting) {
+    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(form)Tj"))}}, {
+        {"out of order", show("60 0 Td(c)Tj -60 0 Td(a)Tj 90 0 Td(d)Tj -60 0 Td(b)Tj"), "a b c d\n"},
+        {"a form keeps its turn", show("60 0 Td(page)Tj") + "/F Do", "page form\n"},
+        {"a form used twice", "/F Do 1 0 0 1 0 -20 cm/F Do", "form\nform\n"},
+        {"exactly", show("(bold)Tj 0 -12 Td(x)Tj 0 12 Td(bold)Tj"), "bold\nx\n"},
+        {"nearly", show("(bold)Tj 0.4 0.2 Td(bold)Tj"), "bold\n"},
+        {"by words", show("(a b)Tj 0 -12 Td(x)Tj 12.2 12 Td(b)Tj"), "a b\nx\n"},
+        {"by glyphs", show("-5.9 Tc(aa)Tj 0 Tc[-600(ll)]TJ"), "all\n"},
+        {"off the page", show("(in)Tj 265 0 Td(at out)Tj"), "in at\n"},
+    });
+}
+
+TEST(WordFinding, JoinsAWordThatIsHyphenatedOverTwoLines) {
+    expectWords({}, {
+        {"next line", show("(an exam-)Tj 0 -12 Td(ple)Tj"), "an exam-ple\n"},
+        {"a capital", show("(Jean-)Tj 0 -12 Td(Paul)Tj"), "Jean-\nPaul\n"},
+        {"far below", show("(exam-)Tj 0 -40 Td(ple)Tj"), "exam-\nple\n"},
+        {"same line", show("(well-)Tj(known)Tj"), "well-|known\n"},
+    });
+
+    const TextPage page({show("(exam-)Tj 0 -12 Td(ple)Tj")});
+    char bytes[256];
+    QDWordGetStringExcludeSoftHyphen(page[0], bytes, sizeof bytes);
+    EXPECT_EQ(toUtf8(unitsFromBytes({bytes, QDWordGetLengthExcludeSoftHyphen(page[0])})), "example");
+    EXPECT_EQ(QDWordGetNumQuads(page[0]), 2);
+}
+
+TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
+    const std::string widths = "/FirstChar 1/LastChar 7/Widths[500 500 500 500 500 500 500]";
+    const std::string almostFull(126, 'x');
+    expectWords(
+        {.fonts = font("D", "Courier", "/Encoding<</Differences[1/fi/ff/lslash/alpha/f_t/a.sc]>>") +
+                  font("M", "X", widths + "/Encoding<</Differences[1/g12]>>/ToUnicode 5 0 R") + font("S", "Symbol", ""),
+         .extra = {toUnicode("<00><FF>", "<01><0153> <02><2003> <03><05D0> <04><05D1> <05><D835DC00> <06><0041>")}},
+        {
+            {"ligatures", show("/D 10 Tf(\\001ne o\\002 le\\005)Tj"), "fine off left\n"},
+            {"beyond WinAnsi", show("/D 10 Tf(by\\003 \\004\\006)Tj"), "był αa\n"},
+            {"a ligature that does not fit", show("/D 1 Tf(" + almostFull + "\\001)Tj"), almostFull + "|fi\n"},
+            {"the Symbol font", show("/S 10 Tf(ab)Tj"), "α|β\n"},
+            {"a map", show("/M 10 Tf<0601 02 0506>Tj"), "Aœ \U0001D400A\n"},
+            {"right to left", show("/M 10 Tf<0304 02 03>Tj 0 -12 Td<06>Tj"), "\u05D0 \u05D1\u05D0\nA\n"},
+        });
+}
+
+TEST(WordFinding, ReadsCompositeFonts) {
+    const std::string shiftJIS = compositeFont("J", "Japan1", "/Encoding/90ms-RKSJ-H");
+    expectWords(
+        {.fonts = compositeFont("I", "Identity", "/Encoding/Identity-H/ToUnicode 5 0 R") + shiftJIS +
+                  compositeFont("V", "Japan1", "/Encoding/Identity-V"),
+         .extra = {toUnicode("<0000><FFFF>", "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3>")}},
+        {
+            {"a map", show("/I 10 Tf[<0001 0002 0003 0001>-400<0001>]TJ"), "afi a a\n"},
+            {"an unmapped code", show("/I 10 Tf<0001 0102>Tj"), "a|\U00100102\n"},
+            {"Arabic forms", show("/I 10 Tf<0004 0005>Tj"), "\u0633\u0644\u0627\n"},
+            {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
+            {"columns", show("/V 10 Tf<0CD4 0E8A>Tj -20 0 Td<07A0>Tj"), "日|本\n語\n"},
+            {"numbers in a Japanese font", show("/V 10 Tf[<0012 0013>500<0014>]TJ"), "1|2 3\n"},
+        });
+
+    std::string codes = "41";
+    for (int i = 0; i < 300; ++i) codes += "93FA";
+    const TextPage page({show("/J 0.5 Tf<" + codes + ">Tj"), shiftJIS});
+    ASSERT_EQ(page.count, 301);
+    EXPECT_EQ(textOf(page[300]), "日") << "a long string is cut into runs between its codes";
+}
+
+TEST(WordFinding, AsksTheProgramOfAFontThatNamesNoEncoding) {
+    const TextPage page({.contents = show("/E 10 Tf(ab)Tj"),
+                         .fonts = font("E", "ABCDEF+Greek", "/FirstChar 97/LastChar 98/Widths[500 500]/FontDescriptor<</Flags 4/FontFile 5 0 R>>"),
+                         .extra = {stream("", readFile("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"))}});
+    EXPECT_EQ(page.words(), "αβ\n");
+}
+
+TEST(WordFinding, KeepsTheBitsOfTaggedTextApart) {
+    PageSpec spec = {.contents = "/P<</MCID 0>>BDC" + show("(exam-)Tj 0 -12 Td(ple)Tj") + "EMC",
+                     .pageEntries = "/StructParents 0",
+                     .catalogEntries = "/StructTreeRoot<</ParentTree<</Nums[0[<</S/P>>]]>>>>"};
+    const TextPage tagged(spec);
+    EXPECT_EQ(tagged.words(), "exam-\nple\n");
+    EXPECT_EQ(QDWordGetAttr(tagged[0]) & QDWordEndsLine, 0);
+
+    spec.catalogEntries = "/StructTreeRoot<</ParentTree<</Nums[7[<</S/P>>]]>>>>";
+    EXPECT_EQ(TextPage(spec).words(), "exam-ple\n") << "the structure tree does not know the page";
+
+    const TextPage hebrew({.contents = "/P<</MCID 0>>BDC" + show("/D 10 Tf(a b)Tj 0 -12 Td(c)Tj") + "EMC",
+                           .fonts = font("D", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1]>>/FirstChar 97/LastChar 99/Widths[600 600 600]"),
+                           .pageEntries = "/StructParents 0"});
+    EXPECT_EQ(hebrew.words(), "\u05D1 \u05D0\nc\n");
+}
+
+TEST(WordFinding, KeepsTheTextBeforeAFault) {
+    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(loop)Tj") + "1 0 0 1 0 -20 cm/F Do")}}, {
+        {"a form that invokes itself", "/F Do" + show("0 50 Td(after)Tj"), "loop\nafter\n"},
+        {"a syntax error", show("(before)Tj 0 -12 Td 5 Tj(after)Tj"), "before\n"},
+    });
+}
+
+TEST(WordFinding, IncludesTheAppearancesThatAreShown) {
+    const TextPage page({.extra = {form("/Resources<</Font<<" + font("C", "Courier", "") + ">>>>", show("(note)Tj"))},
+                         .pageEntries = "/Annots[<</Rect[400 0 550 100]/AP<</N 5 0 R>>>>"
+                                        "<</Rect[0 0 30 20]/F 2/AP<</N 5 0 R>>>><</Rect[0 0 9 9]>>]"});
+    ASSERT_EQ(page.words(), "note\n");
+    EXPECT_TRUE(QDWordGetAnnotFlag(page[0]));
+    QUFixedQuad quad;
+    QDWordGetNthQuad(page[0], 0, &quad);
+    EXPECT_EQ(quad.points[BottomStart].h, 410 * QUFixedOne);
+}
+
+TEST(WordFinding, SortsForReadingOnThePageAsItIsViewed) {
+    const auto readingOrder = [](const char* pageEntries) {
+        const TextPage page({.contents = show("(a)Tj 50 30 Td(b)Tj 50 -30 Td(c)Tj"), .pageEntries = pageEntries});
+        return textOf(page.readingOrder[0]) + textOf(page.readingOrder[1]) + textOf(page.readingOrder[2]);
+    };
+    EXPECT_EQ(readingOrder(""), "bac");
+    EXPECT_EQ(readingOrder("/Rotate 90"), "abc");
+    EXPECT_EQ(readingOrder("/Rotate 180"), "cab");
+}
+
+TEST(WordFinding, SortsMoreWordsThanSixteenBitsCount) {
+    std::string line, lines = "/C 0.4 Tf 0 -99 Td";
+    for (int i = 0; i < 350; ++i) line += "w ";
+    for (int i = 0; i < 200; ++i) lines += "(" + line + ")Tj 0 0.9 Td";
+    const TextPage page({show(lines)});
+    ASSERT_EQ(page.count, 70000);
+    EXPECT_EQ(page.readingOrder[0], page[70000 - 350]);
+    EXPECT_EQ(page.readingOrder[69999], page[349]);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
