@@ -38,8 +38,8 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
 
     const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();
-    const int64_t slackAlong = wideProduct(word.style()->width, shareOfEm);
-    const int64_t slackAcross = wideProduct(word.style()->size, shareOfEm);
+    const int64_t slackAlong = wideProduct(word.style()->width, shareOfEm) * word.firstRun().gapScale();
+    const int64_t slackAcross = wideProduct(word.style()->size, shareOfEm) * word.firstRun().gapScale();
     const bool onOneLine = (word.quads.size() == 1 || shareLine(word.quads.front(), last, slackAcross)) &&
                            shareLine(last, first, slackAcross);
     const uint16_t apart = onOneLine ? QDWordGapFollows : QDWordEndsLine;

@@ -9,15 +9,13 @@ struct Key {
     /// The word's start on the page as it is viewed.
     QUFixedPoint point;
     uint32_t word;
-
-    uint64_t place() const { return topDownKey(point); }
 };
 
 std::vector<Key> sortedKeys(std::span<const QDWordRec> words, int pageRotation) {
     const int quarterTurns = pageRotation % 90 == 0 ? pageRotation / 90 : 0;
     std::vector<Key> keys(words.size());
     for (uint32_t i = 0; i < words.size(); ++i) keys[i] = {turned(words[i].start, quarterTurns), i};
-    std::ranges::stable_sort(keys, {}, &Key::place);
+    std::ranges::stable_sort(keys, {}, [](const Key& key) { return topDownKey(key.point); });
     return keys;
 }
 

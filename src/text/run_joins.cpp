@@ -30,7 +30,7 @@ double gapBefore(const QDTextRun& run, const QDTextRun& previous) {
 
 double widestGapInWord(const QDTextRun& run, const QDTextRun& previous) {
     const double gap = previous.font->hasWideSpace ? previous.style->width / 3 : previous.style->width / 8;
-    return run.font->hasHugeEm ? gap * run.widths[0] : gap;
+    return gap * run.gapScale();
 }
 
 double allowanceForResize(const QDTextRun& run, const QDTextRun& previous) {

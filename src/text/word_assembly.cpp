@@ -187,6 +187,11 @@ private:
 }  // namespace
 
 void QDWordFinderBuildWords(QDWordFinder finder, WordList& list, const QUFixedRect& cropBox) {
+    // Only East Asian text comes near a word for every two bytes; room that stays unused costs nothing.
+    size_t codeBytes = 0;
+    for (const QDTextRun* run : list.collector->runs) codeBytes += run->count;
+    list.words.reserve(codeBytes / 2);
+
     WordAssembler assembler(finder, list, cropBox);
     for (const QDTextRun* run : list.collector->runs) assembler.addRun(*run);
     assembler.endWord(false);
