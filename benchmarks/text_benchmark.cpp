@@ -28,8 +28,8 @@ void findWords(benchmark::State& state) {
     const QUFixedRect box = {0, 14000 * QUFixedOne, 5000 * QUFixedOne, 0};
     const PagePtr page(QDDocCreatePage(doc.get(), QDLastPage, &box));
     const QabDoc objects = doc->objects;
-    const QabObj font =
-        makeIndirectDict(objects, {{atom::Subtype, makeName(atom::Type1)}, {atom::BaseFont, makeName(atom::Helvetica)}});
+    const QabObj font = makeIndirectDict(
+        objects, {{atom::Subtype, makeName(atom::Type1)}, {atom::BaseFont, makeName(atom::Helvetica)}});
     QabDictPut(page->object, atom::Resources, makeDict(objects, {{atom::Font, makeDict(objects, {{atom::F, font}})}}));
     QabDictPut(page->object, atom::Contents, makeStream(objects, asBytes(linesOfWords(state.range()))));
 

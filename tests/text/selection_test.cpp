@@ -9,7 +9,8 @@ using Selection = Owned<QDTextSelect, QDTextSelectDestroy>;
 
 /// Each piece that the enumeration gives, followed by a space.
 std::string selectedText(const Selection& selection) {
-    const QDTextSelectTextProc append = [](void* text, QDFont, QUFixed, const QDStyleColor*, const char* bytes, int32_t count) -> QUBool {
+    const QDTextSelectTextProc append = [](void* text, QDFont, QUFixed, const QDStyleColor*, const char* bytes,
+                                           int32_t count) -> QUBool {
         *static_cast<std::string*>(text) += toUtf8(unitsFromBytes({bytes, size_t(count)})) + " ";
         return true;
     };
@@ -31,7 +32,8 @@ protected:
         return Selection(QDTextSelectCreateWordHilite(page.get(), entries.data(), int32_t(entries.size())));
     }
 
-    const TextPage words{{show("(one two three)Tj 0 -20 Td(four fi)Tj 0.5 g(ve)Tj 0.7 0.7 -0.7 0.7 150 20 Tm(slanting)Tj")}};
+    const TextPage words{
+        {show("(one two three)Tj 0 -20 Td(four fi)Tj 0.5 g(ve)Tj 0.7 0.7 -0.7 0.7 150 20 Tm(slanting)Tj")}};
     const PagePtr page = words.doc.page();
 };
 
@@ -75,7 +77,9 @@ TEST_F(Selections, AreMadeOfRangesAndOfWords) {
     QDTextSelectSetNext(ranged.get(), matched);
     EXPECT_EQ(QDTextSelectGetRangeCount(matched), 1);
     int quads = 0;
-    QDTextSelectEnumQuads(matched, [](void* count, int32_t, const QUFixedQuad*) -> QUBool { return ++*static_cast<int*>(count); }, &quads);
+    QDTextSelectEnumQuads(
+        matched, [](void* count, int32_t, const QUFixedQuad*) -> QUBool { return ++*static_cast<int*>(count); },
+        &quads);
     EXPECT_EQ(quads, 3);
 }
 

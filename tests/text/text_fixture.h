@@ -30,8 +30,8 @@ struct PageSpec {
     std::string catalogEntries;
 
     Objects objects() const {
-        const std::string usual = font("H", "Helvetica", "/Encoding/WinAnsiEncoding") +
-                                  font("C", "Courier", "/Encoding/WinAnsiEncoding");
+        const std::string usual =
+            font("H", "Helvetica", "/Encoding/WinAnsiEncoding") + font("C", "Courier", "/Encoding/WinAnsiEncoding");
         return onePage(contents, "/Font<<" + usual + fonts + ">>" + resources, extra,
                        "/MediaBox[0 0 300 200]" + pageEntries, catalogEntries);
     }

@@ -57,7 +57,8 @@ TEST(WordFinder, EnumeratesUntilStopped) {
 }
 
 TEST(WordFinder, SpellsInAHostsEncoding) {
-    const TextPage page({show("/D 10 Tf(caf\\001 \\002x a-b)Tj"), font("D", "Courier", "/Encoding<</Differences[1/eacute/fi]>>")});
+    const TextPage page(
+        {show("/D 10 Tf(caf\\001 \\002x a-b)Tj"), font("D", "Courier", "/Encoding<</Differences[1/eacute/fi]>>")});
     const auto wordsBy = [](QDWordFinder finder) {
         std::string words;
         QDWordFinderEnumWords(finder, 0, nullptr, nullptr);
@@ -77,7 +78,8 @@ TEST(WordFinder, SpellsInAHostsEncoding) {
     names['E'] = "eacute";
     names[' '] = "space";
     const char* const noLigatures[] = {""};
-    EXPECT_EQ(wordsBy(QDDocCreateWordFinder(page.doc, types.data(), names.data(), noLigatures, 0, 0, nullptr)), "cafE|\2x|a-b|");
+    EXPECT_EQ(wordsBy(QDDocCreateWordFinder(page.doc, types.data(), names.data(), noLigatures, 0, 0, nullptr)),
+              "cafE|\2x|a-b|");
 }
 
 TEST(Words, TellTheirTypesAndStyles) {
@@ -122,7 +124,9 @@ TEST(Words, LieWherePdftotextFindsThem) {
         int32_t index = 0;
         for (std::string line; std::getline(lines, line); ++index) {
             float left, top, right, bottom;
-            ASSERT_EQ(sscanf(line.c_str(), R"( <word xMin="%f" yMin="%f" xMax="%f" yMax="%f")", &left, &top, &right, &bottom), 4);
+            ASSERT_EQ(
+                sscanf(line.c_str(), R"( <word xMin="%f" yMin="%f" xMax="%f" yMax="%f")", &left, &top, &right, &bottom),
+                4);
             const QUFixedQuad quad = quadOf(page[index]);
             const auto viewed = [&](QuadCorner corner) {
                 const float x = QUFixedToFloat(quad.points[corner].h), y = QUFixedToFloat(quad.points[corner].v);
@@ -153,10 +157,12 @@ TEST(Words, PageQuadsCloseSmallGaps) {
 }
 
 TEST(Words, FollowTheirLayers) {
-    const std::string loopingResources = "/Resources<</XObject<</Self 7 0 R>>/Font<<" + font("C", "Courier", "") + ">>>>";
+    const std::string loopingResources =
+        "/Resources<</XObject<</Self 7 0 R>>/Font<<" + font("C", "Courier", "") + ">>>>";
     TextPage page({.contents = "/OC/Off BDC" + show("(marked)Tj") + "EMC/F Do" + show("0 -40 Td(plain)Tj"),
                    .resources = "/Properties<</Off 5 0 R>>/XObject<</F 7 0 R>>",
-                   .extra = {"<</Type/OCG/Name(a)>>", "<</Type/OCG/Name(b)>>", form("/OC 6 0 R" + loopingResources, show("0 -20 Td(form)Tj"))},
+                   .extra = {"<</Type/OCG/Name(a)>>", "<</Type/OCG/Name(b)>>",
+                             form("/OC 6 0 R" + loopingResources, show("0 -20 Td(form)Tj"))},
                    .catalogEntries = "/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]>>>>"});
     const QDOCContext context = QDDocGetOCContext(page.doc);
     const auto visibleWords = [&] {

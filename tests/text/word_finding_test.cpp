@@ -25,50 +25,53 @@ std::string toUnicode(const std::string& codespace, const std::string& entries) 
 TEST(WordFinding, BreaksAtSpacesAndAfterPunctuation) {
     const std::string longest(127, 'x');
     expectWords({}, {
-        {"spaces", show("(one  two , three)Tj"), "one two , three\n"},
-        {"punctuation", show("(a.b well-known \\(x\\))Tj"), "a.|b well-|known (|x)\n"},
-        {"inside a word", show("(don't 3.14 1,000)Tj"), "don't 3.14 1,000\n"},
-        {"length", show("/C 1 Tf(" + longest + "xyz)Tj"), longest + "|xyz\n"},
-        {"nothing", "0 0 9 9 re f", ""},
-    });
+                        {"spaces", show("(one  two , three)Tj"), "one two , three\n"},
+                        {"punctuation", show("(a.b well-known \\(x\\))Tj"), "a.|b well-|known (|x)\n"},
+                        {"inside a word", show("(don't 3.14 1,000)Tj"), "don't 3.14 1,000\n"},
+                        {"length", show("/C 1 Tf(" + longest + "xyz)Tj"), longest + "|xyz\n"},
+                        {"nothing", "0 0 9 9 re f", ""},
+                    });
 }
 
 TEST(WordFinding, TellsKerningFromGaps) {
     const std::string bitmapFont =
         "/T<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 -20 50 70]/CharProcs<<>>"
         "/Encoding<</Differences[97/a97/a98]>>/FirstChar 97/LastChar 98/Widths[50 50]>>";
-    const std::string bareFont = font("N", "CMR10", "/FirstChar 0/LastChar 0/Widths[625]/FontDescriptor<</Flags 4/MissingWidth 500>>");
-    expectWords({.fonts = bitmapFont + bareFont}, {
-        {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
-        {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
-        {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
-        {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
-        {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
-        {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
-        {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
-    });
+    const std::string bareFont =
+        font("N", "CMR10", "/FirstChar 0/LastChar 0/Widths[625]/FontDescriptor<</Flags 4/MissingWidth 500>>");
+    expectWords({.fonts = bitmapFont + bareFont},
+                {
+                    {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
+                    {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
+                    {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
+                    {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
+                    {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
+                    {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
+                    {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
+                });
 }
 
 TEST(WordFinding, OrdersALineAndDropsOverprinting) {
-    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(form)Tj"))}}, {
-        {"out of order", show("60 0 Td(c)Tj -60 0 Td(a)Tj 90 0 Td(d)Tj -60 0 Td(b)Tj"), "a b c d\n"},
-        {"a form keeps its turn", show("60 0 Td(page)Tj") + "/F Do", "page form\n"},
-        {"a form used twice", "/F Do 1 0 0 1 0 -20 cm/F Do", "form\nform\n"},
-        {"exactly", show("(bold)Tj 0 -12 Td(x)Tj 0 12 Td(bold)Tj"), "bold\nx\n"},
-        {"nearly", show("(bold)Tj 0.4 0.2 Td(bold)Tj"), "bold\n"},
-        {"by words", show("(a b)Tj 0 -12 Td(x)Tj 12.2 12 Td(b)Tj"), "a b\nx\n"},
-        {"by glyphs", show("-5.9 Tc(aa)Tj 0 Tc[-600(ll)]TJ"), "all\n"},
-        {"off the page", show("(in)Tj 265 0 Td(at out)Tj"), "in at\n"},
-    });
+    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(form)Tj"))}},
+                {
+                    {"out of order", show("60 0 Td(c)Tj -60 0 Td(a)Tj 90 0 Td(d)Tj -60 0 Td(b)Tj"), "a b c d\n"},
+                    {"a form keeps its turn", show("60 0 Td(page)Tj") + "/F Do", "page form\n"},
+                    {"a form used twice", "/F Do 1 0 0 1 0 -20 cm/F Do", "form\nform\n"},
+                    {"exactly", show("(bold)Tj 0 -12 Td(x)Tj 0 12 Td(bold)Tj"), "bold\nx\n"},
+                    {"nearly", show("(bold)Tj 0.4 0.2 Td(bold)Tj"), "bold\n"},
+                    {"by words", show("(a b)Tj 0 -12 Td(x)Tj 12.2 12 Td(b)Tj"), "a b\nx\n"},
+                    {"by glyphs", show("-5.9 Tc(aa)Tj 0 Tc[-600(ll)]TJ"), "all\n"},
+                    {"off the page", show("(in)Tj 265 0 Td(at out)Tj"), "in at\n"},
+                });
 }
 
 TEST(WordFinding, JoinsAWordThatIsHyphenatedOverTwoLines) {
     expectWords({}, {
-        {"next line", show("(an exam-)Tj 0 -12 Td(ple)Tj"), "an exam-ple\n"},
-        {"a capital", show("(Jean-)Tj 0 -12 Td(Paul)Tj"), "Jean-\nPaul\n"},
-        {"far below", show("(exam-)Tj 0 -40 Td(ple)Tj"), "exam-\nple\n"},
-        {"same line", show("(well-)Tj(known)Tj"), "well-|known\n"},
-    });
+                        {"next line", show("(an exam-)Tj 0 -12 Td(ple)Tj"), "an exam-ple\n"},
+                        {"a capital", show("(Jean-)Tj 0 -12 Td(Paul)Tj"), "Jean-\nPaul\n"},
+                        {"far below", show("(exam-)Tj 0 -40 Td(ple)Tj"), "exam-\nple\n"},
+                        {"same line", show("(well-)Tj(known)Tj"), "well-|known\n"},
+                    });
 
     const TextPage page({show("(exam-)Tj 0 -12 Td(ple)Tj")});
     char bytes[256];
@@ -117,9 +120,11 @@ TEST(WordFinding, ReadsCompositeFonts) {
 }
 
 TEST(WordFinding, AsksTheProgramOfAFontThatNamesNoEncoding) {
-    const TextPage page({.contents = show("/E 10 Tf(ab)Tj"),
-                         .fonts = font("E", "ABCDEF+Greek", "/FirstChar 97/LastChar 98/Widths[500 500]/FontDescriptor<</Flags 4/FontFile 5 0 R>>"),
-                         .extra = {stream("", readFile("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"))}});
+    const TextPage page(
+        {.contents = show("/E 10 Tf(ab)Tj"),
+         .fonts = font("E", "ABCDEF+Greek",
+                       "/FirstChar 97/LastChar 98/Widths[500 500]/FontDescriptor<</Flags 4/FontFile 5 0 R>>"),
+         .extra = {stream("", readFile("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"))}});
     EXPECT_EQ(page.words(), "αβ\n");
 }
 
@@ -134,17 +139,20 @@ TEST(WordFinding, KeepsTheBitsOfTaggedTextApart) {
     spec.catalogEntries = "/StructTreeRoot<</ParentTree<</Nums[7[<</S/P>>]]>>>>";
     EXPECT_EQ(TextPage(spec).words(), "exam-ple\n") << "the structure tree does not know the page";
 
-    const TextPage hebrew({.contents = "/P<</MCID 0>>BDC" + show("/D 10 Tf(a b)Tj 0 -12 Td(c)Tj") + "EMC",
-                           .fonts = font("D", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1]>>/FirstChar 97/LastChar 99/Widths[600 600 600]"),
-                           .pageEntries = "/StructParents 0"});
+    const TextPage hebrew(
+        {.contents = "/P<</MCID 0>>BDC" + show("/D 10 Tf(a b)Tj 0 -12 Td(c)Tj") + "EMC",
+         .fonts = font("D", "Courier",
+                       "/Encoding<</Differences[97/uni05D0/uni05D1]>>/FirstChar 97/LastChar 99/Widths[600 600 600]"),
+         .pageEntries = "/StructParents 0"});
     EXPECT_EQ(hebrew.words(), "\u05D1 \u05D0\nc\n");
 }
 
 TEST(WordFinding, KeepsTheTextBeforeAFault) {
-    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(loop)Tj") + "1 0 0 1 0 -20 cm/F Do")}}, {
-        {"a form that invokes itself", "/F Do" + show("0 50 Td(after)Tj"), "loop\nafter\n"},
-        {"a syntax error", show("(before)Tj 0 -12 Td 5 Tj(after)Tj"), "before\n"},
-    });
+    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(loop)Tj") + "1 0 0 1 0 -20 cm/F Do")}},
+                {
+                    {"a form that invokes itself", "/F Do" + show("0 50 Td(after)Tj"), "loop\nafter\n"},
+                    {"a syntax error", show("(before)Tj 0 -12 Td 5 Tj(after)Tj"), "before\n"},
+                });
 }
 
 TEST(WordFinding, IncludesTheAppearancesThatAreShown) {

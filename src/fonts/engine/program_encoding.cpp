@@ -16,7 +16,8 @@ QDEncoding readProgramEncoding(QDFontRec& font) {
     for (size_t code = 0; code < names.size(); ++code) {
         char name[longestName + 1];
         const uint32_t glyph = glyphInByteCharmaps(*record, uint8_t(code));
-        if (glyph && FT_Get_Glyph_Name(record->face, glyph, name, sizeof name) == 0 && *name) names[code] = atomOf(name);
+        if (glyph && FT_Get_Glyph_Name(record->face, glyph, name, sizeof name) == 0 && *name)
+            names[code] = atomOf(name);
     }
     return names;
 }
