@@ -15,8 +15,7 @@ enum {
     QDSaveNewSecurity = 0x0020,       /**< Accompanies QDSaveFull when the library chose that itself. */
     QDSaveIncrementalToPath = 0x0040, /**< Writes the source's bytes and an update to the given path. */
     QDSaveKeepUnreachable = 0x0800,   /**< Objects that are left out of the file stay usable. Cannot be cancelled. */
-    QDSaveOptimize = 0x1000,          /**< A linearized save also merges equal annotation appearances. */
-    QDSavePreferJpeg = 0x2000         /**< Images that are recompressed use JPEG rather than JPEG 2000. */
+    QDSaveOptimize = 0x1000           /**< A linearized save also merges equal annotation appearances. */
 };
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
@@ -68,7 +67,8 @@ typedef struct QDDocSaveParams {
 } QDDocSaveParams;
 static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
 
-/** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes.
+/** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes;
+ *  after a linearized one, pages stay valid but objects, fonts, XObjects and text selections must be fetched again.
  *  After a failure the target is as it was and the document still holds its changes. A null record does nothing.
  *
  *  Raises 0x40000003 for flags that do not go together, 0x4003000E for a write-protected target and for a copy onto the
