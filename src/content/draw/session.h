@@ -32,7 +32,7 @@ struct QDDrawSession {
     bool contentShows() const { return passFilter.accepts() && QDOCContextContentIsVisible(ocContext.get()); }
     /// The same for a form, an image or an annotation, which may belong to a layer itself.
     bool objectShows(QabObj object) const {
-        return passFilter.accepts() && QDOCContextXObjectIsVisible(ocContext.get(), object);
+        return passFilter.accepts() && isXObjectShown(ocContext.get(), object);
     }
 
     QabDoc doc = nullptr;

@@ -12,6 +12,7 @@
 #include "objects/access.h"
 #include "objects/document.h"
 #include "platform/system.h"
+#include "support/bytes.h"
 #include "support/memory.h"
 #include "support/pdf_text.h"
 
@@ -43,9 +44,9 @@ std::string fileIdentifierPart(QDDoc doc, int32_t part) {
 }
 
 std::string littleEndian(std::unsigned_integral auto value) {
-    std::string bytes;
-    for (size_t i = 0; i < sizeof value; ++i) bytes += char(value >> 8 * i);
-    return bytes;
+    Bytes bytes;
+    appendLittleEndian(bytes, value, sizeof value);
+    return std::string(asText(bytes));
 }
 
 /// A digest of the file, the time and the annotation, in the shape of a UUID.

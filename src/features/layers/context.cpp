@@ -5,6 +5,7 @@
 #include "features/layers/configurations.h"
 #include "features/layers/memberships.h"
 #include "features/layers/records.h"
+#include "objects/marks.h"
 #include "support/checked.h"
 
 using namespace nimbrel;
@@ -100,12 +101,22 @@ bool QDOCContextRec::statesHide(QabObj mark) const {
     return !isNull(mark) && !valueOr(false, [&] { return QDOCPolicyIsVisible(*this, mark); });
 }
 
+bool QDOCContextRec::statesHideUnchanging(QabObj mark) {
+    // A dictionary written inside the content may have the handle of an earlier one, which has gone since.
+    if (isNull(mark) || !(QabObjIsIndirect(mark) || QabDirectHasParent(mark))) return statesHide(mark);
+    const auto [verdict, isNew] = hiddenByMark_.try_emplace(ObjKey(mark));
+    if (isNew) verdict->second = statesHide(mark);
+    return verdict->second;
+}
+
 bool QDOCContextRec::showsContent(bool optional, bool hidden) const {
     if (!optional) return nonOCDrawing != 0;
     return drawType == QDOCDrawAll || (drawType == QDOCDrawVisible && !hidden);
 }
 
 bool QDOCContextRec::shows(QabObj mark) const { return showsContent(!isNull(mark), statesHide(mark)); }
+
+bool QDOCContextRec::showsUnchanging(QabObj mark) { return showsContent(!isNull(mark), statesHideUnchanging(mark)); }
 
 void QDOCContextRec::push(Mark mark) {
     stack_.push_back(mark);
@@ -115,13 +126,7 @@ void QDOCContextRec::push(Mark mark) {
 
 void QDOCContextRec::push(QabObj mark) { push(Mark{mark, !isNull(mark), statesHide(mark)}); }
 
-void QDOCContextRec::pushUnchanging(QabObj mark) {
-    // The handle of a direct dictionary may be that of an earlier one, which has gone since.
-    if (isNull(mark) || !QabObjIsIndirect(mark)) return push(mark);
-    const auto [verdict, isNew] = hiddenByMark_.try_emplace(ObjKey(mark));
-    if (isNew) verdict->second = statesHide(mark);
-    push(Mark{mark, true, verdict->second});
-}
+void QDOCContextRec::pushUnchanging(QabObj mark) { push(Mark{mark, !isNull(mark), statesHideUnchanging(mark)}); }
 
 void QDOCContextRec::pop() {
     if (stack_.empty()) return;

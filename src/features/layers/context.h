@@ -46,10 +46,12 @@ public:
     /// Whether content that is marked with just this group or membership dictionary is shown. The null object
     /// stands for content that is not optional.
     bool shows(QabObj mark) const;
-
     void push(QabObj mark);
-    /// As push, for a walk during which no dictionary changes: each mark is then judged only once.
+
+    /// The same two for a walk during which no dictionary changes: each mark is then judged only once.
+    bool showsUnchanging(QabObj mark);
     void pushUnchanging(QabObj mark);
+
     void pop();
     void clearStack();
     /// Whether content inside all the marks of the stack is shown.
@@ -64,6 +66,7 @@ private:
 
     bool showsContent(bool optional, bool hidden) const;
     bool statesHide(QabObj mark) const;
+    bool statesHideUnchanging(QabObj mark);
     void push(Mark mark);
     void judgeStackAgain();
 

@@ -57,6 +57,12 @@ void QDOCContextPushOCDict(QDOCContext context, QabObj properties) {
     context->pushUnchanging(markOf(properties));
 }
 
+bool isXObjectShown(QDOCContext context, QabObj xobject) {
+    if (!context) return true;
+    const auto entry = getDict(xobject, atom::OC);
+    return context->showsCurrentContent() && (!entry || context->showsUnchanging(markOf(*entry)));
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;

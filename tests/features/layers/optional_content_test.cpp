@@ -67,6 +67,49 @@ TEST(OptionalContent, HostileExpressionsEnd) {
     EXPECT_TRUE(QDOCMDIsCurrentlyVisible(QDOCMDGetFromQabObj(doc.obj(8)), QDDocGetOCContext(doc)));
 }
 
+TEST(OptionalContent, AHugeMembershipIsJudgedOnceHoweverOftenItIsUsed) {
+    std::string groups, contents;
+    for (int i = 0; i < 100'000; ++i) {
+        groups += "6 0 R ";
+        contents += "/X Do/OC/M BDC 0 0 99 99 re f EMC ";
+    }
+    const std::string membership = "<</Type/OCMD/OCGs 7 0 R>>";
+    const TestDoc doc(layeredPage("/OFF[6 0 R]", contents, "/Properties<</M" + membership + ">>/XObject<</X 8 0 R>>",
+                                  {"[" + groups + "]", form("0 0 99 99 re f", "/BBox[0 0 99 99]/OC" + membership)}));
+    EXPECT_EQ(drawPage(doc).at(50, 50), white);
+}
+
+TEST(OptionalContent, GroupsAreAnnouncedListedAndCarryIntentsAndOverrides) {
+    const TestDoc doc(layeredPage(""));
+    NotificationLog log;
+    log.watch<QUNotifyPDDocOCWillChange, QDDoc, uint8_t, void*>();
+    log.watch<QUNotifyPDDocOCDidChange, QDDoc, uint8_t, void*, QUErrorCode>();
+    const QDOCG made = QDOCGCreate(doc, makeText(u"C").get());
+    QDOCGDestroy(groupOf(doc, 5));
+    EXPECT_EQ(log.take(), "109: 0; 110: 0 ok; 109: 3; 110: 3 ok");
+
+    const QUAtom repeated[] = {atom::View, atom::View, atom::Print, QUAtomNull};
+    QDOCGSetIntent(made, repeated);
+    const Owned<QUAtom*, QUfree> intents(QDOCGGetIntent(made));
+    EXPECT_TRUE(std::ranges::equal(intentsOf(intents.get()), std::array{atom::View, atom::Print}));
+
+    const QDOCContext context = QDDocGetOCContext(doc);
+    QDOCGSetUserOverride(made, context, true);
+    EXPECT_TRUE(QDOCGGetUserOverride(made, context));
+    EXPECT_FALSE(QDOCGGetUserOverride(made, OCContextPtr(QDOCContextMakeCopy(context)).get()));
+
+    // The procedure destroys the group that would come next.
+    std::vector<QDOCG> visited = {made};
+    const auto visit = [](QDOCG group, void* data) -> QUBool {
+        auto& groups = *static_cast<std::vector<QDOCG>*>(data);
+        QDOCGDestroy(std::exchange(groups.front(), nullptr));
+        groups.push_back(group);
+        return true;
+    };
+    QDDocEnumOCGs(doc, visit, &visited);
+    EXPECT_EQ(visited, (std::vector<QDOCG>{nullptr, groupOf(doc, 6)}));
+}
+
 TEST(OptionalContent, StackFollowsStatesAndSettings) {
     const TestDoc doc(layeredPage("/OFF[6 0 R]"));
     EXPECT_RAISES(error::BadParameter, QDOCContextPushOCMD(QDDocGetOCContext(doc), nullptr));

@@ -2,6 +2,7 @@
 #include <nimbrel/save.h>
 
 #include "common/document_fixture.h"
+#include "common/notification_log.h"
 #include "features/metadata/dates.h"
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
@@ -206,6 +207,19 @@ TEST(Xmp, HostileTextsAreRefused) {
         EXPECT_RAISES(error::NotXmp, QDDocSetXAPMetadata(doc, text(hostile).get())) << hostile.substr(0, 40);
     EXPECT_EQ(doc.packet(), before);
     EXPECT_EQ(QDDocGetFlags(doc) & QDDocFlagChanged, 0u);
+}
+
+TEST(Xmp, OnlyAChangeThatSucceedsIsAnnouncedAndMakesTheDocumentDirty) {
+    const XmpDoc doc(packetOf(""));
+    NotificationLog log;
+    log.watch<QUNotifyPDDocXAPMetadataDidChange, QDDoc, QUText>();
+    EXPECT_RAISES(error::NotXmp, QDDocSetXAPMetadata(doc, text("<open>").get()));
+    EXPECT_EQ(log.take(), "");
+    EXPECT_FALSE(QabDocGetDirty(QDDocGetQabDoc(doc)));
+
+    QDDocSetInfo(doc, "Title", "T", 1);
+    EXPECT_EQ(log.take(), "126:");
+    EXPECT_TRUE(QabDocGetDirty(QDDocGetQabDoc(doc)));
 }
 
 TEST(Xmp, AHostsPacketIsWrapped) {
