@@ -15,7 +15,8 @@ NIMBREL_API int32_t CoreLibInit(const char* resourceFolder);
 /** As CoreLibInit, with the folder for temporary files; null stands for the system's. */
 NIMBREL_API int32_t CoreLibInitV2(const char* resourceFolder, const char* temporaryFolder);
 
-/** Undoes one start. The last stop closes the documents still open and frees everything. Returns 0. */
+/** Undoes one start. The last stop closes the documents still open and frees everything. Returns 0.
+ *  The listeners and the destroy procedures of hosts that it calls may still use the whole library. */
 NIMBREL_API int32_t CoreLibFin(void);
 
 enum {
