@@ -30,6 +30,8 @@ constexpr std::array<Tap, 5> refinementTemplate = {
 template <size_t TapCount>
 void encodeWithTemplate(JB2_MQ_Encoder& encoder, Vector<MQState>& contexts, const std::array<Tap, TapCount>& taps,
                         const Bitmap& bitmap, const Bitmap& reference) {
+    // Most of a page is white all round, and such pixels are coded a run at a time.
+    uint64_t whiteRun = 0;
     for (int32_t y = 0; y < bitmap.height(); ++y) {
         std::span<const uint8_t> rows[TapCount];
         uint32_t windows[TapCount];
@@ -43,15 +45,21 @@ void encodeWithTemplate(JB2_MQ_Encoder& encoder, Vector<MQState>& contexts, cons
                 anyBlack |= windows[t] = (windows[t] << 8 | byteAt(rows[t], index + 1)) & 0xFFFFFF;
 
             const int pixels = int(std::min<size_t>(8, bitmap.width() - 8 * index));
+            if (!anyBlack) {
+                whiteRun += pixels;
+                continue;
+            }
+            encoder.encodeZeros(contexts[0], std::exchange(whiteRun, 0));
             for (int position = 15; position > 15 - pixels; --position) {
                 uint32_t context = 0;
-                for (size_t t = 0; anyBlack && t < TapCount; ++t)
+                for (size_t t = 0; t < TapCount; ++t)
                     context = context << taps[t].count |
                               (windows[t] >> (position - taps[t].rightmost) & ((1 << taps[t].count) - 1));
                 encoder.encode(contexts[context], windows[0] >> position & 1);
             }
         }
     }
+    encoder.encodeZeros(contexts[0], whiteRun);
 }
 
 void appendOffsets(Vector<uint8_t>& header, std::initializer_list<int8_t> offsets) {

@@ -1,5 +1,6 @@
 #include "jbig2enc/mq_encoder.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -58,6 +59,18 @@ void JB2_MQ_Encoder::encodeAndRenormalise(MQState& state, bool bit) {
         c_ <<= 1;
         if (--countdown_ == 0) byteOut();
     } while (a_ < half);
+}
+
+void JB2_MQ_Encoder::encodeZeros(MQState& state, uint64_t count) {
+    while (count > 0) {
+        // Until the interval needs renormalising, each expected symbol only takes the same step off it.
+        const uint32_t qe = transitions[state].qe;
+        const auto steps = uint32_t(state & 1 ? 0 : std::min<uint64_t>(count - 1, (a_ - half) / qe));
+        a_ -= steps * qe;
+        c_ += steps * qe;
+        encode(state, false);
+        count -= steps + 1;
+    }
 }
 
 void JB2_MQ_Encoder::emit() {

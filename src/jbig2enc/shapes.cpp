@@ -8,6 +8,15 @@ namespace {
 
 /// A component of fewer pixels than this tolerates less.
 constexpr int32_t largeComponent = 75;
+/// The share of its pixels, in percent, in which a component may differ from one of the same shape.
+constexpr int32_t smallTolerance = 20, largeTolerance = 40;
+constexpr int32_t lowestWeightedLimit = 40;
+
+/// The pixels of the largest patch that may be flipped: 2 at the highest quality and up to 12 at the lowest.
+int32_t largestFlipOf(const JB2_Component& component, int32_t quality) {
+    const int32_t allowance = 12 - quality;
+    return std::min(allowance, std::max(2, component.pixels * allowance / 100));
+}
 
 uint32_t differenceAt(const Bitmap& first, const Bitmap& second, int32_t y, size_t index) {
     return byteAt(first.row(y), index) ^ byteAt(second.row(y), index);
@@ -36,7 +45,7 @@ public:
         : bitmap_(component.bitmap),
           holes_(component.holes()),
           whiteRegions_(JB2_Component_Count_White(bitmap_)),
-          largestFlip_(std::min(12 - quality, std::max(2, component.pixels * (12 - quality) / 100))),
+          largestFlip_(largestFlipOf(component, quality)),
           harmlessFlip_(component.pixels >= largeComponent ? 5 : 1) {}
 
     bool tryFlip(std::span<const JB2_Flood_Fill::Point> patch) {
@@ -76,11 +85,12 @@ std::optional<int32_t> JB2_Component_Match_Distance(const JB2_Component& first, 
 }
 
 std::optional<int32_t> JB2_Component_Match_Compare(const JB2_Component& component, const JB2_Component& candidate) {
-    const int32_t percent = component.pixels < largeComponent ? 20 : 40;
+    const int32_t percent = component.pixels < largeComponent ? smallTolerance : largeTolerance;
     const auto distance = JB2_Component_Match_Distance(component, candidate, (component.pixels * percent + 99) / 100);
     if (!distance || *distance == 0) return distance;
     if (component.holes() != candidate.holes()) return std::nullopt;
-    return JB2_Component_Match_Weighted(component.bitmap, candidate.bitmap, std::max(component.pixels, 40));
+    return JB2_Component_Match_Weighted(component.bitmap, candidate.bitmap,
+                                        std::max(component.pixels, lowestWeightedLimit));
 }
 
 bool JB2_Symbol_Unify_Component(const Bitmap& symbol, JB2_Component& component, int32_t quality) {

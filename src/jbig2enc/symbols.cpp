@@ -13,6 +13,8 @@ constexpr size_t halftoneCount = 20000;
 constexpr int32_t halftoneHeight = 8;
 /// Bounds the number of pairs that are compared.
 constexpr size_t largestBatch = 2000;
+/// A match differs in less than this percentage of the black pixels, and a good one in less than that of the box.
+constexpr int32_t matchTolerance = 20, goodMatchTolerance = 7;
 
 void JB2_Stripe_Encoder_Remove_Component(Bitmap& page, const JB2_Component& component) {
     page.combineXor(component.bitmap, component.left, component.top);
@@ -40,7 +42,7 @@ struct Match {
 
 /// The closest candidate, the earliest among equals, if one is close enough.
 Match closest(const JB2_Component& component, std::span<Candidate> candidates) {
-    Match best{.distance = std::max(component.pixels * 20 / 100, 2)};
+    Match best{.distance = std::max(component.pixels * matchTolerance / 100, 2)};
     for (Candidate& candidate : candidates) {
         if (const auto distance = JB2_Component_Match_Distance(component, *candidate.model, best.distance - 1))
             best = {&candidate, *distance};
@@ -50,7 +52,7 @@ Match closest(const JB2_Component& component, std::span<Candidate> candidates) {
 }
 
 bool isGoodMatch(const JB2_Component& component, const Match& match) {
-    const int32_t tolerance = std::max((component.width() * component.height() * 7 + 50) / 100, 2);
+    const int32_t tolerance = std::max((component.width() * component.height() * goodMatchTolerance + 50) / 100, 2);
     return match.distance < tolerance && component.holes() == match.candidate->model->holes();
 }
 

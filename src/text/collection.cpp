@@ -44,8 +44,7 @@ public:
     QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
         const auto& element = step.element.as<QDXObjectElement>();
         const QabObj form = element.xobject->object;
-        if (!element.isForm || !isXObjectShown(collection_.layers, form))
-            return Continue;
+        if (!element.isForm || !isXObjectShown(collection_.layers, form)) return Continue;
         runForm(form, step.state.ctmReal, play.resources, &step.state, membershipsInside(form));
         return outcome();
     }

@@ -23,6 +23,20 @@ TEST(MQEncoder, ReproducesTheTestSequenceOfT88) {
     EXPECT_EQ(out, expected);
 }
 
+TEST(MQEncoder, RunsOfZerosCodeAsTheirBitsDo) {
+    Vector<uint8_t> byRuns, byBits;
+    JB2_MQ_Encoder runEncoder(byRuns), bitEncoder(byBits);
+    MQState runContext = 0, bitContext = 0;
+    for (const uint64_t zeros : {0, 0, 0, 2, 1, 70, 3, 500'000, 0, 9'000}) {
+        runEncoder.encodeZeros(runContext, zeros);
+        runEncoder.encode(runContext, true);
+        for (uint64_t bit = 0; bit <= zeros; ++bit) bitEncoder.encode(bitContext, bit == zeros);
+    }
+    runEncoder.finish();
+    bitEncoder.finish();
+    EXPECT_EQ(byRuns, byBits);
+}
+
 TEST(Huffman, EveryStandardTableIsACompleteCodeThatEndsWhereT88Says) {
     const int upperStarts[] = {65808, 75, 75, 76, 76, 2048, 2048, 1670, 3339, 4166, 141, 73, 141, 3, 25};
     for (uint32_t number = 0; number < std::size(upperStarts); ++number) {

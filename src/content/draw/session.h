@@ -31,9 +31,7 @@ struct QDDrawSession {
     /// Whether the content that is being played is to be painted.
     bool contentShows() const { return passFilter.accepts() && QDOCContextContentIsVisible(ocContext.get()); }
     /// The same for a form, an image or an annotation, which may belong to a layer itself.
-    bool objectShows(QabObj object) const {
-        return passFilter.accepts() && isXObjectShown(ocContext.get(), object);
-    }
+    bool objectShows(QabObj object) const { return passFilter.accepts() && isXObjectShown(ocContext.get(), object); }
 
     QabDoc doc = nullptr;
     AbortPoll poll;
