@@ -144,7 +144,7 @@ NIMBREL_API QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* 
                                                void* buffer, QDCancelProc abortProc, void* abortData, QUFixed zoom);
 
 /** Draws for about that long and brings the bitmap up to date. Call it while it answers QDDrawUnfinished. It never
- *  raises. */
+ *  raises. A linearized save of the document makes an unfinished draw fail. */
 NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds);
 
 /** Frees the draw, after writing the final output when `endResult` is 2 or QDDrawFinished. Returns null. */
@@ -195,7 +195,8 @@ NIMBREL_API void QDDrawQabObjWithParams(QabObj form, const QDDrawWindowParams* p
 
 /* What a page draws. */
 
-/** Stores the bounds of the page's content within its crop box; the crop box itself for a blank page. */
+/** Stores the bounds of the page's content within its crop box, whichever layers are hidden; the crop box itself for a
+ *  blank page. */
 NIMBREL_API void QDPageGetBBox(QDPage page, QUFixedRect* box);
 
 /** Stores the bounds of the printable annotations that a draw with `flags` takes, and returns whether there are any. */

@@ -106,10 +106,15 @@ QDPlayResult QDContentContext::finish() {
     return list_->error() ? Failed : Finished;
 }
 
-std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source) {
+std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source, size_t mostBytes) {
     const auto list = std::make_shared<QDDisplayList>(source.region);
     QDContentMachine machine(source, *list);
-    while (!list->isComplete()) machine.QDContentParseLoop();
+    while (!list->isComplete()) {
+        if (list->byteCount() > mostBytes)
+            list->recordEnd(error::TooComplex);
+        else
+            machine.QDContentParseLoop();
+    }
     return list;
 }
 

@@ -101,7 +101,7 @@ private:
     QDDisplayListPlayer player_;
 };
 
-/// Records all of a stream, for content that is played many times.
-std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source);
+/// Records all of a stream, for content that is played many times. The list ends once it is over `mostBytes`.
+std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source, size_t mostBytes);
 
 }  // namespace nimbrel

@@ -30,22 +30,10 @@ YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QUFixedPoint textPos
     return YRipMatrixConcat(YRipMatrixConcat(glyphToText, state.textMatrixReal), state.ctmReal);
 }
 
-QUFixedMatrix QDTextRenderMatrixFixed(const QDContentGState& state, QUFixedPoint textPos) {
-    return toFixed(QDTextRenderMatrix(state, textPos));
-}
-
 void QDTextAdvance(const QDContentGState& state, QUFixedPoint& textPos, QUFixed dx, QUFixed dy) {
     const double size = state.fontSize;
     textPos.h = QUDoubleToFixedClamped((textPos.h + dx * size * toFloat(state.horizScale)) / QUFixedOne);
     textPos.v = QUDoubleToFixedClamped((textPos.v + dy * size) / QUFixedOne);
-}
-
-QUFixed QDTextHorizontalScale(const QDContentGState& state) {
-    return QUDoubleToFixedClamped(QDTextRenderMatrix(state, {}).xScale());
-}
-
-QUFixed QDTextVerticalScale(const QDContentGState& state) {
-    return QUDoubleToFixedClamped(QDTextRenderMatrix(state, {}).yScale());
 }
 
 }  // namespace nimbrel

@@ -138,14 +138,9 @@ private:
 
 /// From glyph space, in em, to the stream's default space, at a position on the current line.
 YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QUFixedPoint textPos);
-QUFixedMatrix QDTextRenderMatrixFixed(const QDContentGState& state, QUFixedPoint textPos);
 
 /// Moves a position on the line by a distance in em.
 void QDTextAdvance(const QDContentGState& state, QUFixedPoint& textPos, QUFixed dx, QUFixed dy);
-
-/// The width and the height of an em in the stream's default space.
-QUFixed QDTextHorizontalScale(const QDContentGState& state);
-QUFixed QDTextVerticalScale(const QDContentGState& state);
 
 /// How far a stroke can stand out from its path, in user space.
 inline float QDContentStrokeMargin(const QDContentGState& state) {

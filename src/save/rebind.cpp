@@ -3,6 +3,7 @@
 #include <nimbrel/save.h>
 
 #include "content/display_list/cache.h"
+#include "content/page/progressive.h"
 #include "document/page.h"
 #include "document/resource_cache.h"
 #include "fonts/font_engine.h"
@@ -34,6 +35,7 @@ private:
 };
 
 void dropCachedRecords(QDDoc doc) {
+    abandonProgressiveDraws(doc);
     QDDisplayListCachePurgeDoc(doc->objects);
     QDRenderFontPurgeDoc(doc->objects);
     detachWordListsFromFonts(doc);

@@ -1,10 +1,13 @@
 // The ways in which a host draws a page, and asks about it.
 #include <nimbrel/graphics.h>
+#include <nimbrel/save.h>
 
 #include <thread>
 
 #include "common/picture.h"
 #include "content/display_list/cache.h"
+#include "content/page/memory_target.h"
+#include "content/page/page_draw.h"
 #include "platform/system.h"
 
 namespace nimbrel::test {
@@ -28,6 +31,11 @@ struct RacingClock {
     }
     ~RacingClock() { setTickSource(nullptr); }
 };
+
+QDPageDrawProgress beginDraw(Picture& picture, QDPage page, uint32_t flags = 0) {
+    return QDPageDrawBegin(page, &picture.matrix, flags, nullptr, 0, &picture.desc, picture.pixels.data(), nullptr,
+                           nullptr, QUFixedOne);
+}
 
 /// A moved form, a rotated clip, text, an image and a group, on a turned page with an offset crop box.
 Objects busyPage() {
@@ -68,14 +76,77 @@ TEST(PageDraw, GivesOnePictureAtFirstFromTheCacheInSlicesAndInTiles) {
     EXPECT_EQ(QDDisplayListCacheBytes(doc.objects()), 0u);
     const RacingClock clock;
     Picture sliced(page.get());
-    const QDPageDrawProgress progress = QDPageDrawBegin(page.get(), &sliced.matrix, 0, nullptr, 0, &sliced.desc,
-                                                        sliced.pixels.data(), nullptr, nullptr, QUFixedOne);
+    const QDPageDrawProgress progress = beginDraw(sliced, page.get());
     int slices = 1;
     while (QDPageDrawInterval(progress, 10) == QDDrawUnfinished) ++slices;
     EXPECT_EQ(QDPageDrawInterval(progress, 10), QDDrawFinished);
     QDPageDrawEnd(progress, QDDrawFinished);
     EXPECT_GT(slices, 20);
     EXPECT_EQ(first.differences(sliced.pixels), 0u);
+}
+
+TEST(PageDraw, ShowsWhatThereIsOfAGroupWhenEndedEarly) {
+    std::string content = "1 0 0 rg 0 0 9 9 re f";
+    for (int i = 0; i < 100; ++i) content += " q Q";
+    const TestDoc doc(onePage("/H gs /X Do", "/XObject<</X 5 0 R>>/ExtGState<</H<</ca .5>>>>",
+                              {form(content, "/BBox[0 0 100 100]/Group<</S/Transparency>>")}));
+    const PagePtr page = doc.page();
+    const RacingClock clock;
+    Picture picture(page.get());
+    const QDPageDrawProgress progress = beginDraw(picture, page.get());
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(QDPageDrawInterval(progress, 10), QDDrawUnfinished);
+    QDPageDrawEnd(progress, QDDrawFinished);
+    EXPECT_EQ(picture.at(5, 5), Color{0xFF8080});
+}
+
+TEST(PageDraw, FailsWhenALinearizedSaveComesBetweenSlices) {
+    const TestDoc doc(busyPage());
+    const PagePtr page = doc.page();
+    const RacingClock clock;
+    Picture picture(page.get());
+    const QDPageDrawProgress progress = beginDraw(picture, page.get());
+    for (int i = 0; i < 15; ++i) ASSERT_EQ(QDPageDrawInterval(progress, 10), QDDrawUnfinished);
+    const TestFile saved("");
+    QDDocSave(doc, QDSaveFull | QDSaveLinearized, saved.pathName(), nullptr, nullptr, nullptr);
+    EXPECT_EQ(QDPageDrawInterval(progress, 10), QDDrawFailed);
+    QDPageDrawEndEx(progress, QDDrawFinished);
+}
+
+TEST(PageDraw, TimesItsStepsForTheLog) {
+    const TestDoc doc(onePage("0 0 9 9 re S 0 0 9 9 re S 0 0 9 9 re f"));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    const YRipSurfacePtr surface = QDSurfaceFromBitmapDesc(picture.desc, picture.pixels.data());
+    const RacingClock clock;
+    QDPageDraw draw(page.get(), *surface, {});
+    QDDrawTimings& timings = draw.context().session().timings;
+    timings.wanted = true;
+    draw.run(noTimeLimit);
+    EXPECT_GT(timings.stroke, timings.fill);
+    EXPECT_GT(timings.fill, 0);
+    EXPECT_EQ(timings.pattern, 0);
+}
+
+TEST(PageDraw, LeavesTheObjectsOfAnEvictedListToTheirOwnDocument) {
+    std::string paths;
+    for (int i = 0; i < 8000; ++i) paths += " 0 0 9 9 re f";
+    const TestDoc first(onePage("/Span<</Lang(en)>>BDC EMC" + paths)), second(onePage(paths));
+    struct : QDDrawCallbacks {
+        void beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) override {
+            language = get(properties, "Lang"_atom);
+        }
+        QabObj language{};
+    } spy;
+
+    QDDisplayListCacheInit(1);
+    const ScopeExit restoreBudget([] { QDDisplayListCacheInit(); });
+    QDContentContext(contentSourceOf(first.page().get()), spy).execute();
+    ASSERT_GT(QDDisplayListCacheBytes(first.objects()), 0u);
+    drawPage(second);
+    ASSERT_EQ(QDDisplayListCacheBytes(first.objects()), 0u);
+    EXPECT_TRUE(QabObjIsValid(spy.language));
+    drawPage(first);
+    EXPECT_FALSE(QabObjIsValid(spy.language));
 }
 
 TEST(PageDraw, DrawsOnSeveralThreads) {
@@ -153,19 +224,57 @@ TEST(PageDraw, FollowsTheFlagsOfAnnotations) {
     EXPECT_EQ(textOf(box), "10 0 910 10");
 }
 
+TEST(PageDraw, ShowsTheAnnotationsThatOtherRenderersShow) {
+    std::string annots;
+    int x = 0;
+    for (const int flags : {0, 2, 4, 2 | 4, 32, 32 | 4, 64 | 128 | 4}) annots += annot("Square", flags, x += 10);
+    const TestDoc doc(pageWithAnnots("", annots));
+    const std::pair<std::string, uint32_t> renderers[] = {
+        {"pdftoppm -r 72 ", 0}, {"gs -q -o - -sDEVICE=ppmraw -r72 -dPrinted=true ", QDDrawForPrinting}};
+    for (const auto& [command, flags] : renderers) {
+        const Picture ours = drawPage(doc, QDDrawAnnots | flags);
+        Picture theirs = ours;
+        const std::string ppm = run(command + doc.file().path()).output;
+        ASSERT_GT(ppm.size(), ours.pixels.size()) << command;
+        std::ranges::copy(asBytes(ppm).last(ours.pixels.size()), theirs.pixels.begin());
+        for (x = 15; x < 80; x += 10) EXPECT_EQ(ours.at(x, 5), theirs.at(x, 5)) << command << x;
+    }
+}
+
+TEST(PageDraw, PlacesAnnotationsThatKeepTheirSizeOrDirection) {
+    constexpr int print = 4, noZoom = 8, noRotate = 16;
+    const TestDoc doc(pageWithAnnots("", annot("Square", noZoom, 0) + annot("Square", print | noRotate, 50)));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    QDPageDrawContentsToMemoryExV4(page.get(), &picture.matrix, QDDrawAnnots, nullptr, 0, &picture.desc,
+                                   picture.pixels.data(), 2 * QUFixedOne, nullptr, nullptr);
+    EXPECT_EQ((std::vector{picture.at(15, 15), picture.at(55, 5), picture.at(65, 15)}), (std::vector{red, red, white}));
+
+    QUFixedRect box;
+    ASSERT_TRUE(QDPageGetAnnotsBBox(page.get(), QDDrawAnnots, 90, &box));
+    EXPECT_EQ(textOf(box), "50 10 60 20");
+}
+
 TEST(PageDraw, ShowsTheLayersOfEachDrawFromOneCachedList) {
     const TestDoc doc(
         onePage("/OC/L BDC /Span BMC EMC 0 0 9 9 re f 0 0 50 100 re W f EMC /X Do 40 40 20 20 re f",
                 "/Properties<</L 5 0 R>>/XObject<</X 6 0 R>>",
                 {"<</Type/OCG/Name(Printed)/Usage<</Print<</PrintState/ON>>>>>>",
                  form("1 0 0 rg 10 10 9 9 re f", "/BBox[0 0 100 100]/OC 5 0 R"), form("0 0 1 rg 0 0 100 100 re f")},
-                "/MediaBox[0 0 100 100]/Annots[" + annot("Square", 4, 80, "/OC 5 0 R/AP<</N 7 0 R>>") + "]",
+                "/MediaBox[0 0 100 100]/Annots[" + annot("Widget", 4, 80, "/OC 5 0 R/AP<</N 7 0 R>>") + "]",
                 "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R]>>]>>>>"));
     const auto colors = [&](uint32_t flags) {
         const Picture picture = drawPage(doc, QDDrawAnnots | flags);
         return std::vector{picture.at(5, 5), picture.at(15, 15), picture.at(85, 5), picture.at(45, 45),
                            picture.at(55, 55)};
     };
+    const auto usesRgb = [&](uint32_t flags) {
+        QDColorUse use;
+        QDPageGetUsedColorSpace(doc.page().get(), QDDrawAnnots | QDDrawFieldsOnly | flags, &use, nullptr);
+        return use.rgb;
+    };
+    EXPECT_FALSE(usesRgb(0));
+    EXPECT_TRUE(usesRgb(QDDrawForPrinting));
     EXPECT_EQ(colors(0), (std::vector{white, white, white, black, white}));
     EXPECT_EQ(colors(QDDrawForPrinting), (std::vector{black, red, blue, black, white}));
 }
@@ -175,9 +284,7 @@ TEST(PageDraw, ShowsInvisibleTextOverAWashedPageInTwoPasses) {
                               "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>"));
     const PagePtr page = doc.page();
     Picture picture(page.get());
-    const QDPageDrawProgress progress =
-        QDPageDrawBegin(page.get(), &picture.matrix, QDDrawTwoPasses, nullptr, 0, &picture.desc, picture.pixels.data(),
-                        nullptr, nullptr, QUFixedOne);
+    const QDPageDrawProgress progress = beginDraw(picture, page.get(), QDDrawTwoPasses);
     while (QDPageDrawInterval(progress, 1000) == QDDrawUnfinished) continue;
     EXPECT_EQ(picture.at(13, 30), white);
     QDPageDrawEndEx(progress, QDDrawFinished);
@@ -234,8 +341,8 @@ TEST(PageDraw, DrawsPagesAndFormsOnAContextAndInMemory) {
 
 TEST(PageQueries, MeasureTheContent) {
     const auto boundsOf = [](std::string_view content, bool drawFirst = false) {
-        const TestDoc doc(
-            onePage(content, "/XObject<</X 5 0 R>>", {form("1 1 2 2 re f", "/BBox[0 0 9 9]/Matrix[2 0 0 2 10 10]")}));
+        const TestDoc doc(onePage(content, "/XObject<</X 5 0 R/Blank 6 0 R>>",
+                                  {form("1 1 2 2 re f", "/BBox[0 0 9 9]/Matrix[2 0 0 2 10 10]"), form("q Q")}));
         if (drawFirst) drawPage(doc);
         QUFixedRect box;
         QDPageGetBBox(doc.page().get(), &box);
@@ -245,7 +352,7 @@ TEST(PageQueries, MeasureTheContent) {
     EXPECT_EQ(boundsOf("1 g 0 0 100 100 re f 10 20 5 5 re f 90 90 50 50 re f"), "10 20 100 100");
     EXPECT_EQ(boundsOf("q 0 0 30 30 re W n 20 20 50 50 re f 60 60 9 9 re f Q"), "20 20 30 30");
     EXPECT_EQ(boundsOf("/X Do"), "10 10 28 28");
-    EXPECT_EQ(boundsOf("1 0 0 1 5 0 cm /X Do", true), "17 12 21 16");
+    EXPECT_EQ(boundsOf("1 0 0 1 5 0 cm /X Do /Blank Do", true), "17 12 21 16");
 }
 
 TEST(PageQueries, FindTransparency) {

@@ -2,6 +2,7 @@
 #include <nimbrel/preferences.h>
 
 #include "common/picture.h"
+#include "filters/dct.h"
 
 namespace nimbrel::test {
 namespace {
@@ -96,6 +97,15 @@ TEST(Painting, ClipsToTheGlyphsOfAnyClippingMode) {
     expectPixels(onePage("BT/F 100 Tf 7 Tr(I)Tj 3 Tr" + cover, font), {{13, 30, red}, {60, 30, white}});
     expectPixels(onePage("BT/F 100 Tf 7 Tr" + cover, font), {{60, 30, red}});
     expectPixels(onePage("BT/F 100 Tf(I)Tj ET", font), {{13, 30, white}}, QDDrawNoText);
+}
+
+TEST(Painting, DrawsAnInlineJpegAndWhatFollows) {
+    const StreamPtr encoder = QUFilterOpenDCTEncode(openBytes(Bytes(16 * 16, 0x40)), {16, 16, 1, 90});
+    std::string jpeg(asText(encoder->readAll()));
+    const std::string comment = std::string("\xFF\xFE") + '\0' + "\x08 EI Q ";
+    jpeg.insert(2, comment);
+    expectPixels(onePage("q 50 0 0 50 0 0 cm BI/W 16/H 16/BPC 8/CS/G/F/DCT ID " + jpeg + " EI Q 60 60 9 9 re f"),
+                 {{25, 25, {0x404040}}, {55, 55, white}, {65, 65, black}});
 }
 
 TEST(Painting, RunsType3Glyphs) {

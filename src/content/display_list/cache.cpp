@@ -11,6 +11,8 @@
 namespace nimbrel {
 namespace {
 
+using Leftovers = std::vector<std::shared_ptr<const AdoptedObjects>>;
+
 struct QDDisplayListCache {
     struct Entry {
         QabDoc doc;
@@ -22,6 +24,7 @@ struct QDDisplayListCache {
     using Position = std::list<Entry>::iterator;
 
     Position erase(Position entry) {
+        if (auto objects = entry->list->adoptedObjects()) leftovers[entry->doc].push_back(std::move(objects));
         bytes -= entry->list->byteCount();
         byPage.erase(entry->page);
         return entries.erase(entry);
@@ -34,12 +37,29 @@ struct QDDisplayListCache {
     std::mutex lock;
     std::list<Entry> entries;  ///< The most recently used first.
     std::unordered_map<ObjKey, Position> byPage;
+    /// The objects of lists that have left. One document's draw may push out another's list, but must not reach into
+    /// that document, which may be busy or closing on another thread. They wait for its own next call.
+    std::unordered_map<QabDoc, Leftovers> leftovers;
     size_t bytes = 0;
     size_t budget = 0;
     uint64_t invalidations = 0;
 };
 
 QDDisplayListCache& theCache() { return immortal<QDDisplayListCache>(); }
+
+/// Locks the cache on behalf of one document, and destroys that document's leftovers once the lock is given up.
+class LockedFor {
+public:
+    explicit LockedFor(QabDoc doc) : doc_(doc), lock_(theCache().lock) {}
+    ~LockedFor() {
+        const auto leftovers = theCache().leftovers.extract(doc_);
+        lock_.unlock();
+    }
+
+private:
+    QabDoc doc_;
+    std::unique_lock<std::mutex> lock_;
+};
 
 /// Attached to each document that has had a list in the cache.
 struct PurgeAtClose {
@@ -62,6 +82,7 @@ void QDDisplayListCacheFin() {
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     while (!cache.entries.empty()) cache.erase(cache.entries.begin());
+    cache.leftovers.clear();
     cache.budget = 0;
 }
 
@@ -96,7 +117,7 @@ void QDDisplayListCacheAdd(const QDDisplayListKey& key, uint64_t ticket, std::sh
     doc->attachments.obtain<PurgeAtClose>(doc->objects);
 
     QDDisplayListCache& cache = theCache();
-    const std::lock_guard lock(cache.lock);
+    const LockedFor lock(doc->objects);
     if (ticket != cache.invalidations) return;
     cache.erasePage(key.page);
     const ObjKey page(key.page->object);
@@ -108,14 +129,14 @@ void QDDisplayListCacheAdd(const QDDisplayListKey& key, uint64_t ticket, std::sh
 
 void QDDisplayListCacheInvalidatePage(QDPage page) {
     QDDisplayListCache& cache = theCache();
-    const std::lock_guard lock(cache.lock);
+    const LockedFor lock(page->doc->objects);
     ++cache.invalidations;
     cache.erasePage(page);
 }
 
 void QDDisplayListCachePurgeDoc(QabDoc doc) {
     QDDisplayListCache& cache = theCache();
-    const std::lock_guard lock(cache.lock);
+    const LockedFor lock(doc);
     ++cache.invalidations;
     for (auto entry = cache.entries.begin(); entry != cache.entries.end();)
         entry = entry->doc == doc ? cache.erase(entry) : std::next(entry);

@@ -1,16 +1,15 @@
 #include "content/display_list/display_list.h"
 
-#include "support/error.h"
-
 namespace nimbrel {
-
-QDDisplayList::~QDDisplayList() {
-    for (const QabObj object : objects_) attempt([&] { QabObjDestroy(object); });
-}
 
 size_t QDDisplayList::byteCount() const {
     constexpr size_t usualObjectSize = 128;
-    return sizeof *this + arena_.size() + objects_.size() * usualObjectSize;
+    return sizeof *this + arena_.size() + (objects_ ? objects_->size() * usualObjectSize : 0);
+}
+
+void QDDisplayList::adopt(TemporaryObj object) {
+    if (!objects_) objects_ = std::make_shared<AdoptedObjects>();
+    objects_->push_back(std::move(object));
 }
 
 void QDDisplayList::recordSave() {
@@ -36,6 +35,7 @@ void QDDisplayList::include(const YRipRect& drawn) {
 
 void QDDisplayList::dropElements() {
     arena_.clear();
+    objects_.reset();
     head_.next = nullptr;
     last_ = &head_;
 }

@@ -1,19 +1,20 @@
 // The recorded form of one content stream, which can be drawn again without parsing.
 #pragma once
 
-#include <nimbrel/objects.h>
-
 #include "content/display_list/arena.h"
 #include "content/display_list/elements.h"
+#include "objects/marks.h"
 
 namespace nimbrel {
+
+/// The direct objects that a list's elements refer to: property lists and the colour spaces of inline images.
+using AdoptedObjects = std::vector<TemporaryObj>;
 
 /// A chain of elements. It grows until its end element is appended, and never changes once it has been analysed.
 class QDDisplayList {
 public:
     /// `region` is the part of the plane that counts for `box`.
     explicit QDDisplayList(const YRipRect& region) : regions_{region} {}
-    ~QDDisplayList();
     QDDisplayList(const QDDisplayList&) = delete;
     QDDisplayList& operator=(const QDDisplayList&) = delete;
 
@@ -25,6 +26,8 @@ public:
     /// The code of the error that stopped the recording, or 0.
     QUErrorCode error() const { return error_; }
     size_t byteCount() const;
+    /// Null for none. Whoever holds them last changes the document by destroying them.
+    std::shared_ptr<const AdoptedObjects> adoptedObjects() const { return objects_; }
 
     // Recording
 
@@ -39,7 +42,7 @@ public:
     /// For the arrays that elements point to.
     Arena& arena() { return arena_; }
     /// Takes over a direct object that an element refers to.
-    void adopt(QabObj object) { objects_.push_back(object); }
+    void adopt(TemporaryObj object);
 
     void recordSave();
     void recordRestore();
@@ -62,7 +65,7 @@ private:
     Arena arena_;
     QDElement head_;
     QDElement* last_ = &head_;
-    std::vector<QabObj> objects_;
+    std::shared_ptr<AdoptedObjects> objects_;
     std::vector<YRipRect> regions_;
     YRipRect box_ = emptyBox;
     QUErrorCode error_ = 0;

@@ -45,6 +45,7 @@ QDPlayResult QDFormRun::resume(uint32_t timeBudget) {
     if (result == QDPlayResult::Unfinished) return result;
     if (!isEmptyBox(context_->box())) drawnBox_ = YRipMatrixTransformRect(context_->box(), matrix_);
     context_.reset();
+    const Stopwatch stopwatch(painter_.session.timings, &QDDrawTimings::blend);
     group_.end();
     return result;
 }

@@ -61,12 +61,20 @@ private:
     QDPlayResult paintSide(YRipPaintSide side, bool tiled) {
         if (tiled) {
             if (const QDPlayResult result = sync(0); result != Continue) return result;
+            const Stopwatch stopwatch(painter_.session.timings, &QDDrawTimings::pattern);
             if (QDDrawTilingPatternDirect(painter_, state_, path_, side)) return Continue;
         }
         return QDDrawPaintPathElement(side == YRipPaintSide::Fill, side == YRipPaintSide::Stroke);
     }
 
+    Stopwatch::Counter counterFor(bool fills, bool strokes) const {
+        if ((fills && state_.fill.isPattern()) || (strokes && state_.stroke.isPattern()))
+            return &QDDrawTimings::pattern;
+        return strokes ? &QDDrawTimings::stroke : &QDDrawTimings::fill;
+    }
+
     QDPlayResult QDDrawPaintPathElement(bool fills, bool strokes) {
+        const Stopwatch stopwatch(painter_.session.timings, counterFor(fills, strokes));
         const uint32_t patterns = (fills ? dirty::FillColor : 0u) | (strokes ? dirty::StrokeColor : 0u);
         if (const QDPlayResult result = sync(patterns); result != Continue) return result;
         if (fills && strokes && QDNeedsKnockoutGroup(state_)) return continueIf(paintAsKnockoutGroup());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "content/context.h"
+#include "content/draw/timings.h"
 #include "content/nesting.h"
 #include "features/layers/visibility.h"
 #include "render/frontend/draw_params.h"
@@ -18,11 +19,6 @@ struct QDPassFilter {
     bool targetFound = false;
 
     bool accepts() const { return kind == AfterTarget ? targetFound : kind != BeforeTarget || !targetFound; }
-};
-
-/// For the debug log. Times are in milliseconds.
-struct QDDrawTimings {
-    int imageBegin = 0, imageDraw = 0, imageCount = 0, inlineImageDraw = 0;
 };
 
 /// What all streams of one draw share. It must outlive the draw's renderer, which calls back into it for patterns
@@ -44,6 +40,7 @@ struct QDDrawSession {
 
     NestingContext nesting;
     std::unordered_map<const QDGlyphProc*, std::shared_ptr<const QDDisplayList>> glyphLists;
+    size_t glyphListBytes = 0;
     QDDrawTimings timings;
 };
 

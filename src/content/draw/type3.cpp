@@ -10,12 +10,17 @@ bool hasSaneScale(const YRipMatrix& m) {
     return std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)}) <= largest;
 }
 
-/// A procedure is parsed once per draw.
-const std::shared_ptr<const QDDisplayList>& recordedGlyph(QDDrawSession& session, const QDGlyphProc& glyph,
-                                                          QabObj resources) {
-    std::shared_ptr<const QDDisplayList>& list = session.glyphLists[&glyph];
-    if (!list) list = QDContentRecord({.doc = session.doc, .data = glyph.bytes, .resources = resources});
-    return list;
+/// A procedure is parsed once per draw, as long as the lists do not take too much memory.
+std::shared_ptr<const QDDisplayList> recordedGlyph(QDDrawSession& session, const QDGlyphProc& glyph, QabObj resources) {
+    constexpr size_t mostListBytes = 32 << 20;
+    if (const auto found = session.glyphLists.find(&glyph); found != session.glyphLists.end()) return found->second;
+    if (session.glyphListBytes > mostListBytes) {
+        session.glyphLists.clear();
+        session.glyphListBytes = 0;
+    }
+    const auto list = QDContentRecord({.doc = session.doc, .data = glyph.bytes, .resources = resources}, mostListBytes);
+    session.glyphListBytes += list->byteCount();
+    return session.glyphLists[&glyph] = list;
 }
 
 /// An uncoloured glyph also strokes with the text's fill.

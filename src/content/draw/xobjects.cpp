@@ -10,18 +10,6 @@ namespace {
 
 using enum QDPlayResult;
 
-/// Adds the time of its scope to a counter.
-class Stopwatch {
-public:
-    explicit Stopwatch(int& total) : total_(total) {}
-    ~Stopwatch() { total_ += int(elapsed()); }
-    uint32_t elapsed() const { return QUGetTickCount() - start_; }
-
-private:
-    int& total_;
-    const uint32_t start_ = QUGetTickCount();
-};
-
 /// Spares a short form that paints nothing the cost of its group.
 bool QDFormHasPaintOps(ByteView content) {
     constexpr size_t longestExamined = 128;
@@ -51,10 +39,8 @@ QDContentGState stateInsideForm(QDContentGState state, const YRipGroupDesc& grou
     return state;
 }
 
-std::unique_ptr<QDFormRun> QDDrawFormBegin(const QDPainter& painter, QabObj form, const QDContentGState& state,
-                                           const QDContentPlayState& play) {
-    std::shared_ptr<const Bytes> content = painter.session.nesting.contentOf(form);
-    if (!QDFormHasPaintOps(*content)) return nullptr;
+std::unique_ptr<QDFormRun> QDDrawFormBegin(const QDPainter& painter, QabObj form, std::shared_ptr<const Bytes> content,
+                                           const QDContentGState& state, const QDContentPlayState& play) {
     const YRipGroupDesc group = QDFormGetGroupAttrs(form, painter.renderer.colorContext);
     const QDContentGState baseState = stateInsideForm(state, group);
     return QDFormRun::begin(painter, {.form = form,
@@ -84,8 +70,13 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
             return Continue;
         }
         if (!session.objectShows(element.xobject->object)) return Continue;
+        std::shared_ptr<const Bytes> content = session.nesting.contentOf(element.xobject->object);
+        if (!QDFormHasPaintOps(*content)) {
+            drawnBox = emptyBox;
+            return Continue;
+        }
         if (const QDPlayResult result = syncState(step, play); result != Continue) return result;
-        pendingForm_ = QDDrawFormBegin(*this, element.xobject->object, step.state, play);
+        pendingForm_ = QDDrawFormBegin(*this, element.xobject->object, std::move(content), step.state, play);
         if (!pendingForm_) return Continue;
     }
 
@@ -104,16 +95,17 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
         const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (result != Continue) return result;
 
-        const Stopwatch stopwatch(session.timings.imageBegin);
+        const Stopwatch stopwatch(session.timings, &QDDrawTimings::imageBegin);
         ++session.timings.imageCount;
         pendingImage_ = YRipFrontImageBegin(renderer, image.object);
         return pendingImage_ ? Unfinished : Continue;
     }
 
     constexpr uint32_t longestSlice = 128;  // milliseconds
-    const Stopwatch stopwatch(session.timings.imageDraw);
+    const Stopwatch stopwatch(session.timings, &QDDrawTimings::imageDraw);
+    const uint32_t start = QUGetTickCount();
     while (YRipFrontImageData(renderer, *pendingImage_))
-        if (stopwatch.elapsed() > longestSlice) return Unfinished;
+        if (QUGetTickCount() - start > longestSlice) return Unfinished;
     YRipFrontImageEnd(renderer, std::move(pendingImage_));
     return Continue;
 }
@@ -129,7 +121,7 @@ QDPlayResult QDPainter::drawInlineImage(const QDPlayStep& step, Play play) {
     const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
     if (result != Continue) return result;
 
-    const Stopwatch stopwatch(session.timings.inlineImageDraw);
+    const Stopwatch stopwatch(session.timings, &QDDrawTimings::inlineImageDraw);
     return continueIf(YRipInlineImage(renderer, image.attrs, image.data, image.lookup));
 }
 

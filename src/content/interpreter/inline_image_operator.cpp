@@ -105,16 +105,14 @@ void readImage(QDContentMachine& machine, bool record) {
     const KeepDirtyState unchanged(machine.doc);
     size_t consumed = 0;
     const QabObj dict = QabParseInlineImageDict(machine.doc, machine.lexer.unread(), consumed);
-    ScopeExit destroyDict([&] { QabObjDestroy(dict); });
+    TemporaryObj owner(dict);
     machine.lexer.continueIn(machine.lexer.unread().subspan(consumed));
 
     const InlineImageLayout layout(dict, machine.resources);
     const Bytes data = QDContentReadInlineImage(machine, layout);
     if (!record) return;
-    if (isArray(get(dict, atom::CS, atom::ColorSpace))) {  // The element refers to it.
-        machine.displayList.adopt(dict);
-        destroyDict.dismiss();
-    }
+    // The element refers to a colour-space array.
+    if (isArray(get(dict, atom::CS, atom::ColorSpace))) machine.displayList.adopt(std::move(owner));
     QDContentDrawInlineImage(machine, readAttributes(machine, dict, layout), data);
 }
 

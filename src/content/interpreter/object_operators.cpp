@@ -83,7 +83,7 @@ void beginMarkedContent(QDContentMachine& machine) { QDDisplayListRecordMarked(m
 void beginMarkedContentWithProperties(QDContentMachine& machine) {
     const QabObj properties = popProperties(machine);
     const std::optional<QUAtom> name = asName(properties);
-    if (!name) machine.displayList.adopt(properties);
+    if (!name) machine.displayList.adopt(TemporaryObj(properties));
 
     QDMarkedElement& element = QDDisplayListRecordMarked(machine);
     element.properties = name ? machine.resource("Properties"_atom, *name) : properties;
@@ -97,7 +97,7 @@ void endMarkedContent(QDContentMachine& machine) {
 }
 
 void markPointWithProperties(QDContentMachine& machine) {
-    QabObjDestroy(popProperties(machine));
+    destroyIfDirect(popProperties(machine));
     popTag(machine.operands);
 }
 

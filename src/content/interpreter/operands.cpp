@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "objects/access.h"
+#include "objects/marks.h"
 #include "support/checked.h"
 #include "support/geometry.h"
 
@@ -15,7 +16,7 @@ public:
     ObjectGatherer(QabDoc doc, OperandStack& operands) : doc_(doc), operands_(operands) {}
     /// Destroys what has not found a place.
     ~ObjectGatherer() {
-        for (const QabObj object : pending_) attempt([&] { QabObjDestroy(object); });
+        for (const QabObj object : pending_) destroyIfDirect(object);
     }
 
     QabObj popObject() {
@@ -117,7 +118,7 @@ std::optional<std::span<const Operand>> OperandStack::topArray() const {
 QabObj QDContentPopDictOperand(QabDoc doc, OperandStack& operands) {
     const QabObj object = valueOr(nullObj, [&] { return ObjectGatherer(doc, operands).popObject(); });
     if (isName(object) || isDict(object)) return object;
-    QabObjDestroy(object);
+    destroyIfDirect(object);
     return makeDict(doc);
 }
 

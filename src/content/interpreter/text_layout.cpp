@@ -146,8 +146,10 @@ void QDDisplayListRecordShowText(QDContentMachine& machine, std::span<const Oper
         byteCount += piece.length;
         stringCount += piece.isString();
     }
+    require(byteCount <= limit::pageTextBytes, error::TooComplex);
 
-    TextLayout layout(machine.state(), machine.displayList.arena(), byteCount, stringCount);
+    Arena unkept;  // Without glyphs there is no element, and so nothing that would let the list's memory be reused.
+    TextLayout layout(machine.state(), byteCount > 0 ? machine.displayList.arena() : unkept, byteCount, stringCount);
     for (const Operand& piece : pieces) {
         if (piece.isString())
             layout.addString(asBytes(machine.operands.bytesOf(piece)));

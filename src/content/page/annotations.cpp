@@ -28,9 +28,9 @@ QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
         annot, &rect, drawFlags & QDDrawFieldsOnly ? QDAppearanceForPrintingFields : QDAppearanceForPrinting);
 }
 
-QabObj appearanceOf(QabObj annot, QDPage page, const QDDrawRequest& request) {
+QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
     if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
-        return QDAnnotBuildDefaultAppearance(annot, page->rotation);
+        return QDAnnotBuildDefaultAppearance(annot, QURealMatrixGetRotation(toReal(request.matrix)));
     const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
     return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
@@ -93,7 +93,7 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest&
     for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, request.flags)) {
         const QabObj annot = entry.annotation;
         if (!isDrawn(annot, request.flags)) continue;
-        const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, page, request); });
+        const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
         if (const auto matrix = placementOf(annot, form, request.zoom)) appearances.push_back({annot, form, *matrix});
     }

@@ -164,8 +164,11 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
         ColorProbe probe(findings);
         if (!(flags & QDDrawFieldsOnly) && has(page->object, atom::Contents))
             QDContentContext(contentSourceOf(page), probe).execute();
+        const OCContextPtr layers = QDPageDrawOCContext(page->doc, flags);
+        const auto shows = [&](QabObj object) { return QDOCContextXObjectIsVisible(layers.get(), object); };
         for (const PlacedAppearance& appearance : drawnAppearances(page, {.flags = flags}))
-            attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
+            if (shows(appearance.annot) && shows(appearance.form))
+                attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
 
         if (use) *use = findings.use;
         if (imageResolution)

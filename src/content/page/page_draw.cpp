@@ -45,11 +45,13 @@ void QDPageDraw::beginContent(QDPassMode pass) {
     play.cullRects = request_.rects;
     play.playFlags = request_.flags;
     play.passMode = pass;
+    context_.session().passFilter = request_.passFilter;
 }
 
 void QDPageDraw::endContent() {
     if (!content_) return;
     content_.reset();
+    context_.session().passFilter = {};
     context_.painter()->restore();
 }
 
@@ -71,11 +73,16 @@ void QDPageDraw::runTextPass() {
     run(noTimeLimit);
 }
 
+void QDPageDraw::end(QDPlayResult result) {
+    endContent();
+    context_.end(result);
+}
+
 bool QDPageDrawCore(QDPage page, YRipDevice& device, QDDrawRequest request) {
     request.flags &= ~QDDrawTwoPasses;
     QDPageDraw draw(page, device, std::move(request));
     const QDPlayResult result = draw.run(noTimeLimit);
-    draw.context().end(result);
+    draw.end(result);
     return result != Aborted;
 }
 

@@ -19,6 +19,9 @@ public:
     /// Gives up what is left of the first of two passes, and draws the second.
     void runTextPass();
 
+    /// Closes whatever is unfinished, and writes the output of a draw that ended that way.
+    void end(QDPlayResult result);
+
     QDRenderContext& context() { return context_; }
     const QDDrawRequest& request() const { return request_; }
 

@@ -1,18 +1,38 @@
 // Drawing a page into a host's bitmap in slices of time.
+#include "content/page/progressive.h"
+
+#include <unordered_set>
+
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
+#include "document/document.h"
 #include "document/page.h"
-#include "platform/system.h"
 
 using namespace nimbrel;
 
+/// The draws that have been begun on a document's pages, and not ended.
+using OpenDraws = std::unordered_set<QDPageDrawProgress>;
+
 struct QDPageDrawProgressRec {
+    explicit QDPageDrawProgressRec(QDDoc doc) : openDraws(doc->attachments.obtain<OpenDraws>()) {
+        openDraws.insert(this);
+    }
+    ~QDPageDrawProgressRec() { openDraws.erase(this); }
+
+    OpenDraws& openDraws;
     YRipSurfacePtr surface;
-    /// Empty for a page with nothing to draw.
+    /// Empty for a page with nothing to draw, and once the draw is abandoned.
     std::optional<QDPageDraw> draw;
     /// Of the last interval.
     int16_t result = QDDrawUnfinished;
 };
+
+void nimbrel::abandonProgressiveDraws(QDDoc doc) {
+    for (const QDPageDrawProgress progress : doc->attachments.obtain<OpenDraws>()) {
+        progress->draw.reset();
+        if (progress->result == QDDrawUnfinished) progress->result = QDDrawFailed;
+    }
+}
 
 namespace {
 
@@ -29,16 +49,18 @@ int16_t runInterval(QDPageDraw& draw, uint32_t milliseconds) {
 
 void writeOutput(QDPageDraw& draw, uint16_t endResult) {
     constexpr uint16_t stoppedButWanted = 2;
-    if (endResult == QDDrawFinished || endResult == stoppedButWanted) draw.context().end(QDPlayResult::Finished);
+    if (endResult == QDDrawFinished || endResult == stoppedButWanted) draw.end(QDPlayResult::Finished);
 }
 
-/// Readers of the log know these lines. The renderers here do not time themselves, so their figures are 0.
+/// Readers of the log know these lines. The figures for steps that our renderers do not have are 0.
 void logTimings(const QDDrawTimings& timings) {
-    QUDebugLog("[NIMBREL] Stroke time %d, build YList %d, ScanLine %d, t1 %d, t2 %d, t3 %d", 0, 0, 0, 0, 0, 0);
+    QUDebugLog("[NIMBREL] Stroke time %d, build YList %d, ScanLine %d, t1 %d, t2 %d, t3 %d", timings.stroke, 0,
+               timings.fill, 0, 0, 0);
     QUDebugLog(
         "[NIMBREL] BlendTime %d, ASUns16x %d, ASUns16div %d, ASUns8div %d, image begin %d, image draw %d, "
         "image count %d, pattern draw %d, t1 %d, t2 %d, t3 %d, inline image draw %d",
-        0, 0, 0, 0, timings.imageBegin, timings.imageDraw, timings.imageCount, 0, 0, 0, 0, timings.inlineImageDraw);
+        timings.blend, 0, 0, 0, timings.imageBegin, timings.imageDraw, timings.imageCount, timings.pattern, 0, 0, 0,
+        timings.inlineImageDraw);
 }
 
 }  // namespace
@@ -49,8 +71,11 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
     return guarded([&]() -> QDPageDrawProgress {
         if (!page || page->awaitsFile) return nullptr;
         const QDBitmapDesc options = desc ? completeDesc(*desc) : QDBitmapDesc{};
-        auto progress = std::make_unique<QDPageDrawProgressRec>();
-        if (isBlank(page) && !options.colorReplace) return progress.release();
+        auto progress = std::make_unique<QDPageDrawProgressRec>(page->doc);
+        if (isBlank(page) && !options.colorReplace) {
+            progress->result = QDDrawFinished;
+            return progress.release();
+        }
         if (!describesPixels(desc)) return nullptr;
 
         require(matrix);
@@ -63,13 +88,13 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
                                              .abortProc = abortProc,
                                              .abortData = abortData,
                                              .zoom = zoom});
+        progress->draw->context().session().timings.wanted = true;
         return progress.release();
     });
 }
 
 int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds) {
     if (!progress) return QDDrawFailed;
-    if (!progress->draw) return QDDrawFinished;
     if (progress->result == QDDrawUnfinished)
         progress->result = valueOr<int16_t>(QDDrawFailed, [&] { return runInterval(*progress->draw, milliseconds); });
     return progress->result;

@@ -15,7 +15,7 @@ namespace {
 QUBool askToAbort(void* poll) { return static_cast<AbortPoll*>(poll)->ask(); }
 
 QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
-    const QDBitmapDesc& options = request.options;
+    const QDBitmapDesc options = request.outlines ? QDBitmapDesc{} : request.options;
     return {.baseMatrix = request.matrix,
             .colorSpace = QCColorContextGetRGBSpace(colors),
             .directDraw = !transparency,
@@ -74,6 +74,7 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
     const bool lcd =
         QDGetPreference(QDPrefSmoothDrawing) && !transparency && request.options.pixelFormat != QDPixelsMask8;
     session_.doc = doc;
+    session_.approximateBlending = request.approximateBlending;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
     session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
 
@@ -87,10 +88,11 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
         YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
     if (!renderer_) return;
     YRipSetClientData(*renderer_, &session_.client);
-    painter_.emplace(session_, *renderer_,
-                     QDPaintStyle{.tileRoute = request.tileRoute,
-                                  .colorReplace = request.options.colorReplace != 0,
-                                  .flushes = !(request.flags & QDDrawForPrinting)});
+    painter_.emplace(
+        session_, *renderer_,
+        QDPaintStyle{.tileRoute = request.outlines ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
+                     .colorReplace = request.options.colorReplace != 0,
+                     .flushes = !(request.flags & QDDrawForPrinting)});
     if (painter_->style.colorReplace) QDDrawFillBackground(*renderer_);
 }
 

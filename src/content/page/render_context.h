@@ -20,7 +20,12 @@ struct QDDrawRequest {
     /// Null for the document's. The draw works on a copy.
     QDOCContext ocContext = nullptr;
     QUFixed zoom = QUFixedOne;
-    TileRoute tileRoute = TileRoute::ForLargeCellsAndFewTiles;
+    /// For targets that want shapes rather than pixels: no option counts, and only large patterns are drawn by tiles.
+    bool outlines = false;
+    /// See QDDrawSession.
+    bool approximateBlending = false;
+    /// It holds for a page's content, and not for its annotations.
+    QDPassFilter passFilter;
     /// Movie annotations show their posters.
     bool moviePosters = false;
 };
