@@ -47,7 +47,7 @@ bool isLargeCell(const YRipRect& deviceBox) {
 CellRegion CellRegion::shownIn(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& area) {
     const YRipRect box = YRipMatrixTransformRect(desc.box, toDevice);
     if (isLargeCell(box))
-        return {toDevice, YRipIRectOffset(area, -nearestPixel(toDevice.e), -nearestPixel(toDevice.f)), true};
+        return {toDevice, YRipIRectOffset(area, -YRipRoundToPixel(toDevice.e), -YRipRoundToPixel(toDevice.f)), true};
 
     const YRipIRect whole = cellPixels(box);
     const bool exceedsArea = whole.width() > area.width() || whole.height() > area.height();

@@ -23,8 +23,6 @@ YRipIRect cellPixels(const YRipRect& deviceBox);
 /// Whether a cell is too large to be rendered whole.
 bool isLargeCell(const YRipRect& deviceBox);
 
-inline int32_t nearestPixel(float position) { return YRipClampToPixel(std::floor(position + 0.5)); }
-
 /// Receives the content of a tiling pattern. An uncoloured cell records only alpha.
 class CellRenderer final : public CompositingRenderer {
 public:

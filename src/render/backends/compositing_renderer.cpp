@@ -128,11 +128,7 @@ void CompositingRenderer::paintImageRows(YRipImageState& image) {
 }
 
 void CompositingRenderer::paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) {
-    YRipSpanList spans = YRipSpanListFromRect(area);
-    if (state.clip) {
-        const YRipSpanList whole = std::exchange(spans, {});
-        YRipSpanListIntersect(whole, *state.clip, spans);
-    }
+    const YRipSpanList spans = YRipSpanListFromRect(area, state.clip.get());
     const YRipPattern pattern{.kind = YRipPatternKind::Shading, .matrix = state.ctm, .shading = shading};
     paintSpans(spans, {.pattern = std::make_shared<YRipPattern>(pattern)}, state.fillAlpha);
 }

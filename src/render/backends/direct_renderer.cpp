@@ -19,8 +19,7 @@ YRipBlit blitOf(const YRipPaintSource& source, YRipPixel pixel, const YRipIRect&
 }
 
 void scaleRow(uint8_t* values, const uint8_t* factors, int32_t count) {
-    for (int32_t i = 0; i < count; ++i)
-        values[i] = static_cast<uint8_t>(static_cast<uint16_t>(values[i] * factors[i]) / 255);
+    for (int32_t i = 0; i < count; ++i) values[i] = scaleSample(values[i], factors[i]);
 }
 
 /// A device takes one mask at a time, so a glyph is folded into the alpha of the pattern that fills it.

@@ -28,12 +28,8 @@ void buildShading(RasterRenderer& renderer, const YRipPattern& pattern, const YR
 }
 
 void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
-    const size_t components = std::min(static_cast<size_t>(pixels.components), tables.size());
-    for (int32_t y = 0; y < pixels.height; ++y) {
-        uint8_t* pixel = pixels.row(y);
-        for (int32_t x = 0; x < pixels.width; ++x, pixel += pixels.components)
-            for (size_t k = 0; k < components; ++k) pixel[k] = tables[k][pixel[k]];
-    }
+    for (int32_t y = 0; y < pixels.height; ++y)
+        applyTransfer(tables, pixels.components, {pixels.row(y), size_t(pixels.width * pixels.components)});
 }
 
 void buildPattern(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,

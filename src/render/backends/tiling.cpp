@@ -1,6 +1,9 @@
 #include "render/backends/tiling.h"
 
+#include <cstring>
+
 #include "render/backends/cell_renderer.h"
+#include "render/surfaces/component_count.h"
 
 namespace nimbrel {
 namespace {
@@ -14,11 +17,12 @@ constexpr int32_t usesBeforeWholeCell = 4;
 /// Tiles that overlap more than this lattice size implies are not run one by one.
 constexpr int64_t maxLatticeOfParts = 64;
 
-/// Copies the pixels that the tile has painted; a fixed `components` lets the compiler unroll the copy.
-void copyPainted(const uint8_t* from, const uint8_t* alphas, int32_t count, auto components, uint8_t* to) {
-    for (int32_t i = 0; i < count; ++i)
-        if (alphas[i] != 0)
-            for (int32_t k = 0; k < components; ++k) to[i * components + k] = from[i * components + k];
+/// Copies the pixels that the tile has painted.
+void copyPainted(const uint8_t* from, const uint8_t* alphas, int32_t count, int32_t componentCount, uint8_t* to) {
+    withComponentCount(size_t(componentCount), [=](auto components) {
+        for (size_t i = 0; i < size_t(count); ++i)
+            if (alphas[i] != 0) std::memcpy(to + i * components, from + i * components, components);
+    });
 }
 
 /// Lays a tile, with its first pixel at (x, y), over what the source holds.
@@ -38,8 +42,6 @@ void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, YRipPaintSou
         uint8_t* to = source.pixels.at(area.left, row);
         if (tile.opaque)
             std::copy_n(from, count * components, to);
-        else if (components == 3)
-            copyPainted(from, alphas, count, std::integral_constant<int32_t, 3>{}, to);
         else
             copyPainted(from, alphas, count, components, to);
     }
@@ -82,7 +84,7 @@ void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile
         YRipTileCopy(tile, x + tile.cellOriginX, y + tile.cellOriginY, source);
     };
     if (tile.cellLarge)
-        copyTo(nearestPixel(pattern.matrix.e), nearestPixel(pattern.matrix.f));
+        copyTo(YRipRoundToPixel(pattern.matrix.e), YRipRoundToPixel(pattern.matrix.f));
     else
         latticeOver(pattern, source).forEach([&](const YRipTilePosition& position) { copyTo(position.x, position.y); });
 }

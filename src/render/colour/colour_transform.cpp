@@ -19,7 +19,7 @@ QCColorValue lookUp(const QCColorSpaceRec& indexed, uint16_t index) {
         const uint8_t sample = indexed.lookup[entry + size_t(component)];
         color[size_t(component)] = holdsLabValues(*indexed.indexedBase)
                                        ? defaultDecodeRange(*indexed.indexedBase, component).decode(sample)
-                                       : componentFromByte(sample);
+                                       : widen(sample);
     }
     return color;
 }

@@ -6,6 +6,9 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <span>
+
+#include "render/surfaces/samples.h"
 
 namespace nimbrel {
 
@@ -53,7 +56,7 @@ public:
     }
 
     /// The high byte of a component: what an 8-bit target stores.
-    uint8_t byte(size_t index) const { return static_cast<uint8_t>((*this)[index] >> 8); }
+    uint8_t byte(size_t index) const { return highByte((*this)[index]); }
 
     /// The first eight components side by side, which is all of any colour that can be painted.
     const uint16_t* data() const { return first_.data(); }
@@ -75,16 +78,20 @@ private:
     std::unique_ptr<Rest> rest_;
 };
 
-/// Widens an 8-bit sample to a component, so that 255 becomes 65535.
-constexpr uint16_t componentFromByte(uint8_t byte) { return static_cast<uint16_t>(byte * 257); }
-
 /// The transfer functions of a graphics state, sampled: one table for each component of the target.
 using TransferTables = std::array<std::array<uint8_t, 256>, 4>;
 
 /// Sends the first `components` components of a colour through their transfer tables.
 inline void applyTransfer(const TransferTables& tables, int32_t components, QCColorValue& color) {
     const size_t count = std::min(static_cast<size_t>(components), tables.size());
-    for (size_t index = 0; index < count; ++index) color[index] = componentFromByte(tables[index][color.byte(index)]);
+    for (size_t index = 0; index < count; ++index) color[index] = widen(tables[index][color.byte(index)]);
+}
+
+/// The same for a row of pixels, which have at most four components.
+inline void applyTransfer(const TransferTables& tables, int32_t components, std::span<uint8_t> row) {
+    for (size_t component = 0; component < size_t(components); ++component)
+        for (size_t index = component; index < row.size(); index += size_t(components))
+            row[index] = tables[component][row[index]];
 }
 
 }  // namespace nimbrel

@@ -33,7 +33,7 @@ uint16_t complement(uint32_t amount) { return uint16_t(fullComponent - std::min<
 
 uint16_t grayFromCMYK(const QCColorValue& color) {
     const int32_t unInked = 25500 - 30 * color.byte(0) - 59 * color.byte(1) - 11 * color.byte(2);
-    return componentFromByte(uint8_t(unInked * (255 - color.byte(3)) / 25500));
+    return widen(uint8_t(unInked * (255 - color.byte(3)) / 25500));
 }
 
 double QCLabFInverse(double t) { return t >= 6.0 / 29 ? t * t * t : (t - 4.0 / 29) * (108.0 / 841); }
@@ -44,7 +44,7 @@ double QCSRGBEncode(double linear) {
 
 uint16_t componentFromLinear(double linear) {
     const double encoded = linear > 0 ? QCSRGBEncode(linear) : 0;
-    return encoded >= 0.999 ? fullComponent : componentFromByte(uint8_t(encoded * 255));
+    return encoded >= 0.999 ? fullComponent : widen(uint8_t(encoded * 255));
 }
 
 }  // namespace

@@ -6,13 +6,11 @@
 #include <array>
 #include <cstdint>
 
+#include "render/surfaces/samples.h"
+
 namespace nimbrel::pixel {
 
 inline constexpr uint16_t one = 65535;
-
-constexpr uint16_t widen(uint8_t value) { return static_cast<uint16_t>(value * 257); }
-
-constexpr uint8_t highByte(uint32_t value) { return static_cast<uint8_t>(static_cast<uint16_t>(value) >> 8); }
 
 constexpr uint16_t complement(uint16_t value) { return static_cast<uint16_t>(~value); }
 

@@ -4,12 +4,10 @@ namespace nimbrel {
 namespace {
 
 using pixel::complement;
-using pixel::highByte;
 using pixel::mul;
 using pixel::one;
 using pixel::ratio;
 using pixel::unite;
-using pixel::widen;
 
 /// Below this many pixels, setting up the vector loops costs more than they save.
 constexpr int32_t shortRunPixels = 12;

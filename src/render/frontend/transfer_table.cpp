@@ -1,22 +1,22 @@
 #include "render/frontend/transfer_table.h"
 
-#include "objects/access.h"
+#include <nimbrel/geometry.h>
 
+#include "objects/access.h"
 #include "render/colour/functions/function.h"
 
 namespace nimbrel {
 
 std::optional<TransferTable> YRipTransferTableBuild(QabObj object) {
-    constexpr int64_t fixedOne = 0x10000;
     const FunctionPtr function = isDictOrStream(object) ? QDFunctionCreate(object, 1) : nullptr;
     if (!function) return std::nullopt;
 
     TransferTable table;
     for (size_t i = 0; i < table.size(); ++i) {
-        const auto input = static_cast<QUFixed>((static_cast<int64_t>(i) * fixedOne + 127) / 255);
+        const auto input = static_cast<QUFixed>((static_cast<int64_t>(i) * QUFixedOne + 127) / 255);
         QUFixed output = 0;
         QDFunctionEval(function.get(), {&input, 1}, {&output, 1});
-        table[i] = static_cast<uint8_t>(std::clamp<int64_t>(int64_t{output} * 255 / fixedOne, 0, 255));
+        table[i] = static_cast<uint8_t>(std::clamp<int64_t>(int64_t{output} * 255 / QUFixedOne, 0, 255));
     }
     return table;
 }

@@ -11,6 +11,8 @@ int32_t YRipClampToPixel(double value) {
     return std::clamp(saturate(value), -farthest, farthest);
 }
 
+int32_t YRipRoundToPixel(double value) { return YRipClampToPixel(std::floor(value + 0.5)); }
+
 YRipIRect YRipRectRoundOut(const YRipRect& rect) {
     return {YRipClampToPixel(std::floor(rect.left)), YRipClampToPixel(std::ceil(rect.top)),
             YRipClampToPixel(std::ceil(rect.right)), YRipClampToPixel(std::floor(rect.bottom))};

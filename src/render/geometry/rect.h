@@ -85,6 +85,9 @@ inline YRipRect YRipIRectToFloat(const YRipIRect& rect) {
 /// NaN gives 0.
 int32_t YRipClampToPixel(double value);
 
+/// The nearest pixel border, clamped like YRipClampToPixel. Halves go up.
+int32_t YRipRoundToPixel(double value);
+
 /// The smallest pixel rectangle around `rect`, clamped like YRipClampToPixel.
 YRipIRect YRipRectRoundOut(const YRipRect& rect);
 

@@ -68,7 +68,7 @@ void YRipTileLattice::limitWork() {
 
 YRipTilePosition YRipTileLattice::positionOf(int64_t column, int64_t row) const {
     const YRipPoint exact = YRipPoint{cellBox_.left, cellBox_.bottom} + columns_.offset(column) + rows_.offset(row);
-    return {exact, YRipClampToPixel(std::floor(exact.x + 0.5)), YRipClampToPixel(std::floor(exact.y + 0.5))};
+    return {exact, YRipRoundToPixel(exact.x), YRipRoundToPixel(exact.y)};
 }
 
 bool YRipTileLattice::reachesTarget(const YRipTilePosition& tile) const {

@@ -68,18 +68,7 @@ YRipIRect pixelsOfRectangle(const YRipRect& rect, const YRipMatrix& matrix) {
 
 void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSpanList& fill) {
     YRipSpanListReset(fill);
-    const YRipIRect rect = YRipIRectIntersect(pixels, target.bounds());
-    if (YRipIRectIsEmpty(rect)) return;
-    fill.spans.reserve(static_cast<size_t>(rect.height()));
-    if (!target.clip) {
-        for (int32_t y = rect.bottom; y < rect.top; ++y) YRipSpanListAdd(fill, y, rect.left, rect.right, fullCoverage);
-        return;
-    }
-    for (const YRipSpan& span : YRipSpanListRows(*target.clip, rect.bottom, rect.top)) {
-        const int32_t xStart = std::max(span.xStart, rect.left);
-        const int32_t xEnd = std::min(span.xEnd, rect.right);
-        if (xStart < xEnd) YRipSpanListAdd(fill, span.y, xStart, xEnd, span.coverage);
-    }
+    YRipSpanListAddRect(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
 }
 
 }  // namespace

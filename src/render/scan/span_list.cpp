@@ -23,12 +23,16 @@ void forEachOverlap(const YRipSpan& span, std::span<const YRipSpan>& others, Vis
 
 }  // namespace
 
-YRipSpanList YRipSpanListFromRect(const YRipIRect& rect) {
-    YRipSpanList list;
-    if (YRipIRectIsEmpty(rect)) return list;
+void YRipSpanListAddRect(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip) {
+    if (YRipIRectIsEmpty(rect)) return;
     list.spans.reserve(static_cast<size_t>(rect.height()));
-    for (int32_t y = rect.bottom; y < rect.top; ++y) YRipSpanListAdd(list, y, rect.left, rect.right, fullCoverage);
-    return list;
+    if (clip) {
+        forEachSpanWithin(*clip, rect, [&list](const YRipSpan& span) {
+            YRipSpanListAdd(list, span.y, span.xStart, span.xEnd, span.coverage);
+        });
+    } else {
+        for (int32_t y = rect.bottom; y < rect.top; ++y) YRipSpanListAdd(list, y, rect.left, rect.right, fullCoverage);
+    }
 }
 
 void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out) {

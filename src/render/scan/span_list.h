@@ -42,8 +42,14 @@ inline void YRipSpanListAdd(YRipSpanList& list, int32_t y, int32_t xStart, int32
     list.spans.push_back({xStart, xEnd, y, coverage});
 }
 
-/// A list that covers a rectangle fully.
-YRipSpanList YRipSpanListFromRect(const YRipIRect& rect);
+/// Appends a rectangle: fully covered, or the part of `clip` that lies in it when that is not null.
+void YRipSpanListAddRect(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip = nullptr);
+
+inline YRipSpanList YRipSpanListFromRect(const YRipIRect& rect, const YRipSpanList* clip = nullptr) {
+    YRipSpanList list;
+    YRipSpanListAddRect(list, rect, clip);
+    return list;
+}
 
 /// Appends the common part of two lists, with the smaller of the two coverages.
 void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out);
@@ -53,6 +59,16 @@ void YRipSpanListSubtract(const YRipSpanList& a, const YRipSpanList& b, YRipSpan
 
 /// The spans of the rows bottom to top - 1.
 std::span<const YRipSpan> YRipSpanListRows(const YRipSpanList& list, int32_t bottom, int32_t top);
+
+/// Calls `visit` with the part of each span that lies in `area`.
+template <class Visit>
+void forEachSpanWithin(const YRipSpanList& list, const YRipIRect& area, Visit visit) {
+    for (YRipSpan span : YRipSpanListRows(list, area.bottom, area.top)) {
+        span.xStart = std::max(span.xStart, area.left);
+        span.xEnd = std::min(span.xEnd, area.right);
+        if (span.xStart < span.xEnd) visit(span);
+    }
+}
 
 /// A position in a span list. It is kept outside the list, so that a clip can be shared.
 struct YRipSpanCursor {

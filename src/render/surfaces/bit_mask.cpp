@@ -3,13 +3,19 @@
 #include "support/checked.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 namespace nimbrel {
 namespace {
 
-void applyBits(uint8_t& byte, unsigned bits, bool set) {
-    byte = static_cast<uint8_t>(set ? byte | bits : byte & ~bits);
-}
+/// The eight bits of every byte value as bytes of 0 and 255.
+constexpr auto bitsAsBytes = [] {
+    std::array<std::array<uint8_t, 8>, 256> table{};
+    for (size_t value = 0; value < table.size(); ++value)
+        for (size_t bit = 0; bit < 8; ++bit) table[value][bit] = value & (0x80U >> bit) ? 255 : 0;
+    return table;
+}();
 
 }  // namespace
 
@@ -23,22 +29,7 @@ void YRipBitMaskInit(YRipBitMask& mask, int32_t width, int32_t height) {
 void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height, bool set) {
     const YRipIRect area = YRipIRectIntersect(YRipIRect::at(x, y, width, height), {0, mask.height, mask.width, 0});
     if (YRipIRectIsEmpty(area)) return;
-
-    const int32_t lastBit = area.right - 1;
-    const int32_t first = area.left >> 3;
-    const int32_t last = lastBit >> 3;
-    const unsigned head = 0xFFU >> (area.left & 7);
-    const unsigned tail = 0xFFU << (7 - (lastBit & 7));
-    for (int32_t rowIndex = area.bottom; rowIndex < area.top; ++rowIndex) {
-        uint8_t* row = mask.row(rowIndex);
-        if (first == last) {
-            applyBits(row[first], head & tail, set);
-            continue;
-        }
-        applyBits(row[first], head, set);
-        std::fill(row + first + 1, row + last, set ? 0xFF : 0);
-        applyBits(row[last], tail, set);
-    }
+    for (int32_t row = area.bottom; row < area.top; ++row) setBitRun(mask.row(row), area.left, area.width(), set);
 }
 
 void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane) {
@@ -49,18 +40,28 @@ void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane) {
     for (int32_t y = 0; y < mask.height; ++y) expandBits(mask.row(y), 0, mask.width, true, plane.row(y));
 }
 
+void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set) {
+    const int32_t last = first + count - 1;
+    uint8_t* firstByte = bits + (first >> 3);
+    uint8_t* lastByte = bits + (last >> 3);
+    const unsigned head = 0xFFU >> (first & 7);
+    const unsigned tail = 0xFFU << (7 - (last & 7));
+    if (firstByte == lastByte) return setBitsOfByte(*firstByte, head & tail, set);
+    setBitsOfByte(*firstByte, head, set);
+    std::fill(firstByte + 1, lastByte, set ? 0xFF : 0);
+    setBitsOfByte(*lastByte, tail, set);
+}
+
 void expandBits(const uint8_t* bits, int32_t first, int32_t count, bool polarity, uint8_t* out) {
     const unsigned flip = polarity ? 0U : 0xFFU;
-    for (int32_t i = 0; i < count;) {
-        const int32_t bit = first + i;
-        const unsigned byte = bits[bit >> 3] ^ flip;
-        if ((byte == 0 || byte == 0xFF) && (bit & 7) == 0 && count - i >= 8) {
-            std::fill_n(out + i, 8, static_cast<uint8_t>(byte));
-            i += 8;
-        } else {
-            out[i++] = (byte << (bit & 7)) & 0x80U ? 255 : 0;
-        }
-    }
+    const int32_t end = first + count;
+    const auto expandOne = [&](int32_t bit) { *out++ = bitsAsBytes[bits[bit >> 3] ^ flip][bit & 7]; };
+
+    int32_t bit = first;
+    for (; bit < end && (bit & 7) != 0; ++bit) expandOne(bit);
+    for (const uint8_t* byte = bits + (bit >> 3); bit + 8 <= end; bit += 8, out += 8)
+        std::memcpy(out, &bitsAsBytes[*byte++ ^ flip], 8);
+    for (; bit < end; ++bit) expandOne(bit);
 }
 
 }  // namespace nimbrel

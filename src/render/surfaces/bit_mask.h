@@ -27,6 +27,13 @@ void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, 
 /// A mask without bits stands for "everything painted".
 void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane);
 
+inline void setBitsOfByte(uint8_t& byte, unsigned bits, bool set) {
+    byte = static_cast<uint8_t>(set ? byte | bits : byte & ~bits);
+}
+
+/// Sets or clears `count` bits of a row, at least one, from bit `first` on.
+void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set);
+
 /// Turns `count` bits of a row, from bit `first` on, into bytes: 255 where the bit equals `polarity`, else 0.
 void expandBits(const uint8_t* bits, int32_t first, int32_t count, bool polarity, uint8_t* out);
 

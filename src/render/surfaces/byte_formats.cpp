@@ -23,12 +23,12 @@ struct ByteFormat : FormatDefaults {
     }
 
     static YRipPixel colorToPixel(std::span<const uint16_t> color) {
-        const uint8_t rgb[] = {byteOf(color[0], 1), byteOf(color[1], 1), byteOf(color[2], 1)};
+        const uint8_t rgb[] = {highByte(color[0]), highByte(color[1]), highByte(color[2])};
         return pack(rgb, 0, 0);
     }
 
     static YRipDeviceColor pixelToColor(YRipPixel pixel) {
-        return {componentOf(byteOf(pixel, red)), componentOf(byteOf(pixel, 1)), componentOf(byteOf(pixel, blue))};
+        return {widen(byteOf(pixel, red)), widen(byteOf(pixel, 1)), widen(byteOf(pixel, blue))};
     }
 
     static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel) {
@@ -116,7 +116,7 @@ struct Cmyk32 : ByteFormat<4, true> {
 
     static YRipDeviceColor pixelToColor(YRipPixel pixel) {
         YRipDeviceColor color = ByteFormat::pixelToColor(pixel);
-        color[3] = componentOf(byteOf(pixel, 3));
+        color[3] = widen(byteOf(pixel, 3));
         return color;
     }
 };

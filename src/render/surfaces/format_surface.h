@@ -17,6 +17,7 @@
 #pragma once
 
 #include "render/surfaces/blit_area.h"
+#include "render/surfaces/samples.h"
 #include "render/surfaces/surface.h"
 
 namespace nimbrel::surface {
@@ -34,13 +35,7 @@ struct FormatDefaults {
 
 constexpr int32_t moveTowards(int32_t from, int32_t to, int32_t weight) { return from + (((to - from) * weight) >> 8); }
 
-constexpr int32_t scaled(int32_t coverage, int32_t factor) {
-    return static_cast<int32_t>(static_cast<uint32_t>(coverage * factor) / 255);
-}
-
 constexpr uint8_t byteOf(YRipPixel pixel, int index) { return static_cast<uint8_t>(pixel >> (8 * index)); }
-
-constexpr uint16_t componentOf(uint8_t byte) { return static_cast<uint16_t>(byte * 257); }
 
 constexpr uint8_t bitOfColumn(ptrdiff_t x) { return static_cast<uint8_t>(0x80 >> (x & 7)); }
 
@@ -93,7 +88,7 @@ private:
 class ByteMask {
 public:
     ByteMask(const YRipBlit& blit, const Run& run) : bytes_(bytesAt(blit.mask8, blit.area, run.x, run.y, 1)) {}
-    int32_t weight(int32_t i, int32_t opacity) const { return bytes_[i] ? scaled(bytes_[i], opacity) : 0; }
+    int32_t weight(int32_t i, int32_t opacity) const { return bytes_[i] ? scaleSample(bytes_[i], opacity) : 0; }
 
 private:
     const uint8_t* bytes_;
@@ -109,13 +104,13 @@ public:
 
     std::array<int32_t, 3> weights(int32_t i, int32_t opacity) const {
         const uint8_t* sample = samples_ + ptrdiff_t{3} * i;
-        const int32_t strength = scaled(bytes_[i * byteStep_], opacity);
-        return {scaled(strength, sample[0]), scaled(strength, sample[1]), scaled(strength, sample[2])};
+        const int32_t strength = scaleSample(bytes_[i * byteStep_], opacity);
+        return {scaleSample(strength, sample[0]), scaleSample(strength, sample[1]), scaleSample(strength, sample[2])};
     }
 
     int32_t weight(int32_t i, int32_t opacity) const {
         const uint8_t* sample = samples_ + ptrdiff_t{3} * i;
-        return scaled(scaled(bytes_[i * byteStep_], (sample[0] + sample[1] + sample[2]) / 3), opacity);
+        return scaleSample(scaleSample(bytes_[i * byteStep_], (sample[0] + sample[1] + sample[2]) / 3), opacity);
     }
 
 private:
@@ -193,13 +188,10 @@ private:
                 paintRun<Source, Mask>(job.blit, {area.left, y, area.width()}, job.blit.opacity);
             return;
         }
-        for (const YRipSpan& span : YRipSpanListRows(*job.spans, area.bottom, area.top)) {
-            const int32_t x = std::max(span.xStart, area.left);
-            const int32_t count = std::min(span.xEnd, area.right) - x;
-            if (count <= 0) continue;
-            paintRun<Source, Mask>(job.blit, {x, span.y, count},
+        forEachSpanWithin(*job.spans, area, [&](const YRipSpan& span) {
+            paintRun<Source, Mask>(job.blit, {span.xStart, span.y, span.xEnd - span.xStart},
                                    job.coverageIsOpacity ? span.coverage : job.blit.opacity);
-        }
+        });
     }
 
     template <class Source, class Mask>

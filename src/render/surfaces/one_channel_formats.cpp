@@ -2,6 +2,7 @@
 #include <cstring>
 #include <utility>
 
+#include "render/surfaces/bit_mask.h"
 #include "render/surfaces/format_surface.h"
 
 namespace nimbrel {
@@ -9,8 +10,6 @@ namespace surface {
 namespace {
 
 bool bitAt(const uint8_t* row, int32_t x) { return (row[x >> 3] & bitOfColumn(x)) != 0; }
-
-void setBitsOfByte(uint8_t& byte, int bits, bool set) { byte = static_cast<uint8_t>(set ? byte | bits : byte & ~bits); }
 
 void setBit(uint8_t* row, int32_t x, bool set) { setBitsOfByte(row[x >> 3], bitOfColumn(x), set); }
 
@@ -29,7 +28,7 @@ struct GrayValues : FormatDefaults {
     }
 
     static YRipDeviceColor pixelToColor(YRipPixel pixel) {
-        const uint16_t gray = componentOf(byteOf(pixel, 0));
+        const uint16_t gray = widen(byteOf(pixel, 0));
         return {gray, gray, gray};
     }
 
@@ -100,11 +99,7 @@ struct Mono1 : MaskValues {
     static void blend(uint8_t* row, int32_t x, int32_t y, YRipPixel pixel, int32_t) { store(row, x, y, pixel); }
 
     static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
-        const int32_t last = x + count - 1;
-        int bits = 0xFF >> (x & 7);
-        for (int32_t index = x >> 3; index < last >> 3; ++index, bits = 0xFF)
-            setBitsOfByte(row[index], bits, pixel != 0);
-        setBitsOfByte(row[last >> 3], bits & (0xFF << (~last & 7)), pixel != 0);
+        setBitRun(row, x, count, pixel != 0);
     }
 };
 
@@ -124,7 +119,7 @@ struct Mask8 : MaskValues {
     }
 
     static void blend(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel, int32_t weight) {
-        row[x] = static_cast<uint8_t>(row[x] + weight - scaled(row[x], weight));
+        row[x] = static_cast<uint8_t>(row[x] + weight - scaleSample(row[x], weight));
     }
 };
 

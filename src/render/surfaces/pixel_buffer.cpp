@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "render/surfaces/samples.h"
+
 namespace nimbrel {
 
 void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
@@ -18,8 +20,7 @@ void YRipPixelBufferFillRect(YRipPixelBuffer& buffer, int32_t x, int32_t y, int3
     if (buffer.empty() || YRipIRectIsEmpty(area)) return;
 
     std::array<uint8_t, 64> pixel;
-    std::transform(color, color + buffer.components, pixel.begin(),
-                   [](uint16_t component) { return static_cast<uint8_t>(component >> 8); });
+    std::transform(color, color + buffer.components, pixel.begin(), highByte);
     for (int32_t row = area.bottom; row < area.top; ++row)
         fillPixels(buffer.at(area.left, row), pixel.data(), buffer.components, area.width());
 }

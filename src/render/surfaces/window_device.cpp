@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "render/surfaces/blit_area.h"
+#include "render/surfaces/samples.h"
 
 namespace nimbrel {
 namespace {
@@ -42,7 +43,7 @@ public:
 
     YRipDeviceColor pixelToColor(YRipPixel pixel) const override {
         const auto color = std::bit_cast<DeviceContext::Color>(pixel);
-        return {widened(color.red), widened(color.green), widened(color.blue)};
+        return {widen(color.red), widen(color.green), widen(color.blue)};
     }
 
     void paint(const YRipBlit& blit) override { paintPart(blit, bounds()); }
@@ -64,9 +65,6 @@ public:
     }
 
 private:
-    static uint8_t highByte(uint16_t component) { return static_cast<uint8_t>(component >> 8); }
-    static uint16_t widened(uint8_t byte) { return static_cast<uint16_t>(byte * 257); }
-
     void paintPart(const YRipBlit& blit, const YRipIRect& limit) {
         const YRipIRect part = paintedArea(blit, limit);
         if (YRipIRectIsEmpty(part) || blit.mask1 || blit.mask8 || blit.mask24 || blit.opacity) return;

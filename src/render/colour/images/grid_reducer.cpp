@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "render/colour/colour_value.h"
-#include "render/colour/component_count.h"
+#include "render/surfaces/component_count.h"
 #include "support/checked.h"
 
 namespace nimbrel {

@@ -2,8 +2,8 @@
 // band's spans with what the samplers give for them:
 //
 //     while (YRipImageData(*image))
-//         for (const YRipSpan& span : image->spans.spans) YRipImageSampleRow(*image, row, span.xStart, span.xEnd,
-//         span.y);
+//         for (const YRipSpan& span : image->spans.spans)
+//             YRipImageSampleRow(*image, row, span.xStart, span.xEnd, span.y);
 #pragma once
 
 #include <nimbrel/types.h>

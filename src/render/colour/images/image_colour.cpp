@@ -1,6 +1,5 @@
 #include "render/colour/images/image_colour.h"
 
-#include <cstring>
 #include <numeric>
 
 #include "support/checked.h"
@@ -10,10 +9,6 @@ namespace {
 
 constexpr int32_t maxDeviceComponents = 4;
 constexpr double fixedUnit = QUFixedOne;
-
-RowConverter copyBytes(int32_t components) {
-    return [=](const uint8_t* in, uint8_t* out, size_t pixels) { std::memcpy(out, in, pixels * size_t(components)); };
-}
 
 void invertBytes(const uint8_t* __restrict in, uint8_t* __restrict out, size_t pixels) {
     for (size_t pixel = 0; pixel < pixels; ++pixel) out[pixel] = uint8_t(~in[pixel]);
@@ -70,7 +65,7 @@ QCColorTransform transformFor(const QCColorSpaceRec* space, const ImageTarget& t
 
 ImageColors stencilColors(const ImageDescription& image, const GridAxis& columns) {
     const bool zeroPaints = image.decode.empty() || image.decode[0] == 0;
-    return {{image.layout, columns, 1}, zeroPaints ? invertBytes : copyBytes(1), 1};
+    return {{image.layout, columns, 1}, zeroPaints ? invertBytes : makeCopyConverter(1), 1};
 }
 
 ImageColors indexedColors(const ImageDescription& image, const QCColorTransform& transform, const GridAxis& columns) {
@@ -81,7 +76,7 @@ ImageColors indexedColors(const ImageDescription& image, const QCColorTransform&
         return {{image.layout, columns, 1},
                 makeTableConverter(blendsOf(palette, size_t(components)), components),
                 components};
-    return {{image.layout, columns, components, std::move(palette)}, copyBytes(components), components};
+    return {{image.layout, columns, components, std::move(palette)}, makeCopyConverter(components), components};
 }
 
 /// Leaves the samples as they are, for a device that maps them through a palette itself.
@@ -96,7 +91,7 @@ ImageColors YRipImageDevicePalette(const ImageDescription& image, const ImageTar
     Bytes palette(rgb * values.size());
     convert(widened.data(), palette.data(), widened.size());
     if (target.transfer) applyTransfer(*target.transfer, rgb, palette);
-    return {{image.layout, columns, 1, std::move(values)}, copyBytes(1), 1, std::move(palette)};
+    return {{image.layout, columns, 1, std::move(values)}, makeCopyConverter(1), 1, std::move(palette)};
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Finds the colour and the opacity at the centres of device pixels.
 #include <cstring>
 
-#include "render/colour/component_count.h"
+#include "render/surfaces/component_count.h"
 #include "render/colour/images/image.h"
 
 namespace nimbrel {

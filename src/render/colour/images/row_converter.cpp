@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "render/colour/component_count.h"
+#include "render/surfaces/component_count.h"
 #include "render/colour/device_colour.h"
 #include "render/colour/profile_transform.h"
 
@@ -51,14 +51,12 @@ RowConverter throughTable(const PixelConverter& convert) {
 /// For samples that are in the device's space already.
 RowConverter decodeOnly(std::span<const DecodeRange> decode) {
     const size_t components = decode.size();
-    if (isDefault(decode))
-        return
-            [components](const uint8_t* in, uint8_t* out, size_t pixels) { std::memcpy(out, in, pixels * components); };
+    if (isDefault(decode)) return makeCopyConverter(int32_t(components));
 
     TransferTables tables;
     for (size_t component = 0; component < components; ++component)
         for (size_t value = 0; value < 256; ++value)
-            tables[component][value] = uint8_t(decode[component].decode(uint8_t(value)) >> 8);
+            tables[component][value] = highByte(decode[component].decode(uint8_t(value)));
     return [tables, components](const uint8_t* in, uint8_t* out, size_t pixels) {
         std::memcpy(out, in, pixels * components);
         applyTransfer(tables, int32_t(components), {out, pixels * components});
@@ -68,7 +66,7 @@ RowConverter decodeOnly(std::span<const DecodeRange> decode) {
 void rgbToGray(const uint8_t* in, uint8_t* out, size_t pixels) {
     for (size_t pixel = 0; pixel < pixels; ++pixel, in += 3)
         out[pixel] =
-            uint8_t(grayFromRGB(componentFromByte(in[0]), componentFromByte(in[1]), componentFromByte(in[2])) >> 8);
+            highByte(grayFromRGB(widen(in[0]), widen(in[1]), widen(in[2])));
 }
 
 /// Four inks to three components.
@@ -86,7 +84,7 @@ public:
             if (pixel == 0 || std::memcmp(in, in - 4, 4) != 0)
                 color = lattice_.interpolate(positions_[0][in[0]], positions_[1][in[1]], positions_[2][in[2]],
                                              positions_[3][in[3]]);
-            for (const uint16_t component : color) *out++ = uint8_t(component >> 8);
+            for (const uint16_t component : color) *out++ = highByte(component);
         }
     }
 
@@ -181,10 +179,8 @@ RowConverter makeTableConverter(std::vector<uint8_t> table, int32_t componentCou
     };
 }
 
-void applyTransfer(const TransferTables& tables, int32_t components, std::span<uint8_t> row) {
-    for (size_t component = 0; component < size_t(components); ++component)
-        for (size_t index = component; index < row.size(); index += size_t(components))
-            row[index] = tables[component][row[index]];
+RowConverter makeCopyConverter(int32_t components) {
+    return [=](const uint8_t* in, uint8_t* out, size_t pixels) { std::memcpy(out, in, pixels * size_t(components)); };
 }
 
 }  // namespace nimbrel

@@ -17,7 +17,7 @@ RowConverter makeRowConverter(const QCColorTransform& transform, std::span<const
 /// Replaces every sample by its entry in `table`, which has `components` bytes for each of the 256 values.
 RowConverter makeTableConverter(std::vector<uint8_t> table, int32_t components);
 
-/// Sends every component of a row of device bytes through its transfer table.
-void applyTransfer(const TransferTables& tables, int32_t components, std::span<uint8_t> row);
+/// Leaves the samples as they are.
+RowConverter makeCopyConverter(int32_t components);
 
 }  // namespace nimbrel

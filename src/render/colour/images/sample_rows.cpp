@@ -2,21 +2,11 @@
 
 #include <cstring>
 
-#include "render/colour/component_count.h"
+#include "render/surfaces/bit_mask.h"
+#include "render/surfaces/component_count.h"
 #include "support/checked.h"
 
 namespace nimbrel {
-namespace {
-
-/// The eight bits of every byte value as bytes of 0 and 255.
-constexpr auto bitsAsBytes = [] {
-    std::array<std::array<uint8_t, 8>, 256> table{};
-    for (size_t value = 0; value < table.size(); ++value)
-        for (size_t bit = 0; bit < 8; ++bit) table[value][bit] = value & (0x80u >> bit) ? 255 : 0;
-    return table;
-}();
-
-}  // namespace
 
 size_t SampleLayout::rowBytes() const {
     const size_t samples = checkedSize(width, channels);
@@ -56,22 +46,14 @@ const uint8_t* RowUnpacker::unpack(const uint8_t* row) {
     const bool keepsEverySample = palette_.empty() && channels_ == components_;
     if (keepsEverySample && bpc_ == 8) return row + first_ * channels_;
 
-    // Bits are expanded in whole bytes, which may start before the box and end after it.
-    unpacked_.resize(checkedSize(count_, components_) + 16);
-    if (keepsEverySample && bpc_ == 1) return expandBits(row);
-    if (palette_.empty())
+    unpacked_.resize(checkedSize(count_, components_));
+    if (keepsEverySample && bpc_ == 1)
+        expandBits(row, int32_t(first_ * channels_), int32_t(unpacked_.size()), true, unpacked_.data());
+    else if (palette_.empty())
         scaleSamples(row);
     else
         lookUpSamples(row);
     return unpacked_.data();
-}
-
-const uint8_t* RowUnpacker::expandBits(const uint8_t* row) {
-    const size_t firstBit = first_ * channels_;
-    const size_t endByte = (firstBit + count_ * channels_ + 7) / 8;
-    uint8_t* out = unpacked_.data();
-    for (size_t byte = firstBit / 8; byte < endByte; ++byte, out += 8) std::memcpy(out, &bitsAsBytes[row[byte]], 8);
-    return unpacked_.data() + firstBit % 8;
 }
 
 void RowUnpacker::scaleSamples(const uint8_t* row) {

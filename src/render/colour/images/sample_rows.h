@@ -60,7 +60,6 @@ public:
     const uint8_t* unpack(const uint8_t* row);
 
 private:
-    const uint8_t* expandBits(const uint8_t* row);
     void scaleSamples(const uint8_t* row);
     void lookUpSamples(const uint8_t* row);
 

@@ -1,6 +1,7 @@
 // Coons and tensor-product patch meshes. Each patch is cut into a grid of cells, and each cell into two triangles.
 #include "render/colour/shadings/mesh_data.h"
 #include "render/colour/shadings/shading_painter.h"
+#include "render/geometry/cubic.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -41,10 +42,9 @@ void continueFrom(const YRipShadingPatch& previous, size_t edge, YRipShadingPatc
     patch.colors[1] = previous.colors[(edge + 1) % 4];
 }
 
-YRipPoint onCurve(const YRipPoint* points, size_t stride, double t) {
-    const double s = 1 - t;
-    return s * s * s * points[0] + 3 * s * s * t * points[stride] + 3 * s * t * t * points[2 * stride] +
-           t * t * t * points[3 * stride];
+/// The curve of the net that starts at point `first` and runs along u or v.
+YRipCubic curveOf(const ControlNet& net, size_t first, size_t stride) {
+    return {net[first], net[first + stride], net[first + 2 * stride], net[first + 3 * stride]};
 }
 
 double sizeOf(YRipPoint vector) { return std::abs(vector.x) + std::abs(vector.y); }
@@ -99,21 +99,21 @@ private:
         double bend = 0;
         double length = 0;
         for (size_t curve = 0; curve < 4; ++curve) {
-            const auto p = [&](size_t index) { return net[curve * (alongU + alongV - stride) + index * stride]; };
-            bend = std::max({bend, sizeOf(p(0) - 2 * p(1) + p(2)), sizeOf(p(1) - 2 * p(2) + p(3))});
-            length = std::max(length, sizeOf(p(1) - p(0)) + sizeOf(p(2) - p(1)) + sizeOf(p(3) - p(2)));
+            const auto [p0, p1, p2, p3] = curveOf(net, curve * (alongU + alongV - stride), stride);
+            bend = std::max({bend, sizeOf(p0 - 2 * p1 + p2), sizeOf(p1 - 2 * p2 + p3)});
+            length = std::max(length, sizeOf(p1 - p0) + sizeOf(p2 - p1) + sizeOf(p3 - p2));
         }
         const double wanted = std::max(std::sqrt(0.75 * bend / flatness), forTwist);
         return std::max(YRipClampToPixel(std::ceil(std::min({maxSteps, length / smallestCell, wanted}))), 1);
     }
 
     void evaluateLine(const ControlNet& net, const std::array<TargetColor, 4>& colors, int32_t uSteps, double v) {
-        std::array<YRipPoint, 4> curve;
-        for (size_t b = 0; b < curve.size(); ++b) curve[b] = onCurve(&net[b], alongV, v);
+        const auto control = [&](size_t b) { return curveOf(net, b, alongV).at(v); };
+        const YRipCubic curve{control(0), control(1), control(2), control(3)};
         line_.clear();
         for (int32_t step = 0; step <= uSteps; ++step) {
             const double u = double(step) / uSteps;
-            line_.push_back({onCurve(curve.data(), 1, u), YRipShadingBilerpColor(u, v, colors)});
+            line_.push_back({curve.at(u), YRipShadingBilerpColor(u, v, colors)});
         }
     }
 

@@ -11,7 +11,7 @@ using TargetColor = std::array<uint16_t, 4>;
 using TargetPixel = std::array<uint8_t, 4>;
 
 inline TargetPixel pixelOf(const TargetColor& color) {
-    return {uint8_t(color[0] >> 8), uint8_t(color[1] >> 8), uint8_t(color[2] >> 8), uint8_t(color[3] >> 8)};
+    return {highByte(color[0]), highByte(color[1]), highByte(color[2]), highByte(color[3])};
 }
 
 /// Whether no component differs by more than `tolerance` among the colours.
