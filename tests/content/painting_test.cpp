@@ -144,6 +144,22 @@ TEST(Painting, UnwindsAFormThatFails) {
                  {{10, 10, red}, {30, 30, white}, {70, 70, black}});
 }
 
+TEST(Painting, LosesNoMoreThanTheObjectWithAFaultyColourOrFunction) {
+    const std::string resources =
+        "/ColorSpace<</Loop 5 0 R/NoProfile[/ICCBased 99 0 R]/NoTint[/Separation/X/DeviceRGB null]>>"
+        "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 99 0]/Function 6 0 R>>>>"
+        "/ExtGState<</Transfer<</TR 6 0 R>>/Mask<</SMask<</S/Alpha/G 7 0 R/TR 6 0 R>>>>>>";
+    const Objects objects{"[/Separation/X 5 0 R null]", "<</Domain[0 1]>>",
+                          form("0 0 50 50 re f", "/BBox[0 0 50 50]/Group<</S/Transparency>>")};
+    const std::pair<std::string, Color> cases[] = {
+        {"/Loop cs 1 scn", white},         {"/NoProfile cs 1 1 1 scn", white}, {"/NoTint cs 1 scn", black},
+        {"/S sh 0 0 1 rg", blue}, {"/Transfer gs 0 0 1 rg", blue},  {"/Mask gs 0 0 1 rg", blue},
+    };
+    for (const auto& [setting, color] : cases)
+        expectPixels(onePage("q " + setting + " 0 0 50 50 re f Q 1 0 0 rg 60 60 20 20 re f", resources, objects),
+                     {{10, 10, color}, {55, 10, white}, {70, 70, red}});
+}
+
 TEST(Painting, StrokesHairlinesWhenAsked) {
     expectPixels(onePage("20 w 0 50.5 m 100 50.5 l S"), {{50, 55, white}}, QDDrawThinLines);
 }

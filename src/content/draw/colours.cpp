@@ -128,7 +128,12 @@ YRipPatternCellDesc QDPatternGetCellDesc(const QDContentColor& color) {
 void QDDrawSetColor(const QDPainter& painter, const QDContentColor& color, YRipPaintSide side,
                     QDReplacementMode replacement) {
     YRipRenderer& renderer = painter.renderer;
-    const ParsedColor solid = parseColor(color, renderer.colorContext);
+    ParsedColor solid;
+    if (attempt([&] { solid = parseColor(color, renderer.colorContext); })) {
+        // What is painted in a space that cannot be read is lost, but not the rest of the page.
+        renderer.state.paint(side) = {.sepNone = true};
+        return;
+    }
     if (const auto replaced = replacementFor(renderer, color, solid, replacement))
         return setRGB(renderer, *replaced, side);
 

@@ -8,6 +8,7 @@
 #include "render/colour/shadings/shading.h"
 #include "render/frontend/path_spans.h"
 #include "render/surfaces/bit_mask.h"
+#include "support/error.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -114,7 +115,8 @@ void RasterRenderer::applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpan
 bool RasterRenderer::shFill(QabObj dictionary) {
     YRipIRect area = clipBounds();
     if (YRipIRectIsEmpty(area)) return true;
-    const std::shared_ptr<YRipShading> shading = YRipShadingFromDict(colorContext, dictionary, false);
+    std::shared_ptr<YRipShading> shading;
+    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, false); });
     if (!shading || !YRipShadingInit(*shading)) return true;
     if (const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm)) area = YRipIRectIntersect(area, *reach);
     if (!YRipIRectIsEmpty(area)) paintShading(shading, area);

@@ -32,6 +32,10 @@ ColorFamily familyOf(QabObj object) {
     return ColorFamily::DeviceGray;
 }
 
+FunctionPtr readTint(QabObj function, const QCColorSpaceRec* alternate) {
+    return isNull(function) ? nullptr : QDFunctionCreate(function, QCColorSpaceGetNumComps(alternate));
+}
+
 /// Works under the context's lock.
 class ColorSpaceParser {
 public:
@@ -124,13 +128,13 @@ private:
     void readSeparation(QCColorSpaceRec& space, QabObj array) {
         space.colorant = asName(at(array, 1)).value_or(0);
         space.sepAlternate = parse(at(array, 2));
-        space.sepTint = QDFunctionCreate(at(array, 3), QCColorSpaceGetNumComps(space.sepAlternate));
+        space.sepTint = readTint(at(array, 3), space.sepAlternate);
     }
 
     void readDeviceN(QCColorSpaceRec& space, QabObj array) {
         space.devnCount = checkedComponentCount(QabArrayLength(at(array, 1)));
         space.devnAlternate = parse(at(array, 2));
-        space.devnTint = QDFunctionCreate(at(array, 3), QCColorSpaceGetNumComps(space.devnAlternate));
+        space.devnTint = readTint(at(array, 3), space.devnAlternate);
     }
 
     static int32_t checkedComponentCount(int32_t count) {

@@ -4,11 +4,13 @@
 
 #include "objects/access.h"
 #include "render/colour/functions/function.h"
+#include "support/error.h"
 
 namespace nimbrel {
 
 std::optional<TransferTable> YRipTransferTableBuild(QabObj object) {
-    const FunctionPtr function = isDictOrStream(object) ? QDFunctionCreate(object, 1) : nullptr;
+    FunctionPtr function;
+    if (isDictOrStream(object)) attempt([&] { function = QDFunctionCreate(object, 1); });
     if (!function) return std::nullopt;
 
     TransferTable table;

@@ -11,7 +11,7 @@ namespace nimbrel {
 using TransferTable = TransferTables::value_type;
 
 /// Samples a function of one input and one output at every byte value. None for an object that is no usable
-/// function, such as the name Identity. Raises when the function's entries cannot be read.
+/// function, such as the name Identity.
 std::optional<TransferTable> YRipTransferTableBuild(QabObj function);
 
 }  // namespace nimbrel

@@ -141,7 +141,7 @@ private:
         function->boundsAscend = std::ranges::is_sorted(function->bounds);
         function->encode = fixedArrayOf(get(object, "Encode"_atom));
         for (const QabObj element : elementsOf(get(object, "Functions"_atom))) {
-            const FunctionPtr& part = function->functions.emplace_back(read(element));
+            const FunctionPtr& part = function->functions.emplace_back(isNull(element) ? nullptr : read(element));
             // A shared part may lie deeper here than where it was read.
             if (const auto* stitched = dynamic_cast<const StitchingFunction*>(part.get()))
                 function->nesting = std::max(function->nesting, stitched->nesting + 1);
