@@ -81,9 +81,7 @@ bool YRipStroke(YRipRenderer& renderer) { return paintPath(renderer, std::nullop
 bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, true); }
 
 bool YRipClip(YRipRenderer& renderer) {
-    // Only clipping text without glyphs clips everything away; any other empty path leaves the clip alone.
-    const bool clips = !YRipPathIsEmpty(renderer.path) || isClippingMode(renderer.textMode);
-    return usePath(renderer, [&] { return !clips || clipUnsnapped(renderer); });
+    return usePath(renderer, [&] { return YRipPathIsEmpty(renderer.path) || clipUnsnapped(renderer); });
 }
 
 void YRipSetInitialClip(YRipRenderer& renderer, std::span<const YRipRect> rects) {
@@ -131,7 +129,8 @@ void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
         YRipPathFree(renderer.path);
         std::swap(renderer.path, renderer.textClipPath);
         YRipSetClipRule(renderer, YRipFillRule::NonZero);
-        YRipClip(renderer);
+        // Unlike any other empty path, text without glyphs clips everything away.
+        usePath(renderer, [&] { return clipUnsnapped(renderer); });
     }
     renderer.state.ctm = renderer.savedCTM;
     renderer.params.antialias = renderer.savedAntialias;

@@ -118,6 +118,11 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
     showText(4, {1, 11});
     EXPECT_EQ(textOf(*renderer.state.clip), "0:1-5 0:11-15");
     EXPECT_EQ(YRipGetCTM(renderer).a, 3);
+
+    // The mode outlasts its text, but an empty path still leaves the clip alone.
+    YRipSetClipRule(renderer, nonZero);
+    YRipClip(renderer);
+    EXPECT_FALSE(renderer.state.clip->empty());
     showText(7, {});
     EXPECT_TRUE(renderer.state.clip->empty());
     EXPECT_EQ(renderer.calls, "nffnn");
