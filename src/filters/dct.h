@@ -8,6 +8,13 @@
 
 namespace nimbrel {
 
+/// The size of an image as its header gives it, before any reduction.
+struct JpegFrame {
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t components = 0;
+};
+
 struct DctDecodeParams {
     /// The most rows to deliver; below 1 for all.
     int32_t rowLimit = 0;
@@ -17,6 +24,8 @@ struct DctDecodeParams {
     bool exactRead = false;
     /// In: reduce the image by 1, 2, 4 or 8. Any other value is replaced by 1.
     int32_t* scale = nullptr;
+    /// Out: the size that the data turn out to have.
+    JpegFrame* frame = nullptr;
 };
 
 /// Delivers rows of interleaved 8-bit samples; CMYK is never inverted. Data that end early are completed, and an

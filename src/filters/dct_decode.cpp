@@ -73,6 +73,8 @@ public:
         });
         input_.settle();
         rowCount_ = std::min<JDIMENSION>(codec_.output_height, params.rowLimit > 0 ? params.rowLimit : INT32_MAX);
+        if (params.frame)
+            *params.frame = {int32_t(codec_.image_width), int32_t(codec_.image_height), codec_.output_components};
         return started;
     }
 

@@ -98,7 +98,7 @@ StreamPtr withPredictor(StreamPtr stage, QabObj parms) {
 
 StreamPtr openDctDecoder(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
     DctDecodeParams params{
-        .rowLimit = getInt(stream, atom::Height).value_or(0), .exactRead = options.exactRead, .scale = options.scale};
+        .rowLimit = options.jpegFrame ? 0 : getInt(stream, atom::Height).value_or(0), .exactRead = options.exactRead, .scale = options.scale, .frame = options.jpegFrame};
     if (const auto transform = getInt(parms, "ColorTransform"_atom)) params.colorTransform = *transform != 0;
     return QUFilterOpenDCTDecode(std::move(source), params);
 }
@@ -274,7 +274,10 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
 
     for (size_t i = 0; source && i < entries.size(); ++i) {
         DecodeOptions own = options;
-        if (i + 1 < entries.size()) own.scale = nullptr;
+        if (i + 1 < entries.size()) {
+own.scale = nullptr;
+own.jpegFrame = nullptr;
+}
         source = openDecoder(std::move(source), entries[i], stream, own);
     }
     return source;

@@ -22,6 +22,8 @@ StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external);
 /// Opens the stored bytes, decrypted but not decoded. Null for the null object.
 StreamPtr QUStmOpenStreamRawDecrypt(QabObj stream, ExternalData external);
 
+struct JpegFrame;
+
 struct DecodeOptions {
     /// Applies only a leading Crypt filter.
     bool decryptOnly = false;
@@ -29,6 +31,8 @@ struct DecodeOptions {
     bool exactRead = false;
     /// In: by how much a JPEG image may be reduced (1, 2, 4 or 8). Out: by how much it is.
     int32_t* scale = nullptr;
+    /// Out, when the last filter is DCTDecode: the size of its image. The rows are then not limited to Height.
+    JpegFrame* jpegFrame = nullptr;
 };
 
 /// Opens the decoded bytes of a stream object, mending a wrong Length where it can.

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "colour_fixture.h"
+#include "filters/dct.h"
 #include "filters/jpx.h"
 
 namespace nimbrel::test {
@@ -217,6 +218,24 @@ TEST_F(Image, Jpeg2000DataOverruleTheDictionary) {
     EXPECT_TRUE(near(centre(""), {124, 255}, 2));
     EXPECT_TRUE(near(centre("/ColorSpace/G"), {200, 255}, 2));
     EXPECT_TRUE(near(centre("/ColorSpace/G/SMaskInData 1"), {200, 50}, 2));
+}
+
+TEST_F(Image, JpegDataOverruleTheDictionary) {
+    // The left top quarter is white.
+    Bytes pixels(16 * 16);
+    for (int y = 0; y < 8; ++y) std::fill_n(&pixels[16 * y], 8, 255);
+    const std::string data(
+        asText(QUFilterOpenDCTEncode(std::make_unique<MemoryStream>(pixels), {16, 16, 1})->readAll()));
+    const std::pair<std::string, Levels> cases[] = {
+        {"/Width 13/Height 9/ColorSpace/G", {255, 0, 0, 0}},
+        {"/Width 16/Height 16/ColorSpace/RGB", {255, 0, 0, 0}},
+        {"/Width 16/Height 40/ColorSpace/G", {255, 0, 0, 0}},
+        {"/Width 16/Height 8/ColorSpace/G", {255, 0, 255, 0}},
+    };
+    placeOn(2, 2);
+    for (const auto& [entries, expected] : cases)
+        EXPECT_TRUE(near(draw({stream(entries + "/BitsPerComponent 8/Filter/DCTDecode", data)}).colors, expected, 2))
+            << entries;
 }
 
 TEST_F(Image, InlineImagesAreReadyAtOnce) {

@@ -73,7 +73,7 @@ bool Unmatter::appliesTo(const ImageDescription& image) {
     if (!image.hasMatte() || image.jpx || QCColorSpaceIsIndexed(image.colorSpace)) return false;
     const SampleLayout& mask = image.mask->layout;
     return mask.width == image.layout.width && mask.height == image.layout.height && mask.bpc == 8 &&
-           image.layout.bpc == 8;
+           image.layout.bpc == 8 && image.layout.channels == image.srcComps();
 }
 
 Unmatter::Unmatter(const ImageDescription& image, int32_t firstRow)

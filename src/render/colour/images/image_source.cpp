@@ -1,5 +1,6 @@
 #include "render/colour/images/image_source.h"
 
+#include "filters/dct.h"
 #include "filters/jpx.h"
 #include "objects/stream_open.h"
 #include "platform/system.h"
@@ -18,9 +19,27 @@ int32_t YRipImageDCTReduction(const SampleLayout& layout, const Affine& ctm) {
     return factor;
 }
 
-StreamPtr openDecoded(ImageDescription& image, int32_t reduction) {
-    StreamPtr samples = QUStmOpenStreamDecoded(image.stream, ExternalData::Honour, {.scale = &reduction});
+/// Channels that the colour space has no use for are dropped later; too few of them call for another space.
+void takeChannels(ImageDescription& image, int32_t channels, QCColorContext* context) {
+    image.layout.channels = channels;
+    if (!image.colorSpace || channels < image.srcComps())
+        image.colorSpace = deviceSpaceWithComponents(context, channels <= 2 ? 1 : 3);
+}
+
+/// Where the data and the dictionary disagree, only the data's size gives straight rows.
+void takeJpegFrame(ImageDescription& image, const JpegFrame& frame, QCColorContext* context) {
+    // Some writers leave a height that is too large in the header of an otherwise fitting image.
+    const bool hasSpareRows = frame.width == image.layout.width && frame.height > image.layout.height;
+    image.layout = {.width = frame.width, .height = hasSpareRows ? image.layout.height : frame.height, .bpc = 8};
+    takeChannels(image, frame.components, context);
+}
+
+StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int32_t reduction) {
+    JpegFrame frame;
+    StreamPtr samples =
+        QUStmOpenStreamDecoded(image.stream, ExternalData::Honour, {.scale = &reduction, .jpegFrame = &frame});
     require(samples != nullptr);
+    if (frame.components > 0 && !image.imageMask) takeJpegFrame(image, frame, context);
     const auto reduced = [&](int64_t size) { return int32_t((size + reduction - 1) / reduction); };
     if (reduction > 1) {
         image.layout.width = reduced(image.layout.width);
@@ -44,14 +63,12 @@ StreamPtr openJpx(ImageDescription& image, QCColorContext* context) {
 
     image.layout.width = int32_t(decoder->width());
     image.layout.height = int32_t(decoder->height());
-    image.layout.channels = image.imageMask ? 1 : int32_t(decoder->numChannels());
-    if (!image.imageMask && (!image.colorSpace || image.layout.channels < image.srcComps()))
-        image.colorSpace = deviceSpaceWithComponents(context, image.layout.channels <= 2 ? 1 : 3);
+    if (!image.imageMask) takeChannels(image, int32_t(decoder->numChannels()), context);
     return decoder;
 }
 
 StreamPtr openSamples(ImageDescription& image, QCColorContext* context, int32_t jpegReduction) {
-    return image.jpx ? openJpx(image, context) : openDecoded(image, jpegReduction);
+    return image.jpx ? openJpx(image, context) : openDecoded(image, context, jpegReduction);
 }
 
 bool fitsInSlot(const SampleLayout& layout) {
