@@ -280,6 +280,11 @@ TEST_F(Image, FaultyImagesPaintNothing) {
           stream("/Width 1/Height 1/ImageMask true/Mask[0 0]", "a"),
           stream("/Width 1/Height 1/ColorSpace/G/BitsPerComponent 1/Mask 1 0 R", "a")})
         EXPECT_EQ(draw({image}).timesPainted, Levels(4, 0)) << image;
+
+    // Sheared flat, all of this mask would be in view and be given memory.
+    target.ctm = {30000, 0, 30000, 2, -30000, 0};
+    const TestPdf sheared({gray(1, 1, "a", "/SMask 2 0 R"), gray(30000, 30000, "a")});
+    EXPECT_FALSE(YRipImageBegin(target, sheared.obj(1)));
 }
 
 }  // namespace

@@ -167,6 +167,35 @@ TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
         0.03));
 }
 
+TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
+    // Only their boxes reach the canvas. The last triangle or patch, which lies on it, is never come to.
+    const auto repeated = [](const std::string& unit, int times) {
+        std::string data;
+        while (times-- > 0) data += unit;
+        return data;
+    };
+    const std::string sliver = bytes({0, 99, 255, 0, 0, 255, 0, 0, 0, 255, 1, 0});
+    const std::string triangle = bytes({0, 0, 0, 0, 0, 50, 0, 0, 0, 0, 50, 0});
+    const std::string bentPatch = bytes({0, 99, 255, 255, 255, 255, 99, 255, 255, 255, 99, 255, 255, 255, 99,
+                                         255, 255, 255, 99, 255, 255, 255, 99, 255, 255, 0, 255, 0, 255});
+    const std::string patch = bytes({0, 0, 0, 0, 10, 0, 20, 0, 30, 10, 30, 20, 30, 30, 30, 30, 20, 30, 10, 30, 0, 20, 0, 10, 0, 0, 0, 0, 0});
+    for (const auto& [type, idle, last] : {std::tuple(4, sliver, triangle), std::tuple(6, bentPatch, patch)}) {
+        render({mesh(type, repeated(idle, 10) + last)});
+        EXPECT_EQ(grayAt(5, 5), 0) << type;
+        render({mesh(type, repeated(idle, 10000) + last)});
+        EXPECT_EQ(grayAt(5, 5), unpainted) << type;
+    }
+}
+
+TEST_F(Shading, AnEnormousProgramIsRunAtFewerPoints) {
+    std::string program = "{";
+    for (int step = 0; step < 20000; ++step) program += "1 pop ";
+    render({"<</ShadingType 1/ColorSpace/G/Matrix[100 0 0 100 0 0]/Function 2 0 R>>",
+            stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", program + "pop}")});
+    EXPECT_TRUE(shows([](double x, double) { return x / side; }, 0.1));
+    EXPECT_EQ(grayAt(1, 1), grayAt(14, 14));
+}
+
 TEST_F(Shading, FaultyOnesHaveNothingToDraw) {
     for (const std::string& object :
          {"<</ShadingType 8/ColorSpace/G" + ramp + ">>", "<</ShadingType 3/ColorSpace/G/Coords[0 0 1 1]" + ramp + ">>",

@@ -142,6 +142,7 @@ private:
         function->encode = fixedArrayOf(get(object, "Encode"_atom));
         for (const QabObj element : elementsOf(get(object, "Functions"_atom))) {
             const FunctionPtr& part = function->functions.emplace_back(isNull(element) ? nullptr : read(element));
+            if (part) function->cost = std::max(function->cost, part->cost);
             // A shared part may lie deeper here than where it was read.
             if (const auto* stitched = dynamic_cast<const StitchingFunction*>(part.get()))
                 function->nesting = std::max(function->nesting, stitched->nesting + 1);
@@ -154,6 +155,7 @@ private:
     static std::shared_ptr<QDFunctionRec> readCalculator(QabObj object) {
         auto function = std::make_shared<CalculatorFunction>();
         function->program = CalcProgramCreate(asText(openStream(object)->readAll(limit::calculatorBytes)));
+        if (function->program) function->cost = function->program->elements.size();
         return function;
     }
 

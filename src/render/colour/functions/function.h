@@ -25,6 +25,7 @@ struct QDFunctionRec {
     int32_t outputCount = 0;
     std::vector<QUFixed> domain;
     std::vector<QUFixed> range;  ///< empty when the function states none
+    size_t cost = 1;             ///< about how many steps one evaluation can take
 
     enum class Outcome { Written, NothingWritten, ProgramFailed };
 
@@ -59,7 +60,7 @@ FunctionPtr QDFunctionCreate(QabObj object, int32_t expectedOutputs);
 bool QDFunctionEval(const QDFunctionRec* function, std::span<const QUFixed> inputs, std::span<QUFixed> outputs);
 
 /// The samples of a sampled function of two inputs, provided that they form a grid of cells that is spread evenly over
-/// its whole Domain and has at most `maxPoints` points.
-std::optional<SampleGrid> QDFunctionGetSampleGrid(const QDFunctionRec* function, size_t maxPoints);
+/// its whole Domain and has at most `maxValues` values.
+std::optional<SampleGrid> QDFunctionGetSampleGrid(const QDFunctionRec* function, size_t maxValues);
 
 }  // namespace nimbrel

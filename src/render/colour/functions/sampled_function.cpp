@@ -120,12 +120,12 @@ std::shared_ptr<QDFunctionRec> readSampledFunction(QabObj stream) {
     return function;
 }
 
-std::optional<SampleGrid> QDFunctionGetSampleGrid(const QDFunctionRec* record, size_t maxPoints) {
+std::optional<SampleGrid> QDFunctionGetSampleGrid(const QDFunctionRec* record, size_t maxValues) {
     const auto* function = dynamic_cast<const SampledFunction*>(record);
     if (!function || !function->isUsable() || function->inputCount != 2) return std::nullopt;
     if (!function->spreadsEvenly(0) || !function->spreadsEvenly(1)) return std::nullopt;
     const uint64_t points = uint64_t(function->size[0]) * uint64_t(function->size[1]);
-    if (points > maxPoints) return std::nullopt;
+    if (points > maxValues / size_t(std::max(function->outputCount, 1))) return std::nullopt;
 
     SampleGrid grid{function->size[0], function->size[1]};
     grid.values.reserve(checkedSize(points, function->outputCount));

@@ -24,6 +24,13 @@ GridAxis layOutAxis(int32_t first, int32_t end, double pixels) {
 
 int32_t sampleWithin(double position, int32_t size) { return std::clamp(saturate(position), 0, size); }
 
+/// However an image is turned, the clip bounds its grid. Only one that is sheared flat can have any number of cells.
+bool isInProportion(const ImageGrid& grid, const YRipRect& clip) {
+    constexpr double cellsForShear = 1 << 25;
+    const double longestSide = double{clip.width()} + clip.height();
+    return double(grid.columns.cells) * grid.rows.cells <= longestSide * longestSide + cellsForShear;
+}
+
 }  // namespace
 
 GridFixed toGridFixed(double value) {
@@ -52,7 +59,8 @@ std::optional<ImageGrid> layOutGrid(int32_t width, int32_t height, const Affine&
     const Affine matrix = cellsToSamples.then(samplesToDevice);
     const std::optional<Affine> inverse = matrix.inverse();
     if (!inverse) return std::nullopt;
-    return ImageGrid{layOutAxis(firstCol, colEnd, xScale), layOutAxis(firstRow, rowEnd, yScale), matrix, *inverse};
+    const ImageGrid grid{layOutAxis(firstCol, colEnd, xScale), layOutAxis(firstRow, rowEnd, yScale), matrix, *inverse};
+    return isInProportion(grid, clip) ? std::optional(grid) : std::nullopt;
 }
 
 bool YRipMatrixWidenThin(Affine& ctm) {

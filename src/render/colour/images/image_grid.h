@@ -40,7 +40,7 @@ struct ImageGrid {
 };
 
 /// Lays out the grid of `width` x `height` samples that `ctm` places as the unit square. None when nothing of them
-/// lies in `clip`, or the matrix is singular.
+/// lies in `clip`, or the matrix is singular or, for a huge image, nearly so.
 std::optional<ImageGrid> layOutGrid(int32_t width, int32_t height, const Affine& ctm, const YRipRect& clip);
 
 /// Grows an image that is less than a pixel wide or high by one pixel each way, about its centre, so that it cannot

@@ -1,6 +1,8 @@
 // Function-based shadings. Pixels are mapped back into the Domain, so the work depends on the canvas alone.
 #include <nimbrel/geometry.h>
 
+#include <bit>
+
 #include "render/colour/functions/function.h"
 #include "render/colour/shadings/shading_painter.h"
 
@@ -8,11 +10,18 @@ namespace nimbrel {
 namespace {
 
 /// A larger table is slower to convert than the pixels of a page are to evaluate.
-constexpr size_t maxGridPoints = 1 << 18;
+constexpr size_t maxGridValues = 1 << 20;
 
-/// A block of pixels is painted in one colour when its corners agree, and otherwise in quarters.
-constexpr int32_t blockSize = 4;
-constexpr int32_t quarterSize = blockSize / 2;
+/// The side of the blocks of pixels that are painted in one colour when their corners agree, and otherwise in quarters.
+/// Only a program of thousands of steps gets larger ones, which keeps the time for a pixel bounded.
+int32_t blockSizeFor(const YRipShading& shading) {
+    constexpr size_t stepsPerPixel = 128;
+    size_t cost = 0;
+    for (const FunctionPtr& function : shading.functions) cost += function ? function->cost : 0;
+    size_t size = 4;
+    while (cost > stepsPerPixel * size * size) size *= 2;
+    return int32_t(size);
+}
 
 /// Where the Domain lies on the canvas.
 struct Placement {
@@ -32,7 +41,7 @@ public:
         const auto [x0, x1, y0, y1] = shading.domain;
         unitToDomain_ = {x1 - x0, 0, 0, y1 - y0, x0, y0};
         if (shading.functions.size() == 1 && sharesDomain(shading.functions[0].get()))
-            grid_ = QDFunctionGetSampleGrid(shading.functions[0].get(), maxGridPoints);
+            grid_ = QDFunctionGetSampleGrid(shading.functions[0].get(), maxGridValues);
     }
 
     std::optional<Extent> extent(const Affine& matrix) const override {
@@ -97,8 +106,11 @@ private:
         const int32_t right = std::min(Extent::of(placement.outline).roundedOut().right + 1, canvas.width());
         if (rows.empty() || left >= right) return;
 
+        const int32_t blockSize = blockSizeFor(shading_);
+        const int32_t quarterSize = blockSize / 2;
+        const int quarterShift = std::countr_zero(uint32_t(quarterSize));
         const auto blocks = size_t((right - left + blockSize - 1) / blockSize);
-        const auto blockLeft = [left](size_t block) { return left + int32_t(block) * blockSize; };
+        const auto blockLeft = [&](size_t block) { return left + int32_t(block) * blockSize; };
         const auto cornersAt = [&](int32_t y) {
             std::vector<TargetColor> corners(blocks + 1);
             for (size_t block = 0; block <= blocks; ++block) corners[block] = colorAt(blockLeft(block), y);
@@ -113,14 +125,16 @@ private:
                 const std::array corners{above[block], above[block + 1], below[block], below[block + 1]};
                 quarters[block].fill(pixelOf(averageOf(corners)));
                 if (agreeWithin(corners, colors.tolerance())) continue;
-                for (int32_t quarter = 0; quarter < 4; ++quarter)
-                    quarters[block][size_t(quarter)] = pixelOf(
-                        colorAt(blockLeft(block) + quarter % 2 * quarterSize + 1, top + quarter / 2 * quarterSize + 1));
+                const int32_t x = blockLeft(block) + quarterSize / 2;
+                const int32_t y = top + quarterSize / 2;
+                quarters[block] = {pixelOf(colorAt(x, y)), pixelOf(colorAt(x + quarterSize, y)),
+                                   pixelOf(colorAt(x, y + quarterSize)), pixelOf(colorAt(x + quarterSize, y + quarterSize))};
             }
             for (int32_t y = top; y < std::min(top + blockSize, rows.end); ++y) {
+                const size_t firstQuarter = y - top < quarterSize ? 0 : 2;
                 canvas.paint(y, touchedRun(placement.outline, y).within({left, right}), [&](int32_t x) {
-                    const int32_t quarter = (y - top) / quarterSize * 2 + (x - left) % blockSize / quarterSize;
-                    return quarters[size_t((x - left) / blockSize)][size_t(quarter)];
+                    const auto column = size_t(x - left) >> quarterShift;
+                    return quarters[column / 2][firstQuarter + column % 2];
                 });
             }
         }

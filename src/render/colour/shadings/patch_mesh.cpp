@@ -60,6 +60,7 @@ public:
         const double forTwist = std::max(stepsForTwist(net), stepsForTwist(colors));
         const int32_t uSteps = stepsAlong(net, alongU, forTwist);
         const int32_t vSteps = stepsAlong(net, alongV, forTwist);
+        canvas_.countSteps(uSteps * vSteps);
 
         evaluateLine(net, colors, uSteps, 0);
         for (int32_t step = 1; step <= vSteps; ++step) {

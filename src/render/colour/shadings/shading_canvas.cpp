@@ -119,6 +119,8 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
     const std::array corners{vertices[0].point, vertices[1].point, vertices[2].point};
     const PixelRun rows = canvas.rowsTouching(Extent::of(corners));
     if (rows.empty()) return;
+    // However small a triangle is, it may touch two rows.
+    canvas.countSteps(std::max(rows.end - rows.start - 2, 0));
 
     const std::array colors{vertices[0].color, vertices[1].color, vertices[2].color};
     const double doubleArea = cross(corners[1] - corners[0], corners[2] - corners[0]);

@@ -59,10 +59,15 @@ public:
         paint(y, run, [pixel](int32_t) { return pixel; });
     }
 
+    /// Counts a step of drawing a mesh, such as a row or a cell, that takes its time even when it paints nothing.
+    void countSteps(int64_t steps) { pixelsLeft_ -= steps * pixelsPerStep; }
+
     /// True once the canvas has been painted over more often than any real mesh does, which ends a damaged one.
     bool isOverpainted() const { return pixelsLeft_ < 0; }
 
 private:
+    static constexpr int64_t pixelsPerStep = 8;
+
     YRipPixelBuffer* buffer_;
     YRipBitMask* mask_;
     int32_t width_;
