@@ -1,4 +1,5 @@
-// Whole pages with transparency and patterns, against Ghostscript (pdftoppm gets knockout groups and some masks wrong).
+// Whole pages with transparency and patterns: against Ghostscript (pdftoppm gets knockout groups and some masks wrong),
+// and in a window against the same draw in memory.
 #include <nimbrel/drawing.h>
 
 #include "common/document_fixture.h"
@@ -147,6 +148,54 @@ TEST_P(Pages, LookAsInAnotherRenderer) {
 
 INSTANTIATE_TEST_SUITE_P(Transparency, Pages, testing::ValuesIn(scenes()),
                          [](const auto& scene) { return scene.param.name; });
+
+/// Draws on a bitmap context, with and without a clip box, outside of which the bitmap must keep its gray.
+void expectWindowEqualsMemory(const Objects& objects) {
+    const TestDoc doc(objects);
+    const PagePtr page = doc.page();
+    const QUFixedMatrix downwards{scale * QUFixedOne, 0, 0, -scale * QUFixedOne, 0, side * QUFixedOne};
+    constexpr char gray = '\x60';
+
+    Picture memory(stride * side, '\xFF');
+    QDPageDrawContentsToMemory(page.get(), &downwards, nullptr, QDDepthBGR24, memory.data(), side, side, stride, nullptr,
+                               nullptr);
+
+    for (const QUDeviceRect clip : {QUDeviceRect{0, 0, side, side}, QUDeviceRect{33, 18, side - 9, side - 45}}) {
+        Picture window(stride * side, gray);
+        Picture expected = window;
+        for (int32_t y = clip.top; y < clip.bottom; ++y) {
+            const int32_t count = 3 * (clip.right - clip.left);
+            window.replace(y * stride + 3 * clip.left, count, count, '\xFF');
+            // In memory, row 0 comes last.
+            expected.replace(y * stride + 3 * clip.left, count, memory, (side - 1 - y) * stride + 3 * clip.left, count);
+        }
+        const Owned<QUDeviceContext, QUDeviceContextDelete> context(
+            QUBitmapContextCreate(window.data(), side, side, stride, 72, &clip));
+        QDPageDrawContentsToWindow(page.get(), nullptr, context.get(), false, &downwards, nullptr, nullptr, nullptr);
+
+        int32_t differences = 0;
+        for (int32_t offset = 0; offset < stride * side; ++offset)
+            differences += window[offset] != expected[offset];
+        // A curve that the clip box cuts is flattened at other points, which moves a few pixels of its edge.
+        EXPECT_LE(differences, clip.left == 0 ? 0 : 200) << "with a clip from column " << clip.left;
+    }
+}
+
+TEST_P(Pages, LookInAWindowAsInMemory) {
+    expectWindowEqualsMemory(onePage(GetParam().contents, GetParam().resources, GetParam().extra));
+}
+
+TEST(OpaquePage, LooksInAWindowAsInMemory) {
+    expectWindowEqualsMemory(onePage(
+        "q 5 5 m 150 0 90 120 8 90 c W n /S sh Q 4 w 1 J [6 5]0 d 0 .5 0 RG 10 80 m 50 10 l 95 70 l S "
+        "q 30 8 -8 30 55 50 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF0000 0040FF> EI Q "
+        "/Pattern cs /P scn 5 5 40 40 re f 0 g BT/F 20 Tf 20 30 Td(Window)Tj ET",
+        "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 5 0 R>>"
+        "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 100]"
+        "/Function<</FunctionType 2/Domain[0 1]/C0[1 1 0]/C1[0 1 1]/N 1>>>>>>",
+        {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8/Resources<<>>",
+                "1 0 1 rg 1 1 4 4 re f")}));
+}
 
 }  // namespace
 }  // namespace nimbrel::test
