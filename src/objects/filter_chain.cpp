@@ -97,8 +97,10 @@ StreamPtr withPredictor(StreamPtr stage, QabObj parms) {
 }
 
 StreamPtr openDctDecoder(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
-    DctDecodeParams params{
-        .rowLimit = options.jpegFrame ? 0 : getInt(stream, atom::Height).value_or(0), .exactRead = options.exactRead, .scale = options.scale, .frame = options.jpegFrame};
+    DctDecodeParams params{.rowLimit = options.jpegFrame ? 0 : getInt(stream, atom::Height).value_or(0),
+                           .exactRead = options.exactRead,
+                           .scale = options.scale,
+                           .frame = options.jpegFrame};
     if (const auto transform = getInt(parms, "ColorTransform"_atom)) params.colorTransform = *transform != 0;
     return QUFilterOpenDCTDecode(std::move(source), params);
 }
@@ -275,9 +277,9 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
     for (size_t i = 0; source && i < entries.size(); ++i) {
         DecodeOptions own = options;
         if (i + 1 < entries.size()) {
-own.scale = nullptr;
-own.jpegFrame = nullptr;
-}
+            own.scale = nullptr;
+            own.jpegFrame = nullptr;
+        }
         source = openDecoder(std::move(source), entries[i], stream, own);
     }
     return source;

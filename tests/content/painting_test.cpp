@@ -152,8 +152,8 @@ TEST(Painting, LosesNoMoreThanTheObjectWithAFaultyColourOrFunction) {
     const Objects objects{"[/Separation/X 5 0 R null]", "<</Domain[0 1]>>",
                           form("0 0 50 50 re f", "/BBox[0 0 50 50]/Group<</S/Transparency>>")};
     const std::pair<std::string, Color> cases[] = {
-        {"/Loop cs 1 scn", white},         {"/NoProfile cs 1 1 1 scn", white}, {"/NoTint cs 1 scn", black},
-        {"/S sh 0 0 1 rg", blue}, {"/Transfer gs 0 0 1 rg", blue},  {"/Mask gs 0 0 1 rg", blue},
+        {"/Loop cs 1 scn", white}, {"/NoProfile cs 1 1 1 scn", white}, {"/NoTint cs 1 scn", black},
+        {"/S sh 0 0 1 rg", blue},  {"/Transfer gs 0 0 1 rg", blue},    {"/Mask gs 0 0 1 rg", blue},
     };
     for (const auto& [setting, color] : cases)
         expectPixels(onePage("q " + setting + " 0 0 50 50 re f Q 1 0 0 rg 60 60 20 20 re f", resources, objects),

@@ -157,8 +157,8 @@ void expectWindowEqualsMemory(const Objects& objects) {
     constexpr char gray = '\x60';
 
     Picture memory(stride * side, '\xFF');
-    QDPageDrawContentsToMemory(page.get(), &downwards, nullptr, QDDepthBGR24, memory.data(), side, side, stride, nullptr,
-                               nullptr);
+    QDPageDrawContentsToMemory(page.get(), &downwards, nullptr, QDDepthBGR24, memory.data(), side, side, stride,
+                               nullptr, nullptr);
 
     for (const QUDeviceRect clip : {QUDeviceRect{0, 0, side, side}, QUDeviceRect{33, 18, side - 9, side - 45}}) {
         Picture window(stride * side, gray);
@@ -174,8 +174,7 @@ void expectWindowEqualsMemory(const Objects& objects) {
         QDPageDrawContentsToWindow(page.get(), nullptr, context.get(), false, &downwards, nullptr, nullptr, nullptr);
 
         int32_t differences = 0;
-        for (int32_t offset = 0; offset < stride * side; ++offset)
-            differences += window[offset] != expected[offset];
+        for (int32_t offset = 0; offset < stride * side; ++offset) differences += window[offset] != expected[offset];
         // A curve that the clip box cuts is flattened at other points, which moves a few pixels of its edge.
         EXPECT_LE(differences, clip.left == 0 ? 0 : 200) << "with a clip from column " << clip.left;
     }
@@ -186,15 +185,15 @@ TEST_P(Pages, LookInAWindowAsInMemory) {
 }
 
 TEST(OpaquePage, LooksInAWindowAsInMemory) {
-    expectWindowEqualsMemory(onePage(
-        "q 5 5 m 150 0 90 120 8 90 c W n /S sh Q 4 w 1 J [6 5]0 d 0 .5 0 RG 10 80 m 50 10 l 95 70 l S "
-        "q 30 8 -8 30 55 50 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF0000 0040FF> EI Q "
-        "/Pattern cs /P scn 5 5 40 40 re f 0 g BT/F 20 Tf 20 30 Td(Window)Tj ET",
-        "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 5 0 R>>"
-        "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 100]"
-        "/Function<</FunctionType 2/Domain[0 1]/C0[1 1 0]/C1[0 1 1]/N 1>>>>>>",
-        {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8/Resources<<>>",
-                "1 0 1 rg 1 1 4 4 re f")}));
+    expectWindowEqualsMemory(
+        onePage("q 5 5 m 150 0 90 120 8 90 c W n /S sh Q 4 w 1 J [6 5]0 d 0 .5 0 RG 10 80 m 50 10 l 95 70 l S "
+                "q 30 8 -8 30 55 50 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF0000 0040FF> EI Q "
+                "/Pattern cs /P scn 5 5 40 40 re f 0 g BT/F 20 Tf 20 30 Td(Window)Tj ET",
+                "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>/Pattern<</P 5 0 R>>"
+                "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 100]"
+                "/Function<</FunctionType 2/Domain[0 1]/C0[1 1 0]/C1[0 1 1]/N 1>>>>>>",
+                {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8/Resources<<>>",
+                        "1 0 1 rg 1 1 4 4 re f")}));
 }
 
 }  // namespace

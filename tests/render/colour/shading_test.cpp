@@ -176,9 +176,10 @@ TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
     };
     const std::string sliver = bytes({0, 99, 255, 0, 0, 255, 0, 0, 0, 255, 1, 0});
     const std::string triangle = bytes({0, 0, 0, 0, 0, 50, 0, 0, 0, 0, 50, 0});
-    const std::string bentPatch = bytes({0, 99, 255, 255, 255, 255, 99, 255, 255, 255, 99, 255, 255, 255, 99,
-                                         255, 255, 255, 99, 255, 255, 255, 99, 255, 255, 0, 255, 0, 255});
-    const std::string patch = bytes({0, 0, 0, 0, 10, 0, 20, 0, 30, 10, 30, 20, 30, 30, 30, 30, 20, 30, 10, 30, 0, 20, 0, 10, 0, 0, 0, 0, 0});
+    const std::string bentPatch = bytes({0,   99,  255, 255, 255, 255, 99,  255, 255, 255, 99, 255, 255, 255, 99,
+                                         255, 255, 255, 99,  255, 255, 255, 99,  255, 255, 0,  255, 0,   255});
+    const std::string patch =
+        bytes({0, 0, 0, 0, 10, 0, 20, 0, 30, 10, 30, 20, 30, 30, 30, 30, 20, 30, 10, 30, 0, 20, 0, 10, 0, 0, 0, 0, 0});
     for (const auto& [type, idle, last] : {std::tuple(4, sliver, triangle), std::tuple(6, bentPatch, patch)}) {
         render({mesh(type, repeated(idle, 10) + last)});
         EXPECT_EQ(grayAt(5, 5), 0) << type;

@@ -1,8 +1,8 @@
 // Finds the colour and the opacity at the centres of device pixels.
 #include <cstring>
 
-#include "render/surfaces/component_count.h"
 #include "render/colour/images/image.h"
+#include "render/surfaces/component_count.h"
 
 namespace nimbrel {
 namespace {

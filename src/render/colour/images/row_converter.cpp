@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "render/surfaces/component_count.h"
 #include "render/colour/device_colour.h"
 #include "render/colour/profile_transform.h"
+#include "render/surfaces/component_count.h"
 
 namespace nimbrel {
 namespace {
@@ -65,8 +65,7 @@ RowConverter decodeOnly(std::span<const DecodeRange> decode) {
 
 void rgbToGray(const uint8_t* in, uint8_t* out, size_t pixels) {
     for (size_t pixel = 0; pixel < pixels; ++pixel, in += 3)
-        out[pixel] =
-            highByte(grayFromRGB(widen(in[0]), widen(in[1]), widen(in[2])));
+        out[pixel] = highByte(grayFromRGB(widen(in[0]), widen(in[1]), widen(in[2])));
 }
 
 /// Four inks to three components.

@@ -128,7 +128,8 @@ private:
                 const int32_t x = blockLeft(block) + quarterSize / 2;
                 const int32_t y = top + quarterSize / 2;
                 quarters[block] = {pixelOf(colorAt(x, y)), pixelOf(colorAt(x + quarterSize, y)),
-                                   pixelOf(colorAt(x, y + quarterSize)), pixelOf(colorAt(x + quarterSize, y + quarterSize))};
+                                   pixelOf(colorAt(x, y + quarterSize)),
+                                   pixelOf(colorAt(x + quarterSize, y + quarterSize))};
             }
             for (int32_t y = top; y < std::min(top + blockSize, rows.end); ++y) {
                 const size_t firstQuarter = y - top < quarterSize ? 0 : 2;

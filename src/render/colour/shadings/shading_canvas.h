@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "render/colour/affine.h"
-#include "render/surfaces/component_count.h"
 #include "render/colour/shadings/shading_colours.h"
 #include "render/surfaces/bit_mask.h"
+#include "render/surfaces/component_count.h"
 #include "render/surfaces/pixel_buffer.h"
 
 namespace nimbrel {
