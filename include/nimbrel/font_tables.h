@@ -98,6 +98,20 @@ NIMBREL_API int32_t ytt_loadTableDir(int32_t fd, YttLoadedFont* font, uint32_t f
  *  or YttFailure, and the record is empty. */
 NIMBREL_API int32_t ytt_loadPartialFont(int32_t fd, uint32_t faceIndex, uint32_t tableMask, YttLoadedFont* font);
 
+/** What ytt_MapCode returns when the cmap cannot be asked. */
+enum { YttNotMapped = 1 };
+
+/** Gives the glyph of a UTF-16 unit through the record's cmap; with `vertical`, its form by the loaded mort and GSUB.
+ *  Returns 0; YttNotMapped without a cmap (the glyph is the code) or when its code page lacks the unit (glyph 0); or
+ *  YttFailure for a subtable of an unknown format. */
+NIMBREL_API int32_t ytt_MapCode(const YttLoadedFont* font, uint16_t code, uint16_t* glyph, QUBool vertical);
+
+/** Gives the substitute of a glyph by a record's `mortPairs`. Returns 0, or YttFailure when it has none. */
+NIMBREL_API int32_t ytt_MortSubstitute(const void* pairs, uint16_t glyph, uint16_t* substitute);
+
+/** Returns the least power of two above `value`, and at least 2; 0 when that has more than 32 bits. */
+NIMBREL_API uint32_t ytt_NextPowerOfTwo(uint32_t value);
+
 /** Frees what the record holds and clears it. The file stays open. */
 NIMBREL_API void ytt_ReleaseFont(YttLoadedFont* font);
 

@@ -55,6 +55,7 @@ QDEncoding readDifferences(QabObj differences) {
 
 QUAtom QDFontBuildEncodingFromDict(QDFontData& font, QabObj dict, QUAtom fallback) {
     const auto base = getName(dict, atom::BaseEncoding);
+    font.namesBaseEncoding = base.has_value();
     if (!has(dict, atom::Differences)) return base.value_or(fallback);
 
     const QDEncoding glyphs = readDifferences(get(dict, atom::Differences));
@@ -74,6 +75,7 @@ void readEncoding(QDFontData& font, QUAtom fallback) {
     if (const auto name = asName(entry)) {
         const bool usable = font.subtype == atom::Type0 || isLatinEncoding(*name) || name == atom::MacExpertEncoding;
         font.encoding = usable ? *name : 0;
+        font.namesBaseEncoding = usable;
     } else if (isDict(entry)) {
         font.encoding = QDFontBuildEncodingFromDict(font, entry, fallback);
     } else {

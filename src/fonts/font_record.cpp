@@ -39,7 +39,8 @@ LineBox credibleLineBox(const QDFontRec& font) {
     const QDFontMetrics& metrics = font.metrics;
     const QURealRect stated = QUFixedRectToReal(metrics.fontBBox);
     LineBox box{stated.left, stated.top, stated.right, stated.bottom};
-    const bool tooLow = box.height()<600, tooHigh = box.height()> 2000;
+    const bool tooLow = box.height() < 600;
+    const bool tooHigh = box.height() > 2000;
     if (tooLow || tooHigh) {
         box = {-250, 1250, tooLow ? 1250.0 : 1500.0, -250};
         if (metrics.capHeight > 300 && metrics.capHeight < 800) {
@@ -198,7 +199,7 @@ void QDFontGetWidths(QDFont font, int16_t* widths) {
 }
 
 QUFixed QDFontGetCodeWidth(QDFont font, uint32_t code, int16_t* width, QUBool) {
-    const CodeWidth found = QDFontGetCodeWidthCore(font, code);
+    const CodeWidth found = QDFontGetCodeWidthCore(font, codeOfValue(code));
     if (width) *width = found.thousandths;
     return found.em;
 }
@@ -208,7 +209,7 @@ QUFixed QDFontSumWidth(QDFont font, const uint8_t* bytes, int32_t length) {
     QUFixed sum = 0;
     for (ByteView rest(bytes, length); !rest.empty();) {
         const CharCode code = QDFontNextCode(font, rest);
-        sum = fixedAdd(sum, QDFontGetCodeWidthCore(font, code.value).em);
+        sum = fixedAdd(sum, QDFontGetCodeWidthCore(font, code).em);
         rest = rest.subspan(code.length);
     }
     return sum;

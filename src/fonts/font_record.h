@@ -71,8 +71,9 @@ struct QDFontData {
     CMapPtr cmap;         ///< Set when `encoding` names a CMap.
     bool isCMapEncoding = false;
     uint16_t wMode = 0;
-    QDEncoding glyphNames{};       ///< Of the one-byte codes.
-    std::bitset<256> differences;  ///< The codes that a Differences array names.
+    QDEncoding glyphNames{};         ///< Of the one-byte codes.
+    std::bitset<256> differences;    ///< The codes that a Differences array names.
+    bool namesBaseEncoding = false;  ///< The other codes do not merely have the names of a default.
     uint16_t charSet = 0;
     uint32_t codePage = 0;
 

@@ -27,9 +27,9 @@ int16_t widthWithoutCID(const QDFontRec& font, uint32_t code) {
     return narrowBlock && font.cmap && font.cmap->unicodeKeyed ? halfWidth : int16_t(font.defaultWidth);
 }
 
-int16_t compositeWidth(const QDFontRec& font, uint32_t code) {
-    const uint16_t cid = font.cmap ? font.cmap->mapThroughRanges(code) : noCID;
-    if (cid == noCID) return widthWithoutCID(font, code);
+int16_t compositeWidth(const QDFontRec& font, CharCode code) {
+    const uint16_t cid = font.cmap ? font.cmap->rangeCIDOf(code) : noCID;
+    if (cid == noCID) return widthWithoutCID(font, code.value);
     const CIDWidthRange* range = font.cid->widths.find(cid);
     return int16_t(range ? range->width : font.defaultWidth);
 }
@@ -84,17 +84,17 @@ Widths compositeWidthsByCode(const QDFontRec& font) {
     return widths;
 }
 
-QUFixed verticalAdvance(const QDFontRec& font, uint32_t code) {
-    const auto metrics = QDFontGetCIDVerticalMetrics(&font, font.cmap->map(code).cid);
+QUFixed verticalAdvance(const QDFontRec& font, CharCode code) {
+    const auto metrics = QDFontGetCIDVerticalMetrics(&font, font.cmap->cidOf(code));
     return fixedNegate(metrics ? metrics->advance : font.dw2Advance / 1000);
 }
 
 }  // namespace
 
-CodeWidth QDFontGetCodeWidthCore(const QDFontRec* font, uint32_t code) {
+CodeWidth QDFontGetCodeWidthCore(const QDFontRec* font, CharCode code) {
     if (font->cid) return fromThousandths(compositeWidth(*font, code));
-    if (font->subtype != atom::Type3) return fromThousandths(simpleWidth(*font, code));
-    const QUFixed width = code < font->type3Widths.size() ? font->type3Widths[code] : 0;
+    if (font->subtype != atom::Type3) return fromThousandths(simpleWidth(*font, code.value));
+    const QUFixed width = code.value < font->type3Widths.size() ? font->type3Widths[code.value] : 0;
     return {width, scaledAndRounded(width, font->type3WidthScale)};
 }
 
@@ -105,7 +105,7 @@ std::optional<VerticalMetrics> QDFontGetCIDVerticalMetrics(const QDFontRec* font
 
 QDShownCode QDFontNextShownCode(const QDFontRec* font, ByteView bytes) {
     const auto [code, length] = QDFontNextCode(font, bytes);
-    const CodeWidth width = QDFontGetCodeWidthCore(font, code);
+    const CodeWidth width = QDFontGetCodeWidthCore(font, {code, length});
     const bool twoByte = font->cmap && font->cmap->twoByte;
     const bool showsHyphen =
         code == softHyphen && font->encoding == atom::WinAnsiEncoding && (font->metrics.flags & QDFontNonsymbolic);
@@ -115,7 +115,7 @@ QDShownCode QDFontNextShownCode(const QDFontRec* font, ByteView bytes) {
         .firstByte = firstByte,
         .isWordSpace = code == ' ' && !twoByte,
         .width = width.thousandths,
-        .advance = font->wMode && font->cid ? verticalAdvance(*font, code) : width.em,
+        .advance = font->wMode && font->cid ? verticalAdvance(*font, {code, length}) : width.em,
         .glyphName = length == 1 && !twoByte ? font->glyphNames[firstByte] : 0,
     };
 }

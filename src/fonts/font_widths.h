@@ -9,7 +9,7 @@ struct CodeWidth {
     QUFixed em;  ///< As a fraction of the text size.
     int16_t thousandths;
 };
-CodeWidth QDFontGetCodeWidthCore(const QDFontRec* font, uint32_t code);
+CodeWidth QDFontGetCodeWidthCore(const QDFontRec* font, CharCode code);
 
 /// The entry of W2 for a CID, if there is one.
 std::optional<VerticalMetrics> QDFontGetCIDVerticalMetrics(const QDFontRec* font, uint32_t cid);

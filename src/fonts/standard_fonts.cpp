@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "fonts/font_names.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -124,7 +125,9 @@ bool QDFontGetStdMetrics(QUAtom baseFont, QDFontMetrics& metrics) {
 }
 
 void fillStandardWidths(QUAtom baseFont, QUAtom encoding, std::array<uint16_t, 256>& widths) {
+    // Another spelling of a standard name is drawn with that font's face, so it must advance by that font's widths.
     const StandardFont* font = findStandardFont(baseFont);
+    if (!font) font = findStandardFont(QDFontNormalizeStdName(baseFont));
     switch (const WidthSet set = font ? font->widths : Helvetica) {
         case Courier: return widths.fill(courierWidth);
         case Symbol: return fillFromList(symbolWidths, 0, encoding ? encoding : atom::Symbol, widths);

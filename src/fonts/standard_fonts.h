@@ -11,7 +11,8 @@ bool isStandardFont(QUAtom baseFont, QUAtom subtype);
 /// Gives the metrics of a standard font; for any other name it gives those of Helvetica and answers false.
 bool QDFontGetStdMetrics(QUAtom baseFont, QDFontMetrics& metrics);
 
-/// Sets the width of every code whose glyph the standard font has. Any other name counts as Helvetica.
+/// Sets the width of every code whose glyph the standard font has. A name that stands for none of them
+/// counts as Helvetica.
 void fillStandardWidths(QUAtom baseFont, QUAtom encoding, std::array<uint16_t, 256>& widths);
 
 }  // namespace nimbrel

@@ -60,12 +60,13 @@ bool setsColour(ContentLexer& lexer) {
 
 void load(QDGlyphProc& glyph) {
     glyph.loaded = true;
-    glyph.bad = 0 != attempt([&] {
-                    glyph.bytes = readStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
-                    require(!glyph.bytes.empty());
-                    ContentLexer lexer(glyph.bytes);
-                    glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
-                });
+    const QUErrorCode failure = attempt([&] {
+        glyph.bytes = readStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
+        require(!glyph.bytes.empty());
+        ContentLexer lexer(glyph.bytes);
+        glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
+    });
+    glyph.bad = failure != 0;
 }
 
 }  // namespace

@@ -115,6 +115,27 @@ TEST(Painting, RunsType3Glyphs) {
                  {{10, 20, blue}, {30, 20, white}, {50, 20, green}, {80, 20, blue}, {99, 20, blue}, {79, 20, white}});
 }
 
+TEST(Painting, ReducesBitmapGlyphsOntoThePixelsThatTheyCover) {
+    // Four units square in 16 x 16 samples, with ink in the top half of the last four columns.
+    std::string rows;
+    for (int row = 0; row < 16; ++row) rows += row < 8 ? "FFF0" : "FFFF";
+    const Objects glyphs{
+        stream("", "2000 0 0 0 1000 1000 d1 1000 0 0 1000 0 0 cm BI/IM true/W 16/H 16/F/AHx ID " + rows + "> EI"),
+        stream("", "2000 0 0 0 1000 1000 d1 1000 0 0 1000 0 0 cm/I Do"),
+        stream("/Subtype/Image/ImageMask true/Width 16/Height 16/Filter/ASCIIHexDecode", rows + ">")};
+    const std::string font = type3Font("/a 5 0 R/b 6 0 R", "/Resources<</XObject<</I 7 0 R>>>>");
+    expectPixels(onePage("0 0 1 rg BT/T 4 Tf 10.5 10 Td(ab)Tj 0 1 -1 0 50 50.5 Tm(a)Tj ET", font, glyphs),
+                 {{13, 13, halfBlue},
+                  {14, 12, halfBlue},
+                  {13, 11, white},
+                  {13, 14, white},
+                  {21, 13, halfBlue},
+                  {22, 12, halfBlue},
+                  {46, 53, halfBlue},
+                  {47, 54, halfBlue},
+                  {48, 53, white}});
+}
+
 TEST(Painting, SkipsContentThatRunsInsideItself) {
     const std::string square = " 1 0 0 rg 0 0 100 100 re f";
     const std::string mask = "/ExtGState<</M<</SMask<</S/Alpha/G 5 0 R>>>>>>", patterns = "/Pattern<</P 5 0 R>>";

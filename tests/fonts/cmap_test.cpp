@@ -89,6 +89,17 @@ TEST(CMaps, SplitStringsByTheirOwnCodespaceOrTheirBases) {
     EXPECT_EQ(broken->encoding, atom::Identity_H);
 }
 
+TEST(CMaps, TellCodesOfOneValueApartByTheirLength) {
+    const TestFont font{type0("/Encoding 6 0 R", "Identity", "/W[1[250 500 750]]"),
+                        stream("",
+                               "begincodespacerange <20><20><0000><19FF> endcodespacerange "
+                               "begincidchar <0020>1 <20>2 <21>3 endcidchar")};
+    EXPECT_EQ(font->cmap->cidOf({0x20, 2}), 1);
+    EXPECT_EQ(font->cmap->cidOf({0x20, 1}), 2);
+    EXPECT_EQ(font->cmap->cidOf({0x21, 2}), 3);
+    EXPECT_EQ(QDFontSumWidth(font, std::array<uint8_t, 3>{0x20, 0x00, 0x20}.data(), 3), QUFixedOne * 3 / 4);
+}
+
 TEST(CMaps, KnowTheirCollections) {
     EXPECT_EQ(QDCMapOrderingCIDToUnicode(atom::Japan1, 1125), u"\u4E9C");
     EXPECT_EQ(QDCMapOrderingCIDToUnicode(atom::Japan1, 7965), QDCMapOrderingCIDToUnicode(atom::Japan1, 1383));

@@ -15,6 +15,8 @@ TEST(FontRecord, WidthsFollowTheDictionaryAndTheStandardFonts) {
         {"<</Subtype/Type1/BaseFont/Helvetica>>", {{'A', 667}, {1, 278}, {300, 1000}}},
         {"<</Subtype/Type1/BaseFont/Times-Italic/Encoding/WinAnsiEncoding>>", {{'A', 611}, {0x80, 500}}},
         {"<</Subtype/CC/BaseFont/CourierNew,Bold>>", {{'i', 600}}},
+        {"<</Subtype/TrueType/BaseFont/TimesNewRomanPS-BoldMT/Encoding/WinAnsiEncoding>>", {{'A', 722}}},
+        {"<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[200/ccaron]>>>>", {{200, 500}}},
         {"<</Subtype/Type1/BaseFont/Symbol>>", {{'a', 631}, {0xA0, 750}}},
         {"<</Subtype/Type1/BaseFont/Unknown/Encoding<</Differences[-2/x/y/W 300/z]>>>>", {{0, 944}}},
         {"<</Subtype/Type1/FirstChar 65/LastChar 66/Widths 400>>", {{64, 0}, {65, 400}, {66, 400}}},

@@ -4,8 +4,8 @@
 #include <sys/stat.h>
 
 #include "fonts/engine/face_queries.h"
-#include "fonts/engine/font_names.h"
 #include "fonts/font_fixture.h"
+#include "fonts/font_names.h"
 #include "fonts/system/character_map.h"
 #include "fonts/system/font_scan.h"
 #include "fonts/system/font_search.h"
@@ -147,7 +147,12 @@ TEST(FontFiles, HostsGetTablesInTheirOwnByteOrder) {
     EXPECT_EQ(font.os2->usWeightClass, 400);
     EXPECT_EQ(font.os2->usWinAscent, 1854);
     EXPECT_EQ((*static_cast<uint8_t**>(font.cmap))[1], 4);
+    uint16_t glyph = 0;
+    EXPECT_EQ(ytt_MapCode(&font, 'A', &glyph, true), 0);
+    EXPECT_EQ(glyph, 36);
     ytt_ReleaseFont(&font);
+    EXPECT_EQ(ytt_MapCode(&font, 'A', &glyph, false), YttNotMapped);
+    EXPECT_EQ(glyph, 'A');
     EXPECT_EQ(ytt_loadPartialFont(fd, 1, YttCmap, &font), YttFailure);
     close(fd);
 
@@ -157,6 +162,14 @@ TEST(FontFiles, HostsGetTablesInTheirOwnByteOrder) {
     EXPECT_EQ(ytt_FindCFFTable(cjk.c_str(), &length, &offset), 0);
     EXPECT_TRUE(SfntFace::open(cjk, 3)->has("CFF "));
     EXPECT_EQ(ytt_IsEmbeddable(sans.c_str()), 1);
+}
+
+TEST(FontFiles, MortPairsGiveSubstitutes) {
+    const uint8_t pairs[] = {0, 4, 0, 2, 0, 0, 0, 0, 0, 0, 0, 5, 1, 0, 0, 7, 0, 9};
+    uint16_t substitute = 0;
+    EXPECT_EQ(ytt_MortSubstitute(pairs, 7, &substitute), 0);
+    EXPECT_EQ(substitute, 9);
+    EXPECT_EQ(ytt_MortSubstitute(pairs, 9, &substitute), YttFailure);
 }
 
 TEST(FontFiles, DamagedOnesAreReadWithoutHarm) {
@@ -173,7 +186,10 @@ TEST(FontFiles, DamagedOnesAreReadWithoutHarm) {
         ytt_GlyphIdsToUnicode(path.c_str(), 0, &code, 1);
         const int fd = open(path.c_str(), O_RDONLY);
         YttLoadedFont font;
-        if (ytt_loadPartialFont(fd, 0, 0xFFFFF & ~(YttGlyf | YttLoca), &font) == 0) ytt_ReleaseFont(&font);
+        if (ytt_loadPartialFont(fd, 0, 0xFFFFF & ~(YttGlyf | YttLoca), &font) == 0) {
+            ytt_MapCode(&font, 'a', &code, true);
+            ytt_ReleaseFont(&font);
+        }
         EXPECT_EQ(font.directory, nullptr);
         close(fd);
     }

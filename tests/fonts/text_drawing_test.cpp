@@ -181,6 +181,30 @@ TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
     EXPECT_EQ(inkOf("<0200>", "/ToUnicode 6 0 R"), letter);
 }
 
+TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
+    const std::string symbols = stream("", readFile("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"));
+    const std::string width = "/FirstChar 97/LastChar 97/Widths[600]", program = "/FontFile 6 0 R";
+    const std::string aIsOmega = width + "/Encoding<</Differences[97/Omega]>>";
+    const struct {
+        std::string careless, proper;
+    } cases[] = {
+        {simpleFont("Type1", "Test", width + descriptor(32, program)),
+         simpleFont("Type1", "Test", width + descriptor(4, program))},
+        {simpleFont("TrueType", "Test", aIsOmega + descriptor(4, program)),
+         simpleFont("Type1", "Test", aIsOmega + descriptor(4, program))},
+        {simpleFont("TrueType", "Arial", aIsOmega + descriptor(4)),
+         simpleFont("TrueType", "Arial", aIsOmega + descriptor(32))},
+        {simpleFont("Type1", "Absent", width + descriptor(QDFontSerif)),
+         simpleFont("Type1", "Absent", width + descriptor(32 | QDFontSerif))},
+        {simpleFont("TrueType", "SymbolMT", width + descriptor(4)), simpleFont("Type1", "Symbol")},
+    };
+    for (const auto& [careless, proper] : cases) {
+        const Ink expected(textPage(show("(a)"), {proper, symbols}));
+        EXPECT_GT(expected.count(), 50) << proper;
+        EXPECT_TRUE(Ink(textPage(show("(a)"), {careless, symbols})) == expected) << careless;
+    }
+}
+
 TEST(TextDrawing, FontsThatCannotBeHadFallBackAndAreReportedOnce) {
     const struct {
         std::string font;

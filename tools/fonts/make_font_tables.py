@@ -17,6 +17,8 @@ LATIN_FONTS = ["NimbusSans-Regular", "NimbusSans-Bold", "NimbusRoman-Regular", "
                "NimbusRoman-Italic", "NimbusRoman-BoldItalic"]
 LATIN_EURO = [556, 556, 500, 500, 500, 500]
 SYMBOL_EURO = 750
+# The letters of Central Europe, which files reach through Differences without giving their widths.
+EXTENDED_LATIN = {*range(0x100, 0x180), *range(0x218, 0x21C)}
 
 
 def write(name, comment, lines):
@@ -55,10 +57,15 @@ def afm_widths(font):
     return {row[7]: int(row[4]) for row in rows}
 
 
+def is_extended_latin(glyph):
+    return any(code in EXTENDED_LATIN for code in agl.LEGACY_AGL2UV.get(glyph, []))
+
+
 def width_rows(glyph_set, fonts, euro):
     widths = [afm_widths(font) for font in fonts]
+    extended = {glyph for glyph in set.intersection(*map(set, widths)) if is_extended_latin(glyph)}
     rows = []
-    for glyph in sorted(_fontdata.widthsByFontGlyph[glyph_set]):
+    for glyph in sorted(extended | set(_fontdata.widthsByFontGlyph[glyph_set])):
         values = euro if glyph == "Euro" else [font[glyph] for font in widths]
         rows.append(f'{{"{glyph}",~{{{",~".join(map(str, values))}}}}},')
     return [line.replace("~", " ") for line in textwrap.wrap(" ".join(rows), 118)]

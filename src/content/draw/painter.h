@@ -11,12 +11,14 @@ class QDFormRun;
 /// When a path with a tiling pattern is painted by running the pattern once per tile, not from one rendered cell.
 enum class TileRoute { Never, ForLargeCells, ForLargeCellsAndFewTiles };
 
-/// A page's content, its forms and its annotations share one style. Patterns, masks and glyphs have the default.
+/// A page's content, its forms and its annotations share one style. Patterns and masks have the default.
 struct QDPaintStyle {
     TileRoute tileRoute = TileRoute::Never;
     bool colorReplace = false;
     /// The target is brought up to date now and then.
     bool flushes = false;
+    /// The stream is the procedure of a Type 3 glyph.
+    bool isGlyph = false;
 };
 
 class QDPainter final : public QDDrawCallbacks {

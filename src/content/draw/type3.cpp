@@ -41,7 +41,7 @@ void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState
     if (!invoker.running.mayInvoke(glyph.stream)) return;
     const QabObj resources = resourcesOf(textState.font->fontDict, textState.font->resources);
 
-    QDPainter painter(invoker, glyph.stream, invoker.renderer);
+    QDPainter painter(invoker, glyph.stream, invoker.renderer, {.isGlyph = true});
     painter.save();
     const ScopeExit restore([&] { painter.restore(); });
     const QDContentGState state =

@@ -1,4 +1,5 @@
 // The painter's callbacks for forms and images. Both can take several calls, so that a progressive draw may pause.
+#include "content/draw/bitmap_glyphs.h"
 #include "content/draw/forms.h"
 #include "content/draw/sync.h"
 #include "document/xobject.h"
@@ -94,6 +95,10 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
         if (!session.objectShows(image.object) || hasExternalData(image.object)) return Continue;
         const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (result != Continue) return result;
+        if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
+            paintGlyphBitmap(renderer, image.attrs, *session.nesting.contentOf(image.object));
+            return Continue;
+        }
 
         const Stopwatch stopwatch(session.timings, &QDDrawTimings::imageBegin);
         ++session.timings.imageCount;
@@ -120,6 +125,10 @@ QDPlayResult QDPainter::drawInlineImage(const QDPlayStep& step, Play play) {
     const auto& image = step.element.as<QDInlineImageElement>();
     const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
     if (result != Continue) return result;
+    if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
+        paintGlyphBitmap(renderer, image.attrs, image.data);
+        return Continue;
+    }
 
     const Stopwatch stopwatch(session.timings, &QDDrawTimings::inlineImageDraw);
     return continueIf(YRipInlineImage(renderer, image.attrs, image.data, image.lookup));

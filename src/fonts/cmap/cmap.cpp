@@ -72,6 +72,16 @@ uint16_t QDCMapRec::mapThroughRanges(uint32_t code) const {
     return noCID;
 }
 
+uint16_t QDCMapRec::cidOf(CharCode code) const {
+    const bool inRangesOnly = code.length > 2 || (code.length == 1 && oneByteRanges.find(code.value));
+    return inRangesOnly ? rangeCIDOf(code) : map(code.value).cid;
+}
+
+uint16_t QDCMapRec::rangeCIDOf(CharCode code) const {
+    const CIDRange* range = code.length == 1 ? oneByteRanges.find(code.value) : nullptr;
+    return range ? cidIn(*range, code.value) : mapThroughRanges(code.value);
+}
+
 const RangeIndex& QDCMapRec::indexByCID() const {
     std::call_once(indexedByCID_, [this] {
         std::vector<RangeIndex::Range> ranges;

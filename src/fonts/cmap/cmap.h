@@ -32,6 +32,11 @@ struct CharCode {
     uint8_t length;
 };
 
+/// For a code that comes without its string: it is taken to have no leading zero byte, unless it is below 256.
+constexpr CharCode codeOfValue(uint32_t value) {
+    return {value, uint8_t(value > 0xFFFFFF ? 4 : value > 0xFFFF ? 3 : 2)};
+}
+
 /// A loaded CMap. It never changes once it is registered, so any thread may read it.
 struct QDCMapRec {
     QUAtom name = 0;
@@ -45,6 +50,8 @@ struct QDCMapRec {
     uint8_t lengthMask = 0;              ///< Bit n - 1 is set when some codes have n bytes.
     RangeTable<CIDRange> singleRanges;   ///< Every code of a range selects the one CID.
     RangeTable<CIDRange> cidRanges;
+    /// Those of the CID ranges that an embedded CMap spells with one byte: <20> is another code than <0020>.
+    RangeTable<CIDRange> oneByteRanges;
     bool twoByte = false;
     bool unicodeKeyed = false;
     QabDoc owner = nullptr;  ///< The document of an embedded CMap.
@@ -65,6 +72,10 @@ struct QDCMapRec {
     Mapping map(uint32_t code) const;
     /// Through the CID ranges alone, whatever the codespace says.
     uint16_t mapThroughRanges(uint32_t code) const;
+    /// The CID that a code of a string shows.
+    uint16_t cidOf(CharCode code) const;
+    /// The same through the CID ranges alone, which is how widths are found.
+    uint16_t rangeCIDOf(CharCode code) const;
 
     /// The first code of a CID among this CMap's own ranges, other than `skip`; else noCode.
     uint32_t ownCodeOf(uint32_t cid, uint32_t skip = noCode) const;

@@ -11,13 +11,18 @@ using Kind = ContentToken::Kind;
 
 std::string_view withoutSolidus(std::string_view text) { return text.substr(text.starts_with('/') ? 1 : 0); }
 
+struct CIDSections {
+    std::vector<CIDRange> oneByte, longer;
+};
+
 /// Reads the entries of a cidchar or cidrange section, and the token that ends them.
-void readCIDSection(ContentLexer& lexer, bool hasHighCode, std::vector<CIDRange>& ranges) {
+void readCIDSection(ContentLexer& lexer, bool hasHighCode, CIDSections& sections) {
     while (const auto low = codeOfToken(lexer.next())) {
         const auto high = hasHighCode ? codeOfToken(lexer.next()) : low;
         if (!high) return;
         const ContentToken cid = lexer.next();
         if (cid.kind != Kind::Integer) return;
+        std::vector<CIDRange>& ranges = high->length == 1 ? sections.oneByte : sections.longer;
         require(ranges.size() < limit::cidRanges, error::TooComplex);
         if (low->value <= high->value) ranges.push_back({low->value, high->value, uint16_t(cid.integer)});
     }
@@ -38,7 +43,7 @@ void readDefinition(std::string_view key, const ContentToken& value, ParsedCMap&
 
 void readProgram(ByteView program, ParsedCMap& parsed) {
     QDCMapRec& cmap = *parsed.cmap;
-    std::vector<CIDRange> ranges;
+    CIDSections sections;
     std::string lastName;
     ContentLexer lexer(program, HexPadding::Front);
     for (ContentToken token = lexer.next(); token.kind != Kind::End; token = lexer.next()) {
@@ -49,11 +54,14 @@ void readProgram(ByteView program, ParsedCMap& parsed) {
         if (token.isKeyword("begincodespacerange"))
             readCodespaceRanges(lexer, cmap.spaces);
         else if (token.isKeyword("begincidrange"))
-            readCIDSection(lexer, true, ranges);
+            readCIDSection(lexer, true, sections);
         else if (token.isKeyword("begincidchar"))
-            readCIDSection(lexer, false, ranges);
+            readCIDSection(lexer, false, sections);
     }
-    cmap.cidRanges = RangeTable(std::move(ranges));
+    // Careless writers leave out leading zeros, so the short spellings also serve the longer codes, in second place.
+    sections.longer.insert(sections.longer.end(), sections.oneByte.begin(), sections.oneByte.end());
+    cmap.cidRanges = RangeTable(std::move(sections.longer));
+    cmap.oneByteRanges = RangeTable(std::move(sections.oneByte));
 }
 
 /// What the stream's dictionary says holds over what its program says.

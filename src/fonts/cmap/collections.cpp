@@ -42,10 +42,6 @@ bool isNativeTo(const Collection& collection, std::string_view cmap) {
     return std::ranges::count(collection.nativeFamilies, cmap.substr(0, cmap.size() - 2)) != 0;
 }
 
-uint16_t cidOf(const QDCMapRec& cmap, uint32_t code) {
-    return code > 0xFFFF ? cmap.mapThroughRanges(code) : cmap.map(code).cid;
-}
-
 uint32_t codeInCodePage(QUAtom ordering, uint32_t unit) {
     return encodeCharacter(QDCMapOrderingToCodePage(ordering), char16_t(unit)).value_or('?');
 }
@@ -103,7 +99,7 @@ QDWordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t co
     if (!cmap) return {};
     if (cmap->unicodeKeyed) return {codeInCodePage(ordering, code), cmap->wMode, char16_t(code)};
 
-    const uint16_t cid = cidOf(*cmap, code);
+    const uint16_t cid = cmap->cidOf(codeOfValue(code));
     if (cid == noCID) return {};
     const QUAtom native = QDCMapGetDefaultForOrdering(name, ordering);
     QDWordCode result{code, cmap->wMode, std::nullopt};
@@ -121,7 +117,8 @@ std::string QDCMapRecodeString(QUAtom ordering, QUAtom name, ByteView bytes) {
         const auto [code, length] = source->nextCode(bytes);
         bytes = bytes.subspan(length);
         const bool isUnicode = source->unicodeKeyed && QDCMapInUnicodeRange(code);
-        const uint32_t native = isUnicode ? codeInCodePage(ordering, code) : target->codeOf(cidOf(*source, code));
+        const uint32_t native =
+            isUnicode ? codeInCodePage(ordering, code) : target->codeOf(source->cidOf({code, length}));
         if (native > 0xFF) recoded += char(native >> 8);
         recoded += char(native);
     }

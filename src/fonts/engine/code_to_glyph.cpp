@@ -29,6 +29,7 @@ public:
     }
 
     uint32_t inNamedGlyphs() const {
+        if (const uint32_t glyph = programEncodesCode() ? glyphInByteCharmaps(face_, uint8_t(code_)) : 0) return glyph;
         // Where several glyphs carry the name, the one that the program's own encoding gives the code is meant.
         if (const uint32_t own = FT_Get_Char_Index(face_.face, code_); own && carriesName(own)) return own;
         const uint32_t glyph = named(name_);
@@ -41,13 +42,21 @@ public:
         if (name_ && name_ != font_.glyphNames[code_]) return byUnicodeOf(name_);
 
         const bool symbolFont = renderFont_.name == atom::Symbol || renderFont_.name == atom::ZapfDingbats;
-        const bool encodingRules = font_.encoding && (symbolFont || (renderFont_.flags & QDFontNonsymbolic));
+        // An installed text face knows nothing of the codes of a font that merely calls itself symbolic.
+        const bool textFace = !renderFont_.embedded && face_.hasCharmap(FT_ENCODING_UNICODE);
+        const bool encodingRules =
+            font_.encoding && (symbolFont || textFace || (renderFont_.flags & QDFontNonsymbolic));
         if (!renderFont_.embedded) return encodingRules ? byEncoding() : byCode();
         const uint32_t glyph = encodingRules ? byEncoding() : byEmbeddedCode();
         return glyph ? glyph : byAnyMeans();
     }
 
 private:
+    /// What the font's Encoding leaves open is up to an embedded PostScript program, whatever the flags say.
+    bool programEncodesCode() const {
+        return !face_.isSfnt && !font_.namesBaseEncoding && code_ <= 0xFF && !font_.differences[code_];
+    }
+
     uint32_t byCode() const { return QDFontFaceGetGlyphIndex(face_, code_); }
     uint32_t character(uint32_t code) const { return FT_Get_Char_Index(face_.face, code); }
 
@@ -111,7 +120,11 @@ private:
         if (const uint32_t glyph = face_.hasCharmap(FT_ENCODING_UNICODE) ? byUnicodeOf(name_) : 0) return glyph;
         if (const uint32_t glyph = named(name_)) return glyph;
         if (!face_.isSfnt && isRealName(name_)) return 0;
-        return face_.face->num_charmaps > 0 ? glyphInByteCharmaps(face_, uint8_t(code_)) : code_;
+        if (face_.face->num_charmaps == 0) return code_;
+        if (const uint32_t glyph = glyphInByteCharmaps(face_, uint8_t(code_))) return glyph;
+        // Some subsets keep their codes in a charmap that is labelled as Unicode.
+        if (const uint32_t glyph = character(symbolCodeBase + code_)) return glyph;
+        return QDGlyphNameToUnicode(atomName(name_)) ? 0 : character(code_);
     }
 
     const QDRenderFont& renderFont_;

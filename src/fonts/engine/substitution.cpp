@@ -3,7 +3,7 @@
 #include "fonts/cmap/collections.h"
 #include "fonts/engine/embedded_program.h"
 #include "fonts/engine/face_manager.h"
-#include "fonts/engine/font_names.h"
+#include "fonts/font_names.h"
 #include "fonts/font_text.h"
 #include "fonts/font_widths.h"
 #include "fonts/system/character_map.h"
@@ -36,7 +36,8 @@ RenderFacePtr QDRenderFaceOpenEmbedded(QDRenderFont& renderFont) {
         return nullptr;
     }
     QDFontSetSubstInfo(&font, atom::Embedded_Subset, font.subtype);
-    if (font.subtype != atom::TrueType) return makeFace(RenderFaceKind::Embedded, program);
+    if (font.subtype != atom::TrueType || program->hasFormat("Type 1"))
+        return makeFace(RenderFaceKind::Embedded, program);
     return makeFace(program->hasFormat("CFF") ? RenderFaceKind::EmbeddedCFF : RenderFaceKind::Installed, program);
 }
 
@@ -90,7 +91,8 @@ SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
 RenderFacePtr QDRenderFaceOpenInstalled(const QDRenderFont& renderFont, const YTFSysFontRequest& request,
                                         SysFontMatch match, uint32_t codePage) {
     const YTFSysFontEntry& entry = *request.entry;
-    const FacePtr symbol = renderFont.name == atom::Symbol ? QDFontFaceGetBuiltinSymbol() : nullptr;
+    const bool isSymbol = atomName(QDFontNormalizeStdName(renderFont.name)).starts_with("Symbol");
+    const FacePtr symbol = isSymbol ? QDFontFaceGetBuiltinSymbol() : nullptr;
     RenderFacePtr face =
         makeFace(RenderFaceKind::Installed, symbol ? symbol : QDFontFaceOpen(entry.path, entry.faceIndex));
     if (!face->engineFace) return nullptr;
@@ -258,7 +260,9 @@ std::unique_ptr<QDRenderFace> QDRenderFaceOpen(QDRenderFont& renderFont) {
     }
     const bool hasProgram = renderFont.embedded;
     if (RenderFacePtr face = hasProgram ? QDRenderFaceOpenEmbedded(renderFont) : nullptr) return face;
-    if (font.encoding == atom::WinAnsiEncoding) renderFont.flags |= QDFontNonsymbolic;
+    // Text is likelier than symbols in a simple font whose flags claim neither.
+    if (font.encoding == atom::WinAnsiEncoding || (!font.cid && !(renderFont.flags & QDFontSymbolic)))
+        renderFont.flags |= QDFontNonsymbolic;
     return font.subtype == atom::Type0 ? QDRenderFaceOpenCID(renderFont, !hasProgram)
                                        : openSimpleFont(renderFont, hasProgram);
 }

@@ -6,6 +6,8 @@
 namespace nimbrel {
 namespace {
 
+constexpr size_t mortPairsStart = 10, mortPairSize = 4;
+
 uint16_t withDelta(uint16_t value, uint16_t delta) { return value ? uint16_t(value + delta) : 0; }
 
 /// Subtables of one-byte codes serve symbol fonts under their shifted codes too.
@@ -106,6 +108,11 @@ uint16_t CmapSubtable::lookUp(uint16_t code) const {
     }
 }
 
+std::optional<uint16_t> CmapSubtable::codeOf(char16_t unit) const {
+    const auto page = codePageOfEncodingId(encoding);
+    return page ? encodeCharacter(*page, unit) : unit;
+}
+
 std::optional<uint64_t> CmapSubtable::spannedCodes() const {
     if (format() == 4) return spanOf(Segments(data));
     return format() == 12 ? std::optional(spanOf(Groups(data))) : std::nullopt;
@@ -140,11 +147,14 @@ FontTable mortLookupOf(FontTable mort) {
     return mort.part(firstSubtable, mort.u16(firstSubtable)).part(subtableHeader);
 }
 
-GlyphPairs mortPairsOf(FontTable mort) {
-    const FontTable lookup = mortLookupOf(mort);
+size_t mortLookupSize(FontTable lookup) { return mortPairsStart + mortPairSize * lookup.u16(2); }
+
+GlyphPairs pairsOfMortLookup(FontTable lookup) {
     GlyphPairs pairs;
-    for (size_t i = 0; i < lookup.fitting(lookup.u16(2), 10, 4); ++i)
-        pairs.emplace(lookup.u16(10 + 4 * i), lookup.u16(12 + 4 * i));
+    for (size_t i = 0; i < lookup.fitting(lookup.u16(2), mortPairsStart, mortPairSize); ++i) {
+        const FontTable pair = lookup.part(mortPairsStart + mortPairSize * i);
+        pairs.emplace(pair.u16(0), pair.u16(2));
+    }
     return pairs;
 }
 
@@ -154,13 +164,12 @@ std::optional<CharacterMap> CharacterMap::of(const SfntFace& face) {
 }
 
 uint16_t CharacterMap::glyphOf(char16_t unit) const {
-    const uint16_t glyph = ytt_MapCode(unit);
-    return glyph || unit > 0xFF ? glyph : ytt_MapCode(symbolCodeBase | unit);
+    const uint16_t glyph = lookUp(unit);
+    return glyph || unit > 0xFF ? glyph : lookUp(symbolCodeBase | unit);
 }
 
-uint16_t CharacterMap::ytt_MapCode(char16_t unit) const {
-    const auto page = codePageOfEncodingId(subtable_.encoding);
-    const auto code = page ? encodeCharacter(*page, unit) : unit;
+uint16_t CharacterMap::lookUp(char16_t unit) const {
+    const auto code = subtable_.codeOf(unit);
     return code ? subtable_.lookUp(*code) : 0;
 }
 

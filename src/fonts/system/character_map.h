@@ -15,6 +15,9 @@ struct CmapSubtable {
     uint16_t format() const { return data.u16(0); }
     /// By the formats 0, 2, 4, 6 and 12; 0 for a code that is not mapped, and for any other format.
     uint16_t lookUp(uint16_t code) const;
+    bool hasKnownFormat() const { return format() == 12 || (format() <= 6 && format() % 2 == 0); }
+    /// A UTF-16 unit as a code of this subtable; nullopt when the subtable's code page lacks it.
+    std::optional<uint16_t> codeOf(char16_t unit) const;
     /// How many codes the ranges of format 4 or 12 span; nullopt for any other format.
     std::optional<uint64_t> spannedCodes() const;
     /// Stores the codes of format 4 or 12 under their glyphs, the later over the earlier.
@@ -28,7 +31,10 @@ std::optional<CmapSubtable> subtableForMapping(FontTable cmap);
 
 /// The part of a mort table that holds the pairs, taking its first subtable for a lookup of single glyphs.
 FontTable mortLookupOf(FontTable mort);
-GlyphPairs mortPairsOf(FontTable mort);
+/// The bytes that such a part takes by its own count of pairs.
+size_t mortLookupSize(FontTable lookup);
+GlyphPairs pairsOfMortLookup(FontTable lookup);
+inline GlyphPairs mortPairsOf(FontTable mort) { return pairsOfMortLookup(mortLookupOf(mort)); }
 
 /// Maps UTF-16 units to the glyphs of a face, which must outlive it.
 class CharacterMap {
@@ -41,7 +47,7 @@ public:
 
 private:
     explicit CharacterMap(CmapSubtable subtable) : subtable_(subtable) {}
-    uint16_t ytt_MapCode(char16_t unit) const;
+    uint16_t lookUp(char16_t unit) const;
 
     CmapSubtable subtable_;
 };

@@ -81,7 +81,7 @@ public:
             font_.post = HostTable(*post).longs(2).shorts(2).longs(5).block();
         if (const auto hdmx = ifPresent(YttHdmx, "hdmx")) font_.hdmx = HostTable(*hdmx).shorts(2).longs(1).block();
         if (const auto ltsh = ifPresent(YttLTSH, "LTSH")) font_.LTSH = HostTable(*ltsh).shorts(2).block();
-        if (const auto mort = ifPresent(YttMort, "mort")) font_.mortPairs = HostTable(mortLookupOf(*mort)).block();
+        if (const auto mort = ifPresent(YttMort, "mort")) loadMortPairs(mortLookupOf(*mort));
         if (const auto kern = ifPresent(YttKern, "kern"))
             font_.kern = HostTable(*kern, leadingWord).shorts(2 + 3 * kern->u16(2)).leadTo().block();
         if ((mask_ & YttVhea) && !face_.table("GSUB").empty()) font_.GSUB = HostTable(face_.table("GSUB")).block();
@@ -143,6 +143,13 @@ private:
         font_.cmap = HostTable(cmap, leadingWord).leadTo(cmap.size() - subtable->data.size()).block();
     }
 
+    /// The block comes without a length, so it holds as many pairs as it says.
+    void loadMortPairs(FontTable lookup) {
+        Bytes padded(lookup.bytes().begin(), lookup.bytes().end());
+        padded.resize(std::max(padded.size(), mortLookupSize(lookup)));
+        font_.mortPairs = HostTable(FontTable(padded)).block();
+    }
+
     void loadMaxp(FontTable maxp) {
         constexpr size_t points = 6, contours = 8, compositePoints = 10, compositeContours = 12, twilightPoints = 16;
         font_.maxp = HostTable(maxp).longs(1).shorts(14).block();
@@ -178,6 +185,27 @@ private:
     YttLoadedFont& font_;
 };
 
+FontTable tableAt(const void* start, size_t size) { return FontTable({static_cast<const uint8_t*>(start), size}); }
+
+size_t loadedLength(const YttLoadedFont& font, std::string_view tag) {
+    if (!font.directory) return 0;
+    const auto* entries = reinterpret_cast<const YttTableEntry*>(font.directory + 1);
+    for (const YttTableEntry& entry : std::span(entries, font.directory->numTables))
+        if (std::string_view(entry.tag, sizeof entry.tag) == tag) return entry.length;
+    return 0;
+}
+
+std::optional<CmapSubtable> loadedSubtable(const YttLoadedFont& font) {
+    if (!font.cmap) return std::nullopt;
+    return subtableForMapping(
+        tableAt(static_cast<const uint8_t*>(font.cmap) + leadingWord, loadedLength(font, "cmap")));
+}
+
+uint16_t verticalForm(const YttLoadedFont& font, uint16_t glyph) {
+    ytt_MortSubstitute(font.mortPairs, glyph, &glyph);
+    return font.GSUB ? QDOTVerticalGlyph(tableAt(font.GSUB, loadedLength(font, "GSUB")), glyph) : glyph;
+}
+
 std::shared_ptr<const SfntFace> faceOfDescriptor(int32_t fd, uint32_t faceIndex) {
     auto face = SfntFace::from(MappedFile::ofDescriptor(fd), faceIndex);
     require(face != nullptr);
@@ -206,6 +234,34 @@ int32_t ytt_loadPartialFont(int32_t fd, uint32_t faceIndex, uint32_t tableMask, 
     if (failure) ytt_ReleaseFont(font);
     return failure ? YttFailure : 0;
 }
+
+int32_t ytt_MapCode(const YttLoadedFont* font, uint16_t code, uint16_t* glyph, QUBool vertical) {
+    if (!font || !glyph) return YttFailure;
+    return valueOr<int32_t>(YttFailure, [&]() -> int32_t {
+        const auto subtable = loadedSubtable(*font);
+        *glyph = subtable ? 0 : code;
+        const auto ownCode = subtable ? subtable->codeOf(code) : std::nullopt;
+        if (!ownCode) return YttNotMapped;
+        if (!subtable->hasKnownFormat()) return YttFailure;
+        *glyph = subtable->lookUp(*ownCode);
+        if (vertical && *glyph != 0) *glyph = verticalForm(*font, *glyph);
+        return 0;
+    });
+}
+
+int32_t ytt_MortSubstitute(const void* pairs, uint16_t glyph, uint16_t* substitute) {
+    constexpr size_t bytesUpToCount = 4;
+    if (!pairs || !substitute) return YttFailure;
+    return valueOr<int32_t>(YttFailure, [&] {
+        const GlyphPairs all = pairsOfMortLookup(tableAt(pairs, mortLookupSize(tableAt(pairs, bytesUpToCount))));
+        const auto pair = all.find(glyph);
+        if (pair == all.end()) return YttFailure;
+        *substitute = pair->second;
+        return 0;
+    });
+}
+
+uint32_t ytt_NextPowerOfTwo(uint32_t value) { return 2 * std::bit_floor(std::max(value, 1u)); }
 
 void ytt_ReleaseFont(YttLoadedFont* font) {
     if (!font) return;

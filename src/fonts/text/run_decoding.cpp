@@ -51,10 +51,6 @@ std::vector<ShownGlyph> QDGlyphRunSplitLigatures(std::span<const ShownGlyph> gly
 
 // ---- CID fonts ----
 
-uint16_t cidOf(const QDCMapRec& cmap, CharCode code) {
-    return code.length > 2 ? cmap.mapThroughRanges(code.value) : cmap.map(code.value).cid;
-}
-
 /// Moves a glyph from its place on a horizontal line to the same place on a line that runs downwards.
 void setVertically(ShownGlyph& glyph, const QDFontRec& font, uint16_t cid) {
     const auto metrics = QDFontGetCIDVerticalMetrics(&font, cid);
@@ -71,7 +67,7 @@ std::vector<ShownGlyph> decodeCIDs(const QDTextRun& run, SetCode setCode) {
     glyphs.reserve(run.codes.size());
     for (size_t i = 0; font.cmap && i < run.codes.size();) {
         const CharCode code = font.cmap->nextCode(run.codes.subspan(i));
-        const uint16_t cid = cidOf(*font.cmap, code);
+        const uint16_t cid = font.cmap->cidOf(code);
         ShownGlyph& glyph = glyphs.emplace_back(glyphAt(run, i, code.value));
         setCode(glyph, cid);
         if (font.wMode) setVertically(glyph, font, cid);

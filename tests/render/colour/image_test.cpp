@@ -115,6 +115,15 @@ TEST_F(Image, MagnifiesWithSoftEdgesOrInterpolation) {
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 0, 200, 200, 200, 200}));
 }
 
+TEST_F(Image, AReducedMaskStaysInStepWithItsColours) {
+    const std::string edge = bytes({0, 0, 0, 0, 255, 255, 255, 255});
+    placeOn(4, 1);
+    const Picture picture =
+        draw({gray(8, 1, edge, "/Interpolate true/SMask 2 0 R"), gray(8, 1, edge, "/Interpolate true")});
+    EXPECT_EQ(picture.colors[1], 0);
+    EXPECT_LT(picture.opacities[1], 32);
+}
+
 TEST_F(Image, BandsCoverATurnedImageExactlyOnce) {
     constexpr int samples = 150;
     std::string data;

@@ -170,6 +170,8 @@ void samplePacked(const YRipImageState& state, const Filter& filter, const Walk&
         out[index * bits / 8] |= uint8_t(samples[index] << (8 - bits - index * bits % 8));
 }
 
+bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne && grid.rows.scale == gridOne; }
+
 enum class Purpose { Painting, Flattening };
 
 Filter colorFilter(const YRipImageState& state, Purpose purpose) {
@@ -180,9 +182,8 @@ Filter colorFilter(const YRipImageState& state, Purpose purpose) {
     const double xPixels = grid.matrix.xScale();
     const double yPixels = grid.matrix.yScale();
     const bool isMagnified = xPixels >= magnified || yPixels >= magnified;
-    const bool isFullSize = grid.columns.scale == gridOne && grid.rows.scale == gridOne;
     const bool interpolates =
-        state.interpolate && state.bpc * state.srcComps != 1 && (isFullSize || purpose == Purpose::Flattening);
+        state.interpolate && state.bpc * state.srcComps != 1 && (isFullSize(grid) || purpose == Purpose::Flattening);
     const bool isRotated = state.target.smooth && !isMagnified && !YRipMatrixIsAxisAligned(grid.matrix);
     if (interpolates || isRotated) return filter.bilinear();
 
@@ -212,8 +213,10 @@ void YRipImageSampleToBuffer(const YRipImageState& state, uint8_t* out, int32_t 
 
 void YRipImageSampleMaskRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
     const Filter nearest = Filter::nearest(state.maskGrid, 0, state.maskGrid.rows.cells);
-    sample(*state.maskRows, state.maskInterpolate ? nearest.bilinear() : nearest,
-           Walk::along(state.maskGrid, xStart, xEnd, y), out);
+    // Interpolation shifts by half a cell. Reduced colours are not shifted, and would show as a fringe along the mask.
+    const bool interpolates = state.maskInterpolate && isFullSize(state.maskGrid);
+    sample(*state.maskRows, interpolates ? nearest.bilinear() : nearest, Walk::along(state.maskGrid, xStart, xEnd, y),
+           out);
 }
 
 }  // namespace nimbrel

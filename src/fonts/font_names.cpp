@@ -1,4 +1,4 @@
-#include "fonts/engine/font_names.h"
+#include "fonts/font_names.h"
 
 #include "support/atoms.h"
 
@@ -20,6 +20,7 @@ std::string_view takeStyle(std::string& name) {
 
 std::string_view installedFamily(std::string_view family) {
     if (family == "Arial" || family == "Helvetica") return "Arial";
+    if (family == "Symbol") return "Symbol";
     if (family == "CourierNew" || family == "CourierStd") return "CourierNew";
     return family == "TimesNewRoman" ? "TimesNewRoman" : "";
 }
