@@ -36,6 +36,7 @@ typedef QUBool (*QDOCConfigEnumProc)(QDOCConfig config, void* clientData);
 /** Whether the catalog lists any group. Never raises. */
 NIMBREL_API QUBool QDDocHasOC(QDDoc doc);
 
+/** Returns the number of groups that QDDocGetOCGs lists. */
 NIMBREL_API int32_t QDDocGetNumOCGs(QDDoc doc);
 
 /** Returns a new list of the document's groups, which may be empty. */
@@ -69,6 +70,7 @@ NIMBREL_API void QDOCGDestroy(QDOCG group);
 /** Returns the group that has this dictionary; null when the document has none. */
 NIMBREL_API QDOCG QDOCGGetFromQabObj(QabObj dict);
 
+/** The group's dictionary, and the document that it belongs to. */
 NIMBREL_API QabObj QDOCGGetQabObj(QDOCG group);
 NIMBREL_API QDDoc QDOCGGetQDDoc(QDOCG group);
 
@@ -82,6 +84,7 @@ NIMBREL_API QUAtom* QDOCGGetIntent(QDOCG group);
 /** A null or empty list removes the entry. */
 NIMBREL_API void QDOCGSetIntent(QDOCG group, const QUAtom* intents);
 
+/** Whether the group has a Usage entry. */
 NIMBREL_API QUBool QDOCGHasUsageInfo(QDOCG group);
 
 /** Returns an entry of the group's Usage dictionary, or the null object. */
@@ -111,6 +114,7 @@ NIMBREL_API QDOCMD QDOCMDFindOrCreateEx(QDDoc doc, const QDOCG* groups, uint8_t 
  *  null for any other object. */
 NIMBREL_API QDOCMD QDOCMDGetFromQabObj(QabObj dict);
 
+/** The membership's dictionary, and the document that it belongs to. */
 NIMBREL_API QabObj QDOCMDGetQabObj(QDOCMD membership);
 NIMBREL_API QDDoc QDOCMDGetQDDoc(QDOCMD membership);
 
@@ -141,6 +145,7 @@ NIMBREL_API QDOCConfig QDOCConfigCreate(QDDoc doc);
 /** Takes a configuration out of the alternatives and frees its handle. Null is ignored. Never raises. */
 NIMBREL_API void QDOCConfigDestroy(QDOCConfig config);
 
+/** The configuration's dictionary, which is the null object for a default that has none yet, and its document. */
 NIMBREL_API QabObj QDOCConfigGetQabObj(QDOCConfig config);
 NIMBREL_API QDDoc QDOCConfigGetQDDoc(QDOCConfig config);
 
@@ -187,6 +192,7 @@ NIMBREL_API QDOCG* QDOCConfigGetLockedArray(QDOCConfig config);
 /** A null list removes the entry. Any failure raises 0x40010017. */
 NIMBREL_API void QDOCConfigSetLockedArray(QDOCConfig config, const QDOCG* groups);
 
+/** Whether the configuration locks the group. That is a mark for viewers: its state can still be set. */
 NIMBREL_API QUBool QDOCGGetLocked(QDOCG group, QDOCConfig config);
 NIMBREL_API void QDOCGSetLocked(QDOCG group, QDOCConfig config, QUBool locked);
 
@@ -223,6 +229,7 @@ NIMBREL_API void QDOCContextInit(QDOCContext context, uint8_t init, QDOCContext 
 /** Null, and a document's own context, are ignored. */
 NIMBREL_API void QDOCContextFree(QDOCContext context);
 
+/** Returns the document whose groups the context has states for. */
 NIMBREL_API QDDoc QDOCContextGetQDDoc(QDOCContext context);
 
 /** Stores one state for each group of the list. A group of another document is on. */
@@ -231,6 +238,7 @@ NIMBREL_API void QDOCContextGetOCGStates(QDOCContext context, const QDOCG* group
 /** Takes one state for each group of the list, and announces the change if any of them is the document's. */
 NIMBREL_API void QDOCContextSetOCGStates(QDOCContext context, const QDOCG* groups, const QUBool* states);
 
+/** As QDOCContextGetOCGStates and QDOCContextSetOCGStates, for one group. */
 NIMBREL_API QUBool QDOCGGetCurrentState(QDOCG group, QDOCContext context);
 NIMBREL_API void QDOCGSetCurrentState(QDOCG group, QDOCContext context, QUBool state);
 
@@ -271,6 +279,7 @@ NIMBREL_API void QDOCContextPushOCMD(QDOCContext context, QDOCMD membership);
 /** Leaves the innermost marked content, if there is any. */
 NIMBREL_API void QDOCContextPopOCMD(QDOCContext context);
 
+/** Leaves all the marked content that was entered. A null context is ignored. */
 NIMBREL_API void QDOCContextResetOCMDStack(QDOCContext context);
 
 /** Whether content at this point of the walk is shown. Never raises. */
