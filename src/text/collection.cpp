@@ -114,7 +114,7 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
     if (flags & (QDAnnotHidden | QDAnnotNoView)) return;
     const QabObj form = normalAppearanceOf(annot);
     std::optional<YRipMatrix> fit = appearanceFit(annot, form);
-    if (!fit) return;
+    if (!fit || !isXObjectShown(collection.layers, annot) || !isXObjectShown(collection.layers, form)) return;
     if (flags & QDAnnotNoRotate)
         fit = QDPageRotationMatrix(page->rotation, *readRect(get(annot, atom::Rect)), fit->a, fit->d).value_or(*fit);
 

@@ -1,4 +1,6 @@
 // The ways of making a selection.
+#include <map>
+
 #include "document/page.h"
 #include "text/selection.h"
 
@@ -126,10 +128,11 @@ Ranges mergedRanges(Ranges ranges) {
     return merged;
 }
 
+constexpr QUFixed samePlace = 128;
+
 bool coincide(const QUFixedQuad& first, const QUFixedQuad& second) {
-    constexpr QUFixed tolerance = 128;
     return std::ranges::equal(first.points, second.points, [](QUFixedPoint a, QUFixedPoint b) {
-        return distance(a.h, b.h) <= tolerance && distance(a.v, b.v) <= tolerance;
+        return distance(a.h, b.h) <= samePlace && distance(a.v, b.v) <= samePlace;
     });
 }
 
@@ -138,13 +141,20 @@ bool lieAlike(const QDWordRec& first, const QDWordRec& second) {
                                                      : coincide(first.quads.front(), second.quads.front());
 }
 
+int64_t heightOnPage(const QDWordRec& word) { return word.quads.front().points[BottomStart].v; }
+
 /// Each given word selects at most one.
-Ranges rangesOfMatches(const SelectableWords& words, std::vector<QDWord> unmatched) {
+Ranges rangesOfMatches(const SelectableWords& words, std::span<const QDWord> given) {
     constexpr int32_t wholeWord = 255;
+    std::multimap<int64_t, QDWord> unmatched;
+    for (const QDWord word : given)
+        if (word) unmatched.emplace(heightOnPage(*word), word);
+
     Ranges ranges = rangesOfChosen(words, [&](const QDWordRec& word) {
-        const auto match =
-            std::ranges::find_if(unmatched, [&](QDWord given) { return given && lieAlike(word, *given); });
-        if (match == unmatched.end()) return false;
+        const auto lowest = unmatched.lower_bound(heightOnPage(word) - samePlace);
+        const auto end = unmatched.upper_bound(heightOnPage(word) + samePlace);
+        const auto match = std::find_if(lowest, end, [&](const auto& entry) { return lieAlike(word, *entry.second); });
+        if (match == end) return false;
         unmatched.erase(match);
         return true;
     });
@@ -189,7 +199,7 @@ QDTextSelect QDWordCreateTextSelect(QDPage page, const QDWord* words, int32_t co
     return guarded([&]() -> QDTextSelect {
         if (count <= 0) return nullptr;
         require(page && words);
-        Ranges ranges = rangesOfMatches(SelectableWords(page->doc, page->number), {words, words + count});
+        Ranges ranges = rangesOfMatches(SelectableWords(page->doc, page->number), {words, size_t(count)});
         return ranges.empty() ? nullptr : newSelection(page, std::move(ranges), std::nullopt);
     });
 }

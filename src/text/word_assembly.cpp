@@ -65,7 +65,7 @@ private:
     // ---- Between runs ----
 
     void joinOrEndWordAt(const QDTextRun& run) {
-        const QDTextRun& previous = *word_.characters.back().run;
+        const QDTextRun& previous = *word_.segments.back().run;
         const bool alike = run.font->isType3 == previous.font->isType3 &&
                            std::ranges::equal(run.layers->names, word_.characters.front().run->layers->names);
         // Within one tagged sequence the producer writes its spaces out; elsewhere a jump stands for one.
@@ -131,8 +131,7 @@ private:
 
     void addGlyph(const GlyphText& glyph, const QDTextRun& run, int32_t index, int32_t length) {
         Step step = steps[state_][size_t(glyph.charClass)];
-        if (step == Break || step == Spaced ||
-            word_.characters.size() + glyph.characters().size() > mostWordCharacters) {
+        if (step == Break || step == Spaced || !word_.hasRoomFor(glyph.characters().size())) {
             endWord(step == Spaced);
             step = steps[Start][size_t(glyph.charClass)];
         }

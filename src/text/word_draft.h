@@ -28,6 +28,10 @@ struct WordDraft {
     } summary;
 
     bool empty() const { return characters.empty(); }
+    /// A glyph may also start a segment without adding a character, when it merges with the one before.
+    bool hasRoomFor(size_t count) const {
+        return characters.size() + count <= mostWordCharacters && segments.size() < mostWordCharacters;
+    }
     bool isRotated() const {
         return std::ranges::any_of(segments, [](const WordSegment& segment) { return isOblique(segment.run->matrix); });
     }

@@ -5,6 +5,7 @@
 
 #include "document/page.h"
 #include "features/layers/visibility.h"
+#include "objects/access.h"
 
 namespace nimbrel {
 namespace {
@@ -33,7 +34,7 @@ void dropList(QDWordFinder finder) {
 }
 
 bool holdsAllWordsOf(QDWordFinder finder, QDPage page) {
-    return !finder->stale && finder->page == page->number &&
+    return !finder->stale && finder->page == page->number && ObjKey(finder->pageObject) == ObjKey(page->object) &&
            std::memcmp(&finder->cropBox, &page->cropBox, sizeof page->cropBox) == 0;
 }
 
@@ -46,6 +47,7 @@ bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibi
         dropList(finder);
         finder->list = findWords(finder, page.get(), visibility);
         finder->page = number;
+        finder->pageObject = page->object;
         finder->cropBox = page->cropBox;
         finder->stale = visibility.has_value();
     });

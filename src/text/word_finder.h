@@ -14,6 +14,8 @@ struct QDWordFinderRec {
     /// The words of one page, and what they were found under.
     nimbrel::WordList list;
     int32_t page = noPage;
+    /// Another page takes the number when pages before it are inserted or deleted.
+    QabObj pageObject{};
     QUFixedRect cropBox{};
     /// The list is found anew on the next request: the page has changed, or visibility had a say in it.
     bool stale = false;

@@ -1,5 +1,6 @@
 // The finder's list, what hosts read of its words, and their optional content.
 #include <nimbrel/notifications.h>
+#include <nimbrel/save.h>
 
 #include <sstream>
 
@@ -42,6 +43,29 @@ TEST(WordFinder, KeepsItsListUntilThePageChanges) {
 
     QDWordFinderReleaseWordList(page.finder, 0);
     EXPECT_EQ(page[0], nullptr);
+}
+
+TEST(WordFinder, NoticesThatAnotherPageHasTakenTheNumber) {
+    const TestDoc doc(numberedPages(3));
+    const QDWordFinder finder = QDDocCreateWordFinderUCS(doc, 0, 0, nullptr);
+    const auto numberOnSecondPage = [&] {
+        QDWordFinderAcquireWordList(finder, 1, nullptr, nullptr, nullptr, nullptr);
+        return textOf(QDWordFinderGetNthWord(finder, 1));
+    };
+    EXPECT_EQ(numberOnSecondPage(), "2");
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(numberOnSecondPage(), "3");
+}
+
+TEST(WordFinder, KeepsItsWordsButNotTheirFontsThroughALinearizedSave) {
+    TextPage page({show("(word)Tj")});
+    const auto fontOfWord = [&] { return QDStyleGetFont(QDWordGetNthCharStyle(page.finder, page[0], 0)); };
+    const TestFile saved("");
+    QDDocSave(page.doc, QDSaveFull | QDSaveLinearized, saved.pathName(), nullptr, nullptr, nullptr);
+    EXPECT_EQ(page.words(), "word\n");
+    EXPECT_EQ(fontOfWord(), nullptr);
+    page.acquire();
+    EXPECT_NE(fontOfWord(), nullptr);
 }
 
 TEST(WordFinder, EnumeratesUntilStopped) {
@@ -162,7 +186,9 @@ TEST(Words, FollowTheirLayers) {
     TextPage page({.contents = "/OC/Off BDC" + show("(marked)Tj") + "EMC/F Do" + show("0 -40 Td(plain)Tj"),
                    .resources = "/Properties<</Off 5 0 R>>/XObject<</F 7 0 R>>",
                    .extra = {"<</Type/OCG/Name(a)>>", "<</Type/OCG/Name(b)>>",
-                             form("/OC 6 0 R" + loopingResources, show("0 -20 Td(form)Tj"))},
+                             form("/OC 6 0 R" + loopingResources, show("0 -20 Td(form)Tj")),
+                             form(loopingResources, show("0 -60 Td(note)Tj"))},
+                   .pageEntries = "/Annots[<</Rect[0 0 300 200]/OC 6 0 R/AP<</N 8 0 R>>>>]",
                    .catalogEntries = "/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]>>>>"});
     const QDOCContext context = QDDocGetOCContext(page.doc);
     const auto visibleWords = [&] {
@@ -172,7 +198,7 @@ TEST(Words, FollowTheirLayers) {
     EXPECT_EQ(visibleWords(), "plain\n");
 
     page.acquire();
-    ASSERT_EQ(page.words(), "marked\nform\nplain\n");
+    ASSERT_EQ(page.words(), "marked\nform\nplain\nnote\n");
     EXPECT_FALSE(QDWordIsCurrentlyVisible(page[0], 0, context));
     EXPECT_FALSE(QDWordIsCurrentlyVisible(page[1], 0, context));
     EXPECT_TRUE(QDWordIsCurrentlyVisible(page[2], 0, context));

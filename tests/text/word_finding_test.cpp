@@ -97,10 +97,23 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
         });
 }
 
+TEST(WordFinding, MergesTheTwoGlyphsOfAThaiVowel) {
+    const std::string thai = font(
+        "T", "X", "/Encoding<</Differences[97/uni0E4D/uni0E32/uni0E19]>>/FirstChar 97/LastChar 99/Widths[100 500 500]");
+    EXPECT_EQ(TextPage({show("/T 10 Tf(ca)Tj(b)Tj(c)Tj"), thai}).words(), "\u0E19\u0E33\u0E19\n");
+
+    std::string vowels = "/T 1 Tf 1 0.1 -0.1 1 20 20 Tm";
+    for (int i = 0; i < 127; ++i) vowels += "(a)Tj(b)Tj";
+    const TextPage slanting({show(vowels), thai});
+    EXPECT_LE(QDWordGetNumQuads(slanting[0]), 127) << "each glyph has a quad of its own";
+}
+
 TEST(WordFinding, ReadsCompositeFonts) {
     const std::string shiftJIS = compositeFont("J", "Japan1", "/Encoding/90ms-RKSJ-H");
     expectWords(
         {.fonts = compositeFont("I", "Identity", "/Encoding/Identity-H/ToUnicode 5 0 R") + shiftJIS +
+                  compositeFont("U", "Japan1", "/Encoding/UniJIS-UTF16-H") +
+                  compositeFont("K", "Korea1", "/Encoding/UniKS-UCS2-H") +
                   compositeFont("V", "Japan1", "/Encoding/Identity-V"),
          .extra = {toUnicode("<0000><FFFF>", "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3>")}},
         {
@@ -108,6 +121,7 @@ TEST(WordFinding, ReadsCompositeFonts) {
             {"an unmapped code", show("/I 10 Tf<0001 0102>Tj"), "a|\U00100102\n"},
             {"Arabic forms", show("/I 10 Tf<0004 0005>Tj"), "\u0633\u0644\u0627\n"},
             {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
+            {"Unicode codes", show("/U 10 Tf<65E5 00E9>Tj/K 10 Tf 0 -20 Td<D55C AE00>Tj"), "日|é\n한글\n"},
             {"columns", show("/V 10 Tf<0CD4 0E8A>Tj -20 0 Td<07A0>Tj"), "日|本\n語\n"},
             {"numbers in a Japanese font", show("/V 10 Tf[<0012 0013>500<0014>]TJ"), "1|2 3\n"},
         });

@@ -165,7 +165,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
         if (!(flags & QDDrawFieldsOnly) && has(page->object, atom::Contents))
             QDContentContext(contentSourceOf(page), probe).execute();
         const OCContextPtr layers = QDPageDrawOCContext(page->doc, flags);
-        const auto shows = [&](QabObj object) { return QDOCContextXObjectIsVisible(layers.get(), object); };
+        const auto shows = [&](QabObj object) { return isXObjectShown(layers.get(), object); };
         for (const PlacedAppearance& appearance : drawnAppearances(page, {.flags = flags}))
             if (shows(appearance.annot) && shows(appearance.form))
                 attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
