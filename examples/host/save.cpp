@@ -35,5 +35,9 @@ void saveDocument(const Options& options) {
     if (options.objectStreams) params.options = QDSaveOptionObjectStreams | QDSaveOptionCompressStreams;
     // The library raises the version by itself for the older ciphers only.
     if (options.cipher && options.cipher->method == StdSecurityAESV3) params.majorVersion = 2;
-    QDDocSaveWithParams(doc.get(), &params);
+    try {
+        QDDocSaveWithParams(doc.get(), &params);
+    } catch (const LibraryError& failure) {
+        throw std::runtime_error(options.output + " cannot be written: " + failure.what());
+    }
 }

@@ -8,7 +8,7 @@
 namespace nimbrel {
 namespace {
 
-// In user units. A dash of no length is drawn as a stub, which gives its caps a direction.
+// In user units. A dash of no length is drawn as a tiny segment, which gives its caps a direction.
 constexpr double stubLength = 0.004;
 constexpr double segmentEndTolerance = 0.001;
 

@@ -1,0 +1,58 @@
+// The example host, run as a user runs it.
+#include "common/testing.h"
+
+namespace nimbrel::test {
+namespace {
+
+class Host : public testing::Test {
+protected:
+    Host() { folder.write("in.pdf", readFile(SAMPLE_DOCUMENT)); }
+
+    /// The output includes standard error.
+    CommandResult nimbrel(const std::string& arguments) const {
+        return run("cd " + folder.path() + " && '" HOST_PROGRAM "' " + arguments + " 2>&1");
+    }
+
+    void expect(const std::string& arguments, int status, std::string_view said = "") const {
+        const CommandResult result = nimbrel(arguments);
+        EXPECT_EQ(result.status, status) << arguments << ": " << result.output;
+        EXPECT_NE(result.output.find(said), std::string::npos) << arguments << ": " << result.output;
+    }
+
+    const TempFolder folder;
+};
+
+TEST_F(Host, DescribesReadsAndDrawsTheSample) {
+    expect("info in.pdf", 0, "Pages: 1\n");
+    expect("text --pages 0-9 in.pdf", 0, "translucent shapes.\n");
+    EXPECT_TRUE(nimbrel("text in.pdf").output.ends_with('\f'));
+
+    expect("render --dpi 36 in.pdf page-%d.ppm", 0);
+    EXPECT_TRUE(readFile(folder.file("page-1.ppm")).starts_with("P6\n200 120\n255\n"));
+    expect("render in.pdf page.png", 0);
+    EXPECT_TRUE(readFile(folder.file("page.png")).starts_with("\x89PNG"));
+}
+
+TEST_F(Host, SavesOverItsInputAndAsksForThePassword) {
+    expect("save --title Übung --encrypt aes-256 --user-password u --owner-password o in.pdf in.pdf", 0);
+    expect("info in.pdf", 1, "password");
+    expect("info --password wrong in.pdf", 1, "password");
+    expect("info --password u in.pdf", 0, "Title: Übung\n");
+    EXPECT_EQ(run("qpdf --check --password=o " + folder.file("in.pdf")).status, 0);
+}
+
+TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
+    folder.write("junk.pdf", "not a document");
+    expect("info missing.pdf", 1, "nimbrel: missing.pdf: ");
+    expect("text junk.pdf", 1, "nimbrel: junk.pdf: ");
+    expect("render --dpi 9999 in.pdf out.ppm", 1, "256 million pixels");
+    expect("render in.pdf no/folder.ppm", 1, "no/folder.ppm");
+    expect("save in.pdf no/folder.pdf", 1, "no/folder.pdf");
+    expect("--resources nowhere info in.pdf", 1, "nowhere");
+    for (const char* arguments : {"", "print in.pdf", "render in.pdf", "text --pages 3-1 in.pdf",
+                                  "save --incremental --linearize in.pdf out.pdf"})
+        expect(arguments, 2);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
