@@ -38,6 +38,15 @@ double allowanceForResize(const QDTextRun& run, const QDTextRun& previous) {
     return shrinkage > 0 ? shrinkage * 1.5 : -shrinkage * 0.6666;
 }
 
+/// Whether the run starts at least a narrow space further along the line, however high or low.
+bool leavesRoomForSpace(const QDTextRun& run, const QDTextRun& previous) {
+    constexpr double narrowSpace = 0.2;  // em
+    const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous)), start = run.pointAt(0);
+    const double dx = previous.matrix.a, dy = previous.matrix.b;
+    const double ahead = ((double(start.h) - end.h) * dx + (double(start.v) - end.v) * dy) / std::hypot(dx, dy);
+    return ahead >= narrowSpace * std::max(previous.style->width, run.style->width) * run.gapScale();
+}
+
 bool startsLikeRestOfWord(const QDTextRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
     if (glyphNameOf(*run.font->record, run.codes[0])) {
         const uint16_t type = alphabet.typeOf(run.codes[0]);
@@ -64,8 +73,9 @@ bool startsNextLine(const QDTextRun& run, const QDTextRun& previous, const Axes&
 }  // namespace
 
 bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize) {
-    const double allowance = allowResize ? allowanceForResize(run, previous) : 0;
-    return widestGapInWord(run, previous) + allowance > gapBefore(run, previous);
+    const double excess = gapBefore(run, previous) - widestGapInWord(run, previous);
+    if (excess < 0) return true;
+    return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(run, previous);
 }
 
 bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {

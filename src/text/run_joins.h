@@ -6,7 +6,7 @@
 namespace nimbrel {
 
 /// The distance is small for the size of the text. With `allowResize`, a change of size widens what counts as small,
-/// so that a word keeps its subscripts and its small capitals.
+/// so that a word keeps its subscripts and its small capitals; it never bridges a space.
 bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize);
 
 /// The run starts the line below a word that ends in a letter and a hyphen, and starts like the rest of that word.

@@ -46,6 +46,8 @@ TEST(WordFinding, TellsKerningFromGaps) {
                     {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
                     {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
                     {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
+                    {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
+                    {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
                     {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
                     {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
                 });
