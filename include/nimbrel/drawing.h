@@ -151,7 +151,9 @@ NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t mil
 NIMBREL_API void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult);
 
 /** The same, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white, and the
- *  second shows the page's invisible text on top. Writes the draw's timings to the debug log. Returns null. */
+ *  second shows the page's invisible text on top. Writes the draw's timings to the debug log.
+ *  Returns null, or QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed
+ *  and not been reported yet. Free them with QUfree. */
 NIMBREL_API void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult);
 
 /* Onto device contexts, with the options of the preferences. `window` is not used on this platform. These raise for a

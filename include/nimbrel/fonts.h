@@ -49,6 +49,15 @@ typedef struct QDCharProcRec {
     QabObj stream;
 } QDCharProcRec, *QDCharProc;
 
+/** A font that drawing could not extract or find. The error's message takes the name. */
+typedef struct QDFontError {
+    QUErrorCode code;
+    QUAtom fontName;
+} QDFontError;
+static_assert(sizeof(QDFontError) == 8, "QDFontError is part of the binary interface");
+
+enum { QDMaxFontErrors = 16 };
+
 /** Receives one glyph procedure. Its result is ignored. */
 typedef QUBool (*QDCharProcEnumProc)(const char* glyphName, QDCharProc charProc, void* clientData);
 

@@ -22,11 +22,6 @@ QUAtom glyphNameInProgram(QDFont font, uint8_t code);
 /// Drops the render fonts of a document, with their faces and glyphs.
 void QDRenderFontPurgeDoc(QabDoc document);
 
-struct QDFontError {
-    QUErrorCode code;
-    QUAtom fontName;
-};
-
 /// Up to `capacity` of the errors that drawing met in a document's fonts. Each is reported once.
 std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity);
 

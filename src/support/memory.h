@@ -11,6 +11,14 @@ namespace nimbrel {
 /// A copy for the host to free with QUfree, followed by enough zeros to end a UTF-16 string.
 char* copyForHost(std::string_view bytes);
 
+/// The same for a container of plain values.
+template <class Values>
+auto* arrayForHost(const Values& values) {
+    using Value = typename Values::value_type;
+    const std::string_view bytes(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(Value));
+    return reinterpret_cast<Value*>(copyForHost(bytes));
+}
+
 /// Copies as much of the text as fits into a host's buffer and terminates it. Returns the bytes copied.
 /// A null buffer or a size below 1 takes nothing.
 int32_t copyToBuffer(std::string_view text, char* buffer, int64_t size);

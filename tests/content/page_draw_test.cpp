@@ -1,4 +1,5 @@
 // The ways in which a host draws a page, and asks about it.
+#include <nimbrel/fonts.h>
 #include <nimbrel/graphics.h>
 #include <nimbrel/save.h>
 
@@ -287,9 +288,25 @@ TEST(PageDraw, ShowsInvisibleTextOverAWashedPageInTwoPasses) {
     const QDPageDrawProgress progress = beginDraw(picture, page.get(), QDDrawTwoPasses);
     while (QDPageDrawInterval(progress, 1000) == QDDrawUnfinished) continue;
     EXPECT_EQ(picture.at(13, 30), white);
-    QDPageDrawEndEx(progress, QDDrawFinished);
+    EXPECT_EQ(QDPageDrawEndEx(progress, QDDrawFinished), nullptr);
     EXPECT_EQ(picture.at(70, 30), Color{0xBFBFBF});
     EXPECT_EQ(picture.at(13, 30), red);
+}
+
+TEST(PageDraw, ReportsAtItsEndTheFontsThatCouldNotBeHad) {
+    const TestDoc doc(
+        onePage("BT/F 9 Tf(I)Tj ET", "/Font<</F<</Subtype/Type1/BaseFont/Absent/FontDescriptor<</Flags 4>>>>>>"));
+    const PagePtr page = doc.page();
+    Picture picture(page.get());
+    const QDPageDrawProgress progress = QDPageDrawBegin(page.get(), &picture.matrix, 0, nullptr, 0, &picture.desc,
+                                                        picture.pixels.data(), nullptr, nullptr, QUFixedOne);
+    while (QDPageDrawInterval(progress, 1000) == QDDrawUnfinished) continue;
+    auto* errors = static_cast<QDFontError*>(QDPageDrawEndEx(progress, QDDrawFinished));
+    ASSERT_NE(errors, nullptr);
+    EXPECT_EQ(errors[0].code, error::FontNotFound);
+    EXPECT_EQ(errors[0].fontName, atomOf("Absent"));
+    EXPECT_EQ(errors[1].code, 0);
+    QUfree(errors);
 }
 
 TEST(PageDraw, ChecksItsArguments) {

@@ -7,6 +7,8 @@
 #include "content/page/page_draw.h"
 #include "document/document.h"
 #include "document/page.h"
+#include "fonts/font_engine.h"
+#include "support/memory.h"
 
 using namespace nimbrel;
 
@@ -20,6 +22,7 @@ struct QDPageDrawProgressRec {
     ~QDPageDrawProgressRec() { openDraws.erase(this); }
 
     OpenDraws& openDraws;
+    QabDoc doc = nullptr;
     YRipSurfacePtr surface;
     /// Empty for a page with nothing to draw, and once the draw is abandoned.
     std::optional<QDPageDraw> draw;
@@ -63,6 +66,14 @@ void logTimings(const QDDrawTimings& timings) {
         timings.inlineImageDraw);
 }
 
+/// Null when there are none.
+QDFontError* fontErrorsForHost(QabDoc doc) {
+    std::vector<QDFontError> errors = QDRenderFontTakeErrors(doc, QDMaxFontErrors);
+    if (errors.empty()) return nullptr;
+    errors.resize(QDMaxFontErrors);
+    return arrayForHost(errors);
+}
+
 }  // namespace
 
 QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint32_t flags, const QUFixedRect* rects,
@@ -79,6 +90,7 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
         if (!describesPixels(desc)) return nullptr;
 
         require(matrix);
+        progress->doc = QabObjGetDocOrNull(page->object);
         progress->surface = QDSurfaceFromBitmapDesc(options, buffer);
         progress->draw.emplace(page, *progress->surface,
                                QDDrawRequest{.matrix = toMatrix(*matrix),
@@ -109,10 +121,12 @@ void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {
 }
 
 void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult) {
+    const QabDoc doc = progress ? progress->doc : nullptr;
     if (progress && progress->draw) {
         QDPageDraw& draw = *progress->draw;
         if (draw.request().flags & QDDrawTwoPasses) attempt([&] { draw.runTextPass(); });
         logTimings(draw.context().session().timings);
     }
-    return QDPageDrawEnd(progress, endResult);
+    QDPageDrawEnd(progress, endResult);
+    return doc ? guarded([&] { return fontErrorsForHost(doc); }) : nullptr;
 }

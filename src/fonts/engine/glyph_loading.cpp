@@ -23,6 +23,13 @@ FT_Int32 loadFlagsFor(GlyphMode mode, bool smallSize) {
     }
 }
 
+/// Instructions that fail halfway leave a glyph in pieces. It is then better off without them.
+FT_Error loadWithOwnHints(FT_Face face, uint32_t glyph, FT_Int32 flags) {
+    const FT_Int32 hinted = (flags & ~FT_LOAD_NO_HINTING) | FT_LOAD_NO_AUTOHINT;
+    if (FT_Load_Glyph(face, glyph, hinted | FT_LOAD_PEDANTIC) == 0) return FT_Err_Ok;
+    return FT_Load_Glyph(face, glyph, flags);
+}
+
 /// Loads the outline at the whole pixel sizes of the face's scale.
 FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     const std::array size = {face.scale.width, face.scale.height};
@@ -30,8 +37,8 @@ FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
         if (const FT_Error error = FT_Set_Pixel_Sizes(face.face, size[0], size[1])) return error;
         face.pixelSize = size;
     }
-    if (face.nativeHinting) flags = (flags & ~FT_LOAD_NO_HINTING) | FT_LOAD_NO_AUTOHINT;
-    if (const FT_Error error = FT_Load_Glyph(face.face, glyph, flags)) return error;
+    if (const FT_Error error = (face.nativeHinting ? loadWithOwnHints : FT_Load_Glyph)(face.face, glyph, flags))
+        return error;
     return face.face->glyph->format == FT_GLYPH_FORMAT_OUTLINE ? FT_Err_Ok : FT_Err_Invalid_Glyph_Format;
 }
 

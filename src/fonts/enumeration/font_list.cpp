@@ -6,6 +6,7 @@
 #include <map>
 #include <tuple>
 
+#include "fonts/font_engine.h"
 #include "fonts/font_record.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
@@ -49,6 +50,7 @@ public:
 
     static QUBool addFont(QDFont font, void*, void* context) {
         auto& list = *static_cast<FontList*>(context);
+        QDRenderFontProbe(font, false);
         list.add(font);
         return !list.cancel_ || !list.cancel_(list.cancelData_);
     }

@@ -15,11 +15,6 @@ std::span<uint16_t> hostArray(uint16_t* values, int32_t count) {
     return {values, values && count > 0 ? size_t(count) : 0};
 }
 
-template <class T>
-T* arrayForHost(const std::vector<T>& values) {
-    return reinterpret_cast<T*>(copyForHost({reinterpret_cast<const char*>(values.data()), values.size() * sizeof(T)}));
-}
-
 /// The result of `use` for the face, or YttFailure when the face cannot be read or `use` fails.
 template <class Use>
 int32_t withFace(const char* path, uint32_t faceIndex, Use use) {
