@@ -22,18 +22,17 @@ void QDContentGStateStack::pop() {
     current().ocMarks = std::move(ocMarks);
 }
 
-YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QUFixedPoint textPos) {
+YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos) {
     const YRipMatrix glyphToText = {.a = state.fontSize * toFloat(state.horizScale),
                                     .d = state.fontSize,
-                                    .e = toFloat(textPos.h),
-                                    .f = toFloat(textPos.v) + toFloat(state.rise)};
+                                    .e = textPos.x,
+                                    .f = textPos.y + toFloat(state.rise)};
     return YRipMatrixConcat(YRipMatrixConcat(glyphToText, state.textMatrixReal), state.ctmReal);
 }
 
-void QDTextAdvance(const QDContentGState& state, QUFixedPoint& textPos, QUFixed dx, QUFixed dy) {
-    const double size = state.fontSize;
-    textPos.h = QUDoubleToFixedClamped((textPos.h + dx * size * toFloat(state.horizScale)) / QUFixedOne);
-    textPos.v = QUDoubleToFixedClamped((textPos.v + dy * size) / QUFixedOne);
+void QDTextAdvance(const QDContentGState& state, QURealPoint& textPos, QUFixed dx, QUFixed dy) {
+    textPos.x += toFloat(dx) * state.fontSize * toFloat(state.horizScale);
+    textPos.y += toFloat(dy) * state.fontSize;
 }
 
 }  // namespace nimbrel

@@ -137,10 +137,10 @@ private:
 };
 
 /// From glyph space, in em, to the stream's default space, at a position on the current line.
-YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QUFixedPoint textPos);
+YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos);
 
 /// Moves a position on the line by a distance in em.
-void QDTextAdvance(const QDContentGState& state, QUFixedPoint& textPos, QUFixed dx, QUFixed dy);
+void QDTextAdvance(const QDContentGState& state, QURealPoint& textPos, QUFixed dx, QUFixed dy);
 
 /// How far a stroke can stand out from its path, in user space.
 inline float QDContentStrokeMargin(const QDContentGState& state) {

@@ -100,6 +100,13 @@ void fillFromList(std::span<const GlyphWidths> list, size_t column, QUAtom encod
     }
 }
 
+/// Files often give the symbol fonts a Latin encoding. A code whose glyph they lack then shows their own.
+void fillFromSymbolList(std::span<const GlyphWidths> list, QUAtom ownEncoding, QUAtom encoding,
+                        std::array<uint16_t, 256>& widths) {
+    fillFromList(list, 0, ownEncoding, widths);
+    if (encoding) fillFromList(list, 0, encoding, widths);
+}
+
 }  // namespace
 
 bool isStandardFont(QUAtom baseFont, QUAtom subtype) {
@@ -130,8 +137,8 @@ void fillStandardWidths(QUAtom baseFont, QUAtom encoding, std::array<uint16_t, 2
     if (!font) font = findStandardFont(QDFontNormalizeStdName(baseFont));
     switch (const WidthSet set = font ? font->widths : Helvetica) {
         case Courier: return widths.fill(courierWidth);
-        case Symbol: return fillFromList(symbolWidths, 0, encoding ? encoding : atom::Symbol, widths);
-        case Dingbats: return fillFromList(dingbatsWidths, 0, encoding ? encoding : atom::ZapfDingbats, widths);
+        case Symbol: return fillFromSymbolList(symbolWidths, atom::Symbol, encoding, widths);
+        case Dingbats: return fillFromSymbolList(dingbatsWidths, atom::ZapfDingbats, encoding, widths);
         default: return fillFromList(latinWidths, size_t(set), encoding, widths);
     }
 }

@@ -1,6 +1,7 @@
 // The ways in which a host draws a page, and asks about it.
 #include <nimbrel/fonts.h>
 #include <nimbrel/graphics.h>
+#include <nimbrel/memory.h>
 #include <nimbrel/save.h>
 
 #include <thread>

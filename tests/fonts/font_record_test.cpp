@@ -18,6 +18,7 @@ TEST(FontRecord, WidthsFollowTheDictionaryAndTheStandardFonts) {
         {"<</Subtype/TrueType/BaseFont/TimesNewRomanPS-BoldMT/Encoding/WinAnsiEncoding>>", {{'A', 722}}},
         {"<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[200/ccaron]>>>>", {{200, 500}}},
         {"<</Subtype/Type1/BaseFont/Symbol>>", {{'a', 631}, {0xA0, 750}}},
+        {"<</Subtype/Type1/BaseFont/ZapfDingbats/Encoding/WinAnsiEncoding>>", {{'4', 846}}},
         {"<</Subtype/Type1/BaseFont/Unknown/Encoding<</Differences[-2/x/y/W 300/z]>>>>", {{0, 944}}},
         {"<</Subtype/Type1/FirstChar 65/LastChar 66/Widths 400>>", {{64, 0}, {65, 400}, {66, 400}}},
         {"<</Subtype/Type1/FirstChar 65/LastChar 67/Widths[-5 10.6]" + missing77 + ">>", {{65, 0}, {66, 11}, {67, 77}}},

@@ -288,6 +288,19 @@ TEST(TextDrawing, TheHostsMultipleMasterFontComesOutOfItsArchiveAndTakesTheWante
     }
 }
 
+TEST(TextDrawing, ALigatureOfAFixedPitchFontKeepsToItsCell) {
+    const Ink ligature(textPage(show("(\256)"), {simpleFont("Type1", "Courier")}));
+    EXPECT_GT(ligature.count(), 50);
+    EXPECT_LE(ligature.box().right, 10 + 24);
+}
+
+TEST(TextDrawing, StringsFollowEachOtherInATextSpaceOfAnySize) {
+    const auto inkOf = [](std::string_view start) {
+        return Ink(textPage(std::string(start) + "(Wide )Tj(line)Tj ET", {simpleFont("Type1", "Helvetica")}));
+    };
+    EXPECT_EQ(inkOf("BT/F 20000 Tf .001 0 0 .001 10 100 Tm").box(), inkOf("BT/F 20 Tf 10 100 Td").box());
+}
+
 TEST(TextDrawing, ThinGlyphsFarFromTheirOriginStayInPlace) {
     const Ink macron(textPage("BT/F 100 Tf 10 20 Td(\305)Tj ET", {simpleFont("Type1", "Times-Roman")}));
     EXPECT_GT(macron.box().bottom, 70);

@@ -145,7 +145,7 @@ struct QDTextElement : QDBoxedElement {
     /// The glyphs may lie outside the box, or the text clips: it is never culled.
     bool alwaysPlayed = false;
     /// Where the text starts on its line; see QDTextRenderMatrix.
-    QUFixedPoint textPos{};
+    QURealPoint textPos{};
     int32_t count = 0;
     std::span<const QDGlyphRun> runs;
     const uint8_t* codes = nullptr;

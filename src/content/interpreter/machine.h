@@ -58,7 +58,7 @@ public:
 
     bool inTextObject = false;
     /// Where the next glyph goes, from the start of the line.
-    QUFixedPoint textPos{};
+    QURealPoint textPos{};
 
     /// For each open marked-content sequence, whether its beginning was recorded.
     std::vector<bool> openMarks;

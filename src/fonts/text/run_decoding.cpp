@@ -49,6 +49,12 @@ std::vector<ShownGlyph> QDGlyphRunSplitLigatures(std::span<const ShownGlyph> gly
     return split;
 }
 
+/// The letters of an installed fixed-pitch font cannot be narrowed, and would overlap in the ligature's one cell.
+bool splitsLigatures(const QDRenderFont& renderFont) {
+    const SysFontPtr& installed = renderFont.face->installedFont;
+    return !renderFont.embedded && !(installed && installed->fixedPitch);
+}
+
 // ---- CID fonts ----
 
 /// Moves a glyph from its place on a horizontal line to the same place on a line that runs downwards.
@@ -134,7 +140,7 @@ DecodedRun decodeSimpleRun(const QDTextRun& run, const QDRenderFont& renderFont)
 
     std::vector<ShownGlyph> glyphs(run.codes.size());
     for (size_t i = 0; i < glyphs.size(); ++i) glyphs[i] = glyphAt(run, i, run.codes[i], run.glyphAtoms[i]);
-    if (run.ligatureCount > 0 && !renderFont.embedded) glyphs = QDGlyphRunSplitLigatures(glyphs);
+    if (run.ligatureCount > 0 && splitsLigatures(renderFont)) glyphs = QDGlyphRunSplitLigatures(glyphs);
     return {CodeKind::Simple, std::move(glyphs)};
 }
 

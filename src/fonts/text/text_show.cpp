@@ -16,8 +16,8 @@ YRipMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.
 YRipMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const YRipMatrix& baseMatrix) {
     const YRipMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),
                                  .d = run.fontSize,
-                                 .e = run.origin.h * fixedUnit,
-                                 .f = run.origin.v * fixedUnit + run.rise * fixedUnit};
+                                 .e = run.origin.x,
+                                 .f = run.origin.y + run.rise * fixedUnit};
     const YRipMatrix toUserSpace = YRipMatrixConcat(toTextSpace, toMatrix(run.textMatrix));
     return YRipMatrixConcat(YRipMatrixConcat(toUserSpace, toMatrix(run.ctm)), baseMatrix);
 }

@@ -16,7 +16,7 @@ struct QDTextRun {
     int32_t renderMode = 0;  ///< The effective mode, 0 to 7.
     QURealMatrix textMatrix{};
     QURealMatrix ctm{};
-    QUFixedPoint origin{};  ///< Of the run, in text space.
+    QURealPoint origin{};  ///< Of the run, in text space.
 
     // One entry for each byte of the strings.
     ByteView codes;
