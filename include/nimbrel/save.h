@@ -68,7 +68,7 @@ typedef struct QDDocSaveParams {
 static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
 
 /** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes;
- *  after a linearized one, pages stay valid but objects, fonts, XObjects and text selections must be fetched again.
+ *  after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be fetched again.
  *  After a failure the target is as it was and the document still holds its changes. A null record does nothing.
  *
  *  Raises 0x40000003 for flags that do not go together, 0x4003000E for a write-protected target and for a copy onto the
@@ -80,7 +80,7 @@ NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 NIMBREL_API void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys fileSys,
                            const QDProgressMonitor* monitor, void* monitorClient);
 
-/** Copy flags. With any of them, unsaved changes go into the copy. */
+/** Copy flags. With any of them, unsaved changes and newly chosen security go into the copy. */
 enum {
     QDCopyChanges = 0x1,
     QDCopyOnlyChanges = 0x2 /**< Raises 0x4003000E rather than copy the bytes of one local file to another. */

@@ -9,6 +9,7 @@
 #include "security/authorization.h"
 #include "security/registry.h"
 #include "support/atoms.h"
+#include "support/protected_files.h"
 
 namespace nimbrel {
 namespace {
@@ -21,7 +22,7 @@ OpenRequest requestWithFlags(QDAuthProcEx authorize, void* clientData, uint16_t 
             .announce = (flags & 0xF000) != QDOpenSilently};
 }
 
-bool QDFileIsRUru(QUFile file) { return QUFileGetFileSys(file) == QUFileGetFileSysByName("RUruFileSys"_atom); }
+bool QDFileIsRUru(QUFile file) { return isProtectedFileSystem(QUFileGetFileSys(file)); }
 
 /// Where the file counts as ending: behind its wrapper if the rights-management handler declines it, or else 0.
 uint32_t searchEndOf(QUFile file) {

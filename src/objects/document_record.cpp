@@ -4,6 +4,7 @@
 #include "objects/loader.h"
 #include "objects/marks.h"
 #include "support/error.h"
+#include "support/protected_files.h"
 
 namespace nimbrel {
 
@@ -16,12 +17,6 @@ std::recursive_mutex tableLock;
 
 void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
     forEachMember(body, [&](QabObj member) { QabDirectSetParent(doc, member, container); });
-}
-
-/// The file system of a rights-managed file brings its own place for temporary files.
-QUFileSys QabTempFileSysFor(QUFileSys fileSys) {
-    const bool isRightsManaged = fileSys && fileSys == QUFileGetFileSysByName("RUruFileSys"_atom);
-    return isRightsManaged ? QUFileGetFileSysByName("RUruTempFileSys"_atom) : nullptr;
 }
 
 }  // namespace
@@ -70,11 +65,7 @@ void setSourceFile(QabDocRec& doc, FilePtr file) {
 }
 
 QUFile temporaryFileOf(QabDocRec& doc) {
-    if (!doc.temporaryFile) {
-        const QUFileSys fileSys = QabTempFileSysFor(QUFileGetFileSys(doc.source));
-        doc.temporaryFile.reset(QUFileSysOpenTempFile(fileSys, nullptr, fileMode::UpdateNew));
-        require(doc.temporaryFile != nullptr, error::TempFileOpen);
-    }
+    if (!doc.temporaryFile) doc.temporaryFile.reset(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
     return doc.temporaryFile.get();
 }
 

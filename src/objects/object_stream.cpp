@@ -5,6 +5,7 @@
 #include "objects/loader.h"
 #include "support/error.h"
 #include "support/limits.h"
+#include "support/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -67,8 +68,10 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
 
     // A broken stream is not decoded again for each of its members. But while another load is waiting, the
     // failure may only be that the stream's Length lies inside itself, which that load is about to mend.
+    // And a file that could not be read may be readable the next time.
+    const ReadWatch reads(doc.source);
     ScopeExit rememberFailure([&] {
-        if (doc.loadDepth == 1) file.objectStreams[number];
+        if (doc.loadDepth == 1 && !reads.failure()) file.objectStreams[number];
     });
     ObjectStream decoded = readObjectStream(doc, number);
     rememberFailure.dismiss();

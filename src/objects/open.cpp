@@ -7,6 +7,7 @@
 #include "objects/characters.h"
 #include "objects/idle_tick.h"
 #include "objects/xref.h"
+#include "support/protected_files.h"
 
 namespace nimbrel {
 namespace {
@@ -142,7 +143,7 @@ QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t 
 
 uint32_t QabFileGetWrapperOffset(QUFile file) {
     return valueOr(0u, [&] {
-        if (QUFileGetFileSys(file) == QUFileGetFileSysByName("RUruFileSys"_atom)) return 0u;
+        if (isProtectedFileSystem(QUFileGetFileSys(file))) return 0u;
         const QabDocPtr doc(QabDocOpenCore({sizeof(QabDocOpenParams)}, file, CatalogCheck::Skip, 0));
         return doc->file.wrapperOffset;
     });

@@ -45,6 +45,7 @@ public:
     std::optional<uint64_t> length() const;
     int setLength(uint64_t length) const;
 
+    FileIdentity identity() const { return identity_; }
     /// False for devices and pipes.
     bool isRegular() const { return regular_; }
 

@@ -2,6 +2,7 @@
 #include <nimbrel/save.h>
 
 #include "document/progress.h"
+#include "save/save_security.h"
 #include "save/save_target.h"
 
 namespace nimbrel {
@@ -35,11 +36,11 @@ void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     require(!(copy.flags & QDCopyOnlyChanges && fileSys == local && QUFileGetFileSys(doc->file) == local),
             error::CannotWrite);
 
-    SaveTarget target(doc, fileSys, copy.path, SaveTarget::OwnFile::Refused);
-    const uint32_t length = QUFileGetEOF(doc->file);
+    SaveTarget target(doc, fileSys, copy.path, SaveTarget::Use::Copy);
+    const uint64_t wholeBlocks = std::max<uint64_t>(QUFileGetEOF(doc->file) / blockSize, 1);
     copyFileContents(doc->file, target.output(), blockSize, [&](uint32_t copied) {
         require(!copy.cancelProc || !copy.cancelProc(copy.cancelClient), error::SaveCancelled);
-        progress.set(int32_t(copied * percentForBlocks / std::max(length, copied)));
+        progress.set(int32_t(copied / blockSize * percentForBlocks / wholeBlocks));
     });
     target.commit();
 }
@@ -52,7 +53,8 @@ using namespace nimbrel;
 void QDDocCopyToFile(QDDoc doc, const QDDocCopyParams* params) {
     guarded([&] {
         require(QDDocIsRegistered(doc) && params);
-        const bool differsFromFile = QDDocGetFlags(doc) & (QDDocFlagChanged | uint32_t(QDDocFlagCreatedNew));
+        const bool differsFromFile =
+            QDDocGetFlags(doc) & (QDDocFlagChanged | uint32_t(QDDocFlagCreatedNew)) || securityChanges(doc);
         const KeepDirtyState unchanged(doc->objects);
         if (params->flags != 0 && differsFromFile)
             saveCopy(doc, *params);

@@ -1,7 +1,9 @@
 #include "save/embedded_files.h"
 
+#include "objects/stream.h"
 #include "objects/writer.h"
 #include "save/save_security.h"
+#include "security/prepare_save.h"
 
 namespace nimbrel {
 namespace {
@@ -37,7 +39,11 @@ std::vector<QabObj> QDDocCollectEmbeddedFiles(QDDoc doc) {
 
 void listEmbeddedFiles(QDDoc doc) {
     const bool meetsSecurity = QDDocGetCryptHandler(doc) != 0 || hasNextCryptHandler(doc);
-    QabDocSetSaveObjList(doc->objects, meetsSecurity ? QDDocCollectEmbeddedFiles(doc) : std::vector<QabObj>());
+    const std::vector<QabObj> streams = meetsSecurity ? QDDocCollectEmbeddedFiles(doc) : std::vector<QabObj>();
+    // Without the key, what was attached since the document was opened could only be written in the clear.
+    const auto isNew = [](QabObj stream) { return QabStreamGetSource(stream).madeByCaller(); };
+    require(!hasLockedEmbeddedFiles(doc) || std::ranges::none_of(streams, isNew), error::NeedsPassword);
+    QabDocSetSaveObjList(doc->objects, streams);
 }
 
 }  // namespace nimbrel

@@ -192,8 +192,7 @@ private:
 
     /// Keeps the objects that nothing refers to, under the new key, for when the old file is gone.
     void writeSideFile() {
-        sideFile_.reset(QUFileSysOpenTempFile(nullptr, nullptr, fileMode::UpdateNew));
-        require(sideFile_ != nullptr, error::TempFileOpen);
+        sideFile_ = file_.target().openTemporaryFile();
         QabOutput out(sideFile_.get());
         out.write("Temp\r");
         for (uint32_t number = 1; number < fates_.size(); ++number) {

@@ -4,6 +4,7 @@
 #include "save/rebind.h"
 #include "save/writers.h"
 #include "save/xref_stream.h"
+#include "security/prepare_save.h"
 
 namespace nimbrel {
 namespace {
@@ -34,7 +35,7 @@ public:
     }
 
     void saveToOtherFile() {
-        SaveTarget target(job_.doc, job_.params.fileSys, job_.params.path, SaveTarget::OwnFile::Refused);
+        SaveTarget target(job_);
         const uint32_t length = copyFileContents(job_.doc->file, target.output());
         if (hasChanges_) appendUpdate(target.output(), length);
         target.commit();
@@ -43,6 +44,8 @@ public:
 
 private:
     void appendUpdate(QUFile file, uint32_t position) {
+        requireCiphersForUpdate(job_.doc);
+        makeTrailerEntriesIndirect(objects_);
         id_.emplace(job_.doc);
         const bool asStream = objects_->file.newestSectionIsStream;
         const std::vector<bool> reachable = job_.large && !job_.has(QDSaveKeepUnreachable)
@@ -70,6 +73,7 @@ private:
         else
             writeTable(out, body);
         out.flush();
+        job_.checkSourceWasRead();
         written_ = std::move(body.placements());
     }
 

@@ -5,22 +5,18 @@
 namespace nimbrel {
 
 NewFile::NewFile(const SaveJob& job, PdfVersion version)
-    : job_(job),
-      version_(version),
-      target_(job.doc, job.params.fileSys, job.params.path,
-              job.has(QDSaveCopy) ? SaveTarget::OwnFile::Refused : SaveTarget::OwnFile::Allowed),
-      id_(job.doc),
-      security_(job, version_, target_.isProtected()) {}
+    : job_(job), version_(version), target_(job), id_(job.doc), security_(job, version_, target_.isProtected()) {
+    makeTrailerEntriesIndirect(job.objects);
+}
 
 void NewFile::commit(const std::function<void()>& rebindObjects) {
-    constexpr uint32_t lastingFlags = 0x200000 | QDDocFlagNoNewInfo;
+    constexpr uint32_t keepsPageContentUncached = 0x200000;
+    constexpr uint32_t lastingFlags = keepsPageContentUncached | QDDocFlagNoNewInfo;
+    job_.checkSourceWasRead();
     target_.commit();
     id_.keep();
     if (job_.has(QDSaveCopy)) return;
-    moveToSavedFile(job_.doc, &target_, lastingFlags, [&] {
-        rebindObjects();
-        security_.adopt();
-    });
+    moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
 }
 
 void writeHeader(QabOutput& out, PdfVersion version) {

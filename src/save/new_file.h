@@ -14,6 +14,7 @@ public:
     NewFile(const SaveJob& job, PdfVersion version);
 
     QUFile output() const { return target_.output(); }
+    const SaveTarget& target() const { return target_; }
     PdfVersion version() const { return version_; }
     const FileId& id() const { return id_; }
     const SaveSecurity& security() const { return security_; }

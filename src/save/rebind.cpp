@@ -18,7 +18,8 @@ namespace {
 class FileChange {
 public:
     FileChange(QDDoc doc, FilePtr file, bool replacesOldFile) {
-        removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && !replacesOldFile;
+        const bool oldIsStillThere = !replacesOldFile && isOwnFile(doc, nullptr, nullptr);
+        removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && oldIsStillThere;
         if (doc->ownsFile || removesOld_) old_.reset(doc->file);
         doc->file = file.release();
         doc->ownsFile = true;

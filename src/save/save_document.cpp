@@ -12,6 +12,8 @@
 #include "save/save_security.h"
 #include "save/unused_images.h"
 #include "save/writers.h"
+#include "security/prepare_save.h"
+#include "support/protected_files.h"
 
 namespace nimbrel {
 namespace {
@@ -33,7 +35,7 @@ bool isIncremental(uint16_t flags) { return flags & QDSaveIncrementalToPath || !
 
 /// The protected file system takes only whole files.
 bool needsFullSaveToProtect(QDDoc doc, QUFileSys target) {
-    if (!target || target != protectedFileSystem()) return false;
+    if (!isProtectedFileSystem(target)) return false;
     if (QUFileGetFileSys(doc->file) != target) return true;
     return !hasNextCryptHandler(doc) || QDDocGetCryptHandler(doc) == "MicrosoftIRMServices"_atom;
 }
@@ -77,14 +79,31 @@ void callPreSaveProcedure(SaveJob& job) {
     };
 }
 
+/// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
+void loadObjects(const SaveJob& job) {
+    const QabDocRec& objects = *job.objects;
+    require(QUFileGetEOF(objects.source) >= objects.file.length, error::FileIO);
+    const auto load = [](QabObj object) { std::ignore = kindOf(object); };
+    if (isIncremental(job.flags)) {
+        load(objects.trailer.info);
+        load(get(objects.trailer.root, atom::Metadata));
+    } else {
+        for (uint32_t number = 1; number < objects.entries.count() && !job.sourceReads.failure(); ++number)
+            load(QabDocGetObjByNum(job.objects, number));
+    }
+    job.checkSourceWasRead();
+}
+
 void prepareDocument(SaveJob& job) {
     if (QDDocRemoteBrowse(job.doc)) {
         QabDocFetchAllObjects(job.objects);
         QDDocStopRemoteBrowse(job.doc);
     }
+    loadObjects(job);
     const bool shrinks = !isIncremental(job.flags) && !job.large;
-    if (shrinks && (job.options == 0 || job.hasOption(QDSaveOptionCompressStreams)))
-        QabDocCompressStreamsForSave(job.objects);
+    const bool compresses = job.options == 0 || job.hasOption(QDSaveOptionCompressStreams);
+    // A locked attachment need not name a Crypt filter, and would be compressed on top of its cipher.
+    if (shrinks && compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
     settleHybridOption(job);
 
     const MetadataUpdate metadata(job);

@@ -3,9 +3,12 @@
 #include <nimbrel/pages.h>
 
 #include "objects/copy.h"
+#include "objects/document_record.h"
 #include "objects/idle_tick.h"
 
 namespace nimbrel {
+
+void SaveJob::checkSourceWasRead() const { require(sourceReads.failure() == 0, sourceReads.failure()); }
 
 void SaveJob::checkCancelled() const {
     if (!params.cancelProc || has(QDSaveKeepUnreachable)) return;
@@ -26,8 +29,6 @@ void SaveJob::step(uint32_t number, uint32_t total) const {
 
 bool isPdfA4(QDDoc doc) { return doc->saveSettings.pdfaPart == 4 && doc->saveSettings.pdfaRevision >= 2020; }
 
-QUFileSys protectedFileSystem() { return QUFileGetFileSysByName("RUruFileSys"_atom); }
-
 std::vector<QabObj> pageObjectsOf(QDDoc doc) {
     std::vector<QabObj> pages(QDDocGetNumPages(doc));
     for (size_t i = 0; i < pages.size(); ++i)
@@ -39,6 +40,11 @@ QabObj indirectCopyOf(QabDoc objects, QabObj dict) {
     const QabObj copy = makeIndirectDict(objects);
     for (const auto& [key, value] : pairsOf(dict)) QabDictPut(copy, key, QabObjCopyDirect(objects, value));
     return copy;
+}
+
+void makeTrailerEntriesIndirect(QabDoc objects) {
+    for (QabObj* entry : {&objects->trailer.root, &objects->trailer.info})
+        if (isDict(*entry) && !handle::isIndirect(*entry)) *entry = indirectCopyOf(objects, *entry);
 }
 
 bool isFileStructure(QabObj object) {

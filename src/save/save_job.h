@@ -7,6 +7,7 @@
 
 #include "document/document.h"
 #include "objects/access.h"
+#include "support/read_watch.h"
 
 namespace nimbrel {
 
@@ -25,9 +26,14 @@ struct SaveJob {
     /// Empty unless the host has marked objects.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
 
+    ReadWatch sourceReads{doc->file};
+
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
 
+    /// Throws if the document's file has failed to be read. An object that cannot be loaded looks like one that does
+    /// not exist, and would be left out.
+    void checkSourceWasRead() const;
     /// Throws when the host wants the save to stop.
     void checkCancelled() const;
     void setProgress(int32_t percent) const;
@@ -38,14 +44,15 @@ struct SaveJob {
 /// PDF/A-4 forbids the Info dictionary.
 bool isPdfA4(QDDoc doc);
 
-/// The file system of rights-managed files, which encrypts them itself; null unless a host has registered it.
-QUFileSys protectedFileSystem();
-
 /// The document's page dictionaries in order; the null object where the page tree leads to none.
 std::vector<QabObj> pageObjectsOf(QDDoc doc);
 
 /// A new indirect dictionary with the entries of `dict`.
 QabObj indirectCopyOf(QabDoc objects, QabObj dict);
+
+/// Replaces a direct catalog or Info dictionary. The strings of a trailer are never encrypted, and that of a linearized
+/// file has room for references only.
+void makeTrailerEntriesIndirect(QabDoc objects);
 
 /// An object stream or a cross-reference stream. They describe the file that they are in, and no other.
 bool isFileStructure(QabObj object);

@@ -7,6 +7,19 @@
 #include "security/registry.h"
 
 namespace nimbrel {
+namespace {
+
+/// An Encrypt dictionary keeps the entries that it came with, and one that refers to the catalog would have the whole
+/// document written in the clear.
+bool exposesContent(QabDoc objects, std::span<const QabObj> clearObjects) {
+    if (clearObjects.size() == 1) return false;
+    const std::vector<bool> content = QabDocMarkReachable(objects);
+    return std::ranges::any_of(clearObjects, [&](QabObj object) {
+        return content[handle::number(object)] && (isString(object) || isArray(object) || isDictOrStream(object));
+    });
+}
+
+}  // namespace
 
 bool hasNextCryptHandler(QDDoc doc) { return namesHandler(QDDocGetNewCryptHandler(doc)); }
 
@@ -24,6 +37,7 @@ SaveSecurity::SaveSecurity(const SaveJob& job, PdfVersion& version, bool leftToF
     if (isDict(prepared) && !leftToFileSystem) {
         dictionary_ = QabObjIsIndirect(prepared) ? prepared : indirectCopyOf(job.objects, prepared);
         clearObjects_ = indirectObjectsFrom(dictionary_);
+        require(!exposesContent(job.objects, clearObjects_), error::EncryptionUnsupported);
     }
     forgetOnFailure.dismiss();
 }
@@ -32,7 +46,17 @@ std::optional<CryptMode> SaveSecurity::encryption() const {
     return leftToFileSystem_ ? std::nullopt : std::optional(CryptMode::Write);
 }
 
-void SaveSecurity::adopt() {
+void SaveSecurity::adopt(const std::function<void()>& rebindObjects) {
+    adoptHandler();
+    rebindObjects();
+    SecurityState& state = doc_->security;
+    if (state.handlerName == 0) return;
+    // On the protected file system the dictionary lives in memory only.
+    state.encryptDict = leftToFileSystem_ ? makeDict(doc_->objects, {{atom::Filter, makeName(state.handlerName)}})
+                                          : QabDocGetEncryptDict(doc_->objects);
+}
+
+void SaveSecurity::adoptHandler() {
     SecurityState& state = doc_->security;
     const bool secured = hasNextCryptHandler(doc_) && (dictionary_.bits != 0 || leftToFileSystem_);
     SecurityState next{.permissions = QDPermAll, .rightsManaged = leftToFileSystem_};
@@ -42,9 +66,6 @@ void SaveSecurity::adopt() {
         next.data = QDDocGetNewSecurityData(doc_);
         next.clientData = state.clientData;
         next.permissions = state.permissions;
-        // On the protected file system the dictionary lives in memory only.
-        next.encryptDict = leftToFileSystem_ ? makeDict(doc_->objects, {{atom::Filter, makeName(next.handlerName)}})
-                                             : QabDocGetEncryptDict(doc_->objects);
     }
 
     if (state.data != next.data) QDDocRecFreeSecurityData(doc_, state.handler, state.data);

@@ -28,10 +28,11 @@ public:
     /// How all other objects are written.
     std::optional<CryptMode> encryption() const;
 
-    /// Makes this the security of a document whose objects have moved to the new file.
-    void adopt();
+    /// Makes this the document's security, under which `rebindObjects` then reads the new file.
+    void adopt(const std::function<void()>& rebindObjects);
 
 private:
+    void adoptHandler();
     void forgetNextKey();
 
     QDDoc doc_;

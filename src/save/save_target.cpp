@@ -3,8 +3,8 @@
 #include <nimbrel/memory.h>
 
 #include "platform/files.h"
-#include "save/save_job.h"
 #include "support/local_file_system.h"
+#include "support/protected_files.h"
 
 namespace nimbrel {
 namespace {
@@ -15,6 +15,16 @@ bool isSharingViolation(QUErrorCode code) { return code == error::FileInUse || c
 
 QUErrorCode tryToOpen(QUFileSys fileSys, QUPathName path, uint16_t mode) {
     return attempt([&] { openFile(fileSys, path, mode); });
+}
+
+/// Throws for a file that is there but does not open: taken for missing, it would be emptied. A host's file system
+/// has its own codes for a missing file.
+bool exists(QUFileSys fileSys, QUPathName path) {
+    const QUErrorCode refusal = tryToOpen(fileSys, path, fileMode::Read);
+    const bool isMissing =
+        fileSys == localFileSystem() ? refusal == error::FileNotFound : refusal != 0 && !isSharingViolation(refusal);
+    if (!isMissing) check(refusal);
+    return !isMissing;
 }
 
 std::string diPathOf(QUFileSys fileSys, QUPathName path) {
@@ -38,26 +48,31 @@ PathPtr resolvedLocalPath(QUFileSys fileSys, QUPathName path) {
 
 }  // namespace
 
-SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, OwnFile ownFile)
+SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use)
     : doc_(doc),
       fileSys_(path ? fileSys : QUFileGetFileSys(doc->file)),
       path_(QUFileSysCopyPath(fileSys_, path ? path : pathOf(doc->file)), {fileSys_}),
       isOwnFile_(nimbrel::isOwnFile(doc, fileSys_, path)),
-      isProtected_(fileSys_ == protectedFileSystem()) {
+      isProtected_(isProtectedFileSystem(fileSys_)) {
     require(path_ && (isProtected_ || !diPathOf(fileSys_, path_.get()).empty()), error::Internal);
+    require(use == Use::NewHome || (path && !isOwnFile_), error::CannotWrite);
     if (isOwnFile_) {
-        require(ownFile == OwnFile::Allowed, error::CannotWrite);
         reopenForUpdate(doc);
         check(QUFileReopen(doc->file, fileMode::Read));
         renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
-    } else if (!isDeviceOrPipe(fileSys_, path_.get())) {
+    } else if (isDeviceOrPipe(fileSys_, path_.get())) {
+        require(use == Use::Copy, error::CannotWrite);
+    } else {
         checkOtherFile();
     }
     openOutput();
 }
 
+SaveTarget::SaveTarget(const SaveJob& job)
+    : SaveTarget(job.doc, job.params.fileSys, job.params.path, job.has(QDSaveCopy) ? Use::Copy : Use::NewHome) {}
+
 void SaveTarget::checkOtherFile() {
-    existed_ = tryToOpen(fileSys_, path_.get(), fileMode::Read) == 0;
+    existed_ = exists(fileSys_, path_.get());
     if (existed_) {
         const QUErrorCode refusal = tryToOpen(fileSys_, path_.get(), fileMode::Update);
         require(refusal == 0, isSharingViolation(refusal) ? refusal : error::CannotWrite);
@@ -76,12 +91,7 @@ void SaveTarget::openOutput() {
     output_ = openTemporaryFile();
 }
 
-TemporaryFile SaveTarget::openTemporaryFile() const {
-    const QUFileSys fileSys = isProtected_ ? QUFileGetFileSysByName("RUruTempFileSys"_atom) : nullptr;
-    TemporaryFile file(QUFileSysOpenTempFile(fileSys, nullptr, fileMode::UpdateNew));
-    require(file != nullptr, error::TempFileOpen);
-    return file;
-}
+TemporaryFile SaveTarget::openTemporaryFile() const { return TemporaryFile(openTemporaryFileFor(fileSys_)); }
 
 void SaveTarget::commit() {
     if (renamedTo_) QUFileFlush(output());
@@ -126,6 +136,7 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
     copyFileContents(target, backup.get());
     ScopeExit putBack([&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); });
     QUFileSetEOF(target, copyFileContents(finished, target));
+    if (fileSys_->flush) QUFileFlush(target);
     putBack.dismiss();
 }
 
@@ -134,13 +145,17 @@ FilePtr SaveTarget::openForReading() const {
 }
 
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {
+    const QUFileSys ownFileSys = QUFileGetFileSys(doc->file);
+    if (path && fileSys != ownFileSys) return false;
+    if (ownFileSys == localFileSystem()) return isLocalFileAt(doc->file, path ? path : pathOf(doc->file));
     if (!path) return true;
-    if (fileSys != QUFileGetFileSys(doc->file)) return false;
     if (fileSys->isSameFile) return isSameFile(fileSys, path, pathOf(doc->file));
     return !doc->diPath.empty() && diPathOf(fileSys, path) == doc->diPath;
 }
 
 void reopenForUpdate(QDDoc doc) {
+    // Reopening goes by the path. If that leads elsewhere by now, the document would lose the only way to its bytes.
+    require(isOwnFile(doc, nullptr, nullptr), error::CannotOpenForWriting);
     const QUErrorCode refusal = QUFileReopen(doc->file, fileMode::Update);
     require(refusal == 0, isSharingViolation(refusal) ? error::AlreadyOpen : error::CannotOpenForWriting);
 }

@@ -3,22 +3,29 @@
 
 #include <functional>
 
-#include "document/document.h"
 #include "objects/document_record.h"
+#include "save/save_job.h"
 
 namespace nimbrel {
 
 class SaveTarget {
 public:
-    enum class OwnFile { Allowed, Refused };
+    enum class Use {
+        Copy,    ///< The document stays on its own file, which cannot be the target.
+        NewHome  ///< The document goes on from the target, which cannot be a device or a pipe.
+    };
 
     /// Makes sure that the target can be written, without touching it. A null path is the document's own.
-    SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, OwnFile ownFile);
+    SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use);
+    explicit SaveTarget(const SaveJob& job);
 
     /// An empty temporary file, open for reading and writing until the commit.
     QUFile output() const { return output_.get(); }
     bool isOwnFile() const { return isOwnFile_; }
     bool isProtected() const { return isProtected_; }
+
+    /// Another empty file, in a place that is safe for what the target holds.
+    TemporaryFile openTemporaryFile() const;
 
     /// Puts the output in the target's place. After a failure the target is as it was.
     void commit();
@@ -29,7 +36,6 @@ public:
 private:
     void checkOtherFile();
     void openOutput();
-    TemporaryFile openTemporaryFile() const;
     bool renameOntoTarget(QUPathName finished) const;
     void copyOntoTarget(QUFile finished);
     void overwrite(QUFile target, QUFile finished) const;
@@ -46,7 +52,8 @@ private:
     bool overwroteOwnFile_ = false;
 };
 
-/// Whether a save to `path` would replace the file that the document reads.
+/// Whether a save to `path` would replace the file that the document reads. A null path is the one that it was opened
+/// from, where another program may have put a different file since.
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path);
 
 /// Makes the document's file writable, or throws the error that tells why it cannot be.

@@ -21,10 +21,6 @@ void keepKeylessSecurity(QDDoc doc) {
     security.newEncryptDict = security.encryptDict;
 }
 
-bool hasLockedEmbeddedFiles(QDDoc doc) {
-    return isKeyless(doc) && getName(doc->security.encryptDict, atom::EFF).value_or(atom::Identity) != atom::Identity;
-}
-
 QabObj newEncryptDict(QDDoc doc, const QDCryptHandler& handler) {
     const SecurityState& security = doc->security;
     const QabObj encrypt = makeIndirectDict(doc->objects, {{atom::Filter, makeName(QDDocGetNewCryptHandler(doc))}});
@@ -35,12 +31,11 @@ QabObj newEncryptDict(QDDoc doc, const QDCryptHandler& handler) {
 }
 
 /// A handler without a key, or a filter that no cipher fits, would leave the data in the clear.
-void requireCiphers(QDDoc doc, QabObj encrypt) {
+void requireCiphers(QDDoc doc, QabObj encrypt, CryptMode mode) {
     QabCryptConfig config;
     QabCryptConfigParse(encrypt, config);
     for (const CryptTarget target : {CryptTarget::String, CryptTarget::Stream, CryptTarget::EmbeddedFile})
-        require(config.filterFor(target).name == atom::Identity ||
-                    selectedCipher(doc->objects, {}, CryptMode::Write, target),
+        require(config.filterFor(target).name == atom::Identity || selectedCipher(doc->objects, {}, mode, target),
                 error::EncryptionUnsupported);
 }
 
@@ -55,7 +50,7 @@ void makeDictionaryAndKey(QDDoc doc, const QDCryptHandler& handler) {
     if (const auto getEncryptMetadata = lateSlot(handler, &QDCryptHandler::getEncryptMetadata))
         encryptMetadata = getEncryptMetadata(doc);
     QabDocSetNewCryptKey(doc->objects, encrypt, QDDocGetCryptKey(doc, handler), encryptMetadata);
-    if (QDDocGetNewCryptHandler(doc) != rightsManagementHandler()) requireCiphers(doc, encrypt);
+    if (QDDocGetNewCryptHandler(doc) != rightsManagementHandler()) requireCiphers(doc, encrypt, CryptMode::Write);
 }
 
 PdfVersion leastVersionFor(QDDoc doc, std::optional<PdfVersion> requested) {
@@ -72,11 +67,19 @@ PdfVersion leastVersionFor(QDDoc doc, std::optional<PdfVersion> requested) {
 
 }  // namespace
 
+bool hasLockedEmbeddedFiles(QDDoc doc) {
+    return isKeyless(doc) && getName(doc->security.encryptDict, atom::EFF).value_or(atom::Identity) != atom::Identity;
+}
+
+void requireCiphersForUpdate(QDDoc doc) {
+    if (!hasFileKey(doc) || QDDocGetCryptHandler(doc) == rightsManagementHandler()) return;
+    requireCiphers(doc, QabDocGetEncryptDict(doc->objects), CryptMode::Read);
+}
+
 void QDDocSecurityPrepareSave(QDDoc doc, PdfVersion& version, std::optional<PdfVersion> requested) {
     const QUAtom name = QDDocGetNewCryptHandler(doc);
     const QDCryptHandler* handler = QDCryptHandlerFind(name);
-    if (!namesHandler(name) || (!handler && !QDDocGetNewSecurityData(doc)))
-        return require(!hasLockedEmbeddedFiles(doc), error::NeedsPassword);
+    if (!namesHandler(name)) return require(!hasLockedEmbeddedFiles(doc), error::NeedsPassword);
     require(handler != nullptr, error::NoCryptHandler);
 
     if (isKeyless(doc))

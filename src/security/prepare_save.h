@@ -11,4 +11,10 @@ namespace nimbrel {
 /// alone that the caller has `requested`.
 void QDDocSecurityPrepareSave(QDDoc doc, PdfVersion& version, std::optional<PdfVersion> requested);
 
+/// Throws if what an update appends to an encrypted file would be in the clear, because no cipher fits its filters.
+void requireCiphersForUpdate(QDDoc doc);
+
+/// Whether the document's attachments are encrypted and it was opened without their key.
+bool hasLockedEmbeddedFiles(QDDoc doc);
+
 }  // namespace nimbrel

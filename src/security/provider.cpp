@@ -11,9 +11,7 @@ namespace nimbrel {
 namespace {
 
 CryptContextPtr newRightsManagementCipher(QDDoc doc, ObjectId object, CryptMode mode) {
-    // The protected file system has decrypted its files already.
-    if (mode == CryptMode::Read && (QDDocIsRUruFile(doc) || object.number == doc->objects->metadataNumber))
-        return nullptr;
+    if (mode == CryptMode::Read && object.number == doc->objects->metadataNumber) return nullptr;
     const QDCryptFilterProcs* procs = QDCryptFilterProcsFind(rightsManagementHandler());
     require(procs != nullptr, error::EncryptionUnsupported);
     return newHandlerCipher(*procs, doc->objects, mode);
@@ -23,6 +21,8 @@ class HandlerCryptProvider final : public CryptProvider {
     CryptContextPtr newContext(QabDoc objects, const CryptState& state, ObjectId object, CryptMode mode,
                                bool explicitFilter) override {
         const QDDoc doc = objects->owner;
+        // The protected file system has decrypted its files already.
+        if (mode == CryptMode::Read && doc && QDDocIsRUruFile(doc)) return nullptr;
         const QUAtom handler = mode == CryptMode::Read ? QDDocGetCryptHandler(doc) : QDDocGetNewCryptHandler(doc);
         if (handler == rightsManagementHandler()) return newRightsManagementCipher(doc, object, mode);
         return newObjectCipher(state, object, mode, explicitFilter);

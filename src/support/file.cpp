@@ -9,6 +9,7 @@
 #include "support/atoms.h"
 #include "support/local_file_system.h"
 #include "support/ownership.h"
+#include "support/read_watch.h"
 
 struct QUFileRec {
     QUFileSys fileSys;
@@ -17,6 +18,8 @@ struct QUFileRec {
     uint16_t mode;
     uint32_t flags = 0;
     bool readFailed = false;
+    uint32_t readFailures = 0;
+    QUErrorCode lastReadFailure = 0;
 };
 
 namespace nimbrel {
@@ -74,6 +77,17 @@ int32_t countOf(size_t size) { return int32_t(std::min<size_t>(size, INT32_MAX))
 
 void raiseIf(QUErrorCode code) { require(code == 0, code); }
 
+size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
+    if (file->fileSys == localFileSystem()) {
+        size_t count = 0;
+        if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
+        return count;
+    }
+    const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
+    QUFileSetPos(file, uint32_t(offset));
+    return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
+}
+
 }  // namespace
 
 void FileCloser::operator()(QUFile file) const noexcept { QUFileClose(file); }
@@ -86,15 +100,23 @@ FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode) {
 
 size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     if (offset >= UINT32_MAX) return 0;
-    if (file && file->fileSys == localFileSystem()) {
-        size_t count = 0;
-        if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
-        return count;
+    require(file != nullptr, error::NotImplemented);
+    try {
+        return readAt(file, offset, out);
+    } catch (...) {
+        file->lastReadFailure = currentErrorCode();
+        ++file->readFailures;
+        throw;
     }
-    const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
-    QUFileSetPos(file, uint32_t(offset));
-    return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
 }
+
+ReadWatch::ReadWatch(QUFile file) : file_(file), failuresBefore_(file ? file->readFailures : 0) {}
+
+QUErrorCode ReadWatch::failure() const {
+    return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure : 0;
+}
+
+bool isLocalFileAt(QUFile file, QUPathName path) { return isLocalHandleOf(file->handle, path); }
 
 void writeFile(QUFile file, ByteView bytes) {
     while (!bytes.empty())

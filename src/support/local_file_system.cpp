@@ -389,6 +389,11 @@ bool readLocalFileAt(QUMDFile handle, uint64_t offset, std::span<uint8_t> out, s
     return handle && fileOf(handle)->readAt(offset, out, count) == 0;
 }
 
+bool isLocalHandleOf(QUMDFile handle, QUPathName path) {
+    const auto item = platform::itemInfo(textOf(path));
+    return handle && item && item->identity == fileOf(handle)->identity();
+}
+
 QUPathName QUWin32PathFromDIPath(std::string_view diPath, QUPathName base, bool mustExist) {
     const auto path = pathText::fromDeviceIndependent(diPath, base ? textOf(base) : nullptr);
     if (!path) return nullptr;

@@ -17,4 +17,8 @@ void setTemporaryFolder(std::string_view folder);
 /// Reads from a handle of this file system without moving it. False on failure.
 bool readLocalFileAt(QUMDFile handle, uint64_t offset, std::span<uint8_t> out, size_t& count);
 
+/// Whether `path` leads to the very file that is open. Another program may have moved, removed or replaced that.
+bool isLocalHandleOf(QUMDFile handle, QUPathName path);
+bool isLocalFileAt(QUFile file, QUPathName path);
+
 }  // namespace nimbrel

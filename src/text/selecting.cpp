@@ -1,7 +1,10 @@
 // The ways of making a selection.
 #include <map>
+#include <unordered_map>
 
+#include "document/document.h"
 #include "document/page.h"
+#include "objects/access.h"
 #include "text/selection.h"
 
 namespace nimbrel {
@@ -9,9 +12,29 @@ namespace {
 
 using Ranges = std::vector<QDTextSelectRange>;
 
+/// An attachment of the document: the page handles of its selections, which a host may destroy after closing it.
+class SelectedPages {
+public:
+    std::shared_ptr<const QabObj> track(QabObj page) {
+        auto& handle = handles_[ObjKey(page)];
+        if (!handle) handle = std::make_shared<QabObj>(page);
+        return handle;
+    }
+
+    void objectsRenumbered(const ObjectRenumbering& newHandle) {
+        for (const auto& [oldKey, handle] : std::exchange(handles_, {})) {
+            *handle = newHandle(*handle);
+            handles_.emplace(ObjKey(*handle), handle);
+        }
+    }
+
+private:
+    std::unordered_map<ObjKey, std::shared_ptr<QabObj>> handles_;
+};
+
 QDTextSelect newSelection(QDPage page, Ranges ranges, std::optional<QUFixedRect> bounds) {
-    return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, page->object, std::move(ranges), bounds})
-        .release();
+    const auto object = page->doc->attachments.obtain<SelectedPages>().track(page->object);
+    return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, object, std::move(ranges), bounds}).release();
 }
 
 /// One range for each unbroken series of chosen words; `last` is the word after the series.

@@ -58,7 +58,7 @@ void QDTextSelectDestroy(QDTextSelect selection) {
 
 QDDoc QDTextSelectGetDoc(QDTextSelect selection) { return selection ? selection->doc : nullptr; }
 
-int32_t QDTextSelectGetPage(QDTextSelect selection) { return selection ? QDPageNumFromQabObj(selection->page) : -1; }
+int32_t QDTextSelectGetPage(QDTextSelect selection) { return selection ? QDPageNumFromQabObj(*selection->page) : -1; }
 
 QDTextSelect QDTextSelectGetNext(QDTextSelect selection) { return selection ? selection->next : nullptr; }
 

@@ -7,8 +7,8 @@
 
 struct QDTextSelectRec {
     QDDoc doc;
-    /// The page's object, which outlasts changes of its number.
-    QabObj page;
+    /// The page's object, which outlasts changes of its number. The document keeps the handle up to date.
+    std::shared_ptr<const QabObj> page;
     std::vector<QDTextSelectRange> ranges;
     /// Present once it is known.
     std::optional<QUFixedRect> bounds;

@@ -57,5 +57,79 @@ TEST(NewSecurity, OfAttachmentsAloneReachesThoseDeepInTheNameTree) {
     EXPECT_EQ(asText(readStream(doc.obj(18), 99).value()), "attached");
 }
 
+TEST(NewSecurity, ReachesAnInfoDictionaryInsideTheTrailer) {
+    const TestDoc doc(onePage(""), "/Root 1 0 R/Info<</Title(secret)>>");
+    chooseEncryption(doc);
+    save(doc, "", QDSaveFull);
+    EXPECT_FALSE(contains(readFile(doc.file().path()), "secret"));
+    EXPECT_EQ(titleOf(doc.file().path()), "secret");
+}
+
+TEST(NewSecurity, GoesIntoTheCopyOfAnUnchangedDocument) {
+    const TestDoc doc(richDocument());
+    chooseEncryption(doc);
+    const std::string copy = doc.file().folder().file("copy.pdf");
+    const PathPtr path(QUPathFromPlatformPath(copy.c_str()));
+    const QDDocCopyParams params{.size = sizeof params, .path = path.get(), .flags = QDCopyChanges};
+    QDDocCopyToFile(doc, &params);
+    EXPECT_EQ(run("qpdf --is-encrypted " + copy).status, 0);
+}
+
+TEST(NewSecurity, IsRefusedIfTheEncryptDictionaryLeadsToTheContent) {
+    const TestDoc doc(richDocument());
+    chooseEncryption(doc);
+    save(doc, "", QDSaveFull);
+    QabDictPut(QabDocGetEncryptDict(doc.objects()), "Extra"_atom, catalogOf(doc));
+    EXPECT_RAISES(error::EncryptionUnsupported, save(doc, "", QDSaveFull));
+}
+
+TEST(Update, IsRefusedIfNoCipherFitsTheFile) {
+    const TestDoc original(richDocument());
+    chooseEncryption(original);
+    save(original, "", QDSaveFull);
+    std::string bytes = readFile(original.file().path());
+    const TestDoc doc(bytes.replace(bytes.find("AESV2"), 5, "AESV1"), Repair::Refused);
+    setTitle(doc, "secret");
+    EXPECT_RAISES(error::EncryptionUnsupported, save(doc, "", 0));
+    EXPECT_EQ(readFile(doc.file().path()), bytes);
+}
+
+/// Local files under another file system's name, registered until the end of its scope.
+class NamedFileSystem : public QUFileSysRec {
+public:
+    explicit NamedFileSystem(QUAtom (*name)()) : QUFileSysRec(*QUGetDefaultFileSys()) {
+        getFileSysName = name;
+        QUFileRegisterFileSys(nullptr, this);
+    }
+    ~NamedFileSystem() { QUFileUnregisterFileSys(nullptr, this); }
+};
+
+TEST(ProtectedFileSystem, TakesWholeFilesInTheClearThroughItsOwnTemporaryFiles) {
+    NamedFileSystem protectedFiles([] { return "RUruFileSys"_atom; });
+    const TestDoc doc(richDocument());
+    const std::string path = doc.file().folder().file("protected.pdf"), exported = doc.file().folder().file("out.pdf");
+    chooseEncryption(doc);
+    const auto saveProtected = [&](uint16_t flags) {
+        save(doc, path, flags, QDSaveOptionObjectStreams, {.fileSys = &protectedFiles});
+    };
+    EXPECT_RAISES(error::TempFileOpen, saveProtected(0));
+
+    const NamedFileSystem temporaryFiles([] { return "RUruTempFileSys"_atom; });
+    for (const auto& [title, flags] : {std::pair<const char*, uint16_t>{"moved", 0}, {"in place", QDSaveFull}}) {
+        setTitle(doc, title);
+        saveProtected(flags);
+        EXPECT_TRUE(QDDocIsRUruFile(doc));
+        EXPECT_EQ(titleOf(path), title);
+        EXPECT_FALSE(contains(readFile(path), "/Encrypt"));
+        EXPECT_EQ(asText(readStream(doc.obj(18), 99).value()), "attached");
+    }
+
+    save(doc, exported, QDSaveFull);
+    EXPECT_FALSE(QDDocIsRUruFile(doc));
+    EXPECT_FALSE(contains(readFile(exported), "attached"));
+    EXPECT_EQ(run("qpdf --show-attachment=a " + exported).output, "attached");
+    EXPECT_EQ(asText(readStream(doc.obj(18), 99).value()), "attached");
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
 
+#include "objects/copy.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {
@@ -106,6 +108,62 @@ TEST(FailedSave, ItMayBeCancelledAtEveryPoint) {
     });
 }
 
+TEST(FailedSave, EachReadOfTheSourceMayFail) {
+    static int countdown;
+    static QUFileSysRec hosts = *QUGetDefaultFileSys();
+    hosts.read = [](void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
+        return countdown-- == 0 ? -1 : QUGetDefaultFileSys()->read(buffer, size, count, handle, error);
+    };
+    // The objects lie too far apart to be read together, and the document opens without most of them.
+    Objects objects = richDocument();
+    for (const size_t i : {3, 6, 8, 9, 17, 21}) objects[i] += std::string(70'000, ' ');
+    const TestDoc classic(objects), packed(objects);
+    save(packed, "", QDSaveFull, QDSaveOptionObjectStreams);
+
+    for (const TestDoc* source : {&classic, &packed}) {
+        const TestFile file(readFile(source->file().path()));
+        const std::string target = file.folder().file("saved.pdf");
+        for (const uint16_t flags : std::array<uint16_t, 2>{QDSaveFull, QDSaveFull | QDSaveLinearized}) {
+            std::set<size_t> objectCounts;
+            bool hasFailed = true;
+            for (int turn = 0; hasFailed; ++turn) {
+                SCOPED_TRACE(formatted("flags %d, turn %d", flags, turn));
+                countdown = -1;
+                const DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+                countdown = turn;
+                const QUErrorCode failure = attempt([&] { save(doc.get(), target, flags); });
+                hasFailed = std::exchange(countdown, -1) < 0;
+                ASSERT_EQ(failure, hasFailed ? QUErrorCode(error::FileIO) : 0);
+                if (hasFailed) save(doc.get(), target, flags);
+                objectCounts.insert(std::ranges::count(QabDocMarkReachable(doc->objects), true));
+                ASSERT_TRUE(
+                    contains(asText(readStream(get(acquirePage(doc.get(), 1)->object, atom::Contents), 999).value()),
+                             "/I Do Q"));
+            }
+            EXPECT_EQ(objectCounts.size(), 1u);
+        }
+    }
+}
+
+TEST(SaveTarget, ThatAnotherProgramHasReplacedOrRemovedCostsNoEdit) {
+    const std::string seenBefore = asOthersSee(TestDoc(richDocument()).file().path());
+    for (const std::string meddling : {"rm $F", "echo other >$F.new; mv $F.new $F"}) {
+        for (const uint16_t flags : {QDSaveFull, QDSaveIncrementalToPath}) {
+            const TestDoc doc(richDocument());
+            edit(doc);
+            run("F=" + doc.file().path() + "; " + meddling);
+            EXPECT_RAISES(error::CannotOpenForWriting, save(doc, "", 0));
+            save(doc, "", flags);
+            expectEditsIn(doc.file().path());
+            EXPECT_EQ(asOthersSee(doc.file().path()), seenBefore);
+        }
+    }
+
+    const TestDoc cutShort(richDocument());
+    std::filesystem::resize_file(cutShort.file().path(), 100);
+    EXPECT_RAISES(error::FileIO, save(cutShort, "", QDSaveFull));
+}
+
 TEST(SaveTarget, RefusesWhatItMust) {
     const TestDoc doc;
     const TempFolder& folder = doc.file().folder();
@@ -113,6 +171,7 @@ TEST(SaveTarget, RefusesWhatItMust) {
     EXPECT_RAISES(error::CannotWrite, save(doc, folder.file("alias.pdf"), QDSaveFull | QDSaveCopy));
     EXPECT_RAISES(error::CannotWrite, save(doc, "", QDSaveIncrementalToPath | QDSaveCopy));
     EXPECT_RAISES(error::BadParameter, save(doc, folder.file("new.pdf"), QDSaveCopy));
+    EXPECT_RAISES(error::CannotWrite, save(doc, "/dev/null", QDSaveFull));
     EXPECT_NE(attempt([&] { save(doc, folder.file("no/such/folder.pdf"), QDSaveFull); }), 0u);
 
     const FilePtr heldOpen = openFile(nullptr, doc.file().pathName(), fileMode::Read);

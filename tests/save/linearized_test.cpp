@@ -1,3 +1,5 @@
+#include <nimbrel/selections.h>
+
 #include "document/hint_tables.h"
 #include "objects/remote.h"
 #include "save_fixture.h"
@@ -98,6 +100,35 @@ TEST(LinearizedSave, CutsOnlyBrokenWaysToPages) {
         save(doc, "", linearized);
         EXPECT_EQ(has(catalogOf(doc), atom::OpenAction), stays) << action;
         EXPECT_FALSE(contains(readFile(doc.file().path()), "Deleted"));
+    }
+}
+
+TEST(LinearizedSave, KeepsSelectionsAndTakesTheFontsFromWordLists) {
+    const TestDoc doc(richDocument());
+    const QUFixedRect wholePage{0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+    const Owned<QDTextSelect, QDTextSelectDestroy> selection(QDDocCreateTextSelect(doc, 2, &wholePage));
+    const QDWordFinder finder = QDDocCreateWordFinder(doc, nullptr, nullptr, nullptr, 0, 0, nullptr);
+    QDWord word = nullptr;
+    int32_t count = 0;
+    QDWordFinderAcquireWordList(finder, 0, &word, nullptr, nullptr, &count);
+    const QDStyle style = QDWordGetNthCharStyle(finder, word, 0);
+    ASSERT_NE(QDStyleGetFont(style), nullptr);
+
+    for (const uint32_t layout : bothLayouts) {
+        save(doc, "", linearized, layout);
+        EXPECT_EQ(QDTextSelectGetPage(selection.get()), 2);
+        EXPECT_EQ(QDStyleGetFont(style), nullptr);
+    }
+}
+
+TEST(LinearizedSave, MergesAppearancesOnlyWhenAskedToOptimize) {
+    const std::string appearance = stream("/Subtype/Form/BBox[0 0 1 1]", "n");
+    for (const bool optimize : {false, true}) {
+        const TestDoc doc(onePage("", "", {appearance, appearance},
+                                  "/MediaBox[0 0 9 9]/Annots[<</Subtype/Ink/AP<</N 5 0 R/D 6 0 R>>>>]"));
+        save(doc, "", linearized | (optimize ? QDSaveOptimize : 0));
+        const QabObj appearances = get(at(get(doc.page()->object, atom::Annots), 0), atom::AP);
+        EXPECT_EQ(bool(QabObjEqual(get(appearances, atom::N), get(appearances, atom::D))), optimize);
     }
 }
 

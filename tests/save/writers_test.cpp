@@ -1,4 +1,8 @@
 // Every writer on every form of source, and the state of the document afterwards.
+#include <filesystem>
+#include <fstream>
+
+#include "common/notification_log.h"
 #include "common/picture.h"
 #include "objects/document_record.h"
 #include "save_fixture.h"
@@ -193,6 +197,50 @@ TEST(Save, TellsTheHostWhereMarkedObjectsEndUp) {
         save(doc, "", kind.flags, kind.options, params);
         EXPECT_EQ(readFile(doc.file().path()).substr(range.offset, range.length), "(seal)");
     }
+}
+
+TEST(Save, IsAnnouncedAndShowsItsProgress) {
+    NotificationLog log;
+    log.watch<QUNotifyPDDocWillSave, QDDoc>();
+    log.watch<QUNotifyPDDocWillSaveEx, QDDoc, void*>();
+    log.watch<QUNotifyPDDocWillSaveWithParams, QDDoc>();
+    log.watch<QUNotifyPDDocWillWriteFile, QDDoc, void*>();
+    log.watch<QUNotifyPDDocDidWriteFile, QDDoc, QUErrorCode>();
+    log.watch<QUNotifyPDDocDidSave, QDDoc, QUErrorCode>();
+    static std::string progress;
+    const QDProgressMonitor monitor{
+        .begin = [](void*) { progress = "("; },
+        .end = [](void*) { progress += ")"; },
+        .setDuration = [](int32_t total, void*) { progress += formatted("%d:", total); },
+        .setCurrentValue = [](int32_t value, void*) { progress += formatted(" %d", value); }};
+    const struct {
+        uint16_t flags;
+        const char *notifications, *progress;
+    } cases[] = {
+        {QDSaveFull, "33: ok", "(100: 0 1 2 3 4 5 6 100)"},
+        {QDSaveFull | QDSaveLinearized, "33: ok", "(100: 0 100 100 "},
+        {QDSaveKeepUnreachable, "205:; 204: ok; 33: ok", "(100: 0 100)"},
+        {QDSaveFull | QDSaveKeepUnreachable | QDSaveCopy, "205:; 204: 4003000E; 33: 4003000E", "(100: 0 100)"}};
+    for (const auto& expected : cases) {
+        const TestDoc doc;
+        attempt([&] { QDDocSave(doc, expected.flags, nullptr, nullptr, &monitor, nullptr); });
+        EXPECT_EQ(log.take(), std::string("32:; 56:; 206:; ") + expected.notifications);
+        EXPECT_TRUE(progress.starts_with(expected.progress) && progress.ends_with(" 100)")) << progress;
+    }
+}
+
+TEST(FullSave, OfALargeFileIsNotLinearizedAndDropsNothing) {
+    const std::string bytes = buildPdf(richDocument());
+    const TestFile file(bytes);
+    // A hole in a file takes no room, and reads as white space.
+    std::filesystem::resize_file(file.path(), 0x3F000000);
+    std::ofstream(file.path(), std::ios::app) << bytes.substr(bytes.rfind("startxref"));
+    const DocPtr doc(QDDocOpen(file.pathName(), nullptr, nullptr, false));
+    QDDocSaveParams params{.size = sizeof params, .flags = QDSaveFull | QDSaveLinearized};
+    QDDocSaveWithParams(doc.get(), &params);
+    EXPECT_EQ(params.flags, QDSaveFull);
+    EXPECT_TRUE(contains(readFile(file.path()), "(unreachable)"));
+    EXPECT_TRUE(passesCheck(file.path()));
 }
 
 TEST(Save, RecordsTheDateAndTheRevisionLabel) {

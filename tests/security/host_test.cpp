@@ -65,6 +65,11 @@ TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
         Viewer::answers = {"owner"};
         saveTo(openWith(file.output()), file.input());
         expectSecrets(openWith(file.input()));
+
+        // But it cannot encrypt a new one.
+        const DocPtr keyless = openWith(file.input());
+        QabStreamReplaceData(attachmentStreamOf(keyless), nullptr, 0, nullObj, nullObj, false, -1);
+        EXPECT_RAISES(error::NeedsPassword, saveTo(keyless, file.input(), 0));
     }
 }
 
@@ -169,6 +174,14 @@ TEST(HostHandlers, MayBringTheirOwnCipher) {
     const SecretFile file;
     saveWithHandler(file, "MicrosoftIRMServices");
     expectSecrets(openWith(file.output()));
+
+    // The page tree is read again from the new file's object streams, which takes the new handler's cipher.
+    const SecretFile packed("'' owner 128 -- --object-streams=generate");
+    const DocPtr doc = openWith(packed.input());
+    authorize(doc.get(), QDPermOwner, "owner");
+    ASSERT_TRUE(QDDocSaveAsProc(doc.get(), "MicrosoftIRMServices"_atom));
+    saveTo(doc, packed.output(), QDSaveFull | QDSaveLinearized);
+    expectSecrets(doc);
 }
 
 }  // namespace

@@ -72,6 +72,8 @@ TEST(EncryptedSave, FollowsTheNewNumbersOfALinearizedFile) {
 TEST(EncryptedSave, NeverSucceedsInTheClear) {
     const SecretFile file;
     const DocPtr doc = openWith(file.input());
+    QDDocSetNewCryptHandler(doc.get(), "Unregistered"_atom);
+    EXPECT_RAISES(error::NoCryptHandler, saveTo(doc, file.output()));
     QDDocSetNewCryptHandler(doc.get(), atom::Standard);
     EXPECT_RAISES(error::EncryptionUnsupported, saveTo(doc, file.output()));
     EXPECT_RAISES(error::EncryptionUnsupported, QDDocSave(doc.get(), 0, nullptr, nullptr, nullptr, nullptr));

@@ -56,10 +56,12 @@ inline std::string textOfStream(QabObj stream) {
     return data ? std::string(asText(*data)) : "(unreadable)";
 }
 
-inline std::string attachmentOf(const DocPtr& doc) {
+inline QabObj attachmentStreamOf(const DocPtr& doc) {
     const QabObj names = get(get(get(catalogOf(doc.get()), atom::Names), "EmbeddedFiles"_atom), atom::Names);
-    return textOfStream(get(get(at(names, 1), "EF"_atom), atom::F));
+    return get(get(at(names, 1), "EF"_atom), atom::F);
 }
+
+inline std::string attachmentOf(const DocPtr& doc) { return textOfStream(attachmentStreamOf(doc)); }
 
 inline void expectSecrets(const DocPtr& doc) {
     EXPECT_EQ(getString(QabDocGetInfoDict(doc->objects), atom::Title), "Hidden title");

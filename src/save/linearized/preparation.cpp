@@ -4,7 +4,7 @@
 #include "document/number_arrays.h"
 #include "document/page.h"
 #include "objects/copy.h"
-#include "objects/document_record.h"
+#include "objects/handle.h"
 #include "objects/marks.h"
 #include "save/recompression.h"
 
@@ -112,9 +112,6 @@ void QDSaveCheckOpenAction(QabObj catalog) {
 }  // namespace
 
 void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, Layout layout) {
-    // The first page's trailer has room for references only.
-    for (QabObj* entry : {&job.objects->trailer.root, &job.objects->trailer.info})
-        if (isDict(*entry) && !handle::isIndirect(*entry)) *entry = indirectCopyOf(job.objects, *entry);
     QDLinPreparePages(job, pages, layout);
     makeLengthsDirect(job.objects);
     QDSaveCheckOpenAction(catalogOf(job.doc));

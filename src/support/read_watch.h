@@ -1,0 +1,21 @@
+// Tells afterwards whether a file could be read, for work that goes through code which takes any failure for damage.
+#pragma once
+
+#include <nimbrel/files.h>
+
+namespace nimbrel {
+
+class ReadWatch {
+public:
+    /// The file may be null, and must stay open while `failure` is asked for.
+    explicit ReadWatch(QUFile file);
+
+    /// The error of the last readFileAt that failed since this was made; 0 if none did.
+    QUErrorCode failure() const;
+
+private:
+    QUFile file_;
+    uint32_t failuresBefore_;
+};
+
+}  // namespace nimbrel
