@@ -38,6 +38,11 @@ QUFixedRect readMediaBox(QDPageRec& page) {
     return defaultMediaBox;
 }
 
+/// A box that is a single point, such as [0 0 0 0], was never filled in and would hide the whole page.
+QUFixedRect unlessBlank(const QUFixedRect& box, const QUFixedRect& otherwise) {
+    return box.left == box.right && box.bottom == box.top ? otherwise : box;
+}
+
 QUFixedRect clipped(const QUFixedRect& box, const QUFixedRect& bounds) {
     return {std::max(box.left, bounds.left), std::min(box.top, bounds.top), std::min(box.right, bounds.right),
             std::max(box.bottom, bounds.bottom)};
@@ -101,9 +106,9 @@ void QDFixedRectNormalize(QUFixedRect* box) {
 
 void readPageGeometry(QDPageRec& page) {
     page.rotation = inheritedRotation(page.object);
-    page.mediaBox = readMediaBox(page);
-    page.cropBox =
-        clipped(asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox), page.mediaBox);
+    page.mediaBox = unlessBlank(readMediaBox(page), defaultMediaBox);
+    const QUFixedRect statedCropBox = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
+    page.cropBox = clipped(unlessBlank(statedCropBox, page.mediaBox), page.mediaBox);
     QDFixedRectNormalize(&page.mediaBox);
     QDFixedRectNormalize(&page.cropBox);
     for (const QUAtom name : {atom::ArtBox, atom::BleedBox, atom::TrimBox})
