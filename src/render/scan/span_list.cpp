@@ -4,6 +4,9 @@ namespace nimbrel {
 namespace {
 
 std::span<const YRipSpan> spansFromRow(std::span<const YRipSpan> spans, int32_t y) {
+    // Most clips have one span in each row, which spares every glyph a search.
+    const size_t guess = spans.empty() ? 0 : static_cast<size_t>(int64_t{y} - spans.front().y);
+    if (guess > 0 && guess < spans.size() && spans[guess].y == y && spans[guess - 1].y < y) return spans.subspan(guess);
     return {std::ranges::lower_bound(spans, y, {}, &YRipSpan::y), spans.end()};
 }
 

@@ -4,6 +4,7 @@
 
 #include "render/surfaces/byte_raster.h"
 #include "render/surfaces/format_surface.h"
+#include "render/surfaces/quad_blender.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -89,6 +90,17 @@ struct ColorByteFormat : ByteFormat<Size, RedFirst> {
         rgb[1] = pixel[1];
         rgb[2] = pixel[Base::blue];
     }
+
+#ifdef __SSE2__
+    static bool blendCoverage(YRipMutableRows out, YRipRows weights, int32_t width, int32_t height, YRipPixel pixel) {
+        static_assert(Size == 3);
+        if (width < QuadBlender::pixels) return false;
+        const QuadBlender blender(pixel);
+        for (int32_t y = 0; y < height; ++y)
+            blender.blendRun(Base::at(out.row(y), out.x), weights.row(y) + weights.x, width);
+        return true;
+    }
+#endif
 
     static void blendSamples(uint8_t* row, int32_t x, YRipPixel pixel, std::array<int32_t, 3> weights) {
         Base::blendByte(Base::at(row, x), Base::red, pixel, weights[0]);

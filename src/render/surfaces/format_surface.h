@@ -13,6 +13,7 @@
 //     void blendSamples(uint8_t* row, int32_t x, YRipPixel, std::array<int32_t, 3> weights)
 //     void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel or const uint8_t* rgb)
 //     void blendRun(uint8_t* row, int32_t x, int32_t count, YRipPixel, int32_t weight)
+//     bool blendCoverage(YRipMutableRows, YRipRows weights, width, height, YRipPixel)    false when it declines
 //     YRipBlit reinterpret(YRipBlit)                                                 its own reading of an operation
 #pragma once
 
@@ -176,8 +177,22 @@ private:
     void chooseMask(const Job& job) {
         if (job.blit.mask1) return paintRuns<Source, BitMask>(job);
         if (job.blit.mask24) return paintRuns<Source, SampleMask>(job);
+        if (job.blit.mask8 && paintAsGlyph(job)) return;
         if (job.blit.mask8) return paintRuns<Source, ByteMask>(job);
         paintRuns<Source, NoMask>(job);
+    }
+
+    /// One opaque colour through a rectangle of coverage, which is nearly all text. False when the job is another.
+    bool paintAsGlyph(const Job& job) {
+        if constexpr (requires { &Format::blendCoverage; }) {
+            const YRipBlit& blit = job.blit;
+            const YRipIRect& area = job.area;
+            if (job.spans || blit.source || blit.opacity.value_or(opaque) < opaque) return false;
+            const YRipRows weights{bytesAt(blit.mask8, blit.area, area.left, area.bottom, 1), blit.mask8.stride};
+            return format_.blendCoverage(mutableRowsAt(area.left, area.bottom), weights, area.width(), area.height(),
+                                         blit.pixel);
+        }
+        return false;
     }
 
     template <class Source, class Mask>

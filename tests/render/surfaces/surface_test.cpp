@@ -75,6 +75,21 @@ void paintScene(YRipDevice& device, std::optional<int32_t> maskedOpacity) {
     device.putRows({60, 9, 80, 4}, rows);
 }
 
+TEST(Surface, CoverageBlendsAlikeInRunsOfEveryLength) {
+    Bytes noise(3 * width);
+    for (size_t index = 0; index < noise.size(); ++index) noise[index] = static_cast<uint8_t>(index * index * 85);
+    const YRipPixel color = 0x10FF80;
+    for (int32_t count = 1; count <= 13; ++count) {
+        const Canvas atOnce(YRipSurfaceCreateRGB24, 24), oneByOne(YRipSurfaceCreateRGB24, 24);
+        for (const Canvas* canvas : {&atOnce, &oneByOne}) canvas->surface->putRows({0, 1, width, 0}, {noise.data()});
+        const int32_t left = width - count;
+        atOnce.surface->paint({.area = YRipIRect::at(left, 0, count, 1), .pixel = color, .mask8 = {noise.data()}});
+        for (int32_t x = 0; x < count; ++x)
+            oneByOne.surface->paint({.area = YRipIRect::at(left + x, 0, 1, 1), .pixel = color, .mask8 = {&noise[x]}});
+        EXPECT_EQ(atOnce.bytes, oneByOne.bytes) << count;
+    }
+}
+
 TEST(Surface, EveryFormatAgreesWithRgb) {
     struct Format {
         Canvas::Creator create;
