@@ -111,6 +111,7 @@ ExitCode runVerb(const Request& request) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    prepareHeap();
     Request request{.resources = resourcesBesideProgram()};
     CLI::App app("Describes, draws, reads and saves PDF files with the Nimbrel library.", "nimbrel");
     describeCommandLine(app, request);
