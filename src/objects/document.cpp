@@ -3,6 +3,7 @@
 
 #include <nimbrel/notifications.h>
 
+#include "objects/change_count.h"
 #include "objects/document_record.h"
 #include "support/error.h"
 #include "support/memory.h"
@@ -122,6 +123,7 @@ bool QabDocObjIsFree(QabDoc doc, uint32_t number) {
 void QabDocMarkDirty(QabDoc doc, bool dirty) {
     const DocLock lock(doc->lock);
     doc->dirty = dirty;
+    if (dirty) ++objectChangeCount;
     if (dirty && doc->touchedLocks == 0) QabDocSetTWFlag(doc);
 }
 

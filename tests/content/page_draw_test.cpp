@@ -391,6 +391,15 @@ TEST(PageQueries, FindTransparency) {
     EXPECT_FALSE(QDPageHasTransparency(doc.page().get(), false));
 }
 
+TEST(PageQueries, NoticeTransparencyThatIsAddedLater) {
+    const TestDoc doc(onePage("", "/ExtGState<</G<</ca 1>>>>"));
+    const PagePtr page = doc.page();
+    EXPECT_FALSE(QDPageHasTransparency(page.get(), false));
+    const QabObj state = get(get(QDPageGetQabResources(page.get()), atom::ExtGState), "G"_atom);
+    QabDictPut(state, atom::ca, makeFixed(QUFixedOne / 2));
+    EXPECT_TRUE(QDPageHasTransparency(page.get(), false));
+}
+
 TEST(PageQueries, ClassifyColours) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"1 0 0 RG 0 0 9 9 re f", "1000 200"},   {".5 .5 .5 rg 0 0 9 9 re f 0 0 0 .3 K 0 0 9 9 re S", "0100 200"},

@@ -2,7 +2,9 @@
 
 #include "content/ext_gstate.h"
 #include "content/page/annotations.h"
+#include "document/document.h"
 #include "document/page.h"
+#include "objects/change_count.h"
 
 namespace nimbrel {
 namespace {
@@ -78,6 +80,39 @@ bool anyUsesTransparency(ResourceWalk& walk, TransparencyScanOptions options) {
     });
 }
 
+/// A document's last verdict on the resources of a page. Thousands of pages may share one dictionary that lists the
+/// images of them all.
+class LastVerdict {
+public:
+    bool usesTransparency(QabObj resources, TransparencyScanOptions options) {
+        const Question question{ObjKey(resources), options.withFonts, options.colorKeyMasks, objectChangeCount};
+        if (const std::lock_guard lock(lock_); question_ == question) return answer_;
+        const bool answer = QDResourcesUseTransparency(resources, options);
+        const std::lock_guard lock(lock_);
+        question_ = question;
+        return answer_ = answer;
+    }
+
+    void objectsRenumbered(const ObjectRenumbering&) {
+        const std::lock_guard lock(lock_);
+        question_.reset();
+    }
+
+private:
+    using Question = std::tuple<ObjKey, bool, bool, uint64_t>;
+
+    std::mutex lock_;
+    std::optional<Question> question_;
+    bool answer_ = false;
+};
+
+bool pageResourcesUseTransparency(QDPage page, TransparencyScanOptions options) {
+    const QabObj resources = QDPageGetQabResources(page);
+    // In a file that is still arriving, the same objects may tell more the next time.
+    if (QDDocRemoteBrowse(page->doc)) return QDResourcesUseTransparency(resources, options);
+    return page->doc->attachments.obtain<LastVerdict>().usesTransparency(resources, options);
+}
+
 }  // namespace
 
 bool QDResourcesUseTransparency(QabObj resources, TransparencyScanOptions options) {
@@ -87,8 +122,8 @@ bool QDResourcesUseTransparency(QabObj resources, TransparencyScanOptions option
 }
 
 bool QDPageUsesTransparency(QDPage page, bool withAnnots, TransparencyScanOptions options) {
+    if (pageResourcesUseTransparency(page, options)) return true;
     ResourceWalk walk;
-    walk.add(QDPageGetQabResources(page));
     for (const QabObj annot : elementsOf(withAnnots ? get(page->object, atom::Annots) : nullObj)) {
         if (has(annot, atom::AP))
             walk.add(get(normalAppearanceOf(annot), atom::Resources));
