@@ -23,4 +23,7 @@ bool dropReference(QDDoc doc);
 
 std::vector<QDDoc> openDocuments();
 
+/// Calls `action` if no document is open, and lets none open meanwhile.
+void ifNoDocumentIsOpen(void (*action)());
+
 }  // namespace nimbrel

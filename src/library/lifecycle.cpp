@@ -124,6 +124,7 @@ void stop(Step step) {
             QDLayerFin();
             QDCMapFin();
             QDEncodingFin();
+            QDDisplayListCacheFin();
             break;
 
         case FontEngine: QDFontEngineFin(); break;

@@ -6,6 +6,7 @@
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
+#include "fonts/encodings.h"
 #include "security/authorization.h"
 #include "security/registry.h"
 #include "support/atoms.h"
@@ -58,10 +59,13 @@ void readMetadata(QDDoc doc) {
 }
 
 void closeDocument(QDDoc doc) {
-    const NewDocument record(doc);
+    NewDocument record(doc);
     Notify_PDDocWillClose(doc);
     QDDocRegistryRemove(doc);
     Notify_PDDocDidClose(doc);
+    record.reset();
+    // Their names are numbered, and would otherwise take new atoms for ever.
+    ifNoDocumentIsOpen(QDEncodingPurgeCustom);
 }
 
 }  // namespace

@@ -113,6 +113,15 @@ TEST(Enumeration, ReportsEachResourceOnceAndLooksIntoTheOthers) {
     EXPECT_EQ(names, "ABTX");
 }
 
+TEST(Enumeration, CustomEncodingsAreNumberedAfreshOnceAllDocumentsAreClosed) {
+    const auto encodingName = [] {
+        const TestDoc doc(
+            onePage("", "", {"<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[65/B]>>>>"}));
+        return std::string(QDFontGetEncodingName(QDFontFromQabObj(doc.obj(5))));
+    };
+    EXPECT_EQ(encodingName(), encodingName());
+}
+
 TEST(Enumeration, TheFontListHasOneRowForEachFontThatPdffontsLists) {
     const TestDoc doc(nestedResources());
     int32_t count = 0;
