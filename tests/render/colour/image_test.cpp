@@ -106,6 +106,20 @@ TEST_F(Image, ReducesByAveragingOrPicking) {
     EXPECT_EQ(draw(image).colors, (Levels{0, 255}));
 }
 
+TEST_F(Image, ReducesBitsAsItDoesTheSameSamplesInBytes) {
+    constexpr int width = 24, height = 1100;  // more rows to a pixel than a byte can count
+    std::string bits, samples;
+    for (int index = 0; index < width / 8 * height; ++index) {
+        bits += char(index * index / 7 | 0x90);
+        for (int bit = 7; bit >= 0; --bit) samples += char(bits.back() >> bit & 1 ? 255 : 0);
+    }
+    const std::string bilevel =
+        stream(formatted("/Width %d/Height %d/BitsPerComponent 1/ColorSpace/DeviceGray", width, height), bits);
+    placeOn(8, 2);
+    target.ctm = {12, 0, 0, 2, -3.5F, 0};
+    EXPECT_EQ(draw({bilevel}).colors, draw({gray(width, height, samples)}).colors);
+}
+
 TEST_F(Image, MagnifiesWithSoftEdgesOrInterpolation) {
     placeOn(8, 1);
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 175, 200, 200, 200, 200}));

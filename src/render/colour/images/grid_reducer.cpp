@@ -28,8 +28,12 @@ const uint8_t* GridReducer::take(const uint8_t* row) {
         return pickColumns(unpacker_.unpack(row));
     }
 
-    addToSums(unpacker_.unpack(row));
-    if (rowsTaken_ < rows_.count && rows_.cellOf(rowsTaken_) == cell) return nullptr;
+    const bool endsCell = rowsTaken_ >= rows_.count || rows_.cellOf(rowsTaken_) != cell;
+    if (unpacker_.isBilevel())
+        countBits(row, endsCell);
+    else
+        addToSums(unpacker_.unpack(row), 1);
+    if (!endsCell) return nullptr;
     ++rowsDone_;
     return averageSums();
 }
@@ -46,12 +50,17 @@ const uint8_t* GridReducer::pickColumns(const uint8_t* samples) {
     return cells_.data();
 }
 
-void GridReducer::addToSums(const uint8_t* samples) {
+void GridReducer::countBits(const uint8_t* row, bool endsCell) {
+    const uint8_t* counts = unpacker_.countBits(row, rowsCounted_++ == 0);
+    if (endsCell || rowsCounted_ == RowUnpacker::mostCountedRows) addToSums(counts, std::exchange(rowsCounted_, 0));
+}
+
+void GridReducer::addToSums(const uint8_t* samples, uint32_t rows) {
     // The sums are made when a row has arrived, so that a size without data behind it costs nothing.
     const size_t count = size_t(columns_.count) * size_t(unpacker_.components());
     sums_.resize(count);
     uint32_t* __restrict sums = sums_.data();
-    if (rowsSummed_++ == 0)
+    if (std::exchange(rowsSummed_, rowsSummed_ + rows) == 0)
         for (size_t index = 0; index < count; ++index) sums[index] = samples[index];
     else
         for (size_t index = 0; index < count; ++index) sums[index] += samples[index];
@@ -59,7 +68,8 @@ void GridReducer::addToSums(const uint8_t* samples) {
 
 const uint8_t* GridReducer::averageSums() {
     const double rowShare = 1.0 / std::exchange(rowsSummed_, 0);
-    withComponentCount(size_t(unpacker_.components()), [&](auto componentCount) {
+    const int64_t unit = unpacker_.isBilevel() ? 255 : 1;
+    withComponentCount(size_t(unpacker_.components()), [&, unit](auto componentCount) {
         const size_t components = componentCount;
         const uint32_t* sums = sums_.data();
         uint8_t* out = cells_.data();
@@ -71,7 +81,7 @@ const uint8_t* GridReducer::averageSums() {
                 for (size_t sample = 1; sample < column.samples; ++sample)
                     total += sums[sample * components + component];
                 // The half keeps a whole quotient from being rounded to the one below.
-                *out++ = uint8_t(int32_t((double(total) + 0.5) * share));
+                *out++ = uint8_t(int32_t((double(total * unit) + 0.5) * share));
             }
             sums += column.samples * components;
         }

@@ -23,7 +23,8 @@ public:
 
 private:
     const uint8_t* pickColumns(const uint8_t* samples);
-    void addToSums(const uint8_t* samples);
+    void countBits(const uint8_t* row, bool endsCell);
+    void addToSums(const uint8_t* samples, uint32_t rows);
     const uint8_t* averageSums();
 
     RowUnpacker unpacker_;
@@ -37,6 +38,8 @@ private:
     // Rows are added up first, which the processor does many samples at a time, and columns once for each grid row.
     std::vector<uint32_t> sums_;
     uint32_t rowsSummed_ = 0;
+    /// Bilevel rows are counted in bytes before that, and their sums are numbers of set bits.
+    uint32_t rowsCounted_ = 0;
 
     struct CellColumn {
         uint32_t samples = 0;

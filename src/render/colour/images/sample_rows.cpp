@@ -1,5 +1,6 @@
 #include "render/colour/images/sample_rows.h"
 
+#include <bit>
 #include <cstring>
 
 #include "render/surfaces/bit_mask.h"
@@ -7,6 +8,15 @@
 #include "support/checked.h"
 
 namespace nimbrel {
+namespace {
+
+/// A word that holds each of the eight bits in a byte of its own, the high bit first in memory.
+constexpr uint64_t spreadBits(uint8_t bits) {
+    static_assert(std::endian::native == std::endian::little);
+    return (bits * 0x8040201008040201U >> 7) & 0x0101010101010101U;
+}
+
+}  // namespace
 
 size_t SampleLayout::rowBytes() const {
     const size_t samples = checkedSize(width, channels);
@@ -43,17 +53,26 @@ RowUnpacker::RowUnpacker(const SampleLayout& layout, const GridAxis& columns, in
       palette_(std::move(palette)) {}
 
 const uint8_t* RowUnpacker::unpack(const uint8_t* row) {
-    const bool keepsEverySample = palette_.empty() && channels_ == components_;
-    if (keepsEverySample && bpc_ == 8) return row + first_ * channels_;
+    if (keepsEverySample() && bpc_ == 8) return row + first_ * channels_;
 
     unpacked_.resize(checkedSize(count_, components_));
-    if (keepsEverySample && bpc_ == 1)
+    if (isBilevel())
         expandBits(row, int32_t(first_ * channels_), int32_t(unpacked_.size()), true, unpacked_.data());
     else if (palette_.empty())
         scaleSamples(row);
     else
         lookUpSamples(row);
     return unpacked_.data();
+}
+
+const uint8_t* RowUnpacker::countBits(const uint8_t* row, bool startsAfresh) {
+    // Whole bytes are counted, which may start before the box and end after it.
+    const size_t firstBit = first_ * channels_;
+    const std::span bytes(row + firstBit / 8, row + (firstBit + count_ * channels_ + 7) / 8);
+    if (startsAfresh) bitCounts_.assign(bytes.size(), 0);
+    uint64_t* counts = bitCounts_.data();
+    for (const uint8_t bits : bytes) *counts++ += spreadBits(bits);
+    return reinterpret_cast<const uint8_t*>(bitCounts_.data()) + firstBit % 8;
 }
 
 void RowUnpacker::scaleSamples(const uint8_t* row) {

@@ -59,7 +59,14 @@ public:
     /// The result is valid as long as `row` is, until the next call.
     const uint8_t* unpack(const uint8_t* row);
 
+    /// Whether every sample is one bit, which unpacks to 0 or 255.
+    bool isBilevel() const { return bpc_ == 1 && keepsEverySample(); }
+    static constexpr uint32_t mostCountedRows = 255;
+    /// In place of unpacking bilevel rows: in how many rows each sample has been set, since the last fresh start.
+    const uint8_t* countBits(const uint8_t* row, bool startsAfresh);
+
 private:
+    bool keepsEverySample() const { return palette_.empty() && channels_ == components_; }
     void scaleSamples(const uint8_t* row);
     void lookUpSamples(const uint8_t* row);
 
@@ -70,6 +77,7 @@ private:
     size_t components_;
     Bytes palette_;
     Bytes unpacked_;
+    std::vector<uint64_t> bitCounts_;  ///< eight counts in each word
 };
 
 }  // namespace nimbrel
