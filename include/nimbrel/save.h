@@ -71,9 +71,11 @@ static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
  *  after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be fetched again.
  *  After a failure the target is as it was and the document still holds its changes. A null record does nothing.
  *
- *  Raises 0x40000003 for flags that do not go together, 0x4003000E for a write-protected target and for a copy onto the
- *  document's own file, 0x40030013 or 0x4003000D when that file is in use or cannot be written, 0x40030041 when
- *  cancelled, the file system's errors, and 0x40030039 when the file was saved but the document must be reopened. */
+ *  Raises 0x40000003 for flags that do not go together; 0x4003000E for a write-protected target, a copy onto the
+ *  document's own file, and a device or pipe unless the save is a copy; 0x40030013 or 0x4003000D when the own file is
+ *  in use or cannot be written; 0x40030041 when cancelled; the file system's errors, also those of reading the
+ *  document; 0x20010023, 0x40030027 or 0x40030029 when the chosen security lacks a cipher, its key or its handler; and
+ *  0x40030039 when the file was saved but the document must be reopened. */
 NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 
 /** Sends the will-save notification and calls QDDocSaveWithParams without options. */

@@ -7,6 +7,7 @@
 #include "objects/copy.h"
 #include "security/file_key.h"
 #include "security/registry.h"
+#include "support/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -26,7 +27,10 @@ constexpr struct {
 
 /// A rights-managed file has no Encrypt dictionary, so it gets one that lives in memory only.
 QabObj encryptDictOf(QDDoc doc) {
+    const ReadWatch reads(doc->file);
     const QabObj stored = QabDocGetEncryptDict(doc->objects);
+    // Taken for a file in the clear, it would be saved without the dictionary that holds its key.
+    if (!isDict(stored)) require(reads.failure() == 0, reads.failure());
     if (!QDDocIsRUruFile(doc)) return stored;
     require(!has(stored, atom::Filter), error::OnlyCertified);
     const KeepDirtyState stayClean(doc->objects);

@@ -49,6 +49,10 @@ TEST(LinearizedSave, HintsNameTheBytesOfWhatTheyDescribe) {
         objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Courier>>");
         for (const int page : {3, 4})
             objects[page].insert(objects[page].find("/F 9"), formatted("/G %zu 0 R", objects.size()));
+        objects.push_back("<</start[3 0 R/Fit]>>");
+        objects[0].insert(objects[0].find("/Outlines"), formatted("/Dests %zu 0 R", objects.size()));
+        objects.push_back("<</T(hidden)/FT/Tx>>");
+        objects[0].insert(objects[0].find("19 0 R"), formatted("%zu 0 R ", objects.size()));
         const TestDoc doc(objects);
         save(doc, "", linearized, layout);
         const std::string saved = readFile(doc.file().path());
@@ -61,8 +65,9 @@ TEST(LinearizedSave, HintsNameTheBytesOfWhatTheyDescribe) {
         EXPECT_EQ(hints.thumbnails[0].page, 2u);
         EXPECT_EQ(hints.pages[2].firstObject, QabObjGetID(doc.page(2)->object));
         EXPECT_EQ(hints.pages[1].offset, linearizationOf(remote.get()).firstPageEnd);
-        for (const ObjectGroup& group : {hints.pages[0], hints.pages[1], hints.pages[2], hints.shared.back(),
-                                         hints.thumbnails[0].group, hints.outlines.value()}) {
+        for (const ObjectGroup& group :
+             {hints.pages[0], hints.pages[1], hints.pages[2], hints.shared.back(), hints.thumbnails[0].group,
+              hints.outlines.value(), hints.form.value(), hints.destinations.value()}) {
             const std::string bytes = saved.substr(group.offset, group.length);
             EXPECT_TRUE(bytes.starts_with(formatted("%u 0 obj\r", group.firstObject))) << layout << bytes;
             EXPECT_TRUE(bytes.ends_with("endobj\r")) << layout << bytes;

@@ -73,6 +73,21 @@ TEST(EncryptedFiles, AreJudgedByTheirDictionary) {
     }
 }
 
+TEST(EncryptedFiles, AreNotTakenForClearOnesWhenAReadFails) {
+    static int countdown;
+    static QUFileSysRec hosts = *QUGetDefaultFileSys();
+    hosts.read = [](void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
+        return countdown-- == 0 ? -1 : QUGetDefaultFileSys()->read(buffer, size, count, handle, error);
+    };
+    const std::string farAway = std::string(70'000, ' ');
+    const Objects extra = {farAway + "null", "<</Filter/Unregistered>>" + farAway};
+    const TestFile file(buildPdf(onePage("", "", extra), "/Root 1 0 R/Encrypt 6 0 R"));
+    for (int turn = 0; countdown <= 0; ++turn) {
+        countdown = turn;
+        EXPECT_NE(attempt([&] { QDDocClose(QDDocOpen(file.pathName(), &hosts, nullptr, false)); }), 0u) << turn;
+    }
+}
+
 TEST(EncryptedFiles, CanBeRepaired) {
     const SecretFile file("'' owner 128 --use-aes=y --");
     patch(file.input(), "s|^startxref|%tartxref|");
