@@ -75,9 +75,6 @@ std::string toPdfText(const std::string& text);
 /// when standard error is a terminal.
 void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work);
 
-/// Spares a long job most of its page faults, which can take a third of its time.
-void prepareHeap();
-
 // The verbs
 
 void describeDocument(const Options& options);

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "host.h"
+#include "huge_pages.h"
 
 namespace {
 

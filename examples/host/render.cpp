@@ -1,6 +1,5 @@
 // The verb "render": pages as anti-aliased RGB pictures, with their annotations.
 #include <png.h>
-#include <sys/mman.h>
 
 #include <cerrno>
 #include <cmath>
@@ -9,39 +8,13 @@
 #include <cstring>
 
 #include "host.h"
+#include "huge_pages.h"
 
 namespace {
 
 constexpr double pointsPerInch = 72;
 constexpr double mostPixels = 256e6;
 constexpr uint32_t bytesPerPixel = 3;
-
-/// Bytes on huge pages where the system has them: faulting a picture in by small ones takes longer than drawing it.
-class PixelMemory {
-public:
-    uint8_t* data() const { return block_.get(); }
-    size_t size() const { return size_; }
-
-    void assign(size_t size, uint8_t value) {
-        if (size > capacity_) allocate((size + hugePage - 1) / hugePage * hugePage);
-        size_ = size;
-        std::memset(data(), value, size);
-    }
-
-private:
-    static constexpr size_t hugePage = 2 << 20;
-
-    void allocate(size_t capacity) {
-        block_.reset(static_cast<uint8_t*>(std::aligned_alloc(hugePage, capacity)));
-        capacity_ = block_ ? capacity : 0;
-        if (!block_) throw std::bad_alloc();
-        madvise(data(), capacity, MADV_HUGEPAGE);
-    }
-
-    Owned<uint8_t*, std::free> block_;
-    size_t capacity_ = 0;
-    size_t size_ = 0;
-};
 
 /// Rows of red, green and blue bytes without padding, the top row first.
 struct Picture {
