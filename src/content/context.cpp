@@ -2,6 +2,7 @@
 
 #include "content/interpreter/machine.h"
 #include "platform/system.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -63,6 +64,7 @@ QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     const uint32_t start = QUGetTickCount();
     for (;;) {
         const QDElement& element = QDContentNextElement();
+        spendWork(cost::displayElement);
         const QDPlayResult result = player_.play(element);
         if (poll.aborted()) return Aborted;
         if (result != Unfinished) played_ = &element;

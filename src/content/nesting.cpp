@@ -2,12 +2,13 @@
 
 #include "content/interpreter/content_data.h"
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
 std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream) {
     constexpr size_t bytesPerRun = 256;
-    if (runs_ >= limit::formRuns) return std::make_shared<const Bytes>();
+    if (runs_ >= limit::formRuns || !hasWorkLeft()) return std::make_shared<const Bytes>();
     std::shared_ptr<const Bytes> content = decodedOnce(stream);
     runs_ += int(content->size() / bytesPerRun);
     return content;

@@ -3,6 +3,7 @@
 #include "filters/dct.h"
 #include "filters/jpeg_error_trap.h"
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -82,9 +83,11 @@ private:
     /// libjpeg needs no copy of its own when it is given room for a whole row of blocks.
     static constexpr size_t rowsAtOnce = 16;
 
+    /// Called for each row of blocks of each scan.
     static void limitScans(j_common_ptr codec) {
-        if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > limit::jpegScans)
-            codec->err->error_exit(codec);
+        const jpeg_decompress_struct& image = *reinterpret_cast<j_decompress_ptr>(codec);
+        countWork(cost::plainRun(int64_t{image.image_width} * DCTSIZE));
+        if (image.input_scan_number > limit::jpegScans || !hasWorkLeft()) codec->err->error_exit(codec);
     }
 
     void setColorTransform(bool transformed) {

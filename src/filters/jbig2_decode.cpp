@@ -7,6 +7,7 @@
 #include "filters/jbig2.h"
 #include "support/limits.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 // This header needs the fixed-width types declared first.
 #include <jbig2.h>
@@ -31,6 +32,9 @@ private:
         size_t& used = static_cast<BudgetAllocator*>(self)->used_;
         const size_t others = used - malloc_usable_size(block);
         if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) return nullptr;
+        // Nearly all that the decoder asks for are bitmaps, which it then decodes pixel by pixel.
+        countWork(int64_t(size) * 8 * cost::jbig2Pixel);
+        if (!hasWorkLeft()) return nullptr;
         void* resized = block ? std::realloc(block, std::max<size_t>(size, 1)) : std::calloc(1, size);
         if (resized) used = others + malloc_usable_size(resized);
         return resized;

@@ -5,6 +5,7 @@
 #include "platform/jpeg2000.h"
 #include "support/limits.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -225,6 +226,7 @@ private:
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
     auto image = platform::decodeJpeg2000(source.readAll(limit::bufferBytes), options.convertColour);
     if (!image) return nullptr;
+    for (const JpxComponent& part : image->components) countWork(int64_t{part.width} * part.height * cost::jpxSample);
     return std::make_unique<Decoder>(std::move(*image), options);
 }
 

@@ -64,7 +64,12 @@ public:
             source.consume(rowSize_);
             return block.first(rowSize_);
         }
-        gathered_ = source.readAll(rowSize_);
+        // Not by readAll, whose bytes count as kept.
+        for (gathered_.clear(); gathered_.size() < rowSize_ && !source.peek().empty();) {
+            const size_t count = std::min(source.peek().size(), rowSize_ - gathered_.size());
+            gathered_.insert(gathered_.end(), source.peek().data(), source.peek().data() + count);
+            source.consume(count);
+        }
         return gathered_;
     }
 

@@ -76,6 +76,9 @@ FaxParams faxParamsOf(QabObj parms) {
 
 // Decoding
 
+/// What a third or later filter may read. Two that expand could keep one that skips its input busy for ever.
+constexpr uint64_t chainedFilterBytes = uint64_t{1} << 28;
+
 void refuseRepeatedFlate(QabObj stream, const std::vector<FilterEntry>& entries) {
     constexpr int32_t repeatedFlateWarning = 4;
     if (std::ranges::count(entries, Filter::Flate, &FilterEntry::filter) <= 1) return;
@@ -280,6 +283,7 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
             own.scale = nullptr;
             own.jpegFrame = nullptr;
         }
+        if (i >= 2) source = openLimited(std::move(source), chainedFilterBytes);
         source = openDecoder(std::move(source), entries[i], stream, own);
     }
     return source;

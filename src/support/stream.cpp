@@ -1,5 +1,7 @@
 #include "support/stream.h"
 
+#include "support/work_budget.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -19,6 +21,7 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
+    nimbrel::countWork(std::ssize(bytes) * nimbrel::cost::keptByte);
     return bytes;
 }
 
@@ -80,6 +83,7 @@ bool QUStmRec::refill() {
     // The old block may be overwritten even when no new one arrives.
     restartAt(endPosition_);
     if (block.empty()) block = nextBlock();
+    nimbrel::countWork(std::ssize(block) * nimbrel::cost::streamByte);
     begin_ = cursor_ = block.data();
     end_ = begin_ + block.size();
     endPosition_ += block.size();
@@ -150,6 +154,7 @@ size_t ProducerStream::readBeyondBlock(std::span<uint8_t> out) {
     while (out.size() - stored >= smallestDirectRead) {
         const size_t count = produce(out.subspan(stored));
         if (count == 0) return stored;
+        countWork(int64_t(count) * cost::streamByte);
         stored += count;
         restartAt(position() + count);
     }

@@ -3,6 +3,7 @@
 
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/page.h"
 #include "document/xobject.h"
@@ -125,6 +126,7 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
 }  // namespace
 
 std::unique_ptr<QDTextCollector> QDPageCollectText(QDPage page, QDOCContext context) {
+    const WorkBudget budget(workAllowedFor(page->doc->objects));
     auto collector = std::make_unique<QDTextCollector>();
     Collection collection{.doc = page->doc->objects, .layers = context, .store = RunStore(*collector)};
     collectContents(collection, page);

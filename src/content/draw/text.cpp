@@ -4,6 +4,7 @@
 #include "content/draw/sync.h"
 #include "content/draw/type3.h"
 #include "fonts/text/text_show.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -74,6 +75,7 @@ QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
     if (result != QDPlayResult::Continue) return result;
 
     const auto& text = step.element.as<QDTextElement>();
+    spendWork(text.count * cost::glyph);
     if (!isType3) {
         const TextModeScope scope(renderer, mode);
         QDTextShow(runOf(step.state, text, mode), renderer);

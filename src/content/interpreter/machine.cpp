@@ -2,6 +2,7 @@
 
 #include "content/interpreter/operators.h"
 #include "objects/access.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -13,7 +14,9 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
       displayList(list),
       lexer(source.data),
       gstates(source.baseState),
-      streams_(listOf(source.contents)) {}
+      streams_(listOf(source.contents)) {
+    countWork(cost::contentStream + std::ssize(source.data) * cost::contentByte);
+}
 
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
 
@@ -38,6 +41,7 @@ bool QDContentMachine::QDContentOpenNextStream() {
         decoded_ = decodeContent(stream);
         decodedBytes_ += decoded_.bytes.size();
         require(decodedBytes_ <= limit::contentBytes, error::TooComplex);
+        spendWork(cost::contentStream + std::ssize(decoded_.bytes) * cost::contentByte);
         lexer.continueIn(decoded_.bytes);
         return true;
     }
@@ -71,6 +75,7 @@ void QDContentMachine::pushOperand(const ContentToken& token) {
 }
 
 void QDContentMachine::runKeyword(std::string_view keyword) {
+    spendWork(cost::contentOperator);
     if (const OperatorHandler handler = findOperator(keyword))
         handler(*this);
     else

@@ -3,6 +3,7 @@
 #include "content/draw/forms.h"
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/page.h"
 #include "document/xobject.h"
@@ -160,6 +161,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
     guarded([&] {
         constexpr uint32_t resolutionWithoutImages = 200;
         require(page);
+        const WorkBudget budget(workAllowedFor(page->doc->objects));
         Findings findings{.doc = page->doc->objects, .colors = documentColorContext(page->doc), .drawFlags = flags};
         ColorProbe probe(findings);
         if (!(flags & QDDrawFieldsOnly) && has(page->object, atom::Contents))

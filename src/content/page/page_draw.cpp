@@ -2,6 +2,7 @@
 
 #include "content/draw/forms.h"
 #include "content/page/annotations.h"
+#include "content/page/page_work.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
 #include "document/page.h"
@@ -32,6 +33,7 @@ QDContentSource contentSourceOf(QDPage page) {
 QDPageDraw::QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request)
     : page_(page),
       request_(std::move(request)),
+      allowedWork_(workAllowedFor(page->doc->objects, &device)),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_),
                needsCompositing(page, request_.flags)) {
     beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : QDPassMode::Normal);
@@ -56,6 +58,7 @@ void QDPageDraw::endContent() {
 }
 
 QDPlayResult QDPageDraw::run(uint32_t timeBudget) {
+    const WorkBudget budget(allowedWork_);
     if (content_) {
         const QDPlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
@@ -89,6 +92,7 @@ bool QDPageDrawCore(QDPage page, YRipDevice& device, QDDrawRequest request) {
 bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& request,
                           const std::optional<SubstituteContent>& substitute) {
     if (!isStream(form) && !substitute) return true;
+    const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(form), &device));
     const QabObj resources = get(form, atom::Resources);
     QDRenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
                             QDResourcesUseTransparency(resources, {.withFonts = true}));

@@ -31,6 +31,7 @@ private:
 
     QDPage page_;
     QDDrawRequest request_;
+    int64_t allowedWork_;  ///< For each call of run.
     QDRenderContext context_;
     std::optional<QDContentContext> content_;
     bool annotationsDrawn_ = false;

@@ -3,6 +3,8 @@
 #include <nimbrel/notifications.h>
 
 #include "content/page/page_draw.h"
+#include "content/page/page_work.h"
+#include "document/document.h"
 #include "document/page.h"
 #include "document/xobject.h"
 
@@ -11,6 +13,7 @@ using namespace nimbrel;
 namespace {
 
 void measureContent(QDPage page) {
+    const WorkBudget budget(workAllowedFor(page->doc->objects));
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
     if (context.execute() == QDPlayResult::Finished) page->contentBounds = toFixed(context.box());

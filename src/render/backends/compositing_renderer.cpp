@@ -8,6 +8,7 @@
 #include "render/colour/images/image.h"
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -70,6 +71,7 @@ PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity,
         area = YRipIRectIntersect(area, settings.softMask->plane.bounds());
     if (YRipIRectIsEmpty(area)) return settings;
 
+    spendWork(cost::run);
     layer_.prepare(area);
     changed_ = YRipIRectIsEmpty(changed_) ? area : YRipIRectUnion(changed_, area);
     return settings;

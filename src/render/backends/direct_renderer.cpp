@@ -6,6 +6,7 @@
 #include "render/colour/images/image.h"
 #include "render/frontend/shared_operations.h"
 #include "render/surfaces/bit_mask.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -16,6 +17,12 @@ constexpr YRipPixel fullMaskPixel = 255;
 YRipBlit blitOf(const YRipPaintSource& source, YRipPixel pixel, const YRipIRect& area) {
     return {
         .area = area, .pixel = pixel, .source = rowsOver(source.pixels, area), .mask8 = rowsOver(source.alpha, area)};
+}
+
+int64_t costOfFilling(const YRipSpanList& list) {
+    int64_t units = 0;
+    for (const YRipSpan& span : list.spans) units += cost::plainRun(span.xEnd - span.xStart);
+    return units;
 }
 
 void scaleRow(uint8_t* values, const uint8_t* factors, int32_t count) {
@@ -64,6 +71,7 @@ YRipPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
 void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float /*opacity*/) {
     const YRipIRect area = YRipIRectIntersect(spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
+    spendWork(costOfFilling(spans));
     forEachPaintSource(*this, area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
         canvas_.paintSpans(blitOf(source, pixelOf(source.color), part), spans, blendsSpans());
     });
@@ -72,6 +80,7 @@ void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& pain
 void DirectRenderer::paintGlyph(const Glyph& glyph) {
     const YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     if (YRipIRectIsEmpty(area)) return;
+    spendWork(area.height() * cost::plainRun(area.width()));
     YRipPaintSource source = YRipPaintSourcePrepare(*this, area, state.fillPaint);
     const YRipPixel pixel = pixelOf(source.color);
 

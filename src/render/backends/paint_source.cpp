@@ -5,6 +5,7 @@
 #include "render/colour/shadings/shading.h"
 #include "render/frontend/front.h"
 #include "render/surfaces/bit_mask.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -34,6 +35,7 @@ void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
 
 void buildPattern(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,
                   YRipPaintSource& source) {
+    spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
     clearOver(source.alpha, area, 1);
     if (pattern.isColored() && renderer.recordsColor()) {
         clearOver(source.pixels, area, renderer.format().components);

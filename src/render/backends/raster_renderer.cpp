@@ -10,6 +10,7 @@
 #include "render/surfaces/bit_mask.h"
 #include "support/error.h"
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -125,6 +126,7 @@ bool RasterRenderer::shFill(QabObj dictionary) {
 
 void RasterRenderer::renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area,
                                    YRipPixelBuffer* pixels, YRipBitMask* painted) const {
+    spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
     const ShadingOptions options{colorContext, state.smoothness, state.transfer.get()};
     YRipShadingRender(options, pixels, painted, shiftedTo(toDevice, area), shading);
 }
@@ -164,6 +166,7 @@ bool RasterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples
 
 ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span) {
     const int32_t count = span.xEnd - span.xStart;
+    countWork(count * cost::sampledPixel);
     ImageRow row;
     if (image.imageMask || image.maskHidesPixels()) {
         uint8_t* mask = withRoomFor(maskRow_, count);

@@ -4,6 +4,7 @@
 
 #include "render/backends/cell_renderer.h"
 #include "render/surfaces/component_count.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -30,6 +31,7 @@ void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, YRipPaintSou
     const YRipIRect area = YRipIRectIntersect(YRipIRectOffset(tile.alpha.bounds(), x, y), source.alpha.bounds());
     if (YRipIRectIsEmpty(area)) return;
     const int32_t count = area.width();
+    spendWork(area.height() * cost::plainRun(count));
     const int32_t components = tile.pixels.components == source.pixels.components ? tile.pixels.components : 0;
 
     for (int32_t row = area.bottom; row < area.top; ++row) {

@@ -1,5 +1,7 @@
 #include "render/compose/layer.h"
 
+#include "support/work_budget.h"
+
 #include <algorithm>
 
 namespace nimbrel {
@@ -69,6 +71,7 @@ void Layer::extendPrepared(const YRipIRect& area) {
 
 void Layer::initialise(const YRipIRect& area) {
     if (YRipIRectIsEmpty(area)) return;
+    countWork(area.height() * cost::plainRun(area.width()));
     alpha.fill(area, 0);
     shape.fill(area, 0);
     if (backdropSource_)

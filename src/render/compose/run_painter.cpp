@@ -1,5 +1,7 @@
 #include "render/compose/run_painter.h"
 
+#include "support/work_budget.h"
+
 namespace nimbrel {
 namespace {
 
@@ -96,10 +98,12 @@ RunPainter::RunPainter(Layer& layer, const PaintSettings& settings)
 void RunPainter::paint(const PaintRun& run) {
     const bool isPlain = isNormal_ && !settings_.softMask && !run.alpha;
     if (isPlain && !run.shape && run.coverage == 255 && settings_.opacity == one) {
+        countWork(cost::plainRun(run.count));
         storeOpaque(run);
         if (!layer_.shape.empty()) std::fill_n(layer_.shape.at(run.x, run.y), run.count, 255);
         return;
     }
+    countWork(cost::run + run.count * cost::blendedPixel);
     if (isPlain && run.count < shortRunPixels && !run.pixels && components_ == 3 && layer_.isPremultiplied() &&
         !layer_.knockout && layer_.shape.empty()) {
         paintShortRun(run);

@@ -1,5 +1,7 @@
 #include "render/geometry/tile_lattice.h"
 
+#include "support/work_budget.h"
+
 namespace nimbrel {
 namespace {
 
@@ -40,6 +42,7 @@ YRipTileLattice::YRipTileLattice(const YRipPatternCellDesc& desc, const YRipMatr
         if (desc.yStep != 0) coverTarget(rows_, (1 / (determinant * desc.yStep)) * leftNormal(xAxis));
     }
     limitWork();
+    countWork(count() * cost::run);
 }
 
 void YRipTileLattice::Axis::cover(double low, double high) {

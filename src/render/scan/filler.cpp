@@ -4,6 +4,7 @@
 
 #include "render/scan/active_chain.h"
 #include "render/scan/coverage_row.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -48,6 +49,8 @@ public:
             if (row >= bounds.top) break;
             if (row != nextRow) skipTo(int64_t{row} * fixedOne);
             scanRow(row, target.clip ? &clipRow : nullptr);
+            spendWork(cost::run + std::ssize(active_) * Row::bandCount * cost::edgeInBand +
+                      std::ssize(clipRow.rowSpans));
             nextRow = row + 1;
         }
     }

@@ -2,6 +2,7 @@
 
 #include "render/geometry/stroke.h"
 #include "render/scan/filler.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -33,7 +34,9 @@ public:
         if (YRipIRectIsEmpty(bounds)) return;
         const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
         const YRipIRect box{bounds.left - margin, bounds.top + margin, bounds.right + margin, bounds.bottom - margin};
+        const auto pointsBefore = std::ssize(edges_.points);
         YRipPathToEdges(path, matrix, box, target_.flatness, edges_);
+        spendWork((std::ssize(edges_.points) - pointsBefore + std::ssize(path.subpaths)) * cost::edgePoint);
     }
 
     void finish(YRipFillRule rule) {
@@ -69,6 +72,7 @@ YRipIRect pixelsOfRectangle(const YRipRect& rect, const YRipMatrix& matrix) {
 void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSpanList& fill) {
     YRipSpanListReset(fill);
     YRipSpanListAddRect(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
+    countWork(std::ssize(fill.spans) * cost::run);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "render/colour/functions/calculator.h"
 
+#include "support/work_budget.h"
+
 #include <algorithm>
 #include <charconv>
 
@@ -98,6 +100,7 @@ std::optional<CalcProgram> CalcProgramCreate(std::string_view text) {
 }
 
 void CalcProgramRun(const CalcProgram& program, CalcStack& stack) {
+    spendWork(std::ssize(program.elements) * cost::functionStep);
     for (size_t index = 0; index < program.elements.size() && !stack.failed();) {
         const CalcElement& element = program.elements[index++];
         switch (element.kind) {

@@ -3,6 +3,7 @@
 #include "objects/access.h"
 #include "render/colour/bit_field.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -48,6 +49,7 @@ struct SampledFunction final : QDFunctionRec {
     Outcome evaluate(std::span<const QUFixed> inputs, std::span<QUFixed> outputs) const override {
         if (!isUsable()) return Outcome::NothingWritten;
         const Cell cell = locate(inputs);
+        spendWork((std::ssize(outputs) << cell.sideCount) * cost::functionStep);
         for (size_t output = 0; output < outputs.size(); ++output) outputs[output] = valueIn(cell, output);
         return Outcome::Written;
     }

@@ -6,6 +6,7 @@
 #include "render/surfaces/bit_mask.h"
 #include "render/surfaces/component_count.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -25,9 +26,13 @@ size_t SampleLayout::rowBytes() const {
 }
 
 RowSource::RowSource(StreamPtr stream, const SampleLayout& layout)
-    : stream_(std::move(stream)), row_(layout.rowBytes()), wideRow_(layout.wide16 ? layout.storedRowBytes() : 0) {}
+    : stream_(std::move(stream)),
+      row_(layout.rowBytes()),
+      wideRow_(layout.wide16 ? layout.storedRowBytes() : 0),
+      rowCost_(cost::plainRun(int64_t{layout.width} * layout.channels)) {}
 
 size_t RowSource::read() {
+    spendWork(rowCost_);
     if (wideRow_.empty()) return stream_->read(row_);
     const size_t count = stream_->read(wideRow_) / 2;
     const uint8_t* wide = wideRow_.data();
@@ -37,8 +42,12 @@ size_t RowSource::read() {
 }
 
 bool RowSource::skip(int32_t rows) {
-    const uint64_t bytes = uint64_t(rows) * std::max(row_.size(), wideRow_.size());
-    return stream_->skip(bytes) == bytes;
+    const size_t rowBytes = std::max(row_.size(), wideRow_.size());
+    for (; rows > 0; --rows) {
+        spendWork(cost::run);
+        if (stream_->skip(rowBytes) != rowBytes) return false;
+    }
+    return true;
 }
 
 RowUnpacker::RowUnpacker(const SampleLayout& layout, const GridAxis& columns, int32_t components)

@@ -43,6 +43,7 @@ private:
     StreamPtr stream_;
     Bytes row_;
     Bytes wideRow_;
+    int64_t rowCost_;
 };
 
 /// Gives each sample in the box's columns a byte of its own.

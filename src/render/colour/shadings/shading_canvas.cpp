@@ -1,6 +1,7 @@
 #include "render/colour/shadings/shading_canvas.h"
 
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -118,6 +119,7 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
                              int32_t tolerance) {
     const std::array corners{vertices[0].point, vertices[1].point, vertices[2].point};
     const PixelRun rows = canvas.rowsTouching(Extent::of(corners));
+    spendWork(cost::edgePoint + std::max(rows.end - rows.start, 0) * cost::run);
     if (rows.empty()) return;
     // However small a triangle is, it may touch two rows.
     canvas.countSteps(std::max(rows.end - rows.start - 2, 0));

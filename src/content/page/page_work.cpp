@@ -1,0 +1,30 @@
+#include "content/page/page_work.h"
+
+#include <nimbrel/files.h>
+
+#include "objects/document.h"
+#include "render/surfaces/device.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int64_t workOfAnyPage = 5'000'000'000;
+constexpr int64_t workPerFileByte = 1000;
+constexpr int64_t workPerPixel = 2000;
+
+int64_t fileLengthOf(QabDoc doc) {
+    if (!doc) return 0;
+    const std::lock_guard lock(lockOf(doc));
+    const QUFile file = QabDocGetFile(doc);
+    return file ? valueOr(0u, [&] { return QUFileGetEOF(file); }) : 0;
+}
+
+}  // namespace
+
+int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
+    const int64_t pixels = target ? int64_t{target->width} * target->height : 0;
+    return workOfAnyPage + fileLengthOf(doc) * workPerFileByte + std::min<int64_t>(pixels, INT32_MAX) * workPerPixel;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,59 @@
+// The bound on the work of one call. A few bytes of a file can ask for any amount of it, by repeating and nesting
+// things that are each within their limits, so whatever does the work counts it against the calling thread's budget.
+// It is counted rather than timed, so that a page comes out the same on every machine.
+#pragma once
+
+#include <cstdint>
+
+namespace nimbrel {
+
+/// What things cost, in units of about a nanosecond of their cheaper cases.
+namespace cost {
+
+inline constexpr int64_t streamByte = 1;
+/// Priced so that the budget also bounds the memory that a page's fonts, profiles and functions can take.
+inline constexpr int64_t keptByte = 8;
+inline constexpr int64_t contentByte = 2;
+inline constexpr int64_t contentOperator = 60;
+inline constexpr int64_t contentStream = 1000;
+inline constexpr int64_t displayElement = 100;
+inline constexpr int64_t glyph = 50;
+inline constexpr int64_t edgePoint = 60;
+inline constexpr int64_t edgeInBand = 5;
+/// Any stretch of a row of pixels, or a tile, before its size is counted.
+inline constexpr int64_t run = 15;
+inline constexpr int64_t blendedPixel = 2;
+/// Of an image, a shading or a pattern, on the target.
+inline constexpr int64_t sampledPixel = 3;
+inline constexpr int64_t functionStep = 6;
+inline constexpr int64_t jbig2Pixel = 4;
+inline constexpr int64_t jpxSample = 20;
+
+/// Pixels or samples that are only stored, copied or summed, many at a time.
+constexpr int64_t plainRun(int64_t length) { return run + length / 4; }
+
+}  // namespace cost
+
+/// While one lives, its thread may do that much work, and no more than an enclosing budget has left.
+/// Outside every budget work is free.
+class WorkBudget {
+public:
+    explicit WorkBudget(int64_t units);
+    ~WorkBudget();
+    WorkBudget(const WorkBudget&) = delete;
+    WorkBudget& operator=(const WorkBudget&) = delete;
+
+private:
+    /// What the enclosing budget has beyond this one.
+    int64_t withheld_;
+};
+
+/// Counts work without failing, for code whose failure would be taken for damage in the file.
+void countWork(int64_t units) noexcept;
+
+bool hasWorkLeft() noexcept;
+
+/// Counts work that is about to be done, and fails with error::TooComplex when the budget is spent.
+void spendWork(int64_t units);
+
+}  // namespace nimbrel
