@@ -3,6 +3,7 @@
 #pragma once
 
 #include "support/stream.h"
+#include "support/work_budget.h"
 
 #include <algorithm>
 #include <functional>
@@ -45,6 +46,7 @@ private:
             ended_ = true;  // and it stays so when the stage throws
             ended_ = !advance(portion_);
         }
+        countWork(std::ssize(portion_) * cost::streamByte);
         return portion_;
     }
 

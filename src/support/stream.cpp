@@ -83,7 +83,6 @@ bool QUStmRec::refill() {
     // The old block may be overwritten even when no new one arrives.
     restartAt(endPosition_);
     if (block.empty()) block = nextBlock();
-    nimbrel::countWork(std::ssize(block) * nimbrel::cost::streamByte);
     begin_ = cursor_ = block.data();
     end_ = begin_ + block.size();
     endPosition_ += block.size();
@@ -146,7 +145,9 @@ ByteView ProducerStream::nextBlock() {
         buffer_ = std::make_unique_for_overwrite<uint8_t[]>(size);
         bufferSize_ = size;
     }
-    return {buffer_.get(), produce({buffer_.get(), bufferSize_})};
+    const size_t count = produce({buffer_.get(), bufferSize_});
+    countWork(int64_t(count) * cost::streamByte);
+    return {buffer_.get(), count};
 }
 
 size_t ProducerStream::readBeyondBlock(std::span<uint8_t> out) {

@@ -3,6 +3,7 @@
 #include "objects/access.h"
 #include "platform/system.h"
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -27,6 +28,7 @@ DecodedContent decodeContent(QabObj stream) {
             content.bytes.insert(content.bytes.end(), block.begin(), block.end());
         }
     });
+    countWork(std::ssize(content.bytes) * cost::keptByte);
     return content;
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int64_t workOfAnyPage = 5'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
-constexpr int64_t workPerPixel = 2000;
+constexpr int64_t workPerPixel = 3000;
 
 int64_t fileLengthOf(QabDoc doc) {
     if (!doc) return 0;

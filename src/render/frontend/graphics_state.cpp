@@ -1,6 +1,18 @@
 #include "render/frontend/front.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
+namespace {
+
+/// A clip can take megabytes, and a stack deeper than any sound page needs could hold thousands of them.
+void countClipKeptBySave(const YRipRenderer& renderer) {
+    constexpr size_t ordinaryDepth = 64;
+    const auto& clip = renderer.state.clip;
+    if (renderer.savedStates.size() > ordinaryDepth && clip && clip != renderer.savedStates.back().clip)
+        countWork(int64_t(clip->spans.size() * sizeof(YRipSpan)) * cost::keptByte);
+}
+
+}  // namespace
 
 void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode) {
     if (mode == YRipNestMode::LeaveForm)
@@ -10,6 +22,7 @@ void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode) {
 }
 
 void YRipGSave(YRipRenderer& renderer) {
+    countClipKeptBySave(renderer);
     renderer.savedStates.push_back(renderer.state);
     renderer.saveHook();
 }

@@ -3,6 +3,7 @@
 
 #include "render/frontend/front.h"
 #include "support/error.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -33,8 +34,10 @@ bool usePath(YRipRenderer& renderer, Operation operation) {
     };
     ScopeExit onFailure(dropPath);
     const bool goOn = operation();
-    if (renderer.textClip && isClippingMode(renderer.textMode))
+    if (renderer.textClip && isClippingMode(renderer.textMode)) {
+        spendWork(int64_t(renderer.path.elements.size() * sizeof(YRipPathElem)) * cost::keptByte);
         YRipPathAppendPath(renderer.textClipPath, renderer.path);
+    }
     onFailure.dismiss();
     dropPath();
     return goOn;

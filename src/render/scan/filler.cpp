@@ -149,9 +149,14 @@ private:
             size_t place = index;
             for (; place > 0 && active_[place - 1].x() > chain.x(); --place) active_[place] = active_[place - 1];
             active_[place] = chain;
-            if (index - place > movesLeft) return void(std::ranges::sort(active_, {}, &Chain::x));
+            if (index - place > movesLeft) return sortActive();
             movesLeft -= index - place;
         }
+    }
+
+    void sortActive() {
+        countWork(std::ssize(active_) * cost::edgePoint);
+        std::ranges::sort(active_, {}, &Chain::x);
     }
 
     /// Merges from the back, where the room is. A hairline has no winding and so needs no order.
