@@ -126,7 +126,7 @@ bool RasterRenderer::shFill(QabObj dictionary) {
 
 void RasterRenderer::renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area,
                                    YRipPixelBuffer* pixels, YRipBitMask* painted) const {
-    spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
+    spendWork(int64_t{area.width()} * area.height() * cost::functionStep);
     const ShadingOptions options{colorContext, state.smoothness, state.transfer.get()};
     YRipShadingRender(options, pixels, painted, shiftedTo(toDevice, area), shading);
 }
