@@ -27,6 +27,11 @@ if(NIMBREL_SANITIZE)
     add_compile_options(-fsanitize=${NIMBREL_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${NIMBREL_SANITIZE})
 endif()
+if(NIMBREL_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+    # A span or a vector that is indexed past its end may still be inside its allocation.
+    add_compile_definitions(_GLIBCXX_ASSERTIONS)
+endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)

@@ -1,0 +1,49 @@
+#include "fuzzer.h"
+
+#include <cstdlib>
+
+#include "common/varied_page.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr uint32_t bitmapSide = 96;
+constexpr uint32_t formats[] = {QDPixelsRGB24,  QDPixelsRGB24,    QDPixelsGray8, QDPixelsCMYK32,
+                                QDPixelsRGB555, QDPixelsHalftone, QDPixelsMono};
+
+void draw(QDPage page, size_t variant) {
+    const QUFixedRect& box = page->cropBox;
+    const double longerSide = std::max(double(box.right) - box.left, double(box.top) - box.bottom) / QUFixedOne;
+    const auto scale = float(bitmapSide / std::max(longerSide, 1.0));
+    const QURealMatrix matrix{scale, 0, 0, scale, -scale * box.left / QUFixedOne, -scale * box.bottom / QUFixedOne};
+
+    QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = formats[variant % std::size(formats)]};
+    desc.width = desc.height = bitmapSide;
+    desc.stride = 4 * bitmapSide;
+    desc.textAntialias = desc.antialias = desc.smoothImages = variant % 4 != 0;
+    desc.exactAntialias = variant % 2;
+    Bytes pixels(desc.stride * desc.height, 0xFF);
+    QDPageDrawContentsToMemoryExV4(page, &matrix, QDDrawAnnots, nullptr, 0, &desc, pixels.data(), QUFixedOne, nullptr,
+                                   nullptr);
+}
+
+}  // namespace
+
+void drawAndExtract(QDDoc doc, int32_t pageNumber, size_t variant) {
+    attempt([&] { draw(acquirePage(doc, pageNumber).get(), variant); });
+    attempt([&] { wordBytes(doc, pageNumber); });
+}
+
+}  // namespace nimbrel::test
+
+using namespace nimbrel;
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    if (CoreLibInit(test::resourceFolder().c_str()) != 0) std::abort();
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    attempt([&] { test::fuzz({data, size}); });
+    return 0;
+}
