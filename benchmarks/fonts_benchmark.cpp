@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "common/pdf_builder.h"
 #include "common/resource_folder.h"
 #include "document/document.h"
 #include "document/page.h"
@@ -18,25 +19,20 @@ constexpr int lines = 60;
 constexpr std::string_view line =
     "The quick brown fox jumps over the lazy dog, and then it does so once again, and again.";
 
-/// A page of text in Times, in a temporary file that has to be repaired: that spares counting its offsets.
+/// A page of text in Times, in a temporary file that outlasts restarts of the library.
 class TextFile {
 public:
     TextFile() : path_(platform::createTemporaryFile(platform::systemTemporaryFolder())) {
         std::string contents = "BT/F 11 Tf 12 TL 50 770 Td";
         for (int i = 0; i < lines; ++i) contents += "(" + std::string(line) + ")'";
         contents += " ET";
-        std::ofstream(path_) << "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n"
-                                "2 0 obj\n<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n"
-                                "3 0 obj\n<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R"
-                                "/Resources<</Font<</F<</Subtype/Type1/BaseFont/Times-Roman>>>>>>>>\nendobj\n"
-                                "4 0 obj\n<</Length "
-                             << contents.size() << ">>\nstream\n"
-                             << contents << "\nendstream\nendobj\ntrailer\n<</Root 1 0 R>>\n%%EOF\n";
+        std::ofstream(path_) << test::buildPdf(test::onePage(
+            contents, "/Font<</F<</Subtype/Type1/BaseFont/Times-Roman>>>>", {}, "/MediaBox[0 0 612 792]"));
     }
     ~TextFile() { platform::removeFile(path_.c_str()); }
 
     DocPtr open() const {
-        return DocPtr(QDDocOpen(PathPtr(QUPathFromPlatformPath(path_.c_str())).get(), nullptr, nullptr, true));
+        return DocPtr(QDDocOpen(PathPtr(QUPathFromPlatformPath(path_.c_str())).get(), nullptr, nullptr, false));
     }
 
 private:

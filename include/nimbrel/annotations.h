@@ -11,6 +11,7 @@
 
 NIMBREL_BEGIN_C
 
+/** The dictionary of an annotation. */
 typedef QabObj QDAnnot;
 
 /** The annotation flags that the library heeds (ISO 32000-1, 12.5.3). */
@@ -19,12 +20,14 @@ enum { QDAnnotHidden = 2, QDAnnotPrint = 4, QDAnnotNoZoom = 8, QDAnnotNoRotate =
 /** The `colorSpace` of the colours of annotations and bookmarks. */
 enum { QDColorRecRGB = 1 };
 
+/** The colour of an annotation or a bookmark. */
 typedef struct QDColorRec {
     uint16_t colorSpace;
     QUFixed components[4];
 } QDColorRec;
 static_assert(sizeof(QDColorRec) == 20, "hosts fill this record");
 
+/** A local date and time, with its zone. */
 typedef struct QDDateTimeRec {
     int16_t year, month, day, hour, minute, second;
     int16_t spare;
@@ -33,8 +36,10 @@ typedef struct QDDateTimeRec {
 } QDDateTimeRec;
 static_assert(sizeof(QDDateTimeRec) == 18, "hosts fill this record");
 
+/** The most dash lengths that a border holds. */
 enum { QDLinkBorderMaxDashes = 10 };
 
+/** The Border array of a link: corner radii, line width and dash lengths. */
 typedef struct QDLinkBorderRec {
     int32_t hRadius, vRadius, width, dashCount;
     QUFixed dashes[QDLinkBorderMaxDashes];

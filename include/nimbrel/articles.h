@@ -7,7 +7,9 @@
 
 NIMBREL_BEGIN_C
 
+/** The dictionary of a thread. */
 typedef QabObj QDThread;
+/** The dictionary of a bead: one rectangle of a thread, on one page. */
 typedef QabObj QDBead;
 
 /* Threads. Unless it says otherwise, a function raises 0x4003002A for the null object. */

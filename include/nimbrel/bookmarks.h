@@ -11,6 +11,7 @@
 
 NIMBREL_BEGIN_C
 
+/** The dictionary of an outline item, or of the outline's root. */
 typedef QabObj QDBookmark;
 
 /* Handles */

@@ -7,6 +7,7 @@
 
 NIMBREL_BEGIN_C
 
+/* Handles. None is ever handed out. */
 typedef struct QCPresetListRec* QCPresetList;
 typedef struct QCProfileRec* QCProfile;
 typedef struct QCProfileListRec* QCProfileList;
@@ -14,12 +15,12 @@ typedef struct QCSettingsRec* QCSettings;
 typedef struct QCStringRec* QCString;
 typedef struct QCTransformRec* QCTransform;
 
-/* Engines. */
+/* Engines */
 NIMBREL_API QUErrorCode QCEngineCount(uint32_t* count);
 NIMBREL_API QUErrorCode QCEngineInfo(uint32_t index, QCString* name);
 NIMBREL_API QUErrorCode QCSetEngine(uint32_t index);
 
-/* Settings and their presets. */
+/* Settings and their presets */
 NIMBREL_API QUErrorCode QCMakeSettings(QCSettings* settings);
 NIMBREL_API QUErrorCode QCLoadSettings(QCSettings settings, QUPathName file);
 NIMBREL_API QUErrorCode QCGetSettingsProfile(QCSettings settings, uint32_t key, QCProfile* profile);
@@ -32,7 +33,7 @@ NIMBREL_API QUErrorCode QCPresetListItemFile(QCPresetList list, uint32_t index, 
 NIMBREL_API QUErrorCode QCPresetFileToName(QUPathName file, QCString* name);
 NIMBREL_API QUErrorCode QCUnReferencePresetList(QCPresetList list);
 
-/* Making and finding profiles. */
+/* Making and finding profiles */
 NIMBREL_API QUErrorCode QCMakeBufferProfile(const void* data, uint32_t size, QCProfile* profile);
 NIMBREL_API QUErrorCode QCMakeCalGray(QabObj parameters, QCProfile* profile);
 NIMBREL_API QUErrorCode QCMakeCalLab(QabObj parameters, QCProfile* profile);
@@ -43,26 +44,26 @@ NIMBREL_API QUErrorCode QCProfileFromCode(uint32_t code, QCProfile* profile);
 NIMBREL_API QUErrorCode QCProfileFromDescription(QCString description, QCProfile* profile);
 NIMBREL_API QUErrorCode QCUnReferenceProfile(QCProfile profile);
 
-/* Reading profiles. */
+/* Reading profiles */
 NIMBREL_API QUErrorCode QCProfileColorSpace(QCProfile profile, uint32_t* space);
 NIMBREL_API QUErrorCode QCProfileData(QCProfile profile, void* data);
 NIMBREL_API QUErrorCode QCProfileDescription(QCProfile profile, QCString* description);
 NIMBREL_API QUErrorCode QCProfileSize(QCProfile profile, uint32_t* size);
 NIMBREL_API QUErrorCode QCProfilesMatch(QCProfile first, QCProfile second, QUBool* match);
 
-/* Lists of profiles. */
+/* Lists of profiles */
 NIMBREL_API QUErrorCode QCMakeProfileList(uint32_t kind, QCProfileList* list);
 NIMBREL_API QUErrorCode QCProfileListCount(QCProfileList list, uint32_t* count);
 NIMBREL_API QUErrorCode QCProfileListItemCode(QCProfileList list, uint32_t index, uint32_t* code);
 NIMBREL_API QUErrorCode QCProfileListItemDescription(QCProfileList list, uint32_t index, QCString* description);
 NIMBREL_API QUErrorCode QCUnReferenceProfileList(QCProfileList list);
 
-/* Transforms. */
+/* Transforms */
 NIMBREL_API QUErrorCode QCMakeColorTransform(QCProfile source, QCProfile dest, QCTransform* transform);
 NIMBREL_API QUErrorCode QCApplyTransform(QCTransform transform, const void* in, void* out, uint32_t pixels);
 NIMBREL_API QUErrorCode QCUnReferenceTransform(QCTransform transform);
 
-/* Strings. */
+/* Strings */
 NIMBREL_API QUErrorCode QCMakeString(const char* text, QCString* string);
 NIMBREL_API QUErrorCode QCStringASCII(QCString string, char* buffer, uint32_t size);
 NIMBREL_API QUErrorCode QCStringLocalized(QCString string, char* buffer, uint32_t size);

@@ -16,6 +16,7 @@ enum {
     QDTokenString = 5
 };
 
+/** One token of a content stream. */
 typedef struct QDPageStmToken {
     uint32_t size; /**< Set by the call. */
     uint32_t kind;

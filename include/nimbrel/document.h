@@ -99,6 +99,7 @@ NIMBREL_API QUBool QDDocRemoteBrowse(QDDoc doc);
 
 /* Flags */
 
+/** Bits of QDDocGetFlags. Other headers add those that concern them. */
 enum {
     QDDocFlagChanged = 0x1,
     QDDocFlagModified = 0x4,     /**< Set together with QDDocFlagChanged when an object changes. */
@@ -125,8 +126,10 @@ NIMBREL_API void QDDocSetTWFlag(QDDoc doc);
 
 /* Settings for the next save */
 
+/** The bits of QDDocParams.flags. */
 enum { QDDocParamQuality = 0x1 };
 
+/** What the next optimising save is asked for. */
 typedef struct QDDocParams {
     uint32_t flags;  /**< QDDocParamQuality when `quality` is meant. */
     int32_t quality; /**< Of the images that an optimising save recompresses, in percent. */
@@ -186,6 +189,7 @@ NIMBREL_API void QDDocSetOpenAction(QDDoc doc, QabObj action);
 /** Removes the open action, if there is one. */
 NIMBREL_API void QDDocRemoveOpenAction(QDDoc doc);
 
+/** What a viewer shows beside the pages when it opens the document. */
 enum {
     QDPageModeUseNone = 1,
     QDPageModeUseThumbs = 2,
@@ -207,6 +211,7 @@ NIMBREL_API QUBool QDDocGetFullScreen(QDDoc doc);
 /** Sets the page mode to QDPageModeFullScreen or QDPageModeUseNone. */
 NIMBREL_API void QDDocSetFullScreen(QDDoc doc, QUBool fullScreen);
 
+/** How a viewer arranges the pages. */
 enum {
     QDLayoutNone = 0,
     QDLayoutSinglePage = 1,

@@ -132,6 +132,7 @@ NIMBREL_API int32_t QDDrawQabObjToMemory(QabObj form, const QUFixedMatrix* matri
 
 /* In slices of time, so that a viewer can show the bitmap as it fills. */
 
+/** A draw that has been prepared and not yet given back. */
 typedef struct QDPageDrawProgressRec* QDPageDrawProgress;
 
 /** What QDPageDrawInterval answers. */
@@ -159,6 +160,7 @@ NIMBREL_API void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResul
 /* Onto device contexts, with the options of the preferences. `window` is not used on this platform. These raise for a
  * null matrix and a null device context. */
 
+/** The arguments of a draw onto a device context, as one record. */
 typedef struct QDDrawWindowParams {
     uint64_t reserved;
     void* window;

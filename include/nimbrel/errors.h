@@ -21,8 +21,8 @@
 
 NIMBREL_BEGIN_C
 
-typedef struct QUExceptionFrame QUExceptionFrame;
-typedef void (*QUExceptionHandler)(void* context, QUExceptionFrame* frame);
+typedef struct QUExceptionFrame QUExceptionFrame; /**< One entry of a thread's stack of handlers. */
+typedef void (*QUExceptionHandler)(void* context, QUExceptionFrame* frame); /**< Is called by a raise. */
 
 struct QUExceptionFrame {
     void* context;

@@ -31,6 +31,7 @@ enum {
     YttCFF = 0x80000
 };
 
+/** One record of a font's table directory. */
 typedef struct YttTableEntry {
     char tag[4];
     uint32_t checkSum, offset, length;
@@ -42,6 +43,7 @@ typedef struct YttTableDirectory {
     uint16_t numTables, searchRange, entrySelector, rangeShift;
 } YttTableDirectory;
 
+/** The OS/2 table, with the field names of the OpenType standard. */
 typedef struct YttOS2Table {
     uint16_t version;
     int16_t xAvgCharWidth;

@@ -18,6 +18,7 @@ typedef void (*HFTServerDestroyProc)(HFTServer server, void* clientData);
 /** Returns false to end the walk. */
 typedef QUBool (*QUExtensionEnumProc)(QUExtension extension, void* clientData);
 
+/** The number of entries and the version of a table that is to be made. */
 typedef struct HFTDescriptor {
     uint32_t size;
     uint32_t selectorCount;

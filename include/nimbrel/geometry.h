@@ -8,6 +8,7 @@ NIMBREL_BEGIN_C
 
 #define QUFixedOne ((QUFixed)0x10000)
 
+/** `h` is x and `v` is y. */
 typedef struct QUFixedPoint {
     QUFixed h, v;
 } QUFixedPoint;
@@ -22,22 +23,27 @@ typedef struct QUFixedMatrix {
     QUFixed a, b, c, d, h, v;
 } QUFixedMatrix;
 
+/** A quadrilateral, by its corners. */
 typedef struct QUFixedQuad {
     QUFixedPoint points[4];
 } QUFixedQuad;
 
+/** QUFixedPoint in floats. */
 typedef struct QURealPoint {
     float x, y;
 } QURealPoint;
 
+/** QUFixedRect in floats. */
 typedef struct QURealRect {
     float left, top, right, bottom;
 } QURealRect;
 
+/** QUFixedMatrix in floats. */
 typedef struct QURealMatrix {
     float a, b, c, d, h, v;
 } QURealMatrix;
 
+/** QUFixedQuad in floats. */
 typedef struct QURealQuad {
     QURealPoint points[4];
 } QURealQuad;

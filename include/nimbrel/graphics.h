@@ -27,6 +27,7 @@ NIMBREL_API int32_t QDFormEnumPaintProc(QDXObject form, const void* procs, void*
  *  and the functions below do not check its kind. */
 typedef const struct QDPlayStep* QDGraphic;
 
+/** The text state (ISO 32000-1, 9.3) of a graphic object. */
 typedef struct QDTextState {
     QDFont font;
     QUFixed charSpacing;
@@ -39,6 +40,7 @@ typedef struct QDTextState {
     QUFixed textMatrixA; /**< The first entry of the text matrix. */
 } QDTextState;
 
+/** The same with the font size as a float, and with the whole text matrix. */
 typedef struct QDTextStateFloat {
     QDFont font;
     QUFixed charSpacing;
@@ -51,6 +53,7 @@ typedef struct QDTextStateFloat {
     QUFixedMatrix textMatrix;
 } QDTextStateFloat;
 
+/** The graphics state (ISO 32000-1, 8.4) of a graphic object. */
 typedef struct QDGraphicState {
     QUFixedMatrix ctm;
     QUFixed fillDeviceColor[4]; /**< The first four components. */

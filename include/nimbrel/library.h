@@ -19,6 +19,7 @@ NIMBREL_API int32_t CoreLibInitV2(const char* resourceFolder, const char* tempor
  *  The listeners and the destroy procedures of hosts that it calls may still use the whole library. */
 NIMBREL_API int32_t CoreLibFin(void);
 
+/** The flags of CoreLibFinEx. */
 enum {
     /** Unregister the action handlers even if this is not the last stop. */
     CoreLibFinUnregisterHandlers = 0x10000

@@ -6,6 +6,7 @@
 
 NIMBREL_BEGIN_C
 
+/** A document flag. */
 enum {
     /** For QDDocSetFlags: a value set for dc:subject, dc:creator or dc:rights stays one item. Otherwise it is split
      *  at semicolons, or at U+0005 if it holds any. */

@@ -253,8 +253,8 @@ typedef struct QabRevision {
     void* clientData;
 } QabRevision;
 
-typedef QUBool (*QabDocEnumEOFsProc)(QabDoc doc, uint32_t offset, void* clientData);
-typedef QUBool (*QabDocEnumRevisionProc)(QabDoc doc, const QabRevision* revision);
+typedef QUBool (*QabDocEnumEOFsProc)(QabDoc doc, uint32_t offset, void* clientData); /**< False ends the walk. */
+typedef QUBool (*QabDocEnumRevisionProc)(QabDoc doc, const QabRevision* revision);   /**< False ends the walk. */
 
 /** Makes QabDocCreate add an Info dictionary. */
 enum { QabDocCreateInfo = 1 };

@@ -11,8 +11,11 @@
 
 NIMBREL_BEGIN_C
 
+/** A group: what a viewer shows as a layer. */
 typedef struct QDOCGRec* QDOCG;
+/** A membership: visibility that depends on the states of groups. */
 typedef struct QDOCMDRec* QDOCMD;
+/** A configuration: the initial states of the groups, and how a viewer lists them. */
 typedef struct QDOCConfigRec* QDOCConfig;
 
 /** When a membership dictionary is visible. */

@@ -22,6 +22,7 @@ enum {
     QDPrefColorReplacement = 12, /**< Set from the address of a QDColorReplacement; it cannot be read. */
 };
 
+/** The bits of QDColorReplacement.flags: replace only what is nearly white or black; replace in paths too. */
 enum { QDReplaceByThreshold = 0x1, QDReplacePathColors = 0x2 };
 
 /** The colours that stand in for white and black. */

@@ -41,6 +41,7 @@ typedef struct QDDocPreSaveRecord {
 } QDDocPreSaveRecord;
 static_assert(sizeof(QDDocPreSaveRecord) == 16, "hosts read this record");
 
+/** Is called before anything is written; it may still change and mark objects. */
 typedef void (*QDDocPreSaveProc)(QDDoc doc, QDDocPreSaveRecord* record, void* clientData);
 
 /** Is told where a marked object stands in the saved file. A linearized save calls it again when the object moves. */
@@ -88,6 +89,7 @@ enum {
     QDCopyOnlyChanges = 0x2 /**< Raises 0x4003000E rather than copy the bytes of one local file to another. */
 };
 
+/** Where a document's file is copied to, and who follows the progress. */
 typedef struct QDDocCopyParams {
     uint32_t size; /**< sizeof(QDDocCopyParams). */
     QUPathName path;

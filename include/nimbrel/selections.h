@@ -7,6 +7,7 @@
 
 NIMBREL_BEGIN_C
 
+/** Ranges of words on one page. */
 typedef struct QDTextSelectRec* QDTextSelect;
 
 /** The words from `first` to `last`; without `last` when `lastCount` is 0. */

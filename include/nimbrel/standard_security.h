@@ -18,6 +18,7 @@
 
 NIMBREL_BEGIN_C
 
+/** Sizes in StdSecurityData. */
 enum {
     /** What the `size` field holds. The record is longer: allocate and copy it by sizeof. */
     StdSecurityDataSize = 548,

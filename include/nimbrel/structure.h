@@ -10,9 +10,13 @@
 
 NIMBREL_BEGIN_C
 
+/** The StructTreeRoot dictionary. */
 typedef QabObj QDSTreeRoot;
+/** The dictionary of a structure element. */
 typedef QabObj QDSElement;
+/** Maps a document's own structure types to others. */
 typedef QabObj QDSRoleMap;
+/** Maps class names to attribute objects. */
 typedef QabObj QDSClassMap;
 /** A dictionary, or a stream. */
 typedef QabObj QDSAttrObj;

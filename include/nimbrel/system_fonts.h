@@ -64,6 +64,7 @@ NIMBREL_API int32_t ytt_GetGlyphWidths1000(const char* fontPath, uint32_t faceIn
  *  65535. Free the result with QUfree. */
 NIMBREL_API uint16_t* ytt_GetAllGlyphWidths(const char* fontPath, uint32_t faceIndex, int32_t* count);
 
+/** A code and its width, in 1/1000 em. */
 typedef struct YttWidthPair {
     uint16_t code, width;
 } YttWidthPair;

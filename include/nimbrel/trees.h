@@ -6,8 +6,11 @@
 
 NIMBREL_BEGIN_C
 
+/** The root node of a tree keyed by strings. */
 typedef QabObj QDNameTree;
+/** The root node of a tree keyed by integers. */
 typedef QabObj QDNumTree;
+/** The dictionary that labels a range of pages. */
 typedef QabObj QDPageLabel;
 
 /** Gets one pair of a tree. */

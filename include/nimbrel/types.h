@@ -38,15 +38,15 @@ typedef struct QabObj {
     uint64_t bits;
 } QabObj;
 
-typedef struct QUTextRec* QUText;
-typedef struct QUCabRec* QUCab;
-typedef struct QUStmRec* QUStm;
-typedef struct QUFileRec* QUFile;
-typedef struct QUFileSysRec* QUFileSys;
-typedef struct QUPathNameRec* QUPathName;
-typedef struct QabDocRec* QabDoc;
-typedef struct QDDocRec* QDDoc;
-typedef struct QDPageRec* QDPage;
-typedef struct QDOCContextRec* QDOCContext;
+typedef struct QUTextRec* QUText;           /**< A text object; see <nimbrel/text.h>. */
+typedef struct QUCabRec* QUCab;             /**< A cabinet; see <nimbrel/cabinets.h>. */
+typedef struct QUStmRec* QUStm;             /**< A stream; see <nimbrel/streams.h>. */
+typedef struct QUFileRec* QUFile;           /**< An open file; see <nimbrel/files.h>. */
+typedef struct QUFileSysRec* QUFileSys;     /**< A file system; null is the default one. */
+typedef struct QUPathNameRec* QUPathName;   /**< A path, which only its own file system understands. */
+typedef struct QabDocRec* QabDoc;           /**< A document as a set of objects; see <nimbrel/objects.h>. */
+typedef struct QDDocRec* QDDoc;             /**< A document with pages; see <nimbrel/document.h>. */
+typedef struct QDPageRec* QDPage;           /**< An acquired page; see <nimbrel/pages.h>. */
+typedef struct QDOCContextRec* QDOCContext; /**< Which layers are on; see <nimbrel/optional_content.h>. */
 
 #endif

@@ -14,8 +14,11 @@
 
 NIMBREL_BEGIN_C
 
+/** Finds the words of a document, a page at a time. */
 typedef struct QDWordFinderRec* QDWordFinder;
+/** A word of a finder's current list. */
 typedef struct QDWordRec* QDWord;
+/** The font, size and colour of a word's characters. */
 typedef struct QDStyleRec* QDStyle;
 
 /** The bytes from one word of a word array to the next. */
@@ -63,6 +66,7 @@ enum {
 /** The word is shown from its last character to its first, as right-to-left scripts are. */
 enum { QDWordReversed = 0x0001 };
 
+/** The kinds of QDStyleColor. */
 enum { QDStyleGray = 0, QDStyleRGB = 1, QDStyleCMYK = 2 };
 
 /** A fill colour. One of any other colour space reads as gray 0. */

@@ -34,10 +34,7 @@ void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* da
         QUfree(data);
 }
 
-std::string diPathOf(QUFile file) {
-    const Owned<char*, QUfree> text(QUFileSysDIPathFromPath(QUFileGetFileSys(file), pathOf(file), nullptr));
-    return text ? text.get() : "";
-}
+std::string diPathOf(QUFile file) { return diPathOf(QUFileGetFileSys(file), pathOf(file)); }
 
 }  // namespace nimbrel
 

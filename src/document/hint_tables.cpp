@@ -6,6 +6,7 @@
 #include "objects/document.h"
 #include "objects/remote.h"
 #include "support/atoms.h"
+#include "support/bit_field.h"
 
 namespace nimbrel {
 namespace {
@@ -20,9 +21,7 @@ public:
 
     uint32_t bits(uint32_t width) {
         require(width <= 32 && position_ + width <= data_.size() * 8, error::BadHintData);
-        uint32_t value = 0;
-        for (; width > 0; --width, ++position_) value = value << 1 | (data_[position_ / 8] >> (7 - position_ % 8) & 1);
-        return value;
+        return readBitField(data_, std::exchange(position_, position_ + width), int32_t(width));
     }
     uint32_t u16() { return bits(16); }
     uint32_t u32() { return bits(32); }

@@ -9,17 +9,13 @@
 #include "platform/system.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
+#include "support/memory.h"
 #include "support/pdf_text.h"
 
 namespace nimbrel {
 namespace {
 
 QabObj infoOf(QDDoc doc) { return QabDocGetInfoDict(QDDocGetQabDoc(doc)); }
-
-/// The bytes copied, or without a buffer all that there are.
-int32_t copyOut(std::string_view value, void* buffer, int32_t size) {
-    return int32_t(buffer && size > 0 ? value.copy(static_cast<char*>(buffer), size) : value.size());
-}
 
 }  // namespace
 
@@ -44,7 +40,7 @@ using namespace nimbrel;
 int32_t QDDocGetInfo(QDDoc doc, const char* key, char* buffer, int32_t size) {
     return guarded([&] {
         require(key != nullptr);
-        const int32_t length = copyOut(getString(infoOf(doc), atomOf(key)).value_or(""), buffer, size);
+        const int32_t length = copyOrMeasure(getString(infoOf(doc), atomOf(key)).value_or(""), buffer, size);
         if (buffer && length < size) buffer[length] = '\0';
         return length;
     });
@@ -56,7 +52,8 @@ int32_t QDDocGetID(QDDoc doc, int32_t index, uint8_t* buffer, int32_t size) {
         int32_t lengths[2] = {};
         const bool found = QabDocGetID(QDDocGetQabDoc(doc), &parts[1], &parts[0], &lengths[1], &lengths[0]);
         const Owned<char*, QUfree> first(parts[0]), second(parts[1]);
-        return found && (index == 0 || index == 1) ? copyOut({parts[index], size_t(lengths[index])}, buffer, size) : 0;
+        if (!found || (index != 0 && index != 1)) return 0;
+        return copyOrMeasure({parts[index], size_t(lengths[index])}, reinterpret_cast<char*>(buffer), size);
     });
 }
 

@@ -49,12 +49,6 @@ void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readRect(array, rect,
 
 void QDArrayToRealRect(QabObj array, QURealRect* rect) { readRect(array, rect, realAt); }
 
-QabObj QDFixedMatrixToArray(QabDoc doc, bool indirect, const QUFixedMatrix* matrix) {
-    return valueOr(nullObj, [&] {
-        return makeFixedArray(doc, indirect, {matrix->a, matrix->b, matrix->c, matrix->d, matrix->h, matrix->v});
-    });
-}
-
 QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect) {
     const QUFixedRect ordered = withOrderedSides(*rect);
     return makeFixedArray(doc, indirect, {ordered.left, ordered.bottom, ordered.right, ordered.top});

@@ -13,9 +13,6 @@ void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix);
 void QDArrayToFixedRect(QabObj array, QUFixedRect* rect);
 void QDArrayToRealRect(QabObj array, QURealRect* rect);
 
-/// Six reals; null when the array cannot be made.
-QabObj QDFixedMatrixToArray(QabDoc doc, bool indirect, const QUFixedMatrix* matrix);
-
 /// [left bottom right top], with the sides ordered.
 QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect);
 

@@ -25,8 +25,6 @@ struct QDPageRec {
 
     /// The bounds of what the page draws, from the last time that they were measured until its contents change.
     std::optional<QUFixedRect> contentBounds;
-    /// The page's contents were replaced by those of another page.
-    bool replaced = false;
     /// Bits that the content-edit layer keeps.
     uint32_t editFlags = 0;
     /// A placeholder that stands in only until the file can be read again.
@@ -47,7 +45,6 @@ inline PagePtr acquirePage(QDDoc doc, int32_t number) { return PagePtr(QDDocAcqu
 void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page);
 
 inline bool QDPageIsInUse(QDPage page) { return page && page->references > 0; }
-inline void QDPageMarkReplaced(QDPage page) { page->replaced = true; }
 
 inline uint32_t QDPageGetEditFlags(QDPage page) { return page ? page->editFlags : 0; }
 inline void QDPageSetEditFlags(QDPage page, uint32_t bits) {

@@ -10,6 +10,7 @@
 #include "objects/marks.h"
 #include "support/atoms.h"
 #include "support/checked.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 namespace {
@@ -45,10 +46,6 @@ void QDXObjectRefresh(QDXObjectRec& xobject) {
         readForm(xobject);
     else if (QabObjIsChanged(xobject.object))
         readImage(xobject);
-}
-
-void copyAtMost(void* buffer, int32_t room, const void* data, size_t size) {
-    if (buffer && room > 0 && size > 0) std::memcpy(buffer, data, std::min<size_t>(room, size));
 }
 
 }  // namespace
@@ -110,11 +107,11 @@ QabObj QDXObjectGetQabObj(QDXObject xobject) { return xobject->object; }
 int32_t QDXObjectGetDataLength(QDXObject xobject) { return xobject->attrs.dataLength; }
 
 void QDImageGetAttrs(QDXObject image, QDImageAttrs* attrs, int32_t size) {
-    copyAtMost(attrs, size, &image->attrs, sizeof image->attrs);
+    copyAtMost(&image->attrs, sizeof image->attrs, attrs, size);
 }
 
 void QDImageColorSpaceGetIndexLookup(QDXObject image, uint8_t* table, int32_t size) {
-    if (image->lookup) copyAtMost(table, size, image->lookup->data(), image->lookup->size());
+    if (image->lookup) copyAtMost(image->lookup->data(), image->lookup->size(), table, size);
 }
 
 void QDXObjectEnumFilters(QDXObject xobject, QUBool (*proc)(const char*, QabObj, void*), void* clientData) {

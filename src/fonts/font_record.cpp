@@ -79,39 +79,6 @@ QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created) {
     return font;
 }
 
-void QDFontRecRebuild(QabObj fontObject) {
-    bool created = false;
-    const QDFont font = QDResCacheAcquireFont(fontObject, &created);
-    if (font && !created) QDFontRecBuild(*font, fontObject);
-}
-
-void QDFontReloadCIDWidths(QabObj fontObject) {
-    const QDFont font = QDResCacheAcquireFont(fontObject);
-    if (!font || !font->cid) return;
-    const std::lock_guard lock(font->lock);
-    for (QDFont record = font; record; record = record->descendant.get()) {
-        readCIDFontTables(*record, descendantDictOf(*font));
-        record->widthsByCode.reset();
-    }
-}
-
-void QDFontSetToUnicodeRanges(QabObj fontObject, std::span<const uint16_t> codes, std::span<const char16_t> values) {
-    const QDFont font = QDResCacheAcquireFont(fontObject);
-    if (!font) return;
-    const std::lock_guard lock(font->lock);
-    font->rankedCodePage.reset();
-    font->toUnicode.reset();
-    font->toUnicodeObj = get(fontObject, atom::ToUnicode);
-    if (codes.empty()) return;
-
-    require(values.size() >= codes.size());
-    std::vector<ToUnicodeEntry> entries;
-    for (size_t i = 0; i < codes.size(); ++i) entries.push_back({codes[i], codes[i], {values[i]}});
-    const auto toUnicode = std::make_shared<QDToUnicode>();
-    toUnicode->setEntries(std::move(entries));
-    font->toUnicode = toUnicode;
-}
-
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
     if (font->subtype == atom::Type3) return font->type3BBox;
     const LineBox box = credibleLineBox(*font);
@@ -179,8 +146,7 @@ char** QDFontAcquireEncodingArray(QDFont font) {
     return guarded([&]() -> char** {
         if (font->isCMapEncoding) return nullptr;
         const QDEncoding glyphs = QDEncodingGetGlyphNames(font->encoding, font->metrics.flags);
-        const auto names = static_cast<char**>(QUmalloc(glyphs.size() * sizeof(char*)));
-        require(names != nullptr, error::OutOfMemory);
+        const auto names = allocateForHost<char*>(glyphs.size());
         ScopeExit release([&] { QDFontEncodingArrayRelease(names); });
         for (size_t code = 0; code < glyphs.size(); ++code)
             if (glyphs[code]) names[code] = copyForHost(atomName(glyphs[code]));

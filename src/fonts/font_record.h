@@ -135,19 +135,10 @@ namespace nimbrel {
 std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject);
 /// The cached record, built on first use; null for an object that is no dictionary.
 QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created = nullptr);
-/// Reads the dictionary again after it was changed.
-void QDFontRecRebuild(QabObj fontObject);
-/// Reads DW and W again after they were changed.
-void QDFontReloadCIDWidths(QabObj fontObject);
-/// Replaces the ToUnicode entries by single codes; without codes, reads the font's ToUnicode entry again.
-void QDFontSetToUnicodeRanges(QabObj fontObject, std::span<const uint16_t> codes, std::span<const char16_t> values);
 
 // Accessors
 
-inline QUAtom QDFontGetEncodingAtom(const QDFontRec* font) { return font->encoding; }
-inline QUAtom QDFontGetCIDOrdering(const QDFontRec* font) { return font->ordering; }
 inline uint16_t QDFontGetWMode(const QDFontRec* font) { return font->wMode; }
-inline uint32_t QDFontGetDescFlags(const QDFontRec* font) { return font->flags; }
 inline bool QDFontHasCIDToGIDMap(const QDFontRec* font) { return font->cid && !font->cid->cidToGid.empty(); }
 /// nullopt for a CID outside the CIDToGIDMap, and without one.
 std::optional<uint16_t> QDFontMapCIDToGID(const QDFontRec* font, uint32_t cid);

@@ -5,6 +5,7 @@
 #include "support/atoms.h"
 #include "support/format_tokens.h"
 #include "support/limits.h"
+#include "support/pdf_text.h"
 
 namespace nimbrel {
 namespace {
@@ -17,9 +18,7 @@ std::optional<std::u16string> destinationOf(const ContentToken& token) {
     if (!token.isString()) return std::nullopt;
     const ByteView bytes = asBytes(token.text);
     if (bytes.size() == 1) return std::u16string{bytes.front()};
-    std::u16string text;
-    for (size_t i = 0; i + 1 < bytes.size(); i += 2) text += char16_t(bigEndianValue(bytes.subspan(i, 2)));
-    return text;
+    return unitsFromBytes(token.text);
 }
 
 class ToUnicodeParser {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "support/ascii.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
@@ -23,7 +24,6 @@ constexpr bool isWhitespace(uint8_t byte) { return charClasses[byte] == CharClas
 constexpr bool isDelimiter(uint8_t byte) { return charClasses[byte] == CharClass::Delimiter; }
 constexpr bool isRegular(uint8_t byte) { return charClasses[byte] == CharClass::Regular; }
 constexpr bool isLineEnd(int byte) { return byte == '\r' || byte == '\n'; }
-constexpr bool isDigit(int byte) { return byte >= '0' && byte <= '9'; }
 
 /// 0 to 15, or -1 for a byte that is no hexadecimal digit.
 constexpr int QabHexDigitValue(int byte) { return hexDigitValue(byte); }

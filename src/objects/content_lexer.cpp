@@ -6,6 +6,7 @@
 
 #include "objects/characters.h"
 #include "objects/parser.h"
+#include "support/ascii.h"
 #include "support/escapes.h"
 #include "support/geometry.h"
 #include "support/stream.h"
@@ -77,8 +78,8 @@ constexpr ByteClass classify(int byte) {
     if (byte >= 0x01 && byte <= 0x05) return Control;
     if (byte <= ' ') return White;
     if (byte >= 0x80) return High;
-    if (byte >= '0' && byte <= '9') return Digit;
-    return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z' ? Letter : Punctuation;
+    if (isDigit(byte)) return Digit;
+    return isAsciiLetter(byte) ? Letter : Punctuation;
 }
 
 /// The class of a byte. The end of the data counts as white space.

@@ -25,9 +25,6 @@ struct Linearization {
 const Linearization& linearizationOf(QabDoc doc);
 
 inline uint32_t QabDocGetLinPageCount(QabDoc doc) { return linearizationOf(doc).pageCount; }
-inline uint32_t QabDocGetLinHintLength(QabDoc doc) { return linearizationOf(doc).hintLength; }
-inline uint32_t QabDocGetLinFirstPageObj(QabDoc doc) { return linearizationOf(doc).firstPageObject; }
-inline uint32_t QabDocGetLinFirstPageEnd(QabDoc doc) { return linearizationOf(doc).firstPageEnd; }
 inline uint32_t QabDocGetLinMainXrefOffset(QabDoc doc) { return linearizationOf(doc).mainXrefOffset; }
 inline QabObj QabDocGetHintStream(QabDoc doc) { return linearizationOf(doc).hintStream; }
 

@@ -82,12 +82,10 @@ private:
         if (word.starts_with("EOF")) word.remove_prefix(std::string_view("EOF").size());
 
         if (!word.empty() && std::ranges::all_of(word, isDigit)) return onNumber(word, end - word.size());
-        if (numbersInRow_ >= 2 && word.starts_with("obj") && (word.size() == 3 || !isLetter(word[3]))) onHeader();
+        if (numbersInRow_ >= 2 && word.starts_with("obj") && (word.size() == 3 || !isAsciiLetter(word[3]))) onHeader();
         if (word == "trailer") found_.trailers.push_back(end);
         numbersInRow_ = 0;
     }
-
-    static bool isLetter(char byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
     void onNumber(std::string_view digits, uint64_t position) {
         number_ = std::exchange(generation_, {UINT64_MAX, position});

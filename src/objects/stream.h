@@ -26,7 +26,6 @@ struct QabStreamSource {
 
 /// Throws unless `stream` is a stream.
 QabStreamSource QabStreamGetSource(QabObj stream);
-inline QUFile QabStreamGetSourceFile(QabObj stream) { return QabStreamGetSource(stream).file; }
 
 /// The selected cipher for reading the stored bytes. Null if they are in the clear (no key, a
 /// cross-reference stream, exempt metadata) or left to a leading Crypt filter.
@@ -55,7 +54,6 @@ std::optional<uint32_t> QabStreamFindEndstream(QUFile file, uint32_t start);
 /// The number of bytes that the stream delivers in that mode, counted up to the first error.
 uint32_t QabStreamMeasure(QabObj stream, QabOpenMode mode);
 inline uint32_t QabStreamGetDecodedLength(QabObj stream) { return QabStreamMeasure(stream, QabOpenDecoded); }
-inline uint32_t QabStreamGetDecryptedLength(QabObj stream) { return QabStreamMeasure(stream, QabOpenDecrypted); }
 
 /// The decoded data. Throws if they cannot be read or exceed the limit for data held in memory.
 std::vector<uint8_t> QabStreamReadAll(QabObj stream);

@@ -27,11 +27,6 @@ bool exists(QUFileSys fileSys, QUPathName path) {
     return !isMissing;
 }
 
-std::string diPathOf(QUFileSys fileSys, QUPathName path) {
-    const Owned<char*, QUfree> text(QUFileSysDIPathFromPath(fileSys, path, nullptr));
-    return text ? text.get() : "";
-}
-
 /// Such a target takes bytes, but can be neither read nor replaced.
 bool isDeviceOrPipe(QUFileSys fileSys, QUPathName path) {
     if (fileSys != localFileSystem()) return false;

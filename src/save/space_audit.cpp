@@ -8,6 +8,7 @@
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "save/save_job.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 namespace {
@@ -199,9 +200,7 @@ uint32_t* QDDocAuditSpaceUsage(QDDoc doc, int32_t* count) {
             pairs.push_back(uint32_t(std::min<uint64_t>(sizes[i], UINT32_MAX)));
         }
         if (pairs.empty()) return nullptr;
-        auto* result = static_cast<uint32_t*>(QUmalloc(pairs.size() * sizeof(uint32_t)));
-        require(result != nullptr, error::OutOfMemory);
-        std::ranges::copy(pairs, result);
+        uint32_t* result = arrayForHost(pairs);
         *count = int32_t(pairs.size() / 2);
         return result;
     });

@@ -7,6 +7,13 @@
 
 namespace nimbrel {
 
+constexpr bool isDigit(int c) { return c >= '0' && c <= '9'; }
+constexpr bool isAsciiLetter(int c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+constexpr bool isAlphanumeric(int c) { return isDigit(c) || isAsciiLetter(c); }
+
+/// True for an empty text too.
+inline bool allDigits(std::string_view text) { return std::ranges::all_of(text, isDigit); }
+
 inline std::string lowerAscii(std::string_view text) {
     std::string lower(text);
     for (char& c : lower)

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "support/ascii.h"
 #include "support/atoms.h"
 #include "support/live_set.h"
 #include "support/memory.h"
@@ -161,8 +162,7 @@ using namespace nimbrel;
 std::vector<std::string_view> QUCabRec::keysInWalkOrder() const {
     std::vector<std::string_view> keys;
     for (const auto& entry : entries) keys.push_back(entry.first);
-    std::ranges::stable_partition(keys,
-                                  [](std::string_view key) { return key.find_first_not_of("0123456789") == key.npos; });
+    std::ranges::stable_partition(keys, allDigits);
     return keys;
 }
 

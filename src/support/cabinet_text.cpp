@@ -1,6 +1,7 @@
 // The text form of a cabinet: between "<<" and ">>", a line "/key [/tag value]" for each entry.
 #include <charconv>
 
+#include "support/ascii.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
 #include "support/cabinet.h"
@@ -62,8 +63,6 @@ struct Token {
     bool isKeyword(std::string_view word) const { return kind == Kind::Keyword && text == word; }
 };
 
-bool isDigit(int c) { return c >= '0' && c <= '9'; }
-bool isAlphanumeric(int c) { return isDigit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
 bool isOneOf(int c, std::string_view set) { return c > 0 && set.find(char(c)) != set.npos; }
 
 /// Splits the text form into tokens. A token that runs into a byte that cannot follow it is dropped with that byte.

@@ -57,6 +57,9 @@ QUPathName pathOf(QUFile file);
 /// The mode that `file` is open in.
 uint16_t modeOf(QUFile file);
 
+/// The device-independent form of a path; empty when its file system has none.
+std::string diPathOf(QUFileSys fileSys, QUPathName path);
+
 /// Whether two paths of one file system name the same file; false when it cannot tell.
 bool isSameFile(QUFileSys fileSys, QUPathName first, QUPathName second);
 
@@ -85,9 +88,6 @@ bool QUFileReadProbeFailed(QUFile file);
 /// The path of the default file system that a device-independent UTF-8 text names, seen from the
 /// folder of `base`. Null for a relative text without a base, and for a missing file if `mustExist`.
 QUPathName QUWin32PathFromDIPath(std::string_view diPath, QUPathName base, bool mustExist);
-
-/// The same for UTF-16 text.
-QUPathName QUWin32PathFromDIPathW(std::u16string_view diPath, QUPathName base, bool mustExist);
 
 /// Builds the default file system. Temporary files go to `temporaryFolder`, or to the system's folder
 /// when that is empty.

@@ -45,6 +45,11 @@ void PathReleaser::operator()(QUPathName path) const noexcept {
     attempt([&] { QUFileSysReleasePath(fileSys, path); });
 }
 
+std::string diPathOf(QUFileSys fileSys, QUPathName path) {
+    const Owned<char*, QUfree> text(QUFileSysDIPathFromPath(fileSys, path, nullptr));
+    return text ? text.get() : "";
+}
+
 bool isSameFile(QUFileSys fileSys, QUPathName first, QUPathName second) {
     return forward(fileSys, &QUFileSysRec::isSameFile, nullptr, first, second);
 }

@@ -99,16 +99,6 @@ QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) {
 
 bool QURealMatrixIsInvertible(const QURealMatrix& matrix) { return std::abs(determinantOf(matrix)) >= 2.33e-15; }
 
-bool QURealMatrixSnapIsIdentity(QURealMatrix& m) {
-    constexpr double tolerance = 1e-6f;
-    for (float* entry : {&m.a, &m.b, &m.c, &m.d, &m.h, &m.v}) {
-        const double magnitude = std::abs(*entry);
-        if (std::abs(magnitude - 1) <= tolerance) *entry = std::copysign(1.0f, *entry);
-        if (magnitude <= tolerance) *entry = 0;
-    }
-    return m.a == 1 && m.b == 0 && m.c == 0 && m.d == 1 && m.h == 0 && m.v == 0;
-}
-
 int QURealMatrixGetRotation(const QURealMatrix& m) {
     const auto sign = [](float entry) { return (entry >= 1e-4f) - (entry <= -1e-4f); };
     if (sign(m.a) != 0 || sign(m.d) != 0) return sign(m.a) < 0 && sign(m.d) < 0 ? 180 : 0;
@@ -143,13 +133,6 @@ bool QUFixedRectIntersect(QUFixedRect& result, QUFixedRect first, QUFixedRect se
     result = {std::max(first.left, second.left), std::min(first.top, second.top), std::min(first.right, second.right),
               std::max(first.bottom, second.bottom)};
     return result.left <= result.right && result.bottom <= result.top;
-}
-
-QUFixedRect QUFixedRectUnion(QUFixedRect first, QUFixedRect second) {
-    return QUFixedQuadTransformBBox(nullptr, {{{first.left, first.top},
-                                               {first.right, first.bottom},
-                                               {second.left, second.top},
-                                               {second.right, second.bottom}}});
 }
 
 QUFixedRect QUFixedQuadTransformBBox(const QUFixedMatrix* matrix, QUFixedQuad quad) {

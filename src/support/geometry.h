@@ -28,14 +28,9 @@ QUFixedMatrix QURealMatrixToFixed(const QURealMatrix& matrix);
 QUFixedRect QURealRectToFixed(const QURealRect& rect);
 QUFixedQuad QURealQuadToFixed(const QURealQuad& quad);
 
-inline QURealPoint QURealMatrixTransformPoint(const QURealMatrix& m, QURealPoint p) {
-    return {m.a * p.x + m.c * p.y + m.h, m.b * p.x + m.d * p.y + m.v};
-}
 /// The identity when there is no inverse.
 QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix);
 bool QURealMatrixIsInvertible(const QURealMatrix& matrix);
-/// Snaps entries within a millionth of 0, 1 or -1, and tells whether that gives the identity.
-bool QURealMatrixSnapIsIdentity(QURealMatrix& matrix);
 /// 0, 90, 180 or 270, clockwise; 0 for any other turn.
 int QURealMatrixGetRotation(const QURealMatrix& matrix);
 bool QURealMatrixNearlyEqual(const QURealMatrix& first, const QURealMatrix& second);
@@ -45,7 +40,6 @@ QUFixedRect QUFixedMatrixUnitSquareBBox(const QUFixedMatrix& matrix);
 void QUFixedRectNormalize(QUFixedRect& rect);
 /// Always writes the result. Rectangles that only touch do intersect.
 bool QUFixedRectIntersect(QUFixedRect& result, QUFixedRect first, QUFixedRect second);
-QUFixedRect QUFixedRectUnion(QUFixedRect first, QUFixedRect second);
 
 /// The bounds of a quad, mapped first unless the matrix is null.
 QUFixedRect QUFixedQuadTransformBBox(const QUFixedMatrix* matrix, QUFixedQuad quad);

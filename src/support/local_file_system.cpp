@@ -404,8 +404,4 @@ QUPathName QUWin32PathFromDIPath(std::string_view diPath, QUPathName base, bool 
     return newPath(*path);
 }
 
-QUPathName QUWin32PathFromDIPathW(std::u16string_view diPath, QUPathName base, bool mustExist) {
-    return QUWin32PathFromDIPath(toUtf8(diPath), base, mustExist);
-}
-
 }  // namespace nimbrel

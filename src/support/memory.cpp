@@ -1,6 +1,7 @@
 #include "support/memory.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "support/error.h"
 
@@ -10,9 +11,14 @@ void QUfree(void* block) { std::free(block); }
 
 namespace nimbrel {
 
+void* blockForHost(size_t size) {
+    void* block = size <= UINT32_MAX ? QUmalloc(uint32_t(size)) : nullptr;
+    require(block, error::OutOfMemory);
+    return block;
+}
+
 char* copyForHost(std::string_view bytes) {
-    auto* copy = static_cast<char*>(std::calloc(bytes.size() + 4, 1));
-    require(copy, error::OutOfMemory);
+    auto* copy = allocateForHost<char>(bytes.size() + 4);
     bytes.copy(copy, bytes.size());
     return copy;
 }
@@ -22,6 +28,10 @@ int32_t copyToBuffer(std::string_view text, char* buffer, int64_t size) {
     const size_t length = text.copy(buffer, size - 1);
     buffer[length] = '\0';
     return int32_t(length);
+}
+
+void copyAtMost(const void* data, size_t size, void* buffer, int32_t room) {
+    if (buffer && room > 0 && size > 0) std::memcpy(buffer, data, std::min<size_t>(size, room));
 }
 
 int32_t copyOrMeasure(std::string_view bytes, char* buffer, int64_t size) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/files.h"
+#include "support/ascii.h"
 #include "support/format.h"
 
 namespace nimbrel::pathText {
@@ -20,10 +21,7 @@ std::string resolve(std::string_view folder, std::string_view relative) {
     return std::string(folder).append(relative);
 }
 
-bool isPlainInUrl(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-           std::string_view("/-._~").find(c) != std::string_view::npos;
-}
+bool isPlainInUrl(char c) { return isAlphanumeric(c) || std::string_view("/-._~").find(c) != std::string_view::npos; }
 
 }  // namespace
 

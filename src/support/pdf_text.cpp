@@ -117,16 +117,8 @@ std::string unitsToBytes(std::u16string_view units, std::endian order) {
     return bytes;
 }
 
-std::string QUUTF16ToMultiByte(CodePage codePage, std::string_view marked) {
-    return toCodePage(codePage, unitsBehindMark(marked));
-}
-
 std::string QUMultiByteToUTF16BE(CodePage codePage, std::string_view bytes) {
     return std::string(bigEndianMark) + unitsToBytes(fromCodePage(codePage, bytes));
-}
-
-CodePage QUGuessCodePageForBOMText(std::string_view marked) {
-    return QUIsUnicodeBOM(marked) ? QUGuessCodePageForUnicode(unitsBehindMark(marked)) : 0;
 }
 
 std::string QUFormatPDFDate(DateStyle style) {

@@ -27,12 +27,8 @@ bool QUIsUnicodeBOM(std::string_view bytes);
 std::u16string unitsFromBytes(std::string_view bytes, std::endian order = std::endian::big);
 std::string unitsToBytes(std::u16string_view units, std::endian order = std::endian::big);
 
-/// Converts text behind a mark of either byte order to a code page.
-std::string QUUTF16ToMultiByte(uint32_t codePage, std::string_view marked);
 /// Converts text of a code page to UTF-16BE behind a mark.
 std::string QUMultiByteToUTF16BE(uint32_t codePage, std::string_view bytes);
-/// As QUGuessCodePageForUnicode, for text behind a mark; 0 when there is no mark.
-uint32_t QUGuessCodePageForBOMText(std::string_view marked);
 
 enum class DateStyle {
     Pdf,      ///< D:20240131235959+01'00'

@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "support/ascii.h"
 #include "support/code_pages.h"
 #include "support/live_set.h"
 #include "support/memory.h"
@@ -104,10 +105,6 @@ void assign(QUText text, const void* input, int32_t size, Read read) {
         require(input);
         checked(text) = read(size_t(std::max(size, 0)));
     });
-}
-
-bool isAscii(std::string_view bytes) {
-    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte < 0x80; });
 }
 
 /// Joins the encoded forms, unless there are none or a half would be read in an encoding that is not its own.

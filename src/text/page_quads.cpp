@@ -1,20 +1,14 @@
 // The quads of all words of a page, for hosts that highlight text without holes between the words.
 #include <nimbrel/memory.h>
 
+#include "support/memory.h"
 #include "text/word_finder.h"
 
 namespace nimbrel {
 namespace {
 
-template <class T>
-T* clearedForHost(size_t count) {
-    void* block = QUmalloc(count * sizeof(T));
-    require(block, error::OutOfMemory);
-    return static_cast<T*>(block);
-}
-
 QDPageQuad entryOf(QDWordRec& word) {
-    const QDPageQuad entry = {.quads = clearedForHost<QUFixedQuad>(word.quads.size()),
+    const QDPageQuad entry = {.quads = allocateForHost<QUFixedQuad>(word.quads.size()),
                               .charOffset = QDWordGetCharOffset(&word),
                               .quadCount = uint8_t(word.quads.size()),
                               .rotated = uint8_t(QDWordIsRotated(&word)),
@@ -53,7 +47,7 @@ QDPageQuad* QDWordFinderGetPageQuads(QDWordFinder finder, int32_t page, int32_t*
         int32_t wordCount = 0;
         QDWordFinderAcquireWordList(finder, page, &words, nullptr, nullptr, &wordCount);
 
-        Owned<QDPageQuad*, QDPageQuadRelease> owner(clearedForHost<QDPageQuad>(wordCount + 1));
+        Owned<QDPageQuad*, QDPageQuadRelease> owner(allocateForHost<QDPageQuad>(wordCount + 1));
         QDPageQuad* entries = owner.get();
         for (int32_t i = 0; i < wordCount; ++i) entries[i] = entryOf(words[i]);
         for (int32_t i = 0; i + 1 < wordCount; ++i)

@@ -37,4 +37,10 @@ CommandResult run(const std::string& command) {
     return {WIFEXITED(status) ? WEXITSTATUS(status) : -1, output};
 }
 
+std::string pixelsFrom(const std::string& command, size_t size) {
+    const std::string picture = run(command).output;
+    if (picture.size() <= size) throw std::runtime_error("no picture of that size from: " + command);
+    return picture.substr(picture.size() - size);
+}
+
 }  // namespace nimbrel::test

@@ -41,4 +41,8 @@ struct CommandResult {
 /// Runs a shell command, usually an independent checker such as qpdf, and captures its standard output.
 CommandResult run(const std::string& command);
 
+/// The last `size` bytes that a command prints: the pixels of a PBM, PGM or PPM picture, without its header.
+/// Throws when it prints too little.
+std::string pixelsFrom(const std::string& command, size_t size);
+
 }  // namespace nimbrel::test

@@ -53,9 +53,8 @@ Objects busyPage() {
 TEST(PageDraw, AgreesWithAnotherRenderer) {
     const TestDoc doc(busyPage());
     const Picture ours = drawPage(doc);
-    const std::string ppm = run("pdftoppm -r 72 -cropbox " + doc.file().path()).output;
-    ASSERT_GT(ppm.size(), ours.pixels.size());
-    EXPECT_LT(ours.differences(asBytes(ppm).last(ours.pixels.size()), 128), ours.pixels.size() / 200);
+    const std::string witness = pixelsFrom("pdftoppm -r 72 -cropbox " + doc.file().path(), ours.pixels.size());
+    EXPECT_LT(ours.differences(asBytes(witness), 128), ours.pixels.size() / 200);
 }
 
 TEST(PageDraw, GivesOnePictureAtFirstFromTheCacheInSlicesAndInTiles) {
@@ -236,9 +235,8 @@ TEST(PageDraw, ShowsTheAnnotationsThatOtherRenderersShow) {
     for (const auto& [command, flags] : renderers) {
         const Picture ours = drawPage(doc, QDDrawAnnots | flags);
         Picture theirs = ours;
-        const std::string ppm = run(command + doc.file().path()).output;
-        ASSERT_GT(ppm.size(), ours.pixels.size()) << command;
-        std::ranges::copy(asBytes(ppm).last(ours.pixels.size()), theirs.pixels.begin());
+        const std::string witness = pixelsFrom(command + doc.file().path(), ours.pixels.size());
+        std::ranges::copy(asBytes(witness), theirs.pixels.begin());
         for (x = 15; x < 80; x += 10) EXPECT_EQ(ours.at(x, 5), theirs.at(x, 5)) << command << x;
     }
 }

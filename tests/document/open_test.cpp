@@ -1,7 +1,7 @@
 #include <unistd.h>
 
 #include "common/notification_log.h"
-#include "saved_copy.h"
+#include "common/saved_copy.h"
 #include "support/atoms.h"
 
 namespace nimbrel::test {

@@ -2,7 +2,7 @@
 #include <random>
 
 #include "common/notification_log.h"
-#include "saved_copy.h"
+#include "common/saved_copy.h"
 #include "support/atoms.h"
 
 namespace nimbrel::test {

@@ -3,8 +3,8 @@
 #include <numeric>
 #include <random>
 
+#include "common/saved_copy.h"
 #include "document/sorted_tree.h"
-#include "saved_copy.h"
 
 namespace nimbrel::test {
 namespace {

@@ -24,8 +24,7 @@ public:
     explicit Ink(const Objects& objects) : Ink(TestDoc(objects)) {}
 
     static Ink ofPdftoppm(const TestDoc& doc) {
-        const std::string ppm = run("pdftoppm -r 72 " + doc.file().path()).output;
-        return Ink(asBytes(ppm).last(3 * side * side));
+        return Ink(asBytes(pixelsFrom("pdftoppm -r 72 " + doc.file().path(), 3 * side * side)));
     }
 
     bool operator==(const Ink&) const = default;

@@ -93,8 +93,7 @@ TEST(Encoders, QpdfReadsTheByteFiltersBack) {
 std::string popplerPixels(const std::string& entries, const std::string& data, size_t size) {
     const TestFile file(buildPdf(onePage("/I Do", "/XObject<</I 5 0 R>>", {stream("/Subtype/Image" + entries, data)})));
     const std::string root = file.folder().file("image");
-    const std::string picture = run("pdfimages -q " + file.path() + " " + root + " && cat " + root + "*").output;
-    return picture.substr(picture.size() - std::min(size, picture.size()));
+    return pixelsFrom("pdfimages -q " + file.path() + " " + root + " && cat " + root + "*", size);
 }
 
 TEST(Encoders, PopplerReadsTheImageFiltersBack) {

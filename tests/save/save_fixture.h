@@ -4,6 +4,7 @@
 #include <nimbrel/save.h>
 
 #include "common/document_fixture.h"
+#include "support/ascii.h"
 
 namespace nimbrel::test {
 
@@ -98,8 +99,6 @@ inline std::string asOthersSee(const std::string& path) {
                "qpdf --show-attachment=a $F) 2>&1")
         .output;
 }
-
-inline bool contains(std::string_view text, std::string_view part) { return text.find(part) != text.npos; }
 
 inline std::string titleOf(const std::string& path) {
     return run("pdfinfo " + path + " | sed -n 's/^Title: *//p' | tr -d '\\n'").output;

@@ -3,18 +3,17 @@
 
 #include "objects/crypt.h"
 #include "security/secured_files.h"
+#include "support/ascii.h"
 
 namespace nimbrel::test {
 namespace {
 
-bool holds(const std::string& text, std::string_view part) { return text.find(part) != text.npos; }
-
 void expectProtected(const std::string& path, const std::string& user = "user", const std::string& owner = "owner") {
-    EXPECT_FALSE(holds(readFile(path), "Hidden"));
-    EXPECT_TRUE(holds(run("pdftotext -upw '" + user + "' " + path + " -").output, "Hidden words"));
+    EXPECT_FALSE(contains(readFile(path), "Hidden"));
+    EXPECT_TRUE(contains(run("pdftotext -upw '" + user + "' " + path + " -").output, "Hidden words"));
     const CommandResult check = run("qpdf --check --password=" + owner + " " + path);
     EXPECT_EQ(check.status, 0);
-    EXPECT_TRUE(holds(check.output, "Supplied password is owner password"));
+    EXPECT_TRUE(contains(check.output, "Supplied password is owner password"));
     EXPECT_EQ(run("qpdf --requires-password " + path).status == 0, !user.empty());
     expectSecrets(openWith(path, user));
 }
@@ -51,9 +50,9 @@ TEST(EncryptedSave, WritesEveryRevision) {
 
         const std::string saved = readFile(file.output());
         EXPECT_EQ(saved.substr(0, 8), header);
-        EXPECT_EQ(holds(saved, "<?xpacket") || holds(saved, "<Marker/>"), !encryptMetadata);
+        EXPECT_EQ(contains(saved, "<?xpacket") || contains(saved, "<Marker/>"), !encryptMetadata);
         const std::string shown = run("qpdf --show-encryption --password=user " + file.output()).output;
-        EXPECT_TRUE(holds(shown, formatted("R = %u\nP = -20\n", cipher.revision))) << shown;
+        EXPECT_TRUE(contains(shown, formatted("R = %u\nP = -20\n", cipher.revision))) << shown;
         expectProtected(file.output());
     }
 }
@@ -64,7 +63,7 @@ TEST(EncryptedSave, FollowsTheNewNumbersOfALinearizedFile) {
     protect(doc, aes128);
     saveTo(doc, file.output(), QDSaveFull | QDSaveLinearized);
     expectSecrets(doc);
-    EXPECT_TRUE(holds(run("pdftotext -upw user " + file.output() + " -").output, "Hidden words"));
+    EXPECT_TRUE(contains(run("pdftotext -upw user " + file.output() + " -").output, "Hidden words"));
     saveTo(doc, file.output(), QDSaveFull);
     expectProtected(file.output());
 }
@@ -161,9 +160,9 @@ TEST(EncryptedSave, OfACopyLeavesTheDocumentsOwnSecurity) {
     QDDocSave(doc.get(), 0, nullptr, nullptr, nullptr, nullptr);
     const std::string after = readFile(file.input());
     ASSERT_TRUE(after.starts_with(before));
-    EXPECT_FALSE(holds(after.substr(before.size()), "/Standard"));
+    EXPECT_FALSE(contains(after.substr(before.size()), "/Standard"));
     expectProtected(file.input(), "first", "boss");
-    EXPECT_TRUE(holds(run("pdfinfo -upw first " + file.input()).output, "Hidden author"));
+    EXPECT_TRUE(contains(run("pdfinfo -upw first " + file.input()).output, "Hidden author"));
 }
 
 TEST(EncryptedSave, RemovesTheSecurityForTheOwner) {
@@ -173,7 +172,7 @@ TEST(EncryptedSave, RemovesTheSecurityForTheOwner) {
     saveTo(doc, file.output(), QDSaveFull);
     EXPECT_EQ(QDDocGetCryptHandler(doc.get()), 0u);
     expectSecrets(doc);
-    EXPECT_TRUE(holds(run("qpdf --check " + file.output()).output, "File is not encrypted"));
+    EXPECT_TRUE(contains(run("qpdf --check " + file.output()).output, "File is not encrypted"));
     expectSecrets(openWith(file.output()));
 }
 

@@ -5,14 +5,11 @@
 
 #include "content/display_list/callbacks.h"
 #include "content/display_list/path_ops.h"
+#include "support/memory.h"
 
 using namespace nimbrel;
 
 namespace {
-
-void copyAtMost(const void* source, size_t available, void* target, int32_t size) {
-    if (target && size > 0 && available > 0) std::memcpy(target, source, std::min<size_t>(available, size));
-}
 
 QDTextStateFloat textStateOf(const QDContentGState& state) {
     return {.font = state.font,

@@ -12,6 +12,7 @@
 #include "features/annotations/movie_appearance.h"
 #include "support/format.h"
 #include "support/geometry.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 namespace {
@@ -174,11 +175,6 @@ void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uin
     QDPageRemoveFlattenedAnnots(page, indices, removeMode);
 }
 
-template <class T>
-std::span<const T> hostList(const T* items, int32_t count) {
-    return {items, items && count > 0 ? size_t(count) : 0};
-}
-
 }  // namespace
 }  // namespace nimbrel
 
@@ -188,14 +184,14 @@ void QDPageAnnotationFlatten(QDPage page, const int32_t* indices, int32_t count,
                              uint16_t removeMode) {
     guarded([&] {
         require(page != nullptr);
-        flatten(page, hostList(indices, count), skipHidden, removeMode);
+        flatten(page, hostArray(indices, count), skipHidden, removeMode);
     });
 }
 
 void QDPageAnnotationFlattenAll(QDPage page, const QUAtom* excluded, int32_t excludedCount, QUBool skipHidden,
                                 uint16_t removeMode) {
     guarded([&] {
-        const std::span<const QUAtom> excludedSubtypes = hostList(excluded, excludedCount);
+        const std::span<const QUAtom> excludedSubtypes = hostArray(excluded, excludedCount);
         std::vector<int32_t> indices;
         for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, QDDrawAnnots))
             if (entry.key >= 0 && std::ranges::count(excludedSubtypes, QDAnnotGetSubtype(entry.annotation)) == 0)

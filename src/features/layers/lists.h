@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "support/error.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 
@@ -24,9 +25,8 @@ std::span<const Handle> entriesOf(const Handle* list) {
 /// A copy for the host to free with QUfree.
 template <class Entry>
 Entry* listForHost(const std::vector<Entry>& entries, Entry terminator = {}) {
-    auto* list = static_cast<Entry*>(QUmalloc(uint32_t((entries.size() + 1) * sizeof(Entry))));
-    require(list != nullptr, error::OutOfMemory);
-    *std::ranges::copy(entries, list).out = terminator;
+    Entry* list = arrayForHost(entries, 1);
+    list[entries.size()] = terminator;
     return list;
 }
 

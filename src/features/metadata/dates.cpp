@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/code_page_conversion.h"
+#include "support/ascii.h"
 #include "support/pdf_text.h"
 
 namespace nimbrel {
@@ -13,10 +14,6 @@ namespace {
 
 /// "20240131", "20240131235959" and "2024-01-31T23:59:59".
 constexpr size_t dayLength = 8, clockLength = 14, xmpClockLength = 19;
-
-bool allDigits(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
-}
 
 /// Empty unless `count` digits stand at `start`.
 std::optional<int> numberAt(std::string_view text, size_t start, size_t count) {

@@ -5,6 +5,7 @@
 #include "features/metadata/dates.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/schemas.h"
+#include "support/ascii.h"
 #include "support/format.h"
 #include "support/limits.h"
 #include "support/text.h"
@@ -22,8 +23,8 @@ struct Property {
 std::string escapedXmlName(std::string_view key) {
     std::string name;
     for (const char c : key) {
-        const bool mayStart = c == '_' || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || uint8_t(c) >= 0x80;
-        const bool mayFollow = (c >= '0' && c <= '9') || c == '.' || c == '-';
+        const bool mayStart = c == '_' || isAsciiLetter(c) || uint8_t(c) >= 0x80;
+        const bool mayFollow = isDigit(c) || c == '.' || c == '-';
         if (mayStart || (mayFollow && !name.empty()))
             name += c;
         else

@@ -172,29 +172,11 @@ QUAtom QDCMapParseStream(QabObj stream) {
 
 bool QDCMapExists(QUAtom name) { return QDCMapGetByName(name) != nullptr; }
 
-bool QDCMapIsCMapEncoding(QUAtom name, int32_t* wMode) {
-    if (wMode) *wMode = QDCMapGetWMode(name);
-    return QDCMapExists(name);
-}
-
-std::optional<QUAtom> QDCMapGetOrdering(QUAtom name) {
-    return QDCMapExists(name) ? std::optional(QDCMapGetOrderingAtom(name)) : std::nullopt;
-}
-
 QUAtom QDCMapGetOrderingAtom(QUAtom name) { return propertyOf(name, &QDCMapRec::ordering, QUAtomNull); }
-QUAtom QDCMapGetRegistry(QUAtom name) { return propertyOf(name, &QDCMapRec::registry, QUAtomNull); }
-int32_t QDCMapGetSupplement(QUAtom name) { return propertyOf(name, &QDCMapRec::supplement, -1); }
-int32_t QDCMapGetWMode(QUAtom name) { return propertyOf(name, &QDCMapRec::wMode, 0); }
-bool QDCMapIsUnicode(QUAtom name) { return propertyOf(name, &QDCMapRec::unicodeKeyed, false); }
 
 bool QDCMapIsTwoByteName(QUAtom name, bool noLoad) {
     if (name == atom::H || name == atom::V || isIdentity(name) || isUnicodeKeyedName(atomName(name))) return true;
     return !noLoad && propertyOf(name, &QDCMapRec::twoByte, false);
-}
-
-bool QDCMapIsVerticalName(QUAtom name) {
-    const std::string_view text = atomName(name);
-    return text.substr(text.rfind('-') + 1).starts_with('V');
 }
 
 uint16_t QDCMapCodeToCID(uint32_t code, QUAtom name) {
@@ -226,16 +208,6 @@ CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* s
     const bool composite = subtype == atom::Type0 || subtype == 0 || subtype == QUAtomNull;
     const CMapPtr cmap = composite ? QDCMapGetByName(encoding) : nullptr;
     return cmap ? cmap->nextCode(bytes) : CharCode{bytes.front(), 1};
-}
-
-CharCode QDCMapNextCodeLength(QUAtom encoding, ByteView bytes, bool* softHyphen) {
-    if (softHyphen && (*softHyphen = startsWithSoftHyphen(encoding, bytes))) return {'-', 1};
-    const CMapPtr cmap = QDCMapGetByName(encoding);
-    return cmap ? cmap->nextShortCode(bytes) : CharCode{bytes.front(), 1};
-}
-
-CharCode QDCMapCodeToUnicodeForText(QUAtom encoding, bool asciiMayLead, ByteView bytes) {
-    return bytes.front() < 0x80 && !asciiMayLead ? CharCode{bytes.front(), 1} : QDCMapNextCodeLength(encoding, bytes);
 }
 
 }  // namespace nimbrel

@@ -20,20 +20,12 @@ CMapPtr QDCMapGetByName(QUAtom name);
 /// Registers an embedded CMap under a generated name, which it returns; Identity-H when the stream is broken.
 QUAtom QDCMapParseStream(QabObj stream);
 
-// Properties. For a name that is no CMap the atoms are QUAtomNull, the supplement is -1 and the rest is 0.
+// Properties. For a name that is no CMap they are false or QUAtomNull.
 
 bool QDCMapExists(QUAtom name);
-bool QDCMapIsCMapEncoding(QUAtom name, int32_t* wMode = nullptr);
-std::optional<QUAtom> QDCMapGetOrdering(QUAtom name);
 QUAtom QDCMapGetOrderingAtom(QUAtom name);
-QUAtom QDCMapGetRegistry(QUAtom name);
-int32_t QDCMapGetSupplement(QUAtom name);
-int32_t QDCMapGetWMode(QUAtom name);
-/// Whether the codes are Unicode values.
-bool QDCMapIsUnicode(QUAtom name);
 /// Whether every code has two bytes; with `noLoad`, as far as the name alone tells.
 bool QDCMapIsTwoByteName(QUAtom name, bool noLoad = false);
-bool QDCMapIsVerticalName(QUAtom name);
 
 // Mappings. Those that find nothing answer noCID or noCode.
 
@@ -51,9 +43,5 @@ inline uint32_t QDCMapCIDToCodeDefault(uint32_t cid, QUAtom name, int32_t* wMode
 
 /// `encoding` counts as a CMap only for the subtypes Type0, 0 and QUAtomNull.
 CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* softHyphen = nullptr);
-/// For callers that know only codes of one and two bytes. A reported soft hyphen becomes a hyphen.
-CharCode QDCMapNextCodeLength(QUAtom encoding, ByteView bytes, bool* softHyphen = nullptr);
-/// The same, but that a byte below 0x80 stands alone unless `asciiMayLead`.
-CharCode QDCMapCodeToUnicodeForText(QUAtom encoding, bool asciiMayLead, ByteView bytes);
 
 }  // namespace nimbrel

@@ -12,7 +12,6 @@ struct Collection {
     CodePage codePage;
     QUAtom unicodeFile;
     QUAtom verticalUnicodeCMap;
-    QUAtom verticalCMap;
     QUAtom defaultCMap;
     /// The CMaps, without -H or -V, whose codes are already those of the code page.
     std::array<std::string_view, 4> nativeFamilies;
@@ -21,13 +20,13 @@ struct Collection {
 // clang-format off
 constexpr Collection collections[] = {
     {atom::CNS1, codePage::TraditionalChinese, atom::CNS1_UCS2, atom::UniCNS_UCS2_V,
-     atom::ETenms_B5_V, atom::ETenms_B5_V, {"ETen-B5", "ETenms-B5"}},
+     atom::ETenms_B5_V, {"ETen-B5", "ETenms-B5"}},
     {atom::GB1, codePage::SimplifiedChinese, atom::GB1_UCS2, atom::UniGB_UCS2_V,
-     atom::GB_EUC_V, atom::GBK_EUC_V, {"GB-EUC", "GBpc-EUC", "GBK-EUC", "GBKp-EUC"}},
+     atom::GBK_EUC_V, {"GB-EUC", "GBpc-EUC", "GBK-EUC", "GBKp-EUC"}},
     {atom::Korea1, codePage::Korean, atom::Korea1_UCS2, atom::UniKS_UCS2_V,
-     atom::KSCms_UHC_V, atom::KSCms_UHC_V, {"KSC-EUC", "KSCms-UHC", "KSCms-UHC-HW", "KSCpc-EUC"}},
+     atom::KSCms_UHC_V, {"KSC-EUC", "KSCms-UHC", "KSCms-UHC-HW", "KSCpc-EUC"}},
     {atom::Japan1, codePage::Japanese, atom::Japan1_UCS2, atom::UniJIS_UCS2_V,
-     atom::CMap90msp_RKSJ_V, atom::CMap90msp_RKSJ_V, {"83pv-RKSJ", "90ms-RKSJ", "90msp-RKSJ", "90pv-RKSJ"}},
+     atom::CMap90msp_RKSJ_V, {"83pv-RKSJ", "90ms-RKSJ", "90msp-RKSJ", "90pv-RKSJ"}},
 };
 // clang-format on
 
@@ -71,16 +70,6 @@ std::optional<uint32_t> standardCodePageOf(QUAtom ordering) {
 }
 
 uint32_t QDCMapOrderingToCodePage(QUAtom ordering) { return standardCodePageOf(ordering).value_or(QUGetACP()); }
-
-QUAtom QDCMapCodePageToOrdering(uint32_t codePage) {
-    const auto found = std::ranges::find(collections, codePage, &Collection::codePage);
-    return found == std::end(collections) ? atom::Identity : found->ordering;
-}
-
-QUAtom QDCMapGetVerticalForOrdering(QUAtom ordering) {
-    if (const Collection* collection = collectionOf(ordering)) return collection->verticalCMap;
-    return ordering == atom::Identity ? atom::Identity_V : atom::Identity_H;
-}
 
 QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering) {
     if (const Collection* collection = collectionOf(ordering))

@@ -49,9 +49,7 @@ inline std::u16string QDCMapOrderingCIDToUnicode(QUAtom ordering, uint32_t cid, 
 std::optional<uint32_t> standardCodePageOf(QUAtom ordering);
 /// The same, with the host's code page for any other ordering.
 uint32_t QDCMapOrderingToCodePage(QUAtom ordering);
-QUAtom QDCMapCodePageToOrdering(uint32_t codePage);
 
-QUAtom QDCMapGetVerticalForOrdering(QUAtom ordering);
 /// The CMap whose codes are those of the ordering's code page: `encoding` itself when it is such a one.
 QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering);
 

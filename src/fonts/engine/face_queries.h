@@ -1,4 +1,4 @@
-// What embedding and printing want to know of a face.
+// What embedding wants to know of a font program.
 #pragma once
 
 #include <vector>
@@ -6,16 +6,6 @@
 #include "fonts/engine/face.h"
 
 namespace nimbrel {
-
-struct FamilyStyle {
-    std::u16string family, style;
-};
-
-/// The first family name in English or in the language of the code page, and the style in the same language.
-std::optional<FamilyStyle> QDFontFaceGetFamilyStyle(const QDFontFaceRec& face, uint32_t codePage);
-
-/// For each glyph, whether the face has outline data for it.
-std::vector<bool> QDFontFaceMarkDrawnGlyphs(QDFontFaceRec& face);
 
 /// In 1/1000 em.
 struct ProgramWidths {

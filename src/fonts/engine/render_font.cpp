@@ -89,18 +89,4 @@ std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity
     return errors;
 }
 
-QUAtom QDFindSysFontForRenderFont(QDFont font) {
-    constexpr size_t subsetPrefix = 7;
-    const auto renderFont = QDRenderFontAcquire(font);
-    if (!renderFont || !renderFont->face || !renderFont->face->engineFace) return QUAtomNull;
-    const FT_Face face = renderFont->face->engineFace->face;
-    if (!face->family_name) return QUAtomNull;
-
-    std::string name = face->family_name;
-    if (name.find('+') == subsetPrefix - 1) name.erase(0, subsetPrefix);
-    if (face->style_name && face->style_name != std::string_view("Regular"))
-        name += std::string(" ") + face->style_name;
-    return atomOf(name);
-}
-
 }  // namespace nimbrel

@@ -58,7 +58,4 @@ struct QDRenderFont {
 /// The font's render font, made on first use; null for a Type 3 font.
 std::shared_ptr<QDRenderFont> QDRenderFontAcquire(QDFont font);
 
-/// The family and style of the face that draws a font; QUAtomNull when there is none.
-QUAtom QDFindSysFontForRenderFont(QDFont font);
-
 }  // namespace nimbrel

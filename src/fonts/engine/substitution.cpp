@@ -283,28 +283,4 @@ LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest& request, std::string_view
     return result;
 }
 
-std::optional<InstalledFontChoice> QDFindSysFontForPDFFont(QDFont font) {
-    const bool composite = font->subtype == atom::Type0;
-    if (!composite && font->subtype != atom::Type1 && font->subtype != atom::MMType1 && font->subtype != atom::TrueType)
-        return std::nullopt;
-    std::string_view name = atomName(font->baseFont);
-    name.remove_prefix(name.find('+') + 1);
-
-    YTFSysFontRequest request = requestFor(*font);
-    if (composite) {
-        request.ordering = font->ordering;
-        request.pitchAndFamily =
-            fontPitch::Fixed | (font->flags & QDFontSerif ? fontFamily::Roman : fontFamily::Modern);
-    } else if (const QUAtom standard = QDFontNormalizeStdName(atomOf(name))) {
-        name = atomName(standard);
-    }
-    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact : search(request, name);
-    if (const auto page = composite && match == None ? QDFontGetCodePage(font) : std::nullopt) {
-        request.ordering = QDCMapCodePageToOrdering(*page);
-        match = search(request, name);
-    }
-    if (match == None) return std::nullopt;
-    return InstalledFontChoice{atomOf(request.entry->baseName), match};
-}
-
 }  // namespace nimbrel

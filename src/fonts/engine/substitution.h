@@ -16,12 +16,4 @@ struct LocalNameMatch {
 /// Searches for a font whose name is in UTF-8, the host's code page or a CJK one, and tells which it was.
 LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest& request, std::string_view name);
 
-struct InstalledFontChoice {
-    QUAtom faceName;
-    SysFontMatch match;
-};
-
-/// The installed font that would stand in for a font, whether that is embedded or not.
-std::optional<InstalledFontChoice> QDFindSysFontForPDFFont(QDFont font);
-
 }  // namespace nimbrel

@@ -11,6 +11,7 @@
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
 #include "support/error.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 namespace {
@@ -56,8 +57,7 @@ public:
     }
 
     QDDocFontRef* rowsForHost(int32_t& count) const {
-        auto* rows = static_cast<QDDocFontRef*>(QUmalloc((rows_.size() + spareRows) * sizeof(QDDocFontRef)));
-        require(rows != nullptr, error::OutOfMemory);
+        auto* rows = allocateForHost<QDDocFontRef>(rows_.size() + spareRows);
         for (const auto& [key, row] : rows_) rows[count++] = row;
         return rows;
     }

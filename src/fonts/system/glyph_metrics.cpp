@@ -11,10 +11,6 @@ namespace {
 
 constexpr uint16_t fullWidth = 1000;
 
-std::span<uint16_t> hostArray(uint16_t* values, int32_t count) {
-    return {values, values && count > 0 ? size_t(count) : 0};
-}
-
 /// The result of `use` for the face, or YttFailure when the face cannot be read or `use` fails.
 template <class Use>
 int32_t withFace(const char* path, uint32_t faceIndex, Use use) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "fonts/system/character_map.h"
+#include "support/memory.h"
 
 namespace nimbrel {
 namespace {
@@ -13,19 +14,13 @@ constexpr size_t leadingWord = sizeof(void*);
 
 uint32_t roundedUpTo4(size_t value) { return uint32_t((value + 3) / 4 * 4); }
 
-uint8_t* allocate(size_t size) {
-    const auto block = static_cast<uint8_t*>(size <= UINT32_MAX ? QUmalloc(uint32_t(size)) : nullptr);
-    require(block != nullptr, error::OutOfMemory);
-    return block;
-}
-
 /// A table's copy in a block for the host, whose fields are turned to host order one after another.
 class HostTable {
 public:
     /// The block is long enough for the fixed fields of any table, even when this one is cut short.
     explicit HostTable(FontTable table, size_t lead = 0)
         : size_(std::max<size_t>(roundedUpTo4(table.size()), sizeof(YttOS2Table))),
-          block_(allocate(lead + size_)),
+          block_(allocateForHost<uint8_t>(lead + size_)),
           data_(block_ + lead) {
         std::ranges::copy(table.bytes(), data_);
     }
@@ -113,7 +108,7 @@ private:
         }
         if (const auto cvt = ifPresent(YttCvt, "cvt ")) {
             font_.cvtOffset = placeOf(YttCvt, "cvt ")->offset;
-            font_.cvtBuffer = allocate(2 * cvt->size());
+            font_.cvtBuffer = allocateForHost<uint8_t>(2 * cvt->size());
             font_.cvtBufferSize = uint32_t(2 * cvt->size());
         }
         if (const auto prep = placeOf(YttPrep, "prep"); prep && (!(mask_ & YttFpgm) || face_.has("fpgm"))) {

@@ -14,7 +14,6 @@ inline void YRipSetClientData(YRipRenderer& renderer, QDDrawClient* client) { re
 inline QDDrawClient* YRipGetClientData(const YRipRenderer& renderer) { return renderer.clientData; }
 inline const YRipMatrix& YRipGetBaseMatrix(const YRipRenderer& renderer) { return renderer.params.baseMatrix; }
 inline const YRipMatrix& YRipGetCTM(const YRipRenderer& renderer) { return renderer.state.ctm; }
-inline QCColorContext* YRipGetColorContext(const YRipRenderer& renderer) { return renderer.colorContext; }
 /// Whether text is anti-aliased.
 inline bool YRipGetDrawOption(const YRipRenderer& renderer) { return renderer.params.textAntialias; }
 /// Whether glyphs must be drawn as outlines.
@@ -128,10 +127,6 @@ void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM);
 bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule);
 /// Closes the text object. In a clipping mode, `applyClip` clips to all glyphs collected so far.
 void YRipTextEnd(YRipRenderer& renderer, bool applyClip);
-
-// What is painted between these two, such as a Type 3 glyph, is not collected for the text clip.
-void YRipSuspendTextClip(YRipRenderer& renderer);
-void YRipResumeTextClip(YRipRenderer& renderer);
 
 /// Paints the pixels whose bit equals `polarity`.
 inline void YRipFillMonoBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, bool polarity) {

@@ -139,8 +139,4 @@ void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
     renderer.params.antialias = renderer.savedAntialias;
 }
 
-void YRipSuspendTextClip(YRipRenderer& renderer) { renderer.textClipSaved = std::exchange(renderer.textClip, false); }
-
-void YRipResumeTextClip(YRipRenderer& renderer) { renderer.textClip = renderer.textClipSaved; }
-
 }  // namespace nimbrel

@@ -132,8 +132,7 @@ public:
     YRipFillRule clipRule = YRipFillRule::NonZero;
 
     bool textClip = false;  ///< a text object is open, so paths of the clipping modes are collected
-    bool textClipSaved = false;
-    int32_t textMode = 0;  ///< 0 to 7; it outlasts its text object
+    int32_t textMode = 0;   ///< 0 to 7; it outlasts its text object
     YRipPath textClipPath;
     YRipMatrix savedCTM;  ///< from before the text object
     bool savedAntialias = false;

@@ -49,8 +49,6 @@ void YRipSetHalfPixelWidth(YRipStrokeState& state);
 /// How many pixels a stroke can stand out from its path, with miter tips and the corners of square caps.
 double YRipStrokeReach(const YRipStrokeState& state);
 
-inline bool YRipDashIsSolid(const YRipStrokeState& state) { return state.dashCount == 0 && !(state.dashPhase > 0); }
-
 /// Whether the pattern has no gap that the device can show, so that the line is stroked solid.
 bool YRipDashIsInvisible(const YRipStrokeState& state, bool antialias);
 

@@ -14,15 +14,4 @@ void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSp
     buffer.fill(value);
 }
 
-void YRipPixelBufferFillRect(YRipPixelBuffer& buffer, int32_t x, int32_t y, int32_t width, int32_t height,
-                             const uint16_t* color) {
-    const YRipIRect area = YRipIRectIntersect(YRipIRect::at(x, y, width, height), buffer.bounds());
-    if (buffer.empty() || YRipIRectIsEmpty(area)) return;
-
-    std::array<uint8_t, 64> pixel;
-    std::transform(color, color + buffer.components, pixel.begin(), highByte);
-    for (int32_t row = area.bottom; row < area.top; ++row)
-        fillPixels(buffer.at(area.left, row), pixel.data(), buffer.components, area.width());
-}
-
 }  // namespace nimbrel

@@ -16,8 +16,4 @@ struct YRipPixelBuffer : ByteRaster {
 void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
                          int32_t height, uint8_t value = 0xFF);
 
-/// Sets the part of a rectangle that lies in the buffer to the high bytes of the 16-bit components `color`.
-void YRipPixelBufferFillRect(YRipPixelBuffer& buffer, int32_t x, int32_t y, int32_t width, int32_t height,
-                             const uint16_t* color);
-
 }  // namespace nimbrel

@@ -2,7 +2,7 @@
 #include <nimbrel/function_tables.h>
 
 #include "common/picture.h"
-#include "document/saved_copy.h"
+#include "common/saved_copy.h"
 #include "features/annotations/annotation_list.h"
 #include "objects/object_text.h"
 

@@ -53,9 +53,8 @@ TEST(OptionalContent, MembershipsDrawAsInAnotherRenderer) {
         const Picture ours = drawPage(doc);
         EXPECT_EQ(ours.at(25, 50), visible ? black : white) << entries;
         EXPECT_EQ(ours.at(75, 50), visible ? black : white) << entries;
-        const std::string ppm = run("pdftoppm -r 72 " + doc.file().path()).output;
-        ASSERT_GT(ppm.size(), ours.pixels.size());
-        EXPECT_LT(ours.differences(asBytes(ppm).last(ours.pixels.size()), 128), ours.pixels.size() / 20) << entries;
+        const std::string witness = pixelsFrom("pdftoppm -r 72 " + doc.file().path(), ours.pixels.size());
+        EXPECT_LT(ours.differences(asBytes(witness), 128), ours.pixels.size() / 20) << entries;
     }
 }
 

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "common/notification_log.h"
-#include "document/saved_copy.h"
+#include "common/saved_copy.h"
 #include "features/navigation/outline.h"
 
 namespace nimbrel::test {

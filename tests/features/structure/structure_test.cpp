@@ -1,6 +1,6 @@
 #include <nimbrel/structure.h>
 
-#include "document/saved_copy.h"
+#include "common/saved_copy.h"
 #include "features/structure/structure_objects.h"
 #include "objects/object_text.h"
 

@@ -112,9 +112,8 @@ Picture drawnByUs(const TestDoc& doc) {
 }
 
 Picture drawnByWitness(const TestDoc& doc) {
-    const std::string ppm =
-        run(formatted("gs -q -sDEVICE=ppmraw -r%d -o - '%s'", 72 * scale, doc.file().path().c_str())).output;
-    return ppm.substr(ppm.size() - stride * side);
+    return pixelsFrom(formatted("gs -q -sDEVICE=ppmraw -r%d -o - '%s'", 72 * scale, doc.file().path().c_str()),
+                      stride * side);
 }
 
 int sample(const Picture& picture, int32_t offset) { return uint8_t(picture[size_t(offset)]); }

@@ -5,15 +5,12 @@
 #include <algorithm>
 #include <charconv>
 
+#include "support/ascii.h"
+
 namespace nimbrel {
 namespace {
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
-
-bool isWordCharacter(char c) {
-    const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-    return isLetter || isDigit(c) || c == '+' || c == '-' || c == '.';
-}
+bool isWordCharacter(char c) { return isAlphanumeric(c) || c == '+' || c == '-' || c == '.'; }
 
 /// Takes the next brace or word off the text; empty at its end.
 std::string_view CalcNextToken(std::string_view& text) {

@@ -1,7 +1,7 @@
 #include "render/colour/functions/sampled_function.h"
 
 #include "objects/access.h"
-#include "render/colour/bit_field.h"
+#include "render/colour/packed_samples.h"
 #include "support/checked.h"
 #include "support/work_budget.h"
 

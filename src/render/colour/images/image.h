@@ -113,8 +113,4 @@ void YRipImageSampleRow(const YRipImageState& state, uint8_t* out, int32_t xStar
 /// Writes the opacity of the same pixels, one byte each. Only for an image that has a mask.
 void YRipImageSampleMaskRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y);
 
-/// YRipImageSampleRow for the flattening of transparency: it never softens edges, and honours Interpolate even when the
-/// image is reduced.
-void YRipImageSampleToBuffer(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y);
-
 }  // namespace nimbrel

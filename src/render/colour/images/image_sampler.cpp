@@ -172,9 +172,7 @@ void samplePacked(const YRipImageState& state, const Filter& filter, const Walk&
 
 bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne && grid.rows.scale == gridOne; }
 
-enum class Purpose { Painting, Flattening };
-
-Filter colorFilter(const YRipImageState& state, Purpose purpose) {
+Filter colorFilter(const YRipImageState& state) {
     const ImageGrid& grid = state.grid;
     Filter filter = Filter::nearest(grid, state.bandFirst, state.rowsDone);
     if (!state.devicePalette.empty()) return filter;
@@ -182,12 +180,11 @@ Filter colorFilter(const YRipImageState& state, Purpose purpose) {
     const double xPixels = grid.matrix.xScale();
     const double yPixels = grid.matrix.yScale();
     const bool isMagnified = xPixels >= magnified || yPixels >= magnified;
-    const bool interpolates =
-        state.interpolate && state.bpc * state.srcComps != 1 && (isFullSize(grid) || purpose == Purpose::Flattening);
+    const bool interpolates = state.interpolate && state.bpc * state.srcComps != 1 && isFullSize(grid);
     const bool isRotated = state.target.smooth && !isMagnified && !YRipMatrixIsAxisAligned(grid.matrix);
     if (interpolates || isRotated) return filter.bilinear();
 
-    if (state.target.smooth && isMagnified && purpose == Purpose::Painting) {
+    if (state.target.smooth && isMagnified) {
         filter.columns = filter.columns.softEdged(xPixels);
         if (xPixels >= magnified) filter.columnsWhereRowsMix = filter.columns;
         if (yPixels >= magnified) filter.rows = filter.rows.softEdged(yPixels);
@@ -195,8 +192,8 @@ Filter colorFilter(const YRipImageState& state, Purpose purpose) {
     return filter;
 }
 
-void sampleColors(const YRipImageState& state, Purpose purpose, const Walk& walk, uint8_t* out) {
-    const Filter filter = colorFilter(state, purpose);
+void sampleColors(const YRipImageState& state, const Walk& walk, uint8_t* out) {
+    const Filter filter = colorFilter(state);
     if (state.devicePalette.empty()) return sample(*state.outRows, filter, walk, out);
     samplePacked(state, filter, walk, out);
 }
@@ -204,11 +201,7 @@ void sampleColors(const YRipImageState& state, Purpose purpose, const Walk& walk
 }  // namespace
 
 void YRipImageSampleRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
-    sampleColors(state, Purpose::Painting, Walk::along(state.grid, xStart, xEnd, y), out);
-}
-
-void YRipImageSampleToBuffer(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
-    sampleColors(state, Purpose::Flattening, Walk::along(state.grid, xStart, xEnd, y), out);
+    sampleColors(state, Walk::along(state.grid, xStart, xEnd, y), out);
 }
 
 void YRipImageSampleMaskRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {

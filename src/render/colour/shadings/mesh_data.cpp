@@ -1,7 +1,7 @@
 #include "render/colour/shadings/mesh_data.h"
 
 #include "objects/access.h"
-#include "render/colour/bit_field.h"
+#include "render/colour/packed_samples.h"
 #include "support/geometry.h"
 #include "support/limits.h"
 

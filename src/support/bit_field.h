@@ -1,16 +1,9 @@
-// Packed samples, as sampled functions and mesh shadings hold them.
+// Reading packed fields: samples of functions and meshes, and hint tables. CodePacker writes them.
 #pragma once
 
 #include "support/bytes.h"
 
 namespace nimbrel {
-
-/// The largest value of a field of that many bits; 0 for a width that ISO 32000-1 does not allow.
-constexpr uint32_t QDFunctionSampleMax(int32_t bits) {
-    for (const int32_t allowed : {1, 2, 4, 8, 12, 16, 24, 32})
-        if (bits == allowed) return uint32_t((uint64_t{1} << bits) - 1);
-    return 0;
-}
 
 /// The field of 0 to 32 bits at a bit position, most significant bit first. Bits beyond the data are 0.
 inline uint32_t readBitField(ByteView data, uint64_t position, int32_t bits) {
