@@ -102,6 +102,7 @@ void dropEncodings(Predicate unwanted) {
     const std::lock_guard lock(registry().lock);
     auto& encodings = registry().encodings;
     std::erase_if(encodings, [&](const auto& entry) { return unwanted(entry.second); });
+    registry().customCount = 0;  // Atoms are never freed, so the names that are free again must be used again.
     for (auto& [name, encoding] : encodings)
         std::erase_if(encoding.translations, [&](const auto& entry) { return !encodings.contains(entry.first); });
 }
@@ -185,7 +186,12 @@ void QDEncodingReleaseXlateTable(const int16_t* table) {
 
 QUAtom QDEncodingNewCustomName() {
     const std::lock_guard lock(registry().lock);
-    return atomOf(formatted("Custom%uEncoding", registry().customCount++));
+    // The empty entry holds the name until its encoding is registered.
+    const RegisteredEncoding empty{.glyphs = std::make_shared<QDEncoding>()};
+    for (;;) {
+        const QUAtom name = atomOf(formatted("Custom%uEncoding", registry().customCount++));
+        if (registry().encodings.try_emplace(name, empty).second) return name;
+    }
 }
 
 void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabDoc owner) {
@@ -198,9 +204,7 @@ void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabD
 }
 
 void QDEncodingPurgeCustom() {
-    const std::lock_guard lock(registry().lock);
     dropEncodings([](const RegisteredEncoding& encoding) { return encoding.custom; });
-    registry().customCount = 0;
 }
 
 void QDEncodingReleaseForDoc(QabDoc document) {

@@ -1,7 +1,5 @@
 #include "fonts/font_builder.h"
 
-#include <atomic>
-
 #include "document/number_arrays.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
@@ -25,10 +23,10 @@ QUAtom readSubtype(QabObj dict) {
     return has(dict, atom::DescendantFonts) ? atom::Type0 : atom::MMType1;
 }
 
+/// An unnamed font is numbered by its object: a running count would add atoms with every document opened.
 QUAtom readType3Name(QabObj dict) {
-    static std::atomic<int> unnamedCount = 0;
     const auto name = getName(dict, atom::Name);
-    return name ? *name : atomOf(formatted("T3Font_%d", unnamedCount++));
+    return name ? *name : atomOf(formatted("T3Font_%u", QabObjIsIndirect(dict) ? uint32_t(QabObjGetID(dict)) : 0u));
 }
 
 bool isSymbolFont(QUAtom baseFont) { return baseFont == atom::Symbol || baseFont == atom::ZapfDingbats; }

@@ -48,7 +48,7 @@ inline Objects variedPage(const VariedPrograms& programs = {}) {
         /* 9 */
         "<</Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 800 800]/FirstChar 97/LastChar 97/Widths[1000]"
         "/Encoding<</Differences[97/a]>>/CharProcs<</a 7 0 R>>>>",
-        /* 10 */ type0("/BaseFont/Mincho/Encoding/90ms-RKSJ-H", "Japan1"),
+        /* 10 */ type0("/BaseFont/Mincho/Encoding 18 0 R", "Japan1"),
         /* 11 */ stream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceCMYK", "az  ~!0 "),
         /* 12 */ stream("/Subtype/Image/Width 8/Height 2/ImageMask true", "Uf"),
         /* 13 */ "[/Separation/Spot/DeviceCMYK 8 0 R]",
@@ -59,7 +59,8 @@ inline Objects variedPage(const VariedPrograms& programs = {}) {
                    ramp,
                "PP0ZP9PZzZZA"),
         /* 16 */ "<</Type/OCG/Name(Off)>>",
-        /* 17 */ "<<" + resources + ">>"};
+        /* 17 */ "<<" + resources + ">>",
+        /* 18 */ stream("", "/CMapName/Own def /90ms-RKSJ-H usecmap 1 begincidchar <41> 34 endcidchar")};
     return onePage(programs.page, resources, extra, "/MediaBox[0 0 100 100]",
                    "/OCProperties<</OCGs[16 0 R]/D<</OFF[16 0 R]>>>>");
 }

@@ -140,6 +140,7 @@ void QDCMapFin() {
 void QDCMapReleaseForDoc(QabDoc document) {
     const std::lock_guard lock(registry().lock);
     if (document) std::erase_if(registry().cmaps, [&](const auto& entry) { return entry.second->owner == document; });
+    registry().embeddedCount = 0;  // Atoms are never freed, so the names that are free again must be used again.
 }
 
 CMapPtr QDCMapGetByName(QUAtom name) {
@@ -164,8 +165,9 @@ QUAtom QDCMapParseStream(QabObj stream) {
         const auto [name, cmap] = parseEncodingCMap(stream);
         linkToBase(*cmap);
         const std::lock_guard lock(registry().lock);
-        cmap->name = atomOf(formatted("Custom%u_%s", registry().embeddedCount++, name.c_str()));
-        registry().cmaps[cmap->name] = cmap;
+        do {
+            cmap->name = atomOf(formatted("Custom%u_%s", registry().embeddedCount++, name.c_str()));
+        } while (!registry().cmaps.try_emplace(cmap->name, cmap).second);
         return cmap->name;
     });
 }

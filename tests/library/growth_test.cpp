@@ -1,0 +1,75 @@
+// A host that runs for long must not grow, not even by memory that the library could still reach.
+#include <malloc.h>
+
+#include <filesystem>
+
+#include "common/varied_page.h"
+
+namespace nimbrel::test {
+namespace {
+
+struct Footprint {
+    int64_t heapBytes, openFiles, mappings;
+
+    static Footprint now() {
+        fillAllocatorCache();
+        const struct mallinfo2 heap = mallinfo2();
+        return {int64_t(heap.uordblks + heap.hblkhd), entriesOf("/proc/self/fd"), entriesOf("/proc/self/map_files")};
+    }
+
+    /// The small blocks that glibc keeps for a thread count as used; a full cache at least always counts the same.
+    static void fillAllocatorCache() {
+        constexpr size_t blocksPerSize = 16, sizeStep = 16, largestCached = 1032;
+        std::vector<Bytes> blocks;
+        blocks.reserve(blocksPerSize * largestCached / sizeStep);
+        for (size_t size = largestCached; size > sizeStep; size -= sizeStep)
+            for (size_t i = 0; i < blocksPerSize; ++i) blocks.emplace_back(size);
+    }
+
+    static int64_t entriesOf(const char* folder) {
+        return std::distance(std::filesystem::directory_iterator(folder), {});
+    }
+};
+
+class Growth : public testing::Test {
+protected:
+    void SetUp() override {
+        if (Footprint::now().heapBytes == 0) GTEST_SKIP() << "A sanitizer has replaced the allocator.";
+    }
+
+    /// The first rounds fill the caches and are not counted.
+    void expectNoGrowth(int rounds, const auto& round) {
+        constexpr int64_t slackBytes = 16 << 10;
+        for (int i = 0; i < rounds / 5; ++i) round();
+        const Footprint before = Footprint::now();
+        for (int i = 0; i < rounds; ++i) round();
+        const Footprint after = Footprint::now();
+        EXPECT_LE(after.heapBytes - before.heapBytes, slackBytes);
+        EXPECT_EQ(after.openFiles, before.openFiles);
+        EXPECT_EQ(after.mappings, before.mappings);
+    }
+
+    void openDrawAndClose() {
+        const TestDoc doc(file_, Repair::Refused);
+        drawPage(doc);
+        wordBytes(doc, 0);
+    }
+
+private:
+    const std::string file_ = buildPdf(variedPage());
+};
+
+TEST_F(Growth, NoneFromOpeningDrawingAndClosing) {
+    expectNoGrowth(1000, [&] { openDrawAndClose(); });
+}
+
+TEST_F(Growth, NoneFromStoppingAndStarting) {
+    expectNoGrowth(100, [&] {
+        CoreLibFin();
+        ASSERT_EQ(CoreLibInit(resourceFolder().c_str()), 0);
+        openDrawAndClose();
+    });
+}
+
+}  // namespace
+}  // namespace nimbrel::test
