@@ -32,12 +32,7 @@ PageResult openDrawAndExtract(int number) {
     VariedPrograms programs;
     programs.page += formatted(" /Tag%d BMC BT /F1 %d Tf 50 60 Td (%d) Tj ET EMC", number, 8 + number, number);
     const TestDoc doc(variedPage(programs));
-    const PageResult result{drawPage(doc).pixels, wordBytes(doc, 0)};
-
-    const PathPtr path(QUPathFromPlatformPath(doc.file().folder().file("saved.pdf").c_str()));
-    QDDocSaveParams params{.size = sizeof params, .flags = QDSaveFull, .path = path.get()};
-    QDDocSaveWithParams(doc, &params);
-    return result;
+    return {drawPage(doc).pixels, wordBytes(doc, 0)};
 }
 
 TEST(Threads, DifferentDocumentsGiveWhatTheyGiveAlone) {

@@ -35,7 +35,9 @@ bool usePath(YRipRenderer& renderer, Operation operation) {
     ScopeExit onFailure(dropPath);
     const bool goOn = operation();
     if (renderer.textClip && isClippingMode(renderer.textMode)) {
-        spendWork(int64_t(renderer.path.elements.size() * sizeof(YRipPathElem)) * cost::keptByte);
+        constexpr size_t longestTextClip = 1 << 21;  // tens of thousands of glyphs
+        require(renderer.textClipPath.elements.size() < longestTextClip, error::TooComplex);
+        spendWork(std::ssize(renderer.path.elements) * cost::edgePoint);
         YRipPathAppendPath(renderer.textClipPath, renderer.path);
     }
     onFailure.dismiss();

@@ -49,7 +49,7 @@ public:
             if (row >= bounds.top) break;
             if (row != nextRow) skipTo(int64_t{row} * fixedOne);
             scanRow(row, target.clip ? &clipRow : nullptr);
-            spendWork(cost::run + std::ssize(active_) * Row::bandCount * cost::edgeInBand +
+            spendWork(cost::run + std::ssize(active_) * Row::bandCount * costOfChainInBand() +
                       std::ssize(clipRow.rowSpans));
             nextRow = row + 1;
         }
@@ -79,6 +79,12 @@ private:
             waiting_.push_back({edges.points[chain.firstPoint].y, static_cast<uint32_t>(waiting_.size())});
         std::ranges::sort(waiting_, {}, &ChainStart::y);
         nextWaiting_ = 0;
+    }
+
+    /// So many chains that they outgrow the processor's caches take several times as long each.
+    int64_t costOfChainInBand() const {
+        constexpr size_t cachedChains = 1 << 15;
+        return active_.size() > cachedChains ? 4 * cost::edgeInBand : cost::edgeInBand;
     }
 
     bool hasChainsLeft() const { return !active_.empty() || !arrivals_.empty() || nextWaiting_ < waiting_.size(); }
