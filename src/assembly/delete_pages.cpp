@@ -126,6 +126,6 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
         if (!unused.empty()) Notify_PDDocOCDidChange(doc, QDOCPagesRemoved, config, failure);
         Notify_PDDocDidDeletePages(doc, first, last, failure);
         Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }

@@ -10,23 +10,32 @@ void* Attachments::find(const void* type) const {
     return slot == slots_.end() ? nullptr : slot->value.get();
 }
 
+void Attachments::add(Slot slot) {
+    const std::lock_guard lock(lock_);
+    slots_.push_back(std::move(slot));
+}
+
 void Attachments::drop(const void* type) {
+    // The value's destructor may use the other attachments, so it runs once the lock is free again.
+    std::shared_ptr<void> value;
     const std::lock_guard lock(lock_);
     const auto slot = std::ranges::find(slots_, type, &Slot::type);
     if (slot == slots_.end()) return;
-    // The value's destructor may use the other attachments, so it runs once the list is in order again.
-    const std::shared_ptr<void> value = std::move(slot->value);
+    value = std::move(slot->value);
     slots_.erase(slot);
 }
 
-void Attachments::clear() {
+std::vector<Attachments::Slot> Attachments::slots() const {
     const std::lock_guard lock(lock_);
+    return slots_;
+}
+
+void Attachments::clear() {
     while (!slots_.empty()) drop(slots_.back().type);
 }
 
 void Attachments::objectsRenumbered(const ObjectRenumbering& renumbering) {
-    const std::lock_guard lock(lock_);
-    for (const Slot& slot : std::vector(slots_)) slot.tellOfRenumbering(slot.value.get(), renumbering);
+    for (const Slot& slot : slots()) slot.tellOfRenumbering(slot.value.get(), renumbering);
 }
 
 }  // namespace nimbrel

@@ -1,4 +1,4 @@
-// State that upper layers keep on a document or a page, without this layer knowing their types.
+// State that upper layers keep on a document, without this layer knowing their types.
 #pragma once
 
 #include <nimbrel/types.h>
@@ -7,6 +7,8 @@
 #include <memory>
 #include <mutex>
 #include <vector>
+
+#include "objects/document.h"
 
 namespace nimbrel {
 
@@ -20,7 +22,7 @@ const void* typeTag() {
 /// Gives the handle that an object has after a linearized save; null for a direct object and for one that is gone.
 using ObjectRenumbering = std::function<QabObj(QabObj old)>;
 
-/// Holds at most one value of each type, until its owner goes. Values are destroyed newest first, so one may rely on
+/// Holds at most one value of each type, until its document goes. Values are destroyed newest first, so one may rely on
 /// those that it obtained while it was made. A value that keeps object handles has a member
 /// `void objectsRenumbered(const ObjectRenumbering&)`, which is called when they have all become stale.
 ///
@@ -28,7 +30,8 @@ using ObjectRenumbering = std::function<QabObj(QabObj old)>;
 ///     LayerState& layers = doc->attachments.obtain<LayerState>(doc);
 class Attachments {
 public:
-    Attachments() = default;
+    /// `objects` is the document's own field, which is set before the first value is made.
+    explicit Attachments(const QabDoc& objects) : objects_(objects) {}
     ~Attachments() { clear(); }
     Attachments(const Attachments&) = delete;
     Attachments& operator=(const Attachments&) = delete;
@@ -36,10 +39,12 @@ public:
     /// The value of that type, which the first call makes from `arguments`.
     template <class T, class... Arguments>
     T& obtain(Arguments&&... arguments) {
-        const std::lock_guard lock(lock_);
+        if (T* value = find<T>()) return *value;
+        // Making a value reads objects, and callers may hold their lock already: any other lock here could deadlock.
+        const std::lock_guard lock(lockOf(objects_));
         if (T* value = find<T>()) return *value;
         const auto value = std::make_shared<T>(std::forward<Arguments>(arguments)...);
-        slots_.push_back({typeTag<T>(), value, &tellOfRenumbering<T>});
+        add({typeTag<T>(), value, &tellOfRenumbering<T>});
         return *value;
     }
 
@@ -54,6 +59,7 @@ public:
         drop(typeTag<T>());
     }
 
+    /// For the end of the document, when no other thread uses it.
     void clear();
     void objectsRenumbered(const ObjectRenumbering& renumbering);
 
@@ -70,9 +76,13 @@ private:
     }
 
     void* find(const void* type) const;
+    void add(Slot slot);
     void drop(const void* type);
+    std::vector<Slot> slots() const;
 
-    mutable std::recursive_mutex lock_;
+    const QabDoc& objects_;
+    /// Guards the list alone. No code of a value runs under it.
+    mutable std::mutex lock_;
     std::vector<Slot> slots_;
 };
 

@@ -43,8 +43,7 @@ using namespace nimbrel;
 QDDocRec::QDDocRec() = default;
 
 QDDocRec::~QDDocRec() {
-    // The state of a page may rely on that of the document, which in turn may hold pages.
-    for (const QDPage page : pageCache.records()) page->attachments.clear();
+    // Attachments may hold pages.
     attachments.clear();
     pageCache.clear();
     QDDocRecFreeSecurityData(this, security.handler, security.data);

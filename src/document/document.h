@@ -80,7 +80,7 @@ struct QDDocRec {
     nimbrel::SaveSettings saveSettings;
 
     /// The state of upper layers: optional content, metadata, word finders, the colour context, display lists.
-    nimbrel::Attachments attachments;
+    nimbrel::Attachments attachments{objects};
 };
 
 namespace nimbrel {

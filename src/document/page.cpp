@@ -50,7 +50,6 @@ Acquired acquireRecord(QDDoc doc, int32_t number) {
         result.page = doc->pageCache.store(std::move(page));
     } else if (result.page->awaitsFile && !fileIsUnreadable(doc)) {
         result.wasPlaceholder = buildOrStandIn(doc, number, result.page);
-        if (result.wasPlaceholder) result.page->attachments.clear();
     }
     ++result.page->references;
     return result;
@@ -72,7 +71,7 @@ void changePage(QDPage page, int16_t kind, const std::function<void()>& change) 
     require(page != nullptr);
     const QUErrorCode failure = attempt(change);
     Notify_PDDocDidChangePages(page->doc, kind, page->number, page->number, failure);
-    require(failure == 0, failure);
+    raiseIf(failure);
 }
 
 int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {

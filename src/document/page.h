@@ -6,7 +6,6 @@
 #include <functional>
 #include <optional>
 
-#include "document/attachments.h"
 #include "support/ownership.h"
 
 struct QDPageRec {
@@ -29,9 +28,6 @@ struct QDPageRec {
     uint32_t editFlags = 0;
     /// A placeholder that stands in only until the file can be read again.
     bool awaitsFile = false;
-
-    /// The state of upper layers; it is dropped with the record, and when the record is rebuilt from a placeholder.
-    nimbrel::Attachments attachments;
 };
 
 namespace nimbrel {

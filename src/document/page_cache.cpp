@@ -44,9 +44,6 @@ void PageCache::retire(std::unique_ptr<QDPageRec> page) {
 }
 
 void PageCache::clear() {
-    // An attachment may still hold other pages, so none is freed before all attachments have gone.
-    for (const QDPage page : records()) page->attachments.clear();
-    for (const auto& page : retired_) page->attachments.clear();
     slots_.clear();
     retired_.clear();
 }

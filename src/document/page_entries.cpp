@@ -92,7 +92,7 @@ void QDPageAddAnnot(QDPage page, int32_t after, QabObj annot) {
         Notify_PDPageWillAddAnnot(page, after, annot);
         const QUErrorCode failure = attempt([&] { addAnnot(page, after, annot); });
         Notify_PDPageDidAddAnnot(page, annot, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 
@@ -112,7 +112,7 @@ void QDPageRemoveAnnot(QDPage page, int32_t index) {
         const QUErrorCode failure = attempt([&] { removed = removeAnnot(page, index); });
         Notify_PDPageDidRemoveAnnot(page, index, failure);
         Notify_PDPageDidRemoveAnnotEx(page, removed, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 

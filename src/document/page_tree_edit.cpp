@@ -225,7 +225,7 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
         });
         Notify_PDDocDidChangePages(doc, QDPagesInserted, after, after + 1, failure);
         Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
         Notify_PDDocDidChangeThumbs(doc);
         return QDDocAcquirePage(doc, after + 1);
     });
@@ -249,6 +249,6 @@ void QDDocMovePage(QDDoc doc, int32_t after, int32_t index) {
         Notify_PDDocDidMovePages(doc, destination - 1, index, index, failure);
         Notify_PDDocDidChangePages(doc, QDPagesMoved, std::min(index, destination), std::max(index, destination),
                                    failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }

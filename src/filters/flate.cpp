@@ -7,6 +7,7 @@
 
 #define ZLIB_CONST
 #include <zlib.h>
+#include "support/per_thread.h"
 
 namespace nimbrel {
 namespace {
@@ -74,18 +75,19 @@ struct QUFlateEncoder::Deflater : z_stream {
 
     const int level;
     /// Allocating zlib's tables takes longer than compressing a small stream, and a save compresses thousands.
-    static inline thread_local std::unique_ptr<Deflater> spare;
+    static std::unique_ptr<Deflater>& spare() { return perThread<std::unique_ptr<Deflater>>(); }
 };
 
 QUFlateEncoder::QUFlateEncoder(ByteSink sink, int32_t level) : sink_(std::move(sink)) {
     level = std::abs(level % 10);
-    if (Deflater::spare && Deflater::spare->level == level && deflateReset(Deflater::spare.get()) == Z_OK)
-        zlib_ = std::move(Deflater::spare);
+    std::unique_ptr<Deflater>& spare = Deflater::spare();
+    if (spare && spare->level == level && deflateReset(spare.get()) == Z_OK)
+        zlib_ = std::move(spare);
     else
         zlib_ = std::make_unique<Deflater>(level);
 }
 
-QUFlateEncoder::~QUFlateEncoder() { Deflater::spare = std::move(zlib_); }
+QUFlateEncoder::~QUFlateEncoder() { Deflater::spare() = std::move(zlib_); }
 
 void QUFlateEncoder::write(ByteView bytes) {
     while (!bytes.empty()) {

@@ -50,7 +50,7 @@ void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
         QUFileSetPos(file, position);
     });
     const QUErrorCode failure = QUFileReopen(file, fileMode::Update);
-    require(failure == 0, failure);
+    raiseIf(failure);
 
     ScopeExit dropPartialCover([&] { QUFileSetEOF(file, length); });
     writeCover(cover.get(), wrapperType, file, length);

@@ -33,7 +33,7 @@ TemporaryFile newTemporaryFile() {
 
 void finishWriting(QUFile file) {
     const QUErrorCode failure = QUFileReopen(file, fileMode::Read);
-    require(failure == 0, failure);
+    raiseIf(failure);
 }
 
 void QDDocWriteEmptyFile(QUFile file) {

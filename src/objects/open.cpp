@@ -115,7 +115,7 @@ void readSavedFile(QabDocRec& doc, const FileHeader& header) {
     doc.saveObjList.clear();
     doc.fileCrypt = {};
     adoptHeader(doc, header);
-    if (const QUErrorCode damage = readCrossReferences(doc, doc.file.length)) fail(damage);
+    raiseIf(readCrossReferences(doc, doc.file.length));
     // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
     indirectObjectsFrom(doc.trailer.encrypt);
     doc.fileCrypt = std::exchange(doc.saveCrypt, {});

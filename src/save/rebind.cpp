@@ -87,7 +87,6 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
         return isMapped ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
     };
     doc->attachments.objectsRenumbered(renumbering);
-    for (const QDPage page : doc->pageCache.records()) page->attachments.objectsRenumbered(renumbering);
 }
 
 }  // namespace nimbrel

@@ -130,7 +130,7 @@ void runAnnouncedWriter(const SaveJob& job, QDDocSaveParams& params) {
     Notify_PDDocWillWriteFile(job.doc, &params);
     const QUErrorCode failure = attempt([&] { runWriter(job); });
     Notify_PDDocDidWriteFile(job.doc, failure);
-    require(failure == 0, failure);
+    raiseIf(failure);
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
@@ -166,7 +166,7 @@ void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params) {
         Notify_PDDocWillSaveWithParams(doc);
         const QUErrorCode failure = attempt([&] { saveDocument(doc, *params); });
         Notify_PDDocDidSave(doc, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 

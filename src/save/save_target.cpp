@@ -9,8 +9,6 @@
 namespace nimbrel {
 namespace {
 
-void check(QUErrorCode code) { require(code == 0, code); }
-
 bool isSharingViolation(QUErrorCode code) { return code == error::FileInUse || code == error::SystemSharingViolation; }
 
 QUErrorCode tryToOpen(QUFileSys fileSys, QUPathName path, uint16_t mode) {
@@ -23,7 +21,7 @@ bool exists(QUFileSys fileSys, QUPathName path) {
     const QUErrorCode refusal = tryToOpen(fileSys, path, fileMode::Read);
     const bool isMissing =
         fileSys == localFileSystem() ? refusal == error::FileNotFound : refusal != 0 && !isSharingViolation(refusal);
-    if (!isMissing) check(refusal);
+    if (!isMissing) raiseIf(refusal);
     return !isMissing;
 }
 
@@ -53,7 +51,7 @@ SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use)
     require(use == Use::NewHome || (path && !isOwnFile_), error::CannotWrite);
     if (isOwnFile_) {
         reopenForUpdate(doc);
-        check(QUFileReopen(doc->file, fileMode::Read));
+        raiseIf(QUFileReopen(doc->file, fileMode::Read));
         renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
     } else if (isDeviceOrPipe(fileSys_, path_.get())) {
         require(use == Use::Copy, error::CannotWrite);
@@ -73,7 +71,7 @@ void SaveTarget::checkOtherFile() {
         require(refusal == 0, isSharingViolation(refusal) ? refusal : error::CannotWrite);
     } else {
         // Creating the file for a moment gives the file system's own reason why it cannot be, before any work is done.
-        check(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
+        raiseIf(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
     }
     renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
     if (!existed_) QUFileSysRemoveFile(fileSys_, renamedTo_ ? renamedTo_.get() : path_.get());
@@ -91,7 +89,7 @@ TemporaryFile SaveTarget::openTemporaryFile() const { return TemporaryFile(openT
 void SaveTarget::commit() {
     if (renamedTo_) QUFileFlush(output());
     // Some write errors show only when a file closes.
-    check(QUFileReopen(output(), fileMode::Read));
+    raiseIf(QUFileReopen(output(), fileMode::Read));
     if (renameOntoTarget(pathOf(output())))
         QUFileClose(output_.release());
     else
@@ -121,7 +119,7 @@ void SaveTarget::copyOntoTarget(QUFile finished) {
         overwrite(target.get(), finished);
     else
         copyFileContents(finished, target.get());
-    check(QUFileClose(target.release()));
+    raiseIf(QUFileClose(target.release()));
     removePartial.dismiss();
 }
 

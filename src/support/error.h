@@ -30,6 +30,9 @@ inline void require(bool condition, QUErrorCode code = error::BadParameter) {
         fail(code);
 }
 
+/// Turns a code that was returned, by `attempt` or by a host's procedure, into a failure. 0 passes.
+inline void raiseIf(QUErrorCode code) { require(code == 0, code); }
+
 /// The code of the exception being handled: an Error's own, out of memory, or else internal error.
 QUErrorCode currentErrorCode() noexcept;
 

@@ -11,7 +11,6 @@ inline constexpr QUErrorCode OutOfMemory = 0x40000002;
 inline constexpr QUErrorCode BadParameter = 0x40000003;
 inline constexpr QUErrorCode TooComplex = 0x40000004;
 inline constexpr QUErrorCode ReleaseUnlocked = 0x40000005;
-inline constexpr QUErrorCode ReleaseUnlockedWarning = 0x20000005;
 inline constexpr QUErrorCode NotImplemented = 0x40000009;
 
 // Object layer
@@ -43,11 +42,8 @@ inline constexpr QUErrorCode NoXref = 0x20020005;
 inline constexpr QUErrorCode BadXrefHeader = 0x20020006;
 inline constexpr QUErrorCode BadXrefEntry = 0x20020007;
 inline constexpr QUErrorCode BadObjectLabel = 0x20020009;
-inline constexpr QUErrorCode NoEndstream = 0x2002000C;
 inline constexpr QUErrorCode UnterminatedString = 0x2002000E;
 inline constexpr QUErrorCode BadHexString = 0x20020011;
-inline constexpr QUErrorCode UnexpectedDictEnd = 0x40020014;
-inline constexpr QUErrorCode UnexpectedArrayEnd = 0x40020015;
 inline constexpr QUErrorCode BadDict = 0x20020016;
 inline constexpr QUErrorCode BadObject = 0x20020017;
 inline constexpr QUErrorCode BadHintData = 0x2002001B;
@@ -61,7 +57,6 @@ inline constexpr QUErrorCode CannotWrite = 0x4003000E;
 inline constexpr QUErrorCode CannotRenameTemp = 0x4003000F;
 inline constexpr QUErrorCode AlreadyOpen = 0x40030013;
 inline constexpr QUErrorCode FileDamaged = 0x4003001D;
-inline constexpr QUErrorCode BadFontFlags = 0x4003001E;
 inline constexpr QUErrorCode PagesInUse = 0x40030024;
 inline constexpr QUErrorCode NeedsPassword = 0x40030027;
 inline constexpr QUErrorCode NotPermitted = 0x40030028;
@@ -93,20 +88,13 @@ inline constexpr QUErrorCode OperandTooLarge = 0x20070003;
 inline constexpr QUErrorCode UnexpectedOperator = 0x2007000A;
 inline constexpr QUErrorCode FontNotSet = 0x2007000C;
 inline constexpr QUErrorCode BadDash = 0x20070012;
-inline constexpr QUErrorCode ArrayLengthRange = 0x20070013;
 inline constexpr QUErrorCode FontResourceMissing = 0x2007001A;
-inline constexpr QUErrorCode XObjectMissing = 0x2007001B;
 inline constexpr QUErrorCode UnknownXObjectType = 0x2007001D;
-inline constexpr QUErrorCode UnrecognizedToken = 0x2007001F;
 inline constexpr QUErrorCode ExpectedEI = 0x20070025;
 inline constexpr QUErrorCode BadDecodeArray = 0x20070027;
-inline constexpr QUErrorCode UnknownColorSpace = 0x2007002C;
 inline constexpr QUErrorCode ColorSpaceMissing = 0x2007002D;
-inline constexpr QUErrorCode IllegalOutsideText = 0x2007002F;
 inline constexpr QUErrorCode PatternMissing = 0x20070036;
 inline constexpr QUErrorCode BadColorSpace = 0x20070037;
-inline constexpr QUErrorCode ResourceMissing = 0x20070038;
-inline constexpr QUErrorCode ExtGStateMissing = 0x2007003A;
 inline constexpr QUErrorCode BadShading = 0x2007003E;
 
 // Font server
@@ -117,7 +105,6 @@ inline constexpr QUErrorCode FileGeneral = 0x400A0001;
 inline constexpr QUErrorCode DiskFull = 0x400A0004;
 inline constexpr QUErrorCode FileIO = 0x400A0006;
 inline constexpr QUErrorCode FileWrite = 0x400A0008;
-inline constexpr QUErrorCode FileLocked = 0x400A000A;
 inline constexpr QUErrorCode FileInUse = 0x400A000E;
 inline constexpr QUErrorCode FileNotFound = 0x400A0011;
 inline constexpr QUErrorCode FileOpenFailed = 0x400A0012;
@@ -128,17 +115,8 @@ inline constexpr QUErrorCode FileTimeout = 0x400A0015;
 inline constexpr QUErrorCode UnreplaceableSelector = 0x400B0006;
 
 // Operating system
-inline constexpr QUErrorCode SystemFileNotFound = 0x400D0002;
 inline constexpr QUErrorCode SystemAccessDenied = 0x400D0005;
-inline constexpr QUErrorCode SystemNoMemory = 0x400D0008;
 inline constexpr QUErrorCode SystemSharingViolation = 0x400D0020;
-
-// Content edit
-inline constexpr QUErrorCode UnknownEditColorSpace = 0x40100001;
-inline constexpr QUErrorCode WrongEditObjectType = 0x40100002;
-inline constexpr QUErrorCode NoFontWidths = 0x40100008;
-inline constexpr QUErrorCode NoFontToEmbed = 0x40100009;
-inline constexpr QUErrorCode FontNotEmbeddable = 0x4010000A;
 
 // Logical structure
 inline constexpr QUErrorCode StructFieldMissing = 0x40110000;
@@ -146,13 +124,10 @@ inline constexpr QUErrorCode BadStructure = 0x40110001;
 inline constexpr QUErrorCode StructWrongEntryType = 0x40110002;
 inline constexpr QUErrorCode StructWrongParameter = 0x40110003;
 inline constexpr QUErrorCode StructDuplicateName = 0x40110004;
-inline constexpr QUErrorCode StructUnavailable = 0x40110005;
 
 // Metadata
 inline constexpr QUErrorCode NotXmp = 0x40120000;
-inline constexpr QUErrorCode XmpPdfSyntax = 0x40120001;
 inline constexpr QUErrorCode XmpCannotCreate = 0x40120002;
-inline constexpr QUErrorCode XmpInternal = 0x40120003;
 
 // Functions
 inline constexpr QUErrorCode CalculatorFailed = 0xFFFFFFFF;

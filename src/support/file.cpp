@@ -75,8 +75,6 @@ uint32_t measure(QUFile file, QUErrorCode (*QUFileSysRec::*slot)(QUMDFile, uint3
 
 int32_t countOf(size_t size) { return int32_t(std::min<size_t>(size, INT32_MAX)); }
 
-void raiseIf(QUErrorCode code) { require(code == 0, code); }
-
 size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     if (file->fileSys == localFileSystem()) {
         size_t count = 0;

@@ -108,7 +108,7 @@ QUErrorCode QUFileSysGetNameFromPath(QUFileSys fileSys, QUPathName path, char* b
 QUErrorCode QUFileSysGetNameFromPathAsQUText(QUFileSys fileSys, QUPathName path, QUText text) {
     return attempt([&] {
         std::string name;
-        if (const QUErrorCode code = readName(fileSys, path, name)) fail(code);
+        raiseIf(readName(fileSys, path, name));
         setUtf8(text, name);
     });
 }

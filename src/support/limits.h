@@ -9,11 +9,10 @@ namespace nimbrel::limit {
 /// Arrays and dictionaries inside each other, and cabinets likewise.
 inline constexpr int nesting = 512;
 
-/// Transparency groups, soft masks and pattern cells inside each other.
-inline constexpr int rendererNesting = 128;
-
 /// Any one buffer whose size a file dictates.
 inline constexpr size_t bufferBytes = size_t(1) << 30;
+
+// Objects
 
 /// Objects that wait for another to be read: a stream for its Length, that for its object stream, and so on.
 inline constexpr int loadDepth = 32;
@@ -26,6 +25,9 @@ inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 
 /// The rows of all cross-reference streams of a file.
 inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
+
+// Colour, images and shadings
+
 /// Colour spaces that are defined by other colour spaces, and functions that are stitched from other functions.
 inline constexpr int colourNesting = 32;
 
@@ -47,7 +49,8 @@ inline constexpr size_t imageRowSamples = size_t(1) << 22;
 /// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
 inline constexpr size_t keptImageBytes = size_t(1) << 25;
 
-/// One row of a predictor or of fax data.
+// Filters
+
 /// The filters of one stream.
 inline constexpr size_t filtersPerStream = 32;
 
@@ -66,6 +69,8 @@ inline constexpr int jpegScans = 256;
 /// All that the JBIG2 decoder holds for one image.
 inline constexpr size_t jbig2Bytes = size_t(1) << 28;
 
+// Fonts
+
 /// The decoded text of a CMap or of ToUnicode data, its codespace ranges, and the CMaps that build on each other.
 inline constexpr size_t cmapBytes = size_t(16) << 20;
 inline constexpr size_t codespaceRanges = 1024;
@@ -80,6 +85,9 @@ inline constexpr size_t cidRanges = size_t(1) << 18;
 
 /// The longer side of a glyph's bitmap, in pixels.
 inline constexpr int glyphBitmapSide = 4096;
+
+// Page content
+
 /// The decoded bytes of one content stream.
 inline constexpr size_t contentBytes = size_t(512) << 20;
 
@@ -92,13 +100,18 @@ inline constexpr size_t contentNesting = 1 << 14;
 /// Forms, patterns, soft masks and Type 3 glyphs that run inside each other.
 inline constexpr size_t formDepth = 48;
 
-/// How often one draw runs such content in all. A few forms that each use the next twice would otherwise never end,
+/// Transparency groups, soft masks and pattern cells inside each other.
+inline constexpr int rendererNesting = 128;
+
+/// How often one draw runs nested content in all. A few forms that each use the next twice would otherwise never end,
 /// so a repeated run inside other repeated runs counts many times.
 inline constexpr int formRuns = 1 << 23;
 
 /// The character codes of one page that words are made of, and the steps of each search among its runs or its words.
 inline constexpr size_t pageTextBytes = size_t(1) << 21;
 inline constexpr size_t textComparisons = size_t(1) << 27;
+
+// Saving and metadata
 
 /// The contents of a page that a save searches for the images it draws.
 inline constexpr size_t scannedContentBytes = size_t(1) << 28;

@@ -1,4 +1,6 @@
 // What hosts may do on several threads at once. The tsan preset is the real judge of these.
+#include <nimbrel/save.h>
+
 #include <latch>
 #include <thread>
 
@@ -28,10 +30,13 @@ void inParallel(const auto& work) {
 }
 
 /// Each number gives another document, with a name and a font size of its own.
-PageResult openDrawAndExtract(int number) {
+PageResult openSaveDrawAndExtract(int number) {
     VariedPrograms programs;
     programs.page += formatted(" /Tag%d BMC BT /F1 %d Tf 50 60 Td (%d) Tj ET EMC", number, 8 + number, number);
     const TestDoc doc(variedPage(programs));
+    QDDocSetInfo(doc, "Title", "New", 3);
+    QDDocSaveParams params{.size = sizeof params, .flags = QDSaveFull, .options = QDSaveOptionCompressStreams};
+    QDDocSaveWithParams(doc, &params);
     return {drawPage(doc).pixels, wordBytes(doc, 0)};
 }
 
@@ -40,12 +45,23 @@ TEST(Threads, DifferentDocumentsGiveWhatTheyGiveAlone) {
     std::vector<PageResult> results(threadCount * rounds);
     inParallel([&](int thread) {
         for (int round = 0; round < rounds; ++round)
-            results[thread * rounds + round] = openDrawAndExtract(thread * rounds + round);
+            results[thread * rounds + round] = openSaveDrawAndExtract(thread * rounds + round);
     });
     for (size_t i = 0; i < results.size(); ++i) {
         EXPECT_FALSE(results[i].words.empty());
-        EXPECT_TRUE(results[i] == openDrawAndExtract(i)) << "document " << i;
+        EXPECT_TRUE(results[i] == openSaveDrawAndExtract(i)) << "document " << i;
     }
+}
+
+// As from an exit handler: the object is made before the library's own thread-local ones, and so destroyed after them.
+TEST(Threads, AThreadThatIsEndingCanStillWork) {
+    PageResult first, last;
+    std::jthread([&] {
+        static thread_local const ScopeExit atEnd([&] { last = openSaveDrawAndExtract(0); });
+        first = openSaveDrawAndExtract(0);
+    }).join();
+    EXPECT_FALSE(first.words.empty());
+    EXPECT_TRUE(last == first);
 }
 
 TEST(Threads, PagesOfOneDocumentAreDrawnAsTheyAreAlone) {

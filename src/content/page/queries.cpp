@@ -54,7 +54,7 @@ void QDPageSetUserUnitSize(QDPage page, float size) {
         Notify_PDDocWillChangePages(page->doc, QDPageUserUnitSet, page->number, page->number);
         const QUErrorCode code = attempt([&] { storeUserUnit(page, QUDoubleToFixedClamped(size)); });
         Notify_PDDocDidChangePages(page->doc, QDPageUserUnitSet, page->number, page->number, code);
-        require(code == 0, code);
+        raiseIf(code);
     });
 }
 

@@ -18,7 +18,7 @@ void changeAnnot(QDAnnot annot, QUAtom key, Change change) {
             change();
         });
         QDAnnotNotifyDidChange(annot, key, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 

@@ -13,7 +13,7 @@ void announcing(QDOCContext context, uint8_t kind, const void* data, Change chan
     Notify_PDOCContextWillChange(context, kind, const_cast<void*>(data));
     const QUErrorCode failure = attempt(change);
     Notify_PDOCContextDidChange(context, kind, const_cast<void*>(data), failure);
-    require(failure == 0, failure);
+    raiseIf(failure);
 }
 
 /// Every rule but the copy from another context, which creation and re-initialisation do differently.

@@ -90,7 +90,7 @@ void QDOCGDestroy(QDOCG group) {
             QabObjDestroy(dict);
         });
         Notify_PDDocOCDidChange(doc, QDOCGroupDestroyed, nullptr, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 

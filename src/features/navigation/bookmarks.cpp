@@ -68,7 +68,7 @@ void changeBookmark(QDBookmark item, QUAtom key, Change change) {
         Notify_PDBookmarkWillChange(QDBookmarkFromQabObj(item), key);
         const QUErrorCode failure = attempt(change);
         Notify_PDBookmarkDidChange(item, key, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 

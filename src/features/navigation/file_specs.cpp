@@ -37,7 +37,7 @@ std::optional<std::string> unicodePathOf(QUFileSys fileSys, QUPathName path, QUP
     if (!fileSys->diPathFromPathAsQUText) return std::nullopt;
     const TextPtr text(QUTextNew());
     const QUErrorCode failure = fileSys->diPathFromPathAsQUText(path, base, text.get());
-    require(failure == 0, failure);
+    raiseIf(failure);
     const std::u16string_view units = unicodeOf(text.get());
     if (toUtf8(units).size() == units.size() && units.size() <= longestPath) return std::nullopt;
     return "\xFE\xFF" + unitsToBytes(units);

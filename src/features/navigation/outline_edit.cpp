@@ -156,7 +156,7 @@ void QDBookmarkSetOpen(QDBookmark bookmark, QUBool open) {
         if (!complete) return;
         Notify_PDBookmarkDidChange(bookmark, atom::Count, failure);
         Notify_PDBookmarkDidChangeOpenState(bookmark, open);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 
@@ -202,7 +202,7 @@ void QDBookmarkAddSubtree(QDBookmark parent, QDBookmark added, const char* title
         const QUErrorCode failure = attempt([&] { addSubtree(parent, added, title); });
         Notify_PDBookmarkDidChange(parent, atom::Count, failure);
         Notify_PDBookmarkDidChangePosition(added);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }
 
@@ -226,6 +226,6 @@ void QDBookmarkDestroy(QDBookmark bookmark) {
             QabObjDestroy(bookmark);
         });
         Notify_PDBookmarkDidDestroy(bookmark, failure);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }

@@ -45,6 +45,6 @@ void QDDocRemoveThread(QDDoc doc, int32_t index) {
             QabArrayRemoveNth(threadsOf(doc), index);
         });
         Notify_PDDocDidRemoveThread(doc, index);
-        require(failure == 0, failure);
+        raiseIf(failure);
     });
 }

@@ -7,6 +7,7 @@
 #include "fonts/system/font_scan.h"
 #include "fonts/system/languages.h"
 #include "support/ownership.h"
+#include "support/per_thread.h"
 
 namespace nimbrel {
 namespace {
@@ -115,7 +116,8 @@ YTFSysFont YTFGetSysFont(int32_t index) {
 
 const char* YTFGetSysFontName(int32_t index) {
     return valueOr<const char*>(nullptr, [&] {
-        thread_local std::string name;
+        struct LastName : std::string {};
+        std::string& name = perThread<LastName>();
         const YTFSysFont entry = YTFGetSysFont(index);
         return entry ? (name = nameForHost(*entry)).c_str() : nullptr;
     });

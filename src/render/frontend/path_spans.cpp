@@ -1,6 +1,7 @@
 #include "render/frontend/path_spans.h"
 
 #include "render/geometry/dash.h"
+#include "support/per_thread.h"
 
 namespace nimbrel {
 namespace {
@@ -84,7 +85,8 @@ void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t wi
         isUprightRect ? renderer.snapRects && renderer.params.exactAntialias : !YRipPathIsSinglePoint(path);
     const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
     if (isUprightRect && renderer.snapRects && !target.antialias) {
-        thread_local YRipPath snapped;
+        struct SnappedRect : YRipPath {};
+        YRipPath& snapped = perThread<SnappedRect>();
         YRipSnapThinRect(path, ctm, snapped);
         return YRipPathFillToSpans(snapped, rule, ctm, target, fill);
     }

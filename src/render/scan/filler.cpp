@@ -4,6 +4,7 @@
 
 #include "render/scan/active_chain.h"
 #include "render/scan/coverage_row.h"
+#include "support/per_thread.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -224,23 +225,16 @@ private:
     bool inOrder_ = true;          ///< `active_` is sorted by x
 };
 
-/// It lives on the heap because the address of a thread-local object would be looked up again in the inner loops.
-template <int SampleShift>
-Filler<SampleShift>& threadFiller() {
-    thread_local const auto filler = std::make_unique<Filler<SampleShift>>();
-    return *filler;
-}
-
 }  // namespace
 
 void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
                          YRipScanOutputs outputs) {
-    threadFiller<0>().scan(edges, rule, target, outputs);
+    perThread<Filler<0>>().scan(edges, rule, target, outputs);
 }
 
 void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
                              YRipScanOutputs outputs) {
-    threadFiller<2>().scan(edges, rule, target, outputs);
+    perThread<Filler<2>>().scan(edges, rule, target, outputs);
 }
 
 }  // namespace nimbrel

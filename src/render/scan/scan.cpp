@@ -2,6 +2,7 @@
 
 #include "render/geometry/stroke.h"
 #include "render/scan/filler.h"
+#include "support/per_thread.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -44,9 +45,7 @@ public:
     }
 
 private:
-    static inline thread_local YRipEdgeSet threadEdges;
-
-    YRipEdgeSet& edges_ = threadEdges;
+    YRipEdgeSet& edges_ = perThread<YRipEdgeSet>();
     const YRipScanTarget& target_;
     YRipScanOutputs outputs_;
 };
@@ -97,7 +96,8 @@ void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const 
 
 void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
                            YRipSpanList& stroke) {
-    thread_local YRipPath outline;
+    struct Outline : YRipPath {};
+    YRipPath& outline = perThread<Outline>();
     YRipPathFree(outline);
     Scan scan(target, {.fill = &stroke});
     YRipStrokeSolid(path, outline, pen, [&] {
