@@ -31,6 +31,8 @@ if(NIMBREL_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link)
     # A span or a vector that is indexed past its end may still be inside its allocation.
     add_compile_definitions(_GLIBCXX_ASSERTIONS)
+    # Clang finds fault with std::stable_sort of libstdc++ 12.
+    add_compile_options(-Wno-deprecated-declarations)
 endif()
 
 find_program(CCACHE ccache)
