@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 #include "host.h"
 #include "huge_pages.h"
@@ -19,8 +20,19 @@ constexpr uint32_t bytesPerPixel = 3;
 /// Rows of red, green and blue bytes without padding, the top row first.
 struct Picture {
     uint32_t width = 0, height = 0;
-    PixelMemory pixels;
+    std::vector<uint8_t> pixels;
 };
+
+void paintWhite(Picture& picture) {
+    const size_t size = size_t{picture.width} * picture.height * bytesPerPixel;
+    picture.pixels.clear();
+    if (size > picture.pixels.capacity()) {
+        picture.pixels.shrink_to_fit();  // Old and new need not be there at once.
+        picture.pixels.reserve(size);
+        preferHugePages(picture.pixels.data(), size);
+    }
+    picture.pixels.resize(size, 0xFF);
+}
 
 /// Gives the picture the page's size, paints it white, and returns the matrix that fits the page into it.
 QURealMatrix prepare(Picture& picture, QDPage page, double dpi) {
@@ -39,7 +51,7 @@ QURealMatrix prepare(Picture& picture, QDPage page, double dpi) {
                                  " would have more than 256 million pixels; try a lower --dpi.");
     picture.width = uint32_t(columns);
     picture.height = uint32_t(rows);
-    picture.pixels.assign(size_t(columns * rows) * bytesPerPixel, 0xFF);
+    paintWhite(picture);
 
     QUFixedMatrix fixed;
     QDPageGetDefaultMatrix(page, &fixed);

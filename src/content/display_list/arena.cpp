@@ -3,7 +3,8 @@
 namespace nimbrel {
 
 void Arena::addBlock(size_t atLeast) {
-    constexpr size_t smallestBlock = 1000, largestBlock = 64 * 1024;
+    // Hundreds of pages stay in the cache, each with the unused end of its last block.
+    constexpr size_t smallestBlock = 1000, largestBlock = 8 * 1024;
     const size_t capacity = std::max(std::clamp(2 * capacity_, smallestBlock, largestBlock), atLeast);
     block_ = blocks_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(capacity)).get();
     capacity_ = capacity;

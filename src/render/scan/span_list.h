@@ -39,7 +39,7 @@ inline void YRipSpanListAdd(YRipSpanList& list, int32_t y, int32_t xStart, int32
     list.bbox.left = std::min(list.bbox.left, xStart);
     list.bbox.right = std::max(list.bbox.right, xEnd);
     list.bbox.top = y + 1;
-    list.spans.push_back({xStart, xEnd, y, coverage});
+    list.spans.emplace_back(xStart, xEnd, y, coverage);
 }
 
 /// Appends a rectangle: fully covered, or the part of `clip` that lies in it when that is not null.
