@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr QUErrorCode urlNotFound = 0x400A0012, passwordRefused = 0x40030027;
-
 /// The open in progress. It is kept here because opening by URL passes no client data.
 struct {
     std::string password;
@@ -26,9 +24,9 @@ Document openWithRepair(QUFileSys fileSys, const Options& options) {
 /// Opening by URL fetches only what is used, but repairs nothing; a damaged file gets a second try.
 Document openUrl(const Options& options) {
     try {
-        return Document(QDDocOpenFromURL(options.input.c_str(), authorize, false, nullptr, nullptr));
+        return Document(QDDocOpenFromURL(options.input.c_str(), authorize, /*readWhole=*/false, nullptr, nullptr));
     } catch (const LibraryError& failure) {
-        if (failure.code == urlNotFound || failure.code == passwordRefused) throw;
+        if (failure.code == QUErrFileOpenFailed || failure.code == QUErrNeedsPassword) throw;
     }
     return openWithRepair(QUFileGetFileSysByName(QUAtomFromString("URL")), options);
 }
@@ -48,7 +46,7 @@ Document openDocument(const Options& options) {
         if (opening.wasAsked || options.password.empty() || presentPassword(doc.get(), QDPermOwner, options.password))
             return doc;
     } catch (const LibraryError& failure) {
-        if (failure.code != passwordRefused || options.password.empty()) throw;
+        if (failure.code != QUErrNeedsPassword || options.password.empty()) throw;
     }
     throw std::runtime_error("The password is wrong.");
 }

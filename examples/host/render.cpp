@@ -85,7 +85,7 @@ bool writePng(const Picture& picture, FILE* file) {
     image.width = picture.width;
     image.height = picture.height;
     image.format = PNG_FORMAT_RGB;
-    return png_image_write_to_stdio(&image, file, false, picture.pixels.data(), 0, nullptr);
+    return png_image_write_to_stdio(&image, file, /*convert_to_8_bit=*/false, picture.pixels.data(), 0, nullptr);
 }
 
 /// Where the pictures go: a file for each page when the name has "%d", and else all into one.

@@ -15,13 +15,13 @@ typedef QabObj QDFileSpec;
 
 /* Actions */
 
-/** Makes an action of a subtype. Raises 0x40000003 for a null document. */
+/** Makes an action of a subtype. Raises QUErrBadParameter for a null document. */
 NIMBREL_API QDAction QDActionNew(QDDoc doc, QUAtom subtype);
 
-/** Makes a GoTo action. Raises 0x40000003 unless `destDoc`, the destination's document, is `doc`. */
+/** Makes a GoTo action. Raises QUErrBadParameter unless `destDoc`, the destination's document, is `doc`. */
 NIMBREL_API QDAction QDActionNewFromDest(QDDoc doc, QDViewDest dest, QDDoc destDoc);
 
-/** Makes an action of a subtype that works on a file. Raises 0x40000003 for a null document. */
+/** Makes an action of a subtype that works on a file. Raises QUErrBadParameter for a null document. */
 NIMBREL_API QDAction QDActionNewFromFileSpec(QDDoc doc, QUAtom subtype, QDFileSpec fileSpec);
 
 /** Destroys the action's object. */
@@ -30,7 +30,7 @@ NIMBREL_API void QDActionDestroy(QDAction action);
 /** Whether the handle is not the null object. */
 NIMBREL_API QUBool QDActionIsValid(QDAction action);
 
-/** Returns its argument; raises 0x4003002E for the null object. */
+/** Returns its argument; raises QUErrBadAction for the null object. */
 NIMBREL_API QDAction QDActionFromQabObj(QabObj object);
 
 /** Returns its argument. */
@@ -43,7 +43,7 @@ NIMBREL_API QUBool QDActionEqual(QDAction first, QDAction second);
 NIMBREL_API QUAtom QDActionGetSubtype(QDAction action);
 
 /** Returns the destination of a GoTo, GoToR or GoToE action, and the null object for any other subtype. Raises
- *  0x4003002E when the action or its destination is missing. */
+ *  QUErrBadAction when the action or its destination is missing. */
 NIMBREL_API QDViewDest QDActionGetDest(QDAction action);
 
 /** Returns the file that an action dictionary names, or the null object. */
@@ -99,7 +99,8 @@ NIMBREL_API void QDActionDestroyClipboardData(QDActionClipboardData* data);
 #define QDViewDestUnspecified ((QUFixed)INT32_MIN)
 
 /** Makes a direct destination in `doc`. `rect` is what to show; the fit type and the page's rotation say which of its
- *  sides count. A page of another document is named by its number. Raises 0x40000003 for a null document or page. */
+ *  sides count. A page of another document is named by its number. Raises QUErrBadParameter for a null document or
+ *  page. */
 NIMBREL_API QDViewDest QDViewDestCreate(QDDoc doc, QDPage page, QUAtom fitType, const QUFixedRect* rect, QUFixed zoom);
 
 /** Destroys the destination's object. */
@@ -108,14 +109,14 @@ NIMBREL_API void QDViewDestDestroy(QDViewDest dest);
 /** Whether the handle is not the null object. */
 NIMBREL_API QUBool QDViewDestIsValid(QDViewDest dest);
 
-/** Returns its argument; raises 0x4003002E for the null object. */
+/** Returns its argument; raises QUErrBadAction for the null object. */
 NIMBREL_API QDViewDest QDViewDestFromQabObj(QabObj object);
 
 /** Returns its argument. */
 NIMBREL_API QabObj QDViewDestGetQabObj(QDViewDest dest);
 
 /** Reads an explicit destination as it stands, whatever the page's rotation. The page number is -1 when there is no
- *  such page. Any output may be null. Every failure raises 0x4003002E. */
+ *  such page. Any output may be null. Every failure raises QUErrBadAction. */
 NIMBREL_API void QDViewDestGetAttr(QDViewDest dest, int32_t* pageNumber, QUAtom* fitType, QUFixedRect* rect,
                                    QUFixed* zoom);
 
@@ -125,14 +126,14 @@ NIMBREL_API QDViewDest QDViewDestResolve(QDViewDest dest, QDDoc doc);
 
 /* File specifications (ISO 32000-1, 7.11). These only build paths: nothing is opened, and nothing need exist. */
 
-/** Makes a specification of `path`, relative to the folder of `base` when that is given. Raises 0x40000003 for a null
- *  path, or one without a device-independent form. */
+/** Makes a specification of `path`, relative to the folder of `base` when that is given. Raises QUErrBadParameter for a
+ *  null path, or one without a device-independent form. */
 NIMBREL_API QDFileSpec QDFileSpecNewFromQUPath(QDDoc doc, QUFileSys fileSys, QUPathName path, QUPathName base);
 
 /** Whether the handle is not the null object. */
 NIMBREL_API QUBool QDFileSpecIsValid(QDFileSpec fileSpec);
 
-/** Returns its argument; raises 0x40030038 for the null object. */
+/** Returns its argument; raises QUErrBadFileSpec for the null object. */
 NIMBREL_API QDFileSpec QDFileSpecFromQabObj(QabObj object);
 
 /** Returns its argument. */
@@ -141,8 +142,8 @@ NIMBREL_API QabObj QDFileSpecGetQabObj(QDFileSpec fileSpec);
 /** Returns the document that holds `fileSpec`, without a new reference, or null. */
 NIMBREL_API QDDoc QDFileSpecGetDoc(QDFileSpec fileSpec);
 
-/** Returns the file's file system; null when the one it names is not registered. Raises 0x40030038 for anything but a
- *  string or a dictionary. */
+/** Returns the file's file system; null when the one it names is not registered. Raises QUErrBadFileSpec for anything
+ *  but a string or a dictionary. */
 NIMBREL_API QUFileSys QDFileSpecGetFileSys(QDFileSpec fileSpec);
 
 /** Returns the name of the file's file system; QUAtomNull for the null object. */

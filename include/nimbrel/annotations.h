@@ -51,7 +51,7 @@ static_assert(sizeof(QDLinkBorderRec) == 56, "hosts fill this record");
 /** Whether the handle is a dictionary with a Rect. Never raises. */
 NIMBREL_API QUBool QDAnnotIsValid(QDAnnot annot);
 
-/** Returns its argument; raises 0x40030009 when that is no valid annotation. */
+/** Returns its argument; raises QUErrBadAnnotation when that is no valid annotation. */
 NIMBREL_API QDAnnot QDAnnotFromQabObj(QabObj object);
 
 /** Returns its argument. */
@@ -68,16 +68,16 @@ NIMBREL_API void QDAnnotNotifyDidChange(QDAnnot annot, QUAtom key, QUErrorCode e
 
 /* Annotations of every subtype */
 
-/** Returns the subtype. Raises 0x40030009 for an invalid annotation. */
+/** Returns the subtype. Raises QUErrBadAnnotation for an invalid annotation. */
 NIMBREL_API QUAtom QDAnnotGetSubtype(QDAnnot annot);
 
-/** Gives the rectangle, with its sides in order. Raises 0x40030009 for an invalid annotation. */
+/** Gives the rectangle, with its sides in order. Raises QUErrBadAnnotation for an invalid annotation. */
 NIMBREL_API void QDAnnotGetRect(QDAnnot annot, QUFixedRect* rect);
 
 /** Sets the rectangle. */
 NIMBREL_API void QDAnnotSetRect(QDAnnot annot, const QUFixedRect* rect);
 
-/** Returns the flags. Raises 0x40030009 for an invalid annotation. */
+/** Returns the flags. Raises QUErrBadAnnotation for an invalid annotation. */
 NIMBREL_API uint32_t QDAnnotGetFlags(QDAnnot annot);
 
 /** Sets the flags. */
@@ -86,24 +86,24 @@ NIMBREL_API void QDAnnotSetFlags(QDAnnot annot, uint32_t flags);
 /** Gives the colour as RGB. Without one it returns false, and gives yellow for a Text annotation and else black. */
 NIMBREL_API QUBool QDAnnotGetColor(QDAnnot annot, QDColorRec* color);
 
-/** Sets the colour from the first three components. Raises 0x40000003 for a null record. */
+/** Sets the colour from the first three components. Raises QUErrBadParameter for a null record. */
 NIMBREL_API void QDAnnotSetColor(QDAnnot annot, const QDColorRec* color);
 
-/** Gives the time of the last change; false when there is none, or it is no whole date with a time. Raises 0x40000003
- *  for a null record, and 0x40030009 when the entry is no string. */
+/** Gives the time of the last change; false when there is none, or it is no whole date with a time. Raises
+ *  QUErrBadParameter for a null record, and QUErrBadAnnotation when the entry is no string. */
 NIMBREL_API QUBool QDAnnotGetDate(QDAnnot annot, QDDateTimeRec* date);
 
 /** Sets the time of the last change. A zone offset outside -47 to 48 leaves the zone out. */
 NIMBREL_API void QDAnnotSetDate(QDAnnot annot, const QDDateTimeRec* date);
 
 /** Copies up to `size` bytes of the title, without a terminator, and returns their number. Without a buffer it
- *  returns the length. Raises 0x40030009 for an invalid annotation. */
+ *  returns the length. Raises QUErrBadAnnotation for an invalid annotation. */
 NIMBREL_API int32_t QDAnnotGetTitle(QDAnnot annot, char* buffer, int32_t size);
 
 /** Sets the title. */
 NIMBREL_API void QDAnnotSetTitle(QDAnnot annot, const char* bytes, int32_t length);
 
-/** Gives the annotation a new unique name. Raises 0x40030009 for an invalid annotation. */
+/** Gives the annotation a new unique name. Raises QUErrBadAnnotation for an invalid annotation. */
 NIMBREL_API void QDAnnotAddNM(QDAnnot annot);
 
 /* Optional content. These send no notifications. */
@@ -136,7 +136,7 @@ NIMBREL_API void QDTextAnnotSetOpen(QDAnnot annot, QUBool open);
 
 /* Links */
 
-/** Returns the link's action, or else its destination. Raises 0x4003002E when it has neither. */
+/** Returns the link's action, or else its destination. Raises QUErrBadAction when it has neither. */
 NIMBREL_API QDAction QDLinkAnnotGetAction(QDAnnot annot);
 
 /** Sets the link's action and removes its destination. */
@@ -187,7 +187,8 @@ enum {
 };
 
 /** Adds the appearances of the annotations at `indices` to the page's content, in that order. `skipHidden` passes over
- *  those that are not shown on screen. Raises 0x40030009, before the content changes, for an invalid annotation. */
+ *  those that are not shown on screen. Raises QUErrBadAnnotation, before the content changes, for an invalid
+ *  annotation. */
 NIMBREL_API void QDPageAnnotationFlatten(QDPage page, const int32_t* indices, int32_t count, QUBool skipHidden,
                                          uint16_t removeMode);
 

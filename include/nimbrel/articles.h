@@ -12,7 +12,7 @@ typedef QabObj QDThread;
 /** The dictionary of a bead: one rectangle of a thread, on one page. */
 typedef QabObj QDBead;
 
-/* Threads. Unless it says otherwise, a function raises 0x4003002A for the null object. */
+/* Threads. Unless it says otherwise, a function raises QUErrBadThread for the null object. */
 
 /** Makes a thread without beads, which is not in the document's list yet. */
 NIMBREL_API QDThread QDThreadNew(QDDoc doc);
@@ -47,13 +47,13 @@ NIMBREL_API void QDThreadSetInfo(QDThread thread, const char* key, const char* b
 /** Makes a bead on a page, as a ring of its own. Returns the null object for a null page. */
 NIMBREL_API QDBead QDBeadNew(QDPage page, const QUFixedRect* rect);
 
-/** Takes the bead out of its ring and off its page, and destroys it. Raises 0x4003002B for an invalid bead. */
+/** Takes the bead out of its ring and off its page, and destroys it. Raises QUErrBadBead for an invalid bead. */
 NIMBREL_API void QDBeadDestroy(QDBead bead);
 
 /** Whether the handle is a dictionary. */
 NIMBREL_API QUBool QDBeadIsValid(QDBead bead);
 
-/** Returns its argument; raises 0x4003002B when that is no dictionary. */
+/** Returns its argument; raises QUErrBadBead when that is no dictionary. */
 NIMBREL_API QDBead QDBeadFromQabObj(QabObj object);
 
 /** Returns its argument. */
@@ -74,7 +74,7 @@ NIMBREL_API QDPage QDBeadAcquirePage(QDBead bead, QDDoc doc);
 /** Puts the bead on a page. A page that it was on before goes on listing it. */
 NIMBREL_API void QDBeadSetPage(QDBead bead, QDPage page);
 
-/** Returns the next bead of the ring, or the null object. Raises 0x4003002B when that is no dictionary. */
+/** Returns the next bead of the ring, or the null object. Raises QUErrBadBead when that is no dictionary. */
 NIMBREL_API QDBead QDBeadGetNext(QDBead bead);
 
 /** As QDBeadGetNext, for the previous bead. */
@@ -86,8 +86,8 @@ NIMBREL_API void QDBeadInsert(QDBead bead, QDBead added);
 /** Returns the bead's thread, or the null object. Never raises. */
 NIMBREL_API QDThread QDBeadGetThread(QDBead bead);
 
-/** Returns the bead's place in its thread, from 0; -1 when the ring does not lead to it. Raises 0x4003002A for a bead
- *  without a thread. */
+/** Returns the bead's place in its thread, from 0; -1 when the ring does not lead to it. Raises QUErrBadThread for a
+ *  bead without a thread. */
 NIMBREL_API int32_t QDBeadGetIndex(QDBead bead);
 
 NIMBREL_END_C

@@ -1,8 +1,8 @@
 /* Bookmarks: the items of a document's outline, whose root QDDocGetBookmarkRoot returns (ISO 32000-1, 12.3.3).
  *
- * A bookmark is its dictionary. Functions that change one raise 0x40030037 for the null object, and keep the counts of
- * its ancestors right. The first descent into an outline, or insertion, mends its links and counts; like opening and
- * closing items, that does not count as a change of the document. */
+ * * A bookmark is its dictionary. Functions that change one raise QUErrBadBookmark for the null object, and keep the
+ * counts of its ancestors right. The first descent into an outline, or insertion, mends its links and counts; like
+ * opening and closing items, that does not count as a change of the document. */
 #ifndef NIMBREL_BOOKMARKS_H
 #define NIMBREL_BOOKMARKS_H
 
@@ -19,7 +19,7 @@ typedef QabObj QDBookmark;
 /** Whether the handle is not the null object. */
 NIMBREL_API QUBool QDBookmarkIsValid(QDBookmark bookmark);
 
-/** Returns its argument; raises 0x40030037 for the null object. */
+/** Returns its argument; raises QUErrBadBookmark for the null object. */
 NIMBREL_API QDBookmark QDBookmarkFromQabObj(QabObj object);
 
 /** Returns its argument. */
@@ -46,7 +46,7 @@ NIMBREL_API QDBookmark QDBookmarkGetNext(QDBookmark bookmark);
 NIMBREL_API QDBookmark QDBookmarkGetPrev(QDBookmark bookmark);
 
 /** Finds the first item with exactly this title, from `start` down to `depth` levels below it (-1: all). An item found
- *  below `start` is opened, and so are its ancestors. Raises 0x40030037 when `start` is the null object. */
+ *  below `start` is opened, and so are its ancestors. Raises QUErrBadBookmark when `start` is the null object. */
 NIMBREL_API QDBookmark QDBookmarkGetByTitle(QDBookmark start, const char* title, int32_t length, int32_t depth);
 
 /** Whether the item has children, be it open or closed. */
@@ -79,7 +79,7 @@ NIMBREL_API void QDBookmarkRemoveAction(QDBookmark bookmark);
 /** Gives the colour of the title. Without one it gives black and returns false. */
 NIMBREL_API QUBool QDBookmarkGetColor(QDBookmark bookmark, QDColorRec* color);
 
-/** Sets the colour of the title. Raises 0x40000003 for anything but an RGB colour. */
+/** Sets the colour of the title. Raises QUErrBadParameter for anything but an RGB colour. */
 NIMBREL_API void QDBookmarkSetColor(QDBookmark bookmark, const QDColorRec* color);
 
 /** Returns the style flags of the title. */

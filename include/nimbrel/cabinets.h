@@ -1,9 +1,9 @@
 /* Cabinets: dictionaries of typed values keyed by strings. A cabinet is used by one thread at a time.
  *
- * Unless noted, a handle that is not a live cabinet raises 0x40000003. A getter answers its default, or null, when
- * the key is absent or holds another kind. A putter answers true for a new key and false for a replaced value, which
- * it releases; a null key stands for the next of "0", "1", ... A detacher takes the key out and hands its value to
- * the caller. */
+ * * Unless noted, a handle that is not a live cabinet raises QUErrBadParameter. A getter answers its default, or null,
+ * when the key is absent or holds another kind. A putter answers true for a new key and false for a replaced value,
+ * which it releases; a null key stands for the next of "0", "1", ... A detacher takes the key out and hands its value
+ * to the caller. */
 #ifndef NIMBREL_CABINETS_H
 #define NIMBREL_CABINETS_H
 
@@ -59,7 +59,7 @@ NIMBREL_API QUCab QUCabNew(void);
 NIMBREL_API QUCab QUCabFromEntryList(const QUCabEntry* list);
 /** Returns a deep copy. */
 NIMBREL_API QUCab QUCabDup(QUCab cab);
-/** Frees a cabinet and its values. Raises 0x40000003 for one that another cabinet holds. */
+/** Frees a cabinet and its values. Raises QUErrBadParameter for one that another cabinet holds. */
 NIMBREL_API void QUCabDestroy(QUCab cab);
 /** Releases every value. */
 NIMBREL_API void QUCabMakeEmpty(QUCab cab);

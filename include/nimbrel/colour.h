@@ -21,7 +21,7 @@ typedef struct QUClrValue {
     uint16_t components[8];
 } QUClrValue;
 
-/** The colour system. Its procedures raise "bad parameter" for a null context. */
+/** The colour system. Its procedures raise QUErrBadParameter for a null context. */
 typedef struct QUClrSys {
     uint32_t size;
     uint32_t reserved[3];

@@ -25,9 +25,9 @@ typedef QUBool (*QDAuthProcEx)(QDDoc doc, void* clientData);
 
 /* Opening and closing. Every document that is returned goes back through QDDocClose.
  *
- * An open raises the file system's error, 0x40010004 for a damaged file that may not be repaired, 0x40030027 for a
- * missing password, 0x4003003E for a file without pages, 0x4001000B when 128 documents are open, and 0x4003001D for
- * other damage. */
+ * * An open raises the file system's error, QUErrNeedsRepair for a damaged file that may not be repaired,
+ * QUErrNeedsPassword for a missing password, QUErrNoPages for a file without pages, QUErrDocTableFull when 128
+ * documents are open, and QUErrFileDamaged for other damage. */
 
 /** Open flags. */
 enum {
@@ -53,11 +53,11 @@ NIMBREL_API QDDoc QDDocOpenFromQUFile(QUFile file, QDAuthProc authorize, QUBool 
 NIMBREL_API QDDoc QDDocOpenFromQUFileEx(QUFile file, QDAuthProcEx authorize, void* clientData, uint16_t flags);
 
 /** Opens a temporary copy of the first `length` bytes of a document's file, such as an earlier revision. Raises
- *  0x40010006 when the copy cannot be made. */
+ *  QUErrTempFileOpen when the copy cannot be made. */
 NIMBREL_API QDDoc QDDocOpenByDoc(QDDoc doc, uint32_t length);
 
 /** Opens an http or https URL. Unless `readWhole` is set, a linearized file is fetched only as far as it is used.
- *  Raises 0x400A0012 when the URL cannot be opened, and 0x400A0014 when `cancel` stops a download. */
+ *  Raises QUErrFileOpenFailed when the URL cannot be opened, and QUErrUserStop when `cancel` stops a download. */
 NIMBREL_API QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel,
                                    void* clientData);
 
@@ -82,7 +82,7 @@ NIMBREL_API void QDEnumDocs(QUBool (*proc)(QDDoc doc, void* clientData), void* c
 /** Does nothing. */
 NIMBREL_API void QDDocReadAhead(QDDoc doc, uint32_t flags, void* clientData);
 
-/** Returns the document's objects. Raises 0x40030044 for a null document. */
+/** Returns the document's objects. Raises QUErrNoHostEncoding for a null document. */
 NIMBREL_API QabDoc QDDocGetQabDoc(QDDoc doc);
 
 /** Returns the document that owns `objects`, without a new reference; null when there is none. */
@@ -175,7 +175,7 @@ NIMBREL_API QUAtom QDDocGetTrapped(QDDoc doc);
 /** Sets the Info dictionary's /Trapped name. */
 NIMBREL_API void QDDocSetTrapped(QDDoc doc, QUAtom trapped);
 
-/** Raises 0x40000009. */
+/** Raises QUErrNotImplemented. */
 NIMBREL_API void QDDocCalculateImplicitMetadata(QDDoc doc);
 
 /* The catalog */
@@ -228,8 +228,8 @@ NIMBREL_API int32_t QDDocGetLayoutMode(QDDoc doc);
 /** Sets the layout. A number that names none removes the entry. */
 NIMBREL_API void QDDocSetLayoutMode(QDDoc doc, int32_t layout);
 
-/** Returns the root of the outline. A missing one is made, which does not count as a change. Raises 0x400A0015 when a
- *  remote outline cannot be fetched. */
+/** Returns the root of the outline. A missing one is made, which does not count as a change. Raises QUErrFileTimeout
+ *  when a remote outline cannot be fetched. */
 NIMBREL_API QabObj QDDocGetBookmarkRoot(QDDoc doc);
 
 /** Whether the document's form is an XFA form. */
@@ -250,7 +250,7 @@ NIMBREL_API QabObj QDDocGetThread(QDDoc doc, int32_t index);
 /** Returns the index of `thread`, or -1. */
 NIMBREL_API int32_t QDDocGetThreadIndex(QDDoc doc, QabObj thread);
 
-/** Inserts `thread` at `index`. Raises 0x40000003 for what is not an open document. */
+/** Inserts `thread` at `index`. Raises QUErrBadParameter for what is not an open document. */
 NIMBREL_API void QDDocAddThread(QDDoc doc, int32_t index, QabObj thread);
 
 /** Takes thread `index` out of the document and destroys its beads. */

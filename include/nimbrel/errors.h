@@ -17,6 +17,7 @@
 #ifndef NIMBREL_ERRORS_H
 #define NIMBREL_ERRORS_H
 
+#include <nimbrel/error_codes.h>
 #include <nimbrel/types.h>
 
 NIMBREL_BEGIN_C

@@ -123,10 +123,10 @@ NIMBREL_API QUBool QUFileUnregisterFileSys(void* reserved, QUFileSys fileSys);
 /** Returns the first registered file system of that name, or null. */
 NIMBREL_API QUFileSys QUFileGetFileSysByName(QUAtom name);
 
-/* Open files. Where a function raises, a null file or a missing procedure raises 0x40000009. */
+/* Open files. Where a function raises, a null file or a missing procedure raises QUErrNotImplemented. */
 
 /** Opens `path` and returns 0 or an error code. The default file system refuses to write to a file
- *  that is already open (0x400A000E). */
+ *  that is already open (QUErrFileInUse). */
 NIMBREL_API QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, uint16_t mode, QUFile* file);
 
 /** Closes and frees `file`, and returns the file system's answer. */
@@ -135,23 +135,23 @@ NIMBREL_API QUErrorCode QUFileClose(QUFile file);
 /** Reopens `file` in another mode, at position 0. After a failure it keeps its old mode. */
 NIMBREL_API QUErrorCode QUFileReopen(QUFile file, uint16_t mode);
 
-/** Returns the bytes read: fewer than `count` at the end of the file. Raises 0x400A0006, or
- *  0x400A0015 for a remote file. */
+/** Returns the bytes read: fewer than `count` at the end of the file. Raises QUErrFileIO, or
+ *  QUErrFileTimeout for a remote file. */
 NIMBREL_API int32_t QUFileRead(QUFile file, void* buffer, int32_t count);
 
 /** Returns the bytes written. Raises the file system's code when it reports a failure. */
 NIMBREL_API int32_t QUFileWrite(QUFile file, const void* buffer, int32_t count);
 
-/** Moves to `position`. Raises 0x400A0006. */
+/** Moves to `position`. Raises QUErrFileIO. */
 NIMBREL_API void QUFileSetPos(QUFile file, uint32_t position);
 
-/** Returns the position. Raises 0x400A0006. */
+/** Returns the position. Raises QUErrFileIO. */
 NIMBREL_API uint32_t QUFileGetPos(QUFile file);
 
-/** Sets the length of a file; does nothing to one opened only for reading. Raises 0x400A0006. */
+/** Sets the length of a file; does nothing to one opened only for reading. Raises QUErrFileIO. */
 NIMBREL_API void QUFileSetEOF(QUFile file, uint32_t length);
 
-/** Returns the length. Raises 0x400A0006, also when the length does not fit 32 bits. */
+/** Returns the length. Raises QUErrFileIO, also when the length does not fit 32 bits. */
 NIMBREL_API uint32_t QUFileGetEOF(QUFile file);
 
 /** Forces written data to storage. Raises the file system's code. */
@@ -180,11 +180,11 @@ NIMBREL_API uint32_t QUFileSetMode(QUFile file, uint32_t bits, uint32_t mask);
 NIMBREL_API void QUFilePushData(QUFile file, const void* data, int32_t offset, int32_t length);
 
 /* Paths. A returned path goes back through QUFileSysReleasePath and a returned string through QUfree.
- * Where the file system lacks the procedure the result is null, false, 0 or the code 0x40000009. */
+ * Where the file system lacks the procedure the result is null, false, 0 or the code QUErrNotImplemented. */
 
 /** Makes a path from `data` of the given kind: "Cstring" (a platform path; a relative one is resolved
  *  against the current directory), "DIPath" (a device-independent string), or "DIPathWithASText" and
- *  "DIPathWithQUText" (a QUText). The default file system raises 0x40000003 for any other kind. */
+ *  "DIPathWithQUText" (a QUText). The default file system raises QUErrBadParameter for any other kind. */
 NIMBREL_API QUPathName QUFileSysCreatePathName(QUFileSys fileSys, QUAtom kind, const void* data, QUPathName base);
 
 /** Makes a path of the default file system from a platform path. */
@@ -199,7 +199,7 @@ NIMBREL_API void QUFileSysReleasePath(QUFileSys fileSys, QUPathName path);
 /** Returns the device-independent form of `path`, relative to the folder of `base` when that is given. */
 NIMBREL_API char* QUFileSysDIPathFromPath(QUFileSys fileSys, QUPathName path, QUPathName base);
 
-/** As QUFileSysDIPathFromPath, into `text`. Returns 0 or 0x400A0001. */
+/** As QUFileSysDIPathFromPath, into `text`. Returns 0 or QUErrFileGeneral. */
 NIMBREL_API QUErrorCode QUFileSysDIPathFromPathEx(QUFileSys fileSys, QUPathName path, QUPathName base, QUText text);
 
 /** Returns the path of the existing file that `diPath` names, seen from the folder of `base`, or null. */
@@ -218,13 +218,13 @@ NIMBREL_API char* QUFileSysDisplayStringFromPath(QUFileSys fileSys, QUPathName p
 NIMBREL_API QUErrorCode QUFileSysDisplayQUTextFromPath(QUFileSys fileSys, QUPathName path, QUText text);
 
 /** Creates an empty file beside `sibling`, or in the temporary folder, and returns its path. The caller
- *  removes the file. Raises 0x400A0001. */
+ *  removes the file. Raises QUErrFileGeneral. */
 NIMBREL_API QUPathName QUFileSysGetTempPathName(QUFileSys fileSys, QUPathName sibling);
 
 /** Deletes a file. Returns 0 when the file system cannot delete at all. */
 NIMBREL_API QUErrorCode QUFileSysRemoveFile(QUFileSys fileSys, QUPathName path);
 
-/** Fills `props`. A missing item gives `present` 0 and 0x40000001. */
+/** Fills `props`. A missing item gives `present` 0 and QUErrInternal. */
 NIMBREL_API QUErrorCode QUFileSysGetItemProps(QUFileSys fileSys, QUPathName path, QUFileSysItemProps* props);
 
 /** Starts listing `folder` and delivers its first item; `props` and `item` may be null. Returns null for

@@ -62,7 +62,7 @@ enum { QDMaxFontErrors = 16 };
 typedef QUBool (*QDCharProcEnumProc)(const char* glyphName, QDCharProc charProc, void* clientData);
 
 /** Returns the record of a font dictionary, built on first use; null for an object that is no dictionary.
- *  Raises 0x40010003 when the record cannot be built. */
+ *  Raises QUErrSyntaxError when the record cannot be built. */
 NIMBREL_API QDFont QDFontFromQabObj(QabObj fontObject);
 
 /** Returns the font dictionary. */

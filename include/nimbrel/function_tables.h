@@ -54,7 +54,7 @@ NIMBREL_API QUBool HFTIsValid(HFT table);
 /** Returns the version of a valid table's server, or 0. */
 NIMBREL_API uint32_t HFTGetVersion(HFT table);
 
-/** Puts a procedure into a slot. Raises 0x400B0006 for a selector that the table does not have. */
+/** Puts a procedure into a slot. Raises QUErrUnreplaceableSelector for a selector that the table does not have. */
 NIMBREL_API void HFTReplaceEntry(HFT table, int32_t selector, QUProc entry);
 
 /** The same, so that only `extension` can undo it. */

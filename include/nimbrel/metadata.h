@@ -17,7 +17,7 @@ enum {
  *  leave an unusable one as it is, until the packet or a property is set. */
 NIMBREL_API QUText QDDocGetXAPMetadata(QDDoc doc);
 
-/** Replaces the packet. A null document or text is ignored. Raises 0x40120000 for a text that is not well-formed XML
+/** Replaces the packet. A null document or text is ignored. Raises QUErrNotXmp for a text that is not well-formed XML
  *  or has a document type declaration. */
 NIMBREL_API void QDDocSetXAPMetadata(QDDoc doc, QUText packet);
 
@@ -26,7 +26,7 @@ NIMBREL_API void QDDocSetXAPMetadata(QDDoc doc, QUText packet);
 NIMBREL_API QUText QDDocGetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText name);
 
 /** Sets a property, or removes it for a null or empty value. `prefix` is used if the packet does not declare the
- *  namespace yet. Raises 0x40120000 when the packet has no rdf:RDF or a name cannot stand in XML. */
+ *  namespace yet. Raises QUErrNotXmp when the packet has no rdf:RDF or a name cannot stand in XML. */
 NIMBREL_API void QDDocSetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText prefix, QUText name, QUText value);
 
 /** Sets pdf:Keywords from the items of dc:subject, or without any the other way round. Never raises. */
@@ -36,7 +36,7 @@ NIMBREL_API void QDDocMergeXAPKeywords(QDDoc doc);
 NIMBREL_API QUText QDDocGetMergedXAPKeywords(QDDoc doc);
 
 /** Gives a dictionary or stream a new Metadata stream that holds the packet, marked read-only. Any other object, and
- *  a text that is not well-formed XML, are ignored. Raises 0x40030028 when the document may not be changed. */
+ *  a text that is not well-formed XML, are ignored. Raises QUErrNotPermitted when the document may not be changed. */
 NIMBREL_API void QabDictSetXAPMetadata(QabObj dict, QUText packet);
 
 NIMBREL_END_C

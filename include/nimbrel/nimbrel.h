@@ -13,6 +13,7 @@
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/drawing.h>
+#include <nimbrel/error_codes.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
 #include <nimbrel/font_tables.h>

@@ -77,7 +77,7 @@ NIMBREL_API QDOCG QDOCGGetFromQabObj(QabObj dict);
 NIMBREL_API QabObj QDOCGGetQabObj(QDOCG group);
 NIMBREL_API QDDoc QDOCGGetQDDoc(QDOCG group);
 
-/** Raises 0x40010017 for a group without a name. */
+/** Raises QUErrInvalidObject for a group without a name. */
 NIMBREL_API QUText QDOCGGetName(QDOCG group);
 NIMBREL_API void QDOCGSetName(QDOCG group, QUText name);
 
@@ -192,7 +192,7 @@ NIMBREL_API void QDOCConfigMakeRadioButtonGroup(QDOCConfig config, const QDOCG* 
 /** Returns a new list of the groups that a viewer should not let the user switch; null when there are none. */
 NIMBREL_API QDOCG* QDOCConfigGetLockedArray(QDOCConfig config);
 
-/** A null list removes the entry. Any failure raises 0x40010017. */
+/** A null list removes the entry. Any failure raises QUErrInvalidObject. */
 NIMBREL_API void QDOCConfigSetLockedArray(QDOCConfig config, const QDOCG* groups);
 
 /** Whether the configuration locks the group. That is a mark for viewers: its state can still be set. */

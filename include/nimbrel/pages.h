@@ -17,17 +17,17 @@ enum { QDBeforeFirstPage = -1, QDLastPage = -2 };
 NIMBREL_API int32_t QDDocGetNumPages(QDDoc doc);
 
 /** Returns page `index` with a new reference; give it back with QDPageRelease. A page that cannot be read comes back
- *  as a blank placeholder of 100 by 100 points. Raises 0x40000003 for a bad document or index. */
+ *  as a blank placeholder of 100 by 100 points. Raises QUErrBadParameter for a bad document or index. */
 NIMBREL_API QDPage QDDocAcquirePage(QDDoc doc, int32_t index);
 
-/** Drops a reference. Raises 0x40000005 when the page has none. */
+/** Drops a reference. Raises QUErrReleaseUnlocked when the page has none. */
 NIMBREL_API void QDPageRelease(QDPage page);
 
 /** Drops every reference to every page of the document, and returns the number of pages. */
 NIMBREL_API int32_t QDDocReleaseAllPages(QDDoc doc);
 
-/** Returns the dictionary of page `index`; the null object when there is no such page. Raises 0x40030003 when the page
- *  tree does not lead to it. */
+/** Returns the dictionary of page `index`; the null object when there is no such page. Raises QUErrBadRoot when the
+ *  page tree does not lead to it. */
 NIMBREL_API QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index);
 
 /** Returns the number of the page whose dictionary is `object`, or -1. */
@@ -45,20 +45,20 @@ NIMBREL_API QabObj QDPageGetQabObj(QDPage page);
 /** Returns the page's own or inherited resources, or the null object. */
 NIMBREL_API QabObj QDPageGetQabResources(QDPage page);
 
-/* Editing the page tree. These raise 0x40030028 when the document's security forbids it, and 0x40000003 for a bad
- * page number. */
+/* Editing the page tree. These raise QUErrNotPermitted when the document's security forbids it, and QUErrBadParameter
+ * for a bad page number. */
 
 /** Inserts a blank page after page `after` (or QDBeforeFirstPage, QDLastPage) and returns it with a reference. */
 NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox);
 
-/** Deletes pages `first` to `last` (or QDLastPage). Raises 0x40030024 while one of them is acquired. */
+/** Deletes pages `first` to `last` (or QDLastPage). Raises QUErrPagesInUse while one of them is acquired. */
 NIMBREL_API void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor,
                                   void* monitorData);
 
 /** Moves page `index` behind the page that is now number `after` (or QDBeforeFirstPage, QDLastPage). */
 NIMBREL_API void QDDocMovePage(QDDoc doc, int32_t after, int32_t index);
 
-/* Geometry. A null page raises 0x40000003. */
+/* Geometry. A null page raises QUErrBadParameter. */
 
 /** Gives the extent of the medium. */
 NIMBREL_API void QDPageGetMediaBox(QDPage page, QUFixedRect* box);
@@ -76,7 +76,7 @@ NIMBREL_API void QDPageSetMediaBox(QDPage page, const QUFixedRect* box);
 /** Sets the visible region and removes the page's thumbnail. */
 NIMBREL_API void QDPageSetCropBox(QDPage page, const QUFixedRect* box);
 
-/** Sets the box named CropBox, ArtBox, TrimBox or BleedBox. Raises 0x40000001 for any other name. */
+/** Sets the box named CropBox, ArtBox, TrimBox or BleedBox. Raises QUErrInternal for any other name. */
 NIMBREL_API void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box);
 
 /** Returns the clockwise rotation, 0 to 359 degrees; 0 for a null page. */
@@ -94,10 +94,10 @@ NIMBREL_API void QDPageGetFlippedMatrix(QDPage page, QUFixedMatrix* matrix);
 
 /* Annotations. An annotation is its dictionary. */
 
-/** Returns the number of annotations. Raises 0x40000003 for a null page. */
+/** Returns the number of annotations. Raises QUErrBadParameter for a null page. */
 NIMBREL_API int32_t QDPageGetNumAnnots(QDPage page);
 
-/** Returns annotation `index` (from 0). Raises 0x4001000F when the page has no annotation array. */
+/** Returns annotation `index` (from 0). Raises QUErrExpectedArray when the page has no annotation array. */
 NIMBREL_API QabObj QDPageGetAnnot(QDPage page, int32_t index);
 
 /** Returns the index of `annot`, or -1. */
@@ -123,10 +123,10 @@ NIMBREL_API void QDPageAddQabContents(QDPage page, QabObj contents);
 /** Leaves the page without contents. */
 NIMBREL_API void QDPageRemoveQabContents(QDPage page);
 
-/** Adds a resource. Inherited resources are changed where they are. Raises 0x40000001 for the category ProcSet. */
+/** Adds a resource. Inherited resources are changed where they are. Raises QUErrInternal for the category ProcSet. */
 NIMBREL_API void QDPageAddQabResource(QDPage page, const char* category, const char* name, QabObj resource);
 
-/** Removes a resource from the page's own resources. Raises 0x40000001 for the category ProcSet. */
+/** Removes a resource from the page's own resources. Raises QUErrInternal for the category ProcSet. */
 NIMBREL_API void QDPageRemoveQabResource(QDPage page, const char* category, const char* name);
 
 /** Tells the library and its listeners that the page's contents were changed through its objects. Listeners get
@@ -144,7 +144,7 @@ NIMBREL_API void QDPageEnumContents(QDPage page, const void* procs, void* client
 /** Returns the seconds for which the page is shown; 0 when it does not say. */
 NIMBREL_API QUFixed QDPageGetDuration(QDPage page);
 
-/** Sets the seconds for which the page is shown. Raises 0x40000003 for a null page. */
+/** Sets the seconds for which the page is shown. Raises QUErrBadParameter for a null page. */
 NIMBREL_API void QDPageSetDuration(QDPage page, QUFixed seconds);
 
 /** Returns the transition to the page, or the null object. */

@@ -19,8 +19,8 @@ typedef struct QDResourceEnumProcs {
 } QDResourceEnumProcs;
 static_assert(sizeof(QDResourceEnumProcs) == 40, "hosts fill this record");
 
-/** Walks the page's own list of resources, but not those of its forms. Raises 0x40030032 for a font that cannot be
- * read. */
+/** Walks the page's own list of resources, but not those of its forms. Raises QUErrFontNotFound for a font that cannot
+ *  be read. */
 NIMBREL_API void QDPageEnumResources(QDPage page, const QDResourceEnumProcs* procs, void* clientData);
 
 /** As QDPageEnumResources, for a form's own resources. */
@@ -30,7 +30,7 @@ NIMBREL_API void QDFormEnumResources(QDXObject form, const QDResourceEnumProcs* 
 typedef QUBool (*QDResourceProc)(QabObj resource, QabObj reserved, void* clientData);
 
 /** Reports, once each, the resources of a category (or of all, for QUAtomNull) that pages `first` to `last` and their
- *  annotations use. It looks into the resources that it does not report. Raises 0x40000003 for a bad range. */
+ *  annotations use. It looks into the resources that it does not report. Raises QUErrBadParameter for a bad range. */
 NIMBREL_API void QDDocEnumResources(QDDoc doc, int32_t first, int32_t last, QUAtom category, QDResourceProc proc,
                                     void* clientData);
 
@@ -38,7 +38,7 @@ NIMBREL_API void QDDocEnumResources(QDDoc doc, int32_t first, int32_t last, QUAt
 typedef QUBool (*QDFontEnumProc)(QDFont font, void* reserved, void* clientData);
 
 /** Reports, once each, the fonts of pages `first` to `last` with their forms, patterns, Type 3 fonts and annotations.
- *  `monitor` may be null. Raises 0x40000003 for a bad range. */
+ *  `monitor` may be null. Raises QUErrBadParameter for a bad range. */
 NIMBREL_API void QDDocEnumFonts(QDDoc doc, int32_t first, int32_t last, QDFontEnumProc proc, void* clientData,
                                 const QDProgressMonitor* monitor, void* monitorData);
 

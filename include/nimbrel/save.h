@@ -69,14 +69,15 @@ typedef struct QDDocSaveParams {
 static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
 
 /** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes;
- *  after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be fetched again.
- *  After a failure the target is as it was and the document still holds its changes. A null record does nothing.
+ *  after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be fetched again. After
+ *  a failure the target is as it was and the document still holds its changes. A null record does nothing.
  *
- *  Raises 0x40000003 for flags that do not go together; 0x4003000E for a write-protected target, a copy onto the
- *  document's own file, and a device or pipe unless the save is a copy; 0x40030013 or 0x4003000D when the own file is
- *  in use or cannot be written; 0x40030041 when cancelled; the file system's errors, also those of reading the
- *  document; 0x20010023, 0x40030027 or 0x40030029 when the chosen security lacks a cipher, its key or its handler; and
- *  0x40030039 when the file was saved but the document must be reopened. */
+ *  * Raises QUErrBadParameter for flags that do not go together; QUErrCannotWrite for a write-protected target, a copy
+ *  onto the document's own file, and a device or pipe unless the save is a copy; QUErrAlreadyOpen or
+ *  QUErrCannotOpenForWriting when the own file is in use or cannot be written; QUErrSaveCancelled when cancelled; the
+ *  file system's errors, also those of reading the document; QUErrEncryptionUnsupported, QUErrNeedsPassword or
+ *  QUErrNoCryptHandler when the chosen security lacks a cipher, its key or its handler; and QUErrAfterSave when the
+ *  file was saved but the document must be reopened. */
 NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 
 /** Sends the will-save notification and calls QDDocSaveWithParams without options. */
@@ -86,7 +87,7 @@ NIMBREL_API void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys
 /** Copy flags. With any of them, unsaved changes and newly chosen security go into the copy. */
 enum {
     QDCopyChanges = 0x1,
-    QDCopyOnlyChanges = 0x2 /**< Raises 0x4003000E rather than copy the bytes of one local file to another. */
+    QDCopyOnlyChanges = 0x2 /**< Raises QUErrCannotWrite rather than copy the bytes of one local file to another. */
 };
 
 /** Where a document's file is copied to, and who follows the progress. */

@@ -125,9 +125,9 @@ static_assert(sizeof(QDCryptFilterProcs) == 72, "hosts fill this record");
 
 /* The registry of handlers. "Standard" is always the first. */
 
-/** Registers a handler under the Filter name of its Encrypt dictionaries and a name to show to users; raises 0x40050002
- *  when either is taken. The record must live until shut-down. One that is registered under the PPKLite name of
- *  ISO 32000-1, 7.6.4 must come from QUmalloc, as must its `cryptFilterAuth`: shut-down frees them. */
+/** Registers a handler under the Filter name of its Encrypt dictionaries and a name to show to users; raises
+ *  QUErrCryptHandlerExists when either is taken. The record must live until shut-down. One that is registered under the
+ *  PPKLite name of ISO 32000-1, 7.6.4 must come from QUmalloc, as must its `cryptFilterAuth`: shut-down frees them. */
 NIMBREL_API void QDRegisterCryptHandler(QDCryptHandler* handler, const char* filterName, const char* userName);
 
 /** The same for a handler that brings its own cipher. */
@@ -150,7 +150,8 @@ NIMBREL_API QUAtom QDCryptGetUserNameByIndex(int32_t index);
 
 /** Presents `authData` (for the Standard handler, a password) and returns `wanted` if it gives all those permissions,
  *  or else the low 7 bits of those that it does give. Ask for QDPermOpen in the authorisation procedure of an open, and
- *  for QDPermOwner at any time; 0x8000 asks for that too. Raises 0x40140002 when the permissions were tampered with. */
+ *  for QDPermOwner at any time; 0x8000 asks for that too. Raises QUErrUndecryptable when the permissions were tampered
+ *  with. */
 NIMBREL_API uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData);
 
 /** Has the handler ask the user for what gives QDPermOpen or QDPermOwner. False when there was no answer. */
@@ -172,7 +173,7 @@ NIMBREL_API QUAtom QDDocGetCryptHandler(QDDoc doc);
 NIMBREL_API QUAtom QDDocGetNewCryptHandler(QDDoc doc);
 
 /** Chooses the handler for the next save: QUAtomNull for none, 0 for the one in force. Another handler than that one
- *  needs new security data too. Raises 0x40030028 without owner access. */
+ *  needs new security data too. Raises QUErrNotPermitted without owner access. */
 NIMBREL_API void QDDocSetNewCryptHandler(QDDoc doc, QUAtom handler);
 
 /** Returns the data of the handler in force. It stays the document's. */
@@ -182,12 +183,12 @@ NIMBREL_API void* QDDocGetSecurityData(QDDoc doc);
 NIMBREL_API void* QDDocGetNewSecurityData(QDDoc doc);
 
 /** Returns new data for the caller to fill in: the defaults of the handler chosen for the next save, or else what the
- *  handler in force reads from the file; null without either. Raises 0x40030029 for a handler that is not registered.
- */
+ *  handler in force reads from the file; null without either. Raises QUErrNoCryptHandler for a handler that is not
+ *  registered. */
 NIMBREL_API void* QDDocNewSecurityData(QDDoc doc);
 
-/** Hands the document the handler's data for the next save, and frees what it held for that. Raises 0x40000003, and
- *  leaves the data with the caller, when they ask for AES-256 with a password that is needed but not given. */
+/** Hands the document the handler's data for the next save, and frees what it held for that. Raises QUErrBadParameter,
+ *  and leaves the data with the caller, when they ask for AES-256 with a password that is needed but not given. */
 NIMBREL_API void QDDocSetNewSecurityData(QDDoc doc, void* securityData);
 
 /** Drops the handler and the data that were chosen for the next save. */
@@ -203,7 +204,8 @@ NIMBREL_API QUBool QDDocDisplaySecurityData(QDDoc doc);
 /** Gives the permissions that the handler reports for the next save; 0xFFFC when it reports none. */
 NIMBREL_API void QDDocGetNewSecurityInfo(QDDoc doc, uint32_t* permissions);
 
-/** Returns the value that the document keeps for its handler. Raises 0x40000003 for what is not an open document. */
+/** Returns the value that the document keeps for its handler. Raises QUErrBadParameter for what is not an open
+ *  document. */
 NIMBREL_API void* QDDocGetCryptHandlerClientData(QDDoc doc);
 
 /** Whether embedded files have a crypt filter of their own. If so, `unlocked` (which may be null) tells whether the key

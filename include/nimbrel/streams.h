@@ -58,7 +58,7 @@ typedef struct QUImageEncodeParams {
 /** Opens a stream that delivers the bytes of `source` encoded for `filter`; closing it leaves
  *  `source` open. For CCITTFaxDecode, JBIG2Decode and DCTDecode, `*params` points to the matching
  *  record above; FlateDecode, LZWDecode, RunLengthDecode, ASCII85Decode and ASCIIHexDecode take none.
- *  JPXDecode raises 0x40010012, as no rate can be given. Any other atom returns null. */
+ *  JPXDecode raises QUErrExpectedName, as no rate can be given. Any other atom returns null. */
 NIMBREL_API QUStm QUStmCreateWithFilter(QUStm source, QUAtom filter, void* const* params);
 
 NIMBREL_END_C

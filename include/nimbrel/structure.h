@@ -1,8 +1,9 @@
 /* The logical structure of a document: its tree of elements, role map, class map and attribute objects (ISO 32000-1,
  * 14.7). Each handle is the PDF object itself, and nothing is cached.
  *
- * A handle of the wrong kind raises 0x40110003, and objects that are not as they should be raise 0x40110001, unless a
- * function names one code for all its failures. What was written before a failure stays. An output may be null. */
+ * * A handle of the wrong kind raises QUErrStructWrongParameter, and objects that are not as they should be raise
+ * QUErrBadStructure, unless a function names one code for all its failures. What was written before a failure stays. An
+ * output may be null. */
 #ifndef NIMBREL_STRUCTURE_H
 #define NIMBREL_STRUCTURE_H
 
@@ -35,7 +36,8 @@ NIMBREL_API void QDDocRemoveStructTreeRoot(QDDoc doc);
 /** Returns the number of the root's kids. */
 NIMBREL_API int32_t QDSTreeRootGetNumKids(QDSTreeRoot root);
 
-/** Gives kid `index` (from 0). Raises 0x40110001 when there are no kids, and 0x40110003 for a bad index. */
+/** Gives kid `index` (from 0). Raises QUErrBadStructure when there are no kids, and QUErrStructWrongParameter for a bad
+ *  index. */
 NIMBREL_API void QDSTreeRootGetKid(QDSTreeRoot root, int32_t index, QDSElement* kid);
 
 /** Inserts a kid, and makes the root its parent. */
@@ -47,7 +49,8 @@ NIMBREL_API void QDSTreeRootRemoveKid(QDSTreeRoot root, QDSElement kid);
 /** Puts `newKid` wherever `oldKid` is, and makes the root its parent. */
 NIMBREL_API void QDSTreeRootReplaceKid(QDSTreeRoot root, QDSElement oldKid, QDSElement newKid);
 
-/** Finds the element with an ID. Raises 0x40110003 for an empty ID, and 0x40110002 when the tree has no IDs at all. */
+/** Finds the element with an ID. Raises QUErrStructWrongParameter for an empty ID, and QUErrStructWrongEntryType when
+ *  the tree has no IDs at all. */
 NIMBREL_API QUBool QDSTreeRootGetElementFromID(QDSTreeRoot root, const char* id, int32_t length, QDSElement* element);
 
 /* The role map, from structure types to more standard ones. No function follows more than one step of it. */
@@ -61,7 +64,7 @@ NIMBREL_API QUBool QDSTreeRootGetRoleMap(QDSTreeRoot root, QDSRoleMap* roleMap);
 /** Leaves the tree without a role map. */
 NIMBREL_API void QDSTreeRootRemoveRoleMap(QDSTreeRoot root);
 
-/** Maps `src` to `dst`. Raises 0x40110004 when `src` is mapped already. */
+/** Maps `src` to `dst`. Raises QUErrStructDuplicateName when `src` is mapped already. */
 NIMBREL_API void QDSRoleMapMap(QDSRoleMap roleMap, QUAtom src, QUAtom dst);
 
 /** Whether `src` is mapped straight to `dst`. */
@@ -90,19 +93,20 @@ NIMBREL_API QUBool QDSTreeRootGetClassMap(QDSTreeRoot root, QDSClassMap* classMa
 /** Leaves the tree without a class map. */
 NIMBREL_API void QDSTreeRootRemoveClassMap(QDSTreeRoot root);
 
-/** Adds an attribute object to a class, unless it is there. Every failure raises 0x40110001. */
+/** Adds an attribute object to a class, unless it is there. Every failure raises QUErrBadStructure. */
 NIMBREL_API void QDSClassMapAddAttrObj(QDSClassMap classMap, QUAtom className, QDSAttrObj attr);
 
-/** Returns the number of a class's attribute objects. Every failure raises 0x40110000. */
+/** Returns the number of a class's attribute objects. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API int32_t QDSClassMapGetNumAttrObjs(QDSClassMap classMap, QUAtom className);
 
-/** Gives attribute object `index` (from 0) of a class. Every failure raises 0x40110000. */
+/** Gives attribute object `index` (from 0) of a class. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API void QDSClassMapGetAttrObj(QDSClassMap classMap, QUAtom className, int32_t index, QDSAttrObj* attr);
 
-/** Removes an attribute object from a class, and the class with its last one. Every failure raises 0x40110000. */
+/** Removes an attribute object from a class, and the class with its last one. Every failure raises
+ *  QUErrStructFieldMissing. */
 NIMBREL_API void QDSClassMapRemoveAttrObj(QDSClassMap classMap, QUAtom className, QDSAttrObj attr);
 
-/** Removes a class. Every failure raises 0x40110000. */
+/** Removes a class. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API void QDSClassMapRemoveClass(QDSClassMap classMap, QUAtom className);
 
 /* Attribute objects */
@@ -113,7 +117,7 @@ NIMBREL_API void QDSAttrObjCreate(QDDoc doc, QUAtom owner, QUBool indirect, QDSA
 /** Turns a stream into an attribute object by giving it an owner. */
 NIMBREL_API void QDSAttrObjCreateFromStream(QUAtom owner, QabObj stream, QDSAttrObj* attr);
 
-/** Returns the owner, or QUAtomNull. Every failure raises 0x40110001. */
+/** Returns the owner, or QUAtomNull. Every failure raises QUErrBadStructure. */
 NIMBREL_API QUAtom QDSAttrObjGetOwner(QDSAttrObj attr);
 
 /** Returns its argument. */
@@ -122,13 +126,13 @@ NIMBREL_API QabObj QDSAttrObjGetQabObj(QDSAttrObj attr);
 /* Elements */
 
 /** Makes an element without a type or a place in the tree, and the tree's root if need be. Every failure raises
- *  0x40110000. */
+ *  QUErrStructFieldMissing. */
 NIMBREL_API void QDSElementCreate(QDDoc doc, QDSElement* element);
 
 /** Returns its argument. */
 NIMBREL_API QabObj QDSElementGetQabObj(QDSElement element);
 
-/** Returns the structure type. Raises 0x40110001 before one has been set. */
+/** Returns the structure type. Raises QUErrBadStructure before one has been set. */
 NIMBREL_API QUAtom QDSElementGetType(QDSElement element);
 
 /** Sets the structure type. */
@@ -137,10 +141,11 @@ NIMBREL_API void QDSElementSetType(QDSElement element, QUAtom type);
 /** Gives what the element's document has as its root, untested; false when it has none. */
 NIMBREL_API QUBool QDSElementGetStructTreeRoot(QDSElement element, QDSTreeRoot* root);
 
-/** Gives the parent element, or else says that the parent is the root. Raises 0x40110001 when there is no parent. */
+/** Gives the parent element, or else says that the parent is the root. Raises QUErrBadStructure when there is no
+ *  parent. */
 NIMBREL_API void QDSElementGetParent(QDSElement element, QDSElement* parent, QUBool* parentIsRoot);
 
-/** Returns the revision number, which starts at 0. Raises 0x40110003 for a negative one. */
+/** Returns the revision number, which starts at 0. Raises QUErrStructWrongParameter for a negative one. */
 NIMBREL_API int32_t QDSElementGetRevision(QDSElement element);
 
 /** Adds 1 to the revision number. */
@@ -158,7 +163,7 @@ NIMBREL_API void QDSElementSetTitle(QDSElement element, const char* bytes, int32
 /** Whether the element has an alternate description. */
 NIMBREL_API QUBool QDSElementHasAlt(QDSElement element);
 
-/** Gives the alternate description. Every failure raises 0x40110000. */
+/** Gives the alternate description. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API int32_t QDSElementGetAlt(QDSElement element, char* buffer);
 
 /** Sets the alternate description. */
@@ -167,7 +172,7 @@ NIMBREL_API void QDSElementSetAlt(QDSElement element, const char* bytes, int32_t
 /** Whether the element has a text that stands for its content. */
 NIMBREL_API QUBool QDSElementHasActualText(QDSElement element);
 
-/** Gives the text that stands for the content. Every failure raises 0x40110000. */
+/** Gives the text that stands for the content. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API int32_t QDSElementGetActualText(QDSElement element, char* buffer);
 
 /** Sets the text that stands for the content. Any dictionary is accepted. */
@@ -188,18 +193,18 @@ NIMBREL_API int32_t QDSElementGetID(QDSElement element, char* buffer);
 /** Sets the ID, by which the root then finds the element. It still finds it by an earlier ID that was not cleared. */
 NIMBREL_API void QDSElementSetID(QDSElement element, const char* bytes, int32_t length);
 
-/** Removes the ID from the element and from the root. Every failure raises 0x40110000. */
+/** Removes the ID from the element and from the root. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API void QDSElementClearID(QDSElement element);
 
 /* The classes and attribute objects of an element */
 
-/** Puts the element into a class, unless it is there. Every failure raises 0x40110000. */
+/** Puts the element into a class, unless it is there. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API void QDSElementAddClass(QDSElement element, QUAtom className);
 
 /** Returns the number of classes. */
 NIMBREL_API int32_t QDSElementGetNumClasses(QDSElement element);
 
-/** Gives class `index` (from 0), and returns the element's revision. Every failure raises 0x40110000. */
+/** Gives class `index` (from 0), and returns the element's revision. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API int32_t QDSElementGetClass(QDSElement element, int32_t index, QUAtom* className);
 
 /** Takes the element out of a class, if it is there. */
@@ -208,13 +213,14 @@ NIMBREL_API void QDSElementRemoveClass(QDSElement element, QUAtom className);
 /** Takes the element out of all classes. */
 NIMBREL_API void QDSElementRemoveAllClasses(QDSElement element);
 
-/** Adds an attribute object, unless it is there. Every failure raises 0x40110000. */
+/** Adds an attribute object, unless it is there. Every failure raises QUErrStructFieldMissing. */
 NIMBREL_API void QDSElementAddAttrObj(QDSElement element, QDSAttrObj attr);
 
 /** Returns the number of attribute objects. Revision numbers that a file has between them count too. */
 NIMBREL_API int32_t QDSElementGetNumAttrObjs(QDSElement element);
 
-/** Gives attribute object `index` (from 0), and returns the element's revision. Every failure raises 0x40110000. */
+/** Gives attribute object `index` (from 0), and returns the element's revision. Every failure raises
+ *  QUErrStructFieldMissing. */
 NIMBREL_API int32_t QDSElementGetAttrObj(QDSElement element, int32_t index, QDSAttrObj* attr);
 
 /** Removes an attribute object, if it is there. */

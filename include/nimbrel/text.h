@@ -1,6 +1,6 @@
 /* Text objects: a text in a host encoding, in UTF-16 or in both, with a language and a country.
  *
- * Unless noted, a handle that is not a live text raises 0x40000003. A constructor's result goes back through
+ * Unless noted, a handle that is not a live text raises QUErrBadParameter. A constructor's result goes back through
  * QUTextDestroy, and the result of a function whose name ends in Copy through QUfree. */
 #ifndef NIMBREL_TEXT_H
 #define NIMBREL_TEXT_H
@@ -53,7 +53,7 @@ NIMBREL_API QUHostEncoding QUScriptToHostEncoding(QUScript script);
 NIMBREL_API QUScript QUScriptFromHostEncoding(QUHostEncoding encoding);
 
 /* Making and freeing. Null input gives an empty text. Sized input ends early at a terminator; sizes are in bytes,
- * and a negative one raises 0x40000003. */
+ * and a negative one raises QUErrBadParameter. */
 
 /** Returns an empty text. */
 NIMBREL_API QUText QUTextNew(void);
@@ -77,7 +77,8 @@ NIMBREL_API QUText QUTextFromSizedQDText(const char* string, int32_t size);
 NIMBREL_API QUText QUTextFromInt32(int32_t value);
 NIMBREL_API QUText QUTextFromUns32(uint32_t value);
 
-/* Replacing the content, language and country included. Null input raises 0x40000003; a negative size counts as 0. */
+/* Replacing the content, language and country included. Null input raises QUErrBadParameter; a negative size counts as
+ * 0. */
 
 /** Makes `destination` equal to `source`. */
 NIMBREL_API void QUTextCopy(QUText destination, QUText source);

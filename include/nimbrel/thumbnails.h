@@ -9,11 +9,11 @@ NIMBREL_BEGIN_C
 /** Whether page `index` has a thumbnail with a width or a height. */
 NIMBREL_API QUBool QDThumbIsValid(QDDoc doc, int32_t index);
 
-/** Gives the thumbnail's size, or zeros and false. Raises 0x400A0015 when a remote one cannot be fetched. */
+/** Gives the thumbnail's size, or zeros and false. Raises QUErrFileTimeout when a remote one cannot be fetched. */
 NIMBREL_API QUBool QDThumbGetSize(QDDoc doc, int32_t index, int32_t* width, int32_t* height);
 
 /** Gives the thumbnail's pixels, for QUfree, and returns their bytes. A missing or damaged one gives zeros and null.
- *  Raises 0x400A0015 when a remote one cannot be fetched. */
+ *  Raises QUErrFileTimeout when a remote one cannot be fetched. */
 NIMBREL_API int32_t QDThumbGet(QDDoc doc, int32_t index, int32_t* width, int32_t* height, uint8_t** pixels);
 
 /** Makes the colour space for QDThumbSet: DeviceRGB, or with `hival` and a table of hival + 1 colours an Indexed space
@@ -24,7 +24,7 @@ NIMBREL_API QabObj QDThumbGetColorSpace(QDDoc doc, QUAtom family, int32_t hival,
 NIMBREL_API void QDThumbSet(QDDoc doc, int32_t index, int32_t width, int32_t height, const uint8_t* pixels,
                             QabObj colorSpace, int32_t bitsPerComponent);
 
-/** Removes the thumbnails of pages `first` to `last`. Raises 0x40000003 for a bad range. */
+/** Removes the thumbnails of pages `first` to `last`. Raises QUErrBadParameter for a bad range. */
 NIMBREL_API void QDDocDeleteThumbs(QDDoc doc, int32_t first, int32_t last);
 
 /** A thumbnail that QDDocCreateThumbs has just stored. */
@@ -49,7 +49,7 @@ typedef struct QDThumbCreationServer {
 static_assert(sizeof(QDThumbCreationServer) == 32, "hosts fill this record");
 
 /** Gives a thumbnail to each page from `first` to `last` (or QDLastPage) that has none. `server` may be null; the
- * monitor is not used. Raises 0x40000003 for a bad range, and for anything but DeviceRGB with 8 bits. */
+ * monitor is not used. Raises QUErrBadParameter for a bad range, and for anything but DeviceRGB with 8 bits. */
 NIMBREL_API void QDDocCreateThumbs(QDDoc doc, int32_t first, int32_t last, const QDThumbCreationServer* server,
                                    void* serverData, QUAtom family, int32_t bitsPerComponent, int32_t hival,
                                    const uint8_t* table, const QDProgressMonitor* monitor, void* monitorData,

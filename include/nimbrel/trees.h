@@ -94,7 +94,7 @@ NIMBREL_API QUBool QDNumTreeEqual(QDNumTree first, QDNumTree second);
 
 /* Page labels. A style is the atom of D, R, r, A or a, or of None for a label without a number. */
 
-/** Makes a label. A `start` below 1 counts as 1. Raises 0x40000003 for a null document or another style. */
+/** Makes a label. A `start` below 1 counts as 1. Raises QUErrBadParameter for a null document or another style. */
 NIMBREL_API QDPageLabel QDPageLabelNew(QDDoc doc, QUAtom style, const char* prefix, int32_t prefixLength,
                                        int32_t start);
 

@@ -29,7 +29,8 @@ enum : uint32_t {
     Intent = 0x200,
 
     Colors = FillColor | StrokeColor,
-    Initially = 0xFF,
+    LineParameters = Flatness | LineCap | Dash | LineJoin | LineWidth | MiterLimit,
+    Initially = Colors | LineParameters,
 };
 }  // namespace dirty
 

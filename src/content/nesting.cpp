@@ -31,6 +31,7 @@ RunningStream::RunningStream(const RunningStream& invoker, QabObj stream)
       invoker_(&invoker),
       stream_(stream),
       repeats_(invoker.repeats_ + !context_.everRun_.insert(stream)) {
+    // Repeats inside repeats are what makes the work grow exponentially, so they use up the allowance sooner.
     constexpr int weightOfRepeats[] = {1, 1, 4, 16, 64, 256, 1024};
     ++context_.depth_;
     context_.runs_ += weightOfRepeats[std::min<size_t>(repeats_, std::size(weightOfRepeats) - 1)];

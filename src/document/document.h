@@ -20,6 +20,9 @@
 
 namespace nimbrel {
 
+/// The bits of the permission word that QDDocGetPermissions and QDDocAuthorize tell.
+inline constexpr uint32_t basicPermissions = 0x7F;
+
 struct QDHintTables;
 
 /// A document's security as it is, and as the next save will write it.

@@ -22,7 +22,7 @@ QabObj obtainDict(QabObj parent, QUAtom key, Storage storage) {
 
 void putString(QabObj dict, QUAtom key, const char* bytes, int32_t length) {
     require(isDictOrStream(dict), error::ExpectedDict);
-    QabDictPut(dict, key, QabNewString(QabObjGetDoc(dict), false, bytes, length));
+    QabDictPut(dict, key, QabNewString(QabObjGetDoc(dict), /*indirect=*/false, bytes, length));
 }
 
 std::string_view stringEntry(QabObj dict, QUAtom key) {

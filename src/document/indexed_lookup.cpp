@@ -9,6 +9,7 @@
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/checked.h"
+#include "support/cie.h"
 
 namespace nimbrel {
 namespace {
@@ -26,14 +27,8 @@ std::array<double, Count> numbersOr(QabObj dict, QUAtom key, std::array<double, 
     return defaults;
 }
 
-Triple xyzToLinearRGB(double x, double y, double z) {
-    return {3.240479 * x - 1.53715 * y - 0.498535 * z, -0.969256 * x + 1.875992 * y + 0.041556 * z,
-            0.055648 * x - 0.204043 * y + 1.057311 * z};
-}
-
-double QDLabInverseF(double t) { return t >= 6.0 / 29 ? t * t * t : 108.0 / 841 * (t - 4.0 / 29); }
-
 void QDLookupLabToRGB(QabObj parameters, Bytes& table) {
+    constexpr double nearlyFull = 0.995;
     constexpr Triple referenceWhite = {0.95, 1.0, 1.089};
     const Triple white = numbersOr<3>(parameters, atom::WhitePoint, {0.951, 1.0, 1.089});
     const auto range = numbersOr<4>(parameters, atom::Range, {-100, 100, -100, 100});
@@ -44,12 +39,12 @@ void QDLookupLabToRGB(QabObj parameters, Bytes& table) {
     for (size_t entry = 0; entry + 3 <= table.size(); entry += 3) {
         uint8_t* color = &table[entry];
         const double fy = (color[0] / 255.0 * 100 + 16) / 116;
-        const Triple rgb = xyzToLinearRGB(white[0] * QDLabInverseF(fy + axis(color[1], range[0], range[1]) / 500),
-                                          white[1] * QDLabInverseF(fy),
-                                          white[2] * QDLabInverseF(fy - axis(color[2], range[2], range[3]) / 200));
+        const Triple rgb = xyzToLinearRGB(white[0] * QCLabFInverse(fy + axis(color[1], range[0], range[1]) / 500),
+                                          white[1] * QCLabFInverse(fy),
+                                          white[2] * QCLabFInverse(fy - axis(color[2], range[2], range[3]) / 200));
         for (int i = 0; i < 3; ++i) {
             const double level = rgb[i] <= 0 ? 0 : std::pow(rgb[i], 1 / displayGamma) / (white[i] / referenceWhite[i]);
-            color[i] = level >= 0.995 ? 255 : saturate<uint8_t>(level * 255);
+            color[i] = level >= nearlyFull ? 255 : saturate<uint8_t>(level * 255);
         }
     }
 }

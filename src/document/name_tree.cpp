@@ -1,3 +1,4 @@
+// The exported functions on name trees (ISO 32000-1, 7.9.6).
 #include <nimbrel/notifications.h>
 #include <nimbrel/trees.h>
 

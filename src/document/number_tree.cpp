@@ -1,3 +1,4 @@
+// The exported functions on number trees (ISO 32000-1, 7.9.7).
 #include <nimbrel/notifications.h>
 #include <nimbrel/trees.h>
 

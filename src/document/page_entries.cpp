@@ -31,7 +31,8 @@ QabObj annotsOf(QDPage page) { return get(dictOf(page), atom::Annots); }
 void addAnnot(QDPage page, int32_t after, QabObj annot) {
     if (!isName(get(annot, atom::Subtype), atom::Popup) && !has(annot, atom::P))
         QabDictPut(annot, atom::P, page->object);
-    if (!isArray(annotsOf(page))) QabDictPut(page->object, atom::Annots, QabNewArray(page->doc->objects, true, 1));
+    if (!isArray(annotsOf(page)))
+        QabDictPut(page->object, atom::Annots, QabNewArray(page->doc->objects, /*indirect=*/true, 1));
     const bool last = after < -1 || after == INT32_MAX;
     QabArrayInsert(annotsOf(page), last ? INT32_MAX : after + 1, annot);
 }
@@ -78,9 +79,10 @@ QabObj QDPageCreateAnnot(QDPage page, QUAtom subtype, const QUFixedRect* rect) {
     return guarded([&] {
         require(page && rect);
         const QabDoc objects = page->doc->objects;
-        const QabObj annot = makeIndirectDict(objects, {{atom::Type, makeName(atom::Annot)},
-                                                        {atom::Subtype, makeName(subtype)},
-                                                        {atom::Rect, QDFixedRectToArray(objects, false, rect)}});
+        const QabObj annot =
+            makeIndirectDict(objects, {{atom::Type, makeName(atom::Annot)},
+                                       {atom::Subtype, makeName(subtype)},
+                                       {atom::Rect, QDFixedRectToArray(objects, /*indirect=*/false, rect)}});
         Notify_PDAnnotWasCreated(annot, page);
         return annot;
     });
@@ -166,7 +168,7 @@ void QDPageNotifyContentsDidChangeEx(QDPage page, QUBool invalidateViews) {
     });
 }
 
-void QDPageNotifyContentsDidChange(QDPage page) { QDPageNotifyContentsDidChangeEx(page, true); }
+void QDPageNotifyContentsDidChange(QDPage page) { QDPageNotifyContentsDidChangeEx(page, /*invalidateViews=*/true); }
 
 void QDPageEnumContents(QDPage, const void*, void*) {}
 

@@ -28,7 +28,7 @@ std::optional<QUFixedRect> asBox(QabObj array) {
 }
 
 void writeBox(QDPageRec& page, QUAtom name, const QUFixedRect& box) {
-    QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, false, &box));
+    QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, /*indirect=*/false, &box));
 }
 
 QUFixedRect readMediaBox(QDPageRec& page) {

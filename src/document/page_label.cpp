@@ -1,3 +1,4 @@
+// Page labels: the numbering of a range of pages as a reader sees it (ISO 32000-1, 12.4.2).
 #include <nimbrel/document.h>
 #include <nimbrel/trees.h>
 
@@ -27,7 +28,8 @@ QDPageLabel QDPageLabelNew(QDDoc doc, QUAtom style, const char* prefix, int32_t 
         const QDPageLabel label = makeIndirectDict(objects);
         if (style != atom::None) QabDictPut(label, atom::S, makeName(style));
         if (style != atom::None && start >= 1) QabDictPut(label, "St"_atom, makeInt(start));
-        if (prefix && prefixLength != 0) QabDictPut(label, atom::P, QabNewString(objects, false, prefix, prefixLength));
+        if (prefix && prefixLength != 0)
+            QabDictPut(label, atom::P, QabNewString(objects, /*indirect=*/false, prefix, prefixLength));
         return label;
     });
 }

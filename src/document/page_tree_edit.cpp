@@ -115,8 +115,8 @@ void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
 }  // namespace
 
 QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox) {
-    return makeIndirectDict(
-        objects, {{atom::Type, makeName(atom::Page)}, {atom::MediaBox, QDFixedRectToArray(objects, false, &mediaBox)}});
+    return makeIndirectDict(objects, {{atom::Type, makeName(atom::Page)},
+                                      {atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &mediaBox)}});
 }
 
 void setParent(QabObj kid, QabObj parent) {
@@ -155,9 +155,10 @@ void QDPageTreeUnlink(QabObj page) {
 void QDPageMakeSelfContained(QDPage page) {
     const QabDoc objects = page->doc->objects;
     const QabObj dict = page->object;
-    if (!has(dict, atom::CropBox)) QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, false, &page->cropBox));
+    if (!has(dict, atom::CropBox))
+        QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->cropBox));
     if (!has(dict, atom::MediaBox))
-        QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, false, &page->mediaBox));
+        QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
     if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
     if (!has(dict, atom::Resources))
         QabDictPut(dict, atom::Resources, QabObjCopyAll(objects, QDPageGetQabResources(page)));

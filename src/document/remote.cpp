@@ -60,15 +60,17 @@ bool QDDocRemoteFetchPage(QDDoc doc, int32_t number) {
     return size_t(number) >= doc->hints->pages.size() || fetch(doc, doc->hints->pages[number]);
 }
 
-bool QDDocRemoteFetchForm(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::form, true); }
+bool QDDocRemoteFetchForm(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::form, /*whenUnlisted=*/true); }
 
-bool QDDocRemoteFetchDests(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::destinations, false); }
+bool QDDocRemoteFetchDests(QDDoc doc) {
+    return fetchIfListed(doc, &QDHintTables::destinations, /*whenUnlisted=*/false);
+}
 
 bool QDDocRemoteFetchGroup(QDDoc doc, QUAtom which) {
     switch (which) {
-        case atom::Info: return fetchIfListed(doc, &QDHintTables::info, false);
-        case atom::Outlines: return fetchIfListed(doc, &QDHintTables::outlines, true);
-        case atom::Thread: return fetchIfListed(doc, &QDHintTables::threads, false);
+        case atom::Info: return fetchIfListed(doc, &QDHintTables::info, /*whenUnlisted=*/false);
+        case atom::Outlines: return fetchIfListed(doc, &QDHintTables::outlines, /*whenUnlisted=*/true);
+        case atom::Thread: return fetchIfListed(doc, &QDHintTables::threads, /*whenUnlisted=*/false);
         default: return false;
     }
 }

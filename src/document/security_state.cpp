@@ -73,6 +73,6 @@ QUBool QDDocContainEncryptFileAttachments(QDDoc doc, QUBool* unlocked) {
     });
 }
 
-uint32_t QDDocGetPermissions(QDDoc doc) { return securityOf(doc).permissions & 0x7F; }
+uint32_t QDDocGetPermissions(QDDoc doc) { return securityOf(doc).permissions & basicPermissions; }
 
 uint32_t QDDocGetPermissionsEx(QDDoc doc) { return securityOf(doc).permissions; }

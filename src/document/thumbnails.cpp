@@ -143,7 +143,7 @@ QabObj QDThumbGetColorSpace(QDDoc doc, QUAtom family, int32_t hival, const uint8
         const QabDoc objects = QDDocGetQabDoc(doc);
         const QabObj lookup = makeStream(objects, {table, (hival + 1) * rgbBytes},
                                          makeDict(objects, {{atom::Filter, makeName(atom::FlateDecode)}}));
-        const QabObj space = QabNewArray(objects, true, 4);
+        const QabObj space = QabNewArray(objects, /*indirect=*/true, 4);
         for (const QabObj item : {makeName(atom::Indexed), makeName(atom::DeviceRGB), makeInt(hival), lookup})
             append(space, item);
         return space;

@@ -1,3 +1,4 @@
+// DCTDecode, through libjpeg.
 #include <array>
 
 #include "filters/dct.h"

@@ -1,3 +1,4 @@
+// DCTEncode, through libjpeg.
 #include <array>
 #include <charconv>
 
@@ -104,6 +105,7 @@ int32_t jpegQualityNamed(std::string_view name) {
     }
     int32_t percentage = 0;
     std::from_chars(name.data(), name.data() + name.size(), percentage);
+    // The top of libjpeg's scale only makes files larger, so 100 percent stops short of it.
     return std::clamp(percentage, 20, 100) * 7 / 8;
 }
 

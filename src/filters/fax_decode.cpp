@@ -1,3 +1,4 @@
+// CCITTFaxDecode: Group 3 and Group 4 data (ITU-T T.4 and T.6).
 #include <array>
 #include <optional>
 
@@ -97,8 +98,8 @@ constexpr RunTable makeRunTable(bool black) {
     return table;
 }
 
-constexpr RunTable whiteRuns = makeRunTable(false);
-constexpr RunTable blackRuns = makeRunTable(true);
+constexpr RunTable whiteRuns = makeRunTable(/*black=*/false);
+constexpr RunTable blackRuns = makeRunTable(/*black=*/true);
 
 // The values below these are the indices of the vertical modes.
 constexpr int passMode = std::size(fax::verticalModes);

@@ -1,3 +1,4 @@
+// The encoder of fax data (ITU-T T.4 and T.6).
 #include "filters/fax.h"
 #include "filters/stage.h"
 #include "support/code_packer.h"

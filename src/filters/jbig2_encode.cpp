@@ -1,3 +1,4 @@
+// The stream stage around the encoder of jbig2enc/.
 #include <nimbrel/memory.h>
 
 #include <algorithm>

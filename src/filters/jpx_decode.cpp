@@ -1,3 +1,4 @@
+// JPXDecode: from the components of a JPEG 2000 image to the interleaved rows that PDF expects.
 #include <lcms2.h>
 
 #include "filters/jpx.h"

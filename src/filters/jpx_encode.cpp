@@ -1,3 +1,4 @@
+// Encoding rows of pixels as JPEG 2000.
 #include <cstdio>
 
 #include "filters/jpx.h"

@@ -21,9 +21,6 @@ constexpr BuiltInEncoding builtInEncodings[] = {
 #include "fonts/tables/encodings.inc"
 };
 
-/// WinAnsiEncoding shows a bullet for every unassigned code; this is the bullet's own.
-constexpr int16_t winAnsiBullet = 149;
-
 struct RegisteredEncoding {
     std::shared_ptr<const QDEncoding> glyphs;
     bool custom = false;

@@ -18,6 +18,11 @@ inline constexpr int16_t noSuchCode = -1;
 /// Symbol fonts keep their characters at this offset from their one-byte codes.
 inline constexpr char16_t symbolCodeBase = 0xF000;
 
+/// WinAnsiEncoding shows a bullet for every unassigned code; this is the bullet's own.
+inline constexpr uint8_t winAnsiBullet = 149;
+/// The code at which WinAnsiEncoding has a second hyphen.
+inline constexpr uint8_t winAnsiSoftHyphen = 0xAD;
+
 void QDEncodingInit();
 void QDEncodingFin();
 

@@ -89,15 +89,16 @@ void readEncoding(QDFontData& font, QUAtom fallback) {
 
 QUFixedRect readFontBBox(QabObj descriptor) {
     constexpr int64_t smallestCredibleSide = 300 * QUFixedOne;
+    constexpr QUFixedRect usual = {-300 * QUFixedOne, 1000 * QUFixedOne, 1500 * QUFixedOne, -300 * QUFixedOne};
     QUFixedRect box{};
     QDArrayToFixedRect(get(descriptor, atom::FontBBox), &box);
     if (int64_t(box.right) - box.left < smallestCredibleSide) {
-        box.left = -300 * QUFixedOne;
-        box.right = 1500 * QUFixedOne;
+        box.left = usual.left;
+        box.right = usual.right;
     }
     if (int64_t(box.top) - box.bottom < smallestCredibleSide) {
-        box.top = 1000 * QUFixedOne;
-        box.bottom = -300 * QUFixedOne;
+        box.top = usual.top;
+        box.bottom = usual.bottom;
     }
     return box;
 }

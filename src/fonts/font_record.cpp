@@ -35,28 +35,34 @@ struct LineBox {
     double height() const { return top - bottom; }
 };
 
+/// Stands in for a FontBBox of an absurd height: a usual box, fitted to the capitals where their height is credible.
+LineBox estimatedLineBox(const QDFontMetrics& metrics, double right) {
+    constexpr double left = -250, usualTop = 1250, usualBottom = -250;
+    const bool credibleCapitals = metrics.capHeight > 300 && metrics.capHeight < 800;
+    if (!credibleCapitals) return {left, usualTop, right, usualBottom};
+    return {left, 1.5 * metrics.capHeight, right, -1.25 * (metrics.capHeight / 2)};
+}
+
 LineBox credibleLineBox(const QDFontRec& font) {
+    constexpr double lowestCredible = 600, tall = 1500, highestCredible = 2000;
     const QDFontMetrics& metrics = font.metrics;
     const QURealRect stated = QUFixedRectToReal(metrics.fontBBox);
-    LineBox box{stated.left, stated.top, stated.right, stated.bottom};
-    const bool tooLow = box.height() < 600;
-    const bool tooHigh = box.height() > 2000;
-    if (tooLow || tooHigh) {
-        box = {-250, 1250, tooLow ? 1250.0 : 1500.0, -250};
-        if (metrics.capHeight > 300 && metrics.capHeight < 800) {
-            box.top = 1.5 * metrics.capHeight;
-            box.bottom = -1.25 * (metrics.capHeight / 2);
-        }
-    } else if (!font.embedded && box.height() > 1500 && metrics.ascent - metrics.descent < 1500 &&
-               metrics.ascent > 300 && metrics.descent < -100) {
-        box.top = metrics.ascent;
-        box.bottom = metrics.descent;
-    }
-    if (-box.bottom > box.top / 2 || box.height() < 400) {
-        box.top = 900;
-        box.bottom = -218;
-    }
-    return box;
+    const LineBox box{stated.left, stated.top, stated.right, stated.bottom};
+    if (box.height() < lowestCredible) return estimatedLineBox(metrics, /*right=*/1250);
+    if (box.height() > highestCredible) return estimatedLineBox(metrics, /*right=*/1500);
+
+    // A tall box makes room for rare glyphs, which the face that stands in for the font need not have.
+    const bool credibleAscentAndDescent =
+        metrics.ascent - metrics.descent < tall && metrics.ascent > 300 && metrics.descent < -100;
+    if (font.embedded || box.height() <= tall || !credibleAscentAndDescent) return box;
+    return {box.left, double(metrics.ascent), box.right, double(metrics.descent)};
+}
+
+/// A box that is flat, or that hangs far below the baseline, gets the height of an ordinary text font.
+LineBox withUsualProportions(const LineBox& box) {
+    constexpr double flat = 400, usualTop = 900, usualBottom = -218;
+    const bool unusual = -box.bottom > box.top / 2 || box.height() < flat;
+    return unusual ? LineBox{box.left, usualTop, box.right, usualBottom} : box;
 }
 
 size_t metricsBytes(int32_t size) { return std::clamp<int32_t>(size, 0, sizeof(QDFontMetrics)); }
@@ -81,7 +87,7 @@ QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created) {
 
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
     if (font->subtype == atom::Type3) return font->type3BBox;
-    const LineBox box = credibleLineBox(*font);
+    const LineBox box = withUsualProportions(credibleLineBox(*font));
     return QURealRectToFixed({float(box.left), float(box.top), float(box.right), float(box.bottom)});
 }
 

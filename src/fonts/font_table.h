@@ -1,3 +1,4 @@
+// Reading the tables of font files without trusting them.
 #pragma once
 
 #include <algorithm>
@@ -5,6 +6,9 @@
 #include "support/bytes.h"
 
 namespace nimbrel {
+
+/// How many 16-bit values there are: UTF-16 units, CIDs or glyph numbers.
+inline constexpr size_t codeCount16 = 0x10000;
 
 /// Big-endian data of a font file, read at offsets that the file itself gives. Whatever lies outside reads as zeros,
 /// which the font formats take for "none", so that a damaged table gives empty results.

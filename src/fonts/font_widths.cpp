@@ -12,19 +12,23 @@ namespace {
 
 constexpr int16_t fullWidth = 1000;
 constexpr int16_t halfWidth = 500;
-constexpr uint8_t softHyphen = 0xAD;
 
 using Widths = std::array<uint16_t, 256>;
 
 CodeWidth fromThousandths(int16_t width) { return {QUFixed(int64_t(width) * QUFixedOne / 1000), width}; }
 
-int16_t scaledAndRounded(QUFixed value, int32_t scale) { return int16_t((int64_t(value) * scale + 0x8000) >> 16); }
+int16_t scaledAndRounded(QUFixed value, int32_t scale) {
+    return int16_t((int64_t(value) * scale + QUFixedOne / 2) >> 16);
+}
 
+/// The width of a code that the font's CMap does not map.
 int16_t widthWithoutCID(const QDFontRec& font, uint32_t code) {
     if (font.embedded) return int16_t(font.defaultWidth);
     if (code < 256) return 0;
-    const bool narrowBlock = (code >= 0xFF61 && code <= 0xFFFF) || (code >= 0x3000 && code <= 0x3FFF);
-    return narrowBlock && font.cmap && font.cmap->unicodeKeyed ? halfWidth : int16_t(font.defaultWidth);
+    const bool halfwidthForm = code >= 0xFF61 && code <= 0xFFFF;
+    const bool kanaOrCJKSign = code >= 0x3000 && code <= 0x3FFF;
+    return (halfwidthForm || kanaOrCJKSign) && font.cmap && font.cmap->unicodeKeyed ? halfWidth
+                                                                                    : int16_t(font.defaultWidth);
 }
 
 int16_t compositeWidth(const QDFontRec& font, CharCode code) {
@@ -76,8 +80,9 @@ void forEachOneByteWidth(const QDFontRec& font, Give give) {
 }
 
 Widths compositeWidthsByCode(const QDFontRec& font) {
+    constexpr size_t asciiEnd = 128;
     Widths widths{};
-    std::fill(widths.begin() + 32, widths.begin() + 128, font.defaultWidth);
+    std::fill(&widths[' '], &widths[asciiEnd], font.defaultWidth);
     forEachOneByteWidth(font, [&](uint32_t code, uint16_t width, bool fromArray) {
         if (widths[code] == font.defaultWidth || (fromArray && widths[code] == 0)) widths[code] = width;
     });
@@ -107,8 +112,8 @@ QDShownCode QDFontNextShownCode(const QDFontRec* font, ByteView bytes) {
     const auto [code, length] = QDFontNextCode(font, bytes);
     const CodeWidth width = QDFontGetCodeWidthCore(font, {code, length});
     const bool twoByte = font->cmap && font->cmap->twoByte;
-    const bool showsHyphen =
-        code == softHyphen && font->encoding == atom::WinAnsiEncoding && (font->metrics.flags & QDFontNonsymbolic);
+    const bool showsHyphen = code == winAnsiSoftHyphen && font->encoding == atom::WinAnsiEncoding &&
+                             (font->metrics.flags & QDFontNonsymbolic);
     const uint8_t firstByte = showsHyphen ? '-' : bytes.front();
     return {
         .length = length,

@@ -34,6 +34,7 @@ std::optional<char16_t> valueSpelledIn(std::string_view name) {
     return std::nullopt;
 }
 
+/// A binary search that halves the text, and takes the entry around its middle.
 char16_t listedValue(std::string_view name) {
     for (std::string_view rest = glyphList; !rest.empty();) {
         const size_t end = rest.find(';', rest.size() / 2);

@@ -1,3 +1,4 @@
+// The exported conversions of short strings between the host's code page and PDF text.
 #include <nimbrel/host_text.h>
 
 #include "fonts/encodings.h"

@@ -31,37 +31,27 @@ struct StandardFont {
 
 using enum WidthSet;
 
+// The descriptor flags. Bit 0x10 is reserved, but all these fonts report it.
+constexpr uint32_t everyFont = 0x10, italic = QDFontItalic, symbolic = everyFont | QDFontSymbolic;
+constexpr uint32_t sans = everyFont | QDFontNonsymbolic, serif = sans | QDFontSerif, mono = serif | QDFontFixedPitch;
+
 // The first also serves every name that is not standard.
 // clang-format off
 constexpr StandardFont standardFonts[] = {
-    {atom::Helvetica, atom::Arial, Helvetica,
-     48, -166, 931, 1000, -225, 88, 88, 718, 523, 718, -207, 0},
-    {atom::Helvetica_Bold, atom::Arial_Bold, HelveticaBold,
-     48, -170, 962, 1003, -228, 140, 140, 718, 532, 718, -207, 0},
-    {atom::Helvetica_Oblique, atom::Arial_Italic, Helvetica,
-     112, -170, 931, 1116, -225, 88, 88, 718, 523, 718, -207, -12},
-    {atom::Helvetica_BoldOblique, atom::Arial_BoldItalic, HelveticaBold,
-     112, -174, 962, 1114, -228, 140, 140, 718, 532, 718, -207, -12},
-    {atom::Times_Roman, atom::TimesNewRoman, Times,
-     50, -168, 898, 1000, -218, 84, 84, 662, 450, 683, -217, 0},
-    {atom::Times_Bold, atom::TimesNewRoman_Bold, TimesBold,
-     50, -168, 935, 1000, -218, 139, 139, 676, 461, 676, -205, 0},
-    {atom::Times_Italic, atom::TimesNewRoman_Italic, TimesItalic,
-     114, -169, 883, 1010, -217, 76, 76, 653, 441, 683, -205, -15},
-    {atom::Times_BoldItalic, atom::TimesNewRoman_BoldItalic, TimesBoldItalic,
-     114, -200, 921, 996, -218, 121, 121, 669, 462, 699, -205, -15},
-    {atom::Courier, atom::CourierNew, Courier,
-     51, -28, 805, 628, -250, 51, 51, 562, 426, 629, -157, 0},
-    {atom::Courier_Bold, atom::CourierNew_Bold, Courier,
-     51, -113, 801, 749, -250, 106, 84, 562, 439, 626, -142, 0},
-    {atom::Courier_Oblique, atom::CourierNew_Italic, Courier,
-     115, -28, 805, 742, -250, 51, 51, 562, 426, 629, -157, -12},
-    {atom::Courier_BoldOblique, atom::CourierNew_BoldItalic, Courier,
-     115, -56, 801, 868, -250, 106, 84, 562, 439, 626, -142, -12},
-    {atom::Symbol, atom::Symbol, Symbol,
-     20, -180, 1010, 1090, -293, 95, 92, 0, 0, 0, 0, 0},
-    {atom::ZapfDingbats, atom::ZapfDingbats, Dingbats,
-     20, -1, 820, 981, -143, 100, 100, 0, 0, 0, 0, 0},
+    {atom::Helvetica, atom::Arial, Helvetica, sans, -166, 931, 1000, -225, 88, 88, 718, 523, 718, -207, 0},
+    {atom::Helvetica_Bold, atom::Arial_Bold, HelveticaBold, sans, -170, 962, 1003, -228, 140, 140, 718, 532, 718, -207, 0},
+    {atom::Helvetica_Oblique, atom::Arial_Italic, Helvetica, sans | italic, -170, 931, 1116, -225, 88, 88, 718, 523, 718, -207, -12},
+    {atom::Helvetica_BoldOblique, atom::Arial_BoldItalic, HelveticaBold, sans | italic, -174, 962, 1114, -228, 140, 140, 718, 532, 718, -207, -12},
+    {atom::Times_Roman, atom::TimesNewRoman, Times, serif, -168, 898, 1000, -218, 84, 84, 662, 450, 683, -217, 0},
+    {atom::Times_Bold, atom::TimesNewRoman_Bold, TimesBold, serif, -168, 935, 1000, -218, 139, 139, 676, 461, 676, -205, 0},
+    {atom::Times_Italic, atom::TimesNewRoman_Italic, TimesItalic, serif | italic, -169, 883, 1010, -217, 76, 76, 653, 441, 683, -205, -15},
+    {atom::Times_BoldItalic, atom::TimesNewRoman_BoldItalic, TimesBoldItalic, serif | italic, -200, 921, 996, -218, 121, 121, 669, 462, 699, -205, -15},
+    {atom::Courier, atom::CourierNew, Courier, mono, -28, 805, 628, -250, 51, 51, 562, 426, 629, -157, 0},
+    {atom::Courier_Bold, atom::CourierNew_Bold, Courier, mono, -113, 801, 749, -250, 106, 84, 562, 439, 626, -142, 0},
+    {atom::Courier_Oblique, atom::CourierNew_Italic, Courier, mono | italic, -28, 805, 742, -250, 51, 51, 562, 426, 629, -157, -12},
+    {atom::Courier_BoldOblique, atom::CourierNew_BoldItalic, Courier, mono | italic, -56, 801, 868, -250, 106, 84, 562, 439, 626, -142, -12},
+    {atom::Symbol, atom::Symbol, Symbol, symbolic, -180, 1010, 1090, -293, 95, 92, 0, 0, 0, 0, 0},
+    {atom::ZapfDingbats, atom::ZapfDingbats, Dingbats, symbolic, -1, 820, 981, -143, 100, 100, 0, 0, 0, 0, 0},
 };
 // clang-format on
 

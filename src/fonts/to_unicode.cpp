@@ -42,9 +42,9 @@ private:
             } else if (token.isKeyword("begincodespacerange")) {
                 readCodespaceRanges(lexer_, result_.spaces);
             } else if (token.isKeyword("beginbfchar") || token.isKeyword("begincidchar")) {
-                readSection(false);
+                readSection(/*ofRanges=*/false);
             } else if (token.isKeyword("beginbfrange") || token.isKeyword("begincidrange")) {
-                readSection(true);
+                readSection(/*ofRanges=*/true);
             }
         }
     }

@@ -55,14 +55,16 @@ struct SingleSubst {
 /// The single substitutions of the named features, in the order of the feature list.
 std::vector<SingleSubst> substitutionsOf(FontTable gsub, std::initializer_list<std::string_view> tags) {
     constexpr uint16_t singleSubstitution = 1;
-    const FontTable features = gsub.part(gsub.u16(6));
-    const FontTable lookups = gsub.part(gsub.u16(8));
+    constexpr size_t featureListOffset = 6, lookupListOffset = 8, featureRecordSize = 6, tagSize = 4;
+    const FontTable features = gsub.part(gsub.u16(featureListOffset));
+    const FontTable lookups = gsub.part(gsub.u16(lookupListOffset));
     std::vector<SingleSubst> subtables;
     std::unordered_set<uint16_t> seenLookups;
     size_t steps = 0;
-    for (size_t f = 0; f < features.fitting(features.u16(0), 2, 6); ++f) {
-        if (!std::ranges::count(tags, features.tag(2 + 6 * f))) continue;
-        const FontTable feature = features.part(features.u16(2 + 6 * f + 4));
+    for (size_t f = 0; f < features.fitting(features.u16(0), 2, featureRecordSize); ++f) {
+        const FontTable record = features.part(2 + featureRecordSize * f);
+        if (!std::ranges::count(tags, record.tag(0))) continue;
+        const FontTable feature = features.part(record.u16(tagSize));
         for (size_t i = 0; i < feature.u16(2) && ++steps < stepLimit; ++i) {
             const size_t index = feature.u16(4 + 2 * i);
             const uint16_t offset = lookups.u16(2 + 2 * index);
@@ -125,9 +127,9 @@ GlyphPairs QDMorxReadVerticalPairs(FontTable morx) {
         const FontTable chain = rest.part(0, rest.u32(4));
         FontTable subtable = chain.part(chainHeader + featureSize * chain.u32(8));
         for (uint32_t s = 0; s < chain.u32(12) && subtable.u32(0) >= subtableHeader; ++s) {
-            const uint32_t coverage = subtable.u32(4);
+            const uint32_t coverage = subtable.u32(4), type = coverage & 0xFF, direction = coverage >> 28;
             const FontTable lookup = subtable.part(subtableHeader);
-            if ((coverage & 0xFF) == nonContextual && coverage >> 28 == verticalOnly && lookup.u16(0) == trimmedArray)
+            if (type == nonContextual && direction == verticalOnly && lookup.u16(0) == trimmedArray)
                 return pairsOfTrimmedArray(lookup);
             subtable = subtable.part(subtable.u32(0));
         }

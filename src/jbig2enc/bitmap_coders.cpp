@@ -25,6 +25,20 @@ constexpr std::array<Tap, 3> genericTemplates[] = {
 constexpr std::array<Tap, 5> refinementTemplate = {
     {{0, -1, 1}, {-1, 1, 3}, {1, 1, 3, true}, {0, 1, 3, true}, {-1, 1, 3, true}}};
 
+/// The bit of a window at which its middle byte starts.
+constexpr int firstPixelOfWindow = 15;
+
+/// The pixels of all taps, side by side, for the pixel at bit `position` of the windows.
+template <size_t TapCount>
+uint32_t contextAt(const std::array<Tap, TapCount>& taps, const uint32_t (&windows)[TapCount], int position) {
+    uint32_t context = 0;
+    for (size_t t = 0; t < TapCount; ++t) {
+        const uint32_t pixels = windows[t] >> (position - taps[t].rightmost) & ((1 << taps[t].count) - 1);
+        context = context << taps[t].count | pixels;
+    }
+    return context;
+}
+
 /// Slides a window of three bytes along each tap's row; the middle byte lies above the pixels being coded.
 /// The first tap is in the row being coded.
 template <size_t TapCount>
@@ -50,13 +64,8 @@ void encodeWithTemplate(JB2_MQ_Encoder& encoder, Vector<MQState>& contexts, cons
                 continue;
             }
             encoder.encodeZeros(contexts[0], std::exchange(whiteRun, 0));
-            for (int position = 15; position > 15 - pixels; --position) {
-                uint32_t context = 0;
-                for (size_t t = 0; t < TapCount; ++t)
-                    context = context << taps[t].count |
-                              (windows[t] >> (position - taps[t].rightmost) & ((1 << taps[t].count) - 1));
-                encoder.encode(contexts[context], windows[0] >> position & 1);
-            }
+            for (int position = firstPixelOfWindow; position > firstPixelOfWindow - pixels; --position)
+                encoder.encode(contexts[contextAt(taps, windows, position)], windows[0] >> position & 1);
         }
     }
     encoder.encodeZeros(contexts[0], whiteRun);

@@ -60,9 +60,10 @@ uint32_t embeddedLength(const JB2_File& file) {
 
 /// A side of the page in points, with two decimals.
 std::array<char, 32> pointsText(uint32_t pixels, uint32_t pixelsPerMetre) {
-    const float dpi = pixelsPerMetre ? float(pixelsPerMetre) * 0.0254f : 72;
+    constexpr float metresPerInch = 0.0254f, pointsPerInch = 72;
+    const float dpi = pixelsPerMetre ? float(pixelsPerMetre) * metresPerInch : pointsPerInch;
     std::array<char, 32> text{};
-    std::to_chars(text.begin(), text.end() - 1, float(pixels) * 72 / dpi, std::chars_format::fixed, 2);
+    std::to_chars(text.begin(), text.end() - 1, float(pixels) * pointsPerInch / dpi, std::chars_format::fixed, 2);
     return text;
 }
 

@@ -68,7 +68,7 @@ void JB2_MQ_Encoder::encodeZeros(MQState& state, uint64_t count) {
         const auto steps = uint32_t(state & 1 ? 0 : std::min<uint64_t>(count - 1, (a_ - half) / qe));
         a_ -= steps * qe;
         c_ += steps * qe;
-        encode(state, false);
+        encode(state, /*bit=*/false);
         count -= steps + 1;
     }
 }

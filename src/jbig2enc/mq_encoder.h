@@ -35,7 +35,7 @@ public:
     void encodeInteger(IntegerContexts& contexts, int64_t value) {
         encodeSigned(contexts, value < 0, value < 0 ? -value : value);
     }
-    void encodeOutOfBand(IntegerContexts& contexts) { encodeSigned(contexts, true, 0); }
+    void encodeOutOfBand(IntegerContexts& contexts) { encodeSigned(contexts, /*negative=*/true, 0); }
 
     /// Ends the code stream. One in which nothing was coded stays empty.
     void finish();

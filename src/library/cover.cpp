@@ -39,7 +39,8 @@ void writeCover(QDDoc cover, QUAtom wrapperType, QUFile file, uint32_t wrapperOf
 }
 
 void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
-    const DocPtr cover(QDDocOpenEx2(params.path, params.fileSys, params.authorize, params.clientData, 0, false));
+    const DocPtr cover(
+        QDDocOpenEx2(params.path, params.fileSys, params.authorize, params.clientData, 0, /*reuse=*/false));
     const std::lock_guard lock(lockOf(doc->objects));
     const QUFile file = doc->file;
     const uint32_t position = QUFileGetPos(file);
@@ -49,8 +50,7 @@ void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
         QUFileReopen(file, fileMode::Read);
         QUFileSetPos(file, position);
     });
-    const QUErrorCode failure = QUFileReopen(file, fileMode::Update);
-    raiseIf(failure);
+    raiseIf(QUFileReopen(file, fileMode::Update));
 
     ScopeExit dropPartialCover([&] { QUFileSetEOF(file, length); });
     writeCover(cover.get(), wrapperType, file, length);

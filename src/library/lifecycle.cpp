@@ -51,7 +51,9 @@ void QUSupportInit(const Folders& folders) {
     QUExceptionInit();
     QUFileTableInit(folders.temporary ? folders.temporary : "");
     QUFileRegisterFileSys(nullptr, QUURLFileSysNew());
-    QURegisterErrorString(4, "LZW filter missing! Stream contents can not be decompressed correctly.");
+    // Never raised, but it takes the first run-time code, and so decides the numbers of those that hosts register.
+    constexpr int16_t severity = 4;
+    QURegisterErrorString(severity, "LZW filter missing! Stream contents can not be decompressed correctly.");
 }
 
 void QUSupportFin() {
@@ -72,6 +74,23 @@ void QDLayerFin() {
     QDResCacheFin();
 }
 
+void startDocumentLayers(const Folders& folders) {
+    QDEncodingInit();
+    QDCMapInit(folders.codemap);
+    QDDisplayListCacheInit();
+    QDWordFinderRegisterHooks();
+    QDCryptHandlerRegistryInit();
+    setCryptProvider(&handlerCryptProvider());
+    setExternalPathResolver(localPathOfFileSpec);
+}
+
+void stopDocumentLayers() {
+    QDLayerFin();
+    QDCMapFin();
+    QDEncodingFin();
+    QDDisplayListCacheFin();
+}
+
 /// A failed start answers the negated number of the step that failed.
 enum Step { SystemFonts = 1, CodePages, Support, FunctionTables, Notifications, Objects, Documents, FontEngine };
 
@@ -89,15 +108,7 @@ void start(Step step, const Folders& folders) {
 
         case Objects: require(QabInit() == 0, error::Internal); break;
 
-        case Documents:
-            QDEncodingInit();
-            QDCMapInit(folders.codemap);
-            QDDisplayListCacheInit();
-            QDWordFinderRegisterHooks();
-            QDCryptHandlerRegistryInit();
-            setCryptProvider(&handlerCryptProvider());
-            setExternalPathResolver(localPathOfFileSpec);
-            break;
+        case Documents: startDocumentLayers(folders); break;
 
         case FontEngine: QDFontEngineInit(folders.fonts); break;
     }
@@ -120,12 +131,7 @@ void stop(Step step) {
 
         case Objects: QabFin(); break;
 
-        case Documents:
-            QDLayerFin();
-            QDCMapFin();
-            QDEncodingFin();
-            QDDisplayListCacheFin();
-            break;
+        case Documents: stopDocumentLayers(); break;
 
         case FontEngine: QDFontEngineFin(); break;
     }

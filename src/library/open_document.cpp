@@ -16,11 +16,12 @@ namespace nimbrel {
 namespace {
 
 OpenRequest requestWithFlags(QDAuthProcEx authorize, void* clientData, uint16_t flags, bool reuse) {
+    constexpr uint16_t repairBits = 0x00FF, announcementBits = 0xF000;
     return {.authorizeEx = authorize,
             .clientData = clientData,
-            .repair = (flags & 0x00FF) != 0,
+            .repair = (flags & repairBits) != 0,
             .reuse = reuse,
-            .announce = (flags & 0xF000) != QDOpenSilently};
+            .announce = (flags & announcementBits) != QDOpenSilently};
 }
 
 bool QDFileIsRUru(QUFile file) { return isProtectedFileSystem(QUFileGetFileSys(file)); }
@@ -146,7 +147,7 @@ QDDoc QDDocOpen(QUPathName path, QUFileSys fileSys, QDAuthProc authorize, QUBool
 }
 
 QDDoc QDDocOpenEx(QUPathName path, QUFileSys fileSys, QDAuthProcEx authorize, void* clientData, uint16_t flags) {
-    return QDDocOpenEx2(path, fileSys, authorize, clientData, flags, true);
+    return QDDocOpenEx2(path, fileSys, authorize, clientData, flags, /*reuse=*/true);
 }
 
 QDDoc QDDocOpenEx2(QUPathName path, QUFileSys fileSys, QDAuthProcEx authorize, void* clientData, uint16_t flags,
@@ -159,7 +160,7 @@ QDDoc QDDocOpenFromQUFile(QUFile file, QDAuthProc authorize, QUBool repair) {
 }
 
 QDDoc QDDocOpenFromQUFileEx(QUFile file, QDAuthProcEx authorize, void* clientData, uint16_t flags) {
-    return guarded([&] { return QDDocOpenCore(file, requestWithFlags(authorize, clientData, flags, true)); });
+    return guarded([&] { return QDDocOpenCore(file, requestWithFlags(authorize, clientData, flags, /*reuse=*/true)); });
 }
 
 void QDDocClose(QDDoc doc) {

@@ -27,7 +27,9 @@ void download(QUFile file, QDCancelProc cancel = nullptr, void* clientData = nul
 /// Null when the file is not linearized, or not soundly.
 NewDocument openByHints(QUFile file, const OpenRequest& request) {
     NewDocument doc;
-    if (attempt([&] { doc = QDDocRecNew(file, QabDocPtr(QabDocOpenRemote(file, openParamsFor(file, false)))); }) != 0)
+    if (attempt([&] {
+            doc = QDDocRecNew(file, QabDocPtr(QabDocOpenRemote(file, openParamsFor(file, /*repair=*/false))));
+        }) != 0)
         return nullptr;
     // A refused password is final: reading the whole file would only ask for it again.
     unlockDocument(doc.get(), request);

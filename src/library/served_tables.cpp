@@ -33,8 +33,8 @@ struct ServedTable {
     HFT table = nullptr;
 };
 
-ServedTable coreTable{"Core", 0x50000, 105};
-ServedTable extrasTable{"RAZudid", 0x90000, 146};
+ServedTable coreTable{.name = "Core", .newestVersion = 0x50000, .selectorCount = 105};
+ServedTable extrasTable{.name = "RAZudid", .newestVersion = 0x90000, .selectorCount = 146};
 
 void* secondArgument(void*, void* second) { return second; }
 void doNothing() {}

@@ -31,16 +31,13 @@ TemporaryFile newTemporaryFile() {
     return file;
 }
 
-void finishWriting(QUFile file) {
-    const QUErrorCode failure = QUFileReopen(file, fileMode::Read);
-    raiseIf(failure);
-}
+void finishWriting(QUFile file) { raiseIf(QUFileReopen(file, fileMode::Read)); }
 
 void QDDocWriteEmptyFile(QUFile file) {
     const std::string now = QUFormatPDFDate();
     const std::string seed = now + diPathOf(file) + std::to_string(QUGetTickCount());
     std::string id(2 * MD5Value().size(), '\0');
-    MD5HexDigest(seed.data(), seed.size(), id.data(), false);
+    MD5HexDigest(seed.data(), seed.size(), id.data(), /*upperCase=*/false);
     writeFile(file, asBytes(formatted(emptyFileText, now.c_str(), now.c_str(), id.c_str(), id.c_str())));
     finishWriting(file);
 }
@@ -73,8 +70,8 @@ QDDoc QDDocCreate() {
     return guarded([&] {
         TemporaryFile file = newTemporaryFile();
         QDDocWriteEmptyFile(file.get());
-        NewDocument doc =
-            QDDocRecNew(file.get(), QabDocPtr(QabDocOpenFromFile(openParamsFor(file.get(), false), file.get())));
+        NewDocument doc = QDDocRecNew(
+            file.get(), QabDocPtr(QabDocOpenFromFile(openParamsFor(file.get(), /*repair=*/false), file.get())));
         doc->security.permissions = QDPermAll;
         QDDocBuildPageTable(doc.get());
         QabDocSetFlags(doc->objects, createdFlag);

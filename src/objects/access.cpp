@@ -160,16 +160,16 @@ std::optional<std::vector<uint8_t>> readStream(QabObj stream, size_t limit) {
 
 QabObj makeInt(int32_t value) { return handle::scalar(QabInteger, uint32_t(value)); }
 QabObj makeReal(float value) { return handle::scalar(QabReal, std::bit_cast<uint32_t>(value)); }
-QabObj makeFixed(QUFixed value) { return makeReal(float(value / 65536.0)); }
+QabObj makeFixed(QUFixed value) { return makeReal(float(double(value) / QUFixedOne)); }
 QabObj makeBool(bool value) { return handle::scalar(QabBoolean, value); }
 QabObj makeName(QUAtom name) { return handle::scalar(QabName, name); }
 
 QabObj makeString(QabDoc doc, std::string_view bytes) {
-    return QabNewString(doc, false, bytes.data(), int32_t(checkedSize(bytes.size())));
+    return QabNewString(doc, /*indirect=*/false, bytes.data(), int32_t(checkedSize(bytes.size())));
 }
 
 QabObj makeArray(QabDoc doc, std::initializer_list<QabObj> elements) {
-    const QabObj array = QabNewArray(doc, false, 0);
+    const QabObj array = QabNewArray(doc, /*indirect=*/false, 0);
     for (const QabObj element : elements) append(array, element);
     return array;
 }
@@ -180,10 +180,12 @@ QabObj makeNumbers(QabDoc doc, std::span<const float> numbers) {
     return array;
 }
 
-QabObj makeDict(QabDoc doc, std::initializer_list<DictPair> pairs) { return fill(QabNewDict(doc, false, 0), pairs); }
+QabObj makeDict(QabDoc doc, std::initializer_list<DictPair> pairs) {
+    return fill(QabNewDict(doc, /*indirect=*/false, 0), pairs);
+}
 
 QabObj makeIndirectDict(QabDoc doc, std::initializer_list<DictPair> pairs) {
-    return fill(QabNewDict(doc, true, 0), pairs);
+    return fill(QabNewDict(doc, /*indirect=*/true, 0), pairs);
 }
 
 QabObj makeStream(QabDoc doc, std::span<const uint8_t> data, QabObj dict) {

@@ -138,7 +138,7 @@ void QabDocSetAutoSavePath(QabDoc doc, std::string_view path) {
     if (!doc) return;
     const DocLock lock(doc->lock);
     require(path.size() <= maxPathLength);
-    doc->autoSave = {std::string(path), true};
+    doc->autoSave = {.path = std::string(path), .startsNewFile = true};
     // The new file has none of what earlier ones were given.
     doc->entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
 }
@@ -164,7 +164,7 @@ void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
     const DocLock lock(doc->lock);
     const FilePtr file = openFile(nullptr, pathFrom(std::string(path)).get(), fileMode::Read);
     const uint32_t newestSection = Recovery(*doc, file.get()).replayAll(keep);
-    if (keep) doc->autoSave = {std::string(path), false, newestSection};
+    if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = false, .previousSection = newestSection};
 }
 
 }  // namespace nimbrel

@@ -140,10 +140,9 @@ uint32_t* QabDocGetModifiedObj(QabDoc doc, QabDoc base, int32_t* count) {
                 (reachable[number] && (current.flags & QabObjEntry::Changed)))
                 modified.push_back(number);
         }
-        if (modified.empty()) return static_cast<uint32_t*>(nullptr);
-        char* block = copyForHost({reinterpret_cast<const char*>(modified.data()), modified.size() * sizeof(uint32_t)});
+        uint32_t* numbers = modified.empty() ? nullptr : arrayForHost(modified);
         *count = int32_t(modified.size());
-        return reinterpret_cast<uint32_t*>(block);
+        return numbers;
     });
 }
 

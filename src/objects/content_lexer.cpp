@@ -44,6 +44,7 @@ enum ByteClass : uint32_t {
     Hash = 1 << 20,
 };
 
+// What may end each kind of token, and what may go on inside it.
 constexpr uint32_t separators =
     White | Percent | OpenParen | Solidus | Less | Greater | OpenBracket | CloseBracket | OpenBrace;
 constexpr uint32_t afterInteger = separators | High;

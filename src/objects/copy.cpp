@@ -68,7 +68,8 @@ private:
     /// while the other is waited for.
     QabObj copyStreamData(QabObj source) {
         const std::scoped_lock both(documentOf(source)->lock, destination_->lock);
-        return QabNewStreamEx(destination_, *openStream(source, storedDataMode(source)), false, nullObj, nullObj);
+        return QabNewStreamEx(destination_, *openStream(source, storedDataMode(source)), /*encode=*/false, nullObj,
+                              nullObj);
     }
 
     void fill(QabObj source, QabObj copy) {

@@ -16,6 +16,16 @@ CryptFilter readCryptFilter(QabObj encrypt, QUAtom key) {
     return {name, getName(definition, atom::CFM).value_or(atom::None)};
 }
 
+/// Where V names no known form, the other entries tell.
+int32_t versionOf(QabObj encrypt) {
+    using namespace cryptVersion;
+    constexpr int32_t shortKeyBits = 8 * keyLength40;
+    const int32_t stated = getInt(encrypt, atom::V).value_or(0);
+    if (stated == ShortRC4 || stated == LongRC4 || stated == CryptFilters) return stated;
+    if (getDict(encrypt, atom::CF)) return CryptFilters;
+    return getInt(encrypt, atom::Length).value_or(shortKeyBits) == shortKeyBits ? ShortRC4 : LongRC4;
+}
+
 void setKey(CryptState& state, std::span<const uint8_t> key) {
     state.key.assign(key.begin(), key.begin() + std::min(key.size(), CryptState::maxKeyLength));
 }
@@ -41,18 +51,12 @@ CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, Cryp
 }
 
 void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata) {
-    constexpr int32_t shortKeyBits = 40;
-    constexpr int32_t cryptFilterVersion = 4;
     if (!isDict(encrypt)) return;
     config = {.enabled = true, .encryptMetadata = getBool(encrypt, atom::EncryptMetadata).value_or(true)};
     if (getName(encrypt, atom::Filter) == "MicrosoftIRMServices"_atom) return;
 
-    config.version = getInt(encrypt, atom::V).value_or(0);
-    if (config.version != 1 && config.version != 2 && config.version != cryptFilterVersion) {
-        const bool hasShortKey = getInt(encrypt, atom::Length).value_or(shortKeyBits) == shortKeyBits;
-        config.version = getDict(encrypt, atom::CF) ? cryptFilterVersion : hasShortKey ? 1 : 2;
-    }
-    if (config.version != cryptFilterVersion) {
+    config.version = versionOf(encrypt);
+    if (config.version != cryptVersion::CryptFilters) {
         config.strings = config.streams = config.embeddedFiles = {atom::StdCF, atom::V2};
         config.encryptMetadata = true;
         return;
@@ -101,6 +105,6 @@ void QabDecryptData(const void* source, int32_t length, void* destination, const
 
 int32_t QabCryptGetVersion() { return 3; }
 
-int32_t QabEncryptGetMaxKeyBytes(int32_t version) { return version == 2 ? 5 : 16; }
+int32_t QabEncryptGetMaxKeyBytes(int32_t version) { return version == 2 ? keyLength40 : keyLength128; }
 
 int32_t QabDecryptGetMaxKeyBytes(int32_t version) { return QabEncryptGetMaxKeyBytes(version); }

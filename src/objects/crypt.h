@@ -21,11 +21,18 @@ struct CryptFilter {
     QUAtom method = 0;
 };
 
+/// The forms of encryption, by the V entry of an Encrypt dictionary. Later values count as CryptFilters.
+namespace cryptVersion {
+inline constexpr int32_t ShortRC4 = 1, LongRC4 = 2, CryptFilters = 4;
+}
+
+/// Key lengths in bytes, named by their bits.
+inline constexpr uint32_t keyLength40 = 5, keyLength128 = 16, keyLength192 = 24, keyLength256 = 32;
+
 /// What an Encrypt dictionary says about ciphers.
 struct QabCryptConfig {
     bool enabled = false;
-    /// 1 or 2 where RC4 serves all data, 4 for every form with crypt filters.
-    int32_t version = 0;
+    int32_t version = 0;  ///< One of cryptVersion; 0 for a handler that brings its own scheme.
     CryptFilter strings;
     CryptFilter streams;
     CryptFilter embeddedFiles;

@@ -211,7 +211,7 @@ void decryptString(QabCryptContext* cipher, std::string& bytes) {
     const size_t length = bytes.size();
     cipher->setLength(uint32_t(length));
     bytes.resize(2 * length);
-    bytes.resize(cipher->decrypt({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}, length, true));
+    bytes.resize(cipher->decrypt({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}, length, /*lastPiece=*/true));
 }
 
 }  // namespace nimbrel

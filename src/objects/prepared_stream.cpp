@@ -52,7 +52,7 @@ void PreparedStream::prepareMetadata(const CryptState* target) {
     } else {
         removeLeadingCryptFilter(editable());
     }
-    if (target && !exempt) encryptWith(CryptTarget::Stream, false);
+    if (target && !exempt) encryptWith(CryptTarget::Stream, /*explicitFilter=*/false);
 }
 
 void PreparedStream::prepareOrdinary(const CryptState* target) {

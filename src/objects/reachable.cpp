@@ -67,16 +67,16 @@ private:
             case QabName: return uint32_t(atomName(*asName(object)).size()) + 1;
             case QabString: return uint32_t(asString(object)->size()) + 2;
             case QabArray:
-                for (const QabObj element : elementsOf(object)) length += measure(element, false);
+                for (const QabObj element : elementsOf(object)) length += measure(element, /*top=*/false);
                 return length + 2;
             case QabDict:
                 for (const auto& [key, value] : pairsOf(object))
-                    length += measure(makeName(key), false) + measure(value, false);
+                    length += measure(makeName(key), /*top=*/false) + measure(value, /*top=*/false);
                 return length + 4;
             case QabStream:
                 length = isInteger(get(object, atom::Length)) ? QabStreamLength(object)
                                                               : QabStreamMeasure(object, QabOpenInternalRaw);
-                return measureBody(QabStreamDict(object), true) + streamFrame + length;
+                return measureBody(QabStreamDict(object), /*top=*/true) + streamFrame + length;
             default: return top ? 0 : sizeof "null";
         }
     }

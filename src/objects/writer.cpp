@@ -70,15 +70,15 @@ public:
     }
 
     void writeValue(QabObj object) {
-        if (handle::isDirectScalar(object)) return writeScalar(object, true);
+        if (handle::isDirectScalar(object)) return writeScalar(object, /*separated=*/true);
         const DepthGuard guard(depth_, limit::nesting + 1, error::ObjectTooComplex);
         const LockedBody locked(object);
-        if (const auto* scalar = locked.as<QabObj>()) return writeScalar(*scalar, true);
+        if (const auto* scalar = locked.as<QabObj>()) return writeScalar(*scalar, /*separated=*/true);
         if (const auto* string = locked.as<StringBody>()) return writeString(*string);
         if (locked.as<ArrayBody>()) return writeArray(elementsOf(object));
         if (locked.as<DictBody>()) return writeDict(pairsOf(object));
         require(!locked.body(), error::InvalidObject);  // A stream cannot be written as a bare value.
-        writeScalar(nullObj, true);
+        writeScalar(nullObj, /*separated=*/true);
     }
 
 private:
@@ -111,7 +111,7 @@ private:
         Bytes encrypted;
         if (cipher_ && cipher_->select(CryptTarget::String)) {
             cipher_->setLength(uint32_t(bytes.size()));
-            cipher_->encrypt(asBytes(bytes), true, encrypted);
+            cipher_->encrypt(asBytes(bytes), /*lastPiece=*/true, encrypted);
             bytes = asText(encrypted);
         }
         const bool hex = string.writeAsHex || (options_.hexUnprintable && std::ranges::any_of(bytes, isUnprintable));
@@ -121,7 +121,7 @@ private:
     void writeReference(QabObj object) {
         ObjectId id{handle::number(object), handle::generation(object)};
         if (renumbers()) id = {id.number < numberMap_.size() ? numberMap_[id.number] : 0, 0};
-        if (id.number == 0 || isNull(object)) return writeScalar(nullObj, true);
+        if (id.number == 0 || isNull(object)) return writeScalar(nullObj, /*separated=*/true);
         out_.write(" ");
         writeNumber(id.number);
         out_.write(" ");

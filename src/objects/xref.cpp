@@ -105,7 +105,7 @@ private:
     }
 
     void readRows(const XrefSection& section, uint32_t offset) {
-        if (section.stream) return QabXrefReadStreams(section, offset, true);
+        if (section.stream) return QabXrefReadStreams(section, offset, /*freeRowsHide=*/true);
 
         if (section.offsetAt(atom::Prev)) doc_.entries.growTo(section.offsetAt(atom::Size).value_or(0));
         // The stream of a hybrid file defines objects that its table shows as free to older readers.
@@ -113,7 +113,7 @@ private:
         if (const auto hidden = section.offsetAt(atom::XRefStm); hidden && !visited_.contains(*hidden)) {
             file_.hybrid = true;
             const XrefSection stream = sectionAt(*hidden);
-            if (stream.stream) QabXrefReadStreams(stream, *hidden, false);
+            if (stream.stream) QabXrefReadStreams(stream, *hidden, /*freeRowsHide=*/false);
         }
         for (const uint32_t number : freeNumbers) claim(number);
     }

@@ -6,10 +6,11 @@ namespace nimbrel {
 namespace {
 
 void writeRow(QabOutput& out, uint32_t offset, uint16_t generation, char type) {
+    constexpr size_t offsetEnd = 9, generationEnd = 15, typeColumn = 17;
     char row[] = "0000000000 00000 n \r";
-    for (char* digit = row + 9; offset > 0; offset /= 10) *digit-- = char('0' + offset % 10);
-    for (char* digit = row + 15; generation > 0; generation /= 10) *digit-- = char('0' + generation % 10);
-    row[17] = type;
+    for (char* digit = row + offsetEnd; offset > 0; offset /= 10) *digit-- = char('0' + offset % 10);
+    for (char* digit = row + generationEnd; generation > 0; generation /= 10) *digit-- = char('0' + generation % 10);
+    row[typeColumn] = type;
     out.write(row);
 }
 

@@ -33,6 +33,11 @@ inline constexpr char16_t replacementCharacter = 0xFFFD;
 constexpr bool isHighSurrogate(char32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
 constexpr bool isLowSurrogate(char32_t unit) { return unit >= 0xDC00 && unit < 0xE000; }
 
+/// The character that a high and a low surrogate stand for.
+constexpr char32_t joinSurrogates(char32_t high, char32_t low) {
+    return 0x10000 + ((high & 0x3FF) << 10 | (low & 0x3FF));
+}
+
 void appendUtf16(std::u16string& text, char32_t codePoint);
 bool isValidUtf8(std::string_view bytes);
 /// Bad sequences and lone surrogates become U+FFFD.

@@ -204,7 +204,7 @@ std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping)
     const ByteView codeStream = isRaw ? bytes : codeStreamIn(bytes);
     if (!hasAcceptableTiling(codeStream)) return std::nullopt;
     Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping);
-    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, false);
+    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false);
     if (!image) return std::nullopt;
     return describe(image);
 }

@@ -1,3 +1,4 @@
+// Conversion between UTF-8 and UTF-16 (RFC 3629 and RFC 2781). What is malformed becomes U+FFFD.
 #include "platform/code_page_conversion.h"
 
 namespace nimbrel {
@@ -65,7 +66,7 @@ std::string toUtf8(std::u16string_view text) {
     for (size_t i = 0; i < text.size(); ++i) {
         char32_t value = text[i];
         if (isHighSurrogate(value) && i + 1 < text.size() && isLowSurrogate(text[i + 1]))
-            value = firstSupplementary + ((value & 0x3FF) << 10 | (text[++i] & 0x3FF));
+            value = joinSurrogates(value, text[++i]);
         else if (isHighSurrogate(value) || isLowSurrogate(value))
             value = replacementCharacter;
         appendUtf8(bytes, value);

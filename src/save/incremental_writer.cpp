@@ -48,25 +48,13 @@ private:
         makeTrailerEntriesIndirect(objects_);
         id_.emplace(job_.doc);
         const bool asStream = objects_->file.newestSectionIsStream;
-        const std::vector<bool> reachable = job_.large && !job_.has(QDSaveKeepUnreachable)
-                                                ? std::vector<bool>(QabDocGetObjCount(objects_), true)
-                                                : QabDocMarkReachable(objects_);
-        const auto count = uint32_t(reachable.size());
+        const std::vector<bool> wanted = wantedObjects();
 
         QabOutput out(file, position);
         out.objectWritten = job_.objectWritten;
         out.write("\r\n");
-        BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
-        for (uint32_t number = 1; number < count; ++number) {
-            job_.step(number, count);
-            const QabObjEntry* entry = objects_->entries.findUsed(number);
-            if (!entry || !reachable[number] || !isUnsaved(*entry)) continue;
-            const QabObj object = referenceTo(*objects_, number, entry->generation);
-            if (ObjKey(object) == ObjKey(objects_->trailer.encrypt))
-                body.writeInTheClear(object);
-            else
-                body.writePlain(object);
-        }
+        BodyWriter body(objects_, out, uint32_t(wanted.size()) + asStream, CryptMode::Read);
+        writeChangedObjects(body, wanted);
 
         if (asStream)
             writeStreamSection(out, body);
@@ -75,6 +63,26 @@ private:
         out.flush();
         job_.checkSourceWasRead();
         written_ = std::move(body.placements());
+    }
+
+    /// By number. A large document is spared the search for what can be reached.
+    std::vector<bool> wantedObjects() const {
+        if (job_.large && !job_.has(QDSaveKeepUnreachable)) return std::vector<bool>(QabDocGetObjCount(objects_), true);
+        return QabDocMarkReachable(objects_);
+    }
+
+    void writeChangedObjects(BodyWriter& body, const std::vector<bool>& wanted) {
+        const auto count = uint32_t(wanted.size());
+        for (uint32_t number = 1; number < count; ++number) {
+            job_.step(number, count);
+            const QabObjEntry* entry = objects_->entries.findUsed(number);
+            if (!entry || !wanted[number] || !isUnsaved(*entry)) continue;
+            const QabObj object = referenceTo(*objects_, number, entry->generation);
+            if (ObjKey(object) == ObjKey(objects_->trailer.encrypt))
+                body.writeInTheClear(object);
+            else
+                body.writePlain(object);
+        }
     }
 
     QabObj previousSection() const {

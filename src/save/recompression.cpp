@@ -51,7 +51,7 @@ void reencode(QabObj stream) {
     const QabObj filter = get(stream, atom::Filter);
     const bool isFiltered = isName(filter) || lengthOf(filter) > 0;
     const StreamPtr data = openStream(stream, isFiltered ? QabOpenInternalDecoded : QabOpenInternalDecrypted);
-    QabStreamReplaceData(stream, data.get(), 0, makeName(atom::FlateDecode), nullObj, true, -1);
+    QabStreamReplaceData(stream, data.get(), 0, makeName(atom::FlateDecode), nullObj, /*encode=*/true, -1);
     QabDictRemove(stream, atom::DecodeParms);
 }
 
@@ -65,7 +65,7 @@ void removeAsciiLayer(QabDoc objects, QabObj stream) {
     QabDictPut(stream, atom::Filter, at(filters, 0));
     QabDictRemove(stream, atom::DecodeParms);
     const StreamPtr data = openStream(stream, QabOpenInternalDecoded);
-    QabStreamReplaceData(stream, data.get(), 0, nullObj, nullObj, false, -1);
+    QabStreamReplaceData(stream, data.get(), 0, nullObj, nullObj, /*encode=*/false, -1);
     restore.dismiss();
 
     QabDictPut(stream, atom::Filter, at(filters, 1));

@@ -23,12 +23,13 @@ constexpr uint16_t rewritingFlags = 0x00FF;
 /// Records below this size end with the cancel procedure.
 constexpr uint32_t sizeWithCallbacks = 52;
 
+/// A document so large that its save does without the search for reachable objects.
 bool isLarge(QDDoc doc) {
-    constexpr uint32_t mebibyte = 1 << 20;
+    constexpr uint32_t mebibyte = 1 << 20, manyObjects = 5 << 20;
     const uint32_t length = doc->objects->file.length;
     const int32_t pages = QDDocGetNumPages(doc);
     return length > 1008 * mebibyte || (length > 384 * mebibyte && pages > 10'000) ||
-           (length > 512 * mebibyte && pages > 5'000) || fileObjectCount(doc->objects) >= 0x500000;
+           (length > 512 * mebibyte && pages > 5'000) || fileObjectCount(doc->objects) >= manyObjects;
 }
 
 bool isIncremental(uint16_t flags) { return flags & QDSaveIncrementalToPath || !(flags & rewritingFlags); }

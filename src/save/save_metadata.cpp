@@ -34,7 +34,7 @@ void storePacket(QDDoc doc, std::string_view packet) {
     const QabObj catalog = catalogOf(doc);
     if (const QabObj stream = get(catalog, atom::Metadata); QabStreamIsXMLMetadata(stream)) {
         MemoryStream data(asBytes(packet));
-        QabStreamReplaceData(stream, &data, 0, nullObj, nullObj, false, -1);
+        QabStreamReplaceData(stream, &data, 0, nullObj, nullObj, /*encode=*/false, -1);
         for (const QUAtom key : {atom::Filter, atom::DecodeParms, atom::F}) QabDictRemove(stream, key);
         return;
     }

@@ -5,6 +5,7 @@
 #include "document/document.h"
 #include "objects/access.h"
 #include "objects/copy.h"
+#include "objects/crypt.h"
 #include "security/file_key.h"
 #include "security/registry.h"
 #include "support/read_watch.h"
@@ -30,7 +31,7 @@ QabObj encryptDictOf(QDDoc doc) {
     const ReadWatch reads(doc->file);
     const QabObj stored = QabDocGetEncryptDict(doc->objects);
     // Taken for a file in the clear, it would be saved without the dictionary that holds its key.
-    if (!isDict(stored)) require(reads.failure() == 0, reads.failure());
+    if (!isDict(stored)) raiseIf(reads.failure());
     if (!QDDocIsRUruFile(doc)) return stored;
     require(!has(stored, atom::Filter), error::OnlyCertified);
     const KeepDirtyState stayClean(doc->objects);
@@ -48,7 +49,8 @@ bool QDEncryptDictIsIdentityOnly(QabObj encrypt) {
     const auto isIdentity = [&](QUAtom key) {
         return getName(encrypt, key).value_or(atom::Identity) == atom::Identity;
     };
-    const bool ignoresCryptFilters = getInt(encrypt, atom::V) == 1 || getInt(encrypt, atom::V) == 2;
+    const auto version = getInt(encrypt, atom::V);
+    const bool ignoresCryptFilters = version == cryptVersion::ShortRC4 || version == cryptVersion::LongRC4;
     return getDict(encrypt, atom::CF) && !ignoresCryptFilters && isIdentity(atom::StmF) && isIdentity(atom::StrF);
 }
 
@@ -105,7 +107,7 @@ using namespace nimbrel;
 
 uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData) {
     return guarded([&] {
-        constexpr uint32_t everything = 0x8000, publishedBits = 0x7F;
+        constexpr uint32_t everything = 0x8000;
         require(doc != nullptr);
         if (!doc->security.handler) return wanted;
 
@@ -118,7 +120,7 @@ uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData) {
             granted = doc->security.permissions;
 
         if ((granted & needed) == needed) return wanted;
-        return (granted & publishedBits) | (doc->security.permissions & QDPermOwner);
+        return (granted & basicPermissions) | (doc->security.permissions & QDPermOwner);
     });
 }
 

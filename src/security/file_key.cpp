@@ -14,8 +14,8 @@ namespace {
 
 /// The methods that a handler reports with its key are the algorithms of an Encrypt dictionary's V.
 int32_t longestKeyFor(int32_t method) {
-    constexpr int32_t shortRc4 = 1, longRc4 = 2;
-    return method == shortRc4 ? 5 : method == longRc4 ? 16 : int32_t(CryptState::maxKeyLength);
+    if (method == cryptVersion::ShortRC4) return keyLength40;
+    return int32_t(method == cryptVersion::LongRC4 ? keyLength128 : CryptState::maxKeyLength);
 }
 
 void QDDocFreeCryptKey(QDDoc doc, const QDCryptHandler& handler, char* key) {
@@ -52,7 +52,8 @@ bool QDCryptAuthorizeFilterAccess(QDDoc doc, QUAtom filterName) {
 
     const QDCryptFilterAuthRecord* access = lateSlot(*security.handler, &QDCryptHandler::cryptFilterAuth);
     if (!access || !access->authorizeFilter ||
-        !access->authorizeFilter(doc->objects, filterName, security.encryptDict, true, /*mayPrompt=*/true))
+        !access->authorizeFilter(doc->objects, filterName, security.encryptDict, /*encrypting=*/true,
+                                 /*mayPrompt=*/true))
         return false;
     installFileKey(doc);
     return true;

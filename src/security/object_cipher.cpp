@@ -11,7 +11,6 @@
 namespace nimbrel {
 namespace {
 
-constexpr size_t aes256KeySize = 32;
 constexpr std::string_view aesKeySalt = "sAlT";
 
 /// RC4 that can start over without being keyed again.
@@ -30,8 +29,11 @@ private:
 /// AES in CBC mode, for data that start with their initial value and end with padding.
 class AesCipher {
 public:
-    static bool accepts(ByteView key) { return key.size() == 16 || key.size() == 24 || key.size() == aes256KeySize; }
+    static bool accepts(ByteView key) {
+        return key.size() == keyLength128 || key.size() == keyLength192 || key.size() == keyLength256;
+    }
 
+    /// A block of initial value, the whole blocks of the data, and a last block with at least one byte of padding.
     static uint32_t encryptedLength(uint32_t clearLength) { return (clearLength / AESBlockSize + 2) * AESBlockSize; }
 
     explicit AesCipher(Bytes key) : key_(std::move(key)) {}
@@ -94,7 +96,7 @@ public:
           config_(state.config),
           object_(object),
           mode_(mode),
-          usesFileKey_(state.key.size() == aes256KeySize || (explicitFilter && config_.embeddedFileFilterGiven)) {}
+          usesFileKey_(state.key.size() == keyLength256 || (explicitFilter && config_.embeddedFileFilterGiven)) {}
 
     bool select(CryptTarget target) override {
         const CryptFilter& filter = config_.filterFor(target);

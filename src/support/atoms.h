@@ -1,3 +1,4 @@
+// Atoms as the library uses them: the predefined ones, and the way between names and numbers.
 #pragma once
 
 #include <nimbrel/atoms.h>

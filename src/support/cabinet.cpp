@@ -24,12 +24,12 @@ public:
     }
 
     void release(void* pointer) {
-        Entry last = dropReference(pointer, false);
+        Entry last = dropReference(pointer, /*givenUp=*/false);
         if (last.references == 0 && !last.givenUp && last.destroy) attempt([&] { last.destroy(pointer, &last); });
     }
 
     /// The pointer has an owner outside the cabinets from now on.
-    void giveUp(void* pointer) { dropReference(pointer, true); }
+    void giveUp(void* pointer) { dropReference(pointer, /*givenUp=*/true); }
 
     QUCabPointerDestroyProc destroyProcOf(void* pointer) {
         const std::lock_guard lock(lock_);

@@ -47,7 +47,9 @@ unsigned codePageMask(char16_t unit) {
 }
 
 bool isCjk(char16_t unit) {
-    return (unit >= 0x4E00 && unit <= 0x9FFF) || (unit >= 0xAC00 && unit <= 0xD7A3) || unit >= 0xFF00;
+    const bool isIdeograph = unit >= 0x4E00 && unit <= 0x9FFF, isHangul = unit >= 0xAC00 && unit <= 0xD7A3;
+    const bool isWidthVariant = unit >= 0xFF00;
+    return isIdeograph || isHangul || isWidthVariant;
 }
 
 /// Symbol fonts put ASCII into the private use area.

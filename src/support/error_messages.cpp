@@ -1,3 +1,4 @@
+// The texts of the error codes: the built-in ones, and those that hosts register.
 #include <algorithm>
 #include <array>
 #include <mutex>

@@ -1,3 +1,4 @@
+// Each thread's stack of exception frames, and raising through it.
 #include <atomic>
 #include <csetjmp>
 #include <cstdio>

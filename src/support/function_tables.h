@@ -1,3 +1,4 @@
+// The library's side of the function tables: its own servers, and the tables of a host that it consults.
 #pragma once
 
 #include <nimbrel/function_tables.h>

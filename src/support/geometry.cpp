@@ -97,7 +97,10 @@ QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) {
     return inverted<QURealMatrix>(matrix, [](double value) { return float(value); });
 }
 
-bool QURealMatrixIsInvertible(const QURealMatrix& matrix) { return std::abs(determinantOf(matrix)) >= 2.33e-15; }
+bool QURealMatrixIsInvertible(const QURealMatrix& matrix) {
+    constexpr double smallestDeterminant = 2.33e-15;
+    return std::abs(determinantOf(matrix)) >= smallestDeterminant;
+}
 
 int QURealMatrixGetRotation(const QURealMatrix& m) {
     const auto sign = [](float entry) { return (entry >= 1e-4f) - (entry <= -1e-4f); };

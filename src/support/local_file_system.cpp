@@ -183,7 +183,8 @@ QUPathName copyPath(QUPathName path) {
 void releasePath(QUPathName path) { QUfree(path); }
 
 QUPathName pathFromText(std::string_view text) {
-    return text.starts_with('/') ? QUWin32PathFromDIPath(text, nullptr, false) : newPath(pathText::absolute(text));
+    return text.starts_with('/') ? QUWin32PathFromDIPath(text, nullptr, /*mustExist=*/false)
+                                 : newPath(pathText::absolute(text));
 }
 
 QUPathName createPathName(QUAtom kind, const void* data, QUPathName) {
@@ -194,7 +195,7 @@ QUPathName createPathName(QUAtom kind, const void* data, QUPathName) {
         if (isText) return pathFromText(utf8Of(static_cast<QUText>(const_cast<void*>(data))));
         const auto* string = static_cast<const char*>(data);
         return kind == atom::Cstring ? newPath(pathText::absolute(string))
-                                     : QUWin32PathFromDIPath(string, nullptr, false);
+                                     : QUWin32PathFromDIPath(string, nullptr, /*mustExist=*/false);
     });
 }
 
@@ -220,11 +221,11 @@ QUErrorCode diPathFromPathAsQUText(QUPathName path, QUPathName base, QUText text
 }
 
 QUPathName pathFromDIPath(const char* diPath, QUPathName base) {
-    return guarded([&] { return diPath ? QUWin32PathFromDIPath(diPath, base, true) : nullptr; });
+    return guarded([&] { return diPath ? QUWin32PathFromDIPath(diPath, base, /*mustExist=*/true) : nullptr; });
 }
 
 QUPathName pathFromDIPathQUText(QUText diPath, QUPathName base) {
-    return guarded([&] { return diPath ? QUWin32PathFromDIPath(utf8Of(diPath), base, true) : nullptr; });
+    return guarded([&] { return diPath ? QUWin32PathFromDIPath(utf8Of(diPath), base, /*mustExist=*/true) : nullptr; });
 }
 
 char* urlFromPath(QUPathName path) {
@@ -296,7 +297,7 @@ bool describeItem(const char* path, bool withFolderDates, QUFileSysItemProps& pr
 QUErrorCode getItemProps(QUPathName path, QUFileSysItemProps* props) {
     if (!path || !props) return 0;
     if (props->size == 0) return error::BadParameter;
-    return describeItem(textOf(path), false, *props) ? 0 : error::Internal;
+    return describeItem(textOf(path), /*withFolderDates=*/false, *props) ? 0 : error::Internal;
 }
 
 struct Listing {
@@ -311,7 +312,7 @@ bool deliverNext(Listing& listing, QUFileSysItemProps* props, QUPathName* item) 
     if (item) *item = nullptr;
     if (listing.next == listing.names.size()) return false;
     const std::string path = listing.folder + listing.names[listing.next++];
-    if (props) describeItem(path.c_str(), true, *props);
+    if (props) describeItem(path.c_str(), /*withFolderDates=*/true, *props);
     if (item) *item = newPath(path);
     return true;
 }

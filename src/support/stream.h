@@ -111,7 +111,7 @@ struct StreamCloser {
 using StreamPtr = std::unique_ptr<Stream, StreamCloser>;
 
 /// A handle that leaves `stream` open: the way to stack a filter on a stream that lives on.
-inline StreamPtr borrow(Stream& stream) { return StreamPtr(&stream, StreamCloser(false)); }
+inline StreamPtr borrow(Stream& stream) { return StreamPtr(&stream, StreamCloser(/*ownsStream=*/false)); }
 
 /// A stream over bytes that outlive it. Nothing is copied, so it is cheap on the stack.
 class MemoryStream : public Stream {

@@ -1,3 +1,4 @@
+// Text objects as the library makes, owns and reads them.
 #pragma once
 
 #include <nimbrel/text.h>

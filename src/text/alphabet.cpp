@@ -83,7 +83,6 @@ CharClass Alphabet::classOf(uint8_t code) const {
 }
 
 std::optional<uint8_t> Alphabet::codeOf(QUAtom glyphName) const {
-    constexpr uint8_t bulletCode = 149;
     // Some producers name a glyph by its character, such as "1" or "+".
     if (const std::string_view name = atomName(glyphName); name.size() == 1 && uint8_t(name[0]) < 0x80)
         glyphName = QDEncodingGetGlyphName(atom::WinAnsiEncoding, uint8_t(name[0]));
@@ -91,7 +90,7 @@ std::optional<uint8_t> Alphabet::codeOf(QUAtom glyphName) const {
     const auto found = std::find(glyphNames_.begin() + 1, glyphNames_.end(), glyphName);
     if (glyphName == 0 || found == glyphNames_.end()) return std::nullopt;
     // WinAnsiEncoding also has a bullet for each of its unused codes.
-    return glyphName == atom::bullet ? bulletCode : uint8_t(found - glyphNames_.begin());
+    return glyphName == atom::bullet ? winAnsiBullet : uint8_t(found - glyphNames_.begin());
 }
 
 bool Alphabet::isLigature(QUAtom glyphName) const { return std::ranges::count(ligatures_, glyphName) > 0; }

@@ -7,6 +7,8 @@
 namespace nimbrel {
 namespace {
 
+/// Level quads share a line when one holds the middle of the other; others, when the second starts near the first's
+/// base.
 bool shareLine(const QUFixedQuad& first, const QUFixedQuad& second, int64_t tolerance) {
     if (hasLevelBase(first)) {
         const QUFixedRect a = boundsOf(first), b = boundsOf(second);
@@ -58,6 +60,7 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     return touches || isSpacedFreely(word, next) ? 0 : apart;
 }
 
+/// The baselines differ by an eighth of the word's height at most.
 bool isOnLineOf(const QDWordRec& word, const QDWordRec& first) {
     const QUFixedPoint base = first.quads.front().points[BottomStart], own = word.quads.front().points[BottomStart];
     const QUFixedRect box = boundsOf(word.quads);

@@ -28,11 +28,13 @@ double gapBefore(const QDTextRun& run, const QDTextRun& previous) {
     return start == end ? gap / 2 : gap;
 }
 
+/// A share of the em, and a larger one in a font with wide spaces.
 double widestGapInWord(const QDTextRun& run, const QDTextRun& previous) {
     const double gap = previous.font->hasWideSpace ? previous.style->width / 3 : previous.style->width / 8;
     return gap * run.gapScale();
 }
 
+/// A step down in size, as into a subscript, excuses a wider gap than a step up.
 double allowanceForResize(const QDTextRun& run, const QDTextRun& previous) {
     const double shrinkage = double(previous.style->size) - run.style->size;
     return shrinkage > 0 ? shrinkage * 1.5 : -shrinkage * 0.6666;

@@ -29,11 +29,12 @@ QUFixed halfLineHeightOf(const QDTextRun& run, int angle) {
 
 Node measure(QDTextRun& run) {
     const int angle = QDMatrixAngle(run.matrix.a, run.matrix.b);
+    const int nearestQuarterTurns = (angle + 44) / 90;
     const QUFixed halfWidth = run.font->widthInEm(run.widths[0]) / 2;
     const int64_t halfGlyph = distance(wideProduct(run.matrix.a, halfWidth), wideProduct(run.matrix.b, halfWidth));
     return {.run = &run,
             .angle = angle,
-            .origin = turned(run.pointAt(0), (angle + 44) / 90),
+            .origin = turned(run.pointAt(0), nearestQuarterTurns),
             .halfLineHeight = halfLineHeightOf(run, angle),
             .halfGlyph = clampToFixed(halfGlyph)};
 }

@@ -151,7 +151,8 @@ Ranges mergedRanges(Ranges ranges) {
     return merged;
 }
 
-constexpr QUFixed samePlace = 128;
+/// Points that are no further apart than this count as one.
+constexpr QUFixed samePlace = QUFixedOne / 512;
 
 bool coincide(const QUFixedQuad& first, const QUFixedQuad& second) {
     return std::ranges::equal(first.points, second.points, [](QUFixedPoint a, QUFixedPoint b) {

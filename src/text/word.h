@@ -50,7 +50,7 @@ struct QDWordRec {
     bool wide;
     bool rightToLeft;
     bool vertical;
-    std::byte spare[36];
+    std::byte spare[36];  ///< Up to the size that hosts know.
 
     const nimbrel::QDTextRun& firstRun() const { return *characters.front().run; }
     const nimbrel::QDTextRun& lastRun() const { return *characters.back().run; }

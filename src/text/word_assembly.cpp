@@ -72,10 +72,10 @@ private:
         bool gapFollows = run.mcid < 0 || run.mcid != previous.mcid;
         bool goesOn = false;
         if (alike && word_.segments.back().endsLine) {
-            goesOn = resumeAfterHyphen(run) || followsClosely(run, previous, false);
+            goesOn = resumeAfterHyphen(run) || followsClosely(run, previous, /*allowResize=*/false);
             gapFollows = false;
         } else if (alike) {
-            goesOn = followsClosely(run, previous, true);
+            goesOn = followsClosely(run, previous, /*allowResize=*/true);
         }
 
         const bool startsWithMark = run.widths[0] == 0;
@@ -90,7 +90,7 @@ private:
 
     /// The hyphen counts as soft until the next run shows that it is not.
     void holdHyphen() {
-        if (word_.isRotated()) return endWord(false);
+        if (word_.isRotated()) return endWord(/*gapFollows=*/false);
         word_.characters.back().type |= QDCharSoftHyphen;
         word_.segments.back().endsLine = true;
     }
@@ -141,7 +141,7 @@ private:
         for (const auto [value, type] : glyph.characters()) addCharacter({&run, value, type, index});
         summarise(glyph, length);
         if (step == Single)
-            endWord(false);
+            endWord(/*gapFollows=*/false);
         else
             state_ = step;
     }
@@ -193,7 +193,7 @@ void QDWordFinderBuildWords(QDWordFinder finder, WordList& list, const QUFixedRe
 
     WordAssembler assembler(finder, list, cropBox);
     for (const QDTextRun* run : list.collector->runs) assembler.addRun(*run);
-    assembler.endWord(false);
+    assembler.endWord(/*gapFollows=*/false);
 }
 
 }  // namespace nimbrel

@@ -30,7 +30,7 @@ static QUErrorCode errorOf(void (*body)(QUCab), QUCab cab) {
 /* Catches one error in a frame of its own, and then raises another through the library. */
 static QUBool failingVisitor(QUCab cab, const char* key, int16_t kind, void* clientData) {
     (void)cab, (void)key, (void)kind, (void)clientData;
-    CHECK(errorOf(QUCabDestroy, NULL) == 0x40000003);
+    CHECK(errorOf(QUCabDestroy, NULL) == QUErrBadParameter);
     QURaise(QURegisterErrorString(4, "The host gave up."));
     return 1;
 }
@@ -113,7 +113,7 @@ static void checkStopWithPlugIn(const char* resources) {
 
 /* The C++ runtime has destroyed the thread's own objects by now. */
 static void catchAtExit(void) {
-    if (errorOf(QUCabDestroy, NULL) != 0x40000003) _Exit(1);
+    if (errorOf(QUCabDestroy, NULL) != QUErrBadParameter) _Exit(1);
 }
 
 int main(int argc, char** argv) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "content/display_list/elements.h"
+#include "render/frontend/text_mode.h"
 
 /// An element that is being played, with the graphics state that it is played in.
 struct QDPlayStep {
@@ -40,9 +41,8 @@ struct QDContentPlayState {
 
 /// The text rendering mode that a pass draws with.
 inline int32_t QDContentEffectiveTextMode(QDPassMode pass, int32_t renderMode) {
-    constexpr int32_t fill = 0, invisible = 3;
     if (pass != QDPassMode::TextOnly) return renderMode;
-    return renderMode == invisible ? fill : invisible;
+    return renderMode == textMode::Invisible ? textMode::Fill : textMode::Invisible;
 }
 
 /// Every callback does nothing unless it is overridden. Saves, text objects and marked content arrive balanced,

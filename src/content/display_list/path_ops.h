@@ -1,4 +1,4 @@
-// Paths as flat arrays of floats: each operation is its YRipPathOp code followed by its coordinates.
+// Building, walking and measuring the flat arrays of path operations that a display list keeps.
 #pragma once
 
 #include <vector>
@@ -7,18 +7,6 @@
 #include "render/frontend/front.h"
 
 namespace nimbrel {
-
-constexpr size_t coordinateCount(YRipPathOp op) {
-    switch (op) {
-        case YRipPathOp::MoveTo:
-        case YRipPathOp::LineTo: return 2;
-        case YRipPathOp::CurveToV:
-        case YRipPathOp::CurveToY:
-        case YRipPathOp::Rect: return 4;
-        case YRipPathOp::CurveTo: return 6;
-        default: return 0;
-    }
-}
 
 /// Calls `visit(op, coordinates)` for each operation until it answers false, and tells whether it got through.
 template <class Visit>

@@ -96,7 +96,8 @@ void paintGlyphBitmap(YRipRenderer& renderer, const QDImageAttrs& image, ByteVie
         }
     }
     const auto width = int32_t(across.pixels), height = int32_t(down.pixels);
-    YRipFillGrayBitmap(renderer, {levels.data(), width, height, across.firstPixel, down.firstPixel, width}, false);
+    YRipFillGrayBitmap(renderer, {levels.data(), width, height, across.firstPixel, down.firstPixel, width},
+                       /*threeSamples=*/false);
 }
 
 }  // namespace nimbrel

@@ -1,6 +1,7 @@
 #include "content/draw/colours.h"
 
 #include "content/draw/forms.h"
+#include "content/ext_gstate.h"
 #include "document/color_components.h"
 #include "document/preferences.h"
 #include "render/colour/colour_context.h"
@@ -28,7 +29,7 @@ void cover(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, float alpha)
     YRipSetCTM(renderer, {});
     setRGB(renderer, rgb, YRipPaintSide::Fill);
     YRipSetAlpha(renderer, alpha, YRipPaintSide::Fill);
-    YRipSetBlendMode(renderer, 0);
+    YRipSetBlendMode(renderer, QDBlendModeIndex(atom::Normal));
     YRipSetSoftMask(renderer, nullptr);
     YRipAddRect(renderer, -reach, -reach, 2 * reach, 2 * reach);
     YRipFill(renderer, YRipFillRule::NonZero);

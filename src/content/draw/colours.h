@@ -13,6 +13,12 @@ inline uint32_t dirtyBitOf(YRipPaintSide side) {
     return side == YRipPaintSide::Fill ? dirty::FillColor : dirty::StrokeColor;
 }
 
+/// The dirty bits of the colours that a text rendering mode paints with.
+inline uint32_t colorsOfTextMode(int32_t mode) {
+    constexpr uint32_t byPainting[] = {dirty::FillColor, dirty::StrokeColor, dirty::Colors, 0};
+    return byPainting[textMode::paintingOf(mode)];
+}
+
 /// The colour itself; for a pattern, the one in its underlying space.
 QDContentColor solidColorOf(const QDContentColor& color);
 

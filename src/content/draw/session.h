@@ -1,3 +1,4 @@
+// The state of one draw that outlasts its single streams.
 #pragma once
 
 #include "content/context.h"

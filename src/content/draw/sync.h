@@ -1,3 +1,4 @@
+// Bringing a renderer's state in step with that of the content, right before something is painted.
 #pragma once
 
 #include "content/draw/painter.h"

@@ -1,6 +1,7 @@
 // The painter's callbacks for text.
 #include <nimbrel/drawing.h>
 
+#include "content/draw/colours.h"
 #include "content/draw/sync.h"
 #include "content/draw/type3.h"
 #include "fonts/text/text_show.h"
@@ -8,16 +9,6 @@
 
 namespace nimbrel {
 namespace {
-
-/// The text rendering modes (ISO 32000-1, 9.3.6): a way of painting, plus 4 when the glyphs also clip.
-enum TextMode : int32_t { Fill, Stroke, FillAndStroke, Invisible, Clips, ClipOnly = Invisible | Clips };
-
-int32_t paintingOf(int32_t mode) { return mode & ~Clips; }
-
-uint32_t colorsUsedBy(int32_t mode) {
-    constexpr uint32_t colors[] = {dirty::FillColor, dirty::StrokeColor, dirty::Colors, 0};
-    return colors[paintingOf(mode)];
-}
 
 QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, int32_t mode) {
     const size_t count = text.count;
@@ -46,7 +37,7 @@ public:
         renderer.textMode = mode;
         renderer.textClip = true;
     }
-    ~TextModeScope() { renderer_.textMode = Fill; }
+    ~TextModeScope() { renderer_.textMode = textMode::Fill; }
 
 private:
     YRipRenderer& renderer_;
@@ -56,21 +47,22 @@ private:
 
 void QDPainter::beginText() {
     outerSavedAntialias_ = renderer.savedAntialias;
-    YRipTextBegin(renderer, Fill, true);
+    YRipTextBegin(renderer, textMode::Fill, /*keepCTM=*/true);
 }
 
 void QDPainter::endText() {
-    const TextModeScope mode(renderer, ClipOnly);
+    const TextModeScope mode(renderer, textMode::ClipOnly);
     YRipTextEnd(renderer, std::exchange(textClipPending_, false));
     renderer.savedAntialias = outerSavedAntialias_;
 }
 
 QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
     const int32_t mode = QDContentEffectiveTextMode(play.passMode, step.state.renderMode);
-    if (mode == Invisible || play.playFlags & QDDrawNoText || !session.contentShows()) return QDPlayResult::Continue;
+    if (mode == textMode::Invisible || play.playFlags & QDDrawNoText || !session.contentShows())
+        return QDPlayResult::Continue;
 
     const bool isType3 = step.state.font->subtype == atom::Type3;
-    const SyncNeeds needs{isType3 ? dirty::FillColor : colorsUsedBy(mode), QDReplacementMode::Text};
+    const SyncNeeds needs{isType3 ? dirty::FillColor : colorsOfTextMode(mode), QDReplacementMode::Text};
     const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needs);
     if (result != QDPlayResult::Continue) return result;
 
@@ -79,8 +71,8 @@ QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
     if (!isType3) {
         const TextModeScope scope(renderer, mode);
         QDTextShow(runOf(step.state, text, mode), renderer);
-        if (mode & Clips) textClipPending_ = true;
-    } else if (paintingOf(mode) != Invisible) {
+        if (textMode::clips(mode)) textClipPending_ = true;
+    } else if (textMode::paintingOf(mode) != textMode::Invisible) {
         QDDrawType3Text(*this, step.state, text);
     }
     return QDPlayResult::Continue;

@@ -27,7 +27,7 @@ void clipToSide(YRipRenderer& renderer, const QDPathElement& path, YRipPaintSide
     if (side == YRipPaintSide::Stroke) {
         if (YRipLineIsThin(renderer.state, thinLine::halfPixel)) YRipSetHalfPixelWidth(renderer.state);
         YRipPath outline;
-        YRipStrokeToOutline(renderer.path, outline, renderer.state, renderer.params.antialias, true);
+        YRipStrokeToOutline(renderer.path, outline, renderer.state, renderer.params.antialias, /*outlineThin=*/true);
         if (YRipPathIsEmpty(outline)) YRipPathMoveTo(outline, 0, 0);  // An empty path would not clip at all.
         renderer.path = std::move(outline);
         rule = YRipFillRule::NonZero;

@@ -2,11 +2,10 @@
 #include "content/interpreter/operators.h"
 #include "document/color_components.h"
 #include "objects/access.h"
+#include "render/geometry/tile_lattice.h"
 
 namespace nimbrel::op {
 namespace {
-
-constexpr int32_t uncoloredPaintType = 2;
 
 void recordColor(QDContentMachine& machine, QDElementKind kind, const QDRecordedColor& color) {
     if (!machine.state().glyphNoColor) machine.recordState(kind, color);
@@ -75,7 +74,7 @@ void setColor(QDContentMachine& machine, QDElementKind kind) {
     if (current.isPattern()) {
         color.pattern = machine.resource(atom::Pattern, machine.operands.popName());
         require(!isNull(color.pattern), error::PatternMissing);
-        const bool uncolored = getInt(color.pattern, atom::PaintType) == uncoloredPaintType;
+        const bool uncolored = getInt(color.pattern, atom::PaintType) == int32_t(YRipPaintType::Uncolored);
         count = uncolored ? QDColorSpaceNumComps(at(color.space, 1)) : 0;
     }
     color.components = popComponents(machine, count);

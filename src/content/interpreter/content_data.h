@@ -1,3 +1,4 @@
+// Decoding a content stream into memory, where the lexer is fastest.
 #pragma once
 
 #include <nimbrel/types.h>

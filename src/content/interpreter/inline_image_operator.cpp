@@ -122,7 +122,7 @@ void inlineImage(QDContentMachine& machine) {
     if (machine.recordsGraphics()) return readImage(machine, !machine.isSkipping());
 
     // The text after an image that cannot be read is still worth having.
-    if (attempt([&] { readImage(machine, false); }) == 0) return;
+    if (attempt([&] { readImage(machine, /*record=*/false); }) == 0) return;
     UnreadContent content(machine.lexer);
     skipToEndOfImage(content);
 }

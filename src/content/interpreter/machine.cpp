@@ -34,7 +34,7 @@ void QDContentMachine::QDContentParseLoop() {
 }
 
 bool QDContentMachine::QDContentOpenNextStream() {
-    require(decoded_.error == 0, decoded_.error);
+    raiseIf(decoded_.error);
     while (streamIndex_ < streams_.size()) {
         const QabObj stream = streams_[streamIndex_++];
         if (!isStream(stream)) continue;

@@ -71,7 +71,7 @@ void paintShading(QDContentMachine& machine) {
 
     const QUFixedMatrix ctm = toFixed(machine.state().ctmReal);
     QUFixedRect area = toFixed(unboundedBox);
-    QDShadingGetBBox(shading, &ctm, &area, nullptr, true);
+    QDShadingGetBBox(shading, &ctm, &area, nullptr, /*honourRadialExtend=*/true);
     auto& element = machine.displayList.append<QDShadingElement>(QD_DL_SHADING);
     element.shading = shading;
     element.box = toRect(area);
@@ -102,7 +102,8 @@ void markPointWithProperties(QDContentMachine& machine) {
 }
 
 void setGlyphMetrics(QDContentMachine& machine, QDElementKind kind, size_t count) {
-    machine.operands.drop(machine.operands.top(count).size());
+    require(machine.operands.size() >= count, error::TooFewOperands);
+    machine.operands.drop(count);
     machine.recordState(kind);
 }
 

@@ -92,6 +92,8 @@ public:
     /// The operands between the brackets of the array on top; nullopt when there is none.
     std::optional<std::span<const Operand>> topArray() const;
 
+    /// Drops the array that topArray has returned, with its two brackets.
+    void dropArray(std::span<const Operand> elements) { drop(elements.size() + 2); }
     /// Valid until the next string is pushed.
     std::string_view bytesOf(const Operand& string) const { return {stringBytes_.data() + string.bits, string.length}; }
 

@@ -1,3 +1,4 @@
+// Which function handles which keyword of a content stream.
 #include "content/interpreter/operators.h"
 
 namespace nimbrel {
@@ -25,6 +26,7 @@ struct Operator {
     OperatorHandler handler = nullptr;
 };
 
+constexpr int32_t lineCapCount = 3, lineJoinCount = 3;
 constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill, evenOddFill = QDPathEvenOddFill;
 
 constexpr Operator operators[] = {
@@ -40,8 +42,8 @@ constexpr Operator operators[] = {
     {"Q", op::restore},
     {"cm", op::concatMatrix},
     {"w", with<op::setNumber, QD_DL_LINE_WIDTH>},
-    {"J", with<op::setChoice, QD_DL_LINE_CAP, 3>},
-    {"j", with<op::setChoice, QD_DL_LINE_JOIN, 3>},
+    {"J", with<op::setChoice, QD_DL_LINE_CAP, lineCapCount>},
+    {"j", with<op::setChoice, QD_DL_LINE_JOIN, lineJoinCount>},
     {"M", with<op::setNumber, QD_DL_MITER_LIMIT>},
     {"d", op::setDash},
     {"i", with<op::setNumber, QD_DL_FLATNESS>},
@@ -89,7 +91,7 @@ constexpr Operator operators[] = {
     {"Tz", op::setHorizontalScaling},
     {"TL", with<op::setNumber, QD_DL_LEADING>},
     {"Tf", op::setFont},
-    {"Tr", with<op::setChoice, QD_DL_TEXT_RENDER_MODE, 8>},
+    {"Tr", with<op::setChoice, QD_DL_TEXT_RENDER_MODE, textMode::Count>},
     {"Ts", with<op::setNumber, QD_DL_TEXT_RISE>},
     {"Td", op::moveText},
     {"TD", op::moveTextAndSetLeading},

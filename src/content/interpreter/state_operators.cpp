@@ -68,7 +68,7 @@ void setDash(QDContentMachine& machine) {
     require(lengths.has_value(), error::BadDash);
     for (const Operand& length : *lengths)
         if (length.type != Operand::Name) addDashLength(dash, QDOperandToFixed(length));
-    machine.operands.drop(lengths->size() + 2);
+    machine.operands.dropArray(*lengths);
     machine.recordState(QD_DL_DASH, dash);
 }
 

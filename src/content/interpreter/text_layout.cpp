@@ -7,7 +7,6 @@ namespace nimbrel {
 namespace {
 
 constexpr float unitsPerEm = 1000;
-constexpr int32_t firstClippingMode = 4;
 
 /// The extent of a font's glyphs across the line, in em from the line.
 struct Extent {
@@ -27,7 +26,8 @@ Extent extentAcrossLine(const QDFontRec& font) {
         if (glyphs.height() > 0) return {glyphs.bottom, glyphs.top};
     }
     if (box.height() / unitsPerEm > smallestCredible) return {box.bottom / unitsPerEm, box.top / unitsPerEm};
-    return {-0.25f, 1};
+    constexpr Extent ofUsualLetters = {-0.25f, 1};
+    return ofUsualLetters;
 }
 
 /// Fills the arrays of a text element, one piece after the other. Distances are in em along the line.
@@ -75,7 +75,9 @@ public:
         const Extent across = extentAcrossLine(font_);
         const float first = toFloat(lowest_), last = toFloat(highest_);
         if (vertical_) return {across.low, 1 - first, across.high, -last - 1};
-        return {first - 0.125f, across.high, last + 0.5f, across.low};
+        // A glyph may reach out of its advance, most of all a slanted one.
+        constexpr float overhangBefore = 0.125f, overhangAfter = 0.5f;
+        return {first - overhangBefore, across.high, last + overhangAfter, across.low};
     }
 
     void storeIn(QDTextElement& element) const {
@@ -127,7 +129,7 @@ private:
 
 void recordElement(QDContentMachine& machine, const TextLayout& layout) {
     const QDContentGState& state = machine.state();
-    const bool clips = state.renderMode >= firstClippingMode;
+    const bool clips = textMode::clips(state.renderMode);
     auto& element = machine.displayList.append<QDTextElement>(QD_DL_SHOW_TEXT);
     layout.storeIn(element);
     element.textPos = machine.textPos;

@@ -106,7 +106,7 @@ void showArray(QDContentMachine& machine) {
     const auto pieces = machine.operands.topArray();
     require(pieces.has_value(), error::WrongOperandType);
     QDDisplayListRecordShowText(machine, *pieces);
-    machine.operands.drop(pieces->size() + 2);
+    machine.operands.dropArray(*pieces);
 }
 
 void showOnNextLine(QDContentMachine& machine) {

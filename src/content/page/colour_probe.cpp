@@ -29,7 +29,8 @@ struct Findings {
 /// Without a value, any colour of the space may occur.
 void QDProbeClassify(const QCColorSpaceRec* space, const QCColorValue* value, QDColorUse& use) {
     const auto neutral = [&](uint16_t level) { (level == 0 ? use.blackAndWhite : use.gray) = true; };
-    const QCColorValue& color = value ? *value : QCColorValue{1, 2, 3, 4};
+    const QCColorValue notNeutral{1, 2, 3, 4};
+    const QCColorValue& color = value ? *value : notNeutral;
     switch (QCColorSpaceGetBaseNumComps(space)) {
         case 1: neutral(color[0]); break;
         case 3:
@@ -75,8 +76,7 @@ public:
     }
 
     QDPlayResult showText(const QDPlayStep& step, Play) override {
-        constexpr uint32_t colorsOfMode[] = {dirty::FillColor, dirty::StrokeColor, dirty::Colors, 0};
-        return probeColors(step.state, colorsOfMode[step.state.renderMode % std::size(colorsOfMode)]);
+        return probeColors(step.state, colorsOfTextMode(step.state.renderMode));
     }
 
     QDPlayResult paintPath(const QDPlayStep& step, Play) override {

@@ -23,6 +23,7 @@ struct ThumbSize {
     int32_t width, height;
 };
 
+/// At the largest scale, in steps down from an eighth, that keeps both sides below the limit.
 ThumbSize thumbSizeOf(const QDPageRec& page) {
     const auto side = [](QUFixed low, QUFixed high, QUFixed scale) {
         return int32_t(std::abs(int64_t(high) - low) * scale >> 32);
@@ -41,7 +42,7 @@ QUBool QDDocDefaultThumbRender(QDPage page, QUFixed scale, int32_t width, int32_
     QDPageGetDefaultMatrix(page, &matrix);
     const QUFixedMatrix shrink = {scale, 0, 0, scale, 0, 0};
     QUFixedMatrixConcat(&matrix, &shrink, &matrix);
-    QDPageDrawContentsToMemory(page, &matrix, nullptr, 8 * rgbBytes, pixels, width, height, rgbBytes * width, nullptr,
+    QDPageDrawContentsToMemory(page, &matrix, nullptr, QDDepthRGB24, pixels, width, height, rgbBytes * width, nullptr,
                                nullptr);
     return true;
 }

@@ -138,7 +138,8 @@ int32_t QDPageDrawContentsToMemoryV2(QDPage page, const QUFixedMatrix* matrix, c
                                      const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc, void* abortData) {
     return guarded([&] {
         return QDPageDrawToMemoryCore(page, matrix, desc, buffer,
-                                      pageRequest(QDDrawAnnots, rects, count, abortProc, abortData), false);
+                                      pageRequest(QDDrawAnnots, rects, count, abortProc, abortData),
+                                      /*announces=*/false);
     });
 }
 

@@ -1,3 +1,4 @@
+// Where a host's bitmap becomes a surface.
 #pragma once
 
 #include <nimbrel/drawing.h>

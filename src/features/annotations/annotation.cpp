@@ -56,7 +56,7 @@ std::string uniqueNameFor(QDAnnot annot) {
     const std::string seed = fileIdentifierPart(doc, 0) + fileIdentifierPart(doc, 1) + QUFormatPDFDate() +
                              littleEndian(annot.bits) + std::string(subtype) + littleEndian(QUGetTickCount());
     std::string name(2 * MD5DigestSize, '0');
-    MD5HexDigest(seed.data(), seed.size(), name.data(), false);
+    MD5HexDigest(seed.data(), seed.size(), name.data(), /*upperCase=*/false);
     for (const size_t groupEnd : {20, 16, 12, 8}) name.insert(groupEnd, 1, '-');
     return name;
 }
@@ -100,7 +100,7 @@ void QDAnnotGetRect(QDAnnot annot, QUFixedRect* rect) {
 void QDAnnotSetRect(QDAnnot annot, const QUFixedRect* rect) {
     changeAnnot(annot, atom::Rect, [&] {
         require(rect != nullptr);
-        QabDictPut(annot, atom::Rect, QDFixedRectToArray(QabObjGetDoc(annot), false, rect));
+        QabDictPut(annot, atom::Rect, QDFixedRectToArray(QabObjGetDoc(annot), /*indirect=*/false, rect));
     });
 }
 

@@ -125,7 +125,8 @@ private:
         std::string& name = layerNames_[ObjKey(layer)];
         // A direct dictionary stays the annotation's.
         if (name.empty())
-            name = layers_.add(QabObjIsIndirect(layer) ? layer : QabObjCopy(layer, page_->doc->objects, false));
+            name =
+                layers_.add(QabObjIsIndirect(layer) ? layer : QabObjCopy(layer, page_->doc->objects, /*deep=*/false));
         return name;
     }
 

@@ -1,3 +1,4 @@
+// What a configuration of optional content says about its groups (ISO 32000-1, 8.11.4.3).
 #pragma once
 
 #include <nimbrel/optional_content.h>

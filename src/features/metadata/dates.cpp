@@ -14,6 +14,7 @@ namespace {
 
 /// "20240131", "20240131235959" and "2024-01-31T23:59:59".
 constexpr size_t dayLength = 8, clockLength = 14, xmpClockLength = 19;
+constexpr int earliestYear = 1901, latestYear = 3000;
 
 /// Empty unless `count` digits stand at `start`.
 std::optional<int> numberAt(std::string_view text, size_t start, size_t count) {
@@ -46,9 +47,9 @@ std::optional<PdfDate> QabPDFDateNormalize(std::string_view text) {
     if (text.starts_with("D:")) text.remove_prefix(2);
     if (text.size() < dayLength || (text.size() < clockLength && !allDigits(text))) return std::nullopt;
 
-    const bool plausible = isBetween(numberAt(text, 0, 4), 1901, 3000) && isBetween(numberAt(text, 4, 2), 1, 12) &&
-                           isBetween(numberAt(text, 6, 2), 1, 31);
-    if (!plausible) return std::nullopt;
+    const auto year = numberAt(text, 0, 4), month = numberAt(text, 4, 2), day = numberAt(text, 6, 2);
+    if (!isBetween(year, earliestYear, latestYear) || !isBetween(month, 1, 12) || !isBetween(day, 1, 31))
+        return std::nullopt;
     PdfDate date{std::string(text), xmpZoneOf(text.substr(std::min(text.size(), clockLength)))};
     date.clock.resize(clockLength, '0');
     return date;

@@ -165,10 +165,10 @@ void XmpPacket::QDXMPSetProperty(XmlNamespace space, std::string_view name, std:
         removeProperty(space.uri, name);
     } else if (const auto form = arrayFormOf(space, name)) {
         const bool split = form->isList && lists == ListItems::Split;
-        setItems(prepareProperty(space, name, true), form->container,
+        setItems(prepareProperty(space, name, /*needsElement=*/true), form->container,
                  split ? QDXMPSplitList(value) : std::vector{value});
     } else {
-        prepareProperty(space, name, false).setText(withoutForbiddenCharacters(value));
+        prepareProperty(space, name, /*needsElement=*/false).setText(withoutForbiddenCharacters(value));
     }
     text_.clear();
 }

@@ -107,7 +107,8 @@ QUPathName QDFileSpecAcquireQUPath(QDFileSpec fileSpec, QUPathName base) {
         StoredPath path = storedPathOf(fileSpec);
         if (!fileSys || path.bytes.empty()) return nullptr;
         path.bytes = path.bytes.substr(0, longestPath);
-        if (fileSys == QUGetDefaultFileSys()) return QUWin32PathFromDIPath(textToUtf8(path.bytes), base, false);
+        if (fileSys == QUGetDefaultFileSys())
+            return QUWin32PathFromDIPath(textToUtf8(path.bytes), base, /*mustExist=*/false);
         return QUFileSysPathFromDIPath(fileSys, deviceIndependentPath(path).c_str(), base);
     });
 }

@@ -31,7 +31,8 @@ int32_t QDDocGetThreadIndex(QDDoc doc, QabObj thread) {
 void QDDocAddThread(QDDoc doc, int32_t index, QabObj thread) {
     guarded([&] {
         require(QDDocIsRegistered(doc));
-        if (!isArray(threadsOf(doc))) QabDictPut(catalogOf(doc), atom::Threads, QabNewArray(doc->objects, true, 1));
+        if (!isArray(threadsOf(doc)))
+            QabDictPut(catalogOf(doc), atom::Threads, QabNewArray(doc->objects, /*indirect=*/true, 1));
         QabArrayInsert(threadsOf(doc), index, thread);
         Notify_PDDocDidAddThread(doc, thread);
     });

@@ -101,7 +101,8 @@ int32_t QDSElementGetID(QDSElement element, char* buffer) {
 void QDSElementSetID(QDSElement element, const char* bytes, int32_t length) {
     guardedStructure([&] {
         setText(element, atom::ID, bytes, length);
-        QDNameTreePut(obtainIdTree(element), QabNewString(QabObjGetDoc(element), false, bytes, length), element);
+        QDNameTreePut(obtainIdTree(element), QabNewString(QabObjGetDoc(element), /*indirect=*/false, bytes, length),
+                      element);
     });
 }
 

@@ -96,7 +96,7 @@ void QDSRoleMapUnMapDst(QDSRoleMap roleMap, QUAtom dst) {
 void QDSRoleMapCopy(QDSRoleMap source, QDSTreeRoot root, QDSRoleMap* copy) {
     guardedStructure([&] {
         requireParameter(isDict(source) && isDict(root));
-        const QDSRoleMap roleMap = QabObjCopy(source, QabObjGetDoc(root), true);
+        const QDSRoleMap roleMap = QabObjCopy(source, QabObjGetDoc(root), /*deep=*/true);
         QabDictPut(root, atom::RoleMap, roleMap);
         setIfGiven(copy, roleMap);
     });

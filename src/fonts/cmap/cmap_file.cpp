@@ -12,6 +12,9 @@ namespace {
 constexpr std::string_view cmapVersion1 = "Pelandi CMap file v1.0";
 constexpr std::string_view cmapVersion2 = "Pelandi CMap file v2.0";
 constexpr std::string_view cidToUnicodeVersion1 = "Pelandi CID-UNI mapping 1.0";
+constexpr CodespaceRange big5OneByteCodes = {0x00, 0x80, 1}, big5TwoByteCodes = {0xA140, 0xFEFE, 2};
+
+// The sizes of the text fields.
 constexpr size_t shortText = 32;
 constexpr size_t longText = 128;
 
@@ -40,7 +43,7 @@ public:
 };
 
 std::vector<CodespaceRange> readCodespace(FileReader& file) {
-    std::vector<CodespaceRange> ranges(file.count(4));
+    std::vector<CodespaceRange> ranges(file.count(2 * sizeof(uint16_t)));
     require(ranges.size() <= limit::codespaceRanges, error::BadCMap);
     for (CodespaceRange& range : ranges) {
         range.low = file.u16();
@@ -51,11 +54,12 @@ std::vector<CodespaceRange> readCodespace(FileReader& file) {
 }
 
 std::vector<CIDRange> readRanges(FileReader& file) {
-    std::vector<CIDRange> ranges(file.count(6));
+    std::vector<CIDRange> ranges(file.count(3 * sizeof(uint16_t)));
     for (CIDRange& range : ranges) range = {file.u16(), file.u16(), file.u16()};
     return ranges;
 }
 
+/// Each of the three keywords says, by the number behind it, whether all codes have two bytes.
 void readKeywords(FileReader& file, QDCMapRec& cmap) {
     while (file.remaining() >= longText) {
         const std::string_view record = file.text(longText);
@@ -77,14 +81,14 @@ void readVersion1(FileReader& file, QDCMapRec& cmap) {
     cmap.wMode = int32_t(file.u32());
 
     cmap.spaces = readCodespace(file);
-    if (cmap.name == atom::ETenms_B5_H && cmap.spaces.empty()) cmap.spaces = {{0x00, 0x80, 1}, {0xA140, 0xFEFE, 2}};
+    if (cmap.name == atom::ETenms_B5_H && cmap.spaces.empty()) cmap.spaces = {big5OneByteCodes, big5TwoByteCodes};
     cmap.singleRanges = RangeTable(readRanges(file));
 
     std::vector<CIDRange> ranges = readRanges(file);
     if (cmap.base == atom::GBK_EUC_H) {
         // Its ASCII codes keep the half-width glyphs of the base.
         const auto proportionalAscii = std::ranges::find_if(
-            ranges, [](const CIDRange& range) { return range.low == 0x20 && range.high == 0x7E && range.cid == 1; });
+            ranges, [](const CIDRange& range) { return range.low == ' ' && range.high == '~' && range.cid == 1; });
         if (proportionalAscii != ranges.end()) *proportionalAscii = {};
     }
     cmap.cidRanges = RangeTable(std::move(ranges));

@@ -54,9 +54,9 @@ void readProgram(ByteView program, ParsedCMap& parsed) {
         if (token.isKeyword("begincodespacerange"))
             readCodespaceRanges(lexer, cmap.spaces);
         else if (token.isKeyword("begincidrange"))
-            readCIDSection(lexer, true, sections);
+            readCIDSection(lexer, /*hasHighCode=*/true, sections);
         else if (token.isKeyword("begincidchar"))
-            readCIDSection(lexer, false, sections);
+            readCIDSection(lexer, /*hasHighCode=*/false, sections);
     }
     // Careless writers leave out leading zeros, so the short spellings also serve the longer codes, in second place.
     sections.longer.insert(sections.longer.end(), sections.oneByte.begin(), sections.oneByte.end());

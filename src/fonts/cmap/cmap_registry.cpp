@@ -6,6 +6,8 @@
 
 #include "fonts/cmap/cmap_file.h"
 #include "fonts/cmap/cmap_parser.h"
+#include "fonts/encodings.h"
+#include "fonts/font_table.h"
 #include "platform/files.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
@@ -17,8 +19,6 @@
 
 namespace nimbrel {
 namespace {
-
-constexpr uint8_t softHyphenCode = 0xAD;
 
 struct CMapRegistry {
     std::recursive_mutex lock;
@@ -77,7 +77,7 @@ CMapPtr loadPredefined(QUAtom name) {
     if (!cmap) return std::make_shared<QDCMapRec>();
     cmap->name = name;
     if (text == "UniJIS2004-UTF16-V") cmap->base = "UniJIS2004-UTF16-H"_atom;
-    cmap->twoByte = cmap->twoByte || QDCMapIsTwoByteName(name, true);
+    cmap->twoByte = cmap->twoByte || QDCMapIsTwoByteName(name, /*noLoad=*/true);
     cmap->unicodeKeyed = isUnicodeKeyedName(text);
 
     if (registry().loadDepth == limit::cmapChain) cmap->base = 0;
@@ -93,11 +93,12 @@ Value propertyOf(QUAtom name, Value QDCMapRec::*property, std::type_identity_t<V
 }
 
 bool startsWithSoftHyphen(QUAtom encoding, ByteView bytes) {
-    return encoding == atom::WinAnsiEncoding && bytes.front() == softHyphenCode;
+    return encoding == atom::WinAnsiEncoding && bytes.front() == winAnsiSoftHyphen;
 }
 
+/// One bit for each UTF-16 unit, set when the CMap or one of its bases maps it.
 Bytes unicodeCoverage(const QDCMapRec& cmap) {
-    Bytes bits(0x10000 / 8);
+    Bytes bits(codeCount16 / 8);
     const auto bitOf = [](uint32_t unit) { return uint8_t(0x80 >> unit % 8); };
     for (const QDCMapRec* link = &cmap; link; link = link->baseMap.get())
         for (const CIDRange& range : link->cidRanges.entries())

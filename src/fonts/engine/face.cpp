@@ -22,8 +22,11 @@ size_t tableLength(FT_Face face, std::string_view tag) {
 
 /// Some CJK fonts move the strokes of a glyph into place with their instructions. A large font program betrays them.
 bool QDFontFaceNeedsNativeHinting(const QDFontFaceRec& face) {
+    constexpr size_t largeProgram = 16384;
     const size_t programLength = face.isSfnt ? tableLength(face.face, "fpgm") : 0;
-    return programLength > 16384 || (programLength > 8192 && contains(asText(face.table("OS/2")), "DYNA"));
+    if (programLength > largeProgram) return true;
+    // The fonts with this vendor tag are known to do it with less.
+    return programLength > largeProgram / 2 && contains(asText(face.table("OS/2")), "DYNA");
 }
 
 std::span<FT_CharMap> charmapsOf(FT_Face face) { return {face->charmaps, size_t(face->num_charmaps)}; }
@@ -61,6 +64,7 @@ std::optional<CodePage> codePageOf(FT_Encoding encoding) {
     }
 }
 
+/// Pairs the glyphs of punctuation with those of its vertical forms in Unicode, which start at U+FE30.
 void addPresentationForms(FT_Face face, GlyphPairs& pairs) {
     constexpr char16_t firstForm = 0xFE30;
     constexpr char16_t horizontalOfForm[] = {0x2025, 0x2014, 0x2013, 0xFF3F, 0xFF3F, 0xFF08, 0xFF09, 0xFF5B,
@@ -129,7 +133,7 @@ uint32_t QDFontFaceGetGlyphIndex(const QDFontFaceRec& record, uint32_t code) {
     if (!face->charmap) return code;
     if (record.hasCharmap(FT_ENCODING_MS_SYMBOL)) {
         const FT_UInt glyph = FT_Get_Char_Index(face, code | symbolCodeBase);
-        return glyph ? glyph : FT_Get_Char_Index(face, code & 0x0FFF);
+        return glyph ? glyph : FT_Get_Char_Index(face, uint16_t(code & ~symbolCodeBase));
     }
     if (const auto page = codePageOf(face->charmap->encoding))
         code = encodeCharacter(*page, char16_t(code)).value_or(code);

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "fonts/vertical_forms.h"
+#include "support/geometry.h"
 
 namespace nimbrel {
 
@@ -25,7 +26,7 @@ struct FreeTypeLibrary {
 /// A glyph matrix, split into the whole pixel sizes that glyphs are loaded at and what is left to apply to them.
 struct FaceScale {
     using Matrix = std::array<int32_t, 4>;  ///< xx, xy, yx and yy in 16.16.
-    static constexpr Matrix identity = {0x10000, 0, 0, 0x10000};
+    static constexpr Matrix identity = {QUFixedOne, 0, 0, QUFixedOne};
 
     uint32_t width = 1;
     uint32_t height = 1;

@@ -85,8 +85,8 @@ struct QDFontFaceManager {
     }
 
     void openSubstitutes() {
-        serifFace = openSubstitute(readSubstituteProgram(fontsFolder, "oserifmm.pfb"), false);
-        sansFace = openSubstitute(readSubstituteProgram(fontsFolder, "osansmm.pfb"), true);
+        serifFace = openSubstitute(readSubstituteProgram(fontsFolder, "oserifmm.pfb"), /*sans=*/false);
+        sansFace = openSubstitute(readSubstituteProgram(fontsFolder, "osansmm.pfb"), /*sans=*/true);
         hostsSubstitutes = serifFace || sansFace;
         if (!hostsSubstitutes) {
             serifFace = ownFace("LiberationSerif-Regular.ttf");
@@ -142,7 +142,7 @@ FacePtr QDFontFaceOpen(const std::string& path, uint32_t faceIndex) {
     return withManager([&](QDFontFaceManager& manager) {
         FacePtr face = manager.fileFaces.find({path, faceIndex});
         if (face || !(face = openFile(manager.library, path, faceIndex))) return face;
-        QDFontFaceSelectCharmap(*face, {}, false);
+        QDFontFaceSelectCharmap(*face, {}, /*select=*/false);
         manager.fileFaces.add({path, faceIndex}, face);
         return face;
     });
@@ -156,7 +156,7 @@ FacePtr QDFontFaceOpenMemory(Bytes program, QabDoc document, CharmapFlags flags)
     // Parsing a program is slow, so it gets a library of its own and keeps no other thread waiting.
     const FacePtr face = openMemory(std::make_shared<FreeTypeLibrary>(), std::move(program));
     if (!face) return nullptr;
-    QDFontFaceSelectCharmap(*face, flags, true);
+    QDFontFaceSelectCharmap(*face, flags, /*select=*/true);
     withManager([&](QDFontFaceManager& manager) { manager.programFaces.add(key, face); });
     return face;
 }

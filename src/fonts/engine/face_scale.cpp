@@ -13,14 +13,18 @@ double length(double x, double y) { return std::sqrt(x * x + y * y); }
 /// Entries below a 4096th of a pixel per em are rounding noise.
 bool isZero(double entry) { return std::abs(entry) * 2048 < 0.5; }
 
-int32_t fixed(double value) { return saturate(value * 0x10000); }
+int32_t fixed(double value) { return saturate(value * QUFixedOne); }
+/// Rounds up only from 0.7: a glyph that is a little small reads better than one that runs into its neighbours.
+uint32_t wholePixels(double size) { return std::max(1u, uint32_t(size + 0.3)); }
+
 int32_t fixedSign(double value) { return isZero(value) ? 0 : fixed(value < 0 ? -1 : 1); }
 
 }  // namespace
 
 bool QDFontMatrixAspectOK(const YRipMatrix& m) {
+    constexpr double widestAspect = 300, narrowestAspect = 0.003;
     const double first = length(m.a, m.b), second = length(m.c, m.d);
-    return second * 0x10000 >= 1 && first / second <= 300 && first / second >= 0.003;
+    return second * QUFixedOne >= 1 && first / second <= widestAspect && first / second >= narrowestAspect;
 }
 
 YRipPoint QDFontMatrixScaleFactors(const YRipMatrix& m) {
@@ -31,14 +35,13 @@ FaceScale splitGlyphMatrix(const YRipMatrix& m) {
     const double xx = m.a, xy = m.c, yx = -m.b, yy = -m.d;
     const double sx = length(xx, xy), sy = length(yx, yy), ratio = sx / sy;
     const bool skewed = !isZero(xy) || !isZero(yx);
+    // Whether both axes are scaled alike enough for whole pixel sizes to stand for them.
     const bool even = skewed ? ratio > 0.99 && ratio <= 1.01 : ratio > 0.5 && ratio <= 2.0;
     const bool alongAxes = !skewed || (isZero(xx) && isZero(yy));
 
     FaceScale scale;
     if (even && alongAxes && std::max(sx, sy) <= largestPixelSize) {
-        scale = {std::max(1u, uint32_t(sx + 0.3)),
-                 std::max(1u, uint32_t(sy + 0.3)),
-                 {fixedSign(xx), fixedSign(xy), fixedSign(yx), fixedSign(yy)}};
+        scale = {wholePixels(sx), wholePixels(sy), {fixedSign(xx), fixedSign(xy), fixedSign(yx), fixedSign(yy)}};
     } else {
         const uint32_t size = std::max(1u, saturate<uint32_t>(std::min({sx, sy, largestPixelSize})));
         scale = {size, size, {fixed(xx / size), fixed(xy / size), fixed(yx / size), fixed(yy / size)}};

@@ -157,7 +157,8 @@ FT_Error QDFontFaceLoadMMGlyph(QDFontFaceRec& face, uint32_t glyph, int32_t widt
 }
 
 FT_Error QDFontFaceRenderMMGlyph(QDFontFaceRec& face, uint32_t glyph, int32_t width, int32_t weight, GlyphMode mode) {
-    if (const FT_Error error = loadSubstitute(face, glyph, width, weight, loadFlagsFor(mode, true))) return error;
+    if (const FT_Error error = loadSubstitute(face, glyph, width, weight, loadFlagsFor(mode, /*smallSize=*/true)))
+        return error;
     return renderSlot(face, mode);
 }
 

@@ -82,7 +82,7 @@ YRipMatrix QDTextMatrixApplyOblique(const YRipMatrix& matrix, int32_t angle, boo
 
 QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& face, const YRipMatrix& matrix) {
     const int32_t angle = face.kind == RenderFaceKind::Substitute ? renderFont.italicAngle : 0;
-    const YRipMatrix glyphMatrix = QDTextMatrixApplyOblique(matrix, angle, false);
+    const YRipMatrix glyphMatrix = QDTextMatrixApplyOblique(matrix, angle, /*vertical=*/false);
     const YRipPoint pixels = QDFontMatrixScaleFactors(glyphMatrix);
     return {&renderFont, &face, splitGlyphMatrix(glyphMatrix), saturate(pixels.x + 0.5), saturate(pixels.y + 0.5)};
 }

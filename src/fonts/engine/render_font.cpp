@@ -27,6 +27,7 @@ int32_t syntheticItalicAngle(const QDRenderFont& renderFont) {
     return stated > 0 ? usualAngle : -usualAngle;
 }
 
+/// In em, and no smaller than an em square with room for descenders, since many a FontBBox is too tight.
 YRipRect glyphBoxOf(const QUFixedRect& fontBBox) {
     const QURealRect box = QUFixedRectToReal(fontBBox);
     return {std::min(box.left / 1000, 0.0F), std::max(box.top / 1000, 1.0F), std::max(box.right / 1000, 1.0F),

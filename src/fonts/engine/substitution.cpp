@@ -43,9 +43,13 @@ RenderFacePtr QDRenderFaceOpenEmbedded(QDRenderFont& renderFont) {
 
 // ---- Substitutes ----
 
+/// A substitute's weight is twice the stem's width, within what its design can give.
 uint32_t weightOfStem(int32_t stemV) {
-    if (stemV <= 0 || stemV >= 1000) return regularWeight;
-    return stemV < 80 ? 125 : stemV <= 230 ? 2 * stemV : 500;
+    constexpr int32_t em = 1000, thinStem = 80, thickStem = 230;
+    constexpr uint32_t lightestWeight = 125, heaviestWeight = 500;
+    if (stemV <= 0 || stemV >= em) return regularWeight;
+    if (stemV < thinStem) return lightestWeight;
+    return stemV <= thickStem ? 2 * stemV : heaviestWeight;
 }
 
 void recordNotAvailable(QDRenderFont& renderFont) {
@@ -75,7 +79,7 @@ RenderFacePtr QDRenderFaceOpenMMSubstitute(QDRenderFont& renderFont, bool force,
 }
 
 RenderFacePtr openSubstitute(QDRenderFont& renderFont) {
-    return QDRenderFaceOpenMMSubstitute(renderFont, false, renderFont.flags);
+    return QDRenderFaceOpenMMSubstitute(renderFont, /*force=*/false, renderFont.flags);
 }
 
 // ---- Installed fonts ----
@@ -103,7 +107,8 @@ RenderFacePtr QDRenderFaceOpenInstalled(const QDRenderFont& renderFont, const YT
     face->builtinSymbol = symbol != nullptr;
     // An exact name includes the style, but CJK fonts seldom have a bold face at all.
     const bool styleMayLack = match != Exact || cjkCodePageOf(entry.language);
-    face->embolden = styleMayLack && renderFont.bold && entry.weight > 100 && entry.weight < 600;
+    face->embolden =
+        styleMayLack && renderFont.bold && entry.weight > fontWeight::Thin && entry.weight < fontWeight::SemiBold;
     return face;
 }
 
@@ -176,6 +181,7 @@ RenderFacePtr openSimpleFont(QDRenderFont& renderFont, bool programFailed) {
 
 // ---- CID fonts ----
 
+/// CourierStd is hardly ever installed, and Courier New has its widths.
 std::string_view installedNameOfCIDFont(std::string_view name) {
     if (!contains(name, "CourierStd")) return name;
     if (name.ends_with("-BoldOblique")) return "CourierNew Bold Italic";
@@ -197,6 +203,7 @@ SysFontMatch searchCIDFont(YTFSysFontRequest& request, QDFontRec& font, std::str
     return YTFFindSysFontDefault(request);
 }
 
+/// Whether the installed face gives most Latin letters the widths that the document expects.
 bool QDFontWidthsMatchLatin(const YTFSysFontEntry& installed, const std::array<uint16_t, 256>& widths) {
     constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     const auto face = SfntFace::open(installed.path, installed.faceIndex);
@@ -211,7 +218,7 @@ RenderFacePtr withLatinSubstitute(QDRenderFont& renderFont, RenderFacePtr instal
     const uint32_t family = installed->installedFont->pitchAndFamily;
     const bool serif = family ? family & fontFamily::Roman : renderFont.flags & QDFontSerif;
     const uint32_t flags = (renderFont.flags & ~QDFontSerif) | (serif ? QDFontSerif : 0);
-    RenderFacePtr latin = QDRenderFaceOpenMMSubstitute(renderFont, true, flags);
+    RenderFacePtr latin = QDRenderFaceOpenMMSubstitute(renderFont, /*force=*/true, flags);
     if (!latin) return installed;
 
     RenderFacePtr composite = makeFace(RenderFaceKind::Composite, nullptr);

@@ -8,20 +8,23 @@
 
 namespace nimbrel {
 
+/// The formats of subtables that are read, by their numbers in the OpenType standard.
+enum class CmapFormat : uint16_t { ByteArray = 0, HighByte = 2, Segments = 4, TrimmedArray = 6, Groups = 12 };
+
 struct CmapSubtable {
     uint16_t platform, encoding;
     FontTable data;
 
-    uint16_t format() const { return data.u16(0); }
-    /// By the formats 0, 2, 4, 6 and 12; 0 for a code that is not mapped, and for any other format.
+    CmapFormat format() const { return CmapFormat(data.u16(0)); }
+    /// 0 for a code that is not mapped, and for an unknown format.
     uint16_t lookUp(uint16_t code) const;
-    bool hasKnownFormat() const { return format() == 12 || (format() <= 6 && format() % 2 == 0); }
+    bool hasKnownFormat() const;
     /// A UTF-16 unit as a code of this subtable; nullopt when the subtable's code page lacks it.
     std::optional<uint16_t> codeOf(char16_t unit) const;
     /// How many codes the ranges of format 4 or 12 span; nullopt for any other format.
     std::optional<uint64_t> spannedCodes() const;
     /// Stores the codes of format 4 or 12 under their glyphs, the later over the earlier.
-    void invert(std::span<uint16_t, 0x10000> codeOfGlyph) const;
+    void invert(std::span<uint16_t, codeCount16> codeOfGlyph) const;
 };
 
 std::vector<CmapSubtable> subtablesOf(FontTable cmap);

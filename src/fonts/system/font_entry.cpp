@@ -20,7 +20,13 @@ namespace os2 {
 constexpr size_t averageWidth = 2, weight = 4, selection = 62, winAscent = 74, winDescent = 76, xHeight = 86,
                  capHeight = 88, version2Size = 96;
 constexpr size_t panoseFamily = 32, panoseSerif = 33, panoseWeight = 34, panoseProportion = 35;
+constexpr size_t version = 0;
+constexpr uint16_t italicSelection = 1;  ///< A bit of `selection`.
 }  // namespace os2
+
+/// Offsets in other tables, and in the header of a glyph.
+constexpr size_t headXMin = 36, headYMin = 38, headXMax = 40, headYMax = 42;
+constexpr size_t postItalicAngle = 4, hheaLineGap = 8, glyphYMax = 8;
 
 /// A Windows subtable that is not for symbols, else one that is, else the last of any platform with encoding 0.
 std::optional<CmapSubtable> subtableForMeasuring(FontTable cmap) {
@@ -44,11 +50,10 @@ public:
         entry_.charset = symbol ? symbolCharset : 0;
         entry_.hasCFF = face_.has("CFF ");
         entry_.embeddingAllowed = face_.isEmbeddable();
-        entry_.weight = os2_.empty() ? 400 : os2_.u16(os2::weight);
+        entry_.weight = os2_.empty() ? fontWeight::Regular : os2_.u16(os2::weight);
         entry_.averageWidth = scaledUp(os2_.s16(os2::averageWidth));
-        entry_.stemWidth = os2_.u8(os2::panoseWeight) * 20 + 9;
-        const int32_t angle = int32_t(face_.table("post").u32(4)) / QUFixedOne;
-        entry_.italicAngle = std::abs(angle) <= 45 ? angle : 0;
+        entry_.stemWidth = stemWidth();
+        entry_.italicAngle = italicAngle();
         entry_.glyphCount = usableGlyphCount();
         entry_.pitchAndFamily = YTFFamilyFromInfo();
         entry_.flags = YTFFontFlagsFromInfo(symbol);
@@ -59,7 +64,11 @@ public:
     }
 
 private:
-    double scaled(int32_t units) const { return units * 1000.0 / (face_.unitsPerEm() ? face_.unitsPerEm() : 2048); }
+    /// From font units to 1/1000 em.
+    double scaled(int32_t units) const {
+        constexpr uint16_t usualUnitsPerEm = 2048;
+        return units * 1000.0 / (face_.unitsPerEm() ? face_.unitsPerEm() : usualUnitsPerEm);
+    }
     int32_t scaledUp(int32_t units) const { return int32_t(std::ceil(scaled(units))); }
     int32_t scaledDown(int32_t units) const { return int32_t(std::floor(scaled(units))); }
 
@@ -69,9 +78,19 @@ private:
         return glyph ? glyph : cmap_->lookUp(symbolCodeBase + letter);
     }
 
+    /// No table gives it, so it is estimated from the PANOSE weight.
+    uint32_t stemWidth() const { return os2_.u8(os2::panoseWeight) * 20 + 9; }
+
+    int32_t italicAngle() const {
+        constexpr int32_t steepestCredible = 45;
+        const int32_t angle = int32_t(face_.table("post").u32(postItalicAngle)) / QUFixedOne;
+        return std::abs(angle) <= steepestCredible ? angle : 0;
+    }
+
     /// A subset that keeps the glyph numbers of a CJK font must not pass for one.
     uint32_t usableGlyphCount() const {
-        const auto codes = face_.glyphCount() > 6000 && cmap_ ? cmap_->spannedCodes() : std::nullopt;
+        constexpr uint16_t mostGlyphsOfLatinFont = 6000;
+        const auto codes = face_.glyphCount() > mostGlyphsOfLatinFont && cmap_ ? cmap_->spannedCodes() : std::nullopt;
         return codes && *codes < 256 ? uint32_t(*codes) : face_.glyphCount();
     }
 
@@ -91,7 +110,7 @@ private:
         const uint32_t family = entry_.pitchAndFamily & fontFamily::Mask;
         uint32_t flags = entry_.language == language::English && !symbol ? QDFontNonsymbolic : QDFontSymbolic;
         if (entry_.pitchAndFamily & fontPitch::Fixed) flags |= QDFontFixedPitch;
-        if (os2_.u16(os2::selection) & 1) flags |= QDFontItalic;
+        if (os2_.u16(os2::selection) & os2::italicSelection) flags |= QDFontItalic;
         if (family == fontFamily::Script) flags |= QDFontScript;
         if (family == fontFamily::Roman) flags |= QDFontSerif;
         return flags;
@@ -106,13 +125,14 @@ private:
     }
 
     void readBoundingBox() {
+        constexpr int32_t shallowestCredibleDescent = -100;
         const FontTable head = face_.head();
-        entry_.ascent = scaledUp(head.s16(42));
-        entry_.descent = scaledDown(head.s16(38));
-        if (entry_.descent > -100) entry_.descent = -(entry_.ascent / 4);
+        entry_.ascent = scaledUp(head.s16(headYMax));
+        entry_.descent = scaledDown(head.s16(headYMin));
+        if (entry_.descent > shallowestCredibleDescent) entry_.descent = -(entry_.ascent / 4);
         const auto fixed = [](int32_t value) { return QURealToFixedClamped(float(value)); };
-        entry_.boundingBox = {fixed(scaledDown(head.s16(36))), fixed(entry_.ascent), fixed(scaledUp(head.s16(40))),
-                              fixed(entry_.descent)};
+        entry_.boundingBox = {fixed(scaledDown(head.s16(headXMin))), fixed(entry_.ascent),
+                              fixed(scaledUp(head.s16(headXMax))), fixed(entry_.descent)};
     }
 
     /// The font's own line metrics count only where they are credible beside its bounding box.
@@ -121,18 +141,20 @@ private:
         QUFixed descent = saturate(-scaled(os2_.u16(os2::winDescent)) * QUFixedOne);
         if (entry_.displayName == "Cambria Math" && ascent >= 1601 * QUFixedOne) {
             // Its own values make room for the tallest formula; these are those of its text sibling.
-            ascent = 62271980;
-            descent = -14560002;
+            constexpr QUFixed textAscent = 62271980, textDescent = -14560002;  // 950.2 and -222.2
+            ascent = textAscent;
+            descent = textDescent;
         }
         const QUFixed top = entry_.boundingBox.top, bottom = entry_.boundingBox.bottom;
         entry_.lineAscent = ascent > 0 && ascent < top && ascent > top / 4 ? ascent : top;
         entry_.lineDescent = descent < 0 && descent > bottom && descent < bottom / 12 ? descent : bottom;
-        const int16_t gap = face_.table("hhea").s16(8);
-        entry_.lineGap = gap <= 200 && !os2_.empty() ? saturate(scaled(gap) * QUFixedOne) : 0;
+        constexpr int16_t widestCredibleGap = 200;
+        const int16_t gap = face_.table("hhea").s16(hheaLineGap);
+        entry_.lineGap = gap <= widestCredibleGap && !os2_.empty() ? saturate(scaled(gap) * QUFixedOne) : 0;
     }
 
     void readLetterHeights() {
-        if (os2_.size() >= os2::version2Size && os2_.u16(0) >= 2) {
+        if (os2_.size() >= os2::version2Size && os2_.u16(os2::version) >= 2) {
             entry_.xHeight = scaledUp(os2_.s16(os2::xHeight));
             entry_.capHeight = scaledUp(os2_.s16(os2::capHeight));
         }
@@ -140,7 +162,8 @@ private:
         const GlyphLocations locations = face_.locations();
         const auto topOf = [&](char letter) {
             const uint16_t glyph = glyphOf(letter);
-            return locations.hasOutline(glyph) ? scaledUp(face_.table("glyf").s16(locations.offset(glyph) + 8)) : 0;
+            return locations.hasOutline(glyph) ? scaledUp(face_.table("glyf").s16(locations.offset(glyph) + glyphYMax))
+                                               : 0;
         };
         if (entry_.xHeight == 0 || entry_.capHeight == 0) {
             entry_.capHeight = topOf('H');

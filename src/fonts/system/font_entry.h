@@ -8,6 +8,8 @@
 #include <optional>
 #include <string>
 
+#include "fonts/font_table.h"
+
 namespace nimbrel {
 
 /// The two halves of a Windows pitch-and-family byte.
@@ -16,6 +18,11 @@ inline constexpr uint32_t Fixed = 1, Variable = 2, Mask = 0x0F;
 }
 namespace fontFamily {
 inline constexpr uint32_t Unknown = 0, Roman = 0x10, Swiss = 0x20, Modern = 0x30, Script = 0x40, Mask = 0xF0;
+}
+
+/// The weight classes of the OS/2 table.
+namespace fontWeight {
+inline constexpr uint32_t Thin = 100, Regular = 400, SemiBold = 600;
 }
 
 inline constexpr uint32_t symbolCharset = 2;
@@ -79,7 +86,7 @@ struct YTFSysFontEntry : nimbrel::SysFontNumbers {
     const void* owner = nullptr;  ///< Of a font that was added at run time.
 
     /// The UTF-16 units that it maps, found on first use under the table's lock.
-    mutable std::shared_ptr<const std::bitset<0x10000>> coverage;
+    mutable std::shared_ptr<const std::bitset<nimbrel::codeCount16>> coverage;
 };
 
 namespace nimbrel {

@@ -100,35 +100,39 @@ SysFontMatch findByWideName(YTFSysFontRequest& request) {
 
 // ---- By character collection ----
 
+/// Each metric costs its weight times its relative deviation.
 int32_t scoreByMetrics(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
+    constexpr int32_t mainWeight = 1000, fourthWeight = 900, perfectScore = 3 * mainWeight + fourthWeight;
     const auto deviation = [](double wanted, double found) { return std::abs(wanted - found) / wanted; };
-    const double penalty =
-        1000 * deviation(request.averageWidth, entry.averageWidth) + 1000 * deviation(request.ascent, entry.ascent) +
-        1000 * deviation(request.descent, entry.descent) + 900 * deviation(request.fourthMetric, entry.reservedMetric);
-    return 3900 - saturate<int16_t>(penalty);
+    const double penalty = mainWeight * deviation(request.averageWidth, entry.averageWidth) +
+                           mainWeight * deviation(request.ascent, entry.ascent) +
+                           mainWeight * deviation(request.descent, entry.descent) +
+                           fourthWeight * deviation(request.fourthMetric, entry.reservedMetric);
+    return perfectScore - saturate<int16_t>(penalty);
 }
 
 int32_t YTFSysFontMatchScore(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
     if (request.ascent && request.descent && request.averageWidth && request.fourthMetric)
         return scoreByMetrics(request, entry);
 
+    constexpr int32_t samePitch = 200, otherPitch = 60, sameFamily = 400, neutralFamily = 250;
     const auto familyOf = [](uint32_t pitchAndFamily) {
         const uint32_t family = pitchAndFamily & fontFamily::Mask;
         return family == fontFamily::Modern ? fontFamily::Swiss : family;
     };
     const uint32_t wantedPitch = request.pitchAndFamily & fontPitch::Fixed ? fontPitch::Fixed : fontPitch::Variable;
-    const int32_t pitchScore = (entry.pitchAndFamily & fontPitch::Mask) == wantedPitch ? 200 : 60;
+    const int32_t pitchScore = (entry.pitchAndFamily & fontPitch::Mask) == wantedPitch ? samePitch : otherPitch;
     const uint32_t family = familyOf(entry.pitchAndFamily);
-    if (family == fontFamily::Unknown || family == fontFamily::Script) return pitchScore + 250;
-    return pitchScore + (family == familyOf(request.pitchAndFamily) ? 400 : 0);
+    if (family == fontFamily::Unknown || family == fontFamily::Script) return pitchScore + neutralFamily;
+    return pitchScore + (family == familyOf(request.pitchAndFamily) ? sameFamily : 0);
 }
 
 SysFontLists::List::value_type bestFor(const YTFSysFontRequest& request, const SysFontLists::List& candidates) {
     constexpr int32_t unacceptable = -1000;
-    constexpr uint32_t regularWeight = 400;
+    constexpr int64_t penaltyPerFace = 10;  // The first face of a collection is its main one.
     const auto rank = [&](const auto& entry) {
-        return std::tuple(YTFSysFontMatchScore(request, *entry) - 10 * int64_t(entry->faceIndex),
-                          entry->weight == regularWeight, entry->glyphCount);
+        return std::tuple(YTFSysFontMatchScore(request, *entry) - penaltyPerFace * entry->faceIndex,
+                          entry->weight == fontWeight::Regular, entry->glyphCount);
     };
     const auto best = std::ranges::max_element(candidates, {}, rank);
     return best != candidates.end() && std::get<0>(rank(*best)) > unacceptable ? *best : nullptr;

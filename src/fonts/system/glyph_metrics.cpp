@@ -83,7 +83,7 @@ std::vector<YttWidthPair> narrowAndWideCodes(const SfntFace& face, uint32_t lang
     return pairs;
 }
 
-int32_t invertCmap(const SfntFace& face, std::span<uint16_t, 0x10000> codeOfGlyph) {
+int32_t invertCmap(const SfntFace& face, std::span<uint16_t, codeCount16> codeOfGlyph) {
     const std::vector<CmapSubtable> subtables = subtablesOf(face.table("cmap"));
     auto chosen = std::ranges::find(subtables, windowsPlatform, &CmapSubtable::platform);
     if (chosen == subtables.end()) chosen = std::ranges::find(subtables, 0, &CmapSubtable::encoding);
@@ -169,7 +169,7 @@ int32_t ytt_GetCIDWidthRanges(const char* fontPath, uint32_t faceIndex, uint32_t
 
 int32_t ytt_GlyphIdsToUnicode(const char* fontPath, uint32_t faceIndex, uint16_t* glyphs, int32_t count) {
     return withFace(fontPath, faceIndex, [&](const SfntFace& face) {
-        const auto codeOfGlyph = std::make_unique<std::array<uint16_t, 0x10000>>();
+        const auto codeOfGlyph = std::make_unique<std::array<uint16_t, codeCount16>>();
         if (invertCmap(face, *codeOfGlyph) == YttFailure) return YttFailure;
         for (uint16_t& glyph : hostArray(glyphs, count)) glyph = commonerTwin((*codeOfGlyph)[glyph], glyph);
         return 0;
@@ -178,6 +178,6 @@ int32_t ytt_GlyphIdsToUnicode(const char* fontPath, uint32_t faceIndex, uint16_t
 
 int32_t ytt_BuildGlyphToCodeMap(const char* fontPath, uint32_t faceIndex, uint16_t* map) {
     return withFace(fontPath, faceIndex, [&](const SfntFace& face) {
-        return map ? invertCmap(face, std::span<uint16_t, 0x10000>(map, 0x10000)) : YttFailure;
+        return map ? invertCmap(face, std::span<uint16_t, codeCount16>(map, codeCount16)) : YttFailure;
     });
 }

@@ -27,10 +27,10 @@ void YTFSysFontTableBuild() {
         table().lists.installed.push_back(std::make_shared<YTFSysFontEntry>(std::move(entry)));
 }
 
-const std::bitset<0x10000>& YTFSysFontBuildUnicodeMap(const YTFSysFontEntry& entry) {
+const std::bitset<codeCount16>& YTFSysFontBuildUnicodeMap(const YTFSysFontEntry& entry) {
     const std::lock_guard lock(table().lock);
     if (entry.coverage) return *entry.coverage;
-    const auto coverage = std::make_shared<std::bitset<0x10000>>();
+    const auto coverage = std::make_shared<std::bitset<codeCount16>>();
     const auto face = SfntFace::open(entry.path, entry.faceIndex);
     if (const auto characters = face ? CharacterMap::of(*face) : std::nullopt)
         for (size_t unit = 0; unit < coverage->size(); ++unit) (*coverage)[unit] = characters->glyphOf(char16_t(unit));
@@ -49,7 +49,7 @@ bool hostWantsNativeName(const YTFSysFontEntry& entry) {
 
 std::string nameForHost(const YTFSysFontEntry& entry) {
     const std::string name = YTFGetSysFontDisplayName(entry);
-    const bool plain = std::ranges::all_of(name, [](unsigned char c) { return c != '.' && c >= 0x20 && c <= 0x7F; });
+    const bool plain = std::ranges::all_of(name, [](unsigned char c) { return c != '.' && c >= ' ' && c <= 0x7F; });
     return plain && !hostWantsNativeName(entry) ? name : "\xFE\xFF" + entry.unicodeFullName + '\0';
 }
 

@@ -13,6 +13,11 @@ constexpr size_t mostRecords = 256;
 constexpr size_t headerSize = 6, recordSize = 12;
 constexpr uint16_t lastKnownEncoding = 5;
 
+/// Offsets in a name record.
+namespace field {
+constexpr size_t platform = 0, encoding = 2, language = 4, id = 6, length = 8, offset = 10;
+}
+
 struct NameRecord {
     uint16_t encoding, language;
     NameId id;
@@ -46,15 +51,18 @@ std::optional<std::u16string> usableText(const NameRecord& record, std::string_v
 }
 
 std::vector<NameRecord> readRecords(FontTable table) {
-    const FontTable storage = table.part(table.u16(4));
+    const size_t storageOffset = table.u16(4);
+    const size_t count = table.part(0, storageOffset).fitting(table.u16(2), headerSize, recordSize);
+    const FontTable storage = table.part(storageOffset);
     std::vector<NameRecord> records;
-    for (size_t i = 0; i < table.part(0, table.u16(4)).fitting(table.u16(2), headerSize, recordSize); ++i) {
+    for (size_t i = 0; i < count; ++i) {
         const FontTable fields = table.part(headerSize + i * recordSize);
-        if (fields.u16(0) != windowsPlatform) continue;
-        NameRecord record{fields.u16(2), fields.u16(4), NameId(fields.u16(6)), {}};
+        if (fields.u16(field::platform) != windowsPlatform) continue;
+        NameRecord record{fields.u16(field::encoding), fields.u16(field::language), NameId(fields.u16(field::id)), {}};
         if (std::ranges::count(std::array{NameId::Family, NameId::Style, NameId::Full, NameId::PostScript},
                                record.id)) {
-            const auto text = usableText(record, asText(storage.part(fields.u16(10), fields.u16(8)).bytes()));
+            const FontTable stored = storage.part(fields.u16(field::offset), fields.u16(field::length));
+            const auto text = usableText(record, asText(stored.bytes()));
             if (!text) continue;
             record.text = *text;
         }

@@ -29,12 +29,26 @@ struct OpenFaces {
     std::deque<Entry> newestFirst;
 };
 
+/// The version and the table count, with the three numbers that guide a binary search of the entries.
+Bytes directoryHeader(size_t tableCount) {
+    constexpr uint32_t trueTypeVersion = 0x00010000;
+    const size_t searched = std::bit_floor(tableCount);
+    const size_t searchRange = SfntDirectory::entrySize * searched, entrySelector = std::bit_width(searched / 2);
+    const size_t rangeShift = SfntDirectory::entrySize * (tableCount - searched);
+
+    Bytes header;
+    appendBigEndian(header, trueTypeVersion, 4);
+    for (const size_t field : {tableCount, searchRange, entrySelector, rangeShift}) appendBigEndian(header, field, 2);
+    return header;
+}
+
 }  // namespace
 
 std::optional<SfntDirectory> SfntDirectory::read(FontTable file, uint32_t faceIndex) {
+    constexpr size_t faceCount = 8, faceOffsets = 12;  // In the header of a collection.
     const bool collection = file.tag(0) == "ttcf";
-    if (faceIndex >= (collection ? file.fitting(file.u32(8), 12, 4) : 1)) return std::nullopt;
-    const FontTable face = file.part(collection ? file.u32(12 + 4 * size_t(faceIndex)) : 0);
+    if (faceIndex >= (collection ? file.fitting(file.u32(faceCount), faceOffsets, 4) : 1)) return std::nullopt;
+    const FontTable face = file.part(collection ? file.u32(faceOffsets + 4 * size_t(faceIndex)) : 0);
     const size_t count = face.u16(4);
     if (count > mostTables || face.size() < headerSize + count * entrySize) return std::nullopt;
 
@@ -96,9 +110,10 @@ uint16_t SfntFace::widthInThousandths(uint16_t glyph) const {
 }
 
 bool SfntFace::isEmbeddable() const {
+    constexpr size_t licenceOffset = 8;
     constexpr uint16_t restrictedLicence = 0x0002;
     const FontTable os2 = table("OS/2");
-    return !os2.empty() && os2.u16(8) != restrictedLicence;
+    return !os2.empty() && os2.u16(licenceOffset) != restrictedLicence;
 }
 
 Bytes YTFBuildFaceFont(const std::string& path, uint32_t faceIndex) {
@@ -110,12 +125,7 @@ Bytes YTFBuildFaceFont(const std::string& path, uint32_t faceIndex) {
         return std::ranges::count(leftOut, entry.tag) != 0;
     });
 
-    Bytes font, tables;
-    const size_t searched = std::bit_floor(kept.size());
-    appendBigEndian(font, 0x00010000, 4);
-    for (const size_t field : {kept.size(), SfntDirectory::entrySize * searched, size_t(std::bit_width(searched / 2)),
-                               SfntDirectory::entrySize * (kept.size() - searched)})
-        appendBigEndian(font, field, 2);
+    Bytes font = directoryHeader(kept.size()), tables;
     const size_t firstTable = SfntDirectory::headerSize + SfntDirectory::entrySize * kept.size();
     for (const SfntDirectory::Entry& entry : kept) {
         const ByteView table = face->table(entry.tag).bytes();

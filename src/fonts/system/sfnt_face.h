@@ -33,12 +33,15 @@ struct SfntDirectory {
 /// The advances of hmtx or vmtx. Glyphs past the last metric take its advance.
 class Advances {
 public:
-    Advances(FontTable header, FontTable metrics) : metrics_(metrics), count_(metrics.fitting(header.u16(34), 0, 4)) {}
+    Advances(FontTable header, FontTable metrics)
+        : metrics_(metrics), count_(metrics.fitting(header.u16(metricCountOffset), 0, 4)) {}
 
     bool empty() const { return count_ == 0; }
     uint16_t of(size_t glyph) const { return empty() ? 0 : metrics_.u16(4 * std::min(glyph, count_ - 1)); }
 
 private:
+    static constexpr size_t metricCountOffset = 34;
+
     FontTable metrics_;
     size_t count_;
 };
@@ -46,13 +49,15 @@ private:
 /// Where loca says that the glyphs lie in glyf.
 class GlyphLocations {
 public:
-    GlyphLocations(FontTable head, FontTable loca) : loca_(loca), long_(head.u16(50) == 1) {}
+    GlyphLocations(FontTable head, FontTable loca) : loca_(loca), long_(head.u16(locaFormatOffset) == 1) {}
 
     uint32_t stored(size_t glyph) const { return long_ ? loca_.u32(4 * glyph) : loca_.u16(2 * glyph); }
     size_t offset(size_t glyph) const { return long_ ? stored(glyph) : 2 * stored(glyph); }
     bool hasOutline(size_t glyph) const { return stored(glyph + 1) > stored(glyph); }
 
 private:
+    static constexpr size_t locaFormatOffset = 50;
+
     FontTable loca_;
     bool long_;
 };

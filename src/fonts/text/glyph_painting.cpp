@@ -43,7 +43,7 @@ void shiftRowsRight(const QDGlyph& glyph, int32_t samples, Bytes& shifted) {
 
 void fillBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, GlyphMode mode) {
     if (mode == GlyphMode::Mono)
-        YRipFillMonoBitmap(renderer, bitmap, true);
+        YRipFillMonoBitmap(renderer, bitmap, /*polarity=*/true);
     else
         YRipFillGrayBitmap(renderer, bitmap, mode == GlyphMode::Lcd);
 }

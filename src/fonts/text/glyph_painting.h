@@ -3,15 +3,9 @@
 
 #include "fonts/engine/glyph_lookup.h"
 #include "render/frontend/renderer.h"
+#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
-
-/// The text rendering modes that are treated apart (ISO 32000-1, 9.3.6).
-namespace textMode {
-inline constexpr int32_t Fill = 0;
-inline constexpr int32_t Invisible = 3;
-inline constexpr int32_t ClipOnly = 7;
-}  // namespace textMode
 
 /// Painting may run a pattern or a soft mask that shows text itself, so no lock is held meanwhile.
 void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,

@@ -88,8 +88,8 @@ uint32_t glyphNumberOf(const QDRenderFont& renderFont, uint16_t cid) {
     if (renderFont.embedded || font.encoding != atom::Identity_H || !contains(atomName(font.baseFont), "CourierStd"))
         return glyph;
     // Courier New stands in, in which the ASCII glyphs come two later.
-    constexpr uint32_t period = 17;
-    return glyph >= 2 && glyph <= 95 ? glyph + 2 : period;
+    constexpr uint32_t firstAscii = 2, lastAscii = 95, period = 17;
+    return glyph >= firstAscii && glyph <= lastAscii ? glyph + 2 : period;
 }
 
 std::vector<ShownGlyph> decodeToGlyphNumbers(const QDTextRun& run, const QDRenderFont& renderFont) {
@@ -111,20 +111,21 @@ std::vector<ShownGlyph> decodeForAlias(const QDTextRun& run, const QDRenderFont&
 
 uint32_t firstCharacter(std::u16string_view text) {
     if (text.size() < 2 || !isHighSurrogate(text[0])) return text.empty() ? 0 : text[0];
-    return 0x10000 + ((text[0] & 0x3FF) << 10 | (text[1] & 0x3FF));
+    return joinSurrogates(text[0], text[1]);
 }
 
 /// The code of a Unicode-keyed CMap, where it can be trusted to be the character that is meant.
 std::optional<uint32_t> characterKeyedBy(const QDCMapRec& cmap, uint32_t code) {
+    constexpr uint32_t ideographicSpace = 0x3000, simplifiedEr = 0x5C14, traditionalEr = 0x5C13;
     if (!cmap.unicodeKeyed || !QDCMapInUnicodeRange(code)) return std::nullopt;
-    if (code <= 0x3000 && cmap.map(code).fromSingleRange) return std::nullopt;
-    // Japanese fonts have the character only in its traditional form.
+    if (code <= ideographicSpace && cmap.map(code).fromSingleRange) return std::nullopt;
+    // Japanese fonts have the character "er" only in its traditional form.
     const bool japanese = cmap.name == atom::UniJIS_UCS2_H || cmap.name == "UniJIS-UTF16-H"_atom;
-    return code == 0x5C14 && japanese ? 0x5C13 : code;
+    return code == simplifiedEr && japanese ? traditionalEr : code;
 }
 
 std::vector<ShownGlyph> decodeToCharacters(const QDTextRun& run) {
-    const CIDToUnicode collection(run.font->ordering, true);
+    const CIDToUnicode collection(run.font->ordering, /*findVerticalForms=*/true);
     return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid) {
         const auto keyed = characterKeyedBy(*run.font->cmap, glyph.code);
         glyph.code = keyed ? *keyed : firstCharacter(collection.textOf(cid, &glyph.verticalForm));

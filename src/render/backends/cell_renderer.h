@@ -1,3 +1,4 @@
+// Rendering the cell of a tiling pattern, or a part of it, into pixels.
 #pragma once
 
 #include "render/backends/compositing_renderer.h"

@@ -1,3 +1,4 @@
+// Visiting the pixels of an area that a clip lets through.
 #pragma once
 
 #include "render/scan/span_list.h"

@@ -8,7 +8,8 @@ namespace {
 constexpr int32_t rgb = 3;
 
 Layer pageLayer(ColorStorage storage, const QDDrawParams& params, const YRipIRect& area) {
-    return {layerFormat(storage, params.colorSpace, true), area.width(), area.height(), params.knockout};
+    return {layerFormat(storage, params.colorSpace, /*recordsColor=*/true), area.width(), area.height(),
+            params.knockout};
 }
 
 /// Starts the layer from the device's pixels if the draw asks for that and the device can be read.
@@ -95,9 +96,9 @@ void SurfaceRenderer::finish() {
 }
 
 MaskRenderer::MaskRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context)
-    : CompositingRenderer(
-          target, shiftedTo(drawParams, target.bounds()), context,
-          Layer(layerFormat(ColorStorage::Straight, drawParams.colorSpace, false), target.width, target.height)) {}
+    : CompositingRenderer(target, shiftedTo(drawParams, target.bounds()), context,
+                          Layer(layerFormat(ColorStorage::Straight, drawParams.colorSpace, /*recordsColor=*/false),
+                                target.width, target.height)) {}
 
 void MaskRenderer::finish() {
     const YRipIRect area = std::exchange(changed_, {});

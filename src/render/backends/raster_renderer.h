@@ -1,3 +1,4 @@
+// What all renderers that paint pixels share: turning paths, glyphs and images into spans and rows.
 #pragma once
 
 #include "render/compose/layer.h"

@@ -74,7 +74,8 @@ void runVisibleParts(RasterRenderer& renderer, const YRipPattern& pattern, const
     lattice.forEach([&](const YRipTilePosition& tile) {
         const YRipIRect part = YRipIRectIntersect(cell, YRipIRectOffset(source.alpha.bounds(), -tile.x, -tile.y));
         if (YRipIRectIsEmpty(part)) return;
-        if (const auto pixels = runCell(renderer, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), true))
+        if (const auto pixels =
+                runCell(renderer, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), /*snapRects=*/true))
             YRipTileCopy(*pixels, tile.x + part.left, tile.y + part.bottom, source);
     });
 }

@@ -1,3 +1,4 @@
+// Rectangles and matrices in doubles, for placing images and shadings on the device.
 #pragma once
 
 #include <array>

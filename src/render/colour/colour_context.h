@@ -1,3 +1,4 @@
+// The owner of a document's parsed colour spaces and of the transforms between them.
 #pragma once
 
 #include <nimbrel/types.h>

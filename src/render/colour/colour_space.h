@@ -1,3 +1,4 @@
+// Parsed colour spaces, and what can be asked of them.
 #pragma once
 
 #include <nimbrel/types.h>

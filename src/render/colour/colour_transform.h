@@ -1,3 +1,4 @@
+// Converting single colours from one space to another.
 #pragma once
 
 #include "render/colour/colour_space.h"

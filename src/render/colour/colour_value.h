@@ -1,3 +1,4 @@
+// Colours as 16-bit components.
 #pragma once
 
 #include <algorithm>

@@ -4,6 +4,7 @@
 
 #include "platform/system.h"
 #include "render/colour/profile_transform.h"
+#include "support/cie.h"
 #include "support/code_pages.h"
 #include "support/ownership.h"
 
@@ -31,13 +32,13 @@ std::shared_ptr<const QCSharedTransform> QCDefaultCMYKTransformBuild() {
 
 uint16_t complement(uint32_t amount) { return uint16_t(fullComponent - std::min<uint32_t>(amount, fullComponent)); }
 
+/// Cyan, magenta and yellow darken by 30, 59 and 11 percent, and black dims what they leave.
 uint16_t grayFromCMYK(const QCColorValue& color) {
     const int32_t unInked = 25500 - 30 * color.byte(0) - 59 * color.byte(1) - 11 * color.byte(2);
     return widen(uint8_t(unInked * (255 - color.byte(3)) / 25500));
 }
 
-double QCLabFInverse(double t) { return t >= 6.0 / 29 ? t * t * t : (t - 4.0 / 29) * (108.0 / 841); }
-
+/// The transfer curve of IEC 61966-2-1.
 double QCSRGBEncode(double linear) {
     return linear <= 0.0031308 ? 12.92 * linear : 1.055 * std::pow(linear, 1 / 2.4) - 0.055;
 }
@@ -92,10 +93,10 @@ QCColorValue QCLabToRGB(int32_t lightness, int32_t a, int32_t b) {
     const double x = QCLabFInverse(fy + a / 500.0);
     const double y = QCLabFInverse(fy);
     const double z = QCLabFInverse(fy - b / 200.0);
-    // The last factors bring X = Y = Z = 1 to white.
-    return {componentFromLinear((3.240479 * x - 1.53715 * y - 0.498535 * z) * 0.830026f),
-            componentFromLinear((-0.969256 * x + 1.875992 * y + 0.041556 * z) * 1.05452f),
-            componentFromLinear((0.055648 * x - 0.204043 * y + 1.057311 * z) * 1.1003f)};
+    const auto [red, green, blue] = xyzToLinearRGB(x, y, z);
+    // The factors bring X = Y = Z = 1 to white.
+    return {componentFromLinear(red * 0.830026f), componentFromLinear(green * 1.05452f),
+            componentFromLinear(blue * 1.1003f)};
 }
 
 }  // namespace nimbrel

@@ -60,6 +60,7 @@ void recoverOwnColors(GroupRow row, bool isPremultiplied, uint8_t* out) {
         });
 }
 
+/// Whether any alpha is neither 0 nor 255. One more than these is 1 or 0, so the loop needs no branch.
 bool hasPartialAlpha(const uint8_t* alphas, int32_t count) {
     uint8_t partial = 0;
     for (int32_t i = 0; i < count; ++i) partial |= static_cast<uint8_t>(alphas[i] + 1) & 0xFE;

@@ -15,6 +15,7 @@ YRipIRect roundOutToBlocks(const YRipIRect& area) {
             area.bottom & -rows};
 }
 
+/// a + b - a b / 255, rounded, without a division.
 uint8_t uniteBytes(uint8_t a, uint8_t b) {
     const auto product = static_cast<uint16_t>(a * b + 128);
     return static_cast<uint8_t>(a + b - ((product + (product >> 8)) >> 8));

@@ -1,3 +1,4 @@
+// The pixels and alphas of a page or a transparency group while it is being painted.
 #pragma once
 
 #include "render/surfaces/alpha_plane.h"

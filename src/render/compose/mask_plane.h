@@ -1,3 +1,4 @@
+// Soft masks once they are rendered (ISO 32000-1, 11.5).
 #pragma once
 
 #include "render/compose/layer.h"

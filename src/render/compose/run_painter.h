@@ -1,3 +1,4 @@
+// The compositing of pixels, one run of a row at a time.
 #pragma once
 
 #include "render/compose/blend.h"

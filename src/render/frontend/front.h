@@ -1,7 +1,9 @@
 // The calls by which content, text and direct drawing drive a renderer. Coordinates are in user space.
 #pragma once
 
+#include "render/frontend/path_ops.h"
 #include "render/frontend/renderer.h"
+#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
 
@@ -89,9 +91,6 @@ inline void YRipSetClipRule(YRipRenderer& renderer, YRipFillRule rule) {
     renderer.clipRule = rule;
     renderer.clipPending = true;
 }
-
-/// The codes of a path-operation buffer, in which each code is a float followed by its operands.
-enum class YRipPathOp { MoveTo = 1, LineTo, CurveTo, CurveToV, CurveToY, Rect, Close, ClipNonZero, ClipEvenOdd };
 
 /// Adds a whole buffer to the path. In a long one, points of thin lines within a pixel of each other are dropped.
 void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer);

@@ -1,3 +1,4 @@
+// Saving and restoring the renderer's graphics state, and the setters that need more than an assignment.
 #include "render/frontend/front.h"
 #include "support/work_budget.h"
 

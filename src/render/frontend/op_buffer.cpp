@@ -5,18 +5,6 @@
 namespace nimbrel {
 namespace {
 
-size_t operandCount(YRipPathOp op) {
-    switch (op) {
-        case YRipPathOp::MoveTo:
-        case YRipPathOp::LineTo: return 2;
-        case YRipPathOp::CurveTo: return 6;
-        case YRipPathOp::CurveToV:
-        case YRipPathOp::CurveToY:
-        case YRipPathOp::Rect: return 4;
-        default: return 0;
-    }
-}
-
 /// How near to the last point, along each axis, the points lie that nobody would miss. Nothing when all must stay.
 std::optional<YRipPoint> droppingTolerance(const YRipState& state, size_t bufferSize) {
     constexpr size_t shortBuffer = 256;
@@ -92,7 +80,7 @@ void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer) {
     LineThinner lines(renderer.path, droppingTolerance(renderer.state, buffer.size()));
     while (!buffer.empty()) {
         const YRipPathOp op{saturate(buffer.front() + 0.5F)};
-        const size_t count = operandCount(op);
+        const size_t count = coordinateCount(op);
         if (count >= buffer.size()) break;
         append(renderer, lines, op, buffer.subspan(1, count));
         buffer = buffer.subspan(1 + count);

@@ -49,7 +49,7 @@ void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMat
                            YRipPaintSide side) {
     YRipPattern pattern{.kind = YRipPatternKind::Shading,
                         .matrix = YRipMatrixConcat(patternMatrix, renderer.params.baseMatrix),
-                        .shading = YRipShadingFromDict(renderer.colorContext, shading, true)};
+                        .shading = YRipShadingFromDict(renderer.colorContext, shading, /*withBackground=*/true)};
     renderer.state.paint(side) = {.pattern = std::make_shared<const YRipPattern>(std::move(pattern))};
 }
 

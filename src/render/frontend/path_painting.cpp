@@ -8,10 +8,6 @@
 namespace nimbrel {
 namespace {
 
-enum TextMode : int32_t { Fill, Stroke, FillStroke, Invisible, FillClip, StrokeClip, FillStrokeClip, Clip };
-
-bool isClippingMode(int32_t textMode) { return textMode >= TextMode::FillClip; }
-
 /// Gives a flag a value for a scope.
 class FlagOverride {
 public:
@@ -34,7 +30,7 @@ bool usePath(YRipRenderer& renderer, Operation operation) {
     };
     ScopeExit onFailure(dropPath);
     const bool goOn = operation();
-    if (renderer.textClip && isClippingMode(renderer.textMode)) {
+    if (renderer.textClip && textMode::clips(renderer.textMode)) {
         constexpr size_t longestTextClip = 1 << 21;  // tens of thousands of glyphs
         require(renderer.textClipPath.elements.size() < longestTextClip, error::TooComplex);
         spendWork(std::ssize(renderer.path.elements) * cost::edgePoint);
@@ -79,11 +75,13 @@ void clipWithHardEdges(YRipRenderer& renderer) {
 
 }  // namespace
 
-bool YRipFill(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, false); }
+bool YRipFill(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, /*wantsStroke=*/false); }
 
-bool YRipStroke(YRipRenderer& renderer) { return paintPath(renderer, std::nullopt, true); }
+bool YRipStroke(YRipRenderer& renderer) { return paintPath(renderer, std::nullopt, /*wantsStroke=*/true); }
 
-bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, true); }
+bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule) {
+    return paintPath(renderer, rule, /*wantsStroke=*/true);
+}
 
 bool YRipClip(YRipRenderer& renderer) {
     return usePath(renderer, [&] { return YRipPathIsEmpty(renderer.path) || clipUnsnapped(renderer); });
@@ -117,20 +115,17 @@ void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM) {
 
 bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule) {
     renderer.clipRule = rule;
-    switch (renderer.textMode) {
-        case TextMode::Fill:
-        case TextMode::FillClip: return YRipFill(renderer, rule);
-        case TextMode::Stroke:
-        case TextMode::StrokeClip: return YRipStroke(renderer);
-        case TextMode::FillStroke:
-        case TextMode::FillStrokeClip: return YRipFillStroke(renderer, rule);
+    switch (textMode::paintingOf(renderer.textMode)) {
+        case textMode::Fill: return YRipFill(renderer, rule);
+        case textMode::Stroke: return YRipStroke(renderer);
+        case textMode::FillAndStroke: return YRipFillStroke(renderer, rule);
         default: return YRipClip(renderer);
     }
 }
 
 void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
     renderer.textClip = false;
-    if (applyClip && isClippingMode(renderer.textMode)) {
+    if (applyClip && textMode::clips(renderer.textMode)) {
         YRipPathFree(renderer.path);
         std::swap(renderer.path, renderer.textClipPath);
         YRipSetClipRule(renderer, YRipFillRule::NonZero);

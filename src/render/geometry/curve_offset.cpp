@@ -34,8 +34,9 @@ std::optional<YRipPoint> YRipSegmentsIntersect(YRipPoint a0, YRipPoint a1, YRipP
 /// The parameters at which an offset is checked. Its midpoint is exact by construction.
 std::span<const double> samplesFor(double deviceChord) {
     static constexpr double samples[] = {0.25, 0.75, 0.1875, 0.3125, 0.6875, 0.8125, 0.125, 0.375, 0.625, 0.875};
-    if (deviceChord > 64) return samples;
-    return std::span(samples).first(deviceChord > 32 ? 6 : 2);
+    constexpr double longChord = 64;  // pixels
+    if (deviceChord > longChord) return samples;
+    return std::span(samples).first(deviceChord > longChord / 2 ? 6 : 2);
 }
 
 /// A curve with its YRipCurveBend.

@@ -1,3 +1,4 @@
+// Cutting a path into dashes (ISO 32000-1, 8.4.3.6).
 #pragma once
 
 #include <optional>

@@ -1,3 +1,4 @@
+// The renderer's matrices, in floats.
 #pragma once
 
 #include "render/geometry/point.h"

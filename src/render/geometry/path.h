@@ -1,3 +1,4 @@
+// Paths of lines and cubic curves: building them, and recognising the simple ones.
 #pragma once
 
 #include "render/geometry/point.h"

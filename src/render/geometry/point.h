@@ -1,3 +1,4 @@
+// Points and vectors in doubles, and their arithmetic.
 #pragma once
 
 #include <cmath>

@@ -1,3 +1,4 @@
+// The renderer's rectangles, in floats and in whole pixels.
 #pragma once
 
 #include <algorithm>

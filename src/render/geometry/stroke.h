@@ -1,3 +1,4 @@
+// From a stroked path to the outline that is filled in its place.
 #pragma once
 
 #include <functional>
@@ -20,7 +21,7 @@ void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const YRipStro
 
 inline void YRipStrokeToOutlineDefault(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
                                        bool antialias) {
-    YRipStrokeToOutline(path, outline, state, antialias, false);
+    YRipStrokeToOutline(path, outline, state, antialias, /*outlineThin=*/false);
 }
 
 }  // namespace nimbrel

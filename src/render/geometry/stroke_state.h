@@ -1,3 +1,4 @@
+// The line parameters of the graphics state, and what they come to on the device.
 #pragma once
 
 #include "render/geometry/matrix.h"

@@ -1,3 +1,4 @@
+// Where the cells of a tiling pattern fall on the device.
 #pragma once
 
 #include "render/geometry/matrix.h"

@@ -1,3 +1,4 @@
+// A chain of edges while the sweep passes over it.
 #pragma once
 
 #include "render/scan/edge_set.h"

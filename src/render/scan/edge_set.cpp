@@ -169,7 +169,7 @@ private:
             else if (border.axis == &YRipPoint::x)
                 YRipCubicProjectToBorder(piece, border.position);
             else
-                chains_.breakChain(false);
+                chains_.breakChain(/*closingEdge=*/false);
         };
 
         YRipCubic rest = curve;
@@ -218,7 +218,7 @@ void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipI
         const auto elements = path.elementsOf(subpath);
         const YRipPoint start = toDevice(elements.front().end);
         YRipPoint current = start;
-        chains.breakChain(false);
+        chains.breakChain(/*closingEdge=*/false);
         for (const YRipPathElem& element : elements.subspan(1)) {
             const YRipPoint end = toDevice(element.end);
             if (element.isCurve)
@@ -229,7 +229,7 @@ void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipI
         }
         const bool isLonePoint = elements.size() == 1;
         if (isLonePoint && !subpath.closed && !subpath.dupPoint) continue;
-        if (!isLonePoint && !subpath.closed) chains.breakChain(true);
+        if (!isLonePoint && !subpath.closed) chains.breakChain(/*closingEdge=*/true);
         clipper.YRipLineClipToBox(current, start);
     }
     chains.finish();

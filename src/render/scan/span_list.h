@@ -1,3 +1,4 @@
+// Shapes and clips as horizontal spans of coverage.
 #pragma once
 
 #include "render/geometry/rect.h"

@@ -37,7 +37,7 @@ void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane) {
         plane.fill(255);
         return;
     }
-    for (int32_t y = 0; y < mask.height; ++y) expandBits(mask.row(y), 0, mask.width, true, plane.row(y));
+    for (int32_t y = 0; y < mask.height; ++y) expandBits(mask.row(y), 0, mask.width, /*polarity=*/true, plane.row(y));
 }
 
 void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set) {

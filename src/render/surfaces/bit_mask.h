@@ -1,3 +1,4 @@
+// Masks of one bit per pixel, and their conversion to bytes.
 #pragma once
 
 #include "render/surfaces/alpha_plane.h"

@@ -1,3 +1,4 @@
+// What a renderer paints on, and the operations by which it does.
 #pragma once
 
 #include "render/geometry/rect.h"

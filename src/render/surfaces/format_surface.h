@@ -135,7 +135,7 @@ public:
     YRipPixel colorToPixel(std::span<const uint16_t> color) const override { return format_.colorToPixel(color); }
     YRipDeviceColor pixelToColor(YRipPixel pixel) const override { return format_.pixelToColor(pixel); }
 
-    void paint(const YRipBlit& blit) override { dispatch(blit, nullptr, false); }
+    void paint(const YRipBlit& blit) override { dispatch(blit, nullptr, /*coverageIsOpacity=*/false); }
     void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) override {
         dispatch(blit, &spans, blend);
     }

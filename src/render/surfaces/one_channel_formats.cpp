@@ -145,11 +145,11 @@ YRipSurfacePtr YRipSurfaceCreateHalftone1(void* buffer, int32_t width, int32_t h
 }
 
 YRipSurfacePtr YRipSurfaceCreateMono1(void* buffer, int32_t width, int32_t height, int32_t stride) {
-    return asMask(create(Mono1{}, buffer, width, height, stride), false);
+    return asMask(create(Mono1{}, buffer, width, height, stride), /*isMemory=*/false);
 }
 
 YRipSurfacePtr YRipSurfaceCreateMask8(void* buffer, int32_t width, int32_t height, int32_t stride) {
-    return asMask(create(Mask8{}, buffer, width, height, stride), true);
+    return asMask(create(Mask8{}, buffer, width, height, stride), /*isMemory=*/true);
 }
 
 }  // namespace nimbrel

@@ -1,3 +1,4 @@
+// Devices over a host's bitmaps: one for each pixel format.
 #pragma once
 
 #include "render/surfaces/device.h"

@@ -173,7 +173,7 @@ private:
         const QabObj offset = offsetOfNextTable();
         Values lengths;
         for (const uint32_t group : sharedGroups_) lengths.push_back(lengthOf(group));
-        const Coding lengthCoding = codingOf(lengths, 2);
+        const Coding lengthCoding = codingOf(lengths, /*slack=*/2);
 
         writeStart(plan_.groups[NumberPlan::Shared]);
         out_.put32(firstPageGroups_);
@@ -200,7 +200,8 @@ private:
         }
 
         const QabObj offset = offsetOfNextTable();
-        const Coding skipCoding{0, QDHintBitCount(greatestOf(pagesSkipped))}, lengthCoding = codingOf(lengths, 10);
+        const Coding skipCoding{0, QDHintBitCount(greatestOf(pagesSkipped))};
+        const Coding lengthCoding = codingOf(lengths, /*slack=*/10);
         const Section& contents = plan_.groups[NumberPlan::ThumbnailContents];
         writeStart(images);
         out_.put32(images.count());

@@ -44,7 +44,7 @@ private:
     }
 
     void place(Section& section, std::span<const uint32_t> numbers) { place(section, numbers, usesStreams_); }
-    void placePlain(Section& section, uint32_t number) { place(section, {&number, 1}, false); }
+    void placePlain(Section& section, uint32_t number) { place(section, {&number, 1}, /*packs=*/false); }
 
     void placeOpeningObjects() {
         place(plan_.firstPage, order_.documentLevel);

@@ -18,7 +18,8 @@ void makeGeometryExplicit(QDPage page) {
     if (!getArray(dict, atom::MediaBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::MediaBox);
         QabDictPut(dict, atom::MediaBox,
-                   isArray(inherited) ? directCopyOf(inherited) : QDFixedRectToArray(objects, false, &page->mediaBox));
+                   isArray(inherited) ? directCopyOf(inherited)
+                                      : QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
     }
     if (!getArray(dict, atom::CropBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::CropBox);

@@ -8,8 +8,7 @@ namespace nimbrel {
 /// Shows that work of unknown length goes on, by a value that creeps up and starts over.
 class ProgressTicker {
 public:
-    explicit ProgressTicker(const SaveJob& job)
-        : job_(job), interval_(100 * ((QabDocGetObjCount(job.objects) + 6000) / 10000 + 1)) {}
+    explicit ProgressTicker(const SaveJob& job) : job_(job), interval_(intervalFor(QabDocGetObjCount(job.objects))) {}
 
     /// Throws when the host wants the save to stop.
     void tick() {
@@ -21,8 +20,11 @@ public:
     }
 
 private:
+    /// A tenth of a second, and about as much again for every 10,000 objects.
+    static uint32_t intervalFor(uint32_t objectCount) { return 100 * ((objectCount + 6000) / 10000 + 1); }
+
     const SaveJob& job_;
-    /// In milliseconds; longer for bigger documents.
+    /// In milliseconds.
     uint32_t interval_;
     uint32_t last_ = QUGetTickCount();
     int32_t value_ = 5;

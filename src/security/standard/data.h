@@ -5,12 +5,10 @@
 
 #include <cstring>
 
+#include "objects/crypt.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
-
-/// Key lengths in bytes.
-constexpr uint32_t keyLength40 = 5, keyLength128 = 16, keyLength256 = 32;
 
 /// Every permission; the two lowest bits of P are always clear.
 constexpr int32_t unrestricted = -4;

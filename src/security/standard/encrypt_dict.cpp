@@ -45,13 +45,13 @@ void StdSecurityReadVersion(QabObj encrypt, StdSecurityData& data) {
     const bool hasLongKey = bits == 8 * keyLength128 || (bits == 8 * keyLength256 && data.revision > 3);
 
     if (data.revision == 2 || (data.revision == 3 && !hasLongKey)) {
-        data.version = 1;
+        data.version = cryptVersion::ShortRC4;
         data.keyLength = data.revision == 2 ? keyLength40 : revision3KeyLength(encrypt);
         return;
     }
     const bool filtered = !hasLongKey || usesCryptFilters(encrypt);
     if (filtered) data.revision = std::max(data.revision, 4u);
-    data.version = filtered ? data.revision : 2;
+    data.version = filtered ? data.revision : cryptVersion::LongRC4;
     data.keyLength = usesAes256(data) ? keyLength256 : keyLength128;
 }
 
@@ -86,6 +86,12 @@ bool fitsACipher(const StdSecurityData& data) {
     }
 }
 
+/// The entry V: 4 for revision 4, 5 for the later ones, and before that only a matter of the key's length.
+uint32_t versionFor(const StdSecurityData& data) {
+    if (data.revision >= 4) return std::min(data.revision, 5u);
+    return data.keyLength == keyLength40 ? cryptVersion::ShortRC4 : cryptVersion::LongRC4;
+}
+
 void writeString(QabObj encrypt, QUAtom key, ByteView bytes) {
     QabDictPut(encrypt, key, makeString(QabObjGetDoc(encrypt), asText(bytes)));
 }
@@ -113,7 +119,7 @@ StdSecurityData readEncryptDict(QabObj encrypt) {
                          .revision = 3,
                          .encryptMetadata = true,
                          .method = StdSecurityRC4,
-                         .version = 2};
+                         .version = cryptVersion::LongRC4};
     if (!isDict(encrypt)) return data;
 
     StdSecurityReadVersion(encrypt, data);
@@ -132,7 +138,7 @@ StdSecurityData readEncryptDict(QabObj encrypt) {
 void normalizeForSave(StdSecurityData& data) {
     require(fitsACipher(data), error::EncryptionUnsupported);
     if (data.revision == 2) data.keyLength = keyLength40;
-    data.version = data.revision >= 4 ? std::min(data.revision, 5u) : data.keyLength == keyLength40 ? 1 : 2;
+    data.version = versionFor(data);
     data.permissions &= unrestricted;
 
     if (data.revision < 4) data.encryptMetadata = true;

@@ -1,3 +1,4 @@
+// The operators of PostScript calculator functions (ISO 32000-1, 7.10.5).
 #include "render/colour/functions/calculator.h"
 
 #include <algorithm>

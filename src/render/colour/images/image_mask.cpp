@@ -78,7 +78,7 @@ bool Unmatter::appliesTo(const ImageDescription& image) {
 
 Unmatter::Unmatter(const ImageDescription& image, int32_t firstRow)
     : matteSource_(openStream(image.mask->stream), image.mask->layout),
-      opacities_(opacityTable(image.mask->decode, true)) {
+      opacities_(opacityTable(image.mask->decode, /*isSoft=*/true)) {
     for (const QUFixed value : image.mask->matte) matte_.push_back(byteFromFixed(value));
     matte_.resize(size_t(image.srcComps()));
     matteSource_.skip(firstRow);

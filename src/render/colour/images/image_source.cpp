@@ -59,7 +59,8 @@ StreamPtr openJpx(ImageDescription& image, QCColorContext* context) {
     const bool convertColour = !image.imageMask && !image.colorSpace && image.sMaskInData != 1;
     std::unique_ptr<QUJpxDecoder> decoder = openJpxDecoder(image, convertColour);
     // The dictionary may describe the colours of a palette that the data bring along.
-    if (std::cmp_less(decoder->numChannels(), image.srcComps())) decoder = openJpxDecoder(image, true);
+    if (std::cmp_less(decoder->numChannels(), image.srcComps()))
+        decoder = openJpxDecoder(image, /*convertColour=*/true);
 
     image.layout.width = int32_t(decoder->width());
     image.layout.height = int32_t(decoder->height());

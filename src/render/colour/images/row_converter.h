@@ -1,3 +1,4 @@
+// Converting the colours of an image, a row at a time.
 #pragma once
 
 #include <functional>

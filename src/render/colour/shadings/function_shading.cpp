@@ -98,6 +98,14 @@ private:
         }
     }
 
+    /// The colours in the middles of the four quarters of the block whose corner is (left, top).
+    static std::array<TargetPixel, 4> sampleQuarters(int32_t left, int32_t top, int32_t quarterSize,
+                                                     const auto& colorAt) {
+        const int32_t x = left + quarterSize / 2, y = top + quarterSize / 2;
+        return {pixelOf(colorAt(x, y)), pixelOf(colorAt(x + quarterSize, y)), pixelOf(colorAt(x, y + quarterSize)),
+                pixelOf(colorAt(x + quarterSize, y + quarterSize))};
+    }
+
     /// Evaluates the functions at the corners of blocks, and within a block only where its corners disagree.
     void YRipShadingFunctionAdaptive(ShadingCanvas& canvas, const Placement& placement, PixelRun rows,
                                      const ShadingColors& colors) const {
@@ -123,13 +131,10 @@ private:
             const std::vector<TargetColor> above = std::exchange(below, cornersAt(top + blockSize));
             for (size_t block = 0; block < blocks; ++block) {
                 const std::array corners{above[block], above[block + 1], below[block], below[block + 1]};
-                quarters[block].fill(pixelOf(averageOf(corners)));
-                if (agreeWithin(corners, colors.tolerance())) continue;
-                const int32_t x = blockLeft(block) + quarterSize / 2;
-                const int32_t y = top + quarterSize / 2;
-                quarters[block] = {pixelOf(colorAt(x, y)), pixelOf(colorAt(x + quarterSize, y)),
-                                   pixelOf(colorAt(x, y + quarterSize)),
-                                   pixelOf(colorAt(x + quarterSize, y + quarterSize))};
+                if (agreeWithin(corners, colors.tolerance()))
+                    quarters[block].fill(pixelOf(averageOf(corners)));
+                else
+                    quarters[block] = sampleQuarters(blockLeft(block), top, quarterSize, colorAt);
             }
             for (int32_t y = top; y < std::min(top + blockSize, rows.end); ++y) {
                 const size_t firstQuarter = y - top < quarterSize ? 0 : 2;

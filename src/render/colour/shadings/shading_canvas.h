@@ -1,3 +1,4 @@
+// The pixels that shadings paint, and the filling of triangles on them.
 #pragma once
 
 #include <cstring>
@@ -45,7 +46,7 @@ public:
         run = run.within(paintable(y));
         if (run.empty()) return;
         pixelsLeft_ -= run.end - run.start;
-        if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1, true);
+        if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1, /*set=*/true);
         if (!buffer_) return;
         withComponentCount(size_t(buffer_->components), [run, row = buffer_->row(y), colorAt](auto components) mutable {
             for (int32_t x = run.start; x < run.end; ++x) {
