@@ -12,6 +12,7 @@
 #include "support/atoms.h"
 #include "support/geometry.h"
 #include "support/memory.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -70,6 +71,7 @@ size_t metricsBytes(int32_t size) { return std::clamp<int32_t>(size, 0, sizeof(Q
 }  // namespace
 
 std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject) {
+    countWork(cost::font);
     auto font = std::make_unique<QDFontRec>();
     font->documentFonts = DocumentFonts::obtain(QabObjGetDocOrNull(fontObject));
     QDFontRecBuild(*font, fontObject);

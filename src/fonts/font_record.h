@@ -98,7 +98,6 @@ struct QDFontData {
     QUFixed dw2Advance = 0;
 
     // Type 3 fonts
-    QabObj resources{};
     QabObj charProcs{};
     QUFixedRect type3BBox{};
     QUFixedMatrix fontMatrix{};
@@ -154,8 +153,6 @@ QUFixedRect QDFontGetLineMetrics(const QDFontRec* font);
 
 // Type 3 fonts
 
-/// Gives the font its own Resources, or else the page's.
-void QDFontSetResources(QDFont font, QabObj pageResources);
 /// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
 const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName);
 

@@ -74,7 +74,6 @@ void load(QDGlyphProc& glyph) {
 void readType3Font(QDFontRec& font) {
     QDFontGetStdMetrics(atom::Helvetica, font.metrics);
     font.codePage = codePage::Western;
-    font.resources = get(font.fontDict, atom::Resources);
     QDArrayToFixedRect(get(font.fontDict, atom::FontBBox), &font.type3BBox);
     QDArrayToFixedMatrix(get(font.fontDict, atom::FontMatrix), &font.fontMatrix);
     QDArrayToRealMatrix(get(font.fontDict, atom::FontMatrix), &font.fontMatrixReal);
@@ -84,11 +83,6 @@ void readType3Font(QDFontRec& font) {
     for (const auto [name, stream] : pairsOf(font.charProcs))
         font.glyphProcs.push_back({.name = name, .stream = stream});
     std::ranges::sort(font.glyphProcs, {}, &QDGlyphProc::name);
-}
-
-void QDFontSetResources(QDFont font, QabObj pageResources) {
-    const std::lock_guard lock(font->lock);
-    font->resources = getDict(font->fontDict, atom::Resources).value_or(pageResources);
 }
 
 const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName) {

@@ -6,6 +6,7 @@
 
 #include "objects/document_record.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -133,13 +134,17 @@ size_t lengthOf(QabObj array) noexcept {
 std::vector<QabObj> elementsOf(QabObj array) {
     const LockedBody locked(array);
     const auto* elements = locked.as<ArrayBody>();
-    return elements ? *elements : ArrayBody();
+    if (!elements) return {};
+    countWork(std::ssize(*elements) * cost::objectMember);
+    return *elements;
 }
 
 std::vector<DictPair> pairsOf(QabObj dict) {
     const LockedBody locked(dict);
     const DictBody* body = locked.dict();
-    return body ? body->pairs() : std::vector<DictPair>();
+    if (!body) return {};
+    countWork(std::ssize(body->pairs()) * cost::objectMember);
+    return body->pairs();
 }
 
 std::vector<QabObj> listOf(QabObj oneOrArray) {

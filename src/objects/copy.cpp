@@ -6,6 +6,7 @@
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -39,6 +40,8 @@ public:
     QabObj copyDirect(QabObj source, References references) {
         QabObjBody body = QabObjCopyRec(source, references);
         if (const auto* scalar = std::get_if<QabObj>(&body)) return *scalar;
+        const auto* string = std::get_if<StringBody>(&body);
+        countWork(int64_t(sizeof(DirectSlot) + (string ? string->bytes.size() : 0)) * cost::keptByte);
         const DocLock lock(destination_->lock);
         return addDirectObject(*destination_, std::move(body));
     }

@@ -6,6 +6,7 @@
 #include "objects/handle.h"
 #include "objects/remote.h"
 #include "objects/tables.h"
+#include "support/limits.h"
 
 #include <atomic>
 
@@ -79,13 +80,24 @@ struct FileState {
     /// How much loading has read, and from where on it has looked for endstream in vain.
     uint64_t bytesLoaded = 0;
     uint32_t noEndstreamFrom = UINT32_MAX;
-    /// All that object streams have been decoded to, whether it was kept or not.
-    uint64_t objectStreamWork = 0;
+    /// The memory that parsed objects and decoded object streams have taken, whether they were kept or not.
+    uint64_t memoryTaken = 0;
 
     // For the audit of space.
     uint64_t xrefBytes = 0;
     uint64_t objectStreamRawBytes = 0;
     uint64_t objectStreamDecodedBytes = 0;
+
+    /// A few compressed bytes can stand for millions of objects. From here on no composite object is loaded.
+    bool hasTakenTooMuchMemory() const {
+        return memoryTaken > limit::loadedObjectBytes + length * limit::loadedObjectBytesPerFileByte;
+    }
+
+    /// Throws when that is too much.
+    void takeMemory(uint64_t bytes) {
+        memoryTaken += bytes;
+        require(!hasTakenTooMuchMemory(), error::OutOfMemory);
+    }
 };
 
 struct AutoSaveState {

@@ -37,7 +37,8 @@ Definition parseValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const Pa
 }
 
 /// Bad syntax, unlike a failure to read, would be just as bad the next time, so it makes the object null.
-Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, const ParseOptions& options) {
+Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, ParseOptions options) {
+    options.isLoaded = true;
     const uint64_t start = source.position();
     QabLexer lexer(source);
     Definition definition;

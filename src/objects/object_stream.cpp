@@ -48,10 +48,9 @@ ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
         fail(error::BadObject);
     }
 
-    // A few bytes behind several filters can decode to the limit for one stream, and a file can hold thousands of them.
-    require(doc.file.objectStreamWork < limit::bufferBytes, error::OutOfMemory);
+    require(!doc.file.hasTakenTooMuchMemory(), error::OutOfMemory);
     ObjectStream decoded{.data = openStream(stream, QabOpenInternalDecoded)->readAll(limit::objectStreamBytes)};
-    doc.file.objectStreamWork += decoded.data.size();
+    doc.file.takeMemory(decoded.data.size());
     require(size_t(first) <= decoded.data.size(), error::Internal);
     const std::vector<uint32_t> numbers = readHeaderNumbers(ByteView(decoded.data).first(first), 2 * size_t(count));
     for (size_t i = 0; i + 1 < numbers.size(); i += 2)

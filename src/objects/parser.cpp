@@ -9,6 +9,14 @@
 namespace nimbrel {
 namespace {
 
+bool opensComposite(const QabToken& token) {
+    return token.kind == QabToken::ArrayOpen || token.kind == QabToken::DictOpen;
+}
+
+size_t memoryFor(const QabToken& token) {
+    return sizeof(QabObj) + (opensComposite(token) || token.kind == QabToken::String ? sizeof(DirectSlot) : 0);
+}
+
 /// Assembles one array or dictionary without recursion. It owns the members that it has read, and frees
 /// them if the composite is never finished.
 class Assembler {
@@ -23,6 +31,7 @@ public:
     /// Reads up to the closer that matches `opener`. The body is null if something else ends the composite.
     QabObjBody assemble(const QabToken& opener) {
         for (QabToken token = opener;; token = lexer_.QabLexScan()) {
+            if (options_.isLoaded) doc_.file.takeMemory(memoryFor(token));
             switch (token.kind) {
                 case QabToken::Scalar: members_.push_back(scalarOf(token)); break;
                 case QabToken::String: members_.push_back(takeString()); break;
@@ -137,10 +146,6 @@ private:
     std::vector<QabObj> members_;
     std::vector<Level> levels_;
 };
-
-bool opensComposite(const QabToken& token) {
-    return token.kind == QabToken::ArrayOpen || token.kind == QabToken::DictOpen;
-}
 
 QabObj parseInlineImageDict(QabDocRec& doc, Stream& source) {
     constexpr size_t maxPairs = 49;

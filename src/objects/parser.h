@@ -20,6 +20,8 @@ struct ParseOptions {
     bool isSecurityData = false;
     /// The value is a trailer or a linearization dictionary, whose integers are unsigned offsets.
     bool isTrailer = false;
+    /// The value stays in memory as an object of the file, and counts against what those may take.
+    bool isLoaded = false;
 };
 
 /// Reads the value that starts with `first` as a direct object of `doc`, whose lock must be held. A

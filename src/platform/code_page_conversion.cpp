@@ -52,6 +52,9 @@ struct Mapping {
 };
 
 Mapping buildMapping(CodePage page) {
+    // Converters are loaded and unloaded under a lock of the C library that the thread sanitizer cannot see.
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
     const std::string name = "CP" + std::to_string(page);
     CharacterConverter decode("UTF-16BE", name);
     Mapping mapping;

@@ -1,5 +1,6 @@
 #include "save/merge_duplicates.h"
 
+#include "content/page/page_work.h"
 #include "document/inherited.h"
 #include "platform/system.h"
 #include "save/duplicate_registry.h"
@@ -15,7 +16,9 @@ class ResourceMerger {
 public:
     explicit ResourceMerger(bool timeLimited) : timeLimited_(timeLimited) {}
 
-    bool outOfTime() const { return timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds; }
+    bool outOfTime() const {
+        return !hasWorkLeft() || (timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds);
+    }
 
     /// Takes in the resources of the forms and patterns that `resources` list.
     void QDOptMergeResources(QabObj resources) {
@@ -111,6 +114,7 @@ private:
 
 void mergeDuplicateResources(const SaveJob& job) {
     attempt([&] {
+        const WorkBudget budget(workAllowedFor(job.objects));
         const bool thorough = job.has(QDSaveOptimize);
         ResourceMerger merger(!thorough);
         for (const QabObj page : pageObjectsOf(job.doc)) {

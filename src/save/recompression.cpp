@@ -1,8 +1,10 @@
 #include "save/recompression.h"
 
+#include "content/page/page_work.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
 #include "save/save_job.h"
+#include "support/limits.h"
 
 namespace nimbrel {
 namespace {
@@ -47,9 +49,18 @@ Treatment treatmentOf(QabObj stream) {
     return isInteger(length) && asInt(length) > longestLeftUnfiltered ? Treatment::Reencode : Treatment::Leave;
 }
 
+/// A few bytes behind two filters can decode to terabytes.
+bool isTooLongToReencode(QabObj stream) {
+    if (!hasWorkLeft()) return true;
+    const uint64_t length = openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes);
+    countWork(int64_t(length) * cost::deflatedByte);
+    return length == limit::recompressedBytes;
+}
+
 void reencode(QabObj stream) {
     const QabObj filter = get(stream, atom::Filter);
     const bool isFiltered = isName(filter) || lengthOf(filter) > 0;
+    if (isFiltered && isTooLongToReencode(stream)) return;
     const StreamPtr data = openStream(stream, isFiltered ? QabOpenInternalDecoded : QabOpenInternalDecrypted);
     QabStreamReplaceData(stream, data.get(), 0, makeName(atom::FlateDecode), nullObj, /*encode=*/true, -1);
     QabDictRemove(stream, atom::DecodeParms);
@@ -75,6 +86,7 @@ void removeAsciiLayer(QabDoc objects, QabObj stream) {
 }  // namespace
 
 void QabDocCompressStreamsForSave(QabDoc objects) {
+    const WorkBudget budget(workAllowedFor(objects));
     const ObjKey metadata(QabDocGetMetadataStream(objects).value_or(nullObj));
     for (uint32_t number = 1, count = QabDocGetObjCount(objects); number < count; ++number) {
         const QabObj stream = QabDocGetObjByNum(objects, number);

@@ -8,7 +8,10 @@
 
 namespace nimbrel {
 
-void SaveJob::checkSourceWasRead() const { require(sourceReads.failure() == 0, sourceReads.failure()); }
+void SaveJob::checkSourceWasRead() const {
+    raiseIf(sourceReads.failure());
+    require(!objects->file.hasTakenTooMuchMemory(), error::OutOfMemory);
+}
 
 void SaveJob::checkCancelled() const {
     if (!params.cancelProc || has(QDSaveKeepUnreachable)) return;

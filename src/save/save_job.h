@@ -31,8 +31,8 @@ struct SaveJob {
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
 
-    /// Throws if the document's file has failed to be read. An object that cannot be loaded looks like one that does
-    /// not exist, and would be left out.
+    /// Throws if the document's file has failed to be read, or its objects to fit into memory. An object that cannot be
+    /// loaded looks like one that does not exist, and would be left out.
     void checkSourceWasRead() const;
     /// Throws when the host wants the save to stop.
     void checkCancelled() const;

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "content/interpreter/inline_image.h"
+#include "content/page/page_work.h"
 #include "objects/content_lexer.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
@@ -38,6 +39,7 @@ void skipInlineImage(ContentLexer& lexer, QabObj resources) {
 /// The names in `images` that the page draws, in the order of their first use. Throws if it cannot be read to its end.
 std::vector<QUAtom> drawnImages(QabObj page, QabObj resources, QabObj images) {
     const Bytes text = readContents(page);
+    spendWork(std::ssize(text) * cost::contentByte);
     const size_t listed = QabDictLength(images);
     std::vector<QUAtom> drawn;
     std::unordered_set<QUAtom> seen;
@@ -133,7 +135,9 @@ void removeUnusedImages(QDDoc doc) {
     if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
 
     std::unordered_map<ObjKey, bool> onlyImages;
+    const WorkBudget budget(workAllowedFor(doc->objects));
     for (const QabObj page : pages) {
+        if (!hasWorkLeft()) break;
         const QabObj resources = get(page, atom::Resources);
         const auto images = getDict(resources, atom::XObject);
         if (!images) continue;

@@ -20,6 +20,10 @@ inline constexpr int loadDepth = 32;
 /// What loading objects may read beyond a few passes over their file.
 inline constexpr uint64_t rereadBytes = uint64_t(1) << 26;
 
+/// The memory that the objects of any file may take, and what each of its bytes adds to that.
+inline constexpr uint64_t loadedObjectBytes = uint64_t(1) << 27;
+inline constexpr uint64_t loadedObjectBytesPerFileByte = 128;
+
 /// The decoded data of one object stream.
 inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 
@@ -114,7 +118,10 @@ inline constexpr size_t textComparisons = size_t(1) << 27;
 // Saving and metadata
 
 /// The contents of a page that a save searches for the images it draws.
-inline constexpr size_t scannedContentBytes = size_t(1) << 28;
+inline constexpr size_t scannedContentBytes = size_t(1) << 26;
+
+/// The decoded data of a stream that a save compresses anew; a longer one keeps its filters.
+inline constexpr size_t recompressedBytes = size_t(1) << 28;
 
 /// The references from pages to shared objects in the hint tables of a linearized file.
 inline constexpr size_t sharedObjectHints = size_t(1) << 23;

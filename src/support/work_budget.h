@@ -13,6 +13,11 @@ namespace cost {
 inline constexpr int64_t streamByte = 1;
 /// Priced so that the budget also bounds the memory that a page's fonts, profiles and functions can take.
 inline constexpr int64_t keptByte = 8;
+inline constexpr int64_t deflatedByte = 10;
+/// An element of an array or an entry of a dictionary that is looked at.
+inline constexpr int64_t objectMember = 30;
+/// With its tables, its face and the glyphs that are kept of it.
+inline constexpr int64_t font = 200'000;
 inline constexpr int64_t contentByte = 2;
 inline constexpr int64_t contentOperator = 60;
 inline constexpr int64_t contentStream = 1000;
@@ -26,6 +31,7 @@ inline constexpr int64_t blendedPixel = 2;
 /// Of an image, a shading or a pattern, on the target.
 inline constexpr int64_t sampledPixel = 3;
 inline constexpr int64_t functionStep = 6;
+inline constexpr int64_t slowFunctionStep = 30;
 inline constexpr int64_t jbig2Pixel = 4;
 inline constexpr int64_t jpxSample = 20;
 

@@ -16,6 +16,12 @@ inline std::string randomBytes(size_t size, unsigned alphabet = 256) {
     return bytes;
 }
 
+inline std::string repeated(std::string_view text, int count) {
+    std::string all;
+    while (count-- > 0) all += text;
+    return all;
+}
+
 inline std::string fromHex(std::string_view digits) {
     std::string bytes;
     for (size_t i = 0; i + 1 < digits.size(); i += 2)

@@ -1,15 +1,10 @@
 // Small files that ask for hours of work. A smaller budget than the draw's own keeps the test short.
 #include "support/work_budget.h"
 #include "common/picture.h"
+#include "common/sample_data.h"
 
 namespace nimbrel::test {
 namespace {
-
-std::string repeated(std::string_view text, int count) {
-    std::string all;
-    while (count-- > 0) all += text;
-    return all;
-}
 
 /// Forms that each draw the next a hundred times.
 Objects formsOfForms() {
@@ -37,12 +32,47 @@ Objects vastFaxImage() {
 
 Objects pathOfManyCrossings() { return onePage("0 0 m " + repeated("100 100 l 1 0 l ", 20000) + "f"); }
 
+Objects clippingText() {
+    return onePage("BT /F 90 Tf 7 Tr " + repeated("(ab) Tj 0 0 Td ", 5000) + "ET 0 0 9 9 re f",
+                   "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>");
+}
+
+Objects stackOfClips() { return onePage(repeated("0 0 m 100 1 l 99 100 l 1 99 l W n q ", 5000) + "0 0 9 9 re f"); }
+
+/// A page that selects each of fifty fonts, which all have these entries.
+Objects fontsWith(const std::string& entries, const std::string& shared) {
+    std::string contents, fonts;
+    for (int i = 0; i < 50; ++i) {
+        contents += formatted("/F%d 9 Tf ", i);
+        fonts += formatted("/F%d<<%s>>", i, entries.c_str());
+    }
+    return onePage("BT " + contents + "ET", "/Font<<" + fonts + ">>", {shared});
+}
+
+Objects fontsThatShareLongDifferences() {
+    return fontsWith("/Subtype/Type1/BaseFont/A/Encoding<</Differences 5 0 R>>", "[" + repeated("0/a ", 20000) + "]");
+}
+
+Objects fontsThatShareManyWidths() {
+    return fontsWith("/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/W 5 0 R>>]",
+                     "[" + repeated("1 2 3 ", 1500) + "]");
+}
+
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
-    for (const auto page : {formsOfForms, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings}) {
+    for (const auto page : {formsOfForms, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings, clippingText,
+                            stackOfClips, fontsThatShareLongDifferences, fontsThatShareManyWidths}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));
     }
+}
+
+TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {
+    const std::string pattern = stream(
+        "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1/Resources<<>>", "1 0 0 rg 0 0 1 1 re f");
+    const TestDoc doc(onePage("/Pattern cs /P scn -30000 -30000 60000 60000 re f 0 g 0 0 1 1 re f",
+                              "/Pattern<</P 5 0 R>>", {pattern}));
+    EXPECT_EQ(drawPage(doc).at(50, 50), red);
 }
 
 TEST(WorkBudget, LeavesTheDocumentFitForTheNextDraw) {

@@ -73,7 +73,7 @@ QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
         QDTextShow(runOf(step.state, text, mode), renderer);
         if (textMode::clips(mode)) textClipPending_ = true;
     } else if (textMode::paintingOf(mode) != textMode::Invisible) {
-        QDDrawType3Text(*this, step.state, text);
+        QDDrawType3Text(*this, step.state, text, play.resources);
     }
     return QDPlayResult::Continue;
 }

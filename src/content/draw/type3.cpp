@@ -37,9 +37,8 @@ QDContentGState startUncoloredGlyph(YRipRenderer& renderer, QDContentGState stat
 QDContentGState startColoredGlyph() { return {.dirty = dirty::Initially | dirty::ExtGState}; }
 
 void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState, const QDGlyphProc& glyph,
-                      const YRipMatrix& glyphMatrix) {
+                      QabObj resources, const YRipMatrix& glyphMatrix) {
     if (!invoker.running.mayInvoke(glyph.stream)) return;
-    const QabObj resources = resourcesOf(textState.font->fontDict, textState.font->resources);
 
     QDPainter painter(invoker, glyph.stream, invoker.renderer, {.isGlyph = true});
     painter.save();
@@ -53,16 +52,18 @@ void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState
 
 }  // namespace
 
-void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text) {
+void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text,
+                     QabObj pageResources) {
     const YRipMatrix textToPage = QDTextRenderMatrix(state, text.textPos);
     const YRipMatrix glyphToPage = YRipMatrixConcat(toMatrix(state.font->fontMatrixReal), textToPage);
     if (!hasSaneScale(glyphToPage)) return;
 
+    const QabObj resources = resourcesOf(state.font->fontDict, pageResources);
     for (int32_t i = 0; i < text.count && !painter.session.poll.aborted(); ++i) {
         const QDGlyphProc* glyph = QDFontGetGlyphProc(state.font, text.glyphs[i]);
         if (!glyph || glyph->bad) continue;
         const float along = toFloat(text.positions[i]);
-        QDDrawType3Glyph(painter, state, *glyph,
+        QDDrawType3Glyph(painter, state, *glyph, resources,
                          YRipMatrixOffset(glyphToPage, along * textToPage.a, along * textToPage.b));
     }
 }

@@ -5,6 +5,8 @@
 namespace nimbrel {
 
 /// Runs the glyph procedures of a text in a Type 3 font. The renderer must be in step with the state.
-void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text);
+/// `pageResources` serve a font that has none of its own.
+void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text,
+                     QabObj pageResources);
 
 }  // namespace nimbrel

@@ -72,7 +72,6 @@ void setFont(QDContentMachine& machine) {
     const float size = machine.operands.pop().number;
     const QDFont font = findFont(machine, machine.operands.popName());
     if (!font) return;
-    if (font->subtype == atom::Type3) QDFontSetResources(font, machine.resources);
     machine.recordState(QD_DL_FONT, QDRecordedFont{font, size});
 }
 

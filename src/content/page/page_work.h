@@ -8,8 +8,8 @@ namespace nimbrel {
 
 class YRipDevice;
 
-/// The budget of one call that runs content of `doc`, which may be null. It grows with the file and with the target,
-/// so that it ends only work that is out of all proportion to both.
+/// The budget of one call that runs content of `doc`, or of one pass of a save over all its pages; `doc` may be null.
+/// It grows with the file and with the target, so that it ends only work that is out of all proportion to both.
 int64_t workAllowedFor(QabDoc doc, const YRipDevice* target = nullptr);
 
 }  // namespace nimbrel

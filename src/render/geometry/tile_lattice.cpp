@@ -1,7 +1,5 @@
 #include "render/geometry/tile_lattice.h"
 
-#include "support/work_budget.h"
-
 namespace nimbrel {
 namespace {
 
@@ -42,7 +40,6 @@ YRipTileLattice::YRipTileLattice(const YRipPatternCellDesc& desc, const YRipMatr
         if (desc.yStep != 0) coverTarget(rows_, (1 / (determinant * desc.yStep)) * leftNormal(xAxis));
     }
     limitWork();
-    countWork(count() * cost::run);
 }
 
 void YRipTileLattice::Axis::cover(double low, double high) {

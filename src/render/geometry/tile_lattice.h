@@ -2,6 +2,7 @@
 #pragma once
 
 #include "render/geometry/matrix.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -42,6 +43,7 @@ public:
     /// Calls `visit` with the YRipTilePosition of each tile, column by column.
     template <class Visit>
     void forEach(Visit visit) const {
+        countWork(count() * cost::run);
         YRipTilePosition previous{{}, INT32_MAX, INT32_MAX};
         for (int64_t i = 0; i < columns_.count; ++i) {
             for (int64_t j = 0; j < rows_.count; ++j) {

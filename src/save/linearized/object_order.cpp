@@ -1,5 +1,6 @@
 #include "save/linearized/object_order.h"
 
+#include "content/page/page_work.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "save/linearized/sharing.h"
@@ -23,6 +24,7 @@ public:
         gatherGroup(order_.pageTree, get(catalog_, atom::Pages));
         for (const QabObj page : request_.pages) {
             progress.tick();
+            require(hasWorkLeft(), error::TooComplex);
             order_.pages.push_back(gatherPage(page));
         }
         QDLinClassifyShared(order_, QabDocGetObjCount(request_.objects));
@@ -240,6 +242,8 @@ private:
 }  // namespace
 
 ObjectOrder orderObjects(const OrderRequest& request, ProgressTicker& progress) {
+    // Each page lists what it shares with the others, and all of them may share everything.
+    const WorkBudget budget(workAllowedFor(request.objects));
     return Orderer(request).run(progress);
 }
 

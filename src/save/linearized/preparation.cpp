@@ -1,5 +1,6 @@
 #include "save/linearized/preparation.h"
 
+#include "content/page/page_work.h"
 #include "document/inherited.h"
 #include "document/number_arrays.h"
 #include "document/page.h"
@@ -67,16 +68,18 @@ void QDLinIndirectFontDescriptors(QabDoc objects, QabObj fonts) {
 }
 
 void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout layout) {
-    VisitedSet fontLists;
+    const WorkBudget budget(workAllowedFor(job.objects));
+    VisitedSet fontLists, annotLists;
     for (size_t i = 0; i < pages.size(); ++i) {
+        require(hasWorkLeft(), error::TooComplex);
         job.setProgress(int32_t((i + 1) * 100 / pages.size()));
         const QabObj page = pages[i];
         makeGeometryExplicit(acquirePage(job.doc, int32_t(i)).get());
         QDLinInheritResources(job.objects, page);
-        if (const auto annots = getArray(page, atom::Annots))
-            QDSaveCleanAnnots(*annots);
-        else
+        if (const auto annots = getArray(page, atom::Annots); !annots)
             QabDictRemove(page, atom::Annots);
+        else if (annotLists.insert(*annots))
+            QDSaveCleanAnnots(*annots);
 
         // Contents that cannot be decoded go into a file with tables as they are.
         const QUErrorCode failure = attempt([&] { prepareContents(page); });

@@ -41,10 +41,16 @@ CalcValue parseNumber(std::string_view word) {
     return {negative ? -number : number, isInteger ? CalcValue::Type::Integer : CalcValue::Type::Real};
 }
 
+int64_t costOf(std::string_view token) {
+    constexpr std::string_view slowOperators[] = {"atan", "copy", "cos", "exp", "ln", "log", "roll", "sin"};
+    return std::ranges::count(slowOperators, token) ? cost::slowFunctionStep : cost::functionStep;
+}
+
 /// Every block starts with a placeholder, which the "if" or "ifelse" after it turns into a jump.
 class Compiler {
 public:
     bool CalcProgramAddToken(std::string_view token) {
+        if (token != "}") cost_ += costOf(token);
         if (token == "if") return closeIf();
         if (token == "ifelse") return closeIfElse();
         if (token == "{") {
@@ -58,7 +64,7 @@ public:
         return true;
     }
 
-    CalcProgram finish() { return {std::move(elements_)}; }
+    CalcProgram finish() { return {std::move(elements_), cost_}; }
 
 private:
     bool closeIf() {
@@ -83,6 +89,7 @@ private:
 
     std::vector<CalcElement> elements_;
     std::vector<size_t> openBlocks_;
+    int64_t cost_ = 0;
 };
 
 bool isFalse(CalcValue condition) { return condition.number >= -0.5 && condition.number < 0.5; }
@@ -97,7 +104,7 @@ std::optional<CalcProgram> CalcProgramCreate(std::string_view text) {
 }
 
 void CalcProgramRun(const CalcProgram& program, CalcStack& stack) {
-    spendWork(std::ssize(program.elements) * cost::functionStep);
+    spendWork(program.cost);
     for (size_t index = 0; index < program.elements.size() && !stack.failed();) {
         const CalcElement& element = program.elements[index++];
         switch (element.kind) {

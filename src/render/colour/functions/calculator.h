@@ -61,6 +61,8 @@ struct CalcElement {
 /// A program whose blocks have been turned into jumps.
 struct CalcProgram {
     std::vector<CalcElement> elements;
+    /// What one run spends of the work budget.
+    int64_t cost = 0;
 };
 
 /// Compiles a program. Fails when an "if" or "ifelse" lacks its blocks.

@@ -1,0 +1,52 @@
+// Small files whose save would take hours, or all the memory there is.
+#include "common/sample_data.h"
+#include "filters/flate.h"
+#include "filters/lzw.h"
+#include "save_fixture.h"
+#include "support/work_budget.h"
+
+namespace nimbrel::test {
+namespace {
+
+TEST(HostileSave, FailsRatherThanLoseObjectsThatDoNotFitIntoMemory) {
+    Objects objects = onePage("", "", {"null"}, "/MediaBox[0 0 9 9]", "/Ballast 5 0 R");
+    const std::string members = "5 0 [" + repeated("[]", 3'000'000) + "]";
+    objects.push_back(
+        stream("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", drain(QUFilterOpenFlateEncode(sourceOf(members), 1))));
+    // The repair finds the members of the object stream.
+    const std::string file = buildPdf(objects);
+    const TestDoc doc(file.substr(0, file.rfind("startxref")), Repair::Allowed);
+    EXPECT_RAISES(error::OutOfMemory, save(doc, doc.file().folder().file("saved.pdf"), QDSaveFull));
+    EXPECT_TRUE(isNull(doc.obj(5)));
+}
+
+TEST(HostileSave, LeavesAStreamAsItIsOnceTheWorkIsSpent) {
+    const std::string data = drain(QUFilterOpenLZWEncode(sourceOf(std::string(200'000, ' '))));
+    const std::string lzw = stream("/Filter/LZWDecode", data);
+    const TestDoc doc(onePage("", "", {lzw, lzw}, "/MediaBox[0 0 9 9]", "/Ballast[5 0 R 6 0 R]"));
+    const WorkBudget budget(2'000'000);
+    save(doc, "", QDSaveFull);
+    EXPECT_EQ(getName(doc.obj(5), atom::Filter), atom::FlateDecode);
+    EXPECT_EQ(getName(doc.obj(6), atom::Filter), atom::LZWDecode);
+}
+
+TEST(HostileSave, RefusesToLinearizePagesThatAllShareTooMuch) {
+    constexpr int pageCount = 100;
+    const std::string longList = "[" + repeated("/A", 10'000) + "]";
+    for (const bool inherits : {true, false}) {
+        Objects objects = {"<</Type/Catalog/Pages 2 0 R>>", "", "[<</Subtype/Link/List" + longList + ">>]"};
+        std::string kids;
+        for (int i = 0; i < pageCount; ++i) {
+            objects.push_back(formatted("<</Type/Page/Parent 2 0 R%s>>", inherits ? "" : "/Annots 3 0 R"));
+            kids += formatted("%zu 0 R ", objects.size());
+        }
+        objects[1] = formatted("<</Type/Pages/MediaBox[0 0 9 9]/Count %d/Kids[", pageCount) + kids +
+                     "]/Resources<</ProcSet" + (inherits ? longList : "[]") + ">>>>";
+        const TestDoc doc(objects);
+        const WorkBudget budget(10'000'000);
+        EXPECT_RAISES(error::TooComplex, save(doc, "", QDSaveFull | QDSaveLinearized));
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test
