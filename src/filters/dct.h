@@ -18,6 +18,8 @@ struct JpegFrame {
 struct DctDecodeParams {
     /// The most rows to deliver; below 1 for all.
     int32_t rowLimit = 0;
+    /// The height of an image whose header leaves it open.
+    int32_t expectedRows = 0;
     /// Whether the data are YCbCr or YCCK. An APP14 marker in the data overrides it.
     std::optional<bool> colorTransform;
     /// Takes the source past the end marker after the last row.

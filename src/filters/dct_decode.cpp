@@ -6,6 +6,9 @@
 #include "support/limits.h"
 #include "support/work_budget.h"
 
+// This needs jpeglib.h first.
+#include <jerror.h>
+
 namespace nimbrel {
 namespace {
 
@@ -57,11 +60,14 @@ class DCTDecoder final : public FilterStage {
 public:
     DCTDecoder(StreamPtr input, bool exactRead) : FilterStage(std::move(input)), exactRead_(exactRead) {
         codec_.err = &trap_;
+        codec_.client_data = this;
+        trap_.emit_message = supplyOpenHeight;
     }
 
     ~DCTDecoder() override { jpeg_destroy_decompress(&codec_); }
 
     bool start(const DctDecodeParams& params, int32_t scale) {
+        expectedRows_ = params.expectedRows;
         const bool started = trap_.run([&] {
             jpeg_create_decompress(&codec_);
             codec_.src = &input_;
@@ -91,6 +97,15 @@ private:
         if (image.input_scan_number > limit::jpegScans || !hasWorkLeft()) codec->err->error_exit(codec);
     }
 
+    /// A scanner writes the header before it knows the height, and leaves 0 or 65535 there, which libjpeg refuses.
+    /// Its trace message for the frame comes between reading the height and checking it.
+    static void supplyOpenHeight(j_common_ptr codec, int /*level*/) {
+        if (codec->err->msg_code != JTRC_SOF) return;
+        auto& decoder = *static_cast<DCTDecoder*>(codec->client_data);
+        JDIMENSION& height = decoder.codec_.image_height;
+        if (height == 0 || height > JPEG_MAX_DIMENSION) height = std::max(decoder.expectedRows_, 0);
+    }
+
     void setColorTransform(bool transformed) {
         if (codec_.num_components == 3) codec_.jpeg_color_space = transformed ? JCS_YCbCr : JCS_RGB;
         if (codec_.num_components == 4) codec_.jpeg_color_space = transformed ? JCS_YCCK : JCS_CMYK;
@@ -114,6 +129,7 @@ private:
     }
 
     bool exactRead_;
+    int32_t expectedRows_ = 0;
     JpegErrorTrap trap_;
     JpegSource input_{source(), trap_};
     jpeg_progress_mgr scanCounter_{limitScans};
@@ -128,8 +144,8 @@ StreamPtr QUFilterOpenDCTDecode(StreamPtr source, const DctDecodeParams& params)
     if (scale != 2 && scale != 4 && scale != 8) scale = 1;
     if (params.scale) *params.scale = scale;
 
-    // Inline images are found with CR LF after ID, of which only the CR counts as the separator.
-    if (source->peekByte() == '\n') source->get();
+    // Writers leave more white space after "ID" or "stream" than counts as the separator.
+    while (source->peekByte() != Stream::End && source->peekByte() <= ' ') source->get();
 
     auto decoder = std::make_unique<DCTDecoder>(std::move(source), params.exactRead);
     if (!decoder->start(params, scale)) return nullptr;

@@ -100,7 +100,9 @@ StreamPtr withPredictor(StreamPtr stage, QabObj parms) {
 }
 
 StreamPtr openDctDecoder(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
-    DctDecodeParams params{.rowLimit = options.jpegFrame ? 0 : getInt(stream, atom::Height).value_or(0),
+    const int32_t height = getInt(stream, atom::Height).value_or(0);
+    DctDecodeParams params{.rowLimit = options.jpegFrame ? 0 : height,
+                           .expectedRows = height,
                            .exactRead = options.exactRead,
                            .scale = options.scale,
                            .frame = options.jpegFrame};

@@ -77,7 +77,6 @@ void paint(QDContentMachine& machine, uint8_t flags) {
     QDDisplayListRecordPath(machine, paint);
     machine.path.reset();
     if (paint.paints()) machine.haveCurrentPoint = false;
-    if (paint.fills() && paint.strokes()) machine.inTextObject = false;
 }
 
 }  // namespace nimbrel::op

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <lcms2.h>
+
 #include "common/pdf_fixture.h"
 #include "render/colour/colour_context.h"
 
@@ -15,6 +17,15 @@ inline testing::AssertionResult near(const Levels& actual, const Levels& expecte
     if (std::ranges::equal(actual, expected, isClose)) return testing::AssertionSuccess();
     return testing::AssertionFailure() << testing::PrintToString(actual) << " is not "
                                        << testing::PrintToString(expected);
+}
+
+inline std::string profileBytes(cmsHPROFILE profile) {
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(profile, nullptr, &size);
+    std::string data(size, 0);
+    cmsSaveProfileToMem(profile, data.data(), &size);
+    cmsCloseProfile(profile);
+    return data;
 }
 
 }  // namespace nimbrel::test

@@ -10,15 +10,6 @@
 namespace nimbrel::test {
 namespace {
 
-std::string profileBytes(cmsHPROFILE profile) {
-    cmsUInt32Number size = 0;
-    cmsSaveProfileToMem(profile, nullptr, &size);
-    std::string data(size, 0);
-    cmsSaveProfileToMem(profile, data.data(), &size);
-    cmsCloseProfile(profile);
-    return data;
-}
-
 /// The primaries of sRGB without its tone curve.
 std::string linearRGBProfile() {
     const cmsCIExyY white{0.3127, 0.3290, 1};

@@ -89,12 +89,18 @@ TEST_F(Image, UnpacksEveryDepthAndAppliesDecode) {
         EXPECT_EQ(draw({stream("/Width 4/Height 1" + entries, data)}).colors, expected) << entries;
 }
 
-TEST_F(Image, DataThatFitNOverruleAWiderProfile) {
+TEST_F(Image, DataThatFitNOverruleTheProfile) {
+    const auto image = [](int profile, std::string_view data) {
+        return stream(formatted("/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased %d 0 R]", profile), data);
+    };
+    const std::string inks = bytes({0, 0, 0, 0, 255, 0, 0, 255});
+    const TestPdf pdf{image(4, bytes({7, 9})), image(4, inks), image(5, inks),
+                      stream("/N 1", readFile(resourceFolder() + "/table/cmyk.dat")),
+                      stream("/N 4", profileBytes(cmsCreate_sRGBProfile()))};
     placeOn(2, 1);
-    const std::string profile = stream("/N 1", readFile(resourceFolder() + "/table/cmyk.dat"));
-    const std::string entries = "/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/ICCBased 2 0 R]";
-    EXPECT_EQ(draw({stream(entries, bytes({7, 9})), profile}).colors, (Levels{7, 9}));
-    EXPECT_EQ(draw({stream(entries, bytes({0, 0, 0, 0, 255, 0, 0, 255})), profile}).colors, (Levels{255, 0}));
+    EXPECT_EQ(draw(pdf.obj(1)).colors, (Levels{7, 9}));
+    EXPECT_EQ(draw(pdf.obj(2)).colors, (Levels{255, 0}));
+    EXPECT_EQ(draw(pdf.obj(3)).colors, (Levels{255, 0}));
 }
 
 TEST_F(Image, ReducesByAveragingOrPicking) {
@@ -198,6 +204,8 @@ TEST_F(Image, MasksGiveOpacities) {
          {0, 255, 0, 255, 255}},
         {{gray(5, 1, samples, "/Mask 2 0 R"), stream("/Width 1/Height 1/ImageMask true/Decode[1 0]", bytes({0}))},
          {0, 0, 0, 0, 0}},
+        {{gray(5, 1, samples, "/Mask 2 0 R"), stream(size + "/ColorSpace/G/BitsPerComponent 1", bytes({0b10100000}))},
+         {255, 0, 255, 0, 0}},
         {{gray(5, 1, samples, "/SMask 2 0 R/Mask[0 255]"), gray(5, 1, bytes({0, 0, 255, 0, 0}))}, {0, 31, 195, 24, 0}},
         {{gray(5, 1, samples, "/SMask 2 0 R"), gray(1, 1, bytes({255}), "/Decode[1 0]")}, {0, 0, 0, 0, 0}},
         {{gray(5, 1, samples, "/SMask 2 0 R"), gray(1, 1, bytes({0}), "/Filter/Unknown")}, {255, 255, 255, 255, 255}},
@@ -243,12 +251,22 @@ TEST_F(Image, Jpeg2000DataOverruleTheDictionary) {
     EXPECT_TRUE(near(centre("/ColorSpace/G/SMaskInData 1"), {200, 50}, 2));
 }
 
-TEST_F(Image, JpegDataOverruleTheDictionary) {
-    // The left top quarter is white.
+std::string jpegOf(const Bytes& pixels, const JpegImageParams& image) {
+    return std::string(asText(QUFilterOpenDCTEncode(std::make_unique<MemoryStream>(pixels), image)->readAll()));
+}
+
+/// 16 by 16 gray samples, of which the left top quarter is white.
+std::string quarterJpeg() {
     Bytes pixels(16 * 16);
     for (int y = 0; y < 8; ++y) std::fill_n(&pixels[16 * y], 8, 255);
-    const std::string data(
-        asText(QUFilterOpenDCTEncode(std::make_unique<MemoryStream>(pixels), {16, 16, 1})->readAll()));
+    return jpegOf(pixels, {16, 16, 1});
+}
+
+std::string jpegImage(const std::string& entries, std::string_view data) {
+    return stream(entries + "/BitsPerComponent 8/Filter/DCTDecode", data);
+}
+
+TEST_F(Image, JpegDataOverruleTheDictionary) {
     const std::pair<std::string, Levels> cases[] = {
         {"/Width 13/Height 9/ColorSpace/G", {255, 0, 0, 0}},
         {"/Width 16/Height 16/ColorSpace/RGB", {255, 0, 0, 0}},
@@ -256,9 +274,24 @@ TEST_F(Image, JpegDataOverruleTheDictionary) {
         {"/Width 16/Height 8/ColorSpace/G", {255, 0, 255, 0}},
     };
     placeOn(2, 2);
-    for (const auto& [entries, expected] : cases)
-        EXPECT_TRUE(near(draw({stream(entries + "/BitsPerComponent 8/Filter/DCTDecode", data)}).colors, expected, 2))
-            << entries;
+    for (const auto& [entries, expected] : cases) {
+        const std::string image = jpegImage(entries, quarterJpeg());
+        EXPECT_TRUE(near(draw({image}).colors, expected, 2)) << entries;
+        EXPECT_TRUE(near(draw({gray(1, 1, "a", "/SMask 2 0 R"), image}).opacities, expected, 10)) << entries;
+    }
+
+    const std::string green = jpegOf({0, 255, 0}, {1, 1, 3});
+    EXPECT_TRUE(near(draw({jpegImage("/Width 1/Height 1/ColorSpace/G", green)}).colors, Levels(4, 149), 2));
+}
+
+TEST_F(Image, AJpegWithAnOddStartIsStillDrawn) {
+    const auto withHeight = [](std::string_view height) {
+        std::string data = quarterJpeg();
+        return data.replace(data.find("\xFF\xC0") + 5, 2, height);
+    };
+    placeOn(2, 2);
+    for (const std::string& data : {withHeight(bytes({0, 0})), withHeight(bytes({255, 255})), "\r\n " + quarterJpeg()})
+        EXPECT_TRUE(near(draw({jpegImage("/Width 16/Height 16/ColorSpace/G", data)}).colors, {255, 0, 0, 0}, 2));
 }
 
 TEST_F(Image, InlineImagesAreReadyAtOnce) {
@@ -300,8 +333,7 @@ TEST_F(Image, FaultyImagesPaintNothing) {
          {gray(0, 1, "a"), gray(1, -1, "a"), gray(2000000000, 2000000000, "a"), gray(1, 2000000000, "a"),
           gray(1, 1, "a", "/Filter/JPXDecode"), stream("/Width 1/Height 1/BitsPerComponent 8", "a"),
           stream("/Width 1/Height 1/ColorSpace/G/BitsPerComponent 3", "a"),
-          stream("/Width 1/Height 1/ImageMask true/Mask[0 0]", "a"),
-          stream("/Width 1/Height 1/ColorSpace/G/BitsPerComponent 1/Mask 1 0 R", "a")})
+          stream("/Width 1/Height 1/ImageMask true/Mask[0 0]", "a")})
         EXPECT_EQ(draw({image}).timesPainted, Levels(4, 0)) << image;
 
     // Sheared flat, all of this mask would be in view and be given memory.

@@ -52,14 +52,13 @@ void copyAttributes(YRipImageState& state, const ImageDescription& image) {
 /// A mask stream is read before the first band, as its grid is kept whole anyway. One that cannot be opened hides
 /// nothing.
 void readMaskStream(YRipImageState& state, ImageSource& source) {
-    StreamPtr samples = openMaskSamples(source);
-    if (!samples) {
+    if (!source.maskSamples) {
         state.stencilMask = state.softMask = false;
         source.image.mask.reset();
         return;
     }
     const MaskDescription& mask = *source.image.mask;
-    RowSource rows(std::move(samples), mask.layout);
+    RowSource rows(std::move(source.maskSamples), mask.layout);
     MaskBuilder builder(mask.layout, state.maskGrid, methodFor(state.target),
                         opacityTable(mask.decode, state.softMask));
     readMask(rows, state.maskGrid, mask.layout.bpc == 8 && !source.slot && !source.image.jpx, builder);

@@ -37,15 +37,20 @@ int32_t declaredDepth(const ImageDescription& image) {
     return QabIntegerValue(entry);
 }
 
-/// Some writers give a gray image the RGB profile of its original. Its data then show that N was right after all.
+/// Some writers keep the profile of an image that they have converted. The length of its data then shows that N was
+/// right after all.
 const QCColorSpaceRec* spaceThatFitsData(QCColorContext* context, const QCColorSpaceRec* space,
                                          const ImageDescription& image) {
-    if (space->iccDeclaredComponents >= space->iccComponents || image.jpx) return space;
+    if (space->iccDeclaredComponents == space->iccComponents || image.jpx) return space;
     const QCColorSpaceRec* declared = deviceSpaceWithComponents(context, space->iccDeclaredComponents);
+    if (!declared) return space;
+
+    const bool profileIsWider = space->iccComponents > space->iccDeclaredComponents;
     SampleLayout layout = image.layout;
-    layout.channels = space->iccComponents;
+    layout.channels = std::max(space->iccComponents, space->iccDeclaredComponents);
     const uint64_t needed = layout.storedRowBytes() * uint64_t(std::max(layout.height - 1, 1));
-    return declared && openStream(image.stream)->skip(needed) < needed ? declared : space;
+    const bool dataAreWide = openStream(image.stream)->skip(needed) == needed;
+    return dataAreWide == profileIsWider ? space : declared;
 }
 
 const QCColorSpaceRec* readColorSpace(QCColorContext* context, const ImageDescription& image) {
@@ -86,8 +91,9 @@ void readMasks(ImageDescription& image) {
 
     const int32_t bpc = getInt(mask, atom::BitsPerComponent).value_or(1);
     image.softMask = bpc != 1;
-    require(image.softMask || getBool(mask, atom::ImageMask).value_or(false));
     image.mask = readMaskStream(mask, bpc);
+    // A bilevel picture in the place of a stencil is meant like any gray mask: white shows the image.
+    if (!image.softMask && getBool(mask, atom::ImageMask) != true) std::ranges::reverse(image.mask->decode);
 }
 
 }  // namespace

@@ -27,10 +27,16 @@ void takeChannels(ImageDescription& image, int32_t channels, QCColorContext* con
 }
 
 /// Where the data and the dictionary disagree, only the data's size gives straight rows.
-void takeJpegFrame(ImageDescription& image, const JpegFrame& frame, QCColorContext* context) {
+SampleLayout layoutOfJpeg(const JpegFrame& frame, const SampleLayout& declared) {
     // Some writers leave a height that is too large in the header of an otherwise fitting image.
-    const bool hasSpareRows = frame.width == image.layout.width && frame.height > image.layout.height;
-    image.layout = {.width = frame.width, .height = hasSpareRows ? image.layout.height : frame.height, .bpc = 8};
+    const bool hasSpareRows = frame.width == declared.width && frame.height > declared.height;
+    return {frame.width, hasSpareRows ? declared.height : frame.height, frame.components, 8};
+}
+
+void takeJpegFrame(ImageDescription& image, const JpegFrame& frame, QCColorContext* context) {
+    image.layout = layoutOfJpeg(frame, image.layout);
+    // A colour picture that is labelled gray would show its red channel alone.
+    if (frame.components == 3 && image.colorSpace->type == ColorFamily::DeviceGray) image.colorSpace = nullptr;
     takeChannels(image, frame.components, context);
 }
 
@@ -72,6 +78,14 @@ StreamPtr openSamples(ImageDescription& image, QCColorContext* context, int32_t 
     return image.jpx ? openJpx(image, context) : openDecoded(image, context, jpegReduction);
 }
 
+StreamPtr openMaskSamples(MaskDescription& mask) {
+    JpegFrame frame;
+    StreamPtr samples = QUStmOpenStreamDecoded(mask.stream, ExternalData::Honour, {.jpegFrame = &frame});
+    require(samples != nullptr);
+    if (frame.components > 0) mask.layout = layoutOfJpeg(frame, mask.layout);
+    return samples;
+}
+
 bool fitsInSlot(const SampleLayout& layout) {
     return layout.height > 0 && layout.storedRowBytes() * size_t(layout.height) <= limit::keptImageBytes;
 }
@@ -100,7 +114,10 @@ std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCCol
         if (image.jpx) QUDebugLog("JPXDecodeRead Fail\n");
         return nullptr;
     }
-    if (image.mask) slot->maskData = readWhole(*openStream(image.mask->stream), image.mask->layout);
+    if (std::optional<MaskDescription>& mask = slot->image.mask) {
+        const StreamPtr maskSamples = openMaskSamples(*mask);
+        slot->maskData = readWhole(*maskSamples, mask->layout);
+    }
     return slot;
 }
 
@@ -116,7 +133,8 @@ void YRipImageSlotAdd(YRipImageSlots& slots, std::shared_ptr<YRipImageSlot> slot
 }
 
 ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
-    return {slot->image, std::make_unique<MemoryStream>(slot->imageData), slot};
+    return {slot->image, std::make_unique<MemoryStream>(slot->imageData),
+            std::make_unique<MemoryStream>(slot->maskData), slot};
 }
 
 }  // namespace
@@ -141,14 +159,9 @@ ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj
     // A matte is undone sample by sample, against a mask of the full size.
     const int32_t reduction = image.hasMatte() ? 1 : YRipImageDCTReduction(image.layout, ctm);
     StreamPtr samples = openSamples(image, target.colorContext, reduction);
-    return {std::move(image), std::move(samples)};
-}
-
-StreamPtr openMaskSamples(const ImageSource& source) {
-    if (source.slot) return std::make_unique<MemoryStream>(source.slot->maskData);
-    StreamPtr samples;
-    attempt([&] { samples = openStream(source.image.mask->stream); });
-    return samples;
+    StreamPtr maskSamples;
+    if (image.mask) attempt([&] { maskSamples = openMaskSamples(*image.mask); });
+    return {std::move(image), std::move(samples), std::move(maskSamples)};
 }
 
 }  // namespace nimbrel

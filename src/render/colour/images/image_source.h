@@ -34,14 +34,13 @@ struct ImageSource {
     /// With the size and the channels that `samples` really delivers.
     ImageDescription image;
     StreamPtr samples;
+    /// Of the image's Mask stream or SMask; null when there is none, or it cannot be opened.
+    StreamPtr maskSamples;
     /// Holds the bytes that `samples` reads, when they are kept.
     std::shared_ptr<YRipImageSlot> slot;
 };
 
 /// Opens the samples of an image XObject that `ctm` places. Raises when it cannot be drawn.
 ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj stream);
-
-/// Opens the samples of the image's Mask stream or SMask; null when that fails.
-StreamPtr openMaskSamples(const ImageSource& source);
 
 }  // namespace nimbrel
