@@ -99,6 +99,7 @@ std::optional<ColourPlan> planFromProfile(ByteView bytes, size_t available) {
     const size_t inputs = isCmyk ? cmykChannels : rgbChannels;
     const Profile srgb(cmsCreate_sRGBProfile());
     if (inputs > available || !srgb) return std::nullopt;
+    countWork(cost::colourTransform);
     const cmsHTRANSFORM made = cmsCreateTransform(profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(),
                                                   TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
     if (!made) return std::nullopt;

@@ -28,9 +28,13 @@ void addFromNameTree(QabObj root, std::vector<QabObj>& streams) {
 
 std::vector<QabObj> QDDocCollectEmbeddedFiles(QDDoc doc) {
     std::vector<QabObj> streams;
-    for (const QabObj page : pageObjectsOf(doc))
-        for (const QabObj annot : elementsOf(get(page, atom::Annots)))
+    VisitedSet lists;
+    for (const QabObj page : pageObjectsOf(doc)) {
+        const QabObj annots = get(page, atom::Annots);
+        if (!lists.insert(annots)) continue;
+        for (const QabObj annot : elementsOf(annots))
             if (getName(annot, atom::Subtype) == atom::FileAttachment) addStreamsOf(get(annot, atom::FS), streams);
+    }
     addFromNameTree(get(get(catalogOf(doc), atom::Names), "EmbeddedFiles"_atom), streams);
     return streams;
 }

@@ -23,6 +23,11 @@ inline constexpr int64_t contentOperator = 60;
 inline constexpr int64_t contentStream = 1000;
 inline constexpr int64_t displayElement = 100;
 inline constexpr int64_t glyph = 50;
+inline constexpr int64_t rasterisedGlyph = 2000;
+/// Setting an image up, or reading an inline one, before its size is counted.
+inline constexpr int64_t image = 3000;
+inline constexpr int64_t colourTransform = 2'500'000;
+inline constexpr int64_t shadingColour = 60;
 inline constexpr int64_t edgePoint = 60;
 inline constexpr int64_t edgeInBand = 5;
 /// Any stretch of a row of pixels, or a tile, before its size is counted.

@@ -58,9 +58,26 @@ Objects fontsThatShareManyWidths() {
                      "[" + repeated("1 2 3 ", 1500) + "]");
 }
 
+Objects manyCalibratedSpaces() {
+    std::string contents, spaces;
+    for (int i = 10; i < 60; ++i) {
+        contents += formatted("/C%d cs .1 .2 .3 scn 0 0 1 1 re f ", i);
+        spaces += formatted("/C%d[/CalRGB<</WhitePoint[.%d 1 1]>>]", i, i + 40);
+    }
+    return onePage(contents, "/ColorSpace<<" + spaces + ">>");
+}
+
+Objects meshShownInOnePixelAgainAndAgain() {
+    return onePage("0 0 1 1 re W n " + repeated("/S sh ", 100), "/Shading<</S 5 0 R>>",
+                   {stream("/ShadingType 5/ColorSpace/DeviceGray/VerticesPerRow 2/BitsPerCoordinate 8"
+                           "/BitsPerComponent 8/Decode[0 255 0 255 0 1]",
+                           repeated("PP0", 10000))});
+}
+
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
     for (const auto page : {formsOfForms, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings, clippingText,
-                            stackOfClips, fontsThatShareLongDifferences, fontsThatShareManyWidths}) {
+                            stackOfClips, fontsThatShareLongDifferences, fontsThatShareManyWidths, manyCalibratedSpaces,
+                            meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));

@@ -10,9 +10,9 @@ namespace {
 
 /// Large content grows in long strides: room that is never written costs nothing, but every move touches fresh memory.
 void makeRoom(Bytes& bytes, size_t needed) {
-    constexpr size_t largeContent = 64 << 10, growth = 8, longestStride = 64 << 20;
+    constexpr size_t largeContent = 64 << 10, growth = 8, longStride = 64 << 20;
     if (needed <= bytes.capacity() || needed < largeContent) return;
-    bytes.reserve(std::min(growth * needed, needed + longestStride));
+    bytes.reserve(std::min(growth * needed, 2 * needed + longStride));
     preferHugePages(bytes.data(), bytes.capacity());
 }
 

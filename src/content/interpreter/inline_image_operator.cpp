@@ -6,6 +6,7 @@
 #include "objects/access.h"
 #include "objects/document.h"
 #include "objects/parser.h"
+#include "support/work_budget.h"
 
 namespace nimbrel::op {
 namespace {
@@ -102,6 +103,7 @@ void QDContentDrawInlineImage(QDContentMachine& machine, const QDImageAttrs& att
 }
 
 void readImage(QDContentMachine& machine, bool record) {
+    countWork(cost::image);
     const KeepDirtyState unchanged(machine.doc);
     size_t consumed = 0;
     const QabObj dict = QabParseInlineImageDict(machine.doc, machine.lexer.unread(), consumed);

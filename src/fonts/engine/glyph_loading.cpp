@@ -61,7 +61,7 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
     FT_Outline_Get_CBox(&face.face->glyph->outline, &box);
     if (std::max(box.xMax - box.xMin, box.yMax - box.yMin) > limit::glyphBitmapSide * pixel)
         return FT_Err_Raster_Overflow;
-    countWork((box.yMax - box.yMin) / pixel * cost::plainRun((box.xMax - box.xMin) / pixel));
+    countWork(cost::rasterisedGlyph + (box.yMax - box.yMin) / pixel * cost::plainRun((box.xMax - box.xMin) / pixel));
     return FT_Render_Glyph(face.face->glyph, mode == GlyphMode::Mono  ? FT_RENDER_MODE_MONO
                                              : mode == GlyphMode::Lcd ? FT_RENDER_MODE_LCD
                                                                       : FT_RENDER_MODE_NORMAL);

@@ -3,6 +3,7 @@
 #include <lcms2.h>
 
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -77,6 +78,7 @@ void QCSharedTransform::Deleter::operator()(void* transform) const { cmsDeleteTr
 
 std::shared_ptr<const QCSharedTransform> QCSharedTransform::create(Profile source, Profile dest) {
     if (!source || !dest) return nullptr;
+    countWork(cost::colourTransform);
     // Optimising would resample the whole transform, which costs far more than the few colours of a page.
     Handle transform(cmsCreateTransform(source.handle_.get(), wordFormat(source), dest.handle_.get(), wordFormat(dest),
                                         INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE));

@@ -4,6 +4,7 @@
 #include "platform/system.h"
 #include "render/colour/images/image_reader.h"
 #include "render/colour/images/image_spans.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -124,6 +125,7 @@ void shareGrids(YRipImageState& state, ImageSource source) {
 /// Opens an image whose samples `open` provides once it knows the matrix that places them.
 template <class Open>
 std::unique_ptr<YRipImageState> beginImage(const ImageTarget& target, Open open) {
+    countWork(cost::image);
     std::unique_ptr<YRipImageState> result;
     const QUErrorCode code = attempt([&] {
         auto state = std::make_unique<YRipImageState>();

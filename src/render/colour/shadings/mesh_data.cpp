@@ -4,6 +4,7 @@
 #include "render/colour/packed_samples.h"
 #include "support/geometry.h"
 #include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -55,6 +56,7 @@ double MeshReader::YRipShadingDecodeValue(int32_t bits, size_t pair) {
 }
 
 YRipPoint MeshReader::readPoint() {
+    countWork(cost::edgePoint);
     const double x = YRipShadingDecodeValue(shading_.bitsPerCoordinate, 0);
     return {x, YRipShadingDecodeValue(shading_.bitsPerCoordinate, 1)};
 }

@@ -4,6 +4,7 @@
 #include "render/colour/functions/function.h"
 #include "support/checked.h"
 #include "support/geometry.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -70,6 +71,7 @@ ShadingColors::ShadingColors(const YRipShading& shading, const ShadingOptions& o
 int32_t ShadingColors::tolerance() const { return saturate<uint16_t>(conditions_.smoothness * fullComponent); }
 
 TargetColor ShadingColors::convert(const QCColorValue& color) const {
+    countWork(cost::shadingColour);
     TargetColor result{};
     if (!conditions_.target) return result;
     const int32_t components = QCColorSpaceGetNumComps(conditions_.target);
