@@ -7,6 +7,7 @@
 #include "filters/jbig2.h"
 #include "filters/jpx.h"
 #include "platform/jpeg2000.h"
+#include "support/format.h"
 #include "support/ownership.h"
 
 namespace nimbrel::test {
@@ -226,6 +227,18 @@ TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("00ff"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf("rubbish" + file))), fromHex("00ff"));
     EXPECT_EQ(QUJpxDecoderOpen(*sourceOf("rubbish")), nullptr);
+}
+
+TEST(Jpx, RefusesAHeaderThatAsksForGigabytes) {
+    const std::string sound = drain(QUFilterOpenJPXEncode(sourceOf(gradient(20, 20, 3)), 20, 20, 3, 0));
+    const size_t siz = sound.find("\xFF\x51");
+    const std::pair<uint32_t, uint32_t> sidesOfImageAndTile[] = {{16000, 16000}, {8000, 16}};
+    for (const auto& [image, tile] : sidesOfImageAndTile) {
+        std::string vast = sound;
+        vast.replace(siz + 6, 8, fromHex(formatted("%08x%08x", image, image)));
+        vast.replace(siz + 22, 8, fromHex(formatted("%08x%08x", tile, tile)));
+        EXPECT_EQ(QUJpxDecoderOpen(*sourceOf(vast)), nullptr) << tile;
+    }
 }
 
 TEST(Jpx, EncodingFailuresRaise) {

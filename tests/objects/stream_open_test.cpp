@@ -36,10 +36,11 @@ TEST(StreamOpening, ModesChooseHowFarToDecode) {
 }
 
 TEST(StreamOpening, BadFilterListsRaise) {
-    const std::pair<const char*, QUErrorCode> cases[] = {
+    const std::pair<std::string, QUErrorCode> cases[] = {
         {"/Filter/Zip", error::UnknownFilter},
         {"/Filter[/AHx 5]", error::ExpectedName},
         {"/Filter[/FlateDecode/Fl]", error::ObjectTooComplex},
+        {"/Filter[" + repeated("/RL", 33) + "]", error::ObjectTooComplex},
         {"/Filter/DCT", error::BadObject},
         {"/Filter/Fl/DecodeParms<</Predictor 12/Columns 0>>", error::BadObject},
         {"/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 2 0 R>>", error::ObjectTooComplex}};
