@@ -43,7 +43,9 @@ void PreparedStream::writeData(QabOutput& out) { writeStreamData(out, *openClear
 void PreparedStream::prepareMetadata(const CryptState* target) {
     const bool keyless = !isNull(doc_->trailer.encrypt) && doc_->fileCrypt.key.empty() && doc_->saveCrypt.key.empty();
     const bool exempt = target ? !target->config.encryptMetadata : keyless;
-    const bool decodable = attempt([&] { openStream(stream_, QabOpenInternalDecoded)->skip(UINT32_MAX); }) == 0;
+    const bool decodable = valueOr(false, [&] {
+        return openStream(stream_, QabOpenInternalDecoded)->skip(limit::recompressedBytes) < limit::recompressedBytes;
+    });
     if (decodable) {
         mode_ = QabOpenInternalDecoded;
         if (has(stream_, atom::DecodeParms)) replaceEntry(editable(), atom::DecodeParms, nullObj);

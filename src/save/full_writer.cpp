@@ -1,4 +1,5 @@
 // Writes a whole document, every object under its own number.
+#include "content/page/page_work.h"
 #include "features/structure/structure_objects.h"
 #include "objects/copy.h"
 #include "save/new_file.h"
@@ -26,8 +27,9 @@ PdfVersion chooseVersion(const SaveJob& job) {
 }
 
 void preparePages(const SaveJob& job) {
+    const WorkBudget budget(workAllowedFor(job.objects));
     for (const QabObj page : pageObjectsOf(job.doc)) {
-        QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
+        if (hasWorkLeft()) QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);
         if (resources && !job.has(QDSaveKeepUnreachable)) QabDictRemove(*resources, atom::ProcSet);
     }
