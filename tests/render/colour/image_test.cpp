@@ -112,6 +112,15 @@ TEST_F(Image, ReducesByAveragingOrPicking) {
     EXPECT_EQ(draw(image).colors, (Levels{0, 255}));
 }
 
+TEST_F(Image, AReductionKeepsSpecksAtTheEndsOfPlainStretches) {
+    std::string samples(132, char(200));
+    samples[32] = samples[95] = 0;
+    Levels expected(66, 200);
+    expected[16] = expected[47] = 100;
+    placeOn(66, 1);
+    EXPECT_EQ(draw({gray(132, 1, samples)}).colors, expected);
+}
+
 TEST_F(Image, ReducesBitsAsItDoesTheSameSamplesInBytes) {
     constexpr int width = 24, height = 1100;  // more rows to a pixel than a byte can count
     std::string bits, samples;

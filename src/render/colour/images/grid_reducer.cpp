@@ -7,6 +7,34 @@
 #include "support/checked.h"
 
 namespace nimbrel {
+namespace {
+
+/// What turns a sum of samples into a part of a mean.
+struct Weights {
+    int64_t unit;  ///< the value of a sample of 1
+    double rowShare;
+};
+
+void averageCells(auto columns, const uint32_t* sums, Weights weights, auto componentCount, uint8_t* out) {
+    const size_t components = componentCount;
+    for (const auto column : columns) {
+        const double share = column.share * weights.rowShare;
+#pragma GCC unroll 4
+        for (size_t component = 0; component < components; ++component) {
+            int64_t total = sums[component];
+            for (size_t sample = 1; sample < column.samples; ++sample) total += sums[sample * components + component];
+            // The half keeps a whole quotient from being rounded to the one below.
+            *out++ = uint8_t(int32_t((double(total * weights.unit) + 0.5) * share));
+        }
+        sums += column.samples * components;
+    }
+}
+
+void repeatFirstCell(uint8_t* cells, auto components, size_t count) {
+    for (size_t cell = 1; cell < count; ++cell) std::memcpy(cells + cell * components, cells, components);
+}
+
+}  // namespace
 
 GridReducer::GridReducer(RowUnpacker unpacker, const ImageGrid& grid, Method method)
     : unpacker_(std::move(unpacker)),
@@ -17,7 +45,10 @@ GridReducer::GridReducer(RowUnpacker unpacker, const ImageGrid& grid, Method met
     if (method_ != Method::Average) return;
     cellColumns_.resize(size_t(columns_.cells));
     for (int32_t sample = 0; sample < columns_.count; ++sample) ++cellColumns_[size_t(columns_.cellOf(sample))].samples;
-    for (CellColumn& column : cellColumns_) column.share = 1.0 / column.samples;
+    for (uint32_t end = 0; CellColumn& column : cellColumns_) {
+        column.end = end += column.samples;
+        column.share = 1.0 / column.samples;
+    }
 }
 
 const uint8_t* GridReducer::take(const uint8_t* row) {
@@ -67,23 +98,22 @@ void GridReducer::addToSums(const uint8_t* samples, uint32_t rows) {
 }
 
 const uint8_t* GridReducer::averageSums() {
-    const double rowShare = 1.0 / std::exchange(rowsSummed_, 0);
-    const int64_t unit = unpacker_.isBilevel() ? 255 : 1;
-    withComponentCount(size_t(unpacker_.components()), [&, unit](auto componentCount) {
-        const size_t components = componentCount;
+    static constexpr size_t stretchCells = 16;
+    const Weights weights{unpacker_.isBilevel() ? 255 : 1, 1.0 / std::exchange(rowsSummed_, 0)};
+    withComponentCount(size_t(unpacker_.components()), [this, weights](auto components) {
         const uint32_t* sums = sums_.data();
-        uint8_t* out = cells_.data();
-        for (const CellColumn column : cellColumns_) {
-            const double share = column.share * rowShare;
-#pragma GCC unroll 4
-            for (size_t component = 0; component < components; ++component) {
-                int64_t total = sums[component];
-                for (size_t sample = 1; sample < column.samples; ++sample)
-                    total += sums[sample * components + component];
-                // The half keeps a whole quotient from being rounded to the one below.
-                *out++ = uint8_t(int32_t((double(total * unit) + 0.5) * share));
+        for (size_t first = 0; first < cellColumns_.size(); first += stretchCells) {
+            const std::span columns(&cellColumns_[first], std::min(stretchCells, cellColumns_.size() - first));
+            const uint32_t* end = sums_.data() + columns.back().end * components;
+            uint8_t* out = &cells_[first * components];
+            // Most of a scanned page or of a mask is of one colour.
+            if (columns.size() == stretchCells && std::equal(sums + components, end, sums)) {
+                averageCells(columns.first(1), sums, weights, components, out);
+                repeatFirstCell(out, components, stretchCells);
+            } else {
+                averageCells(columns, sums, weights, components, out);
             }
-            sums += column.samples * components;
+            sums = end;
         }
     });
     return cells_.data();

@@ -43,6 +43,7 @@ private:
 
     struct CellColumn {
         uint32_t samples = 0;
+        uint32_t end = 0;  ///< the sample after its last
         double share = 0;  ///< of one sample
     };
     std::vector<CellColumn> cellColumns_;

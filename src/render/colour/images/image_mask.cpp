@@ -86,16 +86,14 @@ Unmatter::Unmatter(const ImageDescription& image, int32_t firstRow)
 
 void Unmatter::YRipImageUnmatte(std::span<uint8_t> row) {
     matteSource_.read();
-    uint8_t* sample = row.data();
+    const std::span<const int32_t> matte = matte_;
+    uint8_t* pixel = row.data();
     for (const uint8_t value : matteSource_.row()) {
-        const int32_t alpha = opacities_[value];
-        for (const int32_t matte : matte_) {
-            if (alpha == 0)
-                *sample = 255;
-            else if (alpha < 255)
-                *sample = uint8_t(std::clamp((*sample - matte) * 255 / alpha + matte, 0, 255));
-            ++sample;
+        if (const int32_t alpha = opacities_[value]; alpha < 255) {
+            for (size_t i = 0; i < matte.size(); ++i)
+                pixel[i] = alpha == 0 ? 255 : uint8_t(std::clamp((pixel[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));
         }
+        pixel += matte.size();
     }
 }
 
