@@ -1,5 +1,6 @@
 #include "render/backends/page_compositors.h"
 
+#include <cstring>
 #include <utility>
 
 namespace nimbrel {
@@ -21,25 +22,34 @@ void readBackdrop(Layer& layer, const YRipDevice& device, const QDDrawParams& pa
 /// A page's backdrop is opaque, so where there is one its alpha is the page's.
 const YRipAlphaPlane& totalAlpha(const Layer& layer) { return layer.hasBackdrop() ? layer.backdropAlpha : layer.alpha; }
 
+/// So many pixels are put over white at a time.
+constexpr int32_t block = 16;
+
+uint8_t overWhite(uint8_t color, uint8_t alpha) { return static_cast<uint8_t>(std::min(color, alpha) + 255 - alpha); }
+
+bool blockIs(const uint8_t* alphas, uint8_t alpha) {
+    std::array<uint8_t, block> uniform;
+    uniform.fill(alpha);
+    return std::memcmp(alphas, uniform.data(), block) == 0;
+}
+
+/// With an alpha for each component, the compiler can vectorise the arithmetic.
+void putBlockOverWhite(const uint8_t* __restrict colors, const uint8_t* alphas, uint8_t* __restrict out) {
+    std::array<uint8_t, block * rgb + 1> spread;
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < block; ++i) std::memset(&spread[i * rgb], alphas[i], rgb + 1);
+    for (int32_t k = 0; k < block * rgb; ++k) out[k] = overWhite(colors[k], spread[k]);
+}
+
 /// Puts premultiplied pixels over `out`, which is white. Most of a page is either opaque or untouched.
 void putOverWhite(const uint8_t* colors, const uint8_t* alphas, int32_t count, uint8_t* out) {
-    constexpr int32_t block = 16;
-    const auto blockIs = [&](int32_t first, uint8_t alpha) {
-        uint8_t differences = 0;
-        for (int32_t i = 0; i < block; ++i) differences |= alphas[first + i] ^ alpha;
-        return differences == 0;
-    };
-    for (int32_t first = 0; first < count; first += block) {
-        const bool isWhole = first + block <= count;
-        if (isWhole && blockIs(first, 0)) continue;
-        if (isWhole && blockIs(first, 255)) {
-            std::copy_n(colors + first * rgb, block * rgb, out + first * rgb);
-            continue;
-        }
-        for (int32_t i = first; i < std::min(first + block, count); ++i)
-            for (int32_t k = i * rgb; k < (i + 1) * rgb; ++k)
-                out[k] = static_cast<uint8_t>(std::min(colors[k], alphas[i]) + 255 - alphas[i]);
+    for (; count >= block; count -= block, alphas += block, colors += block * rgb, out += block * rgb) {
+        if (blockIs(alphas, 255))
+            std::memcpy(out, colors, block * rgb);
+        else if (!blockIs(alphas, 0))
+            putBlockOverWhite(colors, alphas, out);
     }
+    for (int32_t k = 0; k < count * rgb; ++k) out[k] = overWhite(colors[k], alphas[k / rgb]);
 }
 
 }  // namespace

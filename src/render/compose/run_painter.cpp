@@ -1,5 +1,6 @@
 #include "render/compose/run_painter.h"
 
+#include "render/compose/quad_compositor.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -93,7 +94,8 @@ RunPainter::RunPainter(Layer& layer, const PaintSettings& settings)
     : layer_(layer),
       settings_(settings),
       components_(layer.format().components),
-      isNormal_(settings.blendMode == BlendMode::Normal) {}
+      isNormal_(settings.blendMode == BlendMode::Normal),
+      isSimpleRgb_(components_ == 3 && layer.isPremultiplied() && !layer.knockout && layer.shape.empty()) {}
 
 void RunPainter::paint(const PaintRun& run) {
     const bool isPlain = isNormal_ && !settings_.softMask && !run.alpha;
@@ -104,10 +106,9 @@ void RunPainter::paint(const PaintRun& run) {
         return;
     }
     countWork(cost::run + run.count * cost::blendedPixel);
-    if (isPlain && run.count < shortRunPixels && !run.pixels && components_ == 3 && layer_.isPremultiplied() &&
-        !layer_.knockout && layer_.shape.empty()) {
-        paintShortRun(run);
-        return;
+    if (isPlain && !run.pixels && isSimpleRgb_) {
+        if (paintQuads(run)) return;
+        if (run.count < shortRunPixels) return paintShortRun(run);
     }
 
     const int32_t step = std::min(chunkPixels, chunkComponents / std::max(components_, 1));
@@ -131,7 +132,19 @@ void RunPainter::storeOpaque(const PaintRun& run) {
     fillPixels(colors + components_, colors, components_, run.count - 1);
 }
 
-// Glyph rows and the edges of shapes: a solid colour over premultiplied RGB.
+// Glyph rows: a solid colour through a shape, over premultiplied RGB.
+bool RunPainter::paintQuads([[maybe_unused]] const PaintRun& run) {
+#ifdef __SSE2__
+    if (run.shape && run.count >= Quad::pixels) {
+        QuadCompositor(settings_.color, mul(widen(run.coverage), settings_.opacity))
+            .paintRun(layer_.buffer.at(run.x, run.y), layer_.alpha.at(run.x, run.y), run.shape, run.count);
+        return true;
+    }
+#endif
+    return false;
+}
+
+// The same for the edges of shapes, and for what is left of glyphs.
 void RunPainter::paintShortRun(const PaintRun& run) {
     const uint32_t runAlpha = widen(run.coverage) * uint32_t{settings_.opacity} / one;
     const std::array<uint32_t, 3> color{settings_.color[0], settings_.color[1], settings_.color[2]};

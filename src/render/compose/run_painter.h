@@ -48,6 +48,7 @@ private:
     using PerComponent = std::array<uint16_t, chunkComponents>;
 
     void storeOpaque(const PaintRun& run);
+    bool paintQuads(const PaintRun& run);  ///< false when it declines
     void paintShortRun(const PaintRun& run);
     void paintChunk(const PaintRun& run);
     void uniteShape(const PaintRun& run);
@@ -66,6 +67,7 @@ private:
     const PaintSettings settings_;
     const int32_t components_;
     const bool isNormal_;
+    const bool isSimpleRgb_;  ///< premultiplied, and with neither knockout nor a shape: the layer of most pages
 
     PerPixel alpha_;  ///< of the source, shape included
     PerPixel shape_;  ///< of the source, in a knockout layer

@@ -90,16 +90,18 @@ TEST(Compositing, ShortRunsPaintExactlyAsLongOnes) {
     std::array<uint8_t, width> shape;
     std::ranges::generate(shape, [&] { return uint8_t(std::clamp(int(random() % 400) - 70, 0, 255)); });
     const std::array<uint16_t, 3> color{1000, 40000, 65535};
-    for (uint16_t opacity : {uint16_t{30000}, pixel::one}) {
-        Layer whole({ColorStorage::Premultiplied, nullptr, 3}, width, 1);
-        Layer pieces(whole.format(), width, 1);
-        for (Layer* layer : {&whole, &pieces}) paint(*layer, {orange, 1, 0.7});
-        RunPainter(whole, {color.data(), opacity}).paint({.count = width, .shape = shape.data()});
-        for (int32_t x = 0; x < width; x += 5)
-            RunPainter(pieces, {color.data(), opacity}).paint({.x = x, .count = 5, .shape = shape.data() + x});
-        EXPECT_TRUE(std::equal(whole.buffer.row(0), whole.buffer.row(1), pieces.buffer.row(0)));
-        EXPECT_TRUE(std::equal(whole.alpha.row(0), whole.alpha.row(1), pieces.alpha.row(0)));
-    }
+    for (uint16_t opacity : {uint16_t{30000}, pixel::one})
+        for (int32_t count : {3, 4, 5, 15}) {
+            Layer whole({ColorStorage::Premultiplied, nullptr, 3}, width, 1);
+            Layer pieces(whole.format(), width, 1);
+            for (Layer* layer : {&whole, &pieces}) paint(*layer, {orange, 1, 0.7});
+            // As an alpha the row has the same effect, but takes no shortcut.
+            RunPainter(whole, {color.data(), opacity}).paint({.count = width, .alpha = shape.data()});
+            for (int32_t x = 0; x < width; x += count)
+                RunPainter(pieces, {color.data(), opacity}).paint({.x = x, .count = count, .shape = shape.data() + x});
+            EXPECT_TRUE(std::equal(whole.buffer.row(0), whole.buffer.row(1), pieces.buffer.row(0))) << count;
+            EXPECT_TRUE(std::equal(whole.alpha.row(0), whole.alpha.row(1), pieces.alpha.row(0))) << count;
+        }
 }
 
 TEST(Blend, NonSeparableModesPassOtherComponentsThrough) {

@@ -45,7 +45,7 @@ GridReducer::GridReducer(RowUnpacker unpacker, const ImageGrid& grid, Method met
     if (method_ != Method::Average) return;
     cellColumns_.resize(size_t(columns_.cells));
     for (int32_t sample = 0; sample < columns_.count; ++sample) ++cellColumns_[size_t(columns_.cellOf(sample))].samples;
-    for (uint32_t end = 0; CellColumn& column : cellColumns_) {
+    for (uint32_t end = 0; CellColumn & column : cellColumns_) {
         column.end = end += column.samples;
         column.share = 1.0 / column.samples;
     }

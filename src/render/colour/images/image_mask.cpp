@@ -91,7 +91,8 @@ void Unmatter::YRipImageUnmatte(std::span<uint8_t> row) {
     for (const uint8_t value : matteSource_.row()) {
         if (const int32_t alpha = opacities_[value]; alpha < 255) {
             for (size_t i = 0; i < matte.size(); ++i)
-                pixel[i] = alpha == 0 ? 255 : uint8_t(std::clamp((pixel[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));
+                pixel[i] =
+                    alpha == 0 ? 255 : uint8_t(std::clamp((pixel[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));
         }
         pixel += matte.size();
     }
