@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/font_widths.h"
 #include "fonts/glyph_names.h"
@@ -102,6 +103,11 @@ std::string translated(const QDXlateTable* table, ByteView bytes) {
     return result;
 }
 
+/// Such as "G41" at code 0x41.
+bool spellsOwnCodeInHex(std::string_view name, uint8_t code) {
+    return name.size() == 3 && hexDigitValue(name[1]) == code / 16 && hexDigitValue(name[2]) == code % 16;
+}
+
 /// Some producers name their glyphs by code, such as "65" or "G65".
 std::optional<uint8_t> codeSpelledIn(std::string_view name) {
     for (size_t start = 0; start < 2 && start < name.size(); ++start) {
@@ -133,7 +139,9 @@ std::u16string textOfSimpleCodes(const QDFontRec& font, ByteView bytes) {
         } else if (hostCode > 0) {
             text += winAnsiToUnicode(uint8_t(hostCode));
         } else {
-            text += winAnsiToUnicode(table ? codeSpelledIn(atomName(font.glyphNames[code])).value_or(code) : code);
+            const std::string_view name = atomName(font.glyphNames[code]);
+            const bool nameMayTell = table && !spellsOwnCodeInHex(name, code);
+            text += winAnsiToUnicode(nameMayTell ? codeSpelledIn(name).value_or(code) : code);
         }
     }
     return text;
@@ -146,6 +154,30 @@ std::u16string textOfCIDs(QUAtom ordering, ByteView bytes) {
     return text;
 }
 
+std::u16string textThroughCodePage(const QDFontRec& font, CodePage page, ByteView bytes) {
+    std::u16string text = fromCodePage(page, QDCMapRecodeString(font.ordering, font.encoding, bytes));
+    if (page == codePage::Japanese) std::ranges::replace(text, u'\\', u'\u00A5');
+    return text;
+}
+
+/// A collection has many more characters than its code page. The others come from the code itself or from its CID.
+std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteView bytes) {
+    const QDCMapRec& cmap = *font.cmap;
+    const QUAtom native = QDCMapGetDefaultForOrdering(font.encoding, font.ordering);
+    std::u16string text;
+    while (!bytes.empty()) {
+        const CharCode code = cmap.nextCode(bytes);
+        const uint16_t cid = cmap.cidOf(code);
+        if (native == font.encoding || QDCMapCIDToCodeDefault(cid, native) != noCode)
+            text += textThroughCodePage(font, page, bytes.first(code.length));
+        else
+            text += cmap.unicodeKeyed ? std::u16string{char16_t(code.value)}
+                                      : QDCMapOrderingCIDToUnicode(font.ordering, cid);
+        bytes = bytes.subspan(code.length);
+    }
+    return text;
+}
+
 std::u16string textWithoutEntries(const QDFontRec& font, const QDToUnicode& toUnicode, ByteView bytes) {
     if (!font.cid) return textOfSimpleCodes(font, bytes);
     if (QDFontUsesCJKCodePage(&font))
@@ -153,10 +185,8 @@ std::u16string textWithoutEntries(const QDFontRec& font, const QDToUnicode& toUn
 
     const auto page = QDFontGetCodePage(&font);
     if (!page && !isStream(font.encodingObj)) return {};
-    std::u16string text =
-        fromCodePage(page.value_or(codePage::Western), QDCMapRecodeString(font.ordering, font.encoding, bytes));
-    if (page == codePage::Japanese) std::ranges::replace(text, u'\\', u'\u00A5');
-    return text;
+    if (font.cmap && standardCodePageOf(font.ordering)) return textOfCollectionCodes(font, *page, bytes);
+    return textThroughCodePage(font, page.value_or(codePage::Western), bytes);
 }
 
 // ---- Text from ToUnicode entries ----
@@ -171,14 +201,21 @@ char16_t withoutThaiVariant(char16_t unit) {
     return index < std::size(characters) ? thaiBlock + characters[index] : unit;
 }
 
-std::optional<std::u16string> textOfCode(const QDToUnicode& toUnicode, CharCode code) {
+bool inCodespace(const QDToUnicode& toUnicode, CharCode code) {
     const auto covers = [&](const auto& range) { return range.length >= code.length && range.contains(code.value); };
-    if (!toUnicode.spaces.empty() && std::ranges::none_of(toUnicode.spaces, covers)) return std::nullopt;
-    const ToUnicodeEntry* entry = toUnicode.entries.find(code.value);
-    if (!entry) return std::nullopt;
+    return toUnicode.spaces.empty() || std::ranges::any_of(toUnicode.spaces, covers);
+}
 
+const ToUnicodeEntry* entryOfCode(const QDToUnicode& toUnicode, CharCode code) {
+    if (const ToUnicodeEntry* own = code.length == 1 ? toUnicode.oneByteEntries.find(code.value) : nullptr) return own;
+    const ToUnicodeEntry* entry = toUnicode.entries.find(code.value);
     // Deep inside a range, an entry that starts nearer is taken for an exception to it.
-    if (code.value - entry->low > 2) entry = toUnicode.findNearest(code.value);
+    return entry && code.value - entry->low > 2 ? toUnicode.findNearest(code.value) : entry;
+}
+
+std::optional<std::u16string> textOfCode(const QDToUnicode& toUnicode, CharCode code) {
+    const ToUnicodeEntry* entry = entryOfCode(toUnicode, code);
+    if (!entry) return std::nullopt;
     std::u16string text = entry->text;
     if (!text.empty()) text.back() = char16_t(text.back() + (code.value - entry->low));
     std::erase(text, 0);
@@ -187,12 +224,15 @@ std::optional<std::u16string> textOfCode(const QDToUnicode& toUnicode, CharCode 
 }
 
 std::u16string textFromEntries(const QDFontRec& font, const QDToUnicode& toUnicode, ByteView bytes) {
+    // Where the entries are all there is to go by, a codespace that contradicts them is the mistake.
+    const bool entriesAlone = font.cid && !toUnicode.collection();
     std::u16string text;
     for (ByteView rest = bytes; !rest.empty();) {
         const CharCode code = !font.cmap               ? CharCode{rest.front(), 1}
                               : toUnicode.hasLongCodes ? font.cmap->nextCode(rest)
                                                        : font.cmap->nextShortCode(rest);
-        if (const auto found = textOfCode(toUnicode, code))
+        if (const auto found =
+                entriesAlone || inCodespace(toUnicode, code) ? textOfCode(toUnicode, code) : std::nullopt)
             text += *found;
         else if (toUnicode.cmap == QUAtomNull && !font.cid)
             text += textOfSimpleCodes(font, rest.first(code.length));

@@ -11,6 +11,7 @@ namespace nimbrel {
 namespace {
 
 using Kind = ContentToken::Kind;
+using Entries = std::vector<ToUnicodeEntry>;
 
 /// A destination is big-endian UTF-16; careless writers also use a lone byte or an integer.
 std::optional<std::u16string> destinationOf(const ContentToken& token) {
@@ -27,8 +28,12 @@ public:
 
     void run() {
         attempt([&] { readProgram(); });
-        std::ranges::stable_sort(entries_, {}, &ToUnicodeEntry::low);
-        result_.setEntries(std::move(entries_));
+        if (!longer_.empty()) result_.oneByteEntries = RangeTable(oneByte_);
+        // Careless writers leave out leading zeros, so the short spellings also serve the longer codes, in second
+        // place.
+        std::ranges::move(oneByte_, std::back_inserter(longer_));
+        std::ranges::stable_sort(longer_, {}, &ToUnicodeEntry::low);
+        result_.setEntries(std::move(longer_));
     }
 
 private:
@@ -55,48 +60,48 @@ private:
         while (const auto low = sourceCode()) {
             const auto high = ofRanges ? sourceCode() : low;
             if (!high) return;
+            Entries& entries = high->length == 1 ? oneByte_ : longer_;
             const ContentToken token = lexer_.next();
             if (auto text = destinationOf(token))
-                add({*low, *high, std::move(*text)});
+                add(entries, {low->value, high->value, std::move(*text)});
             else if (token.isKeyword("["))
-                readDestinationArray(*low, *high);
+                readDestinationArray(entries, low->value, high->value);
             else if (token.kind != Kind::Name)
                 return;
         }
     }
 
-    void add(ToUnicodeEntry entry) {
-        require(entries_.size() < limit::cidRanges, error::TooComplex);
-        entries_.push_back(std::move(entry));
+    void add(Entries& entries, ToUnicodeEntry entry) const {
+        require(oneByte_.size() + longer_.size() < limit::cidRanges, error::TooComplex);
+        entries.push_back(std::move(entry));
     }
 
-    std::optional<uint32_t> sourceCode() {
+    std::optional<CharCode> sourceCode() {
         const ContentToken token = lexer_.next();
-        if (token.kind == Kind::Integer) return uint16_t(token.integer);
+        if (token.kind == Kind::Integer) return codeOfValue(uint16_t(token.integer));
         const auto code = codeOfToken(token);
-        if (!code) return std::nullopt;
-        result_.hasLongCodes |= code->length > 2;
-        return code->value;
+        result_.hasLongCodes |= code && code->length > 2;
+        return code;
     }
 
-    void readDestinationArray(uint32_t low, uint32_t high) {
-        const size_t first = entries_.size();
+    void readDestinationArray(Entries& entries, uint32_t low, uint32_t high) {
+        const size_t first = entries.size();
         for (uint64_t code = low; auto text = destinationOf(lexer_.next()); ++code)
-            if (code <= high) add({uint32_t(code), uint32_t(code), std::move(*text)});
+            if (code <= high) add(entries, {uint32_t(code), uint32_t(code), std::move(*text)});
 
         // Consecutive single units are a plain range.
-        const auto added = std::span(entries_).subspan(first);
+        const auto added = std::span(entries).subspan(first);
         const auto countsUp = [&](const ToUnicodeEntry& entry) {
             return entry.text.size() == 1 && entry.text.front() == added.front().firstUnit() + (entry.low - low);
         };
         if (added.empty() || !std::ranges::all_of(added, countsUp)) return;
         added.front().high = added.back().high;
-        entries_.resize(first + 1);
+        entries.resize(first + 1);
     }
 
     ContentLexer lexer_;
     QDToUnicode& result_;
-    std::vector<ToUnicodeEntry> entries_;
+    Entries oneByte_, longer_;
 };
 
 }  // namespace

@@ -17,6 +17,8 @@ struct ToUnicodeEntry {
 
 struct QDToUnicode {
     RangeTable<ToUnicodeEntry> entries;
+    /// Where the stream spells some codes with one byte and some with more, the former: <20> is not <0020>.
+    RangeTable<ToUnicodeEntry> oneByteEntries;
     std::vector<CodespaceRange> spaces;
     /// The operand of usecmap; QUAtomNull for a stream with mappings of its own alone; else 0.
     QUAtom cmap = 0;

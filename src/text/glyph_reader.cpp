@@ -5,6 +5,7 @@
 #include "fonts/cmap/collections.h"
 #include "fonts/font_engine.h"
 #include "fonts/font_text.h"
+#include "fonts/font_widths.h"
 #include "fonts/glyph_names.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
@@ -37,6 +38,12 @@ std::u16string textOfGlyphName(std::string_view name) {
         name.remove_prefix(std::min(part.size() + 1, name.size()));
     }
     return text;
+}
+
+/// Whether the code of a composite font selects a character of one of the standard collections.
+bool isInCollection(const QDFontRec& font, ByteView code) {
+    if (!font.cmap || !standardCodePageOf(font.ordering)) return false;
+    return !QDCMapOrderingCIDToUnicode(font.ordering, font.cmap->cidOf(font.cmap->nextCode(code))).empty();
 }
 
 /// A word of one character, which has no type.
@@ -72,6 +79,14 @@ GlyphReader::GlyphReader(const Alphabet& alphabet, QDFontRec& font)
       codePage_(font.cid ? QDFontGetCodePage(&font).value_or(QUGetACP()) : codePage::Western) {}
 
 bool GlyphReader::isCJKFont() const { return codePage::isDoubleByte(codePage_) && codePage_ != codePage::Korean; }
+
+int32_t GlyphReader::lengthOfCode(ByteView bytes) const {
+    constexpr size_t pairLength = 4;
+    const CharCode code = QDFontNextCode(&font_, bytes);
+    // The UTF-16 CMaps take a surrogate pair for two codes.
+    const bool startsPair = font_.cmap && font_.cmap->unicodeKeyed && isHighSurrogate(char16_t(code.value));
+    return int32_t(std::min<size_t>(startsPair ? pairLength : code.length, bytes.size()));
+}
 
 const GlyphText& GlyphReader::lookUp(ByteView code, bool inCJK) {
     const uint64_t key = uint64_t(bigEndianValue(code)) << 8 | code.size() << 1 | inCJK;
@@ -122,13 +137,20 @@ GlyphText GlyphReader::readSimple(uint8_t code, bool inCJK) const {
     const QUAtom name = glyphNameOf(font_, code);
     if (name && font_.encoding == atom::Symbol) return readSymbol(code, name);
     if (name && !hasUnicodeMap_) return readByName(code, name, inCJK);
-    if (alphabet_.isLigature(name)) return spelledOut(name);
+    if (alphabet_.isLigature(name) && !mapOverrulesName(code)) return spelledOut(name);
     if (const QUAtom ownName = name ? 0 : tellingNameInProgram(code)) return readByName(code, ownName, inCJK);
 
     std::u16string text = shownText(&font_, {&code, 1});
     if (alphabet_.isUnicode() && !text.empty()) return classifySimple(std::move(text), inCJK);
     const bool isSpace = text.empty() ? code == ' ' : text == u" ";
     return outputCode(code, isSpace ? Space : Letter);
+}
+
+/// A subset numbers its glyphs as it likes, so the name that a base encoding has at the code may be an accident.
+bool GlyphReader::mapOverrulesName(uint8_t code) const {
+    const std::optional<char16_t> mapped = QDFontLookupToUnicode(&font_, code);
+    const std::string_view name = atomName(font_.glyphNames[code]);
+    return mapped && !font_.differences[code] && mapped != QDGlyphNameToUnicode(name) && mapped != name.front();
 }
 
 /// TeX leaves the encoding of its fonts to their programs. A program is opened only when nothing else explains a code.
@@ -178,6 +200,7 @@ GlyphText GlyphReader::classifySimple(std::u16string text, bool inCJK) const {
 
 GlyphText GlyphReader::readThroughCodePage(ByteView code, bool inCJK) const {
     const uint32_t native = QDCMapCodeToUnicodeForWords(font_.ordering, font_.encoding, bigEndianValue(code)).code;
+    if (native >= noCode && alphabet_.isUnicode() && isInCollection(font_, code)) return readComposite(code, inCJK);
     if (native == 0 || native >= noCode) return outputCode(' ', Space);
 
     const bool isByte = native <= 0xFF;

@@ -45,6 +45,9 @@ public:
     /// Whether the font is one of a language that is written without spaces.
     bool isCJKFont() const;
 
+    /// The bytes at the start of a string, not empty, that make one character.
+    int32_t lengthOfCode(ByteView bytes) const;
+
     /// `inCJK` tells whether the run is CJK text up to here. The result is never empty.
     const GlyphText& read(ByteView code, bool inCJK) {
         if (code.size() > 1) return lookUp(code, inCJK);
@@ -57,6 +60,7 @@ private:
 
     // Simple fonts
     GlyphText readSimple(uint8_t code, bool inCJK) const;
+    bool mapOverrulesName(uint8_t code) const;
     QUAtom tellingNameInProgram(uint8_t code) const;
     GlyphText readByName(uint8_t code, QUAtom name, bool inCJK) const;
     GlyphText readUnknownName(uint8_t code, QUAtom name) const;

@@ -36,12 +36,12 @@ bool isSpacedFreely(const QDWordRec& word, const QDWordRec& next) {
 
 /// Nothing, QDWordGapFollows or QDWordEndsLine.
 uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
-    constexpr QUFixed shareOfEm = fixedOf(0.18);
+    constexpr double shareOfEm = 0.18;
     if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
 
     const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();
-    const int64_t slackAlong = wideProduct(word.style()->width, shareOfEm) * word.firstRun().gapScale();
-    const int64_t slackAcross = wideProduct(word.style()->size, shareOfEm) * word.firstRun().gapScale();
+    const double share = shareOfEm * word.firstRun().gapScale();
+    const auto slackAlong = int64_t(word.style()->width * share), slackAcross = int64_t(word.style()->size * share);
     const bool onOneLine = (word.quads.size() == 1 || shareLine(word.quads.front(), last, slackAcross)) &&
                            shareLine(last, first, slackAcross);
     const uint16_t apart = onOneLine ? QDWordGapFollows : QDWordEndsLine;

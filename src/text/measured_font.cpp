@@ -40,6 +40,17 @@ int spaceWidthOf(const QDFontRec& font) {
     return std::max(narrowest, leastGuess);
 }
 
+float glyphScaleOfType3(const QDFontRec& font) {
+    constexpr float usualWidth = 0.5, narrowest = 0.15, widest = 2;
+    float sum = 0, count = 0;
+    for (const QUFixed width : font.type3Widths) {
+        sum += std::abs(toFloat(width));
+        count += width != 0;
+    }
+    const float average = count > 0 ? sum / count : usualWidth;
+    return average < narrowest || average > widest ? average / usualWidth : 1;
+}
+
 constexpr int leastWideSpace = 400;
 
 }  // namespace
@@ -49,6 +60,7 @@ MeasuredFont::MeasuredFont(QDFont font)
       isComposite(font->cid),
       isType3(font->subtype == atom::Type3),
       hasHugeEm(isType3 && font->type3WidthScale == 1),
+      glyphScale(isType3 && !hasHugeEm ? glyphScaleOfType3(*font) : 1),
       isVertical(QDFontGetWMode(font) == 1),
       hasCMap(font->isCMapEncoding),
       hasWideSpace(spaceWidthOf(*font) >= leastWideSpace),

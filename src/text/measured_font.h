@@ -19,6 +19,8 @@ struct MeasuredFont {
     bool isType3;
     /// A Type 3 font whose glyphs are many em wide, as bitmap fonts are. Its widths are whole em, not thousandths.
     bool hasHugeEm;
+    /// How many em its glyphs are really high. This is 1, but for a Type 3 font in units of its own.
+    float glyphScale;
     bool isVertical;
     bool hasCMap;
     /// Its space is as wide as that of a typewriter font.

@@ -1,4 +1,5 @@
 // Sorts words by where they start, which also brings together those that are printed over each other.
+#include "support/checked.h"
 #include "support/limits.h"
 #include "text/word.h"
 
@@ -53,7 +54,8 @@ private:
     };
 
     void searchAround(uint32_t word) {
-        const QUFixed tolerance = words_[word].style()->width / 16;
+        const QUFixed tolerance =
+            saturate(words_[word].style()->width / 16 * double(words_[word].firstRun().font->glyphScale));
         const auto isNear = [&](size_t band) {
             return distance(bands_[band].front().point.v, places_[word].point.v) <= tolerance;
         };

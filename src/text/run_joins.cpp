@@ -80,6 +80,10 @@ bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowR
     return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(run, previous);
 }
 
+bool startsWithMarkOn(const QDTextRun& run, const QDTextRun& previous) {
+    return run.widths[0] == 0 && gapBefore(run, previous) < double(previous.style->size) * previous.gapScale();
+}
+
 bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {
     const QDTextRun& previous = *word.back().run;
     const Axes* axes = sharedAxes(previous.matrix, run.matrix);

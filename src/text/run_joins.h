@@ -9,6 +9,9 @@ namespace nimbrel {
 /// so that a word keeps its subscripts and its small capitals; it never bridges a space.
 bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize);
 
+/// The run starts with a glyph of no width, such as an accent, within an em of the end of the previous run.
+bool startsWithMarkOn(const QDTextRun& run, const QDTextRun& previous);
+
 /// The run starts the line below a word that ends in a letter and a hyphen, and starts like the rest of that word.
 bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet);
 

@@ -61,7 +61,7 @@ struct QDTextRun {
         return clampToFixed(int64_t(positions[index]) + font->widthInEm(widths[index]));
     }
     /// Gaps are judged in em, or in widths of the first glyph where an em says nothing of the size of the glyphs.
-    int gapScale() const { return font->hasHugeEm ? widths[0] : 1; }
+    float gapScale() const { return font->hasHugeEm ? widths[0] : font->glyphScale; }
     QUFixedPoint pointAt(int32_t index) const { return mapPoint(matrix, positions[index]); }
 };
 

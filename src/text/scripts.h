@@ -7,11 +7,15 @@ namespace nimbrel {
 
 constexpr bool isWithin(char16_t unit, char16_t first, char16_t last) { return unit >= first && unit <= last; }
 
+/// The Arabic and Persian digits, and the signs that go with them. Numbers run from left to right in these scripts too.
+constexpr bool isArabicNumeral(char16_t unit) {
+    return isWithin(unit, 0x0660, 0x066D) || isWithin(unit, 0x06F0, 0x06F9);
+}
+
 /// Hebrew and Arabic.
 constexpr bool isRightToLeft(char16_t unit) {
-    constexpr char16_t thousandsSeparator = 0x066C, star = 0x066D;
-    const bool inMainBlocks = isWithin(unit, 0x0590, 0x06FF) && unit != thousandsSeparator && unit != star;
-    const bool isPresentationForm = isWithin(unit, 0xFB50, 0xFDFF) || isWithin(unit, 0xFE70, 0xFEFF);
+    const bool inMainBlocks = isWithin(unit, 0x0590, 0x06FF) && !isArabicNumeral(unit);
+    const bool isPresentationForm = isWithin(unit, 0xFB50, 0xFDFF) || isWithin(unit, 0xFE70, 0xFEFC);
     return inMainBlocks || isPresentationForm;
 }
 

@@ -1,6 +1,5 @@
 // Walks the ordered runs glyph by glyph. Geometry decides whether a word goes on into the next run, and the classes of
 // the characters decide where it ends inside one.
-#include "fonts/font_widths.h"
 #include "text/glyph_reader.h"
 #include "text/run_joins.h"
 #include "text/word_draft.h"
@@ -78,8 +77,7 @@ private:
             goesOn = followsClosely(run, previous, /*allowResize=*/true);
         }
 
-        const bool startsWithMark = run.widths[0] == 0;
-        if (!goesOn && !startsWithMark) endWord(gapFollows);
+        if (!goesOn && !startsWithMarkOn(run, previous)) endWord(gapFollows);
     }
 
     bool endsInHyphen() const {
@@ -120,7 +118,7 @@ private:
         bool inCJK = reader.isCJKFont();
         for (int32_t index = 0; index < run.count;) {
             const ByteView rest = run.bytes().subspan(index);
-            const int32_t length = std::min<int32_t>(QDFontNextCode(run.font->record, rest).length, run.count - index);
+            const int32_t length = reader.lengthOfCode(rest);
             const GlyphText& glyph = reader.read(rest.first(length), inCJK);
             inCJK |= glyph.startsCJK;
             addGlyph(glyph, run, index, length);

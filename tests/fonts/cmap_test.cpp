@@ -85,6 +85,14 @@ TEST(CMaps, SplitStringsByTheirOwnCodespaceOrTheirBases) {
     EXPECT_EQ(QDCMapCodeToCID('A', derived->encoding), 9);
     EXPECT_EQ(QDCMapCodeToCID(0x8142, derived->encoding), 635);
 
+    for (const std::string base : {"/90ms-RKSJ-H", " 7 0 R"}) {
+        const TestFont font{type0("/Encoding 6 0 R", "Japan1"),
+                            stream("/UseCMap" + base, "begincidchar<41>9 endcidchar"),
+                            stream("", "/90ms-RKSJ-H usecmap")};
+        EXPECT_EQ(codesOf(font->encoding, "AB"), (Codes{'A', 'B'})) << base;
+        EXPECT_EQ(QDCMapCodeToCID(0x8142, font->encoding), 635) << base;
+    }
+
     const TestFont broken{type0("/Encoding 6 0 R", "Japan1"), stream("", "begincidchar (unterminated")};
     EXPECT_EQ(broken->encoding, atom::Identity_H);
 }

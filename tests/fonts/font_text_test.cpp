@@ -33,7 +33,17 @@ TEST(FontText, CodesBecomeUnicode) {
         {type0("/Encoding/90ms-RKSJ-V", "Japan1"), "", "A\x88\x9F\\", "A亜¥"},
         {type0("/Encoding/GBK-EUC-H", "GB1"), "", "\xD6\xD0z", "中z"},
         {type0("/Encoding/UniKS-UCS2-H", "Korea1"), "", "\xD5\x5C\0A"s, "한A"},
+        {"<</Subtype/Type1/Encoding<</Differences[65/G41 74/G4A]>>>>", "", "AJ", "AJ"},
+        // The codespace contradicts the font.
+        {type0("/Encoding/Identity-H/ToUnicode 6 0 R", "Identity"),
+         "begincodespacerange <00><FF> endcodespacerange beginbfchar <24><0058> endbfchar", "\0$"s, "X"},
+        // Characters that the collection's code page lacks.
+        {type0("/Encoding/UniGB-UCS2-H", "GB1"), "", "\xA0\x00"s, "\uA000"},
+        {type0("/Encoding 6 0 R", "GB1"), "begincidrange <0001><0002>34 endcidrange", "\0\1\0\2"s, "AB"},
         // One stream serves as both CMaps.
+        {type0("/Encoding 6 0 R/ToUnicode 6 0 R", "Identity"),
+         "begincodespacerange <20><20> <0000><19FF> endcodespacerange beginbfchar <0020><0058> <20><0059> endbfchar",
+         " \0 "s, "YX"},
         {type0("/Encoding 6 0 R/ToUnicode 6 0 R", "Identity"),
          "begincodespacerange <00><7F> <800000><80FFFF> endcodespacerange beginbfchar <800102><0058> <41><0059> "
          "endbfchar",

@@ -204,6 +204,46 @@ TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
     }
 }
 
+/// A charmap that has one code only.
+struct Charmap {
+    uint16_t platform, encoding, code, glyph;
+};
+
+/// A TrueType program with these charmaps in place of its own.
+std::string trueTypeWith(const std::vector<Charmap>& charmaps) {
+    constexpr uint32_t headerSize = 4, recordSize = 8, subtableSize = 12, trimmedFormat = 6;
+    const auto count = uint32_t(charmaps.size());
+    Bytes table;
+    const auto append = [&](std::initializer_list<uint32_t> words) {
+        for (const uint32_t word : words) appendBigEndian(table, word, 2);
+    };
+    append({0, count});
+    for (uint32_t i = 0; i < count; ++i)
+        append({charmaps[i].platform, charmaps[i].encoding, 0, headerSize + count * recordSize + i * subtableSize});
+    for (const Charmap& charmap : charmaps) append({trimmedFormat, subtableSize, 0, charmap.code, 1, charmap.glyph});
+
+    std::string program = readFile(resourceFont("LiberationSerif-Regular.ttf"));
+    const size_t entry = program.find("cmap");
+    if (charmaps.empty()) return program.replace(entry, 4, "none");
+    return program.replace(FontTable(asBytes(program)).u32(entry + 8), table.size(), asText(table));
+}
+
+TEST(TextDrawing, OddCharmapsShowTheGlyphThatIsMeant) {
+    constexpr uint16_t glyphOfH = 43, glyphOfI = 44;
+    const auto inkOf = [](const std::string& entries, int flags, const std::vector<Charmap>& charmaps) {
+        const std::string font = simpleFont("TrueType", "Test", entries + descriptor(flags, "/FontFile2 6 0 R"));
+        return Ink(textPage(show("<E9>"), {font, stream("", trueTypeWith(charmaps))}));
+    };
+    const std::string named = "/Encoding<</Differences[233/H]>>";
+    const Ink expected = inkOf(named, 32, {{3, 1, 'H', glyphOfH}});
+    EXPECT_GT(expected.count(), 50);
+    EXPECT_TRUE(inkOf(named, 0, {{3, 1, 0xE9, glyphOfI}}) == expected) << "flags that claim neither kind";
+    EXPECT_TRUE(inkOf(named, 4, {}) == expected) << "no charmap";
+    EXPECT_TRUE(inkOf("", 4, {{1, 0, 0xE9, glyphOfH}}) == expected) << "glyph names beside the only charmap";
+    EXPECT_TRUE(inkOf("", 4, {{1, 1, 0xE9, glyphOfH}}) == expected) << "an unusual charmap";
+    EXPECT_TRUE(inkOf("", 4, {{0, 3, 0xE9, glyphOfI}, {1, 0, 0xE9, glyphOfH}}) == expected) << "Macintosh codes";
+}
+
 TEST(TextDrawing, FontsThatCannotBeHadFallBackAndAreReportedOnce) {
     const struct {
         std::string font;

@@ -90,6 +90,13 @@ TEST(LinearizedSave, CopesWithOddDocuments) {
     }
 }
 
+TEST(LinearizedSave, KeepsWhatAPageWithoutAParentInherits) {
+    const TestDoc doc(Objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 7]>>",
+                              "<</Type/Page>>"});
+    save(doc, "", linearized);
+    EXPECT_EQ(run("pdfinfo " + doc.file().path() + " | grep -c 'size: *9 x 7'").output, "1\n");
+}
+
 TEST(LinearizedSave, CutsOnlyBrokenWaysToPages) {
     const struct {
         const char* action;

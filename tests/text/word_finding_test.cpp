@@ -39,11 +39,16 @@ TEST(WordFinding, TellsKerningFromGaps) {
         "/Encoding<</Differences[97/a97/a98]>>/FirstChar 97/LastChar 98/Widths[50 50]>>";
     const std::string bareFont =
         font("N", "CMR10", "/FirstChar 0/LastChar 0/Widths[625]/FontDescriptor<</Flags 4/MissingWidth 500>>");
-    expectWords({.fonts = bitmapFont + bareFont},
+    const std::string tinyFont =
+        "/U<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 -20 50 70]/CharProcs<<>>"
+        "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[50 50]>>";
+    expectWords({.fonts = bitmapFont + bareFont + tinyFont + font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
                 {
                     {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
                     {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
                     {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
+                    {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
+                    {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
                     {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
                     {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
                     {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
@@ -86,15 +91,21 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
     const std::string widths = "/FirstChar 1/LastChar 7/Widths[500 500 500 500 500 500 500]";
     const std::string almostFull(126, 'x');
     expectWords(
-        {.fonts = font("D", "Courier", "/Encoding<</Differences[1/fi/ff/lslash/alpha/f_t/a.sc]>>") +
-                  font("M", "X", widths + "/Encoding<</Differences[1/g12]>>/ToUnicode 5 0 R") + font("S", "Symbol", ""),
-         .extra = {toUnicode("<00><FF>", "<01><0153> <02><2003> <03><05D0> <04><05D1> <05><D835DC00> <06><0041>")}},
+        {.fonts =
+             font("D", "Courier", "/Encoding<</Differences[1/fi/ff/lslash/alpha/f_t/a.sc]>>") +
+             font("M", "X", widths + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/g12]>>/ToUnicode 5 0 R") +
+             font("S", "Symbol", ""),
+         .extra = {toUnicode("<00><FF>",
+                             "<01><0153> <02><2003> <03><05D0> <04><05D1> <05><D835DC00> <06><0041> <07><0661> "
+                             "<08><0662> <8C><0416>")}},
         {
             {"ligatures", show("/D 10 Tf(\\001ne o\\002 le\\005)Tj"), "fine off left\n"},
             {"beyond WinAnsi", show("/D 10 Tf(by\\003 \\004\\006)Tj"), "był αa\n"},
             {"a ligature that does not fit", show("/D 1 Tf(" + almostFull + "\\001)Tj"), almostFull + "|fi\n"},
             {"the Symbol font", show("/S 10 Tf(ab)Tj"), "α|β\n"},
             {"a map", show("/M 10 Tf<0601 02 0506>Tj"), "Aœ \U0001D400A\n"},
+            {"a map at the code of a ligature", show("/M 10 Tf<068C>Tj"), "AЖ\n"},
+            {"Arabic digits", show("/M 10 Tf<0708>Tj"), "\u0661\u0662\n"},
             {"right to left", show("/M 10 Tf<0304 02 03>Tj 0 -12 Td<06>Tj"), "\u05D0 \u05D1\u05D0\nA\n"},
         });
 }
@@ -115,15 +126,19 @@ TEST(WordFinding, ReadsCompositeFonts) {
     expectWords(
         {.fonts = compositeFont("I", "Identity", "/Encoding/Identity-H/ToUnicode 5 0 R") + shiftJIS +
                   compositeFont("U", "Japan1", "/Encoding/UniJIS-UTF16-H") +
+                  compositeFont("G", "GB1", "/Encoding 6 0 R") +
                   compositeFont("K", "Korea1", "/Encoding/UniKS-UCS2-H") +
                   compositeFont("V", "Japan1", "/Encoding/Identity-V"),
-         .extra = {toUnicode("<0000><FFFF>", "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3>")}},
+         .extra = {toUnicode("<0000><FFFF>", "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3>"),
+                   stream("", "/Identity-H usecmap")}},
         {
             {"a map", show("/I 10 Tf[<0001 0002 0003 0001>-400<0001>]TJ"), "afi a a\n"},
             {"an unmapped code", show("/I 10 Tf<0001 0102>Tj"), "a|\U00100102\n"},
             {"Arabic forms", show("/I 10 Tf<0004 0005>Tj"), "\u0633\u0644\u0627\n"},
             {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
             {"Unicode codes", show("/U 10 Tf<65E5 00E9>Tj/K 10 Tf 0 -20 Td<D55C AE00>Tj"), "日|é\n한글\n"},
+            {"a surrogate pair", show("/U 10 Tf<65E5 D842DF9F>Tj"), "日|\U00020B9F\n"},
+            {"beyond the code page", show("/G 10 Tf<0022 0023>Tj"), "A|B\n"},
             {"columns", show("/V 10 Tf<0CD4 0E8A>Tj -20 0 Td<07A0>Tj"), "日|本\n語\n"},
             {"numbers in a Japanese font", show("/V 10 Tf[<0012 0013>500<0014>]TJ"), "1|2 3\n"},
         });

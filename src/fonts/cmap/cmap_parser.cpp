@@ -68,6 +68,7 @@ void readProgram(ByteView program, ParsedCMap& parsed) {
 void readDictionary(QabObj stream, ParsedCMap& parsed) {
     QDCMapRec& cmap = *parsed.cmap;
     if (const auto name = getName(stream, "CMapName"_atom)) parsed.name = atomName(*name);
+    cmap.base = getName(stream, "UseCMap"_atom).value_or(cmap.base);
     const QabObj info = get(stream, atom::CIDSystemInfo);
     if (const auto registry = getString(info, atom::Registry)) cmap.registry = atomOf(*registry);
     if (const auto ordering = getString(info, atom::Ordering)) cmap.ordering = atomOf(*ordering);

@@ -8,6 +8,7 @@
 #include "fonts/cmap/cmap_parser.h"
 #include "fonts/encodings.h"
 #include "fonts/font_table.h"
+#include "objects/access.h"
 #include "platform/files.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
@@ -61,11 +62,20 @@ std::shared_ptr<QDCMapRec> identityCMap(QUAtom name) {
     return cmap;
 }
 
-/// Only a CMap of the library can be a base, so a document cannot build a long chain.
+/// Only a CMap of the library can be named as a base, so a document cannot build a long chain.
 void linkToBase(QDCMapRec& cmap) {
     CMapPtr base = cmap.base ? QDCMapGetByName(cmap.base) : nullptr;
     if (base && !base->owner) cmap.baseMap = std::move(base);
     cmap.settleCodeLengths();
+}
+
+/// The CMap that the dictionary of an embedded one brings along as its base, if any. The chain of streams ends there.
+CMapPtr embeddedBaseOf(QabObj stream) {
+    const auto base = getStream(stream, "UseCMap"_atom);
+    if (!base) return nullptr;
+    const auto cmap = parseEncodingCMap(*base).cmap;
+    linkToBase(*cmap);
+    return cmap;
 }
 
 CMapPtr loadPredefined(QUAtom name) {
@@ -164,6 +174,7 @@ std::shared_ptr<const QDCIDToUnicodeRec> QDCMapGetCIDToUnicode(QUAtom fileName) 
 QUAtom QDCMapParseStream(QabObj stream) {
     return valueOr<QUAtom>(atom::Identity_H, [&] {
         const auto [name, cmap] = parseEncodingCMap(stream);
+        cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
         linkToBase(*cmap);
         const std::lock_guard lock(registry().lock);
         do {

@@ -1,5 +1,7 @@
 #include "fonts/engine/code_to_glyph.h"
 
+#include <freetype/ttnameid.h>
+
 #include "fonts/glyph_names.h"
 #include "support/atoms.h"
 
@@ -45,16 +47,23 @@ public:
         // An installed text face knows nothing of the codes of a font that merely calls itself symbolic.
         const bool textFace = !renderFont_.embedded && face_.hasCharmap(FT_ENCODING_UNICODE);
         const bool encodingRules =
-            font_.encoding && (symbolFont || textFace || (renderFont_.flags & QDFontNonsymbolic));
+            font_.encoding && (symbolFont || textFace || (renderFont_.flags & QDFontNonsymbolic) || differenceRules());
         if (!renderFont_.embedded) return encodingRules ? byEncoding() : byCode();
         const uint32_t glyph = encodingRules ? byEncoding() : byEmbeddedCode();
         return glyph ? glyph : byAnyMeans();
     }
 
 private:
-    /// What the font's Encoding leaves open is up to an embedded PostScript program, whatever the flags say.
-    bool programEncodesCode() const {
-        return !face_.isSfnt && !font_.namesBaseEncoding && code_ <= 0xFF && !font_.differences[code_];
+    /// Whether the font's Encoding says nothing of the code, so that its name is a mere default.
+    bool isLeftOpen() const { return !font_.namesBaseEncoding && code_ <= 0xFF && !font_.differences[code_]; }
+
+    /// What is left open is up to an embedded PostScript program, whatever the flags say.
+    bool programEncodesCode() const { return !face_.isSfnt && isLeftOpen(); }
+
+    /// Only a font that is symbolic, and whose program has codes of its own, overrules its Differences.
+    bool differenceRules() const {
+        if (!font_.differences[code_]) return false;
+        return !(renderFont_.flags & QDFontSymbolic) || (face_.isSfnt && !face_.hasTable("cmap"));
     }
 
     uint32_t byCode() const { return QDFontFaceGetGlyphIndex(face_, code_); }
@@ -111,6 +120,9 @@ private:
         const char* family = face_.face->family_name;
         if (font_.subtype == atom::Type1 && family && atomName(atom::ZapfDingbats) == family)
             if (const uint32_t glyph = named(QDEncodingGetGlyphName(atom::ZapfDingbats, uint8_t(code_)))) return glyph;
+        // The codes of a symbolic font are Macintosh codes rather than Unicode values (ISO 32000-1, 9.6.6.4).
+        if (face_.face->charmap && face_.face->charmap->platform_id == TT_PLATFORM_APPLE_UNICODE)
+            if (const uint32_t glyph = glyphInByteCharmaps(face_, uint8_t(code_))) return glyph;
         const uint32_t glyph = byCode();
         return glyph ? glyph : shifted();
     }
@@ -124,7 +136,7 @@ private:
         if (const uint32_t glyph = glyphInByteCharmaps(face_, uint8_t(code_))) return glyph;
         // Some subsets keep their codes in a charmap that is labelled as Unicode.
         if (const uint32_t glyph = character(symbolCodeBase + code_)) return glyph;
-        return QDGlyphNameToUnicode(atomName(name_)) ? 0 : character(code_);
+        return isLeftOpen() || !QDGlyphNameToUnicode(atomName(name_)) ? character(code_) : 0;
     }
 
     const QDRenderFont& renderFont_;

@@ -44,6 +44,9 @@ bool isWindowsUnicode(FT_CharMap charmap) { return isWindows(charmap) && isUnico
 /// The encoding that a PostScript font program carries itself.
 bool isBuiltInEncoding(FT_CharMap charmap) { return charmap->platform_id == TT_PLATFORM_ADOBE; }
 
+/// The rasteriser makes a Unicode charmap out of the glyph names of an sfnt face that has none.
+bool isMadeUp(FT_CharMap charmap) { return FT_Get_CMap_Format(charmap) < 0; }
+
 void selectSfntCharmap(FT_Face face, CharmapFlags flags, bool select) {
     if (select) {
         if ((flags.latinEncoding || flags.nonsymbolic) && selectFirst(face, isWindowsUnicode)) return;
@@ -51,7 +54,10 @@ void selectSfntCharmap(FT_Face face, CharmapFlags flags, bool select) {
             selectFirst(face, isWindows);
     }
     if (face->charmap || FT_Select_Charmap(face, FT_ENCODING_MS_SYMBOL) == 0) return;
-    if (FT_Select_Charmap(face, FT_ENCODING_APPLE_ROMAN) != 0) selectFirst(face, isWindows);
+    if (FT_Select_Charmap(face, FT_ENCODING_APPLE_ROMAN) == 0) return;
+    const auto isOwn = [](FT_CharMap charmap) { return !isMadeUp(charmap); };
+    if (!selectFirst(face, [&](FT_CharMap charmap) { return isOwn(charmap) && isWindows(charmap); }))
+        selectFirst(face, isOwn);
 }
 
 std::optional<CodePage> codePageOf(FT_Encoding encoding) {
@@ -111,6 +117,8 @@ QDFontFaceRec::~QDFontFaceRec() {
 
 bool QDFontFaceRec::hasFormat(std::string_view format) const { return format == FT_Get_Font_Format(face); }
 
+bool QDFontFaceRec::hasTable(std::string_view tag) const { return tableLength(face, tag) > 0; }
+
 Bytes QDFontFaceRec::table(std::string_view tag) const {
     Bytes bytes(tableLength(face, tag));
     FT_ULong length = bytes.size();
@@ -120,6 +128,11 @@ Bytes QDFontFaceRec::table(std::string_view tag) const {
 
 void QDFontFaceSelectCharmap(QDFontFaceRec& record, CharmapFlags flags, bool select) {
     const FT_Face face = record.face;
+    // The codes of a PDF font are those of the charmaps that its program really has.
+    if (select && record.isSfnt && face->num_charmaps > 1 && face->charmap && isMadeUp(face->charmap)) {
+        face->charmap = nullptr;
+        return selectSfntCharmap(face, flags, /*select=*/false);
+    }
     const bool textFont = flags.latinEncoding || flags.nonsymbolic;
     if (textFont && face->charmap && isWindowsUnicode(face->charmap) && !record.hasFormat("Type 1")) return;
     if (record.isSfnt)

@@ -72,6 +72,7 @@ struct QDFontFaceRec {
     bool hasCharmap(FT_Encoding encoding) const { return face->charmap && face->charmap->encoding == encoding; }
     /// The rasteriser calls its formats "TrueType", "Type 1", "CFF" and so on.
     bool hasFormat(std::string_view format) const;
+    bool hasTable(std::string_view tag) const;
     /// A table of an sfnt face; empty when there is none.
     Bytes table(std::string_view tag) const;
 };

@@ -116,6 +116,8 @@ void QDSaveCheckOpenAction(QabObj catalog) {
 }  // namespace
 
 void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, Layout layout) {
+    // The tree is about to be flattened, and a page finds what it inherits only through its Parent.
+    QDPageTreeFixParents(get(catalogOf(job.doc), atom::Pages));
     QDLinPreparePages(job, pages, layout);
     makeLengthsDirect(job.objects);
     QDSaveCheckOpenAction(catalogOf(job.doc));
