@@ -91,6 +91,15 @@ TEST(Painting, PaintsNothingWithoutAPattern) {
     expectPixels(onePage("1 0 0 rg /Pattern cs 0 0 1 RG 10 w 20 20 60 60 re B"), {{50, 50, white}, {20, 50, blue}});
 }
 
+TEST(Painting, ARepeatedClipFollowsTheMatrixTheRuleAndTheOuterClip) {
+    const std::string frame = " 0 0 40 40 re 10 10 20 20 re ", cover = " n 1 0 0 rg 0 0 100 100 re f";
+    const std::string first = "q" + frame + "W n Q ";
+    expectPixels(onePage(first + frame + "W" + cover), {{20, 20, red}, {60, 20, white}});
+    expectPixels(onePage(first + "1 0 0 1 50 0 cm" + frame + "W" + cover), {{20, 20, white}, {60, 20, red}});
+    expectPixels(onePage(first + frame + "W*" + cover), {{20, 20, white}, {5, 5, red}});
+    expectPixels(onePage("q 0 0 9 9 re W n" + frame + "W n Q" + frame + "W" + cover), {{20, 20, red}});
+}
+
 TEST(Painting, ClipsToTheGlyphsOfAnyClippingMode) {
     constexpr std::string_view font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
     const std::string cover = " ET 1 0 0 rg 0 0 100 100 re f";

@@ -107,10 +107,23 @@ bool RasterRenderer::clip() {
 
 void RasterRenderer::applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans) {
     if (!clipPending) return;
-    if (ruleOfFillSpans != clipRule)
-        YRipFillToSpans(*this, clipRule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
-    YRipSetClipSpans(*this, fillSpans_);
+    if (ruleOfFillSpans == clipRule)
+        YRipSetClipSpans(*this, fillSpans_);
+    else
+        clipToPath();
     clipPending = false;
+}
+
+// Many producers set the same clip again around every object.
+void RasterRenderer::clipToPath() {
+    ClipSettings settings{state.clip, state.ctm, clipRule, state.flatness, params.antialias, snapRects};
+    if (lastClip_.spans && lastClip_.settings == settings && YRipPathEqual(lastClip_.path, path)) {
+        state.clip = lastClip_.spans;
+        return;
+    }
+    YRipFillToSpans(*this, clipRule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
+    YRipSetClipSpans(*this, fillSpans_);
+    lastClip_ = {std::move(settings), path, state.clip};
 }
 
 bool RasterRenderer::shFill(QabObj dictionary) {

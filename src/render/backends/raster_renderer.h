@@ -85,13 +85,33 @@ protected:
 private:
     struct DrawCaches;
 
+    /// All that decides the spans of a clip, besides its path.
+    struct ClipSettings {
+        std::shared_ptr<const YRipSpanList> outerClip;
+        YRipMatrix ctm;
+        YRipFillRule rule{};
+        int32_t flatness = 0;
+        bool antialias = false;
+        bool snapRects = false;
+
+        bool operator==(const ClipSettings&) const = default;
+    };
+
+    struct ScannedClip {
+        ClipSettings settings;
+        YRipPath path;
+        std::shared_ptr<const YRipSpanList> spans;
+    };
+
     void applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans);
+    void clipToPath();
     ImageTarget imageTarget() const;
 
     YRipIRect bounds_;
     LayerFormat format_;
     int32_t depth_ = 0;
     std::shared_ptr<DrawCaches> caches_;  ///< one for all renderers of a draw
+    ScannedClip lastClip_;
 
     // Kept for their storage.
     YRipSpanList fillSpans_;
