@@ -160,7 +160,7 @@ std::u16string textThroughCodePage(const QDFontRec& font, CodePage page, ByteVie
     return text;
 }
 
-/// A collection has many more characters than its code page. The others come from the code itself or from its CID.
+/// A collection has many more characters than its code page. The others come from the CID, or from the code itself.
 std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteView bytes) {
     const QDCMapRec& cmap = *font.cmap;
     const QUAtom native = QDCMapGetDefaultForOrdering(font.encoding, font.ordering);
@@ -170,9 +170,10 @@ std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteV
         const uint16_t cid = cmap.cidOf(code);
         if (native == font.encoding || QDCMapCIDToCodeDefault(cid, native) != noCode)
             text += textThroughCodePage(font, page, bytes.first(code.length));
-        else
-            text += cmap.unicodeKeyed ? std::u16string{char16_t(code.value)}
-                                      : QDCMapOrderingCIDToUnicode(font.ordering, cid);
+        else if (const std::u16string ofCID = QDCMapOrderingCIDToUnicode(font.ordering, cid); !ofCID.empty())
+            text += ofCID;
+        else if (cmap.unicodeKeyed)
+            text += char16_t(code.value);
         bytes = bytes.subspan(code.length);
     }
     return text;
