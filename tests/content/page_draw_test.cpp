@@ -346,6 +346,21 @@ TEST(PageDraw, DrawsPagesAndFormsOnAContextAndInMemory) {
         QDDrawQabObjWithParams(doc.obj(5), &params);
     });
     expectDrawn(blue, [&](Picture& picture, QUDeviceContext) {
+        QDPageDrawContentsToMemory(page.get(), &fixedIdentity, nullptr, QDDepthBGR24, picture.pixels.data(), 100, 100,
+                                   300, nullptr, nullptr);
+    });
+    expectDrawn(blue, [&](Picture&, QUDeviceContext context) {
+        const QDDrawWindowParams params{.context = context, .matrix = flipped, .updateRect = rectOf(0, 0, 100, 100)};
+        QDPageDrawContentsWithParams(page.get(), &params);
+    });
+    expectDrawn(blue, [&](Picture&, QUDeviceContext context) {
+        QDDrawQabObjToWindow(doc.obj(5), nullptr, context, 0, &flipped, nullptr, nullptr, nullptr);
+    });
+    expectDrawn(red, [&](Picture& picture, QUDeviceContext) {
+        QDPageDrawContentsToMemoryExV2(page.get(), &fixedIdentity, 0, nullptr, 0, &picture.desc, picture.pixels.data(),
+                                       nullptr, nullptr);
+    });
+    expectDrawn(blue, [&](Picture& picture, QUDeviceContext) {
         QDDrawQabObjToMemory(doc.obj(5), &fixedIdentity, nullptr, QDDepthBGR24, picture.pixels.data(), 100, 100, 300);
     });
     expectDrawn(green, [&](Picture& picture, QUDeviceContext) {

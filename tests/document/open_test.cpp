@@ -19,18 +19,18 @@ TEST(Open, SharesTheDocumentOfTheSameFileUnlessAskedNotTo) {
     unlink(link.path().c_str());
     ASSERT_EQ(symlink(file.path().c_str(), link.path().c_str()), 0);
     NotificationLog log;
-    log.watch<89, QDDoc>();
-    log.watch<59, QDDoc>();
-    log.watch<77, QDDoc>();
+    WATCH(log, PDDocDidOpen);
+    WATCH(log, PDDocWillClose);
+    WATCH(log, PDDocDidClose);
 
     const DocPtr alone = openAlone(file, QDOpenSilently | QDOpenRepair);
     const QDDoc first = QDDocOpen(file.pathName(), nullptr, nullptr, false);
     EXPECT_NE(first, alone.get());
     EXPECT_EQ(QDDocOpen(link.pathName(), nullptr, nullptr, false), first);
     QDDocClose(first);
-    EXPECT_EQ(log.take(), "89:");
+    EXPECT_EQ(log.take(), "PDDocDidOpen");
     QDDocRelease(first);
-    EXPECT_EQ(log.take(), "59:; 77:");
+    EXPECT_EQ(log.take(), "PDDocWillClose; PDDocDidClose");
     QDDocClose(first);
     EXPECT_RAISES(error::BadParameter, QDDocAcquirePage(first, 0));
 }

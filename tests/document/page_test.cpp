@@ -3,6 +3,7 @@
 
 #include "common/document_fixture.h"
 #include "common/notification_log.h"
+#include "common/picture.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
 
@@ -102,10 +103,11 @@ TEST(Page, AnnotationsGoWhereTheyAreAskedTo) {
 TEST(Page, ResourcesAreAddedWhereTheyAreInheritedFrom) {
     const TestDoc doc(pageUnder("/Resources<<>>", ""));
     NotificationLog log;
-    log.watch<24, QDDoc, int16_t, int32_t, int32_t, QUErrorCode>();
+    WATCH(log, PDDocDidChangePages);
     QDPageAddQabResource(doc.page().get(), "ColorSpace", "C", makeName(atom::DeviceRGB));
     EXPECT_RAISES(error::Internal, QDPageRemoveQabResource(doc.page().get(), "ProcSet", "PDF"));
-    EXPECT_EQ(log.take(), "24: 6 0 0 ok; 24: 7 0 0 40000001");
+    EXPECT_EQ(log.take(), formatted("PDDocDidChangePages %d 0 0 ok; PDDocDidChangePages %d 0 0 failed %X",
+                                    QDPageResourceAdded, QDPageResourceRemoved, error::Internal));
     EXPECT_EQ(getName(get(get(doc.obj(2), atom::Resources), atom::ColorSpace), atom::C), atom::DeviceRGB);
 }
 
@@ -155,6 +157,16 @@ TEST(Thumbnail, IsDrawnUprightAtAnEighthOfThePage) {
     EXPECT_EQ(colorAt(80, 10), (Bytes{255, 0, 0}));
     EXPECT_EQ(colorAt(80, 60), (Bytes{255, 255, 255}));
     EXPECT_EQ(colorAt(10, 10), (Bytes{255, 255, 255}));
+}
+
+TEST(Page, NewContentsAreDrawnInPlaceOfTheCachedOnes) {
+    const TestDoc doc(onePage("1 0 0 rg 0 0 9 9 re f", "", {stream("", "0 0 1 rg 0 0 9 9 re f")}));
+    const PagePtr page = doc.page();
+    EXPECT_EQ(drawPage(doc).at(5, 5), red);
+    QDPageAddQabContents(page.get(), doc.obj(5));
+    EXPECT_EQ(drawPage(doc).at(5, 5), blue);
+    QDPageRemoveQabContents(page.get());
+    EXPECT_EQ(drawPage(doc).at(5, 5), white);
 }
 
 }  // namespace

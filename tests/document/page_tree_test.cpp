@@ -43,9 +43,9 @@ TEST(PageTree, DamagedTreesOpenWithThePagesTheyHaveAndStayUnchanged) {
 
 TEST(PageTree, ALoopIsReported) {
     NotificationLog log;
-    log.watch<207, QDDoc, int32_t, void*>();
+    WATCH(log, PDDocStreamWarning);
     const TestDoc doc({catalog, "<</Kids[2 0 R 3 0 R]/Count 2>>", pageOfWidth(1)});
-    EXPECT_EQ(log.take(), "207: 5");
+    EXPECT_EQ(log.take(), "PDDocStreamWarning 5");
     EXPECT_EQ(getInt(doc.obj(2), atom::Count), 1);
 }
 
@@ -146,12 +146,12 @@ TEST(PageTree, ANewDocumentGrowsSplitsAndEmptiesAgain) {
 TEST(PageTree, EditsAreAnnouncedAndRefusedEditsChangeNothing) {
     const TestDoc doc(numberedPages(4));
     NotificationLog log;
-    log.watch<20, QDDoc, int32_t, int32_t, int32_t, QUErrorCode>();
-    log.watch<24, QDDoc, int16_t, int32_t, int32_t, QUErrorCode>();
+    WATCH(log, PDDocDidMovePages);
+    WATCH(log, PDDocDidChangePages);
     const PagePtr held = doc.page(2);
 
     EXPECT_RAISES(error::PagesInUse, QDDocDeletePages(doc, 1, 2, nullptr, nullptr));
-    EXPECT_EQ(log.take(), "24: 1 1 2 40030024");
+    EXPECT_EQ(log.take(), formatted("PDDocDidChangePages %d 1 2 failed %X", QDPagesDeleted, error::PagesInUse));
     EXPECT_RAISES(error::BadParameter, QDDocDeletePages(doc, 1, 0, nullptr, nullptr));
     EXPECT_RAISES(error::BadParameter, QDDocMovePage(doc, 4, 0));
     QDDocMovePage(doc, 2, 3);
@@ -159,7 +159,7 @@ TEST(PageTree, EditsAreAnnouncedAndRefusedEditsChangeNothing) {
     EXPECT_EQ(QDDocGetFlags(doc) & QDDocFlagChanged, 0u);
 
     QDDocMovePage(doc, QDLastPage, 0);
-    EXPECT_EQ(log.take(), "20: 2 0 0 ok; 24: 3 0 3 ok");
+    EXPECT_EQ(log.take(), formatted("PDDocDidMovePages 2 0 0 ok; PDDocDidChangePages %d 0 3 ok", QDPagesMoved));
     EXPECT_EQ(QDPageGetNumber(held.get()), 1);
 }
 

@@ -102,5 +102,19 @@ TEST(PageLabel, WritesOnlyWhatItsStyleNeeds) {
     EXPECT_RAISES(error::BadParameter, QDPageLabelNew(doc, atom::Page, nullptr, 0, 1));
 }
 
+TEST(Trees, OnlyTheWalkOfANameTreeCanBeStopped) {
+    const TestDoc doc;
+    const auto collectTwo = [](QabObj, QabObj value, void* collected) -> QUBool {
+        auto& values = *static_cast<std::vector<int32_t>*>(collected);
+        values.push_back(*asInt(value));
+        return values.size() < 2;
+    };
+    std::vector<int32_t> ofNames, ofNumbers;
+    EXPECT_FALSE(QDNameTreeEnum(doc.parse("<</Kids[<</Names[(a) 1]>><</Names[(b) 2(c) 3]>>]>>"), collectTwo, &ofNames));
+    EXPECT_EQ(ofNames, (std::vector{1, 2}));
+    QDNumTreeEnum(doc.parse("<</Kids[<</Nums[7 1]>><</Nums[8 2 9 3]>>]>>"), collectTwo, &ofNumbers);
+    EXPECT_EQ(ofNumbers, (std::vector{1, 2, 3}));
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -70,5 +70,19 @@ TEST(FontText, HostsGetWholeUnitsAndCanGoBackToCodes) {
     EXPECT_EQ(units, u"C\1");
 }
 
+TEST(FontText, StringsAndWidthsAreRearrangedForTheHost) {
+    constexpr uint8_t macEAcute = 0x8E, winAnsiEAcute = 0xE9;
+    const TestFont font({"<</Subtype/Type1/BaseFont/Helvetica/Encoding/MacRomanEncoding>>"});
+    std::array<uint8_t, 2> codes = {'A', macEAcute};
+    EXPECT_TRUE(QDFontXlateString(font, codes.data(), codes.data(), 2));
+    EXPECT_EQ(codes, (std::array<uint8_t, 2>{'A', winAnsiEAcute}));
+
+    std::array<int16_t, 256> widths;
+    QDFontGetWidths(font, widths.data());
+    QDFontXlateWidths(font, widths.data(), widths.data());
+    EXPECT_EQ(widths[winAnsiEAcute], font.width(macEAcute));
+    EXPECT_EQ(widths['A'], font.width('A'));
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -6,6 +6,7 @@
 #include "objects/marks.h"
 #include "objects/object_text.h"
 #include "platform/system.h"
+#include "support/ownership.h"
 
 namespace nimbrel::test {
 namespace {
@@ -197,6 +198,20 @@ TEST(Documents, TheTableFillsAndDocumentsRunInParallel) {
                 EXPECT_EQ(dataOf(QabObjCopyEx1(shared.obj(3), own.get())), "data");
             }
         });
+}
+
+TEST(Strings, CopiesForAHostStayInsideTheirBuffers) {
+    const TestPdf pdf;
+    const QabObj string = pdf.parse("(a\\000cd)");
+    char buffer[] = "-----";
+    int32_t length = 0;
+    EXPECT_EQ(QabStringValueSafe(string, buffer, 3, &length), buffer);
+    EXPECT_EQ(std::string_view(buffer, 5), std::string_view("a\0c--", 5));
+    EXPECT_EQ(length, 4);
+    EXPECT_EQ(QabStringValueSafe(string, buffer, 0, &length), nullptr);
+
+    const Owned<char*, QUfree> copy(QabCopyStringValue(string, &length));
+    EXPECT_EQ(std::string_view(copy.get(), length + 2), std::string_view("a\0cd\0\0", 6));
 }
 
 }  // namespace

@@ -201,12 +201,12 @@ TEST(Save, TellsTheHostWhereMarkedObjectsEndUp) {
 
 TEST(Save, IsAnnouncedAndShowsItsProgress) {
     NotificationLog log;
-    log.watch<QUNotifyPDDocWillSave, QDDoc>();
-    log.watch<QUNotifyPDDocWillSaveEx, QDDoc, void*>();
-    log.watch<QUNotifyPDDocWillSaveWithParams, QDDoc>();
-    log.watch<QUNotifyPDDocWillWriteFile, QDDoc, void*>();
-    log.watch<QUNotifyPDDocDidWriteFile, QDDoc, QUErrorCode>();
-    log.watch<QUNotifyPDDocDidSave, QDDoc, QUErrorCode>();
+    WATCH(log, PDDocWillSave);
+    WATCH(log, PDDocWillSaveEx);
+    WATCH(log, PDDocWillSaveWithParams);
+    WATCH(log, PDDocWillWriteFile);
+    WATCH(log, PDDocDidWriteFile);
+    WATCH(log, PDDocDidSave);
     static std::string progress;
     const QDProgressMonitor monitor{
         .begin = [](void*) { progress = "("; },
@@ -215,16 +215,18 @@ TEST(Save, IsAnnouncedAndShowsItsProgress) {
         .setCurrentValue = [](int32_t value, void*) { progress += formatted(" %d", value); }};
     const struct {
         uint16_t flags;
-        const char *notifications, *progress;
-    } cases[] = {
-        {QDSaveFull, "33: ok", "(100: 0 1 2 3 4 5 6 100)"},
-        {QDSaveFull | QDSaveLinearized, "33: ok", "(100: 0 100 100 "},
-        {QDSaveKeepUnreachable, "205:; 204: ok; 33: ok", "(100: 0 100)"},
-        {QDSaveFull | QDSaveKeepUnreachable | QDSaveCopy, "205:; 204: 4003000E; 33: 4003000E", "(100: 0 100)"}};
+        std::string notifications, progress;
+    } cases[] = {{QDSaveFull, "PDDocDidSave ok", "(100: 0 1 2 3 4 5 6 100)"},
+                 {QDSaveFull | QDSaveLinearized, "PDDocDidSave ok", "(100: 0 100 100 "},
+                 {QDSaveKeepUnreachable, "PDDocWillWriteFile; PDDocDidWriteFile ok; PDDocDidSave ok", "(100: 0 100)"},
+                 {QDSaveFull | QDSaveKeepUnreachable | QDSaveCopy,
+                  formatted("PDDocWillWriteFile; PDDocDidWriteFile failed %X; PDDocDidSave failed %X",
+                            error::CannotWrite, error::CannotWrite),
+                  "(100: 0 100)"}};
     for (const auto& expected : cases) {
         const TestDoc doc;
         attempt([&] { QDDocSave(doc, expected.flags, nullptr, nullptr, &monitor, nullptr); });
-        EXPECT_EQ(log.take(), std::string("32:; 56:; 206:; ") + expected.notifications);
+        EXPECT_EQ(log.take(), "PDDocWillSave; PDDocWillSaveEx; PDDocWillSaveWithParams; " + expected.notifications);
         EXPECT_TRUE(progress.starts_with(expected.progress) && progress.ends_with(" 100)")) << progress;
     }
 }

@@ -70,18 +70,18 @@ TEST(Annotations, AnnounceChangesAlsoWhenTheyFail) {
     const TestDoc doc;
     const QDAnnot annot = annotWith(doc, "");
     NotificationLog log;
-    log.watch<QUNotifyPDAnnotWillChange, QabObj, int32_t>();
-    log.watch<QUNotifyPDAnnotDidChange, QabObj, int32_t, QUErrorCode>();
+    WATCH(log, PDAnnotWillChange);
+    WATCH(log, PDAnnotDidChange);
 
     QDAnnotSetTitle(annot, "author", 6);
-    EXPECT_EQ(log.take(), formatted("40: %d; 41: %d ok", atom::T, atom::T));
+    EXPECT_EQ(log.take(), "PDAnnotWillChange T; PDAnnotDidChange T ok");
     char title[] = "-----";
     EXPECT_EQ(QDAnnotGetTitle(annot, title, 4), 4);
     EXPECT_STREQ(title, "auth-");
     EXPECT_EQ(QDAnnotGetTitle(annot, nullptr, 0), 6);
 
     EXPECT_RAISES(error::BadParameter, QDAnnotSetColor(annot, nullptr));
-    EXPECT_EQ(log.take(), formatted("40: %d; 41: %d 40000003", atom::C, atom::C));
+    EXPECT_EQ(log.take(), formatted("PDAnnotWillChange C; PDAnnotDidChange C failed %X", error::BadParameter));
 }
 
 TEST(Annotations, GetNamesOfTheirOwn) {

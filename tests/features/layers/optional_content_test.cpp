@@ -81,11 +81,11 @@ TEST(OptionalContent, AHugeMembershipIsJudgedOnceHoweverOftenItIsUsed) {
 TEST(OptionalContent, GroupsAreAnnouncedListedAndCarryIntentsAndOverrides) {
     const TestDoc doc(layeredPage(""));
     NotificationLog log;
-    log.watch<QUNotifyPDDocOCWillChange, QDDoc, uint8_t, void*>();
-    log.watch<QUNotifyPDDocOCDidChange, QDDoc, uint8_t, void*, QUErrorCode>();
+    WATCH(log, PDDocOCWillChange);
+    WATCH(log, PDDocOCDidChange);
     const QDOCG made = QDOCGCreate(doc, makeText(u"C").get());
     QDOCGDestroy(groupOf(doc, 5));
-    EXPECT_EQ(log.take(), "109: 0; 110: 0 ok; 109: 3; 110: 3 ok");
+    EXPECT_EQ(log.take(), "PDDocOCWillChange 0; PDDocOCDidChange 0 ok; PDDocOCWillChange 3; PDDocOCDidChange 3 ok");
 
     const QUAtom repeated[] = {atom::View, atom::View, atom::Print, QUAtomNull};
     QDOCGSetIntent(made, repeated);
@@ -121,7 +121,7 @@ TEST(OptionalContent, StackFollowsStatesAndSettings) {
     EXPECT_TRUE(QDOCContextContentIsVisible(OCContextPtr(QDOCContextMakeCopy(context)).get()));
 
     NotificationLog log;
-    log.watch<QUNotifyPDOCContextDidChange, QDOCContext, uint8_t, void*, QUErrorCode>();
+    WATCH(log, PDOCContextDidChange);
     QDOCGSetCurrentState(groupOf(doc, 6), context, true);
     EXPECT_TRUE(QDOCContextContentIsVisible(context));
     EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "10");
@@ -134,7 +134,7 @@ TEST(OptionalContent, StackFollowsStatesAndSettings) {
     EXPECT_TRUE(QDOCContextContentIsVisible(context));
     QDOCContextSetNonOCDrawing(context, false);
     EXPECT_FALSE(QDOCContextContentIsVisible(context));
-    EXPECT_EQ(log.take(), "108: 0 ok; 108: 1 ok; 108: 2 ok");
+    EXPECT_EQ(log.take(), "PDOCContextDidChange 0 ok; PDOCContextDidChange 1 ok; PDOCContextDidChange 2 ok");
 }
 
 TEST(OptionalContent, OpensInTheStatesOfTheDefaultConfiguration) {
@@ -238,6 +238,48 @@ TEST(OptionalContent, ADocumentGainsItOnTheFirstWrite) {
     QDOCGSetInitialState(QDOCGCreate(doc, makeText(u"New").get()), config, false);
     EXPECT_TRUE(QDDocHasOC(doc));
     EXPECT_EQ(statesIn(OCContextPtr(QDOCContextNewWithInitialState(doc)).get()), "0");
+}
+
+TEST(OptionalContent, ConfigurationsAreListedAndEdited) {
+    const TestDoc doc(layeredPage("/Name(Default)/OFF[5 0 R 6 0 R]/RBGroups[[5 0 R 6 0 R][6 0 R]]"));
+    const QDOCConfig standard = QDDocGetOCConfig(doc), added = QDOCConfigCreate(doc);
+    QDOCConfigSetName(added, makeText(u"Added").get());
+    const auto listName = [](QDOCConfig config, void* names) -> QUBool {
+        *static_cast<std::string*>(names) += utf8Of(TextPtr(QDOCConfigGetName(config)).get()) + " ";
+        return true;
+    };
+    std::string names;
+    QDDocEnumOCConfigs(doc, listName, &names);
+    EXPECT_EQ(names, "Default Added ");
+
+    const Owned<QDOCG**, QUfree> radioGroups(QDOCConfigGetAllRadioButtonGroups(standard));
+    EXPECT_EQ(namesOf(radioGroups.get()[0]), "AB");
+    EXPECT_EQ(namesOf(radioGroups.get()[1]), "B");
+    EXPECT_EQ(radioGroups.get()[2], nullptr);
+
+    const QDOCG onlyB[] = {groupOf(doc, 6), nullptr};
+    QDOCConfigSetLockedArray(added, onlyB);
+    EXPECT_EQ(namesOf(QDOCConfigGetLockedArray(added)), "B");
+    QDOCConfigSetLockedArray(added, nullptr);
+    EXPECT_FALSE(QDOCGGetLocked(onlyB[0], added));
+
+    QDOCGRemoveInitialState(onlyB[0], standard);
+    EXPECT_EQ(statesIn(OCContextPtr(QDOCContextNewWithInitialState(doc)).get()), "01");
+}
+
+TEST(OptionalContent, ContextsStartByEachRule) {
+    const TestDoc doc(layeredPage("/OFF[6 0 R]"));
+    const OCContextPtr source(QDOCContextNew(QDOCInitOff, nullptr, nullptr, doc));
+    QDOCGSetCurrentState(groupOf(doc, 6), source.get(), true);
+    const OCContextPtr context(QDOCContextNewWithOCDisabled(doc));
+    EXPECT_EQ(QDOCContextGetOCDrawEnumType(context.get()), QDOCDrawAll);
+
+    const std::pair<uint8_t, const char*> cases[] = {
+        {QDOCInitOff, "00"}, {QDOCInitOn, "11"}, {QDOCInitFromContext, "01"}, {QDOCInitFromConfig, "10"}};
+    for (const auto& [rule, states] : cases) {
+        QDOCContextInit(context.get(), rule, source.get(), QDDocGetOCConfig(doc));
+        EXPECT_EQ(statesIn(context.get()), states) << int(rule);
+    }
 }
 
 TEST(OptionalContent, DeletedPagesTakeTheirGroupsOutOfTheOrder) {

@@ -212,13 +212,13 @@ TEST(Xmp, HostileTextsAreRefused) {
 TEST(Xmp, OnlyAChangeThatSucceedsIsAnnouncedAndMakesTheDocumentDirty) {
     const XmpDoc doc(packetOf(""));
     NotificationLog log;
-    log.watch<QUNotifyPDDocXAPMetadataDidChange, QDDoc, QUText>();
+    WATCH(log, PDDocXAPMetadataDidChange);
     EXPECT_RAISES(error::NotXmp, QDDocSetXAPMetadata(doc, text("<open>").get()));
     EXPECT_EQ(log.take(), "");
     EXPECT_FALSE(QabDocGetDirty(QDDocGetQabDoc(doc)));
 
     QDDocSetInfo(doc, "Title", "T", 1);
-    EXPECT_EQ(log.take(), "126:");
+    EXPECT_EQ(log.take(), "PDDocXAPMetadataDidChange");
     EXPECT_TRUE(QabDocGetDirty(QDDocGetQabDoc(doc)));
 }
 

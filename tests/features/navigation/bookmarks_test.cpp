@@ -60,10 +60,10 @@ TEST(Bookmarks, OpeningStopsAtAClosedAncestorAndInsertingOpensIt) {
     QDBookmarkSetOpen(a, false);
 
     NotificationLog log;
-    log.watch<QUNotifyPDBookmarkDidChangeOpenState, QabObj, QUBool>();
+    WATCH(log, PDBookmarkDidChangeOpenState);
     QDBookmarkSetOpen(b, false);
     QDBookmarkSetOpen(b, false);
-    EXPECT_EQ(log.take(), "105: 0");
+    EXPECT_EQ(log.take(), "PDBookmarkDidChangeOpenState 0");
     EXPECT_EQ(shapeOf(root), "a-1(b-1(c))");
     EXPECT_EQ(countOf(root), 1);
 
