@@ -46,9 +46,10 @@ void addPageRange(CLI::App& command, Options& options) {
 }
 
 void addEncryption(CLI::App& command, Options& options) {
-    static const std::map<std::string, Cipher> ciphers = {{"rc4-128", {16, 3, StdSecurityRC4}},
-                                                          {"aes-128", {16, 4, StdSecurityAESV2}},
-                                                          {"aes-256", {32, 6, StdSecurityAESV3}}};
+    static const std::map<std::string, Cipher> ciphers = {
+        {"rc4-128", {.keyLength = 16, .revision = 3, .method = StdSecurityRC4}},
+        {"aes-128", {.keyLength = 16, .revision = 4, .method = StdSecurityAESV2}},
+        {"aes-256", {.keyLength = 32, .revision = 6, .method = StdSecurityAESV3}}};
     const auto choose = [&options](const std::string& name) { options.cipher = ciphers.at(name); };
     CLI::Option* encrypt = command.add_option_function<std::string>("--encrypt", choose, "Encrypts with this cipher")
                                ->check(CLI::IsMember(ciphers));

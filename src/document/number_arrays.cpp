@@ -2,6 +2,7 @@
 
 #include "objects/access.h"
 #include "support/error.h"
+#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {
@@ -37,12 +38,11 @@ QabObj makeFixedArray(QabDoc doc, bool indirect, std::initializer_list<QUFixed> 
 }  // namespace
 
 void QDArrayToFixedMatrix(QabObj array, QUFixedMatrix* matrix) {
-    *matrix =
-        isArray(array) ? readMatrix<QUFixedMatrix>(array, fixedAt) : QUFixedMatrix{QUFixedOne, 0, 0, QUFixedOne, 0, 0};
+    *matrix = isArray(array) ? readMatrix<QUFixedMatrix>(array, fixedAt) : fixedIdentity;
 }
 
 void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix) {
-    *matrix = isArray(array) ? readMatrix<QURealMatrix>(array, realAt) : QURealMatrix{1, 0, 0, 1, 0, 0};
+    *matrix = isArray(array) ? readMatrix<QURealMatrix>(array, realAt) : realIdentity;
 }
 
 void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readRect(array, rect, fixedAt); }

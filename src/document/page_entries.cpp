@@ -33,7 +33,8 @@ void addAnnot(QDPage page, int32_t after, QabObj annot) {
         QabDictPut(annot, atom::P, page->object);
     if (!isArray(annotsOf(page)))
         QabDictPut(page->object, atom::Annots, QabNewArray(page->doc->objects, /*indirect=*/true, 1));
-    const bool last = after < -1 || after == INT32_MAX;
+    constexpr int32_t beforeAll = -1;
+    const bool last = after < beforeAll || after == INT32_MAX;
     QabArrayInsert(annotsOf(page), last ? INT32_MAX : after + 1, annot);
 }
 

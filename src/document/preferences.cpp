@@ -2,12 +2,22 @@
 
 #include <array>
 
+#include "support/geometry.h"
+
 namespace nimbrel {
 namespace {
 
 /// By number; there is no preference 0.
-constinit std::array<int32_t, QDPrefColorReplacement> scalars = {0, 1, 6, 0, 1, 1, 0, 0, 0, 1, 0, 0};
-constinit QDColorReplacement colorReplacement = {.paper = {0, 0, 0x10000}, .ink = {0x10000, 0, 0}, .flags = 0};
+constinit std::array<int32_t, QDPrefColorReplacement> scalars = [] {
+    std::array<int32_t, QDPrefColorReplacement> defaults{};
+    for (const int number : {QDPrefAntialiasText, QDPrefUnused, QDPrefSmoothImages, QDPrefAutoOCStates})
+        defaults[number] = 1;
+    defaults[QDPrefDrawLevel] = 6;
+    return defaults;
+}();
+
+/// Red ink on blue paper.
+constinit QDColorReplacement colorReplacement = {.paper = {0, 0, QUFixedOne}, .ink = {QUFixedOne, 0, 0}, .flags = 0};
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 #include "document/document.h"
 #include "objects/marks.h"
 #include "objects/writer.h"
+#include "save/new_file.h"
 #include "save/save_job.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
@@ -28,7 +29,8 @@ void writeCover(QDDoc cover, QUAtom wrapperType, QUFile file, uint32_t wrapperOf
     const TemporaryObj trailer(makeCoverTrailer(cover, wrapperType, wrapperOffset));
 
     QabOutput out(file, wrapperOffset);
-    out.write("%PDF-1.7\r%\xA6\xE9\xCF\xC4\r\n");
+    writeHeader(out, {1, 7});
+    out.write("\r\n");
     std::vector<uint32_t> offsets(QabDocGetObjCount(cover->objects), notWritten);
     for (uint32_t number = 1; number < offsets.size(); ++number) {
         const QabObj object = QabDocGetObjByID(cover->objects, number);

@@ -38,7 +38,7 @@ uint32_t searchEndOf(QUFile file) {
 /// Once the objects are open, an error of the layers below only means that the file is damaged.
 QUErrorCode errorOfOpenedFile(QUErrorCode code) {
     constexpr uint32_t documentErrors = 3, modelErrors = 5, registeredErrors = 12;
-    const uint32_t system = code >> 16 & 0xFF;
+    const uint32_t system = code >> 16 & 0xFF;  // See QUErrorCode.
     const bool meaningful =
         system == documentErrors || system == modelErrors || system == registeredErrors || code == error::TempFileOpen;
     return meaningful ? code : error::FileDamaged;

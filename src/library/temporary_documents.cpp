@@ -1,4 +1,6 @@
 // Documents that live in a temporary file: new ones, and copies of the start of another.
+#include <nimbrel/save.h>
+
 #include <algorithm>
 
 #include "ciphers/md5.h"
@@ -12,9 +14,6 @@
 
 namespace nimbrel {
 namespace {
-
-/// The flag of a document that was created rather than opened.
-constexpr uint32_t createdFlag = 0x1000000;
 
 /// Every date has 23 characters, so the offsets are fixed.
 constexpr char emptyFileText[] =
@@ -74,7 +73,7 @@ QDDoc QDDocCreate() {
             file.get(), QabDocPtr(QabDocOpenFromFile(openParamsFor(file.get(), /*repair=*/false), file.get())));
         doc->security.permissions = QDPermAll;
         QDDocBuildPageTable(doc.get());
-        QabDocSetFlags(doc->objects, createdFlag);
+        QabDocSetFlags(doc->objects, QDDocFlagCreatedNew);
         removeFileOnClose(doc.get(), std::move(file));
         return publishDocument(std::move(doc), {});
     });

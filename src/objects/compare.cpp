@@ -60,18 +60,6 @@ Definition definitionOf(QabDoc doc, uint32_t number) {
     return {{filePositionOf(*doc, *entry), entry->inObjectStream() ? entry->index : 0}, entry->flags};
 }
 
-bool haveSameData(Stream& a, Stream& b) {
-    for (;;) {
-        const ByteView first = a.peek();
-        const ByteView second = b.peek();
-        const size_t count = std::min(first.size(), second.size());
-        if (count == 0) return first.empty() && second.empty();
-        if (!std::ranges::equal(first.first(count), second.first(count))) return false;
-        a.consume(count);
-        b.consume(count);
-    }
-}
-
 bool isReplaced(uint32_t number, QabDoc before, QabDoc after) {
     const QabObj old = QabDocGetObjByID(before, number);
     const QabObj current = QabDocGetObjByID(after, number);
@@ -98,6 +86,17 @@ std::vector<XrefSubsection> subsectionsOf(QabDoc doc) {
 }
 
 }  // namespace
+
+bool haveSameData(Stream& first, Stream& second) {
+    for (;;) {
+        const ByteView left = first.peek(), right = second.peek();
+        const size_t count = std::min(left.size(), right.size());
+        if (count == 0) return left.empty() && right.empty();
+        if (!std::ranges::equal(left.first(count), right.first(count))) return false;
+        first.consume(count);
+        second.consume(count);
+    }
+}
 
 bool QabObjCompare(QabObj a, QabObj b) { return Comparer().equal(a, b); }
 

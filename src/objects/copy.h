@@ -24,6 +24,9 @@ QabObj directCopyOf(QabObj source);
 /// Compares contents; indirect members by their numbers. Streams never compare equal.
 bool QabObjCompare(QabObj a, QabObj b);
 
+/// Whether two open streams deliver the same bytes. It reads both up to their first difference.
+bool haveSameData(QUStmRec& first, QUStmRec& second);
+
 /// Appends `object` if it is indirect, or else the references that it holds at any depth.
 void QabDocCollectRefs(QabObj object, std::vector<QabObj>& references);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <set>
 
+#include "objects/copy.h"
 #include "objects/stream.h"
 
 namespace nimbrel {
@@ -23,14 +24,7 @@ QabOpenMode comparisonMode(QabObj stream) {
 
 bool QDOptStreamDataEqual(QabObj a, QabOpenMode modeOfA, QabObj b, QabOpenMode modeOfB) {
     const StreamPtr first = openStream(a, modeOfA), second = openStream(b, modeOfB);
-    for (;;) {
-        const ByteView left = first->peek(), right = second->peek();
-        const size_t count = std::min(left.size(), right.size());
-        if (count == 0) return left.size() == right.size();
-        if (!std::ranges::equal(left.first(count), right.first(count))) return false;
-        first->consume(count);
-        second->consume(count);
-    }
+    return haveSameData(*first, *second);
 }
 
 /// Reals count as equal when their 16.16 values are, as far as that form holds them.

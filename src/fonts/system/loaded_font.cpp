@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "fonts/system/character_map.h"
+#include "fonts/system/name_table.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -154,12 +155,12 @@ private:
     }
 
     void loadName(FontTable name) {
-        constexpr size_t mostRecords = 256, headerSize = 6, recordSize = 12;
-        const size_t count = name.u16(2), storage = name.u16(4);
+        using namespace nameTable;
+        const size_t count = name.u16(recordCount), storage = name.u16(storageOffset);
         require(count <= mostRecords && storage < name.size() && headerSize + count * recordSize <= name.size());
         for (size_t i = 0; i < count; ++i) {
             const FontTable record = name.part(headerSize + i * recordSize);
-            require(storage + record.u16(10) + record.u16(8) <= name.size());
+            require(storage + record.u16(textOffset) + record.u16(textLength) <= name.size());
         }
         font_.name = HostTable(name, leadingWord).shorts((headerSize + count * recordSize) / 2).leadTo(storage).block();
     }

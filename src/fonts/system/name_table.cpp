@@ -7,16 +7,11 @@
 namespace nimbrel {
 namespace {
 
+using namespace nameTable;
+
 enum class NameId : uint16_t { Family = 1, Style = 2, Full = 4, PostScript = 6 };
 
-constexpr size_t mostRecords = 256;
-constexpr size_t headerSize = 6, recordSize = 12;
 constexpr uint16_t lastKnownEncoding = 5;
-
-/// Offsets in a name record.
-namespace field {
-constexpr size_t platform = 0, encoding = 2, language = 4, id = 6, length = 8, offset = 10;
-}
 
 struct NameRecord {
     uint16_t encoding, language;
@@ -51,17 +46,17 @@ std::optional<std::u16string> usableText(const NameRecord& record, std::string_v
 }
 
 std::vector<NameRecord> readRecords(FontTable table) {
-    const size_t storageOffset = table.u16(4);
-    const size_t count = table.part(0, storageOffset).fitting(table.u16(2), headerSize, recordSize);
-    const FontTable storage = table.part(storageOffset);
+    const size_t count =
+        table.part(0, table.u16(storageOffset)).fitting(table.u16(recordCount), headerSize, recordSize);
+    const FontTable storage = table.part(table.u16(storageOffset));
     std::vector<NameRecord> records;
     for (size_t i = 0; i < count; ++i) {
         const FontTable fields = table.part(headerSize + i * recordSize);
-        if (fields.u16(field::platform) != windowsPlatform) continue;
-        NameRecord record{fields.u16(field::encoding), fields.u16(field::language), NameId(fields.u16(field::id)), {}};
+        if (fields.u16(platformId) != windowsPlatform) continue;
+        NameRecord record{fields.u16(encodingId), fields.u16(languageId), NameId(fields.u16(nameId)), {}};
         if (std::ranges::count(std::array{NameId::Family, NameId::Style, NameId::Full, NameId::PostScript},
                                record.id)) {
-            const FontTable stored = storage.part(fields.u16(field::offset), fields.u16(field::length));
+            const FontTable stored = storage.part(fields.u16(textOffset), fields.u16(textLength));
             const auto text = usableText(record, asText(stored.bytes()));
             if (!text) continue;
             record.text = *text;
@@ -87,7 +82,7 @@ std::u16string findName(std::span<const NameRecord> records, NameId id, uint32_t
 }  // namespace
 
 std::optional<FaceNames> readFaceNames(FontTable table) {
-    if (table.u16(2) > mostRecords) return std::nullopt;
+    if (table.u16(recordCount) > mostRecords) return std::nullopt;
     const std::vector<NameRecord> records = readRecords(table);
     if (records.empty()) return std::nullopt;
 

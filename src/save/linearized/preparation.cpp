@@ -83,7 +83,7 @@ void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout
 
         // Contents that cannot be decoded go into a file with tables as they are.
         const QUErrorCode failure = attempt([&] { prepareContents(page); });
-        require(failure == 0 || layout != Layout::Streams, failure);
+        if (layout == Layout::Streams) raiseIf(failure);
 
         const auto resources = getDict(page, atom::Resources);
         if (!resources) continue;
