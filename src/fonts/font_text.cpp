@@ -186,7 +186,7 @@ std::u16string textWithoutEntries(const QDFontRec& font, const QDToUnicode& toUn
 
     const auto page = QDFontGetCodePage(&font);
     if (!page && !isStream(font.encodingObj)) return {};
-    if (font.cmap && standardCodePageOf(font.ordering)) return textOfCollectionCodes(font, *page, bytes);
+    if (page && font.cmap && standardCodePageOf(font.ordering)) return textOfCollectionCodes(font, *page, bytes);
     return textThroughCodePage(font, page.value_or(codePage::Western), bytes);
 }
 

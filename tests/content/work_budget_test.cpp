@@ -16,6 +16,12 @@ Objects formsOfForms() {
     return onePage("/X Do", "/XObject<</X 5 0 R>>", forms);
 }
 
+Objects formsOfFormsInAnAnnotation() {
+    const Objects forms = formsOfForms();
+    return onePage("", "", {forms.begin() + 4, forms.end()},
+                   "/MediaBox[0 0 100 100]/Annots[<</Subtype/Stamp/Rect[0 0 100 100]/AP<</N 5 0 R>>>>]");
+}
+
 Objects longFunctionForEachPixel() {
     return onePage("/S sh",
                    "/Shading<</S<</ShadingType 1/ColorSpace/DeviceGray/Matrix[100 0 0 100 0 0]/Function 5 0 R>>>>",
@@ -75,9 +81,9 @@ Objects meshShownInOnePixelAgainAndAgain() {
 }
 
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
-    for (const auto page : {formsOfForms, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings, clippingText,
-                            stackOfClips, fontsThatShareLongDifferences, fontsThatShareManyWidths, manyCalibratedSpaces,
-                            meshShownInOnePixelAgainAndAgain}) {
+    for (const auto page : {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage,
+                            pathOfManyCrossings, clippingText, stackOfClips, fontsThatShareLongDifferences,
+                            fontsThatShareManyWidths, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));

@@ -8,6 +8,7 @@
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -105,6 +106,8 @@ QDPlayResult QDPageDrawAnnots(QDPage page, const QDPainter& painter, const QDDra
     for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
         attempt([&] { drawAppearance(painter, appearance, request.flags); });
         if (painter.session.poll.aborted()) return QDPlayResult::Aborted;
+        // A faulty appearance loses only itself, but one that has spent the budget would lose all after it.
+        require(hasWorkLeft(), error::TooComplex);
     }
     return QDPlayResult::Finished;
 }

@@ -291,6 +291,17 @@ TEST_F(Image, JpegDataOverruleTheDictionary) {
 
     const std::string green = jpegOf({0, 255, 0}, {1, 1, 3});
     EXPECT_TRUE(near(draw({jpegImage("/Width 1/Height 1/ColorSpace/G", green)}).colors, Levels(4, 149), 2));
+    EXPECT_TRUE(near(draw({jpegImage("/Width 1/Height 1/ColorSpace/G/Decode[1 0]", green)}).colors, Levels(4, 105), 2));
+    const std::string white = jpegOf({255, 255, 255}, {1, 1, 3});
+    EXPECT_EQ(draw({jpegImage("/Width 1/Height 1/ColorSpace/G/Mask[250 255]", white)}).opacities, Levels(4, 0));
+}
+
+TEST_F(Image, AMatteIsUndoneByTheFirstChannelOfAColourJpegMask) {
+    Bytes opaqueThenHalf(16 * 3, 128);
+    std::fill_n(opaqueThenHalf.begin(), 8 * 3, 255);
+    const std::string mask = jpegImage("/Width 16/Height 1/ColorSpace/G/Matte[0]", jpegOf(opaqueThenHalf, {16, 1, 3}));
+    placeOn(2, 1);
+    EXPECT_TRUE(near(draw({gray(16, 1, std::string(16, 100), "/SMask 2 0 R"), mask}).colors, {100, 199}, 3));
 }
 
 TEST_F(Image, AJpegWithAnOddStartIsStillDrawn) {

@@ -78,6 +78,7 @@ bool Unmatter::appliesTo(const ImageDescription& image) {
 
 Unmatter::Unmatter(const ImageDescription& image, int32_t firstRow)
     : matteSource_(openStream(image.mask->stream), image.mask->layout),
+      maskChannels_(size_t(image.mask->layout.channels)),
       opacities_(opacityTable(image.mask->decode, /*isSoft=*/true)) {
     for (const QUFixed value : image.mask->matte) matte_.push_back(byteFromFixed(value));
     matte_.resize(size_t(image.srcComps()));
@@ -88,8 +89,9 @@ void Unmatter::YRipImageUnmatte(std::span<uint8_t> row) {
     matteSource_.read();
     const std::span<const int32_t> matte = matte_;
     uint8_t* pixel = row.data();
-    for (const uint8_t value : matteSource_.row()) {
-        if (const int32_t alpha = opacities_[value]; alpha < 255) {
+    const std::span<const uint8_t> mask = matteSource_.row();
+    for (size_t index = 0; index < mask.size(); index += maskChannels_) {
+        if (const int32_t alpha = opacities_[mask[index]]; alpha < 255) {
             for (size_t i = 0; i < matte.size(); ++i)
                 pixel[i] =
                     alpha == 0 ? 255 : uint8_t(std::clamp((pixel[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));

@@ -56,6 +56,7 @@ public:
 
 private:
     RowSource matteSource_;
+    size_t maskChannels_;  ///< A JPEG mask may have several, of which the first counts.
     OpacityTable opacities_;
     std::vector<int32_t> matte_;
 };

@@ -33,10 +33,22 @@ SampleLayout layoutOfJpeg(const JpegFrame& frame, const SampleLayout& declared) 
     return {frame.width, hasSpareRows ? declared.height : frame.height, frame.components, 8};
 }
 
+/// Makes the range of the first component that of all three.
+template <class T>
+void repeatFirstRange(std::vector<T>& ranges) {
+    if (ranges.size() >= 2) ranges = {ranges[0], ranges[1], ranges[0], ranges[1], ranges[0], ranges[1]};
+}
+
+/// A colour picture that is labelled gray would show its red channel alone.
+void takeGrayAsRgb(ImageDescription& image, QCColorContext* context) {
+    image.colorSpace = QCColorContextGetRGBSpace(context);
+    repeatFirstRange(image.decode);
+    if (image.colorKeyRanges) repeatFirstRange(*image.colorKeyRanges);
+}
+
 void takeJpegFrame(ImageDescription& image, const JpegFrame& frame, QCColorContext* context) {
     image.layout = layoutOfJpeg(frame, image.layout);
-    // A colour picture that is labelled gray would show its red channel alone.
-    if (frame.components == 3 && image.colorSpace->type == ColorFamily::DeviceGray) image.colorSpace = nullptr;
+    if (frame.components == 3 && image.colorSpace->type == ColorFamily::DeviceGray) takeGrayAsRgb(image, context);
     takeChannels(image, frame.components, context);
 }
 
