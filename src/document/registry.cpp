@@ -12,11 +12,14 @@ struct QDDocRegistry {
     std::recursive_mutex lock;
     /// Null where free.
     std::array<QDDoc, 128> slots{};
+    /// Guards which file each document reads. A save takes it while it holds the locks of its document.
+    std::mutex filesLock;
 };
 
 QDDocRegistry& registry() { return immortal<QDDocRegistry>(); }
 
 bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
+    const std::lock_guard lock(registry().filesLock);
     const QUFileSys fileSys = QUFileGetFileSys(file);
     if (QUFileGetFileSys(doc.file) != fileSys) return false;
     if (fileSys == QUGetDefaultFileSys()) return isSameFile(fileSys, pathOf(doc.file), pathOf(file));
@@ -50,6 +53,13 @@ QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
         return doc;
     }
     return nullptr;
+}
+
+void changeFile(QDDoc doc, QUFile file) {
+    std::string diPath = diPathOf(file);
+    const std::lock_guard lock(registry().filesLock);
+    doc->file = file;
+    doc->diPath = std::move(diPath);
 }
 
 bool dropReference(QDDoc doc) {

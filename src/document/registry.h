@@ -18,6 +18,9 @@ bool QDDocIsRegistered(QDDoc doc);
 /// The shareable document of the same file, with a new reference; null when there is none.
 QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file);
 
+/// Records that an open document now reads `file`. Other threads look at every document's file when they open one.
+void changeFile(QDDoc doc, QUFile file);
+
 /// Drops a reference of an open document. True, only once, when that was the last: the caller then closes it.
 bool dropReference(QDDoc doc);
 

@@ -20,8 +20,9 @@ public:
     FileChange(QDDoc doc, FilePtr file, bool replacesOldFile) {
         const bool oldIsStillThere = !replacesOldFile && isOwnFile(doc, nullptr, nullptr);
         removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && oldIsStillThere;
-        if (doc->ownsFile || removesOld_) old_.reset(doc->file);
-        doc->file = file.release();
+        const QUFile old = doc->file;
+        changeFile(doc, file.release());
+        if (doc->ownsFile || removesOld_) old_.reset(old);
         doc->ownsFile = true;
         setSourceFile(*doc->objects, doc->file);
     }
@@ -60,7 +61,6 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         if (FilePtr file = target ? target->openForReading() : nullptr)
             change.emplace(doc, std::move(file), target->isOwnFile());
         objects.flags &= lastingFlags;
-        doc->diPath = diPathOf(doc->file);
 
         rebindObjects();
         QabDocApplyCatalogVersion(&objects);

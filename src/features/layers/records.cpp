@@ -67,6 +67,8 @@ std::optional<QabObj> OptionalContent::takeChangedGroupArray() {
 }
 
 void OptionalContent::syncGroups() {
+    // Every draw comes through here, on whatever thread.
+    const std::lock_guard lock(lockOf(doc_->objects));
     const auto array = takeChangedGroupArray();
     if (!array) return;
 
@@ -92,6 +94,8 @@ void OptionalContent::syncGroups() {
 // Memberships and configurations
 
 QDOCMD OptionalContent::obtainMembership(QabObj dict) {
+    // Pages that are drawn at once add their memberships as they meet them.
+    const std::lock_guard lock(lockOf(doc_->objects));
     QDOCMD& membership = membershipByDict_[ObjKey(dict)];
     if (!membership) membership = memberships_.emplace_back(std::make_unique<QDOCMDRec>(dict, doc_)).get();
     return membership;

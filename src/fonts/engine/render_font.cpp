@@ -74,10 +74,8 @@ void QDRenderFontProbe(QDFont font, bool force) {
 }
 
 void QDRenderFontPurgeDoc(QabDoc document) {
-    for (const auto& renderFont : renderFontsOf(document)) {
-        const std::lock_guard lock(renderFont->font->lock);
-        renderFont->font->renderFont.reset();
-    }
+    // A save has the document to itself. It holds the object lock, which drawing takes only after a font's.
+    for (const auto& renderFont : renderFontsOf(document)) renderFont->font->renderFont.reset();
 }
 
 std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity) {
