@@ -4,14 +4,14 @@
 
 #include <random>
 
+#include "colour/colour_context.h"
+#include "colour/images/image.h"
+#include "colour/shadings/shading.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "objects/parser.h"
-#include "render/colour/colour_context.h"
-#include "render/colour/images/image.h"
-#include "render/colour/shadings/shading.h"
-#include "render/surfaces/bit_mask.h"
-#include "render/surfaces/pixel_buffer.h"
+#include "objects/read/parser.h"
+#include "raster/surfaces/bit_mask.h"
+#include "raster/surfaces/pixel_buffer.h"
 #include "support/bytes.h"
 #include "support/format.h"
 

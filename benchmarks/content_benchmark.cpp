@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #include "content/context.h"
-#include "objects/content_lexer.h"
+#include "objects/read/content_lexer.h"
 
 namespace nimbrel {
 namespace {

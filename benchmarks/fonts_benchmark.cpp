@@ -8,9 +8,9 @@
 #include "common/pdf_builder.h"
 #include "common/resource_folder.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "platform/files.h"
-#include "support/file.h"
+#include "support/files/file.h"
 
 namespace nimbrel {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "generated_file.h"
 #include "objects/access.h"
-#include "objects/lexer.h"
+#include "objects/read/lexer.h"
 
 namespace nimbrel {
 namespace {

@@ -1,7 +1,7 @@
 // The cost of a page must not grow with the number of pages.
 #include <benchmark/benchmark.h>
 
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "generated_file.h"
 
 namespace nimbrel {

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <random>
 
+#include "colour/colour_context.h"
+#include "geometry/cubic.h"
+#include "raster/surfaces/surface.h"
 #include "render/backends/renderer_factory.h"
-#include "render/colour/colour_context.h"
 #include "render/frontend/front.h"
-#include "render/geometry/cubic.h"
-#include "render/surfaces/surface.h"
 
 namespace nimbrel {
 namespace {

@@ -3,7 +3,7 @@
 #include <nimbrel/words.h>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/access.h"
 #include "support/format.h"
 

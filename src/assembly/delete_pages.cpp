@@ -6,9 +6,9 @@
 
 #include "document/document.h"
 #include "document/entries.h"
-#include "document/inherited.h"
-#include "document/page.h"
-#include "document/page_tree_edit.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
+#include "document/pages/page_tree_edit.h"
 #include "document/progress.h"
 #include "features/layers/page_groups.h"
 #include "features/navigation/beads.h"

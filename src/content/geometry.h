@@ -5,8 +5,8 @@
 #include <optional>
 #include <span>
 
-#include "render/geometry/matrix.h"
-#include "support/geometry.h"
+#include "geometry/matrix.h"
+#include "geometry/public_types.h"
 
 namespace nimbrel {
 

@@ -8,8 +8,8 @@
 #include <memory>
 #include <vector>
 
+#include "colour/colour_value.h"
 #include "content/geometry.h"
-#include "render/colour/colour_value.h"
 #include "support/atoms.h"
 
 namespace nimbrel {

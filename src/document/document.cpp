@@ -6,9 +6,9 @@
 
 #include <algorithm>
 
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "document/remote.h"
-#include "document/resource_cache.h"
+#include "document/resources/resource_cache.h"
 
 namespace nimbrel {
 namespace {

@@ -11,11 +11,11 @@
 #include <string>
 
 #include "document/attachments.h"
-#include "document/page_cache.h"
-#include "document/page_table.h"
+#include "document/pages/page_cache.h"
+#include "document/pages/page_table.h"
 #include "document/registry.h"
 #include "objects/document.h"
-#include "support/file.h"
+#include "support/files/file.h"
 #include "support/ownership.h"
 
 namespace nimbrel {

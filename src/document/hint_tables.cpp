@@ -4,7 +4,7 @@
 
 #include "objects/access.h"
 #include "objects/document.h"
-#include "objects/remote.h"
+#include "objects/read/remote.h"
 #include "support/atoms.h"
 #include "support/bit_field.h"
 

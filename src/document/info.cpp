@@ -10,7 +10,7 @@
 #include "support/atoms.h"
 #include "support/bytes.h"
 #include "support/memory.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

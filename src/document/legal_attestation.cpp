@@ -3,7 +3,7 @@
 #include <map>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "support/atoms.h"
 
 namespace nimbrel {

@@ -1,8 +1,8 @@
 #include "document/number_arrays.h"
 
+#include "geometry/public_types.h"
 #include "objects/access.h"
 #include "support/error.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

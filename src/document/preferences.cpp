@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "support/geometry.h"
+#include "geometry/public_types.h"
 
 namespace nimbrel {
 namespace {

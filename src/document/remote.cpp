@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "document/document.h"
-#include "objects/remote.h"
-#include "objects/xref.h"
+#include "objects/read/remote.h"
+#include "objects/read/xref.h"
 #include "support/atoms.h"
 
 namespace nimbrel {

@@ -2,7 +2,7 @@
 // skip foreign characters.
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

@@ -1,7 +1,7 @@
 // The Crypt filter (ISO 32000-1, 7.4.10).
 #pragma once
 
-#include "support/file_range.h"
+#include "support/files/file_range.h"
 
 namespace nimbrel {
 

@@ -1,7 +1,7 @@
 // CCITTFaxDecode (ITU-T T.4 and T.6; ISO 32000-1, 7.4.6).
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

@@ -1,7 +1,7 @@
 // JPXDecode: JPEG 2000 in both directions.
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

@@ -1,7 +1,7 @@
 // LZWDecode (ISO 32000-1, 7.4.4) in both directions.
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

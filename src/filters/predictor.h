@@ -1,7 +1,7 @@
 // Undoing the prediction that may precede Flate or LZW compression (ISO 32000-1, 7.4.4.4).
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

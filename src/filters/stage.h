@@ -2,7 +2,7 @@
 // own or borrow (see `borrow`). A stage takes from its source only the bytes that it uses.
 #pragma once
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 #include "support/work_budget.h"
 
 #include <algorithm>

@@ -3,14 +3,14 @@
 
 #include <cstring>
 
-#include "document/resource_cache.h"
+#include "document/resources/resource_cache.h"
 #include "fonts/document_fonts.h"
 #include "fonts/font_builder.h"
 #include "fonts/font_widths.h"
 #include "fonts/to_unicode.h"
+#include "geometry/public_types.h"
 #include "objects/access.h"
 #include "support/atoms.h"
-#include "support/geometry.h"
 #include "support/memory.h"
 #include "support/work_budget.h"
 

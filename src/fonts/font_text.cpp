@@ -8,8 +8,8 @@
 #include "fonts/glyph_names.h"
 #include "objects/access.h"
 #include "support/atoms.h"
-#include "support/code_pages.h"
-#include "support/pdf_text.h"
+#include "support/text/code_pages.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

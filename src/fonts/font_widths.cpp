@@ -4,8 +4,8 @@
 
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
+#include "geometry/public_types.h"
 #include "support/atoms.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

@@ -3,8 +3,8 @@
 
 #include "fonts/encodings.h"
 #include "support/atoms.h"
-#include "support/code_pages.h"
-#include "support/pdf_text.h"
+#include "support/text/code_pages.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

@@ -5,7 +5,7 @@
 #include "support/atoms.h"
 #include "support/format_tokens.h"
 #include "support/limits.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

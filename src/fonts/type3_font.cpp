@@ -2,11 +2,11 @@
 #include "document/number_arrays.h"
 #include "fonts/font_builder.h"
 #include "fonts/standard_fonts.h"
+#include "geometry/public_types.h"
 #include "objects/access.h"
-#include "objects/content_lexer.h"
+#include "objects/read/content_lexer.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
-#include "support/geometry.h"
 #include "support/limits.h"
 
 namespace nimbrel {

@@ -1,7 +1,7 @@
 // Appending a cover: a whole second document, whose trailer says where the wrapped one ends.
 #include "document/document.h"
 #include "objects/marks.h"
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 #include "save/new_file.h"
 #include "save/save_job.h"
 #include "support/atoms.h"

@@ -10,7 +10,7 @@
 #include "security/authorization.h"
 #include "security/registry.h"
 #include "support/atoms.h"
-#include "support/protected_files.h"
+#include "support/files/protected_files.h"
 
 namespace nimbrel {
 namespace {

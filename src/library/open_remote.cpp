@@ -1,7 +1,7 @@
 // Opening files that are slow to read, if possible without reading them whole.
 #include "document/remote.h"
 #include "library/open_document.h"
-#include "objects/open.h"
+#include "objects/read/open.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
 

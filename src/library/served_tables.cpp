@@ -11,7 +11,7 @@
 
 #include "platform/system.h"
 #include "support/error.h"
-#include "support/function_tables.h"
+#include "support/plugins/function_tables.h"
 
 namespace nimbrel {
 namespace {

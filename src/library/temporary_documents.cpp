@@ -10,7 +10,7 @@
 #include "security/standard/data.h"
 #include "support/bytes.h"
 #include "support/format.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

@@ -10,7 +10,7 @@
 #include <nimbrel/objects.h>
 
 #include "support/atoms.h"
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 #include <array>
 #include <initializer_list>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "objects/access.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 #include <string>
 #include <unordered_map>

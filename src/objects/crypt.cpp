@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "ciphers/rc4.h"
-#include "objects/xref.h"
+#include "objects/read/xref.h"
 
 namespace nimbrel {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <nimbrel/objects.h>
 
-#include "support/file_range.h"
+#include "support/files/file_range.h"
 
 #include <optional>
 

@@ -1,10 +1,10 @@
 #include "objects/document_record.h"
 
 #include "objects/copy.h"
-#include "objects/loader.h"
 #include "objects/marks.h"
+#include "objects/read/loader.h"
 #include "support/error.h"
-#include "support/protected_files.h"
+#include "support/files/protected_files.h"
 
 namespace nimbrel {
 

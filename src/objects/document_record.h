@@ -4,7 +4,7 @@
 #include "objects/copy_table.h"
 #include "objects/document.h"
 #include "objects/handle.h"
-#include "objects/remote.h"
+#include "objects/read/remote.h"
 #include "objects/tables.h"
 #include "support/limits.h"
 

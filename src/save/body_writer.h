@@ -2,7 +2,7 @@
 #pragma once
 
 #include "objects/marks.h"
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 
 namespace nimbrel {
 

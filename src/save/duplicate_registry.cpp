@@ -4,7 +4,7 @@
 #include <set>
 
 #include "objects/copy.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 namespace nimbrel {
 namespace {

@@ -1,7 +1,7 @@
 #include "save/embedded_files.h"
 
-#include "objects/stream.h"
-#include "objects/writer.h"
+#include "objects/streams/stream.h"
+#include "objects/write/writer.h"
 #include "save/save_security.h"
 #include "security/prepare_save.h"
 

@@ -1,7 +1,7 @@
 #include "save/merge_duplicates.h"
 
 #include "content/page/page_work.h"
-#include "document/inherited.h"
+#include "document/pages/inherited.h"
 #include "platform/system.h"
 #include "save/duplicate_registry.h"
 

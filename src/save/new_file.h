@@ -1,7 +1,7 @@
 // What the full and the linearized writer share: the target, the file's identity and security, and the commit.
 #pragma once
 
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 #include "save/file_id.h"
 #include "save/save_security.h"
 #include "save/save_target.h"

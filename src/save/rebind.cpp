@@ -2,13 +2,13 @@
 
 #include <nimbrel/save.h>
 
+#include "colour/colour_context.h"
 #include "content/display_list/cache.h"
 #include "content/page/progressive.h"
-#include "document/page.h"
-#include "document/resource_cache.h"
+#include "document/pages/page.h"
+#include "document/resources/resource_cache.h"
 #include "fonts/font_engine.h"
-#include "objects/rebind.h"
-#include "render/colour/colour_context.h"
+#include "objects/write/rebind.h"
 #include "text/word_finder.h"
 
 namespace nimbrel {

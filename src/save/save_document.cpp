@@ -1,7 +1,7 @@
 // The entry of every save: settles what kind it is, prepares the document and picks the writer.
 #include <nimbrel/notifications.h>
 
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
 #include "objects/document_record.h"
@@ -13,7 +13,7 @@
 #include "save/unused_images.h"
 #include "save/writers.h"
 #include "security/prepare_save.h"
-#include "support/protected_files.h"
+#include "support/files/protected_files.h"
 
 namespace nimbrel {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "document/document.h"
 #include "objects/access.h"
-#include "support/read_watch.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 

@@ -5,7 +5,7 @@
 #include "features/metadata/document_xmp.h"
 #include "objects/document_record.h"
 #include "save/recompression.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

@@ -3,8 +3,8 @@
 #include <nimbrel/memory.h>
 
 #include "platform/files.h"
-#include "support/local_file_system.h"
-#include "support/protected_files.h"
+#include "support/files/local_file_system.h"
+#include "support/files/protected_files.h"
 
 namespace nimbrel {
 namespace {

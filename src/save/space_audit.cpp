@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "document/inherited.h"
+#include "document/pages/inherited.h"
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "save/save_job.h"

@@ -4,10 +4,10 @@
 
 #include "content/interpreter/inline_image.h"
 #include "content/page/page_work.h"
-#include "objects/content_lexer.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
-#include "objects/parser.h"
+#include "objects/read/content_lexer.h"
+#include "objects/read/parser.h"
 #include "save/save_job.h"
 #include "support/limits.h"
 

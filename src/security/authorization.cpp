@@ -8,7 +8,7 @@
 #include "objects/crypt.h"
 #include "security/file_key.h"
 #include "security/registry.h"
-#include "support/read_watch.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {

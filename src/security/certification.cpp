@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "security/operations.h"
-#include "support/function_tables.h"
+#include "support/plugins/function_tables.h"
 
 namespace nimbrel {
 namespace {

@@ -4,7 +4,7 @@
 #include <list>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/access.h"
 #include "text/word_finder.h"
 

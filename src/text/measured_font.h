@@ -4,7 +4,7 @@
 #include <nimbrel/fonts.h>
 #include <nimbrel/geometry.h>
 
-#include "render/geometry/rect.h"
+#include "geometry/rect.h"
 
 namespace nimbrel {
 

@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/access.h"
 #include "text/selection.h"
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"
 

@@ -1,5 +1,5 @@
 // The optional content that a word lies in, held against a context.
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/access.h"
 #include "support/checked.h"
 #include "text/word_finder.h"

@@ -6,7 +6,7 @@
 
 #include "common/pdf_fixture.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 
 namespace nimbrel::test {
 

@@ -4,8 +4,8 @@
 #include <sstream>
 #include <string>
 
-#include "render/geometry/path.h"
-#include "render/scan/span_list.h"
+#include "geometry/path.h"
+#include "raster/scan/span_list.h"
 
 namespace nimbrel::test {
 

@@ -13,8 +13,8 @@
 #include "common/testing.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "objects/parser.h"
-#include "support/file.h"
+#include "objects/read/parser.h"
+#include "support/files/file.h"
 #include "support/format.h"
 
 namespace nimbrel::test {

@@ -9,7 +9,7 @@
 #include <cmath>
 
 #include "common/document_fixture.h"
-#include "support/geometry.h"
+#include "geometry/public_types.h"
 
 namespace nimbrel::test {
 

@@ -4,7 +4,7 @@
 #include <random>
 #include <string>
 
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel::test {
 

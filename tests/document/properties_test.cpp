@@ -2,9 +2,9 @@
 #include <nimbrel/preferences.h>
 
 #include "common/document_fixture.h"
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 #include "support/atoms.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {

@@ -3,8 +3,8 @@
 #include <nimbrel/resources.h>
 
 #include "common/document_fixture.h"
-#include "document/resource_cache.h"
-#include "document/xobject.h"
+#include "document/resources/resource_cache.h"
+#include "document/resources/xobject.h"
 #include "support/atoms.h"
 
 namespace nimbrel::test {

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "common/saved_copy.h"
-#include "document/sorted_tree.h"
+#include "document/trees/sorted_tree.h"
 
 namespace nimbrel::test {
 namespace {

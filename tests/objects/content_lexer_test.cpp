@@ -1,8 +1,8 @@
-#include "objects/content_lexer.h"
+#include "objects/read/content_lexer.h"
 
 #include "common/testing.h"
+#include "support/files/stream.h"
 #include "support/format.h"
-#include "support/stream.h"
 
 namespace nimbrel {
 namespace {

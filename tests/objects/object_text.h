@@ -4,7 +4,7 @@
 #include <nimbrel/memory.h>
 
 #include "common/pdf_fixture.h"
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 
 namespace nimbrel::test {
 

@@ -1,4 +1,4 @@
-#include "objects/stream_open.h"
+#include "objects/streams/stream_open.h"
 
 #include <filesystem>
 

@@ -3,7 +3,7 @@
 #include "ciphers/md5.h"
 #include "objects/copy.h"
 #include "objects/object_text.h"
-#include "objects/remote.h"
+#include "objects/read/remote.h"
 
 namespace nimbrel::test {
 namespace {

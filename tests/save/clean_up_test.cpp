@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "objects/writer.h"
+#include "objects/write/writer.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {

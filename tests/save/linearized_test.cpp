@@ -1,7 +1,7 @@
 #include <nimbrel/selections.h>
 
 #include "document/hint_tables.h"
-#include "objects/remote.h"
+#include "objects/read/remote.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {

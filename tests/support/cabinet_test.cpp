@@ -1,12 +1,12 @@
-#include "support/cabinet.h"
+#include "support/cabinets/cabinet.h"
 
 #include "common/testing.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
-#include "support/file.h"
+#include "support/files/file.h"
+#include "support/files/stream.h"
 #include "support/memory.h"
-#include "support/stream.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 namespace {

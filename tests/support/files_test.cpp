@@ -4,10 +4,10 @@
 
 #include "common/sample_data.h"
 #include "common/testing.h"
-#include "support/file.h"
+#include "support/files/file.h"
 #include "support/format.h"
 #include "support/memory.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {

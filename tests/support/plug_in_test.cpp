@@ -4,7 +4,7 @@
 
 #include "common/testing.h"
 #include "support/atoms.h"
-#include "support/file.h"
+#include "support/files/file.h"
 
 namespace nimbrel {
 namespace {

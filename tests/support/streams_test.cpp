@@ -1,6 +1,6 @@
 #include "common/sample_data.h"
 #include "common/testing.h"
-#include "support/file_range.h"
+#include "support/files/file_range.h"
 
 namespace nimbrel::test {
 namespace {

@@ -1,7 +1,7 @@
-#include "support/text.h"
+#include "support/text/text.h"
 
 #include "common/testing.h"
-#include "support/code_pages.h"
+#include "support/text/code_pages.h"
 
 namespace nimbrel {
 namespace {

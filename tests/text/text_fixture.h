@@ -5,7 +5,7 @@
 #include "common/testing.h"
 #include "platform/code_page_conversion.h"
 #include "support/format_tokens.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 #include "text/word_finder.h"
 
 namespace nimbrel::test {

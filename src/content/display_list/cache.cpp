@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/access.h"
 
 namespace nimbrel {

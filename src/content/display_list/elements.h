@@ -5,7 +5,7 @@
 #include <nimbrel/graphics.h>
 
 #include "content/graphics_state.h"
-#include "render/geometry/path.h"
+#include "geometry/path.h"
 #include "support/bytes.h"
 
 namespace nimbrel {

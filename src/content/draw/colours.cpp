@@ -1,10 +1,10 @@
 #include "content/draw/colours.h"
 
+#include "colour/colour_context.h"
 #include "content/draw/forms.h"
 #include "content/ext_gstate.h"
-#include "document/color_components.h"
 #include "document/preferences.h"
-#include "render/colour/colour_context.h"
+#include "document/resources/color_components.h"
 
 namespace nimbrel {
 namespace {

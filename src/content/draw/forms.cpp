@@ -1,6 +1,6 @@
 #include "content/draw/forms.h"
 
-#include "render/colour/colour_context.h"
+#include "colour/colour_context.h"
 
 namespace nimbrel {
 

@@ -1,9 +1,9 @@
 #include "content/draw/sync.h"
 
+#include "colour/colour_space.h"
 #include "content/draw/colours.h"
 #include "content/draw/forms.h"
 #include "content/ext_gstate.h"
-#include "render/colour/colour_space.h"
 
 namespace nimbrel {
 namespace {

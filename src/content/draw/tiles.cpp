@@ -3,7 +3,7 @@
 #include "content/draw/colours.h"
 #include "content/draw/forms.h"
 #include "content/draw/paths.h"
-#include "render/geometry/stroke.h"
+#include "geometry/stroke.h"
 
 namespace nimbrel {
 namespace {

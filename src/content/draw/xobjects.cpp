@@ -2,8 +2,8 @@
 #include "content/draw/bitmap_glyphs.h"
 #include "content/draw/forms.h"
 #include "content/draw/sync.h"
-#include "document/xobject.h"
-#include "objects/content_lexer.h"
+#include "document/resources/xobject.h"
+#include "objects/read/content_lexer.h"
 #include "platform/system.h"
 
 namespace nimbrel {

@@ -1,8 +1,8 @@
 // The operators that select colour spaces and colours (ISO 32000-1, 8.6.8).
 #include "content/interpreter/operators.h"
-#include "document/color_components.h"
+#include "document/resources/color_components.h"
+#include "geometry/tile_lattice.h"
 #include "objects/access.h"
-#include "render/geometry/tile_lattice.h"
 
 namespace nimbrel::op {
 namespace {

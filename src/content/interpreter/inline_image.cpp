@@ -1,11 +1,11 @@
 #include "content/interpreter/inline_image.h"
 
-#include "document/color_components.h"
+#include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/characters.h"
-#include "objects/content_lexer.h"
-#include "objects/parser.h"
-#include "objects/stream_open.h"
+#include "objects/read/content_lexer.h"
+#include "objects/read/parser.h"
+#include "objects/streams/stream_open.h"
 #include "support/checked.h"
 
 namespace nimbrel {

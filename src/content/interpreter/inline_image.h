@@ -4,7 +4,7 @@
 #include <nimbrel/types.h>
 
 #include "support/bytes.h"
-#include "support/stream.h"
+#include "support/files/stream.h"
 
 namespace nimbrel {
 

@@ -1,11 +1,11 @@
 // BI: reads an inline image out of the content and records it.
 #include "content/interpreter/inline_image.h"
 #include "content/interpreter/operators.h"
-#include "document/color_components.h"
-#include "document/xobject.h"
+#include "document/resources/color_components.h"
+#include "document/resources/xobject.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "objects/parser.h"
+#include "objects/read/parser.h"
 #include "support/work_budget.h"
 
 namespace nimbrel::op {

@@ -1,9 +1,9 @@
 // The operators of XObjects, shadings, marked content and Type 3 glyphs.
+#include "colour/shadings/shading_area.h"
 #include "content/interpreter/operators.h"
-#include "document/xobject.h"
+#include "document/resources/xobject.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "render/colour/shadings/shading_area.h"
 
 namespace nimbrel::op {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "geometry/public_types.h"
 #include "objects/access.h"
 #include "objects/marks.h"
 #include "support/checked.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

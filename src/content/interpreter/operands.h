@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "objects/content_lexer.h"
+#include "objects/read/content_lexer.h"
 #include "support/limits.h"
 
 namespace nimbrel {

@@ -4,7 +4,7 @@
 
 #include "content/draw/forms.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"

@@ -1,13 +1,13 @@
 // Finds the kinds of colour that a page paints with, by playing its content without drawing it.
+#include "colour/document_colour.h"
 #include "content/draw/colours.h"
 #include "content/draw/forms.h"
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
 #include "content/page/page_work.h"
 #include "document/document.h"
-#include "document/page.h"
-#include "document/xobject.h"
-#include "render/colour/document_colour.h"
+#include "document/pages/page.h"
+#include "document/resources/xobject.h"
 #include "support/checked.h"
 
 namespace nimbrel {

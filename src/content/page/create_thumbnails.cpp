@@ -3,11 +3,11 @@
 #include <nimbrel/notifications.h>
 #include <nimbrel/thumbnails.h>
 
-#include "document/page.h"
+#include "document/pages/page.h"
+#include "geometry/public_types.h"
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

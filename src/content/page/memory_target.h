@@ -3,7 +3,7 @@
 
 #include <nimbrel/drawing.h>
 
-#include "render/surfaces/surface.h"
+#include "raster/surfaces/surface.h"
 
 namespace nimbrel {
 

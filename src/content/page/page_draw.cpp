@@ -5,7 +5,7 @@
 #include "content/page/page_work.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 
 namespace nimbrel {
 namespace {

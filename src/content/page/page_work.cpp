@@ -3,7 +3,7 @@
 #include <nimbrel/files.h>
 
 #include "objects/document.h"
-#include "render/surfaces/device.h"
+#include "raster/surfaces/device.h"
 #include "support/error.h"
 
 namespace nimbrel {

@@ -6,7 +6,7 @@
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "fonts/font_engine.h"
 #include "support/memory.h"
 

@@ -5,8 +5,8 @@
 #include "content/page/page_draw.h"
 #include "content/page/page_work.h"
 #include "document/document.h"
-#include "document/page.h"
-#include "document/xobject.h"
+#include "document/pages/page.h"
+#include "document/resources/xobject.h"
 
 using namespace nimbrel;
 

@@ -4,9 +4,9 @@
 
 #include <cstring>
 
+#include "colour/document_colour.h"
 #include "content/draw/colours.h"
 #include "render/backends/renderer_factory.h"
-#include "render/colour/document_colour.h"
 
 namespace nimbrel {
 namespace {

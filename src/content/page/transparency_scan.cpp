@@ -3,7 +3,7 @@
 #include "content/ext_gstate.h"
 #include "content/page/annotations.h"
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/change_count.h"
 
 namespace nimbrel {

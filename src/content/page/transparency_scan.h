@@ -3,7 +3,7 @@
 
 #include <nimbrel/types.h>
 
-#include "render/geometry/matrix.h"
+#include "geometry/matrix.h"
 
 namespace nimbrel {
 

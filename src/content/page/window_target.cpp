@@ -1,7 +1,7 @@
 // Drawing pages and forms onto a host's device context.
 #include "content/page/page_draw.h"
 #include "platform/device_context.h"
-#include "render/surfaces/window_device.h"
+#include "raster/surfaces/window_device.h"
 
 using namespace nimbrel;
 

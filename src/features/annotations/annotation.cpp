@@ -14,7 +14,7 @@
 #include "platform/system.h"
 #include "support/bytes.h"
 #include "support/memory.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

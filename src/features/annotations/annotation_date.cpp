@@ -4,7 +4,7 @@
 #include "features/annotations/change.h"
 #include "objects/access.h"
 #include "support/format.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

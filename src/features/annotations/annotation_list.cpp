@@ -7,7 +7,7 @@
 
 #include "objects/access.h"
 #include "support/error.h"
-#include "support/function_tables.h"
+#include "support/plugins/function_tables.h"
 
 namespace nimbrel {
 namespace {

@@ -6,12 +6,12 @@
 
 #include "document/document.h"
 #include "document/entries.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"
+#include "geometry/public_types.h"
 #include "support/format.h"
-#include "support/geometry.h"
 #include "support/memory.h"
 
 namespace nimbrel {

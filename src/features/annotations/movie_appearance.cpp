@@ -1,9 +1,9 @@
 #include "features/annotations/movie_appearance.h"
 
+#include "geometry/public_types.h"
 #include "objects/access.h"
 #include "objects/document.h"
 #include "support/format.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

@@ -1,7 +1,7 @@
 #include "features/layers/lists.h"
 
 #include "document/document.h"
-#include "support/text.h"
+#include "support/text/text.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {

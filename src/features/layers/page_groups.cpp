@@ -1,8 +1,8 @@
 #include "features/layers/page_groups.h"
 
 #include "document/document.h"
-#include "document/inherited.h"
-#include "document/page.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
 #include "features/layers/records.h"
 #include "support/limits.h"
 

@@ -7,7 +7,7 @@
 
 #include "platform/code_page_conversion.h"
 #include "support/ascii.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

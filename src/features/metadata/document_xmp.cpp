@@ -11,7 +11,7 @@
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
 #include "support/limits.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 namespace {

@@ -8,7 +8,7 @@
 #include "support/ascii.h"
 #include "support/format.h"
 #include "support/limits.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 namespace {

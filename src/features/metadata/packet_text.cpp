@@ -8,7 +8,7 @@
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
 #include "support/format.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "document/document.h"
 #include "document/number_arrays.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "objects/marks.h"
 
 namespace nimbrel {

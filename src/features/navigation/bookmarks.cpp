@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "document/entries.h"
-#include "document/inherited.h"
+#include "document/pages/inherited.h"
 #include "features/navigation/link_entries.h"
 #include "features/navigation/outline.h"
 #include "objects/document.h"
 #include "support/error.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

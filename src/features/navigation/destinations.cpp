@@ -3,7 +3,7 @@
 #include <nimbrel/trees.h>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "document/remote.h"
 #include "support/memory.h"
 

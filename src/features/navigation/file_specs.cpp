@@ -6,7 +6,7 @@
 #include "document/document.h"
 #include "objects/access.h"
 #include "support/memory.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 namespace {

@@ -1,7 +1,7 @@
 // Inserting, unlinking, opening and closing the items of an outline, and what that does to their ancestors' counts.
 #include <nimbrel/notifications.h>
 
-#include "document/inherited.h"
+#include "document/pages/inherited.h"
 #include "features/navigation/outline.h"
 #include "objects/document.h"
 #include "support/error.h"

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "fonts/cmap/cmap.h"
-#include "objects/content_lexer.h"
+#include "objects/read/content_lexer.h"
 
 namespace nimbrel {
 

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "fonts/vertical_forms.h"
-#include "support/geometry.h"
+#include "geometry/public_types.h"
 
 namespace nimbrel {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fonts/engine/face.h"
-#include "render/geometry/matrix.h"
+#include "geometry/matrix.h"
 
 namespace nimbrel {
 

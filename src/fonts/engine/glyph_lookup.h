@@ -3,7 +3,7 @@
 
 #include "fonts/engine/glyph_cache.h"
 #include "fonts/engine/render_font.h"
-#include "render/geometry/matrix.h"
+#include "geometry/matrix.h"
 
 namespace nimbrel {
 

@@ -4,9 +4,9 @@
 #include "fonts/engine/face_manager.h"
 #include "fonts/engine/substitution.h"
 #include "fonts/font_engine.h"
+#include "geometry/public_types.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
-#include "support/geometry.h"
 
 namespace nimbrel {
 namespace {

@@ -4,7 +4,7 @@
 #include "fonts/engine/face.h"
 #include "fonts/font_record.h"
 #include "fonts/system/font_search.h"
-#include "render/geometry/rect.h"
+#include "geometry/rect.h"
 
 namespace nimbrel {
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "document/resource_cache.h"
-#include "document/xobject.h"
+#include "document/resources/resource_cache.h"
+#include "document/resources/xobject.h"
 #include "fonts/font_record.h"
 #include "objects/access.h"
 #include "support/atoms.h"

@@ -2,7 +2,7 @@
 #include <unordered_set>
 
 #include "document/document.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "document/progress.h"
 #include "fonts/enumeration/page_resources.h"
 #include "fonts/font_record.h"

@@ -7,10 +7,10 @@
 #include "fonts/system/languages.h"
 #include "fonts/system/name_table.h"
 #include "fonts/system/style_names.h"
+#include "geometry/public_types.h"
 #include "support/ascii.h"
 #include "support/checked.h"
-#include "support/geometry.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

@@ -8,7 +8,7 @@
 #include "fonts/system/style_names.h"
 #include "platform/files.h"
 #include "support/ascii.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

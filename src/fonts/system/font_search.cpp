@@ -10,7 +10,7 @@
 #include "fonts/system/style_names.h"
 #include "support/ascii.h"
 #include "support/checked.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

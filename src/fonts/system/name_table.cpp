@@ -2,7 +2,7 @@
 
 #include "fonts/system/languages.h"
 #include "fonts/system/sfnt_face.h"
-#include "support/pdf_text.h"
+#include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {

@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
+#include "raster/surfaces/byte_raster.h"
+#include "raster/surfaces/device.h"
 #include "render/frontend/draw_params.h"
-#include "render/surfaces/byte_raster.h"
-#include "render/surfaces/device.h"
 
 namespace nimbrel {
 

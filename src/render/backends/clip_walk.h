@@ -1,7 +1,7 @@
 // Visiting the pixels of an area that a clip lets through.
 #pragma once
 
-#include "render/scan/span_list.h"
+#include "raster/scan/span_list.h"
 
 namespace nimbrel {
 

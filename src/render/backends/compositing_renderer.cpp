@@ -3,9 +3,9 @@
 
 #include <utility>
 
+#include "colour/images/image.h"
 #include "render/backends/clip_walk.h"
 #include "render/backends/paint_source.h"
-#include "render/colour/images/image.h"
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
 #include "support/work_budget.h"

@@ -1,11 +1,11 @@
 #include "render/backends/direct_renderer.h"
 
+#include "colour/images/image.h"
+#include "raster/surfaces/bit_mask.h"
 #include "render/backends/band.h"
 #include "render/backends/clip_walk.h"
 #include "render/backends/paint_source.h"
-#include "render/colour/images/image.h"
 #include "render/frontend/shared_operations.h"
-#include "render/surfaces/bit_mask.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {

@@ -1,10 +1,10 @@
 #include "render/backends/paint_source.h"
 
+#include "colour/shadings/shading.h"
+#include "raster/surfaces/bit_mask.h"
 #include "render/backends/raster_renderer.h"
 #include "render/backends/tiling.h"
-#include "render/colour/shadings/shading.h"
 #include "render/frontend/front.h"
-#include "render/surfaces/bit_mask.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "raster/surfaces/alpha_plane.h"
+#include "raster/surfaces/pixel_buffer.h"
 #include "render/frontend/state.h"
-#include "render/surfaces/alpha_plane.h"
-#include "render/surfaces/pixel_buffer.h"
 
 namespace nimbrel {
 

@@ -1,8 +1,8 @@
 #include "render/backends/renderer_factory.h"
 
+#include "colour/colour_context.h"
 #include "render/backends/page_compositors.h"
 #include "render/backends/window_renderer.h"
-#include "render/colour/colour_context.h"
 #include "render/frontend/front.h"
 
 namespace nimbrel {

@@ -1,8 +1,8 @@
 // Soft masks (ISO 32000-1, 11.6.5.2). A mask is either rendered when it is set, or deferred: kept as its content
 // and rendered only over the area that is about to be painted.
+#include "colour/colour_context.h"
 #include "render/backends/band.h"
 #include "render/backends/compositing_renderer.h"
-#include "render/colour/colour_context.h"
 
 namespace nimbrel {
 

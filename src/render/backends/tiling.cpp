@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "raster/surfaces/component_count.h"
 #include "render/backends/cell_renderer.h"
-#include "render/surfaces/component_count.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "raster/surfaces/surface.h"
 #include "render/backends/band.h"
 #include "render/backends/direct_renderer.h"
-#include "render/surfaces/surface.h"
 
 namespace nimbrel {
 

@@ -1,8 +1,8 @@
 // The pixels and alphas of a page or a transparency group while it is being painted.
 #pragma once
 
-#include "render/surfaces/alpha_plane.h"
-#include "render/surfaces/pixel_buffer.h"
+#include "raster/surfaces/alpha_plane.h"
+#include "raster/surfaces/pixel_buffer.h"
 
 namespace nimbrel {
 

@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-#include "render/surfaces/samples.h"
+#include "raster/surfaces/samples.h"
 
 namespace nimbrel::pixel {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "render/surfaces/quad.h"
+#include "raster/surfaces/quad.h"
 
 #ifdef __SSE2__
 

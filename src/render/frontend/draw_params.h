@@ -3,8 +3,8 @@
 
 #include <nimbrel/types.h>
 
+#include "geometry/matrix.h"
 #include "platform/device_context.h"
-#include "render/geometry/matrix.h"
 
 namespace nimbrel {
 

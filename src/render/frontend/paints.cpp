@@ -1,9 +1,9 @@
 // Colours, patterns and transfer functions.
 #include <numeric>
 
+#include "colour/colour_context.h"
+#include "colour/shadings/shading.h"
 #include "objects/access.h"
-#include "render/colour/colour_context.h"
-#include "render/colour/shadings/shading.h"
 #include "render/frontend/front.h"
 #include "render/frontend/transfer_table.h"
 

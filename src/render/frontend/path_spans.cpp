@@ -1,6 +1,6 @@
 #include "render/frontend/path_spans.h"
 
-#include "render/geometry/dash.h"
+#include "geometry/dash.h"
 #include "support/per_thread.h"
 
 namespace nimbrel {

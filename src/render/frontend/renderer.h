@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
+#include "raster/surfaces/device.h"
 #include "render/frontend/draw_params.h"
 #include "render/frontend/state.h"
-#include "render/surfaces/device.h"
 #include "support/bytes.h"
 
 struct QDImageAttrs;

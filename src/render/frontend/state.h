@@ -6,10 +6,10 @@
 #include <functional>
 #include <memory>
 
-#include "render/colour/colour_value.h"
-#include "render/geometry/stroke_state.h"
-#include "render/geometry/tile_lattice.h"
-#include "render/scan/scan.h"
+#include "colour/colour_value.h"
+#include "geometry/stroke_state.h"
+#include "geometry/tile_lattice.h"
+#include "raster/scan/scan.h"
 
 namespace nimbrel {
 

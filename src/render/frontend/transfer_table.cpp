@@ -2,8 +2,8 @@
 
 #include <nimbrel/geometry.h>
 
+#include "colour/functions/function.h"
 #include "objects/access.h"
-#include "render/colour/functions/function.h"
 #include "support/error.h"
 
 namespace nimbrel {

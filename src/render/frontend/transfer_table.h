@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "render/colour/colour_value.h"
+#include "colour/colour_value.h"
 
 namespace nimbrel {
 

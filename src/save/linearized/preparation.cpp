@@ -1,9 +1,9 @@
 #include "save/linearized/preparation.h"
 
 #include "content/page/page_work.h"
-#include "document/inherited.h"
 #include "document/number_arrays.h"
-#include "document/page.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "objects/marks.h"

@@ -4,7 +4,7 @@
 
 #include "document/document.h"
 #include "security/standard/access.h"
-#include "support/function_tables.h"
+#include "support/plugins/function_tables.h"
 
 namespace nimbrel {
 namespace {

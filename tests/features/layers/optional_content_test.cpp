@@ -4,7 +4,7 @@
 #include "common/picture.h"
 #include "features/layers/lists.h"
 #include "features/layers/visibility.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {

@@ -6,7 +6,7 @@
 #include "features/metadata/dates.h"
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
-#include "support/text.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <vector>
 
+#include "colour/colour_context.h"
 #include "common/testing.h"
+#include "raster/surfaces/surface.h"
 #include "render/backends/renderer_factory.h"
-#include "render/colour/colour_context.h"
 #include "render/frontend/front.h"
-#include "render/surfaces/surface.h"
 
 namespace nimbrel::test {
 namespace {

@@ -5,9 +5,9 @@
 #include "common/path_fixture.h"
 #include "common/pdf_fixture.h"
 #include "common/testing.h"
+#include "raster/surfaces/surface.h"
 #include "render/frontend/path_spans.h"
 #include "render/frontend/shared_operations.h"
-#include "render/surfaces/surface.h"
 
 namespace nimbrel::test {
 namespace {

@@ -1,0 +1,91 @@
+#include "colour/images/image_grid.h"
+
+#include <cstring>
+
+#include "platform/system.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+/// Lays out the samples from `first` to `end` - 1, each of which covers `pixels` device pixels.
+GridAxis layOutAxis(int32_t first, int32_t end, double pixels) {
+    const double scale = std::min(pixels, 1.0);
+    GridAxis axis{.first = first, .count = end - first};
+    axis.scale = std::max<GridFixed>(toGridFixed(scale), 1);
+    axis.cells = int32_t(((axis.count - 1) * axis.scale + axis.scale / 2) >> 16) + 1;
+    axis.extent = axis.count * scale;
+
+    // Stepping from cell to cell must not leave the box.
+    const GridFixed reach = axis.count * gridOne - gridOne / 2 - 1;
+    axis.step = std::min(toGridFixed(1 / scale), reach / std::max(axis.cells - 1, 1));
+    return axis;
+}
+
+int32_t sampleWithin(double position, int32_t size) { return std::clamp(saturate(position), 0, size); }
+
+/// However an image is turned, the clip bounds its grid. Only one that is sheared flat can have any number of cells.
+bool isInProportion(const ImageGrid& grid, const YRipRect& clip) {
+    constexpr double cellsForShear = 1 << 25;
+    const double longestSide = double{clip.width()} + clip.height();
+    return double(grid.columns.cells) * grid.rows.cells <= longestSide * longestSide + cellsForShear;
+}
+
+}  // namespace
+
+GridFixed toGridFixed(double value) {
+    constexpr GridFixed limit = GridFixed{1} << 47;
+    return std::clamp(saturate<GridFixed>(value * gridOne + (value < 0 ? -0.5 : 0.5)), -limit, limit);
+}
+
+std::optional<ImageGrid> layOutGrid(int32_t width, int32_t height, const Affine& ctm, const YRipRect& clip) {
+    const Affine samplesToDevice = Affine{1.0 / width, 0, 0, -1.0 / height, 0, 1}.then(ctm);
+    const Affine deviceToSamples = samplesToDevice.inverse().value_or(Affine{});
+    const Extent visible =
+        Extent::of(deviceToSamples.map(rectangleCorners(clip.left, clip.bottom, clip.right, clip.top)));
+    const int32_t firstCol = sampleWithin(std::floor(visible.min.x), std::max(width, 0));
+    const int32_t firstRow = sampleWithin(std::floor(visible.min.y), std::max(height, 0));
+    const int32_t colEnd = sampleWithin(std::ceil(visible.max.x), std::max(width, 0));
+    const int32_t rowEnd = sampleWithin(std::ceil(visible.max.y), std::max(height, 0));
+    if (firstCol >= colEnd || firstRow >= rowEnd) {
+        QUDebugLog("\tImageStateInit Fail(%d,%d,%d,%d)\n", firstCol, rowEnd, colEnd, firstRow);
+        return std::nullopt;
+    }
+
+    const double xScale = samplesToDevice.xScale();
+    const double yScale = samplesToDevice.yScale();
+    const Affine cellsToSamples{1 / std::min(xScale, 1.0), 0, 0, 1 / std::min(yScale, 1.0), double(firstCol),
+                                double(firstRow)};
+    const Affine matrix = cellsToSamples.then(samplesToDevice);
+    const std::optional<Affine> inverse = matrix.inverse();
+    if (!inverse) return std::nullopt;
+    const ImageGrid grid{layOutAxis(firstCol, colEnd, xScale), layOutAxis(firstRow, rowEnd, yScale), matrix, *inverse};
+    return isInProportion(grid, clip) ? std::optional(grid) : std::nullopt;
+}
+
+bool YRipMatrixWidenThin(Affine& ctm) {
+    const double width = ctm.xScale();
+    const double height = ctm.yScale();
+    if ((width >= 1 && height >= 1) || !(width > 0 && height > 0)) return false;
+    const double xFactor = (width + 1) / width;
+    const double yFactor = (height + 1) / height;
+    ctm = Affine{xFactor, 0, 0, yFactor, (1 - xFactor) / 2, (1 - yFactor) / 2}.then(ctm);
+    return true;
+}
+
+bool YRipMatrixIsAxisAligned(const Affine& matrix) {
+    const auto isZero = [](double value) { return std::abs(value) * gridOne < 1; };
+    return (isZero(matrix.b) && isZero(matrix.c)) || (isZero(matrix.a) && isZero(matrix.d));
+}
+
+GridRows::GridRows(int32_t columns, int32_t components, int32_t rowCount)
+    : components_(components),
+      stride_(checkedSize(columns, components)),
+      bytes_(checkedSize(stride_, rowCount) + 2 * sizeof(uint32_t)) {}
+
+void GridRows::startAt(int32_t gridRow) {
+    std::memmove(bytes_.data(), row(gridRow), stride_);
+    firstRow_ = gridRow;
+}
+
+}  // namespace nimbrel

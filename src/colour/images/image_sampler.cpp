@@ -1,0 +1,215 @@
+// Finds the colour and the opacity at the centres of device pixels.
+#include <cstring>
+
+#include "colour/images/image.h"
+#include "raster/surfaces/component_count.h"
+
+namespace nimbrel {
+namespace {
+
+/// From this many pixels per cell on, an axis counts as magnified.
+constexpr double magnified = 1.01;
+
+/// A cell, and how much of the next one is mixed into it, in 256ths.
+struct Tap {
+    int32_t cell;
+    uint32_t weight;
+};
+
+/// How the cells along one axis are chosen and mixed.
+struct AxisFilter {
+    int32_t low = 0;
+    int32_t high = 0;
+    GridFixed mixFrom = gridOne;  ///< the position within a cell from which the next one is mixed in
+    uint32_t weightMask = 0xFF;
+
+    bool mixes() const { return mixFrom < gridOne; }
+
+    /// Mixes everywhere, in steps of 1/64.
+    AxisFilter bilinear() const { return {low, high, 0, 0xFC}; }
+
+    /// Mixes only in the last device pixel of a cell.
+    AxisFilter softEdged(double pixelsPerCell) const {
+        return {low, high, std::max<GridFixed>(gridOne - toGridFixed(1 / pixelsPerCell), 0)};
+    }
+
+    int32_t cellAt(GridFixed position) const { return int32_t(std::clamp<GridFixed>(position >> 16, low, high)); }
+
+    Tap tapAt(GridFixed position) const {
+        const int32_t cell = cellAt(position);
+        const GridFixed fraction = position - cell * gridOne;
+        return {cell, fraction >= mixFrom && cell < high ? uint32_t(fraction >> 8) & weightMask : 0};
+    }
+};
+
+struct Filter {
+    AxisFilter columns;
+    AxisFilter rows;
+    AxisFilter columnsWhereRowsMix;
+
+    static Filter nearest(const ImageGrid& grid, int32_t firstRow, int32_t endRow) {
+        const AxisFilter columns{0, grid.columns.cells - 1};
+        return {columns, {firstRow, endRow - 1}, columns};
+    }
+
+    Filter bilinear() const { return {columns.bilinear(), rows.bilinear(), columns.bilinear()}; }
+};
+
+/// The positions on a grid of the centres of a run of pixels.
+struct Walk {
+    GridFixed u;
+    GridFixed v;
+    GridFixed stepU;
+    GridFixed stepV;
+    size_t count;
+
+    static Walk along(const ImageGrid& grid, int32_t xStart, int32_t xEnd, int32_t y) {
+        // A step is about a cell at most, unless the image is sheared flat. The bound keeps a run from overflowing.
+        const auto step = [](double cells) { return toGridFixed(std::clamp(cells, -0x1p14, 0x1p14)); };
+        const YRipPoint start = grid.invMatrix.map(YRipPoint{xStart + 0.5, y + 0.5});
+        return {toGridFixed(start.x), toGridFixed(start.y), step(grid.invMatrix.a), step(grid.invMatrix.b),
+                size_t(std::max(xEnd - xStart, 0))};
+    }
+};
+
+/// Up to four components in the 16-bit lanes of one word, so that they are mixed all at once.
+class Lanes {
+public:
+    explicit Lanes(const uint8_t* cell) {
+        uint32_t bytes;
+        std::memcpy(&bytes, cell, sizeof bytes);
+        lanes_ = (bytes | uint64_t{bytes & 0xFF00FF00} << 24) & lowBytes;
+    }
+
+    void mix(Lanes other, uint32_t weight) {
+        lanes_ = (lanes_ * (256 - weight) + other.lanes_ * weight) >> 8 & lowBytes;
+    }
+
+    void store(uint8_t* out, size_t components) const {
+        const auto bytes = uint32_t(lanes_ | lanes_ >> 24);
+        std::memcpy(out, &bytes, components);
+    }
+
+private:
+    static constexpr uint64_t lowBytes = 0x00FF00FF00FF00FF;
+    uint64_t lanes_;
+};
+
+template <class Count>
+Lanes mixInRow(const uint8_t* row, Tap column, Count components) {
+    const uint8_t* cell = row + size_t(column.cell) * components;
+    Lanes color(cell);
+    color.mix(Lanes(cell + components), column.weight);
+    return color;
+}
+
+template <class Count>
+void copyFromRow(const uint8_t* row, AxisFilter columns, Walk walk, Count components, uint8_t* out) {
+    size_t done = 0;
+    const GridFixed firstCell = walk.u >> 16;
+    if (walk.stepU == gridOne && firstCell >= columns.low && firstCell <= columns.high) {
+        done = std::min(walk.count, size_t(columns.high - firstCell + 1));
+        std::memcpy(out, row + size_t(firstCell) * components, done * components);
+    }
+    for (; done < walk.count; ++done) {
+        const int32_t cell = columns.cellAt(walk.u + GridFixed(done) * walk.stepU);
+        std::memcpy(out + done * components, row + size_t(cell) * components, components);
+    }
+}
+
+/// A run that stays at one height of the grid.
+template <class Count>
+void sampleLevelRun(const GridRows& cells, const Filter& filter, Walk walk, Count components, uint8_t* out) {
+    const Tap row = filter.rows.tapAt(walk.v);
+    const uint8_t* upper = cells.row(row.cell);
+    const uint8_t* lower = upper + cells.stride();
+    const AxisFilter columns = row.weight ? filter.columnsWhereRowsMix : filter.columns;
+    if (!row.weight && !columns.mixes()) return copyFromRow(upper, columns, walk, components, out);
+
+    for (size_t done = 0; done < walk.count; ++done, walk.u += walk.stepU) {
+        const Tap column = columns.tapAt(walk.u);
+        Lanes color = mixInRow(upper, column, components);
+        if (row.weight) color.mix(mixInRow(lower, column, components), row.weight);
+        color.store(out + done * components, components);
+    }
+}
+
+template <class Count>
+void sampleSlopingRun(const GridRows& cells, const Filter filter, Walk walk, Count components, uint8_t* out) {
+    const uint8_t* const firstRow = cells.row(filter.rows.low);
+    const size_t stride = cells.stride();
+    const bool mixes = filter.rows.mixes() || filter.columns.mixes();
+    for (size_t done = 0; done < walk.count; ++done, walk.u += walk.stepU, walk.v += walk.stepV, out += components) {
+        const uint8_t* upper = firstRow + size_t(filter.rows.cellAt(walk.v) - filter.rows.low) * stride;
+        if (!mixes) {
+            std::memcpy(out, upper + size_t(filter.columns.cellAt(walk.u)) * components, components);
+            continue;
+        }
+        const uint32_t rowWeight = filter.rows.tapAt(walk.v).weight;
+        const Tap column = (rowWeight ? filter.columnsWhereRowsMix : filter.columns).tapAt(walk.u);
+        Lanes color = mixInRow(upper, column, components);
+        if (rowWeight) color.mix(mixInRow(upper + stride, column, components), rowWeight);
+        color.store(out, components);
+    }
+}
+
+void sample(const GridRows& cells, const Filter& filter, const Walk& walk, uint8_t* out) {
+    withComponentCount(size_t(cells.components()), [&](auto components) {
+        if (walk.stepV == 0) return sampleLevelRun(cells, filter, walk, components, out);
+        sampleSlopingRun(cells, filter, walk, components, out);
+    });
+}
+
+/// For a device with a palette: 1-bit samples go eight to a byte, 2-bit and 4-bit ones two to a byte.
+void samplePacked(const YRipImageState& state, const Filter& filter, const Walk& walk, uint8_t* out) {
+    std::vector<uint8_t> samples(walk.count);
+    sample(*state.outRows, filter, walk, samples.data());
+    const auto bits = size_t(state.bpc == 2 ? 4 : state.bpc);
+    std::fill_n(out, (samples.size() * bits + 7) / 8, 0);
+    for (size_t index = 0; index < samples.size(); ++index)
+        out[index * bits / 8] |= uint8_t(samples[index] << (8 - bits - index * bits % 8));
+}
+
+bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne && grid.rows.scale == gridOne; }
+
+Filter colorFilter(const YRipImageState& state) {
+    const ImageGrid& grid = state.grid;
+    Filter filter = Filter::nearest(grid, state.bandFirst, state.rowsDone);
+    if (!state.devicePalette.empty()) return filter;
+
+    const double xPixels = grid.matrix.xScale();
+    const double yPixels = grid.matrix.yScale();
+    const bool isMagnified = xPixels >= magnified || yPixels >= magnified;
+    const bool interpolates = state.interpolate && state.bpc * state.srcComps != 1 && isFullSize(grid);
+    const bool isRotated = state.target.smooth && !isMagnified && !YRipMatrixIsAxisAligned(grid.matrix);
+    if (interpolates || isRotated) return filter.bilinear();
+
+    if (state.target.smooth && isMagnified) {
+        filter.columns = filter.columns.softEdged(xPixels);
+        if (xPixels >= magnified) filter.columnsWhereRowsMix = filter.columns;
+        if (yPixels >= magnified) filter.rows = filter.rows.softEdged(yPixels);
+    }
+    return filter;
+}
+
+void sampleColors(const YRipImageState& state, const Walk& walk, uint8_t* out) {
+    const Filter filter = colorFilter(state);
+    if (state.devicePalette.empty()) return sample(*state.outRows, filter, walk, out);
+    samplePacked(state, filter, walk, out);
+}
+
+}  // namespace
+
+void YRipImageSampleRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
+    sampleColors(state, Walk::along(state.grid, xStart, xEnd, y), out);
+}
+
+void YRipImageSampleMaskRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
+    const Filter nearest = Filter::nearest(state.maskGrid, 0, state.maskGrid.rows.cells);
+    // Interpolation shifts by half a cell. Reduced colours are not shifted, and would show as a fringe along the mask.
+    const bool interpolates = state.maskInterpolate && isFullSize(state.maskGrid);
+    sample(*state.maskRows, interpolates ? nearest.bilinear() : nearest, Walk::along(state.maskGrid, xStart, xEnd, y),
+           out);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,76 @@
+#include "colour/images/image_spans.h"
+
+#include "raster/scan/scan.h"
+
+namespace nimbrel {
+namespace {
+
+YRipScanTarget scanTargetOf(const ImageTarget& target) {
+    return {.width = target.deviceWidth, .height = target.deviceHeight, .clip = target.clip};
+}
+
+/// The part of the box between two heights of the grid, on the device. The corners are rounded to 16 fraction bits, so
+/// that one that is meant to lie on a pixel's border does.
+Quad deviceQuad(const ImageGrid& grid, double top, double bottom) {
+    Quad quad = grid.matrix.map(rectangleCorners(0, top, grid.columns.extent, bottom));
+    for (YRipPoint& corner : quad)
+        corner = {std::round(corner.x * gridOne) / gridOne, std::round(corner.y * gridOne) / gridOne};
+    return quad;
+}
+
+/// The image's own edges cover every row that they touch; elsewhere the centres of the pixels decide.
+struct OuterEdges {
+    bool low = false;  ///< the edge with the smaller device y
+    bool high = false;
+};
+
+OuterEdges outerEdgesOf(const YRipImageState& state) {
+    if (state.widened) return {};
+    const Affine& matrix = state.grid.matrix;
+    const bool bandsLieSideBySide = YRipMatrixIsAxisAligned(matrix) && std::abs(matrix.b) > std::abs(matrix.d);
+    if (bandsLieSideBySide) return {true, true};
+
+    const bool isFirst = state.bandFirst == 0;
+    const bool isLast = state.rowsDone == state.grid.rows.cells;
+    return matrix.d < 0 ? OuterEdges{isLast, isFirst} : OuterEdges{isFirst, isLast};
+}
+
+void YRipQuadToSpans(const Quad& quad, OuterEdges outer, const YRipIRect& bounds, YRipSpanList& spans) {
+    const Extent extent = Extent::of(quad);
+    const YRipIRect touched = extent.roundedOut();
+    const int32_t firstRow = std::max(outer.low ? touched.bottom : YRipRoundToPixel(extent.min.y), bounds.bottom);
+    const int32_t endRow = std::min(outer.high ? touched.top : YRipRoundToPixel(extent.max.y), bounds.top);
+    for (int32_t y = firstRow; y < endRow; ++y) {
+        const double centre = std::clamp(y + 0.5, extent.min.y, extent.max.y);
+        const Crossing crossing = crossingOf(quad, centre, centre);
+        const int32_t left = std::max(YRipRoundToPixel(crossing.left), bounds.left);
+        const int32_t right = std::min(YRipRoundToPixel(crossing.right), bounds.right);
+        if (left < right) YRipSpanListAdd(spans, y, left, right, fullCoverage);
+    }
+}
+
+}  // namespace
+
+void YRipImageBandSpans(YRipImageState& state) {
+    // A band's last row is painted with the next band, which has the row below it to blend with.
+    const bool isLast = state.rowsDone == state.grid.rows.cells;
+    const double bottom =
+        isLast ? state.grid.rows.extent : std::min<double>(state.rowsDone - 1, state.grid.rows.extent);
+    const Quad quad = deviceQuad(state.grid, state.bandFirst, bottom);
+
+    YRipSpanListReset(state.spans);
+    YRipSpanList unclipped;
+    YRipQuadToSpans(quad, outerEdgesOf(state), scanTargetOf(state.target).bounds(),
+                    state.target.clip ? unclipped : state.spans);
+    if (state.target.clip) YRipSpanListIntersect(unclipped, *state.target.clip, state.spans);
+}
+
+void YRipImageSpansByPath(YRipImageState& state) {
+    YRipPath path;
+    for (const YRipPoint corner : deviceQuad(state.grid, 0, state.grid.rows.extent))
+        YRipPathLineTo(path, float(corner.x), float(corner.y));
+    YRipPathClose(path);
+    YRipPathFillToSpans(path, YRipFillRule::NonZero, {}, scanTargetOf(state.target), state.spans);
+}
+
+}  // namespace nimbrel

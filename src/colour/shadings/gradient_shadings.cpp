@@ -1,0 +1,226 @@
+// Axial and radial shadings. Each finds, for every pixel, how far it lies between the two ends (s, from 0 to 1), and
+// takes its colour from a ramp.
+#include "colour/shadings/shading_painter.h"
+
+namespace nimbrel {
+namespace {
+
+/// In device pixels: ends or circles that are closer than this coincide.
+constexpr double coincident = 0.01;
+
+/// The colours from s = 0 to s = 1 in bands, each of which has the colour of its start.
+class ColorRamp {
+public:
+    ColorRamp() = default;
+
+    ColorRamp(const ShadingColors& colors, const std::array<double, 4>& domain, size_t bandCount)
+        : bands_(bandCount + 1) {
+        const Splitter splitter{colors, domain[0], (domain[1] - domain[0]) / double(bandCount), bands_};
+        const TargetColor last = splitter.colorAt(bandCount);
+        splitter.fill(0, bandCount, splitter.colorAt(0), last);
+        bands_.back() = pixelOf(last);
+    }
+
+    /// A power of two: 256 bands unless they would be far narrower than a pixel, and more while they are wider than
+    /// two.
+    static size_t bandCountFor(double lengthInPixels) {
+        size_t count = 1;
+        while (count < maxBands && lengthInPixels / double(count) > (count < probedBands ? 0.25 : 2)) count *= 2;
+        return count;
+    }
+
+    /// A function from s to its colour. Beyond either end it gives that end's.
+    auto lookup() const {
+        return [bands = bands_.data(), last = double(bands_.size() - 1)](double s) {
+            return bands[int32_t(std::min(last, std::max(0.0, s * last)))];
+        };
+    }
+
+private:
+    static constexpr size_t probedBands = 256;
+    static constexpr size_t maxBands = 16384;
+
+    /// Evaluates the functions at the borders of 256 intervals, and within one only while its ends differ visibly.
+    struct Splitter {
+        const ShadingColors& colors;
+        double firstT;
+        double tPerBand;
+        std::vector<TargetPixel>& bands;
+
+        TargetColor colorAt(size_t band) const { return colors.at(firstT + double(band) * tPerBand); }
+
+        void fill(size_t first, size_t count, const TargetColor& atStart, const TargetColor& atEnd) const {
+            const bool isNarrow = count * probedBands < bands.size();
+            if (count == 1 || (isNarrow && agreeWithin(std::array{atStart, atEnd}, colors.tolerance()))) {
+                std::fill_n(&bands[first], count, pixelOf(atStart));
+                return;
+            }
+            const TargetColor atMiddle = colorAt(first + count / 2);
+            fill(first, count / 2, atStart, atMiddle);
+            fill(first + count / 2, count / 2, atMiddle, atEnd);
+        }
+    };
+
+    std::vector<TargetPixel> bands_;
+};
+
+/// The values of s that are painted.
+struct Reach {
+    double low;
+    double high;
+
+    bool holds(double s) const { return s >= low && s <= high; }
+};
+
+class GradientPainter : public ShadingPainter {
+protected:
+    explicit GradientPainter(const YRipShading& shading) : shading_(shading) {}
+
+    const ColorRamp& rampFor(const ShadingColors& colors, double lengthInPixels) {
+        const size_t bandCount = ColorRamp::bandCountFor(lengthInPixels);
+        if (std::exchange(bandCount_, bandCount) != bandCount) ramp_.forget();
+        return ramp_.get(colors, [&] { return ColorRamp(colors, shading_.domain, bandCount); });
+    }
+
+    /// An end without Extend reaches further by `margin`, so that it covers the pixels that it only touches.
+    Reach reach(double margin) const {
+        return {shading_.extendStart ? -HUGE_VAL : -margin, shading_.extendEnd ? HUGE_VAL : 1 + margin};
+    }
+
+    const YRipShading& shading_;
+
+private:
+    size_t bandCount_ = 0;
+    KeptColors<ColorRamp> ramp_;
+};
+
+class AxialPainter final : public GradientPainter {
+public:
+    explicit AxialPainter(const YRipShading& shading)
+        : GradientPainter(shading),
+          start_{shading.coords[0], shading.coords[1]},
+          axis_(YRipPoint{shading.coords[2], shading.coords[3]} - start_) {}
+
+    std::optional<Extent> extent(const Affine&) const override { return std::nullopt; }
+
+    void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& colors) override {
+        const YRipPoint deviceAxis = matrix.mapVector(axis_);
+        if (std::abs(deviceAxis.x) < coincident && std::abs(deviceAxis.y) < coincident) return;
+
+        // Across the axis s does not change, so it is the x of a space that has the axis as its unit.
+        const Affine axisToShading{axis_.x, axis_.y, -axis_.y, axis_.x, start_.x, start_.y};
+        const std::optional<Affine> toAxis = axisToShading.then(matrix).inverse();
+        if (!toAxis) return;
+
+        const double perColumn = toAxis->a;
+        const Reach painted = reach((std::abs(perColumn) + std::abs(toAxis->c)) * (0.5 - negligible));
+        const auto colorOf = rampFor(colors, YRipPointDistance({}, deviceAxis)).lookup();
+        for (int32_t y = 0; y < canvas.height(); ++y) {
+            const double first = toAxis->map(YRipPoint{0.5, y + 0.5}).x;
+            if (perColumn == 0) {
+                if (painted.holds(first)) canvas.fill(y, canvas.paintable(y), colorOf(first));
+                continue;
+            }
+            const double atLow = (painted.low - first) / perColumn;
+            const double atHigh = (painted.high - first) / perColumn;
+            const PixelRun run{YRipClampToPixel(std::ceil(std::min(atLow, atHigh))),
+                               YRipClampToPixel(std::floor(std::max(atLow, atHigh))) + 1};
+            canvas.paint(y, run, [=](int32_t x) { return colorOf(first + x * perColumn); });
+        }
+    }
+
+private:
+    YRipPoint start_;
+    YRipPoint axis_;
+};
+
+class RadialPainter final : public GradientPainter {
+public:
+    explicit RadialPainter(const YRipShading& shading)
+        : GradientPainter(shading),
+          centre_{shading.coords[0], shading.coords[1]},
+          radius_(shading.coords[2]),
+          shift_(YRipPoint{shading.coords[3], shading.coords[4]} - centre_),
+          growth_(shading.coords[5] - radius_) {}
+
+    std::optional<Extent> extent(const Affine& matrix) const override {
+        const bool isNested = growth_ * growth_ >= dot(shift_, shift_);
+        const bool largerEndIsExtended = growth_ < 0 ? shading_.extendStart : shading_.extendEnd;
+        if (isNested ? largerEndIsExtended : shading_.extendStart || shading_.extendEnd) return std::nullopt;
+
+        Extent extent;
+        for (const double s : {0.0, 1.0}) {
+            const auto [x, y] = centre_ + s * shift_;
+            const double r = radius_ + s * growth_;
+            for (const YRipPoint corner : matrix.map(rectangleCorners(x - r, y - r, x + r, y + r)))
+                extent.include(corner);
+        }
+        return extent;
+    }
+
+    void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& colors) override {
+        const double length = std::abs(growth_) * std::max(matrix.xScale(), matrix.yScale()) +
+                              YRipPointDistance({}, matrix.mapVector(shift_));
+        const std::optional<Affine> toShading = matrix.inverse();
+        if (!toShading || !(length >= coincident)) return;
+
+        const Reach painted = withoutNegativeRadii(reach(0.5 / length));
+        const auto colorOf = rampFor(colors, length).lookup();
+        std::vector<double> positions(size_t(canvas.width()));
+        for (int32_t y = 0; y < canvas.height(); ++y) {
+            const PixelRun row = canvas.paintable(y);
+            findCircles(toShading->map(YRipPoint{0.5, y + 0.5}) - centre_, {toShading->a, toShading->b}, row, painted,
+                        positions.data());
+            for (int32_t x = row.start; x < row.end; ++x) {
+                const int32_t start = x;
+                while (x < row.end && painted.holds(positions[size_t(x)])) ++x;
+                if (x > start)
+                    canvas.paint(y, {start, x}, [=, s = positions.data()](int32_t at) { return colorOf(s[at]); });
+            }
+        }
+    }
+
+private:
+    Reach withoutNegativeRadii(Reach painted) const {
+        if (growth_ > 0) painted.low = std::max(painted.low, -radius_ / growth_ - negligible);
+        if (growth_ < 0) painted.high = std::min(painted.high, -radius_ / growth_ + negligible);
+        return painted;
+    }
+
+    /// Finds for each pixel of a row the last circle through it: a root of a s^2 - 2 b s + c = 0 (ISO 32000-1,
+    /// 8.7.4.5.4). A pixel on no painted circle gets a value that `painted` does not hold.
+    void findCircles(YRipPoint first, YRipPoint step, PixelRun row, Reach painted, double* __restrict positions) const {
+        const double a = dot(shift_, shift_) - growth_ * growth_;
+        const bool isLinear = std::abs(a) <= 1e-9 * growth_ * growth_;
+        const double inverseA = isLinear ? 0 : 1 / a;
+        for (int32_t x = row.start; x < row.end; ++x) {
+            const YRipPoint point = first + x * step;
+            const double b = dot(point, shift_) + radius_ * growth_;
+            const double c = dot(point, point) - radius_ * radius_;
+            // One circle inside the other covers the plane, so only rounding can leave the equation without a root.
+            const double discriminant = a < 0 ? std::max(b * b - a * c, 0.0) : b * b - a * c;
+            const double spread = std::sqrt(discriminant) * std::abs(inverseA);
+            const double later = isLinear ? c / (2 * b) : b * inverseA + spread;
+            positions[x] = later <= painted.high ? later : later - 2 * spread;
+        }
+    }
+
+    YRipPoint centre_;
+    double radius_;
+    YRipPoint shift_;
+    double growth_;
+};
+
+}  // namespace
+
+std::unique_ptr<ShadingPainter> YRipShadingAxialInit(const YRipShading& shading) {
+    if (shading.coords.size() < 4 || shading.functions.empty()) return nullptr;
+    return std::make_unique<AxialPainter>(shading);
+}
+
+std::unique_ptr<ShadingPainter> YRipShadingRadialInit(const YRipShading& shading) {
+    if (shading.coords.size() < 6 || shading.functions.empty()) return nullptr;
+    return std::make_unique<RadialPainter>(shading);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,75 @@
+#include "colour/shadings/mesh_data.h"
+
+#include "colour/packed_samples.h"
+#include "geometry/public_types.h"
+#include "objects/access.h"
+#include "support/limits.h"
+#include "support/work_budget.h"
+
+namespace nimbrel {
+
+MeshColors::MeshColors(const YRipShading& shading) : components_(size_t(QCColorSpaceGetNumComps(shading.colorSpace))) {}
+
+uint32_t MeshColors::add(const QCColorValue& color) {
+    require(values_.size() * sizeof(uint16_t) < limit::colourDataBytes, error::TooComplex);
+    for (size_t index = 0; index < components_; ++index) values_.push_back(color[index]);
+    return uint32_t(values_.size() / components_ - 1);
+}
+
+const std::vector<TargetColor>& MeshColors::converted(const ShadingColors& colors) {
+    return converted_.get(colors, [&] {
+        std::vector<TargetColor> result;
+        result.reserve(values_.size() / components_);
+        QCColorValue color;
+        for (size_t first = 0; first < values_.size(); first += components_) {
+            for (size_t index = 0; index < components_; ++index) color[index] = values_[first + index];
+            result.push_back(colors.convert(color));
+        }
+        return result;
+    });
+}
+
+MeshReader::MeshReader(const YRipShading& shading)
+    : shading_(shading),
+      valuesPerColor_(shading.functions.empty() ? size_t(QCColorSpaceGetNumComps(shading.colorSpace)) : 1) {
+    for (const int32_t bits : {shading.bitsPerCoordinate, shading.bitsPerComponent, shading.bitsPerFlag})
+        require(bits >= 0 && bits <= 32, error::BadShading);
+    require(shading.bitsPerCoordinate > 0 && shading.decode.size() >= 4 + 2 * valuesPerColor_, error::BadShading);
+    data_ = openStream(shading.dict)->readAll(limit::colourDataBytes);
+}
+
+uint64_t MeshReader::bitsFor(size_t points, size_t colors) const {
+    return size_t(shading_.bitsPerFlag) + points * 2 * size_t(shading_.bitsPerCoordinate) +
+           colors * valuesPerColor_ * size_t(shading_.bitsPerComponent);
+}
+
+uint32_t MeshReader::YRipShadingReadBits(int32_t bits) {
+    return readBitField(data_, std::exchange(position_, position_ + uint64_t(bits)), bits);
+}
+
+double MeshReader::YRipShadingDecodeValue(int32_t bits, size_t pair) {
+    const double raw = YRipShadingReadBits(bits);
+    const double min = shading_.decode[2 * pair];
+    const double max = shading_.decode[2 * pair + 1];
+    const uint32_t largest = QDFunctionSampleMax(bits);
+    return largest == 0 ? min : min + raw * (max - min) / largest;
+}
+
+YRipPoint MeshReader::readPoint() {
+    countWork(cost::edgePoint);
+    const double x = YRipShadingDecodeValue(shading_.bitsPerCoordinate, 0);
+    return {x, YRipShadingDecodeValue(shading_.bitsPerCoordinate, 1)};
+}
+
+QCColorValue MeshReader::readColor() {
+    const auto readValue = [&](size_t index) { return YRipShadingDecodeValue(shading_.bitsPerComponent, 2 + index); };
+    if (!shading_.functions.empty())
+        return YRipShadingEvalColor(shading_, std::array{QUDoubleToFixedClamped(readValue(0))});
+
+    QCColorValue color;
+    for (size_t index = 0; index < valuesPerColor_; ++index)
+        color[index] = encodeComponent(*shading_.colorSpace, int32_t(index), readValue(index));
+    return color;
+}
+
+}  // namespace nimbrel

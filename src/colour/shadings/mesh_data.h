@@ -1,0 +1,54 @@
+// The packed vertices of triangle and patch meshes.
+#pragma once
+
+#include "colour/shadings/shading_colours.h"
+#include "support/bytes.h"
+
+namespace nimbrel {
+
+/// The colours of a mesh, by their numbers. Only the components in use are stored.
+class MeshColors {
+public:
+    explicit MeshColors(const YRipShading& shading);
+
+    uint32_t add(const QCColorValue& color);
+
+    /// All the colours in the target's space.
+    const std::vector<TargetColor>& converted(const ShadingColors& colors);
+
+private:
+    size_t components_;
+    std::vector<uint16_t> values_;
+    KeptColors<std::vector<TargetColor>> converted_;
+};
+
+/// Reads the fields of a mesh's stream in their order.
+class MeshReader {
+public:
+    /// Raises when the stream cannot be read, a field is wider than 32 bits, or Decode is too short.
+    explicit MeshReader(const YRipShading& shading);
+
+    uint64_t bitsLeft() const { return data_.size() * 8 - std::min<uint64_t>(position_, data_.size() * 8); }
+
+    /// The bits that a flag and so many points and colours take.
+    uint64_t bitsFor(size_t points, size_t colors) const;
+
+    /// Only the low two bits of a flag count. A lattice has no flags, and gives 0.
+    uint32_t readFlag() { return YRipShadingReadBits(shading_.bitsPerFlag) & 3; }
+    YRipPoint readPoint();
+    QCColorValue readColor();
+    void skipToByte() { position_ = (position_ + 7) / 8 * 8; }
+
+private:
+    uint32_t YRipShadingReadBits(int32_t bits);
+
+    /// Reads a field and maps it onto pair `pair` of Decode.
+    double YRipShadingDecodeValue(int32_t bits, size_t pair);
+
+    const YRipShading& shading_;
+    size_t valuesPerColor_;
+    Bytes data_;
+    uint64_t position_ = 0;
+};
+
+}  // namespace nimbrel

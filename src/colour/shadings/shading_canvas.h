@@ -1,0 +1,90 @@
+// The pixels that shadings paint, and the filling of triangles on them.
+#pragma once
+
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "colour/shadings/shading_colours.h"
+#include "geometry/affine.h"
+#include "raster/surfaces/bit_mask.h"
+#include "raster/surfaces/component_count.h"
+#include "raster/surfaces/pixel_buffer.h"
+
+namespace nimbrel {
+
+/// The pixels `start` to `end` - 1 of a row.
+struct PixelRun {
+    int32_t start = 0;
+    int32_t end = 0;
+
+    bool empty() const { return end <= start; }
+    PixelRun within(PixelRun other) const { return {std::max(start, other.start), std::min(end, other.end)}; }
+};
+
+/// The pixels of row `y` that a convex polygon touches: at least one if it reaches the row at all.
+PixelRun touchedRun(std::span<const YRipPoint> polygon, int32_t y);
+
+/// What a shading paints on: a pixel buffer, a mask of the pixels painted, or both.
+class ShadingCanvas {
+public:
+    /// Nothing is painted outside `bbox`.
+    ShadingCanvas(YRipPixelBuffer* buffer, YRipBitMask* mask, const std::optional<Quad>& bbox);
+
+    int32_t width() const { return width_; }
+    int32_t height() const { return height_; }
+
+    /// The pixels of a row of the canvas that may be painted.
+    PixelRun paintable(int32_t y) const { return bboxRuns_.empty() ? PixelRun{0, width_} : bboxRuns_[size_t(y)]; }
+
+    /// The rows of the canvas that an extent touches; none when it misses the canvas.
+    PixelRun rowsTouching(const Extent& extent) const;
+
+    /// Paints the paintable part of a run with `colorAt(x)`, which is asked from left to right.
+    template <class ColorAt>
+    void paint(int32_t y, PixelRun run, ColorAt colorAt) {
+        run = run.within(paintable(y));
+        if (run.empty()) return;
+        pixelsLeft_ -= run.end - run.start;
+        if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1, /*set=*/true);
+        if (!buffer_) return;
+        withComponentCount(size_t(buffer_->components), [run, row = buffer_->row(y), colorAt](auto components) mutable {
+            for (int32_t x = run.start; x < run.end; ++x) {
+                const TargetPixel pixel = colorAt(x);
+                std::memcpy(row + size_t(x) * components, pixel.data(), components);
+            }
+        });
+    }
+
+    void fill(int32_t y, PixelRun run, TargetPixel pixel) {
+        paint(y, run, [pixel](int32_t) { return pixel; });
+    }
+
+    /// Counts a step of drawing a mesh, such as a row or a cell, that takes its time even when it paints nothing.
+    void countSteps(int64_t steps) { pixelsLeft_ -= steps * pixelsPerStep; }
+
+    /// True once the canvas has been painted over more often than any real mesh does, which ends a damaged one.
+    bool isOverpainted() const { return pixelsLeft_ < 0; }
+
+private:
+    static constexpr int64_t pixelsPerStep = 8;
+
+    YRipPixelBuffer* buffer_;
+    YRipBitMask* mask_;
+    int32_t width_;
+    int32_t height_;
+    std::vector<PixelRun> bboxRuns_;
+    int64_t pixelsLeft_;
+};
+
+struct YRipShadingVertex {
+    YRipPoint point;
+    TargetColor color;
+};
+
+/// Paints every pixel that the triangle touches: in one colour when those of the vertices differ by no more than
+/// `tolerance`, and otherwise with Gouraud shading.
+void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShadingVertex, 3>& vertices,
+                             int32_t tolerance);
+
+}  // namespace nimbrel

@@ -1,0 +1,136 @@
+// Building page records, and handing them out.
+#include "document/pages/page.h"
+
+#include <nimbrel/notifications.h>
+
+#include "document/document.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page_geometry.h"
+#include "document/remote.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr QUFixedRect placeholderBox = {0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+
+bool fileIsUnreadable(QDDoc doc) {
+    const std::lock_guard lock(lockOf(doc->objects));
+    return QUFileReadProbeFailed(doc->file);
+}
+
+/// Makes `page` the real page or, when that cannot be read, a placeholder. True for the real one.
+bool buildOrStandIn(QDDoc doc, int32_t number, QDPage page) {
+    const QUErrorCode failure = attempt([&] {
+        require(QDDocRemoteFetchPage(doc, number), error::FileTimeout);
+        QDDocBuildPageRecord(doc, number, page);
+    });
+    page->awaitsFile = failure != 0 && (failure == error::FileTimeout || fileIsUnreadable(doc));
+    if (failure == 0) return true;
+
+    page->doc = doc;
+    page->number = number;
+    page->object = nullObj;
+    page->mediaBox = page->cropBox = placeholderBox;
+    page->rotation = 0;
+    return false;
+}
+
+struct Acquired {
+    QDPage page;
+    bool wasPlaceholder = false;
+};
+
+Acquired acquireRecord(QDDoc doc, int32_t number) {
+    const std::lock_guard lock(doc->pageCache.lock);
+    Acquired result{doc->pageCache.find(number)};
+    if (!result.page) {
+        auto page = std::make_unique<QDPageRec>();
+        buildOrStandIn(doc, number, page.get());
+        result.page = doc->pageCache.store(std::move(page));
+    } else if (result.page->awaitsFile && !fileIsUnreadable(doc)) {
+        result.wasPlaceholder = buildOrStandIn(doc, number, result.page);
+    }
+    ++result.page->references;
+    return result;
+}
+
+}  // namespace
+
+void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page) {
+    const QabObj object = QDDocGetPageObjByNum(doc, number);
+    require(isDict(object), error::ExpectedDict);
+    page->doc = doc;
+    page->number = number;
+    page->object = object;
+    page->contentBounds.reset();
+    readPageGeometry(*page);
+}
+
+void changePage(QDPage page, int16_t kind, const std::function<void()>& change) {
+    require(page != nullptr);
+    const QUErrorCode failure = attempt(change);
+    Notify_PDDocDidChangePages(page->doc, kind, page->number, page->number, failure);
+    raiseIf(failure);
+}
+
+int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {
+    const std::lock_guard lock(doc->pageCache.lock);
+    return doc->pageTable.numberOf(page);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t QDDocGetNumPages(QDDoc doc) { return doc ? doc->pageTable.size() : 0; }
+
+QDPage QDDocAcquirePage(QDDoc doc, int32_t index) {
+    return guarded([&] {
+        require(QDDocIsRegistered(doc) && index >= 0 && index < QDDocGetNumPages(doc));
+        const auto [page, wasPlaceholder] = acquireRecord(doc, index);
+        if (wasPlaceholder) Notify_PDDocDidChangePages(doc, QDPageMediaBoxSet, index, index, 0);
+        return page;
+    });
+}
+
+void QDPageRelease(QDPage page) {
+    if (!page) return;
+    guarded([&] {
+        const std::lock_guard lock(page->doc->pageCache.lock);
+        require(page->references > 0, error::ReleaseUnlocked);
+        --page->references;
+    });
+}
+
+int32_t QDDocReleaseAllPages(QDDoc doc) {
+    return guarded([&] {
+        require(doc != nullptr);
+        const std::lock_guard lock(doc->pageCache.lock);
+        for (const QDPage page : doc->pageCache.records()) page->references = 0;
+        return QDDocGetNumPages(doc);
+    });
+}
+
+QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index) {
+    return guarded([&] {
+        require(doc != nullptr);
+        const std::lock_guard lock(doc->pageCache.lock);
+        return doc->pageTable.page(index);
+    });
+}
+
+int32_t QDPageNumFromQabObj(QabObj object) {
+    return guarded([&] {
+        const QDDoc doc = QDDocFromQabDoc(QabObjGetDocOrNull(object));
+        return doc ? QDDocPageNumFromPageObj(doc, object) : -1;
+    });
+}
+
+QDDoc QDPageGetDoc(QDPage page) { return page->doc; }
+
+int32_t QDPageGetNumber(QDPage page) { return page->number; }
+
+QabObj QDPageGetQabObj(QDPage page) { return page->object; }
+
+QabObj QDPageGetQabResources(QDPage page) { return QDDictGetInherited(page->object, atom::Resources); }

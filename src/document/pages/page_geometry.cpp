@@ -1,0 +1,187 @@
+#include "document/pages/page_geometry.h"
+
+#include <nimbrel/notifications.h>
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/number_arrays.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page_tree_edit.h"
+#include "geometry/public_types.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+int16_t reducedRotation(int16_t degrees) { return int16_t((degrees % 360 + 360) % 360); }
+
+int16_t inheritedRotation(QabObj dict) {
+    return reducedRotation(int16_t(asInt(QDDictGetInherited(dict, atom::Rotate)).value_or(0)));
+}
+
+std::optional<QUFixedRect> asBox(QabObj array) {
+    if (!isArray(array)) return std::nullopt;
+    QUFixedRect box{};
+    QDArrayToFixedRect(array, &box);
+    return box;
+}
+
+void writeBox(QDPageRec& page, QUAtom name, const QUFixedRect& box) {
+    QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, /*indirect=*/false, &box));
+}
+
+QUFixedRect readMediaBox(QDPageRec& page) {
+    if (const auto box = asBox(QDDictGetInherited(page.object, atom::MediaBox))) return *box;
+    const KeepDirtyState repairIsNoChange(page.doc->objects);
+    writeBox(page, atom::MediaBox, defaultMediaBox);
+    return defaultMediaBox;
+}
+
+/// A box that is a single point, such as [0 0 0 0], was never filled in and would hide the whole page.
+QUFixedRect unlessBlank(const QUFixedRect& box, const QUFixedRect& otherwise) {
+    return box.left == box.right && box.bottom == box.top ? otherwise : box;
+}
+
+QUFixedRect clipped(const QUFixedRect& box, const QUFixedRect& bounds) {
+    return {std::max(box.left, bounds.left), std::min(box.top, bounds.top), std::min(box.right, bounds.right),
+            std::max(box.bottom, bounds.bottom)};
+}
+
+void normalizeSides(QUFixed& low, QUFixed& high) {
+    constexpr QUFixed leastExtent = 3 * QUFixedOne;
+    if (low > high) std::swap(low, high);
+    if (low != high) return;
+    low = std::min(low, INT32_MAX - leastExtent);
+    high = low + leastExtent;
+}
+
+/// Null for any name but ArtBox, BleedBox and TrimBox.
+std::optional<QUFixedRect>* optionalBox(QDPageRec& page, QUAtom name) {
+    switch (name) {
+        case atom::ArtBox: return &page.artBox;
+        case atom::BleedBox: return &page.bleedBox;
+        case atom::TrimBox: return &page.trimBox;
+        default: return nullptr;
+    }
+}
+
+void changeGeometry(QDPage page, int16_t kind, const std::function<void()>& change) {
+    require(page != nullptr);
+    Notify_PDDocWillChangePages(page->doc, kind, page->number, page->number);
+    changePage(page, kind, change);
+}
+
+enum class YAxis { Up, Down };
+
+QUFixedMatrix pageMatrix(const QDPageRec& page, YAxis axis) {
+    using Matrix = QUFixedMatrix;
+    constexpr QUFixed one = QUFixedOne;
+    const auto [left, top, right, bottom] = page.cropBox;
+    const QUFixed minusLeft = fixedNegate(left), minusBottom = fixedNegate(bottom);
+    const bool up = axis == YAxis::Up;
+    switch (page.rotation) {
+        case 0: return up ? Matrix{one, 0, 0, one, minusLeft, minusBottom} : Matrix{one, 0, 0, -one, minusLeft, top};
+        case 90:
+            return up ? Matrix{0, -one, one, 0, minusBottom, right} : Matrix{0, one, one, 0, minusBottom, minusLeft};
+        case 180: return up ? Matrix{-one, 0, 0, -one, right, top} : Matrix{-one, 0, 0, one, right, minusBottom};
+        case 270: return up ? Matrix{0, one, -one, 0, top, minusLeft} : Matrix{0, -one, -one, 0, top, right};
+        default: return {};
+    }
+}
+
+void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
+    guarded([&] {
+        require(page != nullptr);
+        if (matrix) *matrix = pageMatrix(*page, axis);
+    });
+}
+
+}  // namespace
+
+void QDFixedRectNormalize(QUFixedRect* box) {
+    normalizeSides(box->left, box->right);
+    normalizeSides(box->bottom, box->top);
+}
+
+void readPageGeometry(QDPageRec& page) {
+    page.rotation = inheritedRotation(page.object);
+    page.mediaBox = unlessBlank(readMediaBox(page), defaultMediaBox);
+    const QUFixedRect statedCropBox = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
+    page.cropBox = clipped(unlessBlank(statedCropBox, page.mediaBox), page.mediaBox);
+    QDFixedRectNormalize(&page.mediaBox);
+    QDFixedRectNormalize(&page.cropBox);
+    for (const QUAtom name : {atom::ArtBox, atom::BleedBox, atom::TrimBox})
+        *optionalBox(page, name) = asBox(get(page.object, name));
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDPageGetMediaBox(QDPage page, QUFixedRect* box) {
+    guarded([&] {
+        require(page && box);
+        *box = page->mediaBox;
+    });
+}
+
+void QDPageGetCropBox(QDPage page, QUFixedRect* box) { QDPageGetBox(page, atom::CropBox, box); }
+
+QUBool QDPageGetBox(QDPage page, QUAtom name, QUFixedRect* box) {
+    return guarded([&]() -> QUBool {
+        require(page && box);
+        const auto* optional = optionalBox(*page, name);
+        const bool present = optional && optional->has_value();
+        *box = present ? **optional : page->cropBox;
+        return present || name == atom::CropBox;
+    });
+}
+
+void QDPageSetMediaBox(QDPage page, const QUFixedRect* box) {
+    guarded([&] {
+        require(box != nullptr);
+        changeGeometry(page, QDPageMediaBoxSet, [&] {
+            writeBox(*page, atom::MediaBox, *box);
+            page->mediaBox = *box;
+        });
+    });
+}
+
+void QDPageSetCropBox(QDPage page, const QUFixedRect* box) { QDPageSetBox(page, atom::CropBox, box); }
+
+void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
+    guarded([&] {
+        require(page && box);
+        auto* optional = optionalBox(*page, name);
+        require(optional || name == atom::CropBox, error::Internal);
+        changeGeometry(page, QDPageBoxSet, [&] {
+            writeBox(*page, name, *box);
+            if (optional) {
+                *optional = *box;
+            } else {
+                page->cropBox = *box;
+                QabDictRemove(page->object, atom::Thumb);
+            }
+        });
+    });
+}
+
+int16_t QDPageGetRotate(QDPage page) { return page ? page->rotation : 0; }
+
+void QDPageSetRotate(QDPage page, int16_t degrees) {
+    guarded([&] {
+        changeGeometry(page, QDPageRotationSet, [&] {
+            const int16_t rotation = reducedRotation(degrees);
+            if (rotation == page->rotation) return;
+            const bool needsEntry = rotation != 0 || inheritedRotation(get(page->object, atom::Parent)) != 0;
+            QabDictPut(page->object, atom::Rotate, needsEntry ? makeInt(rotation) : nullObj);
+            QabDictRemove(page->object, atom::Thumb);
+            page->rotation = rotation;
+        });
+    });
+}
+
+void QDPageGetDefaultMatrix(QDPage page, QUFixedMatrix* matrix) { getPageMatrix(page, YAxis::Up, matrix); }
+
+void QDPageGetFlippedMatrix(QDPage page, QUFixedMatrix* matrix) { getPageMatrix(page, YAxis::Down, matrix); }

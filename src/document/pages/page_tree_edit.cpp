@@ -1,0 +1,255 @@
+#include "document/pages/page_tree_edit.h"
+
+#include <nimbrel/notifications.h>
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/entries.h"
+#include "document/number_arrays.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
+#include "document/remote.h"
+#include "objects/copy.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+/// A node is split in two when it reaches this many kids.
+constexpr size_t splitKidCount = 16;
+
+int32_t pagesBelow(QabObj kid) { return isArray(get(kid, atom::Kids)) ? declaredPageCount(kid) : 1; }
+
+void addToCount(QabObj node, int64_t delta) {
+    QabDictPut(node, atom::Count, makeInt(int32_t(std::clamp<int64_t>(declaredPageCount(node) + delta, 0, INT32_MAX))));
+}
+
+int32_t indexAmongKids(QabObj kid, QabObj parent) {
+    const int32_t index = QDArrayFindObj(get(parent, atom::Kids), kid);
+    require(index >= 0, error::BadPagesRoot);
+    return index;
+}
+
+QabObj makeNode(QabDoc objects, int32_t pageCount) {
+    return makeIndirectDict(
+        objects,
+        {{atom::Type, makeName(atom::Pages)}, {atom::Count, makeInt(pageCount)}, {atom::Kids, makeArray(objects)}});
+}
+
+void adopt(QabObj node, QabObj kid) {
+    append(get(node, atom::Kids), kid);
+    setParent(kid, node);
+}
+
+/// Moves the second half of a node's kids into a new node that hands down the same attributes.
+QabObj splitOffSibling(QabDoc objects, QabObj node) {
+    const QabObj sibling = makeNode(objects, 0);
+    for (const QUAtom key : {atom::MediaBox, atom::CropBox, atom::Rotate, atom::Resources})
+        QabDictPut(sibling, key, QabObjCopyDirect(objects, get(node, key)));
+
+    const QabObj kidArray = get(node, atom::Kids);
+    const std::vector<QabObj> kids = elementsOf(kidArray);
+    const size_t half = kids.size() / 2;
+    for (size_t index = kids.size(); index-- > half;) QabArrayRemoveNth(kidArray, int32_t(index));
+
+    int64_t movedPages = 0;
+    for (const QabObj kid : std::span(kids).subspan(half)) {
+        adopt(sibling, kid);
+        movedPages += pagesBelow(kid);
+    }
+    addToCount(sibling, movedPages);
+    addToCount(node, -movedPages);
+    return sibling;
+}
+
+/// `path` leads from a node that has just gained a kid up to the root.
+void QDPageTreeSplitNode(QDDoc doc, std::span<const QabObj> path) {
+    for (; !path.empty() && lengthOf(get(path[0], atom::Kids)) >= splitKidCount; path = path.subspan(1)) {
+        const QabObj node = path[0];
+        if (path.size() == 1) {
+            const int32_t total = declaredPageCount(node);
+            makePageTreeRoot(doc, {node, splitOffSibling(doc->objects, node)}, total);
+        } else {
+            const int32_t index = indexAmongKids(node, path[1]);
+            const QabObj sibling = splitOffSibling(doc->objects, node);
+            QabArrayInsert(get(path[1], atom::Kids), index + 1, sibling);
+            setParent(sibling, path[1]);
+        }
+    }
+}
+
+/// Links a page in behind page `after`, which is numbered as the page table has it.
+void linkPage(QDDoc doc, QabObj page, int32_t after) {
+    if (doc->pageTable.size() == 0)
+        makePageTreeRoot(doc, {page}, 1);
+    else
+        QDPageTreeInsertNear(doc, page, doc->pageTable.page(std::max(after, 0)),
+                             after < 0 ? Side::Before : Side::After);
+}
+
+/// Resolves QDLastPage, and fails for a place that the document does not have.
+int32_t placeAfter(QDDoc doc, int32_t after) {
+    const int32_t count = QDDocGetNumPages(doc);
+    if (after == QDLastPage) return count - 1;
+    require(after >= QDBeforeFirstPage && after < count);
+    return after;
+}
+
+void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
+    PageTreeEdit edit(doc);
+    if (from != to) {
+        const PagePtr page = acquirePage(doc, from);
+        // Nothing is unlinked before it is certain that the page can go in again.
+        const QabObj neighbour = doc->pageTable.page(std::max(after, 0));
+        indexAmongKids(neighbour, get(neighbour, atom::Parent));
+        require(ObjKey(neighbour) != ObjKey(page->object), error::BadPagesRoot);
+
+        QDPageMakeSelfContained(page.get());
+        QDPageTreeUnlink(page->object);
+        linkPage(doc, page->object, after);
+    }
+    edit.moved(from, to);
+}
+
+}  // namespace
+
+QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox) {
+    return makeIndirectDict(objects, {{atom::Type, makeName(atom::Page)},
+                                      {atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &mediaBox)}});
+}
+
+void setParent(QabObj kid, QabObj parent) {
+    if (QabObjIsIndirect(parent) && isDict(kid)) QabDictPut(kid, atom::Parent, parent);
+}
+
+QabObj makePageTreeRoot(QDDoc doc, std::initializer_list<QabObj> kids, int32_t pageCount) {
+    const QabObj root = makeNode(doc->objects, pageCount);
+    QabDictPut(catalogOf(doc), atom::Pages, root);
+    for (const QabObj kid : kids) adopt(root, kid);
+    return root;
+}
+
+void QDPageTreeInsertNear(QDDoc doc, QabObj page, QabObj neighbour, Side side) {
+    const QabObj parent = get(neighbour, atom::Parent);
+    const int32_t index = indexAmongKids(neighbour, parent);
+    QabArrayInsert(get(parent, atom::Kids), side == Side::After ? index + 1 : index, page);
+    setParent(page, parent);
+
+    const std::vector<QabObj> ancestors = ancestorsOf(neighbour);
+    for (const QabObj node : ancestors) addToCount(node, 1);
+    QDPageTreeSplitNode(doc, ancestors);
+}
+
+void QDPageTreeUnlink(QabObj page) {
+    const std::vector<QabObj> ancestors = ancestorsOf(page);
+    require(!ancestors.empty(), error::BadPagesRoot);
+    QabObj leaving = page;
+    auto parent = ancestors.begin();
+    while (parent + 1 != ancestors.end() && declaredPageCount(*parent) == 1) leaving = *parent++;
+
+    QabArrayRemove(get(*parent, atom::Kids), leaving);
+    for (; parent != ancestors.end(); ++parent) addToCount(*parent, -1);
+}
+
+void QDPageMakeSelfContained(QDPage page) {
+    const QabDoc objects = page->doc->objects;
+    const QabObj dict = page->object;
+    if (!has(dict, atom::CropBox))
+        QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->cropBox));
+    if (!has(dict, atom::MediaBox))
+        QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
+    if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
+    if (!has(dict, atom::Resources))
+        QabDictPut(dict, atom::Resources, QabObjCopyAll(objects, QDPageGetQabResources(page)));
+}
+
+void passPageEditGate(QDDoc doc) {
+    require(doc != nullptr);
+    require(QDDocCanModifyPages(doc) || doc->security.pageEditAllowed, error::NotPermitted);
+    doc->security.pageEditAllowed = false;
+}
+
+PageTreeEdit::PageTreeEdit(QDDoc doc) : doc_(doc) {
+    QDDocStopRemoteBrowse(doc);
+    // Edits climb the /Parent links, which opening a small document leaves unchecked.
+    if (!doc->pageTable.isResolved()) QDPageTreeFixParents(get(catalogOf(doc), atom::Pages));
+    patchable_ = doc->pageTable.resolveAll();
+}
+
+PageTreeEdit::~PageTreeEdit() {
+    if (!patched_) attempt([&] { QDDocBuildPageTable(doc_); });
+}
+
+void PageTreeEdit::inserted(int32_t number, QabObj page) {
+    doc_->pageCache.renumber(number, [](QDPage record) { return record->number + 1; });
+    if (patchable_) doc_->pageTable.insert(number, page);
+    patched_ = patchable_;
+}
+
+void PageTreeEdit::erased(int32_t first, int32_t count) {
+    doc_->pageCache.renumber(
+        first, [&](QDPage record) { return record->number < first + count ? -1 : record->number - count; });
+    if (patchable_) doc_->pageTable.erase(first, count);
+    patched_ = patchable_;
+}
+
+void PageTreeEdit::moved(int32_t from, int32_t to) {
+    doc_->pageCache.renumber(std::min(from, to), [&](QDPage record) {
+        if (record->number == from) return to;
+        const int32_t without = record->number > from ? record->number - 1 : record->number;
+        return without >= to ? without + 1 : without;
+    });
+    if (!patchable_) return;
+    const QabObj page = doc_->pageTable.page(from);
+    doc_->pageTable.erase(from, 1);
+    doc_->pageTable.insert(to, page);
+    patched_ = true;
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
+    return guarded([&] {
+        passPageEditGate(doc);
+        require(mediaBox != nullptr);
+        after = placeAfter(doc, after);
+
+        Notify_PDDocWillInsertPages(doc, after, nullptr, 0, 0);
+        const QUErrorCode failure = attempt([&] {
+            PageTreeEdit edit(doc);
+            const QabObj page = makePageDict(doc->objects, *mediaBox);
+            linkPage(doc, page, after);
+            edit.inserted(after + 1, page);
+        });
+        Notify_PDDocDidChangePages(doc, QDPagesInserted, after, after + 1, failure);
+        Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
+        raiseIf(failure);
+        Notify_PDDocDidChangeThumbs(doc);
+        return QDDocAcquirePage(doc, after + 1);
+    });
+}
+
+void QDDocMovePage(QDDoc doc, int32_t after, int32_t index) {
+    guarded([&] {
+        require(doc != nullptr);
+        require(QDDocCanModifyPages(doc), error::NotPermitted);
+        after = placeAfter(doc, after);
+        if (index == QDLastPage) index = QDDocGetNumPages(doc) - 1;
+        require(index >= 0 && index < QDDocGetNumPages(doc));
+        if (QDDocGetNumPages(doc) == 1 || index == after + 1) return;
+
+        const int32_t destination = index <= after ? after : after + 1;
+        Notify_PDDocWillMovePages(doc, after, index, index);
+        const QUErrorCode failure = attempt([&] {
+            movePage(doc, after, index, destination);
+            QDDocSetFlags(doc, QDDocFlagChanged);
+        });
+        Notify_PDDocDidMovePages(doc, destination - 1, index, index, failure);
+        Notify_PDDocDidChangePages(doc, QDPagesMoved, std::min(index, destination), std::max(index, destination),
+                                   failure);
+        raiseIf(failure);
+    });
+}

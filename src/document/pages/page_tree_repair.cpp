@@ -1,0 +1,197 @@
+// Finding out how many pages a page tree really has, and mending what it gets wrong.
+#include <nimbrel/notifications.h>
+
+#include <ranges>
+
+#include "document/document.h"
+#include "document/pages/page.h"
+#include "document/pages/page_tree_edit.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+/// A tree of this many pages is not walked in full when its upper levels agree with its count.
+constexpr int32_t largeTreePages = 512;
+constexpr int checkedLevels = 3;
+constexpr int32_t pageTreeLoopWarning = 5;
+
+bool hasParent(QabObj kid, QabObj node) { return ObjKey(get(kid, atom::Parent)) == ObjKey(node); }
+
+/// Counts the upper levels, and takes the word of the nodes below them.
+struct ShallowCount {
+    int64_t QDPageTreeCountShallow(QabObj node, int depth = 0) {
+        const QabObj kids = get(node, atom::Kids);
+        if (!isArray(kids)) return 1;
+        if (!visited.insert(kids)) return 0;
+        if (depth >= checkedLevels) return declaredPageCount(node);
+
+        int64_t count = 0;
+        for (const QabObj kid : elementsOf(kids)) {
+            count += QDPageTreeCountShallow(kid, depth + 1);
+            metWrongParent = metWrongParent || !hasParent(kid, node);
+        }
+        return count;
+    }
+
+    VisitedSet visited;
+    bool metWrongParent = false;
+};
+
+/// Counts the whole tree, and notes what is to be mended in it.
+class FullCount {
+public:
+    FullCount(QDDoc doc, QabObj root) : doc_(doc) {
+        enter(root);
+        while (!path_.empty()) {
+            if (path_.back().next < path_.back().kidCount)
+                visitNextKid();
+            else
+                leave();
+        }
+    }
+
+    int32_t pages() const { return pages_; }
+    /// Whether a kid is not even a dictionary. What it stood for is unknown, so the counts cannot be judged.
+    bool metStrayKid() const { return metStrayKid_; }
+
+    void mendTree() const {
+        for (const auto& [kids, index] : emptyKids_ | std::views::reverse) QabArrayRemoveNth(kids, int32_t(index));
+        for (const auto& [node, count] : wrongCounts_) QabDictPut(node, atom::Count, makeInt(count));
+    }
+
+private:
+    struct Level {
+        QabObj node, kids;
+        size_t kidCount;
+        size_t next = 0;
+        int32_t pages = 0;
+    };
+
+    void enter(QabObj node) {
+        const QabObj kids = get(node, atom::Kids);
+        if (visited_.insert(kids)) return path_.push_back({node, kids, lengthOf(kids)});
+        Notify_PDDocStreamWarning(doc_, pageTreeLoopWarning, nullptr);
+        finishKid(0);
+    }
+
+    void visitNextKid() {
+        const QabObj kid = at(path_.back().kids, path_.back().next);
+        metStrayKid_ = metStrayKid_ || !isDict(kid);
+        if (isDict(kid) && isArray(get(kid, atom::Kids)))
+            enter(kid);
+        else
+            finishKid(1);
+    }
+
+    void leave() {
+        const Level level = path_.back();
+        path_.pop_back();
+        if (getInt(level.node, atom::Count) != level.pages) wrongCounts_.emplace_back(level.node, level.pages);
+        if (path_.empty())
+            pages_ = level.pages;
+        else
+            finishKid(level.pages);
+    }
+
+    void finishKid(int32_t pages) {
+        Level& level = path_.back();
+        if (pages == 0) emptyKids_.emplace_back(level.kids, level.next);
+        level.pages += pages;
+        ++level.next;
+    }
+
+    QDDoc doc_;
+    std::vector<Level> path_;
+    VisitedSet visited_;
+    int32_t pages_ = 0;
+    bool metStrayKid_ = false;
+    std::vector<std::pair<QabObj, size_t>> emptyKids_;
+    std::vector<std::pair<QabObj, int32_t>> wrongCounts_;
+};
+
+bool upperLevelsAgree(QabObj root, int32_t declared) {
+    ShallowCount shallow;
+    const int64_t counted = shallow.QDPageTreeCountShallow(root);
+    if (shallow.metWrongParent) QDPageTreeFixParents(root);
+    return counted == declared;
+}
+
+/// Counts objects that exist: the highest object number costs a file nothing.
+bool hasMoreObjectsThan(QabDoc objects, int32_t count) {
+    const auto countDown = [](QabObj, QabObj, void* left) -> QUBool { return (*static_cast<int32_t*>(left))-- > 0; };
+    return !QabDocEnumIndirect(objects, countDown, &count);
+}
+
+int32_t QDPageTreeCountRepair(QDDoc doc, QabObj root) {
+    const int32_t declared = declaredPageCount(root);
+    // The page table is sized by the count, which is therefore never believed beyond the number of objects.
+    const bool plausible = (declared < largeTreePages && uint32_t(declared) < QabDocGetObjCount(doc->objects)) ||
+                           hasMoreObjectsThan(doc->objects, declared);
+    if (plausible && declared >= largeTreePages && upperLevelsAgree(root, declared)) return declared;
+    if (!isArray(get(root, atom::Kids))) return plausible ? declared : 0;
+
+    const FullCount full(doc, root);
+    if (!full.metStrayKid()) full.mendTree();
+    return plausible && (full.metStrayKid() || full.pages() == 0) ? declared : full.pages();
+}
+
+QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
+    const QabObj page = makePageDict(objects, defaultMediaBox);
+    setParent(page, parent);
+    return page;
+}
+
+void replaceStrayKids(QabDoc objects, QabObj root) {
+    const QabObj kids = get(root, atom::Kids);
+    int32_t index = 0;
+    for (const QabObj kid : elementsOf(kids)) {
+        if (!isDict(kid)) QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
+        ++index;
+    }
+}
+
+void QDDocRemapPageRecords(QDDoc doc) {
+    PageTable& table = doc->pageTable;
+    doc->pageCache.renumber(0, [&](QDPage page) {
+        if (page->object.bits != nullObj.bits) return table.numberOf(page->object);
+        page->object = valueOr(nullObj, [&] { return table.page(page->number); });
+        return page->number < table.size() ? page->number : -1;
+    });
+}
+
+}  // namespace
+
+void QDPageTreeFixParents(QabObj root) {
+    VisitedSet visited;
+    visited.insert(root);
+    for (std::vector<QabObj> pending = {root}; !pending.empty();) {
+        const QabObj node = pending.back();
+        pending.pop_back();
+        for (const QabObj kid : elementsOf(get(node, atom::Kids))) {
+            if (!isDict(kid) || !visited.insert(kid)) continue;
+            if (!hasParent(kid, node)) setParent(kid, node);
+            pending.push_back(kid);
+        }
+    }
+}
+
+void QDDocBuildPageTable(QDDoc doc) {
+    const std::lock_guard lock(doc->pageCache.lock);
+    doc->pageTable.reset(nullObj, 0);
+    require(!isNull(catalogOf(doc)), error::BadRoot);
+    QabObj root = get(catalogOf(doc), atom::Pages);
+    require(!isNull(root), error::BadPagesRoot);
+
+    const KeepDirtyState repairsAreNoChange(doc->objects);
+    int32_t count = QDPageTreeCountRepair(doc, root);
+    if (count == 0 && (isName(get(root, atom::Type), atom::Page) || QDPageTreeIsPage(root))) {
+        root = makePageTreeRoot(doc, {root}, 1);
+        count = 1;
+    }
+    if (count > 0) replaceStrayKids(doc->objects, root);
+    doc->pageTable.reset(root, count);
+    QDDocRemapPageRecords(doc);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,89 @@
+#include "document/resources/resource_cache.h"
+
+#include <unordered_map>
+
+#include "objects/access.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+/// The records of one document.
+class DocumentRecords {
+public:
+    ~DocumentRecords() {
+        while (!records_.empty()) records_.pop_back();
+    }
+
+    std::shared_ptr<void> acquire(QabObj object, const void* type, const std::function<std::shared_ptr<void>()>& build,
+                                  bool* created) {
+        const std::lock_guard lock(lock_);
+        const Key key{ObjKey(object), type};
+        if (const auto found = positions_.find(key); found != positions_.end()) return records_[found->second];
+
+        std::shared_ptr<void> record = build();
+        if (!record) return nullptr;
+        records_.push_back(record);
+        positions_.insert_or_assign(key, records_.size() - 1);
+        if (created) *created = true;
+        return record;
+    }
+
+private:
+    using Key = std::pair<ObjKey, const void*>;
+    struct KeyHash {
+        size_t operator()(const Key& key) const { return ObjKey::Hash()(key.first); }
+    };
+
+    std::recursive_mutex lock_;
+    std::unordered_map<Key, size_t, KeyHash> positions_;
+    /// In the order in which they were finished, so a record comes after those that it was built from.
+    std::vector<std::shared_ptr<void>> records_;
+};
+
+class QDResCache {
+public:
+    std::shared_ptr<DocumentRecords> recordsOf(QabDoc doc) {
+        const std::lock_guard lock(lock_);
+        auto& records = documents_[doc];
+        if (!records) records = std::make_shared<DocumentRecords>();
+        return records;
+    }
+
+    // What these two take out is destroyed by the caller, outside the lock.
+    auto take(QabDoc doc) {
+        const std::lock_guard lock(lock_);
+        return documents_.extract(doc);
+    }
+    auto takeAll() {
+        const std::lock_guard lock(lock_);
+        return std::exchange(documents_, {});
+    }
+
+private:
+    std::mutex lock_;
+    std::unordered_map<QabDoc, std::shared_ptr<DocumentRecords>> documents_;
+};
+
+}  // namespace
+
+std::shared_ptr<void> acquireCachedRecord(QabObj object, const void* type,
+                                          const std::function<std::shared_ptr<void>()>& build, bool* created) {
+    if (created) *created = false;
+    const QabDoc doc = QabObjGetDocOrNull(object);
+    return doc ? immortal<QDResCache>().recordsOf(doc)->acquire(object, type, build, created) : build();
+}
+
+QabObj findResource(QabObj resources, QUAtom category, QUAtom name) {
+    const QabObj entries = get(resources, category);
+    if (isNull(entries)) return nullObj;
+    const QabObj resource = get(entries, name);
+    require(isDictOrStream(resource), error::FontResourceMissing);
+    return resource;
+}
+
+void QDResCachePurgeDoc(QabDoc doc) { immortal<QDResCache>().take(doc); }
+
+void QDResCacheFin() { immortal<QDResCache>().takeAll(); }
+
+}  // namespace nimbrel

@@ -1,0 +1,252 @@
+#include "document/trees/sorted_tree.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace nimbrel {
+namespace {
+
+/// A leaf is split before it gets more pairs than this.
+constexpr size_t fullLeafPairs = 64;
+constexpr size_t scannedLeafPairs = 8;
+
+/// A node, and which of its kids the way down takes.
+struct Step {
+    QabObj node;
+    size_t kid = 0;
+};
+/// From the root to a leaf.
+using Path = std::vector<Step>;
+
+enum Limit { Lower, Upper };
+
+template <class Keys>
+class Node {
+public:
+    using Key = typename Keys::Key;
+
+    Node(QabObj dict) : dict_(dict) {}
+
+    bool isLeaf() const { return isArray(pairs()); }
+    QabObj pairs() const { return get(dict_, Keys::pairsEntry); }
+    size_t pairCount() const { return lengthOf(pairs()) / 2; }
+    std::optional<Key> key(size_t pair) const { return Keys::read(at(pairs(), 2 * pair)); }
+    QabObj value(size_t pair) const { return at(pairs(), 2 * pair + 1); }
+
+    QabObj kids() const { return get(dict_, atom::Kids); }
+    size_t kidCount() const { return lengthOf(kids()); }
+    QabObj kid(size_t index) const { return at(kids(), index); }
+
+    /// A limit that is missing or unreadable excludes nothing.
+    std::optional<Key> limit(Limit which) const { return Keys::read(at(get(dict_, atom::Limits), which)); }
+    bool endsBefore(Key sought) const { return limit(Upper).value_or(sought) < sought; }
+    bool mayHold(Key sought) const { return !endsBefore(sought) && limit(Lower).value_or(sought) <= sought; }
+
+    /// The first pair whose key is not below the sought one.
+    size_t lowerBound(Key sought) const {
+        const auto positions = std::views::iota(size_t(0), pairCount());
+        return std::ranges::partition_point(positions, [&](size_t pair) { return key(pair) < sought; }) -
+               positions.begin();
+    }
+
+    /// A short leaf is scanned, which also finds keys that are out of order.
+    std::optional<size_t> find(Key sought) const {
+        if (pairCount() <= scannedLeafPairs) return findByScanning(sought);
+        const size_t pair = lowerBound(sought);
+        return pair < pairCount() && key(pair) == sought ? std::optional(pair) : std::nullopt;
+    }
+
+    std::optional<size_t> findByScanning(Key sought) const {
+        for (size_t pair = 0, count = pairCount(); pair < count; ++pair)
+            if (key(pair) == sought) return pair;
+        return std::nullopt;
+    }
+
+    /// Makes the limits, if the node has any, those of what it now holds.
+    void updateLimits() {
+        const QabObj limits = get(dict_, atom::Limits);
+        if (!isArray(limits)) return;
+        for (const Limit which : {Lower, Upper}) {
+            const size_t end = which == Lower ? 0 : (isLeaf() ? pairCount() : kidCount()) - 1;
+            const std::optional<Key> actual = isLeaf() ? key(end) : Node(kid(end)).limit(which);
+            if (actual && actual != limit(which)) QabArrayPut(limits, which, Keys::make(QabObjGetDoc(dict_), *actual));
+        }
+    }
+
+    /// Turns a leaf into the parent of two leaves.
+    void split() {
+        const QabDoc doc = QabObjGetDoc(dict_);
+        const QabObj first = pairs(), second = makeArray(doc);
+        const std::vector<QabObj> elements = elementsOf(first);
+        const size_t middle = elements.size() / 4 * 2;
+        for (size_t index = elements.size(); index-- > middle;) QabArrayRemoveNth(first, int32_t(index));
+        for (const QabObj element : std::span(elements).subspan(middle)) append(second, element);
+        QabDictRemove(dict_, Keys::pairsEntry);
+        QabDictPut(dict_, atom::Kids, makeArray(doc, {makeLeaf(doc, first), makeLeaf(doc, second)}));
+    }
+
+private:
+    static QabObj makeLeaf(QabDoc doc, QabObj pairs) {
+        const QabObj leaf = makeIndirectDict(doc, {{Keys::pairsEntry, pairs}, {atom::Limits, makeArray(doc)}});
+        Node(leaf).updateLimits();
+        return leaf;
+    }
+
+    QabObj dict_;
+};
+
+/// Walks depth first through the nodes that `admits`, until `stopAt` accepts a leaf. Empty when it accepts none.
+template <class Keys, class Admits, class StopAt>
+Path findLeaf(QabObj root, Admits admits, StopAt stopAt) {
+    // Kids may be an indirect array that direct nodes share, so it is the arrays that are entered only once.
+    VisitedSet visited;
+    Path path;
+    for (QabObj next = root;;) {
+        const Node<Keys> node(next);
+        if (admits(node) && visited.insert(node.isLeaf() ? node.pairs() : node.kids())) {
+            path.push_back({next});
+            if (node.isLeaf() && stopAt(node)) return path;
+            if (node.isLeaf()) path.back().kid = node.kidCount();
+        } else if (!path.empty()) {
+            ++path.back().kid;
+        }
+
+        while (!path.empty() && path.back().kid >= Node<Keys>(path.back().node).kidCount()) {
+            path.pop_back();
+            if (!path.empty()) ++path.back().kid;
+        }
+        if (path.empty()) return path;
+        next = Node<Keys>(path.back().node).kid(path.back().kid);
+    }
+}
+
+constexpr auto everyNode = [](const auto&) { return true; };
+
+template <class Keys, class Admits>
+std::optional<QabObj> searchLeaves(QabObj root, typename Keys::Key key, Admits admits) {
+    std::optional<QabObj> value;
+    findLeaf<Keys>(root, admits, [&](const Node<Keys>& leaf) {
+        if (const auto pair = leaf.find(key)) value = leaf.value(*pair);
+        return value.has_value();
+    });
+    return value;
+}
+
+/// The way to the leaf where a key belongs, splitting that leaf when it is full.
+template <class Keys>
+Path descendForPut(QabObj root, typename Keys::Key key) {
+    VisitedSet visited;
+    for (Path path = {{root}};;) {
+        require(visited.insert(path.back().node), error::InvalidObject);
+        Node<Keys> node(path.back().node);
+        if (node.isLeaf() && node.pairCount() >= fullLeafPairs) node.split();
+        if (!node.isLeaf() && node.kidCount() == 0) {
+            QabDictRemove(path.back().node, atom::Kids);
+            QabDictPut(path.back().node, Keys::pairsEntry, QabNewArray(QabObjGetDoc(root), Keys::indirectRootPairs, 0));
+        }
+        if (node.isLeaf()) return path;
+
+        size_t& kid = path.back().kid;
+        while (kid + 1 < node.kidCount() && Node<Keys>(node.kid(kid)).endsBefore(key)) ++kid;
+        path.push_back({node.kid(kid)});
+    }
+}
+
+template <class Keys>
+void updateLimitsAlong(const Path& path) {
+    for (const Step& step : path | std::views::reverse) Node<Keys>(step.node).updateLimits();
+}
+
+/// Takes a leaf that has lost its last pair out of the tree, with the ancestors that hold nothing else.
+template <class Keys>
+void pruneEmptyLeaf(Path& path) {
+    const QabObj root = path.front().node;
+    do path.pop_back();
+    while (!path.empty() && Node<Keys>(path.back().node).kidCount() == 1);
+
+    if (!path.empty()) return QabArrayRemoveNth(Node<Keys>(path.back().node).kids(), int32_t(path.back().kid));
+    for (const QUAtom entry : {atom::Kids, atom::Limits, Keys::pairsEntry}) QabDictRemove(root, entry);
+}
+
+}  // namespace
+
+template <class Keys>
+std::optional<QabObj> SortedTree<Keys>::search(Key key) const {
+    return searchLeaves<Keys>(root_, key, [&](const Node<Keys>& node) { return node.mayHold(key); });
+}
+
+template <class Keys>
+std::optional<QabObj> SortedTree<Keys>::searchEveryLeaf(Key key) const {
+    return searchLeaves<Keys>(root_, key, everyNode);
+}
+
+template <class Keys>
+bool SortedTree<Keys>::enumerate(const std::function<bool(QabObj, QabObj)>& visit) const {
+    const auto stopsIn = [&](const Node<Keys>& leaf) {
+        const std::vector<QabObj> elements = elementsOf(leaf.pairs());
+        for (size_t i = 0; i + 1 < elements.size(); i += 2)
+            if (!visit(elements[i], elements[i + 1])) return true;
+        return false;
+    };
+    return findLeaf<Keys>(root_, everyNode, stopsIn).empty();
+}
+
+template <class Keys>
+bool SortedTree<Keys>::equals(const SortedTree& other) const {
+    const auto pairsIn = [](const SortedTree& tree) {
+        std::vector<std::pair<std::optional<Key>, ObjKey>> pairs;
+        tree.enumerate([&](QabObj key, QabObj value) {
+            pairs.emplace_back(Keys::read(key), ObjKey(value));
+            return true;
+        });
+        return pairs;
+    };
+    return QabObjGetDoc(root_) == QabObjGetDoc(other.root_) && pairsIn(*this) == pairsIn(other);
+}
+
+template <class Keys>
+void SortedTree<Keys>::put(QabObj keyObject, QabObj value) {
+    const std::optional<Key> key = Keys::read(keyObject);
+    require(key.has_value(), Keys::wrongKind);
+    const Path path = descendForPut<Keys>(root_, *key);
+    const Node<Keys> leaf(path.back().node);
+    if (const auto pair = leaf.findByScanning(*key)) return QabArrayPut(leaf.pairs(), int32_t(2 * *pair + 1), value);
+
+    const auto position = int32_t(2 * leaf.lowerBound(*key));
+    QabArrayInsert(leaf.pairs(), position, keyObject);
+    ScopeExit keepPairsWhole([&] { QabArrayRemoveNth(leaf.pairs(), position); });
+    QabArrayInsert(leaf.pairs(), position + 1, value);
+    keepPairsWhole.dismiss();
+    updateLimitsAlong<Keys>(path);
+}
+
+template <class Keys>
+QabObj SortedTree<Keys>::remove(Key key) {
+    std::optional<size_t> pair;
+    Path path = findLeaf<Keys>(
+        root_, [&](const Node<Keys>& node) { return node.mayHold(key); },
+        [&](const Node<Keys>& leaf) { return (pair = leaf.findByScanning(key)).has_value(); });
+    if (!pair) return nullObj;
+
+    const Node<Keys> leaf(path.back().node);
+    const QabObj removed = at(leaf.pairs(), 2 * *pair);
+    QabArrayRemoveNth(leaf.pairs(), int32_t(2 * *pair + 1));
+    QabArrayRemoveNth(leaf.pairs(), int32_t(2 * *pair));
+    if (leaf.pairCount() == 0) pruneEmptyLeaf<Keys>(path);
+    updateLimitsAlong<Keys>(path);
+    return removed;
+}
+
+template class SortedTree<NameKeys>;
+template class SortedTree<NumberKeys>;
+
+int32_t QDNumTreeCountEntries(QabObj node) {
+    size_t count = 0;
+    findLeaf<NumberKeys>(node, everyNode, [&](const Node<NumberKeys>& leaf) {
+        count += leaf.pairCount();
+        return false;
+    });
+    return int32_t(count);
+}
+
+}  // namespace nimbrel

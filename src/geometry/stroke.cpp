@@ -1,0 +1,234 @@
+// Strokes are outlined in user space with a round pen, which the CTM later turns into the right ellipse.
+#include "geometry/stroke.h"
+
+#include "geometry/curve_offset.h"
+#include "geometry/dash.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr YRipSide bothSides[] = {YRipSide::Left, YRipSide::Right};
+
+struct Segment {
+    YRipPoint start;
+    const YRipPathElem* element = nullptr;
+    YRipPoint startDirection;
+    YRipPoint endDirection;
+    bool isCurved = false;
+    double straightLength = 0;  ///< 0 for a curve
+};
+
+/// The segment that ends at element `index`; for index 0 that is the closing line.
+Segment segmentTo(std::span<const YRipPathElem> elements, size_t index) {
+    const YRipPoint start = index == 0 ? elements.back().end : elements[index - 1].end;
+    const YRipPathElem& element = elements[index];
+    if (element.isCurve) {
+        if (const YRipCubic curve = YRipCubic::of(start, element); !YRipCurveIsStraight(curve))
+            return {start, &element, curve.startDirection(), curve.endDirection(), true};
+    }
+    const YRipPoint direction = YRipUnitDir(start, element.end);
+    return {start, &element, direction, direction, false, dot(direction, element.end - start)};
+}
+
+/// A vertex at which the path turns.
+struct Corner {
+    YRipPoint vertex;
+    YRipTurn turn;
+    YRipSide outside;
+    YRipPoint before;  ///< from the vertex to the outer edge of the incoming segment
+    YRipPoint after;   ///< likewise for the outgoing one
+
+    /// From the vertex to where the two outer edges meet.
+    YRipPoint miter() const { return (1 / (1 + turn.cos)) * (before + after); }
+};
+
+class Stroker {
+public:
+    Stroker(const YRipStrokeState& state, YRipPath& outline, const std::function<void()>& drain)
+        : state_(state), halfWidth_(state.lineWidth * 0.5), outline_(outline), drain_(drain), sides_(outline) {}
+
+    void YRipStrokeSubpath(const YRipSubpath& subpath, std::span<const YRipPathElem> elements) {
+        if (elements.size() > 1)
+            addSegments(elements, subpath.closed);
+        else if ((subpath.closed || subpath.dupPoint) && state_.lineCap == YRipLineCap::Round)
+            addDot(elements.front().end);
+        sides_.YRipStrokeEmitOutline();
+        if (isDrainDue()) drain_();
+    }
+
+private:
+    bool isDrainDue() const {
+        constexpr size_t batchElements = 512;
+        return drain_ && outline_.elements.size() >= batchElements;
+    }
+
+    /// Ends the figure after a join and starts another there. The two edges along the cut cancel out.
+    void cutBefore(const Segment& segment) {
+        sides_.YRipStrokeEmitOutline();
+        drain_();
+        addEdges(segment.start, segment.startDirection);
+    }
+
+    void addDot(YRipPoint centre) {
+        sides_.YRipRoundCapArcs(centre, {-1, 0}, halfWidth_);
+        sides_.YRipRoundCapArcs(centre, {1, 0}, halfWidth_);
+    }
+
+    /// The sides of a closed subpath become two rings, whose seam cancels out under the non-zero rule.
+    void addSegments(std::span<const YRipPathElem> elements, bool closed) {
+        const size_t firstIndex = closed && elements.back().end != elements.front().end ? 0 : 1;
+        const Segment first = segmentTo(elements, firstIndex);
+        if (closed)
+            addEdges(first.start, first.startDirection);
+        else
+            addStartCap(first.start, first.startDirection);
+
+        Segment current = first;
+        for (size_t index = firstIndex + 1; index < elements.size(); ++index) {
+            const Segment next = segmentTo(elements, index);
+            addBody(current);
+            const bool cuts = isDrainDue();
+            addJoin(current, next, cuts ? 0 : std::min(current.straightLength, next.straightLength) / 2);
+            if (cuts) cutBefore(next);
+            current = next;
+        }
+        addBody(current);
+        if (closed)
+            addJoin(current, first, 0);
+        else
+            addEndCap(current.element->end, current.endDirection);
+    }
+
+    /// A line needs nothing between its caps or joins.
+    void addBody(const Segment& segment) {
+        if (!segment.isCurved) return;
+        for (const YRipSide side : bothSides)
+            YRipStrokeCurveSide(YRipCubic::of(segment.start, *segment.element), halfWidth_, state_.ctm, side, sides_);
+    }
+
+    YRipPoint offset(YRipPoint direction, YRipSide side) const { return YRipOffsetVector(direction, halfWidth_, side); }
+
+    void addEdges(YRipPoint point, YRipPoint direction) {
+        for (const YRipSide side : bothSides) sides_.append(side, point + offset(direction, side));
+    }
+
+    /// Butt and square caps differ only in how far they reach beyond the end.
+    double capExtension() const { return state_.lineCap == YRipLineCap::Butt ? 0 : halfWidth_; }
+
+    void addStartCap(YRipPoint start, YRipPoint direction) {
+        if (state_.lineCap == YRipLineCap::Round) {
+            sides_.YRipRoundCapArcs(start, -direction, halfWidth_);
+        } else {
+            start = start - capExtension() * direction;
+            sides_.append(YRipSide::Right, start + offset(direction, YRipSide::Left));
+        }
+        addEdges(start, direction);
+    }
+
+    void addEndCap(YRipPoint end, YRipPoint direction) {
+        if (state_.lineCap != YRipLineCap::Round) return addEdges(end + capExtension() * direction, direction);
+        sides_.YRipRoundCapArcs(end, direction, halfWidth_);
+        sides_.append(YRipSide::Right, end + offset(direction, YRipSide::Right));
+    }
+
+    /// `room` is how far along both segments the join may cut their inner edges short.
+    void addJoin(const Segment& incoming, const Segment& outgoing, double room) {
+        const YRipPoint vertex = outgoing.start;
+        const YRipTurn turn = YRipTurn::between(incoming.endDirection, outgoing.startDirection);
+        if (std::abs(turn.sin) <= negligible) {
+            if (turn.cos < 0 && state_.lineJoin == YRipLineJoin::Round)
+                sides_.appendReversal(vertex, incoming.endDirection, halfWidth_);
+            else
+                addEdges(vertex, incoming.endDirection);
+            return addEdges(vertex, outgoing.startDirection);
+        }
+        const YRipSide outside = turn.sin > 0 ? YRipSide::Right : YRipSide::Left;
+        const Corner corner{vertex, turn, outside, offset(incoming.endDirection, outside),
+                            offset(outgoing.startDirection, outside)};
+        addInnerSide(corner, room);
+        if (state_.lineJoin == YRipLineJoin::Round)
+            YRipJoinRound(corner);
+        else if (state_.lineJoin == YRipLineJoin::Bevel)
+            YRipJoinBevel(corner);
+        else
+            YRipJoinMiter(corner);
+    }
+
+    /// A detour through the vertex is right for any segments. Where both cover the loop that it makes, going straight
+    /// to the crossing of the inner edges gives the same area with far fewer edges to scan.
+    void addInnerSide(const Corner& corner, double room) {
+        const YRipSide inside = opposite(corner.outside);
+        const double loopLength = std::abs(halfWidth_ * corner.turn.sin) / std::min(1 + corner.turn.cos, 1.0);
+        if (loopLength >= 0 && loopLength < room) return sides_.append(inside, corner.vertex - corner.miter());
+        for (const YRipPoint point : {corner.vertex - corner.before, corner.vertex, corner.vertex - corner.after})
+            sides_.append(inside, point);
+    }
+
+    void YRipJoinBevel(const Corner& corner) {
+        sides_.append(corner.outside, corner.vertex + corner.before);
+        sides_.append(corner.outside, corner.vertex + corner.after);
+    }
+
+    void YRipJoinMiter(const Corner& corner) {
+        // The tip lies sqrt(2 / (1 + cos)) half widths from the vertex.
+        const double limit = std::max(state_.miterLimit, 0.0F);
+        if (!(limit * limit * (1 + corner.turn.cos) >= 2)) return YRipJoinBevel(corner);
+        for (const YRipPoint toPoint : {corner.before, corner.miter(), corner.after})
+            sides_.append(corner.outside, corner.vertex + toPoint);
+    }
+
+    /// One cubic, whose midpoint lies on the circle, covers the join whatever its angle.
+    void YRipJoinRound(const Corner& corner) {
+        const double halfCos = std::sqrt(std::max(0.0, (1 + corner.turn.cos) / 2));
+        const double halfSin = std::sqrt(std::max(0.0, (1 - corner.turn.cos) / 2));
+        const double arm = std::copysign(4.0 / 3 * halfSin / (1 + halfCos), corner.turn.sin);
+        const YRipPoint from = corner.vertex + corner.before;
+        const YRipPoint to = corner.vertex + corner.after;
+        const YRipCubic arc{from, from + arm * leftNormal(corner.before), to - arm * leftNormal(corner.after), to};
+        if (corner.outside == YRipSide::Left) {
+            sides_.append(YRipSide::Left, from);
+            sides_.append(YRipSide::Left, arc.element());
+        } else {
+            sides_.append(YRipSide::Right, arc.reversedElement());
+            sides_.append(YRipSide::Right, to);
+        }
+    }
+
+    const YRipStrokeState& state_;
+    double halfWidth_;
+    YRipPath& outline_;
+    const std::function<void()>& drain_;
+    YRipStrokeSides sides_;
+};
+
+/// Appends a subpath followed by its own reverse.
+void YRipSubpathAppendReverse(std::span<const YRipPathElem> elements, YRipPath& out) {
+    YRipPathStartAt(out, elements.front().end);
+    for (const YRipPathElem& element : elements.subspan(1)) YRipPathAppendElem(out, element);
+    for (size_t index = elements.size() - 1; index > 0; --index) {
+        const YRipPathElem& element = elements[index];
+        YRipPathAppendElem(out, {elements[index - 1].end, element.control2, element.control1, element.isCurve});
+    }
+}
+
+}  // namespace
+
+void YRipStrokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
+                     const std::function<void()>& drain) {
+    if (!path.finite) return;
+    Stroker stroker(state, outline, drain);
+    for (const YRipSubpath& subpath : path.subpaths) stroker.YRipStrokeSubpath(subpath, path.elementsOf(subpath));
+    if (drain) drain();
+}
+
+void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state, bool antialias,
+                         bool outlineThin) {
+    YRipPath dashes;
+    if (YRipDashIsInvisible(state, antialias) || !YRipPathToDashes(path, dashes, state, std::nullopt))
+        return YRipStrokeSolid(path, outline, state);
+    if (outlineThin || !YRipLineIsThin(state, antialias ? thinLine::antialiased : thinLine::aliased))
+        return YRipStrokeSolid(dashes, outline, state);
+    for (const YRipSubpath& dash : dashes.subpaths) YRipSubpathAppendReverse(dashes.elementsOf(dash), outline);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,185 @@
+#include "objects/read/lexer.h"
+
+#include <cfloat>
+#include <charconv>
+#include <cmath>
+
+#include "objects/access.h"
+#include "objects/characters.h"
+#include "support/escapes.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t maxWordLength = 10240;
+
+QabToken scalarToken(QabObj scalar) { return {QabToken::Scalar, scalar}; }
+
+/// Converts as much of the text as makes a number. A float has no fraction left above 2^23, so a value
+/// there is better kept as an integer.
+QabObj realFrom(std::string_view digits, bool negative) {
+    constexpr double largestWithFraction = 8388600;
+    double value = 0;
+    const auto [end, status] = std::from_chars(digits.begin(), digits.end(), value);
+    if (status == std::errc::result_out_of_range) {
+        const std::string_view number(digits.begin(), end);
+        const bool tiny = number.find('-') != number.npos || number[number.find_first_not_of('0')] == '.';
+        value = tiny ? 0 : FLT_MAX;
+    }
+    if (value > largestWithFraction && value < INT32_MAX) return makeInt(int32_t(negative ? -value : value));
+    const auto real = float(std::min<double>(value, FLT_MAX));
+    return makeReal(negative ? -real : real);
+}
+
+/// The word starts with a digit, a sign or a point. Whatever follows the number in it is ignored.
+QabToken QabLexNumber(std::string_view word) {
+    constexpr int64_t ceiling = INT64_MAX / 100;
+    const bool negative = word[0] == '-';
+    if (negative || word[0] == '+') word.remove_prefix(1);
+
+    int64_t magnitude = 0;
+    size_t length = 0;
+    for (; length < word.size() && isDigit(word[length]); ++length)
+        magnitude = std::min(magnitude * 10 + (word[length] - '0'), ceiling);
+    if (length < word.size() && word[length] == '.') return scalarToken(realFrom(word, negative));
+
+    const int64_t whole = negative ? -magnitude : magnitude;
+    return {QabToken::Scalar, magnitude <= INT32_MAX ? makeInt(int32_t(whole)) : realFrom(word, negative), whole};
+}
+
+QabToken keywordToken(std::string_view word) {
+    if (word == "R") return {QabToken::Reference};
+    if (word == "obj") return {QabToken::Obj};
+    if (word == "endobj" || word == "null") return scalarToken(nullObj);
+    if (word == "true" || word == "false") return scalarToken(makeBool(word == "true"));
+    if (word == "stream") return {QabToken::StreamStart};
+    if (word == "ID") return {QabToken::ImageData};
+    if (word == "xref") return {QabToken::Xref};
+    if (word == "trailer") return {QabToken::Trailer};
+    return {QabToken::Other};
+}
+
+}  // namespace
+
+std::optional<uint32_t> QabToken::asUnsigned() const {
+    if (!whole) return std::nullopt;
+    return std::abs(*whole) > UINT32_MAX ? UINT32_MAX : uint32_t(*whole);
+}
+
+QabToken QabLexer::QabLexScan() {
+    const int first = QabLexSkipWhite();
+    if (first == Stream::End) return {};
+    if (isRegular(first)) return scanNumberOrKeyword();
+
+    source_.consume(1);
+    switch (first) {
+        case '/': return scanName();
+        case '(': return scanLiteralString();
+        case '<': return skipIf('<') ? QabToken{QabToken::DictOpen} : scanHexString();
+        case '>': return {skipIf('>') ? QabToken::DictClose : QabToken::Other};
+        case '[': return {QabToken::ArrayOpen};
+        case ']': return {QabToken::ArrayClose};
+        default: return {QabToken::Other};
+    }
+}
+
+int QabLexer::QabLexSkipWhite() {
+    for (;;) {
+        const int byte = source_.peekByte();
+        if (byte == '%')
+            skipLine();
+        else if (byte != Stream::End && isWhitespace(byte))
+            source_.consume(1);
+        else
+            return byte;
+    }
+}
+
+bool QabLexer::skipIf(int byte) {
+    if (source_.peekByte() != byte) return false;
+    source_.consume(1);
+    return true;
+}
+
+void QabLexer::skipLine() {
+    int byte = source_.get();
+    while (byte != Stream::End && !isLineEnd(byte)) byte = source_.get();
+    if (byte == '\r') skipIf('\n');
+}
+
+/// Takes a run of regular bytes and decodes its escapes; nullopt if it is too long. A plain word that lies
+/// inside one block of the source, as nearly all do, is not copied.
+std::optional<std::string_view> QabLexer::scanWord() {
+    text_.clear();
+    for (ByteView block = source_.peek(); !block.empty(); block = source_.peek()) {
+        size_t length = 0;
+        bool escaped = false;
+        for (; length < block.size() && isRegular(block[length]); ++length) escaped |= block[length] == '#';
+        source_.consume(length);
+        if (text_.size() + length > maxWordLength) return std::nullopt;
+
+        const bool complete = length < block.size();
+        if (complete && !escaped && text_.empty()) return asText(block.first(length));
+        text_ += asText(block.first(length));
+        if (complete) break;
+    }
+    text_.resize(QabNameDecodeEscapes(text_.data(), text_.size()));
+    return std::string_view(text_.c_str());  // An atom's text ends at a zero byte.
+}
+
+QabToken QabLexer::scanName() {
+    const auto word = scanWord();
+    return word ? scalarToken(makeName(atomOf(*word))) : QabToken();
+}
+
+QabToken QabLexer::scanNumberOrKeyword() {
+    const auto word = scanWord();
+    if (!word) return {};
+    const char first = word->empty() ? ' ' : word->front();
+    if (isDigit(first) || first == '-' || first == '+' || first == '.') return QabLexNumber(*word);
+
+    const QabToken token = keywordToken(*word);
+    if (token.kind == QabToken::StreamStart) skipLine();
+    if (token.kind == QabToken::ImageData) {
+        const int separator = source_.peekByte();
+        if (separator != Stream::End && isWhitespace(separator)) source_.consume(1);
+    }
+    return token;
+}
+
+QabToken QabLexer::scanLiteralString() {
+    text_.clear();
+    for (size_t depth = 0;;) {
+        const int byte = source_.get();
+        if (byte == Stream::End) return {};
+        if (byte == '\\') {
+            if (const auto escaped = QDPageStmReadEscape(source_)) text_ += char(*escaped);
+            continue;
+        }
+        if (byte == '(') ++depth;
+        if (byte == ')' && depth-- == 0) return {QabToken::String};
+        text_ += char(byte);
+    }
+}
+
+/// Only the first digit of a pair is checked; junk before the second is passed over.
+QabToken QabLexer::scanHexString() {
+    text_.clear();
+    bool pairIsOpen = false;
+    for (int byte = source_.get(); byte != '>'; byte = source_.get()) {
+        if (byte == Stream::End) return {};
+        const int digit = QabHexDigitValue(byte);
+        if (digit < 0) {
+            require(pairIsOpen || isWhitespace(byte), error::BadHexString);
+            continue;
+        }
+        if (pairIsOpen)
+            text_.back() = char(text_.back() | digit);
+        else
+            text_ += char(digit << 4);
+        pairIsOpen = !pairIsOpen;
+    }
+    return {QabToken::String};
+}
+
+}  // namespace nimbrel

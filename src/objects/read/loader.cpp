@@ -1,0 +1,196 @@
+#include "objects/read/loader.h"
+
+#include "objects/characters.h"
+#include "objects/marks.h"
+#include "objects/read/lexer.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr std::string_view endstream = "endstream";
+constexpr uint64_t longestLikelyHeader = 1024;
+
+/// The value of an object, or the number of the object that it merely refers to.
+struct Definition {
+    QabObjBody body;
+    uint32_t refersTo = 0;
+};
+
+bool isObject(QabObj reference, uint32_t number) {
+    return handle::isIndirect(reference) && handle::number(reference) == number;
+}
+
+/// Whether "0 R" follows an integer.
+bool skipReferenceTail(QabLexer& lexer) {
+    if (!isDigit(lexer.QabLexSkipWhite()) || !lexer.QabLexScan().whole) return false;
+    return lexer.QabLexSkipWhite() == 'R' && lexer.QabLexScan().kind == QabToken::Reference;
+}
+
+Definition parseValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const ParseOptions& options) {
+    const QabToken first = lexer.QabLexScan();
+    if (first.whole && skipReferenceTail(lexer)) return {.refersTo = *first.asUnsigned()};
+    // The permission bits of the Encrypt dictionary keep all 32 bits also as an object of their own.
+    if (first.whole && !isInteger(first.scalar) && isObject(get(doc.trailer.encrypt, atom::P), number))
+        return {makeInt(int32_t(*first.whole))};
+    return {QabParseIndirect(&doc, lexer, first, options)};
+}
+
+/// Bad syntax, unlike a failure to read, would be just as bad the next time, so it makes the object null.
+Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, ParseOptions options) {
+    options.isLoaded = true;
+    const uint64_t start = source.position();
+    QabLexer lexer(source);
+    Definition definition;
+    const QUErrorCode code = attempt([&] { definition = parseValue(doc, lexer, number, options); });
+    doc.file.bytesLoaded += source.position() - start;
+    require(!code || code == error::BadDict || code == error::BadHexString || code == error::ObjectTooComplex, code);
+    return definition;
+}
+
+Definition readValueOrStream(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, ObjectId id,
+                             const ParseOptions& options) {
+    QabLexer lexer(reader);
+    Definition definition = readValue(doc, reader, id.number, options);
+    if (kindOf(definition.body) == QabDict && lexer.QabLexSkipWhite() == 's' &&
+        lexer.QabLexScan().kind == QabToken::StreamStart) {
+        const QabObj dictionary = addDirectObject(doc, std::move(definition.body));
+        definition.body = QabStreamSource{dictionary, file, uint32_t(reader.offset()), id};
+    }
+    return definition;
+}
+
+Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint32_t number,
+                        const QabObjEntry& entry) {
+    ParseOptions options{.isSecurityData = isObject(doc.trailer.encrypt, number) || isObject(doc.trailer.id, number),
+                         .isTrailer = entry.has(QabObjEntry::XrefStream)};
+    reader.seek(entry.offset);
+    QabLexer lexer(reader);
+    const auto id = readObjectHeader(lexer);
+    if (const uint64_t length = reader.offset() - entry.offset; length > longestLikelyHeader)
+        doc.file.bytesLoaded += length;
+    require(id && id->number == number, error::BadObjectLabel);
+
+    CryptContextPtr cipher;
+    if (!options.isTrailer && !isObject(doc.trailer.encrypt, number)) {
+        // A handler may read objects of its own while it makes the context.
+        const uint64_t valueOffset = reader.offset();
+        cipher = QabCryptContextNew(&doc, *id, CryptMode::Read);
+        reader.seek(valueOffset);
+    }
+    options.cipher = cipher.get();
+    return readValueOrStream(doc, file, reader, *id, options);
+}
+
+std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry) {
+    if (entry.kind == QabObjEntry::Kind::Compressed) {
+        const QabObjEntry* container = doc.entries.find(entry.container);
+        if (container && container->inObjectStream()) {
+            entry.set(QabObjEntry::Used, false);
+            return std::nullopt;
+        }
+        QabObjStmExpand(doc, entry.container);
+        if (entry.kind != QabObjEntry::Kind::Expanded) return std::nullopt;
+    }
+    MemoryStream text(ByteView(doc.file.objectStreams.at(entry.container)).subspan(entry.offset));
+    return readValue(doc, text, number, {.isSecurityData = isObject(doc.trailer.id, number)});
+}
+
+std::optional<Definition> readDefinition(QabDocRec& doc, uint32_t number) {
+    QabObjEntry* entry = doc.entries.find(number);
+    if (entry && entry->has(QabObjEntry::RowUnread)) fetchUnreadRow(&doc, number);
+    if (!entry || !entry->used() || entry->offset == QabObjEntry::noOffset) return std::nullopt;
+
+    if (entry->inObjectStream()) return readFromObjectStream(doc, number, *entry);
+    if (entry->kind == QabObjEntry::Kind::Plain)
+        return doc.source ? std::optional(readFromFile(doc, doc.source, doc.reader, number, *entry)) : std::nullopt;
+
+    QUFileRangeReader reader(QabDocRec::readerBlockSize);
+    reader.setSource(doc.sideFile.get(), 0, QUFileRangeReader::ToEndOfFile);
+    return readFromFile(doc, doc.sideFile.get(), reader, number, *entry);
+}
+
+/// Follows objects whose whole value is a reference. One that leads nowhere, or in a circle, is null.
+std::optional<QabObjBody> readBody(QabDocRec& doc, uint32_t number) {
+    auto definition = readDefinition(doc, number);
+    if (!definition) return std::nullopt;
+    for (int steps = 0; definition && definition->refersTo != 0 && steps < limit::loadDepth; ++steps)
+        definition = readDefinition(doc, definition->refersTo);
+    return definition ? std::move(definition->body) : QabObjBody();
+}
+
+/// Whether endstream stands at `offset`, or up to four bytes behind it.
+bool endstreamIsNear(QabDocRec& doc, QUFile file, uint64_t offset) {
+    std::array<uint8_t, endstream.size() + 4> window{};
+    if (file == doc.source) {
+        doc.reader.seek(offset);
+        doc.reader.read(window);
+    } else {
+        readFileAt(file, offset, window);
+    }
+    return asText(window).find(endstream) != std::string_view::npos;
+}
+
+void storeMeasuredLength(QabDocRec& doc, QabObj stream, const QabStreamSource& source) {
+    const bool inSource = source.file == doc.source;
+    if (inSource && source.position >= doc.file.noEndstreamFrom) return;
+    if (const auto measured = QabStreamFindEndstream(source.file, source.position)) {
+        doc.file.bytesLoaded += *measured;
+        QabDictPut(stream, atom::Length, makeInt(int32_t(*measured)));
+    } else if (inSource) {
+        doc.file.noEndstreamFrom = source.position;
+    }
+}
+
+/// Objects do not overlap, so loading them all reads the file about once. Those of a hostile file may each
+/// run on to its end.
+bool hasReadTooMuch(const FileState& file) {
+    constexpr uint64_t passes = 4;
+    return file.bytesLoaded > passes * (file.length + file.objectStreamDecodedBytes) + limit::rereadBytes;
+}
+
+}  // namespace
+
+std::optional<ObjectId> readObjectHeader(QabLexer& lexer) {
+    constexpr int maxJunkTokens = 2;
+    QabToken number = lexer.QabLexScan();
+    for (int skipped = 0; !number.whole && skipped < maxJunkTokens; ++skipped) number = lexer.QabLexScan();
+    if (!number.whole) return std::nullopt;
+    const uint32_t generation = lexer.QabLexScan().asUnsigned().value_or(0);
+    if (lexer.QabLexScan().kind != QabToken::Obj) return std::nullopt;
+    return ObjectId{*number.asUnsigned(), uint16_t(generation)};
+}
+
+QabObjBody readObjectValue(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, ObjectId id,
+                           const ParseOptions& options) {
+    return readValueOrStream(doc, file, reader, id, options).body;
+}
+
+void checkStreamLength(QabDocRec& doc, QabObj stream) {
+    const QabStreamSource source = QabStreamGetSource(stream);
+    const QabObj declared = get(stream, atom::Length);
+    const int32_t length = isInteger(declared) ? *asInt(declared) : -1;
+    const uint64_t end = uint64_t(source.position) + length;
+    if (length < 0 || !endstreamIsNear(doc, source.file, end)) {
+        const KeepDirtyState stayClean(&doc);
+        storeMeasuredLength(doc, stream, source);
+    } else if (doc.file.repaired && !QabFileMatchKeywordAt(source.file, end, endstream)) {
+        storeMeasuredLength(doc, stream, source);
+    }
+}
+
+void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
+    QabObjEntry& entry = doc.entries.obtain(number);
+    if (entry.body || entry.has(QabObjEntry::Loading)) return;
+    require(!hasReadTooMuch(doc.file), error::ObjectTooComplex);
+    const DepthGuard depth(doc.loadDepth, limit::loadDepth, error::ObjectTooComplex);
+    entry.set(QabObjEntry::Loading);
+    const ScopeExit done([&] { entry.set(QabObjEntry::Loading, false); });
+
+    auto body = readBody(doc, number);
+    if (!body) return;
+    replaceBody(doc, number, std::move(*body));
+    if (kindOf(*entry.body) == QabStream) checkStreamLength(doc, referenceTo(doc, number, entry.generation));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,92 @@
+// Expands object streams. Their decoded data stay in memory: a file would hold them unencrypted.
+#include <nimbrel/notifications.h>
+
+#include "objects/characters.h"
+#include "objects/read/loader.h"
+#include "support/error.h"
+#include "support/files/read_watch.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr PdfVersion firstVersionWithObjectStreams{1, 5};
+constexpr int32_t warningCryptOnObjectStream = 2;
+
+/// The first `count` runs of digits; any other ASCII byte separates them.
+std::vector<uint32_t> readHeaderNumbers(ByteView header, size_t count) {
+    std::vector<uint32_t> numbers;
+    bool inNumber = false;
+    for (const uint8_t byte : header) {
+        if (!isDigit(byte)) {
+            if (numbers.size() == count) break;
+            require(byte < 0x80, error::Internal);
+        } else if (inNumber) {
+            numbers.back() = uint32_t(std::min<uint64_t>(numbers.back() * uint64_t(10) + (byte - '0'), UINT32_MAX));
+        } else {
+            numbers.push_back(byte - '0');
+        }
+        inNumber = isDigit(byte);
+    }
+    return numbers;
+}
+
+bool hasCryptFilter(QabObj stream) {
+    return std::ranges::any_of(listOf(get(stream, atom::Filter)),
+                               [](QabObj name) { return isName(name, atom::Crypt); });
+}
+
+}  // namespace
+
+ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
+    const QabObj stream = QabDocGetObjByID(&doc, number);
+    const int32_t count = getInt(stream, atom::N).value_or(0);
+    const int32_t first = getInt(stream, atom::First).value_or(-1);
+    require(count > 0 && first >= 0, error::BadObject);
+    if (hasCryptFilter(stream)) {
+        Notify_PDDocStreamWarning(doc.owner, warningCryptOnObjectStream, nullptr);
+        fail(error::BadObject);
+    }
+
+    require(!doc.file.hasTakenTooMuchMemory(), error::OutOfMemory);
+    ObjectStream decoded{.data = openStream(stream, QabOpenInternalDecoded)->readAll(limit::objectStreamBytes)};
+    doc.file.takeMemory(decoded.data.size());
+    require(size_t(first) <= decoded.data.size(), error::Internal);
+    const std::vector<uint32_t> numbers = readHeaderNumbers(ByteView(decoded.data).first(first), 2 * size_t(count));
+    for (size_t i = 0; i + 1 < numbers.size(); i += 2)
+        if (numbers[i + 1] < decoded.data.size() - first)
+            decoded.members.push_back({numbers[i], first + numbers[i + 1]});
+    return decoded;
+}
+
+void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
+    FileState& file = doc.file;
+    if (file.objectStreams.contains(number)) return;
+    if (!file.hybrid) doc.version = std::max(doc.version, firstVersionWithObjectStreams);
+    file.hasObjectStreams = true;
+
+    // A broken stream is not decoded again for each of its members. But while another load is waiting, the
+    // failure may only be that the stream's Length lies inside itself, which that load is about to mend.
+    // And a file that could not be read may be readable the next time.
+    const ReadWatch reads(doc.source);
+    ScopeExit rememberFailure([&] {
+        if (doc.loadDepth == 1 && !reads.failure()) file.objectStreams[number];
+    });
+    ObjectStream decoded = readObjectStream(doc, number);
+    rememberFailure.dismiss();
+
+    const auto [stored, isNew] = file.objectStreams.try_emplace(number, std::move(decoded.data));
+    if (!isNew) return;
+    stored->second.shrink_to_fit();
+    const QabObj stream = QabDocGetObjByID(&doc, number);
+    file.objectStreamRawBytes += std::max(getInt(stream, atom::Length).value_or(0), 0);
+    file.objectStreamDecodedBytes += stored->second.size() - getInt(stream, atom::First).value_or(0);
+    for (const auto [memberNumber, offset] : decoded.members) {
+        QabObjEntry* entry = doc.entries.find(memberNumber);
+        if (!entry || entry->kind != QabObjEntry::Kind::Compressed || entry->container != number) continue;
+        entry->kind = QabObjEntry::Kind::Expanded;
+        entry->offset = offset;
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,222 @@
+#include "objects/read/parser.h"
+
+#include "objects/document_record.h"
+#include "objects/marks.h"
+#include "objects/read/lexer.h"
+#include "platform/code_page_conversion.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+bool opensComposite(const QabToken& token) {
+    return token.kind == QabToken::ArrayOpen || token.kind == QabToken::DictOpen;
+}
+
+size_t memoryFor(const QabToken& token) {
+    return sizeof(QabObj) + (opensComposite(token) || token.kind == QabToken::String ? sizeof(DirectSlot) : 0);
+}
+
+/// Assembles one array or dictionary without recursion. It owns the members that it has read, and frees
+/// them if the composite is never finished.
+class Assembler {
+public:
+    Assembler(QabDocRec& doc, QabLexer& lexer, const ParseOptions& options)
+        : doc_(doc), lexer_(lexer), options_(options) {
+        members_.reserve(usualMemberCount);
+    }
+
+    ~Assembler() { dropFrom(0); }
+
+    /// Reads up to the closer that matches `opener`. The body is null if something else ends the composite.
+    QabObjBody assemble(const QabToken& opener) {
+        for (QabToken token = opener;; token = lexer_.QabLexScan()) {
+            if (options_.isLoaded) doc_.file.takeMemory(memoryFor(token));
+            switch (token.kind) {
+                case QabToken::Scalar: members_.push_back(scalarOf(token)); break;
+                case QabToken::String: members_.push_back(takeString()); break;
+                case QabToken::ArrayOpen: open(QabArray); break;
+                case QabToken::DictOpen: open(QabDict); break;
+                case QabToken::Reference:
+                    if (!joinReference()) return {};
+                    break;
+                case QabToken::ArrayClose:
+                case QabToken::DictClose: {
+                    QabObjBody body = close(token.kind == QabToken::DictClose ? QabDict : QabArray);
+                    if (levels_.empty()) return body;
+                    members_.push_back(addDirectObject(doc_, std::move(body)));
+                    break;
+                }
+                default: return {};
+            }
+        }
+    }
+
+    /// Makes an object of the string that the lexer has just read.
+    QabObj takeString() {
+        std::string bytes = lexer_.text();
+        decryptString(options_.cipher, bytes);
+        if (!insideSecurityData())
+            if (auto text = QabUtf8BomToText(bytes)) bytes = std::move(*text);
+        return addDirectObject(doc_, StringBody{std::move(bytes)});
+    }
+
+private:
+    static constexpr size_t usualMemberCount = 32;
+
+    struct Level {
+        QabKind kind;
+        size_t firstMember;
+    };
+
+    void open(QabKind kind) {
+        require(levels_.size() < limit::nesting, error::ObjectTooComplex);
+        levels_.push_back({kind, members_.size()});
+    }
+
+    /// A closer also ends the composites of the other kind that were left open inside its own.
+    QabObjBody close(QabKind kind) {
+        while (levels_.size() > 1 && levels_.back().kind != kind) {
+            members_.insert(members_.begin() + levels_.back().firstMember, nullObj);
+            levels_.pop_back();
+        }
+        const size_t first = levels_.back().firstMember;
+        const auto members = std::span(members_).subspan(first);
+        QabObjBody body = kind == QabDict ? QabObjBody(QabLexMakeDict(members))
+                                          : QabObjBody(ArrayBody(members.begin(), members.end()));
+        members_.resize(first);
+        levels_.pop_back();
+        return body;
+    }
+
+    static DictBody QabLexMakeDict(std::span<const QabObj> members) {
+        require(members.size() % 2 == 0, error::BadDict);
+        std::vector<DictPair> pairs(members.size() / 2);
+        for (size_t i = 0; i < pairs.size(); ++i) {
+            require(handle::kind(members[2 * i]) == QabName, error::BadDict);
+            pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
+        }
+        return DictBody(std::move(pairs));
+    }
+
+    /// Turns the last two members into a reference, which is null if no such object can exist.
+    bool joinReference() {
+        if (members_.size() < levels_.back().firstMember + 2) return false;
+        const QabObj number = members_.end()[-2];
+        const QabObj generation = members_.back();
+        dropFrom(members_.size() - 2);
+
+        const uint32_t end = options_.lenientReferences ? handle::numberMask + 1 : doc_.entries.count();
+        const bool possible = handle::kind(number) == QabInteger && handle::kind(generation) == QabInteger &&
+                              handle::value(number) > 0 && handle::value(number) < end;
+        members_.push_back(possible ? referenceTo(doc_, handle::value(number), uint16_t(handle::value(generation)))
+                                    : nullObj);
+        return true;
+    }
+
+    QabObj scalarOf(const QabToken& token) const {
+        const bool exceedsInteger = token.whole && handle::kind(token.scalar) == QabReal;
+        if (!exceedsInteger) return token.scalar;
+        // The permission bits are often written unsigned, and the file key depends on every one of them.
+        if (insideSecurityData() && keyBefore(members_.size()) == atom::P) return makeInt(int32_t(*token.whole));
+        return options_.isTrailer ? makeInt(int32_t(*token.asUnsigned())) : token.scalar;
+    }
+
+    bool insideSecurityData() const {
+        if (options_.isSecurityData) return true;
+        if (!options_.isTrailer || levels_.size() < 2) return false;
+        const QUAtom trailerKey = keyBefore(levels_[1].firstMember);
+        return trailerKey == atom::ID || trailerKey == atom::Encrypt;
+    }
+
+    QUAtom keyBefore(size_t index) const {
+        const bool follows = index > 0 && handle::kind(members_[index - 1]) == QabName;
+        return follows ? handle::value(members_[index - 1]) : atom::Empty;
+    }
+
+    void dropFrom(size_t first) {
+        for (size_t i = first; i < members_.size(); ++i)
+            if (handle::isDirectComposite(members_[i])) QabObjDestroyDeep(members_[i]);
+        members_.resize(first);
+    }
+
+    QabDocRec& doc_;
+    QabLexer& lexer_;
+    const ParseOptions& options_;
+    std::vector<QabObj> members_;
+    std::vector<Level> levels_;
+};
+
+QabObj parseInlineImageDict(QabDocRec& doc, Stream& source) {
+    constexpr size_t maxPairs = 49;
+    const DocLock lock(doc.lock);
+    QabLexer lexer(source);
+    std::vector<DictPair> pairs;
+    ScopeExit dropValues([&] {
+        for (const DictPair& pair : pairs) destroyIfDirect(pair.value);
+    });
+    for (QabToken key = lexer.QabLexScan(); key.kind != QabToken::ImageData; key = lexer.QabLexScan()) {
+        const QabToken value = lexer.QabLexScan();
+        require(pairs.size() < maxPairs && isName(key.scalar) && value.kind != QabToken::ImageData, error::BadDict);
+        pairs.push_back({handle::value(key.scalar), QabParseObj(&doc, lexer, value)});
+    }
+    dropValues.dismiss();
+    return addDirectObject(doc, DictBody(std::move(pairs)));
+}
+
+}  // namespace
+
+QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options) {
+    if (first.kind == QabToken::String) return Assembler(*doc, lexer, options).takeString();
+    QabObjBody body = QabParseIndirect(doc, lexer, first, options);
+    const auto* scalar = std::get_if<QabObj>(&body);
+    return scalar ? *scalar : addDirectObject(*doc, std::move(body));
+}
+
+QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options) {
+    return QabParseObj(doc, lexer, lexer.QabLexScan(), options);
+}
+
+QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options) {
+    if (opensComposite(first)) return Assembler(*doc, lexer, options).assemble(first);
+    if (first.kind != QabToken::String) return first.scalar;
+    StringBody string{lexer.text()};
+    decryptString(options.cipher, string.bytes);
+    return string;
+}
+
+QabObj parseObject(QabDoc doc, std::string_view text) {
+    MemoryStream source(asBytes(text));
+    QabLexer lexer(source);
+    const DocLock lock(doc->lock);
+    return QabParseObj(doc, lexer);
+}
+
+QabObj QabParseInlineImageDict(QabDoc doc, Stream& source) {
+    QabObj dict{};
+    require(attempt([&] { dict = parseInlineImageDict(*doc, source); }) == 0, error::BadDict);
+    return dict;
+}
+
+QabObj QabParseInlineImageDict(QabDoc doc, std::span<const uint8_t> source, size_t& consumed) {
+    MemoryStream stream(source);
+    const ScopeExit report([&] { consumed = stream.position(); });
+    return QabParseInlineImageDict(doc, stream);
+}
+
+std::optional<std::string> QabUtf8BomToText(std::string_view bytes) {
+    if (!bytes.starts_with("\xEF\xBB\xBF") || !isValidUtf8(bytes)) return std::nullopt;
+    Bytes text;
+    for (const char16_t unit : fromUtf8(bytes)) appendBigEndian(text, unit, 2);
+    return std::string(asText(text));
+}
+
+void decryptString(QabCryptContext* cipher, std::string& bytes) {
+    if (!cipher || !cipher->select(CryptTarget::String)) return;
+    const size_t length = bytes.size();
+    cipher->setLength(uint32_t(length));
+    bytes.resize(2 * length);
+    bytes.resize(cipher->decrypt({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}, length, /*lastPiece=*/true));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,122 @@
+// Making streams and replacing their data, which go to the document's temporary file.
+#include "objects/copy.h"
+#include "objects/document_record.h"
+#include "objects/marks.h"
+#include "objects/streams/stream_open.h"
+#include "objects/write/writer.h"
+
+namespace nimbrel {
+namespace {
+
+/// The bytes to store: all of `source`, or with `encode` up to `length` of them through the encoders.
+StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj parms, int32_t length) {
+    if (!encode) return borrow(source);
+    StreamPtr encoded = QUStmBuildEncodeChain(borrow(source), filter, parms, uint32_t(length));
+    require(encoded != nullptr, error::Internal);
+    return encoded.get() == &source && length >= 0 ? openLimited(std::move(encoded), length) : std::move(encoded);
+}
+
+/// Appends `data` to the temporary file, encrypted as the document's own streams are, and makes them those of
+/// `stream`. A failure leaves the stream as it was.
+void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
+    const QUFile file = temporaryFileOf(doc);
+    const uint32_t position = QUFileGetEOF(file);
+    const CryptContextPtr cipher = selectedCipher(&doc, keyOwner, CryptMode::Read, CryptTarget::Stream);
+    if (cipher) cipher->setLength(0);
+    QabOutput out(file, position);
+    writeStreamData(out, data, cipher.get());
+    out.flush();
+
+    using Storage = QabStreamSource::Storage;
+    const LockedBody locked(stream);
+    QabStreamSource* source = locked.as<QabStreamSource>();
+    require(source != nullptr, error::ExpectedStream);
+    *source = {source->dictionary, file, position, keyOwner, cipher ? Storage::Encrypted : Storage::Clear};
+    QabDictPut(stream, atom::Length, makeInt(int32_t(out.position() - position)));
+}
+
+void noteDataReplaced(QabDocRec& doc, QabObj stream) {
+    doc.entries.obtain(handle::number(stream)).set(QabObjEntry::DataReplaced);
+    doc.file.streamCache.erase(handle::number(stream));
+    QabObjMarkChanged(stream);
+}
+
+/// A copy of a Filter value that has Flate, which compresses better, in place of LZW.
+QabObj withFlateForLzw(QabDoc doc, QabObj filter) {
+    const auto replaced = [&](QabObj name) {
+        return isName(name, atom::LZWDecode) ? makeName(atom::FlateDecode) : QabObjCopyDirect(doc, name);
+    };
+    if (!isArray(filter)) return replaced(filter);
+    const QabObj names = makeArray(doc);
+    for (const QabObj name : elementsOf(filter)) append(names, replaced(name));
+    return names;
+}
+
+}  // namespace
+
+QabObj QabNewStreamEx(QabDoc doc, Stream& source, bool encode, QabObj dict, QabObj parms, int32_t length,
+                      std::optional<ObjectId> keyOwner) {
+    require(isNull(dict) || isDict(dict), error::ExpectedDict);
+    require(!handle::isIndirect(dict), error::ExpectedDirect);
+    require(QabObjBelongsToDoc(doc, dict) && QabObjBelongsToDoc(doc, parms), error::AlreadyInContainer);
+    require(QabDocIndexOf(doc).has_value(), error::Internal);
+
+    const DocLock lock(doc->lock);
+    const StreamPtr data = openDataToStore(source, encode, get(dict, atom::Filter), parms, length);
+    if (isNull(dict)) dict = makeDict(doc);
+    // The dictionary of another stream must keep its own Length.
+    if (QabDirectHasParent(dict)) dict = QabObjCopyDirect(doc, dict);
+    const QabObj stream = addIndirectObject(*doc, QabStreamSource{dict});
+    ScopeExit discard([&] { QabObjDestroy(stream); });
+    storeData(*doc, stream, *data, keyOwner.value_or(ObjectId{handle::number(stream), 0}));
+    discard.dismiss();
+    return stream;
+}
+
+void QabStreamCopySource(QabObj destination, QabObj source) {
+    require(isStream(destination) && isStream(source), error::ExpectedStream);
+    QabDocRec& doc = *documentOf(destination);
+    require(QabObjBelongsToDoc(&doc, source), error::AlreadyInContainer);
+    if (ObjKey(destination) == ObjKey(source)) return;
+
+    const DocLock lock(doc.lock);
+    QabStreamSource taken = QabStreamGetSource(source);
+    taken.dictionary = directCopyOf(source);
+    QabDirectSetParent(doc, taken.dictionary, destination);
+    // The old dictionary is let go rather than destroyed: callers move its values into the new one.
+    const QabStreamSource old = std::exchange(*LockedBody(destination).as<QabStreamSource>(), taken);
+    QabDirectSetParent(doc, old.dictionary, nullObj);
+    noteDataReplaced(doc, destination);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QabObj QabNewStream(QabDoc doc, QUBool indirect, QUStm source, int32_t, QUBool encode, QabObj dict, QabObj parms,
+                    int32_t length) {
+    return guarded([&] {
+        require(indirect);
+        MemoryStream nothing(ByteView{});
+        return QabNewStreamEx(doc, source ? *source : nothing, encode, dict, parms, length);
+    });
+}
+
+void QabStreamReplaceData(QabObj stream, QUStm source, int32_t, QabObj filter, QabObj parms, QUBool encode,
+                          int32_t length) {
+    guarded([&] {
+        require(isStream(stream), error::ExpectedStream);
+        QabDocRec& doc = *documentOf(stream);
+        require(QabObjBelongsToDoc(&doc, filter) && QabObjBelongsToDoc(&doc, parms), error::AlreadyInContainer);
+
+        const DocLock lock(doc.lock);
+        const bool changesFilter = encode && !isNull(filter);
+        TemporaryObj newFilter(changesFilter ? withFlateForLzw(&doc, filter) : nullObj);
+        MemoryStream nothing(ByteView{});
+        const StreamPtr data = openDataToStore(source ? *source : nothing, encode,
+                                               changesFilter ? newFilter : get(stream, atom::Filter), parms, length);
+        storeData(doc, stream, *data, {handle::number(stream), handle::generation(stream)});
+        if (changesFilter) QabDictPut(stream, atom::Filter, newFilter.release());
+        noteDataReplaced(doc, stream);
+    });
+}

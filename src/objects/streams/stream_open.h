@@ -1,0 +1,55 @@
+// Turns stream objects and Filter lists into readable streams.
+#pragma once
+
+#include <nimbrel/types.h>
+#include "support/files/stream.h"
+
+namespace nimbrel {
+
+/// Whether a stream's F entry sends the reader to the file that it names.
+enum class ExternalData { Honour, Ignore };
+
+/// Finds the path on the default file system that a file specification names, seen from the file `base`; null if it
+/// names none. Throws if it names a file elsewhere.
+using ExternalPathResolver = QUPathName (*)(QabObj fileSpec, QUPathName base);
+
+/// Supplied by the layer that knows file specifications. Without it no external data are found. Returns the former one.
+ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver);
+
+/// Opens the bytes of a stream object as they are stored.
+StreamPtr QUStmOpenStreamRaw(QabObj stream, ExternalData external);
+
+/// Opens the stored bytes, decrypted but not decoded. Null for the null object.
+StreamPtr QUStmOpenStreamRawDecrypt(QabObj stream, ExternalData external);
+
+struct JpegFrame;
+
+struct DecodeOptions {
+    /// Applies only a leading Crypt filter.
+    bool decryptOnly = false;
+    /// The source goes on after the encoded data (an inline image), so no stage may decode ahead.
+    bool exactRead = false;
+    /// In: by how much a JPEG image may be reduced (1, 2, 4 or 8). Out: by how much it is.
+    int32_t* scale = nullptr;
+    /// Out, when the last filter is DCTDecode: the size of its image. The rows are then not limited to Height.
+    JpegFrame* jpegFrame = nullptr;
+};
+
+/// Opens the decoded bytes of a stream object, mending a wrong Length where it can.
+StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const DecodeOptions& options = {});
+
+/// Stacks the decoders of `filter` (a name or an array) on `source`. `stream` is the stream object that
+/// the data belong to, or the null object. Returns `source` when no stage applies and null when one
+/// cannot be opened; throws for a bad filter list.
+StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, QabObj parms,
+                                const DecodeOptions& options = {});
+
+/// A byte limit that lets the encoder read its source to the end.
+constexpr uint32_t NoByteLimit = UINT32_MAX;
+
+/// Stacks the encoders of `filter` on `source`, last name first. A Flate stage that comes first reads at
+/// most `byteLimit` bytes, and takes an integer parameter as its level. Returns `source` when no stage
+/// applies and null when one cannot be opened; throws for a filter without an encoder.
+StreamPtr QUStmBuildEncodeChain(StreamPtr source, QabObj filter, QabObj parms, uint32_t byteLimit = NoByteLimit);
+
+}  // namespace nimbrel

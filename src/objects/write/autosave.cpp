@@ -1,0 +1,170 @@
+// The autosave file: each append holds the objects changed since the one before, then a table that chains to it.
+// The table also shows as free what has been destroyed so far.
+#include <map>
+
+#include "objects/read/lexer.h"
+#include "objects/read/loader.h"
+#include "objects/read/xref.h"
+#include "objects/write/writer.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t maxPathLength = 511;
+
+bool awaitsAutoSave(const QabObjEntry& entry) {
+    return entry.has(QabObjEntry::Changed) && !entry.has(QabObjEntry::AutoSaved);
+}
+
+PathPtr pathFrom(const std::string& text) {
+    require(!text.empty() && text.size() <= maxPathLength);
+    return PathPtr(QUPathFromPlatformPath(text.c_str()));
+}
+
+FilePtr openForAppend(AutoSaveState& state) {
+    const PathPtr path = pathFrom(state.path);
+    QUFile existing = nullptr;
+    if (!state.startsNewFile && QUFileSysOpenFile(nullptr, path.get(), fileMode::Update, &existing) == 0)
+        return FilePtr(existing);
+    FilePtr created = openFile(nullptr, path.get(), fileMode::UpdateNew);
+    state.startsNewFile = false;
+    state.previousSection = 0;
+    return created;
+}
+
+/// Data that the document's file still has are left out. All is under the file's own key.
+uint32_t writeRecord(QabOutput& out, QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
+    const QabObj object = referenceTo(doc, number, entry.generation);
+    const bool isNew = number >= doc.file.objectCount;
+    const bool replaced = entry.has(QabObjEntry::DataReplaced);
+    const bool isEncryptDict = ObjKey(object) == ObjKey(doc.trailer.encrypt);
+    return QabWriteObject(out, object,
+                          {.encryption = isEncryptDict ? std::nullopt : std::optional(CryptMode::Read),
+                           .withStreamData = isNew || replaced,
+                           .markDataReplaced = replaced && !isNew});
+}
+
+class Recovery {
+public:
+    Recovery(QabDocRec& doc, QUFile file) : doc_(doc), file_(file) {
+        reader_.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
+    }
+
+    /// Returns the position of the newest section.
+    uint32_t replayAll(bool keep) {
+        const auto newest = QabFindStartxref(reader_, QUFileGetEOF(file_));
+        require(newest.has_value(), error::ExpectedNumber);
+        for (const auto& [number, row] : listRecords(*newest)) {
+            if (row.type == XrefRow::InUse) QabAutoSaveReplayObj(number, row.offset, keep);
+            if (row.type == XrefRow::Free) QabObjDestroy(QabDocGetObjByID(&doc_, number));
+        }
+        return *newest;
+    }
+
+private:
+    /// The newest row of each number.
+    std::map<uint32_t, XrefRow> listRecords(uint32_t newest) {
+        std::map<uint32_t, XrefRow> records;
+        std::unordered_set<uint32_t> visited;
+        for (std::optional offset = newest; offset && visited.insert(*offset).second;) {
+            const XrefSection section = readXrefSection(doc_, file_, reader_, *offset);
+            doc_.entries.growTo(section.offsetAt(atom::Size).value_or(0));
+            for (const XrefSubsection& subsection : section.subsections) {
+                reader_.seek(subsection.position);
+                for (uint32_t i = 0; i < subsection.count; ++i)
+                    records.try_emplace(subsection.first + i, readXrefRow(reader_));
+            }
+            offset = section.offsetAt(atom::Prev);
+        }
+        return records;
+    }
+
+    void QabAutoSaveReplayObj(uint32_t number, uint32_t position, bool keep) {
+        reader_.seek(position);
+        QabLexer lexer(reader_);
+        const auto id = readObjectHeader(lexer);
+        require(id && id->number == number && doc_.entries.count() > number && number > 0, error::BadObjectLabel);
+        const bool isEncryptDict = ObjKey(referenceTo(doc_, number, id->generation)) == ObjKey(doc_.trailer.encrypt);
+        const CryptContextPtr cipher = isEncryptDict ? nullptr : QabCryptContextNew(&doc_, *id, CryptMode::Read);
+        QabObjBody body =
+            readObjectValue(doc_, file_, reader_, *id, {.cipher = cipher.get(), .isSecurityData = isEncryptDict});
+        auto* stream = std::get_if<QabStreamSource>(&body);
+        const bool broughtData = stream && attachData(*stream, number);
+
+        QabObjEntry& entry = doc_.entries.obtain(number);
+        entry.generation = id->generation;
+        entry.flags = QabObjEntry::Used | QabObjEntry::Changed;
+        entry.set(QabObjEntry::AutoSaved, keep);
+        entry.set(QabObjEntry::DataReplaced, broughtData);
+        replaceBody(doc_, number, std::move(body));
+        doc_.file.streamCache.erase(number);
+        QabDocMarkDirty(&doc_, true);
+    }
+
+    /// Points a record's stream at data that outlive the autosave file. True if they came from the record.
+    bool attachData(QabStreamSource& stream, uint32_t number) {
+        const QabObj dictionary = stream.dictionary;
+        if (number < doc_.file.objectCount && getInt(dictionary, "StmRep"_atom) != 1) {
+            stream = QabStreamGetSource(QabDocGetObjByID(&doc_, number));
+            stream.dictionary = dictionary;
+            return false;
+        }
+        QabDictRemove(dictionary, "StmRep"_atom);
+        reader_.seek(stream.position);
+        stream.file = temporaryFileOf(doc_);
+        stream.position = QUFileGetEOF(stream.file);
+        QabOutput out(stream.file, stream.position);
+        const int32_t length = std::max(QabIntegerValue(get(dictionary, atom::Length)), 0);
+        writeStreamData(out, *openLimited(borrow(reader_), length), nullptr);
+        out.flush();
+        return true;
+    }
+
+    QabDocRec& doc_;
+    QUFile file_;
+    QUFileRangeReader reader_{QabDocRec::readerBlockSize};
+};
+
+}  // namespace
+
+bool QabDocHasChanges(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    bool found = false;
+    doc->entries.forEachUsed([&](uint32_t, const QabObjEntry& entry) { found |= awaitsAutoSave(entry); });
+    return found;
+}
+
+void QabDocSetAutoSavePath(QabDoc doc, std::string_view path) {
+    if (!doc) return;
+    const DocLock lock(doc->lock);
+    require(path.size() <= maxPathLength);
+    doc->autoSave = {.path = std::string(path), .startsNewFile = true};
+    // The new file has none of what earlier ones were given.
+    doc->entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
+}
+
+void QabDocAutoSave(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    if (!QabDocHasChanges(doc)) return;
+    const FilePtr file = openForAppend(doc->autoSave);
+    QabOutput out(file.get(), QUFileGetEOF(file.get()));
+    std::vector<uint32_t> offsets(doc->entries.count(), notWritten);
+    doc->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+        if (awaitsAutoSave(entry)) offsets[number] = writeRecord(out, *doc, number, entry);
+    });
+    const uint32_t section = QabWriteXrefAutosave(out, doc, offsets, doc->autoSave.previousSection);
+    out.flush();
+
+    doc->autoSave.previousSection = section;
+    for (uint32_t number = 1; number < offsets.size(); ++number)
+        if (offsets[number] != notWritten) doc->entries.obtain(number).set(QabObjEntry::AutoSaved);
+}
+
+void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
+    const DocLock lock(doc->lock);
+    const FilePtr file = openFile(nullptr, pathFrom(std::string(path)).get(), fileMode::Read);
+    const uint32_t newestSection = Recovery(*doc, file.get()).replayAll(keep);
+    if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = false, .previousSection = newestSection};
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,94 @@
+// The primitives of writing.
+#include <cmath>
+#include <cstdarg>
+#include <cstdio>
+
+#include "geometry/public_types.h"
+#include "objects/characters.h"
+#include "objects/handle.h"
+#include "objects/write/writer.h"
+#include "support/atoms.h"
+#include "support/format.h"
+
+namespace nimbrel {
+namespace {
+
+/// Keeps about five significant digits of a small value.
+int decimalsFor(float magnitude) {
+    constexpr float thresholds[] = {1, 0.1f, 0.001f, 0.0001f, 0.00001f};
+    return 4 + int(std::ranges::count_if(thresholds, [&](float threshold) { return magnitude <= threshold; }));
+}
+
+}  // namespace
+
+void QabOutput::flush() {
+    if (!file_ || buffer_.empty()) return;
+    require(flushed_ + buffer_.size() < UINT32_MAX, error::DiskFull);
+    QUFileSetPos(file_, uint32_t(flushed_));
+    require(size_t(QUFileWrite(file_, buffer_.data(), int32_t(buffer_.size()))) == buffer_.size(), error::FileWrite);
+    flushed_ += buffer_.size();
+    buffer_.clear();
+}
+
+uint32_t QabDocWriteFormat(QabOutput& out, const char* format, ...) {
+    std::array<char, 128> shortText;
+    std::string longText;
+    va_list arguments, again;
+    va_start(arguments, format);
+    va_copy(again, arguments);
+    const size_t length = std::max(std::vsnprintf(shortText.data(), shortText.size(), format, arguments), 0);
+    if (length >= shortText.size()) {
+        longText.resize(length);
+        std::vsnprintf(longText.data(), length + 1, format, again);
+    }
+    va_end(again);
+    va_end(arguments);
+
+    const uint32_t position = out.position();
+    out.write({longText.empty() ? shortText.data() : longText.data(), length});
+    return position;
+}
+
+void writeStreamData(QabOutput& out, Stream& data, QabCryptContext* cipher) {
+    std::array<uint8_t, 16 * 1024> buffer;
+    Bytes encrypted;
+    // Data that fill their last piece are followed by an empty one, which carries a block cipher's padding.
+    for (bool lastPiece = false; !lastPiece;) {
+        const ByteView piece(buffer.data(), data.read(buffer));
+        lastPiece = piece.size() < buffer.size();
+        encrypted.clear();
+        if (cipher) cipher->encrypt(piece, lastPiece, encrypted);
+        out.write(cipher ? encrypted : piece);
+    }
+}
+
+std::string QabNameEscape(QUAtom name) {
+    const std::string_view text = atomName(name);
+    if (text.empty() && name != atom::Empty) return "#20";
+    std::string escaped;
+    for (const uint8_t byte : text) {
+        if (isRegular(byte) && byte > ' ' && byte <= '~' && byte != '#' && byte != '\\')
+            escaped += char(byte);
+        else
+            escaped += formatted("#%02X", byte);
+    }
+    return escaped;
+}
+
+std::string formatReal(float value) {
+    constexpr float largestWithDecimals = 99999;
+    if (std::isnan(value)) return "0";
+    const float magnitude = std::min(std::abs(value), std::numeric_limits<float>::max());
+    if (magnitude <= largestWithDecimals) return QURealToCString(value, decimalsFor(magnitude));
+    if (magnitude < 0x1p31f) return std::to_string(int32_t(value));
+
+    // PDF has no exponents.
+    float leading = magnitude;
+    size_t zeros = 0;
+    for (; leading >= largestWithDecimals; ++zeros) leading /= 10;
+    return std::to_string(int32_t(std::copysign(leading, value))) + std::string(zeros, '0') + ".0";
+}
+
+QabObj QabNewOffsetInteger(uint32_t offset) { return handle::scalar(QabInteger | handle::offsetMark, offset); }
+
+}  // namespace nimbrel

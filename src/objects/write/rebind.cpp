@@ -1,0 +1,77 @@
+#include "objects/write/rebind.h"
+
+#include "objects/copy.h"
+#include "objects/marks.h"
+#include "objects/read/open.h"
+
+namespace nimbrel {
+namespace {
+
+QabStreamSource* streamOf(const QabObjEntry& entry) { return std::get_if<QabStreamSource>(entry.body.get()); }
+
+/// Gives a stream the data that the new file holds for it. It keeps its own dictionary, but for the entries that
+/// describe those data, which the writer may have changed.
+void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntry& old) {
+    auto* fresh = std::get_if<QabStreamSource>(findBody(doc, referenceTo(doc, number, entry.generation)));
+    if (!fresh) return;
+    const QabObj dictionary = streamOf(old)->dictionary;
+    const uint16_t flags = entry.flags;
+    for (const QUAtom key : {atom::Length, atom::Filter, atom::DecodeParms}) {
+        const QabObj value = get(fresh->dictionary, key);
+        if (!QabObjCompare(value, get(dictionary, key))) QabDictPut(dictionary, key, QabObjCopyDirect(&doc, value));
+    }
+    entry.flags = flags;
+    destroyIfDirect(std::exchange(fresh->dictionary, dictionary));
+    old.body.reset();
+}
+
+void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
+    entry = std::exchange(old, {});
+    QabStreamSource* stream = streamOf(entry);
+    if (!stream) return;
+    if (!entry.has(QabObjEntry::Changed)) {
+        // Its data are read again from the place that the entry names.
+        old.flags = QabObjEntry::Used;
+        old.userMarks = entry.userMarks;
+        old.body = std::move(entry.body);
+    } else if (stream->file != doc.temporaryFile.get() && stream->file != doc.sideFile.get()) {
+        stream->file = doc.source;
+    }
+}
+
+}  // namespace
+
+void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
+    const auto header = QabDocProbeHeader(doc.source, nullptr);
+    require(header.has_value(), error::NoHeader);
+    setSourceFile(doc, doc.source);
+    const EntryTable oldEntries = std::exchange(doc.entries, {});
+    doc.trailer = {};
+    doc.file = {};
+    readSavedFile(doc, *header);
+    doc.entries.growTo(oldEntries.count());
+
+    for (const uint32_t number : retained) retain(doc, doc.entries.obtain(number), *oldEntries.find(number));
+    oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
+        QabObjEntry* entry = doc.entries.findUsed(number);
+        if (!entry) return;
+        entry->userMarks = old.userMarks;
+        entry->set(old.flags & QabObjEntry::Updated);
+        if (!old.body || streamOf(old)) return;
+        dropBody(*entry);
+        entry->body = std::move(old.body);
+    });
+
+    // Streams come last, since reading one takes the objects that its dictionary refers to.
+    const KeepDirtyState noChange(&doc);
+    oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
+        if (QabObjEntry* entry = doc.entries.findUsed(number); entry && old.body) adoptStream(doc, number, *entry, old);
+        dropBody(old);
+    });
+
+    const auto isChanged = [&](uint32_t number) { return doc.entries.find(number)->has(QabObjEntry::Changed); };
+    if (std::ranges::none_of(retained, isChanged)) doc.temporaryFile.reset();
+    ++doc.rebindCount;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,107 @@
+// The object-level save: every object under its own number, and one cross-reference table.
+#include "objects/copy.h"
+#include "objects/marks.h"
+#include "objects/read/open.h"
+#include "objects/write/writer.h"
+
+using namespace nimbrel;
+
+namespace {
+
+void writeHeader(QabOutput& out, const char* header, PdfVersion version) {
+    const std::string_view text = header ? header : "%PDF-1.7";
+    out.write(text);
+    if (text.ends_with('-') && version != PdfVersion()) QabDocWriteFormat(out, "%d.%d", version.major, version.minor);
+    out.write("\r\n");
+}
+
+/// Installs the key that the caller gives, and returns the Encrypt dictionary of the new file, or null.
+QabObj prepareEncryption(QabDocRec& doc, const QabDocSaveParams& params) {
+    const bool keyGiven = params.cryptKey && params.cryptKeyLength > 0;
+    const bool staysEnciphered = !isNull(doc.trailer.encrypt) && !doc.fileCrypt.active();
+    if (staysEnciphered) {
+        // Strings and streams pass through as they are, but object streams cannot even be read.
+        require(!keyGiven && !doc.saveCrypt.active() && !doc.file.hasCompressedEntries, error::NeedsPassword);
+        return doc.trailer.encrypt;
+    }
+    const QabObj encrypt = isDict(doc.saveCrypt.dictionary) ? doc.saveCrypt.dictionary : doc.trailer.encrypt;
+    if (keyGiven) {
+        require(isDict(encrypt));
+        QabDocSetNewCryptKey(&doc, encrypt, asBytes({params.cryptKey, size_t(params.cryptKeyLength)}));
+    }
+    return doc.saveCrypt.active() ? encrypt : nullObj;
+}
+
+void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
+    const QabObj encrypt = prepareEncryption(doc, params);
+    const QabObj info = QabDocGetInfoDict(&doc);
+    QabDocFetchAllObjects(&doc);
+
+    QabOutput out(file);
+    writeHeader(out, params.header, doc.version);
+    std::vector<uint32_t> offsets(doc.entries.count(), notWritten);
+    doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+        const QabObj object = referenceTo(doc, number, entry.generation);
+        const bool inTheClear = ObjKey(object) == ObjKey(encrypt);
+        offsets[number] = QabWriteObject(out, object, {inTheClear ? std::nullopt : std::optional(CryptMode::Write)});
+    });
+
+    const QabObj id = lengthOf(doc.trailer.id) == 2 ? directCopyOf(doc.trailer.id) : nullObj;
+    const TemporaryObj trailer(makeDict(&doc, {{atom::Size, makeInt(int32_t(offsets.size()))},
+                                               {atom::Root, QabObjCopyDirect(&doc, doc.trailer.root)},
+                                               {atom::Info, QabObjCopyDirect(&doc, info)},
+                                               {atom::ID, id},
+                                               {atom::Encrypt, QabObjCopyDirect(&doc, encrypt)}}));
+    QabWriteXrefFull(out, &doc, offsets, trailer, {.keepNewestOffset = true});
+    out.flush();
+    QUFileSetEOF(file, out.position());
+    QUFileFlush(file);
+}
+
+void saveToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
+    writeWholeFile(doc, file, params);
+    if (!(modeOf(file) & fileMode::Read)) require(QUFileReopen(file, fileMode::Read) == 0, error::FileGeneral);
+    setSourceFile(doc, file);
+}
+
+void requireWritable(QUFile file) {
+    const uint16_t mode = modeOf(file) & fileMode::Update;
+    require(QUFileReopen(file, fileMode::Update) == 0 && QUFileReopen(file, mode) == 0, error::AlreadyOpen);
+}
+
+/// Writes beside the source and then renames, so that a failure leaves the old file whole.
+void saveInPlace(QabDocRec& doc, const QabDocSaveParams& params) {
+    require(doc.source != nullptr);
+    requireWritable(doc.source);
+    const QUFileSys fileSys = QUFileGetFileSys(doc.source);
+    const PathPtr path(QUFileAcquirePathName(doc.source), {fileSys});
+    TemporaryFile temporary(QUFileSysOpenTempFile(fileSys, path.get(), fileMode::UpdateNew));
+    require(temporary != nullptr, error::TempFileOpen);
+    writeWholeFile(doc, temporary.get(), params);
+
+    const PathPtr temporaryPath(QUFileAcquirePathName(temporary.get()), {fileSys});
+    ScopeExit removeTemporary([&] { QUFileSysRemoveFile(fileSys, temporaryPath.get()); });
+    require(QUFileClose(temporary.release()) == 0, error::FileGeneral);
+    require(renameFile(fileSys, temporaryPath.get(), path.get()) == 0, error::CannotRenameTemp);
+    removeTemporary.dismiss();
+    setSourceFile(doc, openFile(fileSys, path.get(), fileMode::Read));
+}
+
+}  // namespace
+
+void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams* params) {
+    guarded([&] {
+        require(QabDocIndexOf(doc).has_value());
+        const DocLock lock(doc->lock);
+        const QabDocSaveParams given = params ? *params : QabDocSaveParams();
+        ScopeExit keepOldKey([&, old = doc->saveCrypt] { doc->saveCrypt = old; });
+        if (file && file != doc->source)
+            saveToOtherFile(*doc, file, given);
+        else
+            saveInPlace(*doc, given);
+        keepOldKey.dismiss();
+        rebindToSource(*doc, {.version = doc->version});
+    });
+}
+
+void QabDocSaveWithParams(QabDoc, QUFile, uint32_t, const QabDocSaveParams*) {}

@@ -1,0 +1,211 @@
+// Writes objects.
+#include "objects/write/writer.h"
+
+#include <charconv>
+
+#include "objects/document_record.h"
+#include "objects/write/prepared_stream.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+bool isUnprintable(char byte) { return uint8_t(byte) <= ' ' || uint8_t(byte) > 0x7F; }
+
+std::string hexForm(std::string_view bytes) {
+    constexpr size_t longestInLowerCase = 256;
+    const char* digits = bytes.size() <= longestInLowerCase ? "0123456789abcdef" : "0123456789ABCDEF";
+    std::string text = "<";
+    for (const uint8_t byte : bytes) {
+        text += digits[byte >> 4];
+        text += digits[byte & 0xF];
+    }
+    return text += '>';
+}
+
+std::string literalForm(std::string_view bytes) {
+    std::string text = "(";
+    for (const char byte : bytes) {
+        switch (byte) {
+            case '\b': text += "\\b"; break;
+            case '\t': text += "\\t"; break;
+            case '\n': text += "\\n"; break;
+            case '\f': text += "\\f"; break;
+            case '\r': text += "\\r"; break;
+            case '(':
+            case ')':
+            case '\\': text += '\\'; [[fallthrough]];
+            default: text += byte;
+        }
+    }
+    return text += ')';
+}
+
+/// Writes one object with all that it holds directly. Only what starts with a regular character is set off
+/// by a space.
+class ObjectWriter {
+public:
+    ObjectWriter(QabOutput& out, std::span<const uint32_t> numberMap, const WriteOptions& options)
+        : out_(out), numberMap_(numberMap), options_(options) {}
+
+    uint32_t writeDefinition(QabObj object, ObjectId id) {
+        const LockedBody locked(object);
+        const uint32_t start = out_.position();
+        const bool isXrefStream = locked.as<QabStreamSource>() && getName(object, atom::Type) == atom::XRef;
+        if (options_.encryption && locked.body() && !isXrefStream)
+            cipher_ = QabCryptContextNew(&locked.doc(), id, *options_.encryption);
+
+        writeNumber(id.number);
+        out_.write(" ");
+        writeNumber(id.generation);
+        out_.write(" obj\r");
+        if (locked.as<QabStreamSource>())
+            writeStream(object, id);
+        else
+            writeValue(object);
+        if (renumbers() && kindOf(object) < QabName) out_.write(" ");
+        out_.write("\rendobj\r");
+        reportIfMarked(object, start);
+        return start;
+    }
+
+    void writeValue(QabObj object) {
+        if (handle::isDirectScalar(object)) return writeScalar(object, /*separated=*/true);
+        const DepthGuard guard(depth_, limit::nesting + 1, error::ObjectTooComplex);
+        const LockedBody locked(object);
+        if (const auto* scalar = locked.as<QabObj>()) return writeScalar(*scalar, /*separated=*/true);
+        if (const auto* string = locked.as<StringBody>()) return writeString(*string);
+        if (locked.as<ArrayBody>()) return writeArray(elementsOf(object));
+        if (locked.as<DictBody>()) return writeDict(pairsOf(object));
+        require(!locked.body(), error::InvalidObject);  // A stream cannot be written as a bare value.
+        writeScalar(nullObj, /*separated=*/true);
+    }
+
+private:
+    bool renumbers() const { return !numberMap_.empty(); }
+
+    void writeNumber(int64_t number) {
+        std::array<char, 24> text;
+        out_.write({text.data(), std::to_chars(text.begin(), text.end(), number).ptr});
+    }
+
+    void writeName(QUAtom name) {
+        out_.write("/");
+        out_.write(QabNameEscape(name));
+    }
+
+    void writeScalar(QabObj scalar, bool separated) {
+        const uint32_t value = handle::value(scalar);
+        if (handle::kind(scalar) == QabName) return writeName(value);
+        if (separated) out_.write(" ");
+        switch (handle::kind(scalar)) {
+            case QabInteger: return writeNumber(scalar.bits & handle::offsetMark ? int64_t(value) : int32_t(value));
+            case QabReal: return out_.write(formatReal(*asNumber(scalar)));
+            case QabBoolean: return out_.write(value ? "true" : "false");
+            default: return out_.write("null");
+        }
+    }
+
+    void writeString(const StringBody& string) {
+        std::string_view bytes = string.bytes;
+        Bytes encrypted;
+        if (cipher_ && cipher_->select(CryptTarget::String)) {
+            cipher_->setLength(uint32_t(bytes.size()));
+            cipher_->encrypt(asBytes(bytes), /*lastPiece=*/true, encrypted);
+            bytes = asText(encrypted);
+        }
+        const bool hex = string.writeAsHex || (options_.hexUnprintable && std::ranges::any_of(bytes, isUnprintable));
+        out_.write(hex ? hexForm(bytes) : literalForm(bytes));
+    }
+
+    void writeReference(QabObj object) {
+        ObjectId id{handle::number(object), handle::generation(object)};
+        if (renumbers()) id = {id.number < numberMap_.size() ? numberMap_[id.number] : 0, 0};
+        if (id.number == 0 || isNull(object)) return writeScalar(nullObj, /*separated=*/true);
+        out_.write(" ");
+        writeNumber(id.number);
+        out_.write(" ");
+        writeNumber(id.generation);
+        out_.write(" R");
+    }
+
+    void writeMember(QabObj member) {
+        if (handle::isIndirect(member)) return writeReference(member);
+        const uint32_t start = out_.position();
+        writeValue(member);
+        if (handle::isDirectComposite(member)) reportIfMarked(member, start);
+    }
+
+    void writeArray(const std::vector<QabObj>& elements) {
+        out_.write("[");
+        for (size_t i = 0; i < elements.size(); ++i) {
+            if (handle::isDirectScalar(elements[i]))
+                writeScalar(elements[i], i > 0);
+            else
+                writeMember(elements[i]);
+        }
+        out_.write("]");
+    }
+
+    void writeDict(const std::vector<DictPair>& pairs) {
+        out_.write(pairs.empty() && renumbers() ? "<< " : "<<");
+        for (const auto& [key, value] : pairs) {
+            if (isNull(value)) continue;
+            writeName(key);
+            writeMember(value);
+        }
+        out_.write(">>");
+    }
+
+    void writeStream(QabObj stream, ObjectId id) {
+        if (!options_.withStreamData) {
+            writeValue(QabStreamDict(stream));
+            return out_.write("stream\r\nendStream");
+        }
+        PreparedStream prepared(stream, id, options_);
+        writeValue(prepared.dictionary());
+        out_.write("stream\r\n");
+        prepared.writeData(out_);
+        out_.write("\r\nendstream");
+    }
+
+    void reportIfMarked(QabObj object, uint32_t start) {
+        if (out_.objectWritten && QabObjTestClearMark(object))
+            out_.objectWritten(object, start + out_.base, out_.position() - start);
+    }
+
+    QabOutput& out_;
+    std::span<const uint32_t> numberMap_;
+    const WriteOptions& options_;
+    CryptContextPtr cipher_;
+    int depth_ = 0;
+};
+
+}  // namespace
+
+uint32_t QabWriteObject(QabOutput& out, QabObj object, const WriteOptions& options) {
+    return ObjectWriter(out, {}, options).writeDefinition(object, {handle::number(object), handle::generation(object)});
+}
+
+uint32_t QabWriteObjectRenumbered(QabOutput& out, QabObj object, uint32_t newNumber,
+                                  std::span<const uint32_t> numberMap, const WriteOptions& options) {
+    return ObjectWriter(out, numberMap, options).writeDefinition(object, {newNumber, 0});
+}
+
+void QabWriteValue(QabOutput& out, QabObj object, std::span<const uint32_t> numberMap) {
+    ObjectWriter(out, numberMap, {}).writeValue(object);
+}
+
+void QabDocSetSaveObjList(QabDoc doc, std::span<const QabObj> objects) {
+    const DocLock lock(doc->lock);
+    doc->saveObjList.clear();
+    for (const QabObj object : objects)
+        if (handle::isIndirect(object)) doc->saveObjList.insert(handle::number(object));
+}
+
+bool QabDocInSaveObjList(QabDoc doc, QabObj object) {
+    const DocLock lock(doc->lock);
+    return handle::isIndirect(object) && doc->saveObjList.contains(handle::number(object));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,89 @@
+// Writes cross-reference tables and their trailers.
+#include "objects/document_record.h"
+#include "objects/write/writer.h"
+
+namespace nimbrel {
+namespace {
+
+void writeRow(QabOutput& out, uint32_t offset, uint16_t generation, char type) {
+    constexpr size_t offsetEnd = 9, generationEnd = 15, typeColumn = 17;
+    char row[] = "0000000000 00000 n \r";
+    for (char* digit = row + offsetEnd; offset > 0; offset /= 10) *digit-- = char('0' + offset % 10);
+    for (char* digit = row + generationEnd; generation > 0; generation /= 10) *digit-- = char('0' + generation % 10);
+    row[typeColumn] = type;
+    out.write(row);
+}
+
+/// Writes a subsection for each run of numbers that were written, with `shift` added to their offsets, or destroyed.
+void writeRuns(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t shift) {
+    const auto free = [&](uint32_t number) { return QabDocObjIsFree(doc, number); };
+    for (uint32_t first = 0, end = 0; first < offsets.size(); first = end + 1) {
+        for (end = first; end < offsets.size() && (offsets[end] != notWritten || free(end));) ++end;
+        if (end > first) QabDocWriteFormat(out, "%u %u\r", first, end - first);
+        for (uint32_t number = first; number < end; ++number) {
+            const bool isFree = free(number);
+            writeRow(out, isFree ? 0 : offsets[number] + shift, QabDocGetObjGeneration(doc, number),
+                     isFree ? 'f' : 'n');
+        }
+    }
+}
+
+void writeTrailer(QabOutput& out, QabObj trailer) {
+    for (const QabObj part : elementsOf(get(trailer, atom::ID)))
+        if (isString(part)) QabStringSetHexFlag(part, true);
+    out.write("trailer\r");
+    QabWriteValue(out, trailer);
+    out.write("\r");
+}
+
+void writeStartxref(QabOutput& out, uint32_t offset) { QabDocWriteFormat(out, "startxref\r%u\r%%%%EOF\r", offset); }
+
+/// The first number after `number` that was not written; 0, which closes the free list, if there is none.
+uint32_t nextFree(std::span<const uint32_t> offsets, uint32_t number) {
+    const auto found = std::find(offsets.begin() + number + 1, offsets.end(), notWritten);
+    return found == offsets.end() ? 0 : uint32_t(found - offsets.begin());
+}
+
+}  // namespace
+
+uint32_t QabWriteXrefFull(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+                          const XrefOptions& options) {
+    const DocLock lock(doc->lock);
+    const uint32_t start = QabDocWriteFormat(out, "xref\r0 %zu\r", offsets.size());
+    for (uint32_t number = 0; number < offsets.size(); ++number) {
+        if (number == 0 || offsets[number] == notWritten)
+            writeRow(out, nextFree(offsets, number), number == 0 ? UINT16_MAX : 0, 'f');
+        else if (options.excluded && number < options.excluded->size() && (*options.excluded)[number])
+            writeRow(out, 0, UINT16_MAX, 'f');
+        else
+            writeRow(out, offsets[number], QabDocGetObjGeneration(doc, number), 'n');
+    }
+    writeTrailer(out, trailer);
+    if (options.withStartxref) writeStartxref(out, start);
+    if (!options.keepNewestOffset) doc->file.newestXrefOffset = start;
+    return start;
+}
+
+uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+                          const XrefOptions& options) {
+    const DocLock lock(doc->lock);
+    const uint32_t start = QabDocWriteFormat(out, "xref\r");
+    const uint32_t shift = out.base - doc->file.headerOffset;
+    writeRuns(out, doc, offsets, shift);
+    writeTrailer(out, trailer);
+    writeStartxref(out, start + shift);
+    if (!options.keepNewestOffset) doc->file.newestXrefOffset = start + out.base;
+    return start;
+}
+
+uint32_t QabWriteXrefAutosave(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous) {
+    const uint32_t start = QabDocWriteFormat(out, "xref\r");
+    writeRuns(out, doc, offsets, 0);
+    QabDocWriteFormat(out, "trailer\r<</Size %zu", offsets.size());
+    if (previous != 0) QabDocWriteFormat(out, "/Prev %u", previous);
+    out.write(">>\r");
+    writeStartxref(out, start);
+    return start;
+}
+
+}  // namespace nimbrel

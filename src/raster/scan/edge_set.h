@@ -1,0 +1,49 @@
+// The first half of scan conversion: a path becomes chains of straight segments that only rise or only fall.
+#pragma once
+
+#include "geometry/matrix.h"
+#include "geometry/path.h"
+
+namespace nimbrel {
+
+inline constexpr int fixedShift = 16;
+inline constexpr int32_t fixedOne = 1 << fixedShift;
+
+/// The largest device coordinate that can be scanned.
+inline constexpr int32_t maxDeviceCoordinate = 32767;
+
+/// A device point in 16.16.
+struct YRipFixedPoint {
+    int32_t x = 0;
+    int32_t y = 0;
+
+    /// Rounds half away from zero. The point must be finite.
+    static YRipFixedPoint of(YRipPoint point) {
+        const auto toFixed = [](double value) {
+            constexpr double largest = maxDeviceCoordinate;
+            const double scaled = std::min(std::max(value, -largest), largest) * fixedOne;
+            return static_cast<int32_t>(scaled + std::copysign(0.5, scaled));
+        };
+        return {toFixed(point.x), toFixed(point.y)};
+    }
+};
+
+/// A run of an edge set's points. A horizontal chain has two, the left one first.
+struct YRipEdgeChain {
+    uint32_t firstPoint = 0;
+    uint32_t pointCount = 0;
+    int8_t direction = 0;      ///< 1 where the path rises, -1 where it falls, 0 where it is horizontal
+    bool closingEdge = false;  ///< closes an open subpath: it bounds fills, but is no hairline
+};
+
+struct YRipEdgeSet {
+    std::vector<YRipFixedPoint> points;  ///< each chain's from the lowest to the highest
+    std::vector<YRipEdgeChain> chains;
+};
+
+/// Adds the edges of the path under `matrix`; none if a coordinate is not finite. What lies above or
+/// below `box` is dropped, and what lies beside it is moved onto its border, which keeps the winding inside.
+void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipIRect& box, int32_t flatness,
+                     YRipEdgeSet& edges);
+
+}  // namespace nimbrel

@@ -1,0 +1,28 @@
+// The second half of scan conversion: edges become spans.
+#pragma once
+
+#include "raster/scan/edge_set.h"
+#include "raster/scan/scan.h"
+
+namespace nimbrel {
+
+/// The lists that a scan appends to; each may be null.
+struct YRipScanOutputs {
+    YRipSpanList* fill = nullptr;
+    YRipSpanList* hairline = nullptr;
+};
+
+/// The target's pixels whose coordinates fit 16.16.
+inline YRipIRect YRipScannableBounds(const YRipScanTarget& target) {
+    return YRipIRectIntersect(target.bounds(), YRipIRect::at(0, 0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1));
+}
+
+/// Samples each pixel once.
+void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
+                         YRipScanOutputs outputs);
+
+/// Samples each pixel as 4 x 4 cells.
+void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
+                             YRipScanOutputs outputs);
+
+}  // namespace nimbrel

@@ -1,0 +1,110 @@
+#include "raster/scan/scan.h"
+
+#include "geometry/stroke.h"
+#include "raster/scan/filler.h"
+#include "support/per_thread.h"
+#include "support/work_budget.h"
+
+namespace nimbrel {
+namespace {
+
+// How far outside the target a path is cut. The cut leaves edges behind, which must not show.
+constexpr int32_t fillMargin = 2;
+constexpr int32_t hairlineMargin = 600;
+
+/// Collects edges and scans them, in storage that the thread keeps from one scan to the next.
+class Scan {
+public:
+    Scan(const YRipScanTarget& target, YRipScanOutputs outputs) : target_(target), outputs_(outputs) {
+        for (YRipSpanList* list : {outputs.fill, outputs.hairline})
+            if (list) YRipSpanListReset(*list);
+    }
+
+    ~Scan() {
+        constexpr size_t mostPointsKept = 1 << 21;
+        if (edges_.points.capacity() > mostPointsKept) edges_ = {};
+        edges_.points.clear();
+        edges_.chains.clear();
+    }
+
+    Scan(const Scan&) = delete;
+    Scan& operator=(const Scan&) = delete;
+
+    void add(const YRipPath& path, const YRipMatrix& matrix) {
+        const YRipIRect bounds = YRipScannableBounds(target_);
+        if (YRipIRectIsEmpty(bounds)) return;
+        const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
+        const YRipIRect box{bounds.left - margin, bounds.top + margin, bounds.right + margin, bounds.bottom - margin};
+        const auto pointsBefore = std::ssize(edges_.points);
+        YRipPathToEdges(path, matrix, box, target_.flatness, edges_);
+        spendWork((std::ssize(edges_.points) - pointsBefore + std::ssize(path.subpaths)) * cost::edgePoint);
+    }
+
+    void finish(YRipFillRule rule) {
+        (target_.antialias ? YRipScanFillAntialiased : YRipScanFillAliased)(edges_, rule, target_, outputs_);
+    }
+
+private:
+    YRipEdgeSet& edges_ = perThread<YRipEdgeSet>();
+    const YRipScanTarget& target_;
+    YRipScanOutputs outputs_;
+};
+
+void scanPath(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix, const YRipScanTarget& target,
+              YRipScanOutputs outputs) {
+    Scan scan(target, outputs);
+    scan.add(path, matrix);
+    scan.finish(rule);
+}
+
+/// The pixels that an upright rectangle touches: the same as a scan gives.
+YRipIRect pixelsOfRectangle(const YRipRect& rect, const YRipMatrix& matrix) {
+    const YRipPoint corner = YRipMatrixTransformPointD(matrix, {rect.left, rect.bottom});
+    const YRipPoint opposite = YRipMatrixTransformPointD(matrix, {rect.right, rect.top});
+    if (!corner.isFinite() || !opposite.isFinite()) return {};
+    const YRipFixedPoint a = YRipFixedPoint::of(corner);
+    const YRipFixedPoint b = YRipFixedPoint::of(opposite);
+    return {std::min(a.x, b.x) >> fixedShift, (std::max(a.y, b.y) >> fixedShift) + 1,
+            (std::max(a.x, b.x) >> fixedShift) + 1, std::min(a.y, b.y) >> fixedShift};
+}
+
+void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSpanList& fill) {
+    YRipSpanListReset(fill);
+    YRipSpanListAddRect(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
+    countWork(std::ssize(fill.spans) * cost::run);
+}
+
+}  // namespace
+
+void YRipPathFillToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
+                         const YRipScanTarget& target, YRipSpanList& fill) {
+    if (!target.antialias && path.finite && YRipMatrixIsRectilinear(matrix) && YRipPathIsRectangle(path))
+        fillRectangle(pixelsOfRectangle(path.bbox, matrix), target, fill);
+    else
+        scanPath(path, rule, matrix, target, {.fill = &fill});
+}
+
+void YRipPathHairlineToSpans(const YRipPath& path, const YRipMatrix& matrix, const YRipScanTarget& target,
+                             YRipSpanList& hairline) {
+    scanPath(path, YRipFillRule::NonZero, matrix, target, {.hairline = &hairline});
+}
+
+void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
+                                 const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline) {
+    scanPath(path, rule, matrix, target, {&fill, &hairline});
+}
+
+void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
+                           YRipSpanList& stroke) {
+    struct Outline : YRipPath {};
+    YRipPath& outline = perThread<Outline>();
+    YRipPathFree(outline);
+    Scan scan(target, {.fill = &stroke});
+    YRipStrokeSolid(path, outline, pen, [&] {
+        scan.add(outline, pen.ctm);
+        YRipPathFree(outline);
+    });
+    scan.finish(YRipFillRule::NonZero);
+}
+
+}  // namespace nimbrel

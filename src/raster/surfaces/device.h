@@ -1,0 +1,99 @@
+// What a renderer paints on, and the operations by which it does.
+#pragma once
+
+#include "geometry/rect.h"
+#include "raster/scan/span_list.h"
+
+#include <array>
+#include <cstddef>
+#include <optional>
+#include <span>
+
+namespace nimbrel {
+
+/// A pixel in a device's own layout: its bytes in memory order, the first in the low byte.
+using YRipPixel = uint32_t;
+
+/// 16-bit components, 65535 standing for 1.0, in the order of the device's colour model.
+using YRipDeviceColor = std::array<uint16_t, 4>;
+
+/// Which device colour space a target is in.
+enum class YRipColorModel : uint8_t { Gray, RGB, CMYK };
+
+/// Borrowed rows that are laid over a device rectangle. Device row y + r meets row `y` + r of these.
+template <class Byte>
+struct YRipBasicRows {
+    Byte* data = nullptr;  ///< row 0; null for "none"
+    ptrdiff_t stride = 0;  ///< may be zero or negative
+    int32_t x = 0;         ///< the pixel that lands on the rectangle's first pixel. Where these are negative,
+    int32_t y = 0;         ///< the device pixels without a counterpart are left alone.
+
+    explicit operator bool() const { return data != nullptr; }
+    Byte* row(int32_t offset) const { return data + (static_cast<ptrdiff_t>(y) + offset) * stride; }
+};
+using YRipRows = YRipBasicRows<const uint8_t>;
+using YRipMutableRows = YRipBasicRows<uint8_t>;
+
+/// One painting operation. Whatever is left out takes no part:
+///
+///                      no mask      mask1            mask8            mask24
+///     pixel            fillRect     fillMask1        fillMask8        fillMask24, with mask8 fillMask8x24
+///      with opacity    blendRect    blendMask1       blendMask8       blendMask24, blendMask8x24
+///     source           putRows      putRowsMask1     putRowsMask8     putRowsMask8x24
+///      with opacity    blendRows    blendRowsMask1   blendRowsMask8   blendRowsMask8x24
+///
+/// A weight w moves a stored value d towards s by (s - d) w >> 8.
+struct YRipBlit {
+    YRipIRect area;
+    YRipPixel pixel = 0;
+    YRipRows source{};     ///< R, G, B bytes, painted in place of `pixel`
+    YRipRows mask1{};      ///< one bit per pixel, the high bit first; excludes the other masks
+    bool polarity = true;  ///< the bit value of mask1 that paints
+    YRipRows mask8{};      ///< one byte of coverage per pixel
+    YRipRows mask24{};     ///< coverage for each of R, G and B; a device that cannot use all three takes their average
+    std::optional<int32_t> opacity{};  ///< 0 to 255
+};
+
+/// A drawing target. Operations are cut to the device and never fail.
+class YRipDevice {
+public:
+    YRipDevice(const YRipDevice&) = delete;
+    YRipDevice& operator=(const YRipDevice&) = delete;
+    virtual ~YRipDevice() = default;
+
+    /// Components 0 to 2 of `color` are taken as red, green and blue on every device.
+    virtual YRipPixel colorToPixel(std::span<const uint16_t> color) const = 0;
+    virtual YRipDeviceColor pixelToColor(YRipPixel pixel) const = 0;
+
+    virtual void paint(const YRipBlit& blit) = 0;
+
+    /// Paints the parts of `blit.area` that `spans` cover. With `blend`, a span's coverage is its opacity;
+    /// otherwise the coverage is ignored. Much faster than one paint() for each span.
+    virtual void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) = 0;
+
+    /// Copies an area to `out` as R, G, B bytes. False, with `out` untouched, when the device cannot be read.
+    virtual bool readArea(const YRipIRect& area, const YRipMutableRows& out) const = 0;
+
+    void fillRect(const YRipIRect& area, YRipPixel pixel) { paint({.area = area, .pixel = pixel}); }
+    void putRows(const YRipIRect& area, const YRipRows& source) { paint({.area = area, .source = source}); }
+
+    YRipIRect bounds() const { return YRipIRect::at(originX, originY, width, height); }
+
+    YRipColorModel colorModel = YRipColorModel::RGB;
+    int32_t originX = 0;  ///< not zero only on a window
+    int32_t originY = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+    bool isVector = false;
+    bool isPostScript = false;
+    bool isMask = false;  ///< records where paint falls, not its colour
+    bool isMemory = false;
+    bool hasThreeSamples = false;  ///< uses the three samples of `mask24` one by one
+    double xResolution = 0;        ///< dots per inch; known for printers only
+    double yResolution = 0;
+
+protected:
+    YRipDevice() = default;
+};
+
+}  // namespace nimbrel

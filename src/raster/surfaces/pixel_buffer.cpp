@@ -1,0 +1,17 @@
+#include "raster/surfaces/pixel_buffer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "raster/surfaces/samples.h"
+
+namespace nimbrel {
+
+void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
+                         int32_t height, uint8_t value) {
+    buffer.allocate(components, width, height);
+    buffer.colorSpace = colorSpace;
+    buffer.fill(value);
+}
+
+}  // namespace nimbrel

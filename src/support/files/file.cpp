@@ -1,0 +1,339 @@
+// Open files, and the table of open files and registered file systems.
+#include "support/files/file.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <mutex>
+
+#include "support/atoms.h"
+#include "support/files/local_file_system.h"
+#include "support/files/read_watch.h"
+#include "support/ownership.h"
+
+struct QUFileRec {
+    QUFileSys fileSys;
+    nimbrel::PathPtr path;
+    QUMDFile handle = nullptr;
+    uint16_t mode;
+    uint32_t flags = 0;
+    bool readFailed = false;
+    uint32_t readFailures = 0;
+    QUErrorCode lastReadFailure = 0;
+};
+
+namespace nimbrel {
+namespace {
+
+constexpr uint32_t knownFileFlags = 1;
+constexpr QUErrorCode cannotOpenAtAll = 0xFFFFFFFF;
+
+struct QUOpenFileTable {
+    static constexpr size_t maxListedFiles = 1024;
+
+    std::recursive_mutex lock;
+    std::vector<QUFile> files;
+    std::array<QUFileSys, 256> fileSystems{localFileSystem()};
+    std::atomic<QUFileSys> defaultFileSys = localFileSystem();
+};
+
+/// The table, locked for as long as this object lives.
+class LockedTable {
+public:
+    QUOpenFileTable* operator->() const { return &table_; }
+
+private:
+    QUOpenFileTable& table_ = immortal<QUOpenFileTable>();
+    std::lock_guard<std::recursive_mutex> guard_{table_.lock};
+};
+
+/// A procedure of the file's file system, which must exist.
+template <class Procedure>
+Procedure slotOf(QUFile file, Procedure QUFileSysRec::*slot) {
+    require(file && file->fileSys->*slot, error::NotImplemented);
+    return file->fileSys->*slot;
+}
+
+template <class Procedure, class Argument>
+void position(QUFile file, Procedure QUFileSysRec::*slot, Argument argument) {
+    const Procedure procedure = slotOf(file, slot);
+    require(procedure(file->handle, argument) == 0, error::FileIO);
+}
+
+uint32_t measure(QUFile file, QUErrorCode (*QUFileSysRec::*slot)(QUMDFile, uint32_t*)) {
+    uint32_t value = 0;
+    position(file, slot, &value);
+    return value;
+}
+
+[[noreturn]] void failRead(QUFile file) {
+    const auto getName = file->fileSys->getFileSysName;
+    if (getName && getName() == "URL"_atom) fail(error::FileTimeout);
+    file->readFailed = true;
+    fail(error::FileIO);
+}
+
+int32_t countOf(size_t size) { return int32_t(std::min<size_t>(size, INT32_MAX)); }
+
+size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
+    if (file->fileSys == localFileSystem()) {
+        size_t count = 0;
+        if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
+        return count;
+    }
+    const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
+    QUFileSetPos(file, uint32_t(offset));
+    return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
+}
+
+}  // namespace
+
+void FileCloser::operator()(QUFile file) const noexcept { QUFileClose(file); }
+
+FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode) {
+    QUFile file = nullptr;
+    raiseIf(QUFileSysOpenFile(fileSys, path, mode, &file));
+    return FilePtr(file);
+}
+
+size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
+    if (offset >= UINT32_MAX) return 0;
+    require(file != nullptr, error::NotImplemented);
+    try {
+        return readAt(file, offset, out);
+    } catch (...) {
+        file->lastReadFailure = currentErrorCode();
+        ++file->readFailures;
+        throw;
+    }
+}
+
+ReadWatch::ReadWatch(QUFile file) : file_(file), failuresBefore_(file ? file->readFailures : 0) {}
+
+QUErrorCode ReadWatch::failure() const {
+    return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure : 0;
+}
+
+bool isLocalFileAt(QUFile file, QUPathName path) { return isLocalHandleOf(file->handle, path); }
+
+void writeFile(QUFile file, ByteView bytes) {
+    while (!bytes.empty())
+        bytes = bytes.subspan(std::min<size_t>(QUFileWrite(file, bytes.data(), countOf(bytes.size())), bytes.size()));
+}
+
+QUPathName pathOf(QUFile file) { return file->path.get(); }
+
+uint16_t modeOf(QUFile file) { return file->mode; }
+
+QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mode) {
+    QUFile file = nullptr;
+    attempt([&] {
+        const PathPtr path(QUFileSysGetTempPathName(fileSys, sibling), {fileSys});
+        if (path && QUFileSysOpenFile(fileSys, path.get(), mode, &file) != 0) QUFileSysRemoveFile(fileSys, path.get());
+    });
+    return file;
+}
+
+void closeAndRemove(FilePtr file) noexcept {
+    if (!file) return;
+    const QUFileSys fileSys = file->fileSys;
+    const PathPtr path(QUFileAcquirePathName(file.get()), {fileSys});
+    file.reset();
+    if (path) QUFileSysRemoveFile(fileSys, path.get());
+}
+
+QUErrorCode QUFileSysCopyFile(QUFileSys sourceSys, QUPathName source, QUFileSys targetSys, QUPathName target) {
+    return attempt([&] {
+        const FilePtr from = openFile(sourceSys, source, fileMode::Read);
+        FilePtr to = openFile(targetSys, target, fileMode::UpdateNew);
+        Bytes buffer(512 * 1024);
+        for (size_t count = buffer.size(); count == buffer.size();) {
+            count = std::min<size_t>(QUFileRead(from.get(), buffer.data(), countOf(buffer.size())), buffer.size());
+            writeFile(to.get(), {buffer.data(), count});
+        }
+        raiseIf(QUFileClose(to.release()));
+    });
+}
+
+bool QUFileIsOnRemovableDrive(QUFile file) { return !file || file->fileSys != QUGetDefaultFileSys(); }
+
+bool QUFileReadProbeFailed(QUFile file) {
+    if (!file || !QUFileIsOnRemovableDrive(file)) return false;
+    uint8_t byte;
+    attempt([&] { QUFileRead(file, &byte, 1); });
+    return file->readFailed;
+}
+
+void QUFileTableInit(std::string_view temporaryFolder) {
+    setTemporaryFolder(temporaryFolder);
+    const LockedTable table;
+    table->fileSystems = {localFileSystem()};
+    table->defaultFileSys = localFileSystem();
+}
+
+void QUFileTableFin() {
+    const LockedTable table;
+    for (const QUFile file : std::exchange(table->files, {})) {
+        if (file->fileSys == localFileSystem()) {
+            QUFileClose(file);
+        } else {
+            // A host's file system may be gone by now, so none of its procedures is called.
+            std::ignore = std::unique_ptr<QUFileRec>(file)->path.release();
+        }
+    }
+    table->fileSystems = {};
+    table->defaultFileSys = nullptr;
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUFileSys QUGetDefaultFileSys() { return immortal<QUOpenFileTable>().defaultFileSys; }
+
+QUBool QUFileRegisterFileSys(void*, QUFileSys fileSys) {
+    const LockedTable table;
+    const auto slot = std::ranges::find(table->fileSystems, nullptr);
+    if (slot == table->fileSystems.end()) return false;
+    *slot = fileSys;
+    return true;
+}
+
+QUBool QUFileUnregisterFileSys(void*, QUFileSys fileSys) {
+    const LockedTable table;
+    const auto slot = std::ranges::find(table->fileSystems, fileSys);
+    if (!fileSys || slot == table->fileSystems.end()) return false;
+    *slot = nullptr;
+    if (table->defaultFileSys == fileSys) table->defaultFileSys = nullptr;
+    return true;
+}
+
+QUFileSys QUFileGetFileSysByName(QUAtom name) {
+    return guarded([&]() -> QUFileSys {
+        const LockedTable table;
+        for (const QUFileSys fileSys : table->fileSystems) {
+            if (fileSys && fileSys->getFileSysName && fileSys->getFileSysName() == name) return fileSys;
+        }
+        return nullptr;
+    });
+}
+
+QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, uint16_t mode, QUFile* file) {
+    if (!fileSys) fileSys = QUGetDefaultFileSys();
+    if (!fileSys || !fileSys->open) return cannotOpenAtAll;
+    return attempt([&] {
+        require(file);
+        auto record = std::make_unique<QUFileRec>(QUFileRec{.fileSys = fileSys, .mode = mode});
+        raiseIf(fileSys->open(path, mode, &record->handle));
+        FilePtr opened(record.release());
+        opened->path = PathPtr(QUFileSysCopyPath(fileSys, path), {fileSys});
+
+        const LockedTable table;
+        if (table->files.size() < QUOpenFileTable::maxListedFiles) table->files.push_back(opened.get());
+        *file = opened.release();
+    });
+}
+
+QUErrorCode QUFileClose(QUFile file) {
+    if (!file) return error::NotImplemented;
+    const std::unique_ptr<QUFileRec> record(file);
+    std::erase(LockedTable()->files, file);
+    return attempt([&] { raiseIf(slotOf(file, &QUFileSysRec::close)(file->handle)); });
+}
+
+QUErrorCode QUFileReopen(QUFile file, uint16_t mode) {
+    return attempt([&] {
+        const auto open = slotOf(file, &QUFileSysRec::open);
+        if (mode == file->mode) return QUFileSetPos(file, 0);
+        raiseIf(slotOf(file, &QUFileSysRec::close)(std::exchange(file->handle, nullptr)));
+        const QUErrorCode result = open(pathOf(file), mode, &file->handle);
+        if (result == 0) {
+            file->mode = mode;
+        } else {
+            // Falling back must not empty the file that the old mode once created.
+            open(pathOf(file), file->mode & ~QUFileModeCreate, &file->handle);
+        }
+        attempt([&] { QUFileSetPos(file, 0); });
+        raiseIf(result);
+    });
+}
+
+int32_t QUFileRead(QUFile file, void* buffer, int32_t count) {
+    if (count == 0) return 0;
+    return guarded([&] {
+        const auto read = slotOf(file, &QUFileSysRec::read);
+        QUErrorCode code = 0;
+        const int32_t result = read(buffer, 1, count, file->handle, &code);
+        if (result < 0 || code != 0) failRead(file);
+        file->readFailed = false;
+        return result;
+    });
+}
+
+int32_t QUFileWrite(QUFile file, const void* buffer, int32_t count) {
+    if (count == 0 || !buffer) return 0;
+    return guarded([&] {
+        const auto write = slotOf(file, &QUFileSysRec::write);
+        QUErrorCode code = 0;
+        const int32_t result = write(buffer, 1, count, file->handle, &code);
+        require(result > 0, code != 0 ? code : error::FileWrite);
+        return result;
+    });
+}
+
+void QUFileSetPos(QUFile file, uint32_t newPosition) {
+    guarded([&] { position(file, &QUFileSysRec::setPos, newPosition); });
+}
+
+uint32_t QUFileGetPos(QUFile file) {
+    return guarded([&] { return measure(file, &QUFileSysRec::getPos); });
+}
+
+void QUFileSetEOF(QUFile file, uint32_t length) {
+    if (file && file->mode == fileMode::Read) return;
+    guarded([&] { position(file, &QUFileSysRec::setEOF, length); });
+}
+
+uint32_t QUFileGetEOF(QUFile file) {
+    return guarded([&] { return measure(file, &QUFileSysRec::getEOF); });
+}
+
+void QUFileFlush(QUFile file) {
+    guarded([&] { raiseIf(slotOf(file, &QUFileSysRec::flush)(file->handle)); });
+}
+
+QUFileSys QUFileGetFileSys(QUFile file) { return file ? file->fileSys : nullptr; }
+
+QUPathName QUFileAcquirePathName(QUFile file) {
+    return valueOr<QUPathName>(nullptr, [&] { return slotOf(file, &QUFileSysRec::copyPath)(pathOf(file)); });
+}
+
+char* QUFileGetURL(QUFile file) {
+    return valueOr<char*>(nullptr, [&] { return slotOf(file, &QUFileSysRec::urlFromPath)(pathOf(file)); });
+}
+
+QUBool QUFileGetMDFile(QUFile file, QUMDFile* handle, QUFileSys* fileSys) {
+    const LockedTable table;
+    if (std::ranges::find(table->files, file) == table->files.end()) return false;
+    if (handle) *handle = file->handle;
+    if (fileSys) *fileSys = file->fileSys;
+    return true;
+}
+
+QUBool QUFileFromMDFile(QUMDFile handle, QUFileSys fileSys, QUFile* file) {
+    if (!fileSys) fileSys = QUGetDefaultFileSys();
+    const LockedTable table;
+    const auto found = std::ranges::find_if(
+        table->files, [&](QUFile listed) { return listed->handle == handle && listed->fileSys == fileSys; });
+    if (found == table->files.end()) return false;
+    if (file) *file = *found;
+    return true;
+}
+
+uint32_t QUFileSetMode(QUFile file, uint32_t bits, uint32_t mask) {
+    if (!file) return 0;
+    if (bits == 0 && mask == 0) return file->flags;
+    return mask & knownFileFlags ? std::exchange(file->flags, bits & knownFileFlags) : 0;
+}
+
+void QUFilePushData(QUFile, const void*, int32_t, int32_t) {}
