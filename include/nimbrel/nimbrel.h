@@ -10,6 +10,7 @@
 #include <nimbrel/cabinets.h>
 #include <nimbrel/colour.h>
 #include <nimbrel/colour_engine.h>
+#include <nimbrel/content_fonts.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/drawing.h>
