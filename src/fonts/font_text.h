@@ -12,6 +12,8 @@ namespace nimbrel {
 std::shared_ptr<const QDToUnicode> QDFontGetToUnicode(const QDFontRec* font);
 
 bool QDFontHasUnicodeMap(const QDFontRec* font);
+/// Whether the font is a Type0 font whose codes are UTF-16.
+bool QDFontHasUnicodeCMap(const QDFontRec* font);
 /// Whether the codes are CIDs of a standard collection, with nothing else to tell their text.
 bool QDFontUsesCJKCodePage(const QDFontRec* font);
 /// The Windows code page of the font's text; nullopt when none is known.
@@ -20,6 +22,12 @@ std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font);
 /// The first unit of a code's text, by the first ToUnicode entry that holds it and by the nearest.
 std::optional<char16_t> QDFontLookupToUnicode(const QDFontRec* font, uint32_t code);
 std::optional<char16_t> QDFontLookupToUnicodeBest(const QDFontRec* font, uint32_t code);
+
+/// The encodings between which a simple font's codes are translated for the host; a source of 0 translates nothing.
+struct HostTranslation {
+    QUAtom source, target;
+};
+HostTranslation hostTranslation(const QDFontRec& font);
 
 /// The text of a shown string: what QDFontXlateToUCS writes.
 std::u16string shownText(const QDFontRec* font, ByteView bytes);

@@ -15,7 +15,8 @@ constexpr size_t leadingWord = sizeof(void*);
 
 uint32_t roundedUpTo4(size_t value) { return uint32_t((value + 3) / 4 * 4); }
 
-/// A table's copy in a block for the host, whose fields are turned to host order one after another.
+/// A table's copy in a block for the host, whose fields are turned to host order one after another. The caller lists
+/// them with spaces between, by the names of the OpenType standard; `times` repeats the list.
 class HostTable {
 public:
     /// The block is long enough for the fixed fields of any table, even when this one is cut short.
@@ -26,9 +27,13 @@ public:
         std::ranges::copy(table.bytes(), data_);
     }
 
-    HostTable& shorts(size_t count) { return numbers(count, 2); }
-    HostTable& longs(size_t count) { return numbers(count, 4); }
-    HostTable& bytes(size_t count) { return numbers(count, 1); }
+    HostTable& shorts(std::string_view fields, size_t times = 1) { return numbers(times * countOf(fields), 2); }
+    HostTable& longs(std::string_view fields) { return numbers(countOf(fields), 4); }
+    /// Leaves fields of `size` bytes each as they are stored.
+    HostTable& raw(size_t size, std::string_view fields) {
+        position_ += size * countOf(fields);
+        return *this;
+    }
 
     /// Makes the leading word point into the table: by default, past the fields turned so far.
     HostTable& leadTo(std::optional<size_t> offset = std::nullopt) {
@@ -40,6 +45,8 @@ public:
     void* block() const { return block_; }
 
 private:
+    static size_t countOf(std::string_view fields) { return 1 + std::ranges::count(fields, ' '); }
+
     HostTable& numbers(size_t count, size_t width) {
         for (; count > 0 && position_ + width <= size_; --count, position_ += width)
             if constexpr (std::endian::native == std::endian::little)
@@ -55,10 +62,20 @@ private:
 
 int32_t loadDirectory(const SfntDirectory& directory, YttLoadedFont& font) {
     HostTable table(directory.bytes);
-    table.longs(1).shorts(4);
-    for (size_t i = 0; i < directory.entries.size(); ++i) table.bytes(4).longs(3);
+    table.longs("version").shorts("numTables searchRange entrySelector rangeShift");
+    for (size_t i = 0; i < directory.entries.size(); ++i) table.raw(4, "tag").longs("checkSum offset length");
     font.directory = static_cast<YttTableDirectory*>(table.block());
     return int32_t(directory.bytes.size());
+}
+
+/// An hhea or vhea table.
+void* hostMetricsHeader(FontTable table) {
+    return HostTable(table)
+        .longs("version")
+        .shorts(
+            "ascender descender lineGap advanceMax minFirstBearing minSecondBearing maxExtent caretSlopeRise "
+            "caretSlopeRun caretOffset reserved1 reserved2 reserved3 reserved4 metricDataFormat numberOfMetrics")
+        .block();
 }
 
 class TableLoader {
@@ -74,12 +91,22 @@ public:
         if (const auto os2 = ifPresent(YttOS2, "OS/2")) loadOS2(*os2);
         if (const auto loca = required(YttLoca, "loca")) font_.loca = HostTable(*loca).block();
         if (const auto post = ifPresent(YttPost, "post"))
-            font_.post = HostTable(*post).longs(2).shorts(2).longs(5).block();
-        if (const auto hdmx = ifPresent(YttHdmx, "hdmx")) font_.hdmx = HostTable(*hdmx).shorts(2).longs(1).block();
-        if (const auto ltsh = ifPresent(YttLTSH, "LTSH")) font_.LTSH = HostTable(*ltsh).shorts(2).block();
+            font_.post = HostTable(*post)
+                             .longs("version italicAngle")
+                             .shorts("underlinePosition underlineThickness")
+                             .longs("isFixedPitch minMemType42 maxMemType42 minMemType1 maxMemType1")
+                             .block();
+        if (const auto hdmx = ifPresent(YttHdmx, "hdmx"))
+            font_.hdmx = HostTable(*hdmx).shorts("version numRecords").longs("sizeDeviceRecord").block();
+        if (const auto ltsh = ifPresent(YttLTSH, "LTSH"))
+            font_.LTSH = HostTable(*ltsh).shorts("version numGlyphs").block();
         if (const auto mort = ifPresent(YttMort, "mort")) loadMortPairs(mortLookupOf(*mort));
         if (const auto kern = ifPresent(YttKern, "kern"))
-            font_.kern = HostTable(*kern, leadingWord).shorts(2 + 3 * kern->u16(2)).leadTo().block();
+            font_.kern = HostTable(*kern, leadingWord)
+                             .shorts("version nTables")
+                             .shorts("version length coverage", /*times=*/kern->u16(2))
+                             .leadTo()
+                             .block();
         if ((mask_ & YttVhea) && !face_.table("GSUB").empty()) font_.GSUB = HostTable(face_.table("GSUB")).block();
     }
 
@@ -121,12 +148,18 @@ private:
     void loadMetrics() {
         if (const auto head = required(YttHead, "head")) {
             require(!face_.head().empty());
-            font_.head = HostTable(*head).longs(4).shorts(2).bytes(16).shorts(9).block();
+            font_.head = HostTable(*head)
+                             .longs("version fontRevision checkSumAdjustment magicNumber")
+                             .shorts("flags unitsPerEm")
+                             .raw(8, "created modified")
+                             .shorts(
+                                 "xMin yMin xMax yMax macStyle lowestRecPPEM fontDirectionHint indexToLocFormat "
+                                 "glyphDataFormat")
+                             .block();
         }
-        if (const auto hhea = required(YttHhea | YttHmtx, "hhea"))
-            font_.hhea = HostTable(*hhea).longs(1).shorts(16).block();
+        if (const auto hhea = required(YttHhea | YttHmtx, "hhea")) font_.hhea = hostMetricsHeader(*hhea);
         if (const auto hmtx = required(YttHmtx, "hmtx")) font_.hmtx = HostTable(*hmtx, leadingWord).leadTo().block();
-        if (const auto vhea = ifPresent(YttVhea, "vhea")) font_.vhea = HostTable(*vhea).longs(1).shorts(16).block();
+        if (const auto vhea = ifPresent(YttVhea, "vhea")) font_.vhea = hostMetricsHeader(*vhea);
         if (const auto vmtx = font_.vhea ? ifPresent(YttVmtx, "vmtx") : std::nullopt)
             font_.vmtx = HostTable(*vmtx, leadingWord).leadTo().block();
     }
@@ -148,7 +181,13 @@ private:
 
     void loadMaxp(FontTable maxp) {
         constexpr size_t points = 6, contours = 8, compositePoints = 10, compositeContours = 12, twilightPoints = 16;
-        font_.maxp = HostTable(maxp).longs(1).shorts(14).block();
+        font_.maxp = HostTable(maxp)
+                         .longs("version")
+                         .shorts(
+                             "numGlyphs maxPoints maxContours maxCompositePoints maxCompositeContours maxZones "
+                             "maxTwilightPoints maxStorage maxFunctionDefs maxInstructionDefs maxStackElements "
+                             "maxSizeOfInstructions maxComponentElements maxComponentDepth")
+                         .block();
         font_.maxPointsRounded = roundedUpTo4(std::max(maxp.u16(points), maxp.u16(compositePoints)));
         font_.maxContoursRounded = roundedUpTo4(std::max(maxp.u16(contours), maxp.u16(compositeContours)));
         static_cast<uint16_t*>(font_.maxp)[twilightPoints / 2] = uint16_t(roundedUpTo4(maxp.u16(twilightPoints)));
@@ -162,7 +201,11 @@ private:
             const FontTable record = name.part(headerSize + i * recordSize);
             require(storage + record.u16(textOffset) + record.u16(textLength) <= name.size());
         }
-        font_.name = HostTable(name, leadingWord).shorts((headerSize + count * recordSize) / 2).leadTo(storage).block();
+        font_.name = HostTable(name, leadingWord)
+                         .shorts("format count stringOffset")
+                         .shorts("platformID encodingID languageID nameID length offset", /*times=*/count)
+                         .leadTo(storage)
+                         .block();
     }
 
     /// The record is the table with two bytes of padding before its first 32-bit field.
@@ -173,7 +216,19 @@ private:
         std::ranges::copy(os2.part(firstLong, keptSize - firstLong).bytes(),
                           &padded[offsetof(YttOS2Table, ulUnicodeRange)]);
         font_.os2 = static_cast<YttOS2Table*>(
-            HostTable(FontTable(padded)).shorts(15).bytes(14).longs(4).bytes(4).shorts(8).longs(2).block());
+            HostTable(FontTable(padded))
+                .shorts("version xAvgCharWidth usWeightClass usWidthClass fsType ySubscriptXSize ySubscriptYSize "
+                        "ySubscriptXOffset ySubscriptYOffset ySuperscriptXSize ySuperscriptYSize ySuperscriptXOffset "
+                        "ySuperscriptYOffset yStrikeoutSize yStrikeoutPosition")
+                .raw(2, "sFamilyClass")
+                .raw(10, "panose")
+                .raw(2, "padding")
+                .longs("ulUnicodeRange1 ulUnicodeRange2 ulUnicodeRange3 ulUnicodeRange4")
+                .raw(4, "achVendID")
+                .shorts("fsSelection usFirstCharIndex usLastCharIndex sTypoAscender sTypoDescender sTypoLineGap "
+                        "usWinAscent usWinDescent")
+                .longs("ulCodePageRange1 ulCodePageRange2")
+                .block());
     }
 
     const SfntFace& face_;

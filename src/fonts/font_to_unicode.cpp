@@ -1,0 +1,109 @@
+// What a font's dictionary says about the text of its codes: ToUnicode data, its stand-ins, and the code page.
+#include <algorithm>
+
+#include "fonts/cmap/collections.h"
+#include "fonts/font_text.h"
+#include "fonts/glyph_names.h"
+#include "objects/access.h"
+#include "support/atoms.h"
+#include "support/text/code_pages.h"
+
+namespace nimbrel {
+namespace {
+
+template <class ValueOf>
+std::vector<ToUnicodeEntry> oneByteEntries(ValueOf valueOf) {
+    std::vector<ToUnicodeEntry> entries;
+    for (uint32_t code = 0; code < 256; ++code)
+        if (const char16_t value = valueOf(uint8_t(code))) entries.push_back({code, code, {value}});
+    return entries;
+}
+
+/// The codes of a subset of Wingdings mean what its glyphs mean in the whole font.
+std::vector<ToUnicodeEntry> wingdingsEntries(const QDFontRec& font) {
+    constexpr size_t subsetPrefix = 7;
+    const std::string_view name = atomName(font.baseFont);
+    if (font.charSet || !font.embedded || name.size() < subsetPrefix || name.substr(subsetPrefix) != "Wingdings")
+        return {};
+    const auto table = QDEncodingGetXlateTable(font.encoding, "Wingdings"_atom);
+    return oneByteEntries([&](uint8_t code) { return char16_t(table ? std::max<int16_t>((*table)[code], 0) : 0); });
+}
+
+std::vector<ToUnicodeEntry> differencesEntries(const QDFontRec& font) {
+    if (font.subtype != atom::TrueType || font.differences.none()) return {};
+    bool anyNameKnown = false;
+    auto entries = oneByteEntries([&](uint8_t code) -> char16_t {
+        if (!font.differences[code]) {
+            const int16_t winAnsi = QDEncodingTranslateCode(font.encoding, atom::WinAnsiEncoding, code);
+            return winAnsi > 0 ? winAnsiToUnicode(uint8_t(winAnsi)) : 0;
+        }
+        const char16_t value = QDGlyphNameToUnicode(atomName(font.glyphNames[code]));
+        anyNameKnown |= value != 0;
+        return value;
+    });
+    return anyNameKnown ? entries : std::vector<ToUnicodeEntry>();
+}
+
+QDToUnicode readToUnicode(const QDFontRec& font) {
+    if (!isNull(font.toUnicodeObj)) return parseToUnicode(font.toUnicodeObj);
+    std::vector<ToUnicodeEntry> entries = font.cid ? std::vector<ToUnicodeEntry>() : wingdingsEntries(font);
+    QDToUnicode made;
+    made.setEntries(entries.empty() ? differencesEntries(font) : std::move(entries));
+    return made;
+}
+
+CodePage bestCodePageFor(const QDToUnicode& toUnicode) {
+    constexpr size_t sampleSize = 3000;
+    constexpr uint32_t valuesPerEntry = 32;
+    std::u16string sample;
+    for (const ToUnicodeEntry& entry : toUnicode.entries.entries())
+        for (uint32_t i = 0; i < valuesPerEntry && i <= entry.high - entry.low && sample.size() < sampleSize; ++i)
+            sample += char16_t(entry.firstUnit() + i);
+    const auto ranked = sample.empty() ? std::vector<CodePage>() : QURankCodePagesForText(sample, QUGetACP());
+    return ranked.empty() ? 0 : ranked.front();
+}
+
+std::optional<char16_t> firstUnitOf(const ToUnicodeEntry* entry, uint32_t code) {
+    return entry ? std::optional(char16_t(entry->firstUnit() + (code - entry->low))) : std::nullopt;
+}
+
+}  // namespace
+
+std::shared_ptr<const QDToUnicode> QDFontGetToUnicode(const QDFontRec* font) {
+    const std::lock_guard lock(font->lock);
+    if (!font->toUnicode) font->toUnicode = std::make_shared<QDToUnicode>(readToUnicode(*font));
+    return font->toUnicode;
+}
+
+bool QDFontHasUnicodeCMap(const QDFontRec* font) {
+    return font->subtype == atom::Type0 && font->cmap && font->cmap->unicodeKeyed;
+}
+
+bool QDFontHasUnicodeMap(const QDFontRec* font) {
+    const auto toUnicode = QDFontGetToUnicode(font);
+    return !toUnicode->entries.empty() || toUnicode->identity || QDFontHasUnicodeCMap(font);
+}
+
+bool QDFontUsesCJKCodePage(const QDFontRec* font) {
+    return (font->encoding == atom::Identity_H || font->encoding == atom::Identity_V) && !QDFontHasUnicodeMap(font) &&
+           codePage::isDoubleByte(QDFontGetCodePage(font).value_or(0));
+}
+
+std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font) {
+    const std::lock_guard lock(font->lock);
+    const auto toUnicode = QDFontGetToUnicode(font);
+    if (const auto page = standardCodePageOf(toUnicode->collection())) return page;
+    if (font->codePage) return font->codePage;
+    if (!font->rankedCodePage) font->rankedCodePage = bestCodePageFor(*toUnicode);
+    return *font->rankedCodePage ? font->rankedCodePage : std::nullopt;
+}
+
+std::optional<char16_t> QDFontLookupToUnicode(const QDFontRec* font, uint32_t code) {
+    return firstUnitOf(QDFontGetToUnicode(font)->entries.find(code), code);
+}
+
+std::optional<char16_t> QDFontLookupToUnicodeBest(const QDFontRec* font, uint32_t code) {
+    return firstUnitOf(QDFontGetToUnicode(font)->findNearest(code), code);
+}
+
+}  // namespace nimbrel
