@@ -120,6 +120,9 @@ inline constexpr QUErrorCode UnreplaceableSelector = QUErrUnreplaceableSelector;
 inline constexpr QUErrorCode SystemAccessDenied = 0x400D0005;
 inline constexpr QUErrorCode SystemSharingViolation = 0x400D0020;
 
+// Content editing
+inline constexpr QUErrorCode CannotSubsetFont = 0x40100005;
+
 // Logical structure
 inline constexpr QUErrorCode StructFieldMissing = QUErrStructFieldMissing;
 inline constexpr QUErrorCode BadStructure = QUErrBadStructure;

@@ -1,0 +1,28 @@
+// Font programs for embedding, cut down to the glyphs that a document shows.
+#pragma once
+
+#include <span>
+
+#include "fonts/system/sfnt_face.h"
+
+namespace nimbrel {
+
+struct SubsetFont {
+    Bytes program;
+    bool isCff;  ///< A bare CFF program rather than a TrueType file.
+};
+
+/// Whether the face has CFF outlines without glyph names. Such a program draws nothing in a simple font.
+bool isCidKeyed(const SfntFace& face);
+
+// Both fail with error::CannotSubsetFont when the face is damaged, and pass over glyph numbers that it lacks.
+
+/// For a CIDFont whose CIDs are the glyph numbers. A CID-keyed program may give each glyph one of `cids` instead.
+SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyphs,
+                            std::span<const uint32_t> cids = {});
+
+/// For a simple font: a TrueType file keeps its cmap, its names and all glyph numbers. No `glyphs` keeps the outlines
+/// of all.
+SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
+
+}  // namespace nimbrel
