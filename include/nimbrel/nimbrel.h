@@ -10,7 +10,14 @@
 #include <nimbrel/cabinets.h>
 #include <nimbrel/colour.h>
 #include <nimbrel/colour_engine.h>
+#include <nimbrel/content_colour.h>
+#include <nimbrel/content_elements.h>
 #include <nimbrel/content_fonts.h>
+#include <nimbrel/content_images.h>
+#include <nimbrel/content_objects.h>
+#include <nimbrel/content_paths.h>
+#include <nimbrel/content_state.h>
+#include <nimbrel/content_text.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>
 #include <nimbrel/drawing.h>

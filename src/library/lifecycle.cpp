@@ -7,6 +7,7 @@
 #include "colour/device_colour.h"
 #include "content/display_list/cache.h"
 #include "document/resources/resource_cache.h"
+#include "edit/lifecycle.h"
 #include "features/annotations/handlers.h"
 #include "features/navigation/action_handlers.h"
 #include "features/navigation/file_specs.h"
@@ -92,7 +93,17 @@ void stopDocumentLayers() {
 }
 
 /// A failed start answers the negated number of the step that failed.
-enum Step { SystemFonts = 1, CodePages, Support, FunctionTables, Notifications, Objects, Documents, FontEngine };
+enum Step {
+    SystemFonts = 1,
+    CodePages,
+    Support,
+    FunctionTables,
+    Notifications,
+    Objects,
+    Documents,
+    FontEngine,
+    ContentEditing
+};
 
 void start(Step step, const Folders& folders) {
     switch (step) {
@@ -111,6 +122,8 @@ void start(Step step, const Folders& folders) {
         case Documents: startDocumentLayers(folders); break;
 
         case FontEngine: QDFontEngineInit(folders.fonts); break;
+
+        case ContentEditing: QDEInit(); break;
     }
 }
 
@@ -134,11 +147,13 @@ void stop(Step step) {
         case Documents: stopDocumentLayers(); break;
 
         case FontEngine: QDFontEngineFin(); break;
+
+        case ContentEditing: QDEFin(); break;
     }
 }
 
 int32_t startAll(const Folders& folders) {
-    for (int step = SystemFonts; step <= FontEngine; ++step) {
+    for (int step = SystemFonts; step <= ContentEditing; ++step) {
         if (attempt([&] { start(Step(step), folders); }) == 0) continue;
         for (int finished = step - 1; finished >= SystemFonts; --finished) attempt([&] { stop(Step(finished)); });
         return -step;
@@ -158,8 +173,8 @@ void stopAll() {
     attempt(dismissHosts);
     YTFRemoveTempFontFile();
     // Documents go first, while everything that closing them calls is still there.
-    for (const Step step :
-         {Documents, FontEngine, Objects, Support, FunctionTables, Notifications, SystemFonts, CodePages})
+    for (const Step step : {ContentEditing, Documents, FontEngine, Objects, Support, FunctionTables, Notifications,
+                            SystemFonts, CodePages})
         attempt([&] { stop(step); });
 }
 

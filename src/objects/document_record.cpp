@@ -1,5 +1,6 @@
 #include "objects/document_record.h"
 
+#include "objects/closing.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
 #include "objects/read/loader.h"
@@ -11,6 +12,8 @@ namespace nimbrel {
 std::array<std::atomic<QabDoc>, handle::documentSlots> documentTable;
 
 namespace {
+
+std::atomic<void (*)(QabDoc)> closingProc;
 
 /// Held to fill or clear a slot, and to keep the documents of other threads from closing during a walk.
 std::recursive_mutex tableLock;
@@ -31,7 +34,10 @@ QabDocPtr QabDocRecordNew() {
     return QabDocPtr(doc.release());
 }
 
+void setClosingProc(void (*proc)(QabDoc doc)) { closingProc = proc; }
+
 void DocCloser::operator()(QabDoc doc) const noexcept {
+    if (const auto proc = closingProc.load(); proc && QabDocIndexOf(doc)) attempt([&] { proc(doc); });
     std::unique_ptr<QabDocRec> closing;
     const std::lock_guard lock(tableLock);
     const auto slot = QabDocIndexOf(doc);

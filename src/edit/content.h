@@ -1,0 +1,107 @@
+// Contents, and the elements that hold further contents or mark a place in one.
+#pragma once
+
+#include <vector>
+
+#include "edit/element.h"
+
+struct QDEColorSpaceRec;
+
+/// The elements of one content stream, or of a part of it, in the order in which they are painted.
+struct QDEContentRec final : QDEObjectRec {
+    static constexpr QDEType kind = QDETypeContent;
+    QDEContentRec() : QDEObjectRec(kind) {}
+
+    QDEContentAttrs attributes{};
+    std::vector<nimbrel::Ref<QDEElementRec>> elements;
+    /// What the resources put in the place of the device spaces; null for nothing.
+    nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
+
+    /// Around everything that the elements paint; noBox when that is nothing.
+    QUFixedRect boundingBox() const;
+    /// With copies of the elements, which share their clips and graphics states.
+    nimbrel::Ref<QDEContentRec> copy() const;
+};
+
+struct QDEGroupRec final : QDEElementRec {
+    static constexpr QDEType kind = QDETypeGroup;
+    QDEGroupRec() : QDEElementRec(kind) {}
+
+    /// May be null.
+    nimbrel::Ref<QDEContentRec> content;
+
+    QUFixedRect boundingBox() override;
+    nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+};
+
+namespace nimbrel {
+
+/// An element with a tag and perhaps a property list: a container, a place, or the mark that begins a container.
+struct MarkedElement : QDEElementRec {
+    QUAtom tag;
+    /// The null object for none.
+    QabObj properties;
+    /// Whether the property list stands in the content stream and not among the resources.
+    bool isInline;
+
+protected:
+    MarkedElement(QDEType type, QUAtom tag, QabObj properties, bool isInline)
+        : QDEElementRec(type), tag(tag), properties(properties), isInline(isInline) {}
+};
+
+}  // namespace nimbrel
+
+/// A marked-content sequence.
+struct QDEContainerRec final : nimbrel::MarkedElement {
+    static constexpr QDEType kind = QDETypeContainer;
+    explicit QDEContainerRec(QUAtom tag, QabObj properties = {}, bool isInline = false)
+        : MarkedElement(kind, tag, properties, isInline) {}
+
+    /// Null until the container is given a content.
+    nimbrel::Ref<QDEGroupRec> group;
+
+    QDEContentRec* content() const { return group ? group->content.get() : nullptr; }
+    void setContent(nimbrel::Ref<QDEContentRec> content);
+
+    QUFixedRect boundingBox() override { return group ? group->boundingBox() : nimbrel::noBox; }
+    nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+};
+
+/// A marked-content point.
+struct QDEPlaceRec final : nimbrel::MarkedElement {
+    static constexpr QDEType kind = QDETypePlace;
+    explicit QDEPlaceRec(QUAtom tag, QabObj properties = {}, bool isInline = false)
+        : MarkedElement(kind, tag, properties, isInline) {}
+
+    nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override { return nimbrel::copyOf(*this, flags); }
+};
+
+namespace nimbrel {
+
+/// The begin of a marked-content sequence whose end is missing or still to come.
+struct BeginContainer final : MarkedElement {
+    static constexpr QDEType kind = QDETypeBeginContainer;
+    explicit BeginContainer(QUAtom tag, QabObj properties = {}, bool isInline = false)
+        : MarkedElement(kind, tag, properties, isInline) {}
+
+    Ref<QDEElementRec> copy(uint32_t flags) const override { return copyOf(*this, flags); }
+};
+
+/// An element that is nothing but its kind: the end of a container, or the begin or end of a group.
+struct Marker final : QDEElementRec {
+    explicit Marker(QDEType type) : QDEElementRec(type) {}
+
+    Ref<QDEElementRec> copy(uint32_t flags) const override { return copyOf(*this, flags); }
+};
+
+/// An operator that no other element stands for. Its operands are not kept.
+struct UnknownOperator final : QDEElementRec {
+    static constexpr QDEType kind = QDETypeUnknown;
+    explicit UnknownOperator(QUAtom name) : QDEElementRec(kind), name(name) {}
+
+    const QUAtom name;
+
+    Ref<QDEElementRec> copy(uint32_t flags) const override { return copyOf(*this, flags); }
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,29 @@
+// Copies of the elements that hold more than values and counted references.
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/text/text.h"
+#include "objects/access.h"
+
+using namespace nimbrel;
+
+Ref<QDEElementRec> QDETextRec::copy(uint32_t flags) const {
+    auto copy = copyOf(*this, flags);
+    for (auto& run : copy->runs) {
+        run = QDEObjNew<QDETextItemRec>(*run);
+        if (!(flags & QDECopyState)) run->gstate = nullptr;
+    }
+    return copy;
+}
+
+Ref<QDEElementRec> QDEImageRec::copy(uint32_t flags) const {
+    auto copy = copyOf(*this, flags);
+    // The dictionary of an inline image goes with the page that it was read from.
+    if (isDict(inlineDict)) copy->inlineDict = QabObjCopy(inlineDict, QDEScratchDocGet(), /*deep=*/true);
+    return copy;
+}
+
+Ref<QDEElementRec> QDEFormRec::copy(uint32_t flags) const {
+    auto copy = copyOf(*this, flags);
+    copy->content = nullptr;
+    return copy;
+}

@@ -1,0 +1,153 @@
+#include "edit/element.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "edit/content.h"
+#include "edit/resources/colour_space.h"
+#include "edit/resources/ext_gstate.h"
+#include "support/atoms.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+
+thread_local constinit int ContentLevel::depth = 0;
+
+void addBox(QUFixedRect& box, const QUFixedRect& other) {
+    box = {std::min(box.left, other.left), std::max(box.top, other.top), std::max(box.right, other.right),
+           std::min(box.bottom, other.bottom)};
+}
+
+QUFixedQuad cornersOf(const QUFixedRect& box) {
+    return {{{box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}}};
+}
+
+void insertAfter(std::vector<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element) {
+    const size_t position = std::min(after < 0 ? 0 : size_t(after) + 1, elements.size());
+    elements.insert(elements.begin() + position, Ref(&element));
+}
+
+namespace {
+
+/// An element of a kind that has a matrix.
+QDEElementRec& placedElement(QDEElement element) {
+    auto& record = checked<QDEElementRec>(element);
+    const bool hasMatrix =
+        record.type != QDETypePlace && record.type != QDETypeContainer && record.type != QDETypeGroup;
+    require(hasMatrix, error::WrongContentObject);
+    return record;
+}
+
+/// An element whose matrix may be set: that of a text belongs to its runs.
+QDEElementRec& movableElement(QDEElement element) {
+    auto& record = placedElement(element);
+    require(record.type != QDETypeText, error::WrongContentObject);
+    return record;
+}
+
+/// The state that a host gives an element. Its handles are checked once, here.
+GStatePtr stateFromHost(const QDEGraphicState& state) {
+    checkedOrNull<QDEExtGStateRec>(state.extGState);
+    for (const QDEColorSpec* color : {&state.fillColor, &state.strokeColor}) {
+        checkedOrNull<QDEColorSpaceRec>(color->space);
+        checkedOrNull<QDEPatternRec>(color->value.pattern);
+        checkedOrNull<QDEDeviceNColorsRec>(color->value.deviceNColors);
+    }
+    return QDEGStateIntern(state);
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDEElementRec::setMatrix(const QURealMatrix& exact) {
+    realMatrix = exact;
+    matrix = QURealMatrixToFixed(exact);
+}
+
+void QDEElementRec::setMatrix(const QUFixedMatrix& exact) {
+    matrix = exact;
+    realMatrix = QUFixedMatrixToReal(exact);
+}
+
+void QDEElementGetMatrix(QDEElement element, QUFixedMatrix* matrix) {
+    guarded([&] { setIfGiven(matrix, placedElement(element).matrix); });
+}
+
+void QDEElementSetMatrix(QDEElement element, const QUFixedMatrix* matrix) {
+    guarded([&] {
+        auto& record = movableElement(element);
+        if (matrix) record.setMatrix(*matrix);
+    });
+}
+
+void QDEElementRealMatrix(QDEElement element, QURealMatrix* matrix, int32_t set) {
+    guarded([&] {
+        auto& record = set == 1 ? movableElement(element) : placedElement(element);
+        if (matrix && set == 0) *matrix = record.realMatrix;
+        if (matrix && set == 1) record.setMatrix(*matrix);
+    });
+}
+
+QDEClip QDEElementGetClip(QDEElement element) {
+    return guarded([&] { return checked<QDEElementRec>(element).clip.get(); });
+}
+
+void QDEElementSetClip(QDEElement element, QDEClip clip) {
+    guarded([&] { checked<QDEElementRec>(element).clip = Ref(checkedOrNull<QDEClipRec>(clip)); });
+}
+
+void QDEElementGetBBox(QDEElement element, QUFixedRect* box) {
+    guarded([&] { setIfGiven(box, checked<QDEElementRec>(element).boundingBox()); });
+}
+
+void QDEElementGetQuad(QDEElement element, QUFixedQuad* quad) {
+    guarded([&] { setIfGiven(quad, checked<QDEElementRec>(element).quad()); });
+}
+
+void QDEDefaultGState(QDEGraphicState* state, int32_t size) {
+    guarded([&] {
+        require(state != nullptr);
+        const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
+        const QDEGraphicState defaults = {
+            .setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet,
+            .fillColor = {.space = Ref(gray).release()},
+            .strokeColor = {.space = Ref(gray).release()},
+            .lineWidth = QUFixedOne,
+            .miterLimit = 10 * QUFixedOne};
+        copyAtMost(&defaults, sizeof defaults, state, size);
+    });
+}
+
+QUBool QDEElementHasGState(QDEElement element, QDEGraphicState* state, int32_t size) {
+    return guarded([&] {
+        const auto* painted = as<PaintedElement>(&checked<QDEObjectRec>(element));
+        if (!painted || !painted->gstate) return false;
+        copyAtMost(painted->gstate.get(), sizeof *state, state, size);
+        return true;
+    });
+}
+
+QUBool QDEElementGetGState(QDEElement element, QDEGraphicState* state, int32_t size) {
+    return guarded([&] {
+        require(checked<PaintedElement>(element).gstate != nullptr);
+        return QDEElementHasGState(element, state, size);
+    });
+}
+
+void QDEElementSetGState(QDEElement element, const QDEGraphicState* state, int32_t size) {
+    guarded([&] {
+        auto& painted = checked<PaintedElement>(element);
+        const size_t compared = std::clamp<int64_t>(size, 0, sizeof *state);
+        if (state && painted.gstate && std::memcmp(state, painted.gstate.get(), compared) == 0) return;
+        painted.gstate = state ? stateFromHost(*state) : nullptr;
+    });
+}
+
+QDEElement QDEElementCopy(QDEElement element, uint32_t flags) {
+    return guarded([&]() -> QDEElement {
+        if (const auto* content = as<QDEContentRec>(&checked<QDEObjectRec>(element))) return content->copy().release();
+        return checked<QDEElementRec>(element).copy(flags).release();
+    });
+}

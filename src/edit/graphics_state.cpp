@@ -1,0 +1,84 @@
+#include "edit/graphics_state.h"
+
+#include <array>
+#include <mutex>
+#include <string_view>
+#include <type_traits>
+#include <unordered_map>
+
+#include "edit/resources/colour_space.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+static_assert(std::has_unique_object_representations_v<QDEGraphicState>, "equal states have equal bytes");
+
+std::string_view bytesOf(const QDEGraphicState& state) { return {reinterpret_cast<const char*>(&state), sizeof state}; }
+
+/// A state, with a reference to each object that it names.
+struct HeldState {
+    explicit HeldState(const QDEGraphicState& state) : state(state) {
+        for (const QDEObject object : objects())
+            if (object) object->acquire();
+    }
+    ~HeldState() {
+        for (const QDEObject object : objects())
+            if (object) object->release();
+    }
+    HeldState(const HeldState&) = delete;
+    HeldState& operator=(const HeldState&) = delete;
+
+    const QDEGraphicState state;
+
+private:
+    std::array<QDEObject, 7> objects() const {
+        const auto& [fillSpace, fill] = state.fillColor;
+        const auto& [strokeSpace, stroke] = state.strokeColor;
+        return {state.extGState, fillSpace,      fill.pattern,        fill.deviceNColors,
+                strokeSpace,     stroke.pattern, stroke.deviceNColors};
+    }
+};
+
+/// Finds states by their bytes, and forgets each with its last user.
+class QDEGStateTable {
+public:
+    GStatePtr intern(const QDEGraphicState& state) {
+        const std::lock_guard lock(lock_);
+        const auto found = states_.find(bytesOf(state));
+        if (found != states_.end()) {
+            if (GStatePtr shared = found->second.lock()) return shared;
+            // Its last user is just going, on another thread.
+            states_.erase(found);
+        }
+        const std::shared_ptr<const HeldState> held(new HeldState(state), [this](const HeldState* last) {
+            forget(last->state);
+            delete last;
+        });
+        GStatePtr shared(held, &held->state);
+        states_.emplace(bytesOf(*shared), shared);
+        return shared;
+    }
+
+private:
+    void forget(const QDEGraphicState& state) {
+        const std::lock_guard lock(lock_);
+        const auto found = states_.find(bytesOf(state));
+        // An equal state may have taken its place already.
+        if (found != states_.end() && found->first.data() == bytesOf(state).data()) states_.erase(found);
+    }
+
+    std::mutex lock_;
+    std::unordered_map<std::string_view, std::weak_ptr<const QDEGraphicState>> states_;
+};
+
+}  // namespace
+
+GStatePtr QDEGStateIntern(const QDEGraphicState& state) { return immortal<QDEGStateTable>().intern(state); }
+
+std::span<const QUFixed> componentsOf(const QDEColorSpec& color) {
+    if (const auto* many = as<QDEDeviceNColorsRec>(color.value.deviceNColors)) return many->values;
+    return color.value.components;
+}
+
+}  // namespace nimbrel

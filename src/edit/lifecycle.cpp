@@ -1,0 +1,20 @@
+#include "edit/lifecycle.h"
+
+#include "edit/object.h"
+#include "edit/wrapper.h"
+#include "objects/closing.h"
+
+namespace nimbrel {
+
+void QDEInit() {
+    QDEObjRegistryInit();
+    setClosingProc(QDEDocDetachObjects);
+}
+
+void QDEFin() {
+    setClosingProc(nullptr);
+    destroyAllObjects();
+    QDEScratchDocFin();
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,150 @@
+#include "edit/object.h"
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_set>
+
+#include "support/format.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+struct Registry {
+    std::mutex lock;
+    std::unordered_set<QDEObjectRec*> objects;
+};
+
+Registry& registry() { return immortal<Registry>(); }
+
+/// Set from the time that the library destroys all objects until it starts again. What is still held then may be gone.
+std::atomic<bool> referencesMayDangle = false;
+
+/// Indexed by kind; null for a number that no object has.
+constexpr const char* kindNames[] = {
+    "PDEContent",   "PDEText",           "PDEPath",         "PDEImage",         "PDEForm",      "PDEPS",
+    "PDEXObject",   "PDEClip",           "PDEFont",         "PDEColorSpace",    "PDEExtGState", "PDEPlace",
+    "PDEContainer", "PDSysFont",         "PDEPattern",      "PDEDeviceNColors", "PDEShading",   "PDEGroup",
+    "PDEUnknown",   "PDEBeginContainer", "PDEEndContainer", "PDEBeginGroup",    "PDEEndGroup",  "PDEXGroup",
+    "PDESoftMask",  "PDSysEncoding",     "PDEDoc",          "PDEPage"};
+
+const char* nameOf(QDEType type) { return type < std::size(kindNames) ? kindNames[type] : "PDETextItem"; }
+
+}  // namespace
+
+bool QDEObjIsLive(QDEObjectRec* object) {
+    const std::lock_guard lock(registry().lock);
+    return registry().objects.contains(object);
+}
+
+void destroyAllObjects() {
+    referencesMayDangle = true;
+    const auto next = [] {
+        const std::lock_guard lock(registry().lock);
+        const auto first = registry().objects.begin();
+        return first == registry().objects.end() ? nullptr : *first;
+    };
+    while (QDEObjectRec* object = next()) delete object;
+}
+
+void QDEObjRegistryInit() { referencesMayDangle = false; }
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDEObjectRec::QDEObjectRec(QDEType type) : type(type) {
+    const std::lock_guard lock(registry().lock);
+    registry().objects.insert(this);
+}
+
+QDEObjectRec::~QDEObjectRec() {
+    const std::lock_guard lock(registry().lock);
+    registry().objects.erase(this);
+}
+
+bool QDEObjectRec::acquireIfAlive() noexcept {
+    uint32_t count = references_.load(std::memory_order_relaxed);
+    while (count > 0)
+        if (references_.compare_exchange_weak(count, count + 1, std::memory_order_relaxed)) return true;
+    return false;
+}
+
+void QDEObjectRec::release() noexcept {
+    if (referencesMayDangle.load(std::memory_order_relaxed) && !QDEObjIsLive(this)) return;
+    if (references_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+
+    // Contents nest as deep as a page likes. So whatever goes because another object does waits until that has gone.
+    thread_local constinit QDEObjectRec* doomed = nullptr;
+    thread_local constinit bool destroying = false;
+    nextDoomed_ = std::exchange(doomed, this);
+    if (std::exchange(destroying, true)) return;
+    while (QDEObjectRec* object = doomed) {
+        doomed = object->nextDoomed_;
+        delete object;
+    }
+    destroying = false;
+}
+
+namespace {
+
+QDEObjectRec& liveObject(QDEObject object) {
+    require(QDEObjIsLive(object));
+    return *object;
+}
+
+auto findTag(const QDEObjectRec& object, uint32_t client, uint32_t tag) {
+    return std::ranges::find_if(object.tags,
+                                [&](const Tag& entry) { return entry.client == client && entry.tag == tag; });
+}
+
+}  // namespace
+
+QUBool QDEAcquire(QDEObject object) {
+    const std::lock_guard lock(registry().lock);
+    return registry().objects.contains(object) && object->acquireIfAlive();
+}
+
+void QDERelease(QDEObject object) {
+    if (!QDEObjIsLive(object)) return;
+    if (object->type != QDETypeSysFont || object->references() > 1) object->release();
+}
+
+QDEType QDEObjectGetType(QDEObject object) {
+    return guarded([&] { return liveObject(object).type; });
+}
+
+void QDEAddTag(QDEObject object, uint32_t clientID, uint32_t tag, void* value) {
+    guarded([&] { liveObject(object).tags.push_back({clientID, tag, value}); });
+}
+
+void* QDEGetTag(QDEObject object, uint32_t clientID, uint32_t tag) {
+    return guarded([&]() -> void* {
+        const auto found = findTag(liveObject(object), clientID, tag);
+        return found == object->tags.end() ? nullptr : found->value;
+    });
+}
+
+void QDERemoveTag(QDEObject object, uint32_t clientID, uint32_t tag) {
+    guarded([&] {
+        const auto found = findTag(liveObject(object), clientID, tag);
+        if (found != object->tags.end()) object->tags.erase(found);
+    });
+}
+
+int32_t QDELogDump(QDELogDumpProc proc, void* clientData) {
+    return guarded([&] {
+        require(proc != nullptr);
+        // The procedure may make and destroy objects.
+        std::vector<std::pair<QDEObject, std::string>> lines;
+        {
+            const std::lock_guard lock(registry().lock);
+            for (QDEObjectRec* object : registry().objects)
+                lines.emplace_back(object, formatted("%s (%u) #%u 0x%016zX", nameOf(object->type), object->type,
+                                                     object->references(), reinterpret_cast<size_t>(object)));
+        }
+        int32_t result = 0;
+        for (const auto& [object, line] : lines) result = proc(object, line.c_str(), clientData);
+        return result;
+    });
+}

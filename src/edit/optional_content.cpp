@@ -1,0 +1,105 @@
+// Whether elements are part of layers, and whether those show.
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "features/layers/visibility.h"
+#include "objects/access.h"
+
+namespace nimbrel {
+namespace {
+
+/// The XObject that an element draws; the null object for any other element and for an inline image.
+QabObj xobjectOf(QDEElementRec& element) {
+    const auto* image = as<QDEImageRec>(&element);
+    const auto* form = as<QDEFormRec>(&element);
+    const auto& xobject = image ? image->xobject : form ? form->xobject : Ref<QDEXObjectRec>();
+    return xobject ? xobject->object : nullObj;
+}
+
+/// The group or membership dictionary that an element is marked with; null for none.
+QabObj layerOf(QDEElementRec& element) {
+    if (const auto* container = as<QDEContainerRec>(&element)) {
+        const bool isLayer = container->tag == atom::OC && !container->isInline && isDict(container->properties);
+        return isLayer ? container->properties : nullObj;
+    }
+    return getDict(xobjectOf(element), atom::OC).value_or(nullObj);
+}
+
+/// Gives the layers of the containers around an element, outermost first. Returns false when it is not in the content.
+bool findEnclosingLayers(const QDEContentRec& content, const QDEElementRec& element, std::vector<QabObj>& layers) {
+    const ContentLevel level;
+    for (const auto& candidate : content.elements) {
+        if (candidate.get() == &element) return true;
+        const auto* container = as<QDEContainerRec>(candidate.get());
+        const auto* group = as<QDEGroupRec>(candidate.get());
+        const QDEContentRec* inner = container ? container->content() : group ? group->content.get() : nullptr;
+        if (!inner) continue;
+        layers.push_back(layerOf(*candidate));
+        if (findEnclosingLayers(*inner, element, layers)) return true;
+        layers.pop_back();
+    }
+    return false;
+}
+
+bool isVisible(QabObj layer, QDOCContext context) {
+    return isNull(layer) || QDOCMDIsCurrentlyVisible(QDOCMDGetFromQabObj(layer), context);
+}
+
+/// Puts everything in a container into a new one that is marked with the layer.
+void moveIntoLayer(QDEContainerRec& container, QabObj layer) {
+    auto marked = QDEObjNew<QDEContainerRec>(atom::OC, layer);
+    marked->setContent(Ref(container.content()));
+    auto content = QDEObjNew<QDEContentRec>();
+    content->elements.push_back(std::move(marked));
+    container.setContent(std::move(content));
+}
+
+bool isLayerDict(QabObj dict) {
+    return isName(get(dict, atom::Type), "OCG"_atom) || isName(get(dict, atom::Type), "OCMD"_atom);
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDOCMD QDEElementGetOCMD(QDEElement element) {
+    return valueOr<QDOCMD>(nullptr, [&] {
+        const QabObj layer = layerOf(checked<QDEElementRec>(element));
+        return isNull(layer) ? nullptr : QDOCMDGetFromQabObj(layer);
+    });
+}
+
+void QDEElementSetOCMD(QDEElement element, QDOCMD membership) {
+    attempt([&] {
+        auto& record = checked<QDEElementRec>(element);
+        const QabObj layer = QDOCMDGetQabObj(membership);
+        require(isDict(layer));
+        if (auto* container = as<QDEContainerRec>(&record))
+            moveIntoLayer(*container, layer);
+        else if (const QabObj xobject = xobjectOf(record); !isNull(xobject))
+            QabDictPut(xobject, atom::OC, layer);
+    });
+}
+
+void QDEElementRemoveOCMD(QDEElement element) {
+    attempt([&] {
+        auto& record = checked<QDEElementRec>(element);
+        const QabObj layer = layerOf(record);
+        if (isNull(layer)) return;
+        if (auto* container = as<QDEContainerRec>(&record)) {
+            if (isLayerDict(layer)) container->properties = makeDict(QabObjGetDoc(layer));
+        } else {
+            QabDictRemove(xobjectOf(record), atom::OC);
+        }
+    });
+}
+
+QUBool QDEElementIsCurrentlyVisible(QDEElement element, QDEContent content, QDOCContext context) {
+    return valueOr<QUBool>(true, [&] {
+        auto& record = checked<QDEElementRec>(element);
+        std::vector<QabObj> layers;
+        if (const auto* around = checkedOrNull<QDEContentRec>(content)) findEnclosingLayers(*around, record, layers);
+        layers.push_back(layerOf(record));
+        return std::ranges::all_of(layers, [&](QabObj layer) { return isVisible(layer, context); });
+    });
+}

@@ -1,0 +1,201 @@
+#include "edit/resources/colour_space.h"
+
+#include <algorithm>
+
+#include "objects/access.h"
+#include "objects/copy.h"
+#include "support/limits.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+/// No profile and no DeviceN space has more.
+constexpr int32_t maxComponents = 32;
+constexpr int32_t maxIndex = 255;
+
+/// An Indexed space with all names in full.
+QabObj QDEColorSpaceExpandInline(QabObj space) {
+    const QabObj expanded = directCopyOf(space);
+    QabArrayPut(expanded, 0, makeName(atom::Indexed));
+    if (const auto base = asName(at(space, 1))) QabArrayPut(expanded, 1, makeName(fullFamilyName(*base)));
+    return expanded;
+}
+
+/// The name that tells the family of a space: the whole of it or its first element. 0 for what is no colour space.
+QUAtom familyName(QabObj space) { return asName(isArray(space) ? at(space, 0) : space).value_or(0); }
+
+int32_t countComponents(QabObj space, QabObj pattern, int depth);
+
+int32_t patternComponents(QabObj space, QabObj pattern, int depth) {
+    constexpr int uncolored = 2;
+    if (isNull(pattern)) return isArray(space) ? countComponents(at(space, 1), nullObj, depth) : 1;
+    if (getInt(pattern, atom::PaintType) != uncolored) return 0;
+    constexpr int withoutBase = 3;
+    return isArray(space) ? countComponents(at(space, 1), nullObj, depth) : withoutBase;
+}
+
+/// A space may be the base of itself in a damaged file.
+int32_t countComponents(QabObj space, QabObj pattern, int depth) {
+    require(depth < limit::colourNesting, error::TooComplex);
+    switch (fullFamilyName(familyName(space))) {
+        case atom::CalGray:
+        case atom::DeviceGray:
+        case atom::Indexed:
+        case atom::Separation: return 1;
+
+        case atom::CalRGB:
+        case atom::DeviceRGB:
+        case atom::Lab: return 3;
+
+        case atom::DeviceCMYK: return 4;
+
+        case atom::DeviceN: return std::min(int32_t(lengthOf(at(space, 1))), maxComponents);
+
+        case atom::ICCBased: {
+            const int32_t count = getInt(at(space, 1), atom::N).value_or(0);
+            require(count > 0 && count <= maxComponents, error::UnknownColorSpace);
+            return count;
+        }
+
+        case atom::Pattern: return patternComponents(space, pattern, depth + 1);
+
+        default: fail(error::UnknownColorSpace);
+    }
+}
+
+const QDEColorSpaceRec& indexedSpace(QDEColorSpace space) {
+    const auto& record = checked<QDEColorSpaceRec>(space);
+    require(record.family == atom::Indexed, error::WrongContentObject);
+    return record;
+}
+
+int32_t highestIndex(const QDEColorSpaceRec& indexed) {
+    return std::clamp(asInt(at(indexed.object, 2)).value_or(0), 0, maxIndex);
+}
+
+int32_t baseComponents(const QDEColorSpaceRec& space) {
+    const QabObj base = at(space.object, 1);
+    const QUAtom family = fullFamilyName(familyName(base));
+    require(family != 0 && family != atom::Pattern && family != atom::Indexed, error::BadColorSpaceValue);
+    return componentCount(base);
+}
+
+}  // namespace
+
+QUAtom fullFamilyName(QUAtom name) {
+    switch (name) {
+        case atom::G: return atom::DeviceGray;
+        case atom::RGB: return atom::DeviceRGB;
+        case atom::CMYK: return atom::DeviceCMYK;
+        case atom::I: return atom::Indexed;
+        default: return name;
+    }
+}
+
+bool isDeviceFamily(QUAtom name) {
+    return name == atom::DeviceGray || name == atom::DeviceRGB || name == atom::DeviceCMYK;
+}
+
+int32_t componentCount(QabObj space, QabObj pattern) { return countComponents(space, pattern, 0); }
+
+Ref<QDEColorSpaceRec> colorSpaceOf(QabObj object) {
+    // Every way to write a device space gives the same one.
+    if (const auto name = asName(object)) object = makeName(fullFamilyName(*name));
+    return QDEWrapperCacheLookup<QDEColorSpaceRec>(object);
+}
+
+Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family) {
+    const QUAtom name = fullFamilyName(family);
+    require(isDeviceFamily(name) || name == atom::Pattern);
+    return colorSpaceOf(makeName(name));
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDEColorSpaceRec::QDEColorSpaceRec(QabObj object) : Wrapper(kind, object), family(fullFamilyName(familyName(object))) {
+    if (isArray(object) && isName(at(object, 0), atom::I)) this->object = QDEColorSpaceExpandInline(object);
+}
+
+QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object) {
+    return guarded([&] {
+        require(object != nullptr);
+        return colorSpaceOf(*object).release();
+    });
+}
+
+QDEColorSpace QDEColorSpaceCreateFromName(QUAtom name) {
+    return guarded([&] {
+        require(isDeviceFamily(fullFamilyName(name)));
+        return QDEColorSpaceFromFamily(name).release();
+    });
+}
+
+void QDEColorSpaceGetQabObj(QDEColorSpace space, QabObj* object) {
+    guarded([&] { setIfGiven(object, checked<QDEColorSpaceRec>(space).object); });
+}
+
+QUAtom QDEColorSpaceGetName(QDEColorSpace space) {
+    return guarded([&] { return checked<QDEColorSpaceRec>(space).family; });
+}
+
+int32_t QDEColorSpaceGetNumComps(QDEColorSpace space) {
+    return guarded([&] {
+        const QabObj object = checked<QDEColorSpaceRec>(space).object;
+        require(familyName(object) != 0, error::BadColorSpaceValue);
+        return componentCount(object);
+    });
+}
+
+QUAtom QDEColorSpaceGetBase(QDEColorSpace space) {
+    return guarded([&] { return familyName(at(indexedSpace(space).object, 1)); });
+}
+
+int32_t QDEColorSpaceGetBaseNumComps(QDEColorSpace space) {
+    return guarded([&] { return baseComponents(checked<QDEColorSpaceRec>(space)); });
+}
+
+int32_t QDEColorSpaceGetHiVal(QDEColorSpace space) {
+    return guarded([&] { return highestIndex(indexedSpace(space)); });
+}
+
+void QDEColorSpaceGetCTable(QDEColorSpace space, uint8_t* table) {
+    guarded([&] {
+        require(table != nullptr);
+        const auto& indexed = indexedSpace(space);
+        const int32_t size = baseComponents(indexed) * (highestIndex(indexed) + 1);
+        const QabObj lookup = at(indexed.object, 3);
+        if (const auto text = asString(lookup))
+            text->copy(reinterpret_cast<char*>(table), size);
+        else
+            QUStmRead(table, 1, size, openStream(lookup).get());
+    });
+}
+
+QDEPattern QDEPatternCreate(const QabObj* object) {
+    return guarded([&] {
+        require(object != nullptr);
+        return QDEWrapperCacheLookup<QDEPatternRec>(*object).release();
+    });
+}
+
+void QDEPatternGetQabObj(QDEPattern pattern, QabObj* object) {
+    guarded([&] { setIfGiven(object, checked<QDEPatternRec>(pattern).object); });
+}
+
+QDEDeviceNColors QDEDeviceNColorsCreate(const QUFixed* values, int32_t count) {
+    return guarded([&] {
+        const auto given = hostArray(values, count);
+        return QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(given.begin(), given.end())).release();
+    });
+}
+
+QUFixed QDEDeviceNColorsGetColorValue(QDEDeviceNColors colors, int32_t index) {
+    return guarded([&] {
+        const auto& values = checked<QDEDeviceNColorsRec>(colors).values;
+        require(index >= 0 && size_t(index) < values.size());
+        return values[index];
+    });
+}

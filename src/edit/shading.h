@@ -1,0 +1,25 @@
+// The painting of a shading.
+#pragma once
+
+#include "edit/element.h"
+#include "edit/resources/colour_space.h"
+#include "edit/resources/xobject.h"
+
+struct QDEShadingRec final : nimbrel::PaintedElement {
+    static constexpr QDEType kind = QDETypeShading;
+    QDEShadingRec() : PaintedElement(kind) {}
+
+    nimbrel::Ref<QDEColorSpaceRec> colorSpace;
+    nimbrel::Ref<QDEXObjectRec> shading;
+
+    /// Where the shading and the clip overlap.
+    QUFixedRect boundingBox() override;
+    nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+};
+
+namespace nimbrel {
+
+/// A new element for a shading dictionary. A direct one is copied, so that it outlives whatever holds it.
+Ref<QDEShadingRec> shadingOf(QabObj dictionary);
+
+}  // namespace nimbrel

@@ -1,0 +1,61 @@
+// Texts and the strings that they show.
+#pragma once
+
+#include <nimbrel/content_text.h>
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "edit/element.h"
+#include "geometry/affine.h"
+#include "support/bytes.h"
+
+struct QDEFontRec;
+
+namespace nimbrel {
+
+/// What the glyph of a code stands for: one to three Unicode values.
+struct GlyphText {
+    uint16_t code;
+    uint16_t count;
+    uint32_t values[3];
+};
+
+}  // namespace nimbrel
+
+/// One string, as an operator shows it.
+struct QDETextItemRec final : QDEObjectRec {
+    static constexpr QDEType kind = QDETypeTextItem;
+    QDETextItemRec() : QDEObjectRec(kind) {}
+    QDETextItemRec(const QDETextItemRec&) = default;
+
+    /// Maps text space to the space of the text.
+    nimbrel::Affine textMatrix;
+    /// Where the string starts in text space is the sum of the next three: the start of its line, what was shown on the
+    /// line before it, and the adjustment before it in a TJ array.
+    nimbrel::YRipPoint lineOffset, stringOffset, adjustment;
+    /// Whether it was an element of a TJ array.
+    bool inArray = false;
+
+    nimbrel::GStatePtr gstate;
+    std::optional<QDETextState> textState;
+    /// What the line width and the patterns of the string are scaled with; none for the identity.
+    std::optional<QURealMatrix> strokeMatrix;
+    nimbrel::Ref<QDEFontRec> font;
+    nimbrel::Bytes codes;
+    /// The number of characters in `codes`; -1 while it is not known.
+    int32_t characterCount = -1;
+    /// What the glyphs of a string that a host has added stand for.
+    std::vector<nimbrel::GlyphText> glyphTexts;
+};
+
+/// The text between BT and ET.
+struct QDETextRec final : QDEElementRec {
+    static constexpr QDEType kind = QDETypeText;
+    QDETextRec() : QDEElementRec(kind) {}
+
+    std::vector<nimbrel::Ref<QDETextItemRec>> runs;
+
+    nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+};

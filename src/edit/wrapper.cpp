@@ -1,0 +1,126 @@
+#include "edit/wrapper.h"
+
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "objects/access.h"
+#include "objects/copy.h"
+#include "objects/document.h"
+#include "support/ownership.h"
+
+namespace nimbrel {
+namespace {
+
+class QDEWrapperCache {
+public:
+    void add(Wrapper& wrapper) {
+        const std::lock_guard lock(lock_);
+        all_.insert(&wrapper);
+    }
+
+    void remove(Wrapper& wrapper) {
+        unshare(wrapper);
+        const std::lock_guard lock(lock_);
+        all_.erase(&wrapper);
+    }
+
+    Ref<Wrapper> find(QDEType type, QabObj object) {
+        const std::lock_guard lock(lock_);
+        const auto found = shared_.find({type, ObjKey(object)});
+        return found != shared_.end() && found->second->acquireIfAlive() ? Ref<Wrapper>::adopt(found->second) : nullptr;
+    }
+
+    Ref<Wrapper> share(Ref<Wrapper> wrapper) {
+        const std::lock_guard lock(lock_);
+        Wrapper*& shared = shared_[{wrapper->type, ObjKey(wrapper->object)}];
+        if (shared && shared->acquireIfAlive()) return Ref<Wrapper>::adopt(shared);
+        shared = wrapper.get();
+        return wrapper;
+    }
+
+    /// The wrappers of a document's objects.
+    std::vector<Ref<Wrapper>> of(QabDoc doc) {
+        std::vector<Ref<Wrapper>> wrappers;
+        const std::lock_guard lock(lock_);
+        for (Wrapper* wrapper : all_)
+            if (QabObjGetDocOrNull(wrapper->object) == doc && wrapper->acquireIfAlive())
+                wrappers.push_back(Ref<Wrapper>::adopt(wrapper));
+        return wrappers;
+    }
+
+    /// Tells whether it was the shared one.
+    bool unshare(Wrapper& wrapper) {
+        const std::lock_guard lock(lock_);
+        const auto found = shared_.find({wrapper.type, ObjKey(wrapper.object)});
+        if (found == shared_.end() || found->second != &wrapper) return false;
+        shared_.erase(found);
+        return true;
+    }
+
+private:
+    /// One object may be wrapped as several kinds of resource.
+    struct Key {
+        QDEType type;
+        ObjKey object;
+
+        bool operator==(const Key&) const = default;
+    };
+    struct KeyHash {
+        size_t operator()(const Key& key) const noexcept { return ObjKey::Hash()(key.object) * 31 + key.type; }
+    };
+
+    std::mutex lock_;
+    std::unordered_map<Key, Wrapper*, KeyHash> shared_;
+    std::unordered_set<Wrapper*> all_;
+};
+
+QDEWrapperCache& cache() { return immortal<QDEWrapperCache>(); }
+
+struct ScratchDocument {
+    std::mutex lock;
+    QabDocPtr doc;
+};
+
+ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
+
+}  // namespace
+
+Ref<Wrapper> findWrapper(QDEType type, QabObj object) { return cache().find(type, object); }
+
+Ref<Wrapper> shareWrapper(Ref<Wrapper> wrapper) { return cache().share(std::move(wrapper)); }
+
+QabDoc QDEScratchDocGet() {
+    const std::lock_guard lock(scratch().lock);
+    if (!scratch().doc) scratch().doc.reset(QabDocCreate(0));
+    return scratch().doc.get();
+}
+
+void QDEScratchDocFin() {
+    const std::lock_guard lock(scratch().lock);
+    scratch().doc.reset();
+}
+
+void QDEDocDetachObjects(QabDoc doc) {
+    const std::vector<Ref<Wrapper>> wrappers = cache().of(doc);
+    if (wrappers.empty()) return;
+    const QabDoc target = QDEScratchDocGet();
+    if (doc == target) return;
+    // Objects that share others go on sharing them, but the next document's objects are none of these.
+    static std::mutex copying;
+    const std::lock_guard lock(copying);
+    QabObjClearCopyTbl(target);
+    for (const Ref<Wrapper>& wrapper : wrappers) {
+        const QabObj copy = valueOr(nullObj, [&] { return QabCopyTblLookup(wrapper->object, target); });
+        const bool wasShared = cache().unshare(*wrapper);
+        attempt([&] { wrapper->QDEObjRebind(copy); });
+        if (wasShared) shareWrapper(wrapper);
+    }
+    QabObjClearCopyTbl(target);
+}
+
+Wrapper::Wrapper(QDEType type, QabObj object) : QDEObjectRec(type), object(object) { cache().add(*this); }
+
+Wrapper::~Wrapper() { cache().remove(*this); }
+
+}  // namespace nimbrel

@@ -1,0 +1,80 @@
+// Handles, references and tags, and what becomes of objects whose document closes.
+#include "common/pdf_fixture.h"
+#include "edit/content.h"
+#include "edit/paths/path.h"
+#include "edit/resources/colour_space.h"
+#include "edit/resources/ext_gstate.h"
+
+namespace nimbrel::test {
+namespace {
+
+TEST(ContentObjects, RefusesStaleAndWrongHandles) {
+    const QDEObject path = QDEObjNew<QDEPathRec>().release();
+    EXPECT_EQ(QDEObjectGetType(path), QDETypePath);
+    EXPECT_TRUE(QDEAcquire(path));
+    QDERelease(path);
+    EXPECT_EQ(&checked<QDEElementRec>(path), path);
+    EXPECT_RAISES(QUErrWrongContentObject, checked<QDEContentRec>(path));
+    EXPECT_RAISES(QUErrBadParameter, checked<QDEPathRec>(nullptr));
+
+    QDERelease(path);
+    QDERelease(path);
+    EXPECT_FALSE(QDEAcquire(path));
+    EXPECT_RAISES(QUErrWrongContentObject, checked<QDEPathRec>(path));
+    EXPECT_RAISES(QUErrBadParameter, QDEObjectGetType(path));
+}
+
+TEST(ContentObjects, FindsAndRemovesTheFirstOfEqualTags) {
+    const auto object = QDEObjNew<QDEPathRec>();
+    int first, second;
+    QDEAddTag(object.get(), 1, 2, &first);
+    QDEAddTag(object.get(), 1, 2, &second);
+    EXPECT_EQ(QDEGetTag(object.get(), 2, 1), nullptr);
+    EXPECT_EQ(QDEGetTag(object.get(), 1, 2), &first);
+    QDERemoveTag(object.get(), 1, 2);
+    EXPECT_EQ(QDEGetTag(object.get(), 1, 2), &second);
+}
+
+TEST(ContentObjects, DestroysDeeplyNestedContentsWithoutRecursion) {
+    Ref<QDEContentRec> content = QDEObjNew<QDEContentRec>();
+    for (int depth = 0; depth < 50'000; ++depth) {
+        auto container = QDEObjNew<QDEContainerRec>(atom::OC);
+        container->setContent(std::exchange(content, QDEObjNew<QDEContentRec>()));
+        content->elements.push_back(std::move(container));
+    }
+}
+
+TEST(ContentObjects, WrappersOutliveTheirDocument) {
+    Ref<QDEExtGStateRec> shared, alone;
+    {
+        const TestPdf pdf(
+            {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", "<</CA 0.5/Other 3 0 R>>"});
+        shared = QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(3));
+        EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(3)), shared);
+        alone = QDEObjNew<QDEExtGStateRec>(pdf.obj(3));
+        // One dictionary can be two kinds of resource.
+        EXPECT_EQ(QDEWrapperCacheLookup<QDEPatternRec>(pdf.obj(3))->type, QDETypePattern);
+    }
+    EXPECT_EQ(getNumber(shared->object, atom::CA), 0.5F);
+    EXPECT_TRUE(QabObjEqual(get(shared->object, "Other"_atom), shared->object));
+    EXPECT_TRUE(QabObjEqual(alone->object, shared->object));
+    EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(shared->object), shared);
+}
+
+TEST(ContentObjects, EqualGraphicsStatesAreOneRecordThatHoldsItsObjects) {
+    QDEGraphicState state{.setFlags = QDELineWidthSet, .lineWidth = QUFixedOne};
+    QDEObject space;
+    GStatePtr first;
+    {
+        const auto gray = QDEWrapperCacheLookup<QDEColorSpaceRec>(makeName(atom::DeviceGray));
+        state.fillColor.space = space = gray.get();
+        first = QDEGStateIntern(state);
+        EXPECT_EQ(QDEGStateIntern(state), first);
+    }
+    EXPECT_TRUE(QDEObjIsLive(space));
+    first = nullptr;
+    EXPECT_FALSE(QDEObjIsLive(space));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
