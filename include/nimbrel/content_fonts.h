@@ -2,6 +2,7 @@
 #ifndef NIMBREL_CONTENT_FONTS_H
 #define NIMBREL_CONTENT_FONTS_H
 
+#include <nimbrel/content_objects.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/types.h>
 
@@ -28,6 +29,12 @@ typedef struct QDEFontAttrs {
     uint32_t reserved[3];
 } QDEFontAttrs;
 static_assert(sizeof(QDEFontAttrs) == 108, "QDEFontAttrs is part of the binary interface");
+
+/** Returns the font of a font dictionary; raises QUErrBadParameter for any other object. */
+NIMBREL_API QDEFont QDEFontCreateFromQabObj(const QabObj* dictionary);
+
+/** Gives the font dictionary. */
+NIMBREL_API void QDEFontGetQabObj(QDEFont font, QabObj* dictionary);
 
 NIMBREL_END_C
 

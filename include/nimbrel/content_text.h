@@ -3,6 +3,8 @@
 #define NIMBREL_CONTENT_TEXT_H
 
 #include <nimbrel/content_objects.h>
+#include <nimbrel/content_state.h>
+#include <nimbrel/geometry.h>
 #include <nimbrel/types.h>
 
 NIMBREL_BEGIN_C
@@ -36,6 +38,135 @@ enum {
     QDETextPageSpace = 0x4,    /**< Advances are in the space of the text element. */
     QDETextGlyphWidths = 0x800 /**< With QDETextRun: the advance of every glyph. */
 };
+
+/* Texts. A text is a row of runs, each of which is one string with a font, a graphics state and a place of its own. */
+
+/** Makes a text without runs. */
+NIMBREL_API QDEText QDETextCreate(void);
+
+/** Return the number of runs, and that of the characters in all of them. */
+NIMBREL_API int32_t QDETextGetNumRuns(QDEText text);
+NIMBREL_API int32_t QDETextGetNumChars(QDEText text);
+
+/** Returns the number of characters in a run. */
+NIMBREL_API int32_t QDETextRunGetNumChars(QDEText text, int32_t run);
+
+/** Returns the number of characters before a run; 0 for an index out of range. Raises QUErrBadParameter for a text
+ * without runs. */
+NIMBREL_API int32_t QDETextRunGetCharOffset(QDEText text, int32_t run);
+
+/** Returns the run that holds a character of the text. */
+NIMBREL_API int32_t QDETextGetRunForChar(QDEText text, int32_t character);
+
+/** Returns the string of a run. */
+NIMBREL_API QDETextItem QDETextGetItem(QDEText text, int32_t run);
+
+/* What a run, or the run of a character, has. `flags` says what `index` counts. An index out of range, and flags
+ * without either, raise QUErrBadParameter. Records are copied up to `size` bytes; one that the run lacks reads as
+ * zeros. */
+
+NIMBREL_API QDEFont QDETextGetFont(QDEText text, uint32_t flags, int32_t index);
+NIMBREL_API void QDETextGetGState(QDEText text, uint32_t flags, int32_t index, QDEGraphicState* state, int32_t size);
+
+/** Gives the text state as it was set. */
+NIMBREL_API void QDETextGetState(QDEText text, uint32_t flags, int32_t index, QDETextState* state, int32_t size);
+
+/** Gives the text state that goes with the matrix of QDETextGetTextMatrix: for size 1 and 100 percent. */
+NIMBREL_API void QDETextGetTextState(QDEText text, uint32_t flags, int32_t index, QDETextState* state, int32_t size);
+
+/** Gives the matrix that lines and patterns are scaled by; the identity when there is none. */
+NIMBREL_API void QDETextGetStrokeMatrix(QDEText text, uint32_t flags, int32_t index, QUFixedMatrix* matrix);
+
+/** Returns the number of bytes in the run or in the character. */
+NIMBREL_API uint32_t QDETextGetNumBytes(QDEText text, uint32_t flags, int32_t index);
+
+/** The same, and copies the bytes unless `buffer` is null. Returns 0 for flags with both QDETextRun and QDETextChar. */
+NIMBREL_API uint32_t QDETextGetText(QDEText text, uint32_t flags, int32_t index, uint8_t* buffer);
+
+/* Changing a run */
+
+NIMBREL_API void QDETextRunSetFont(QDEText text, int32_t run, QDEFont font);
+/** Nothing changes when the first `size` bytes of the state are as they were. */
+NIMBREL_API void QDETextRunSetGState(QDEText text, int32_t run, const QDEGraphicState* state, int32_t size);
+/** Both take the first `size` bytes of a text state; the rest becomes 0. */
+NIMBREL_API void QDETextRunSetTextState(QDEText text, int32_t run, const QDETextState* state, int32_t size);
+NIMBREL_API void QDETextRunSetState(QDEText text, int32_t run, const QDETextState* state, int32_t size);
+
+/* Strings by themselves. The same string can be in several texts. */
+
+/** Makes a string of `length` bytes. `matrix` is the one of QDETextItemSetTextMatrix. */
+NIMBREL_API QDETextItem QDETextItemCreate(const uint8_t* codes, uint32_t length, QDEFont font,
+                                          const QDEGraphicState* state, int32_t stateSize,
+                                          const QDETextState* textState, int32_t textStateSize,
+                                          const QUFixedMatrix* matrix);
+
+/** Copies up to `size` bytes of the string and returns their number; without a buffer, returns the length. */
+NIMBREL_API uint32_t QDETextItemCopyText(QDETextItem item, uint8_t* buffer, uint32_t size);
+NIMBREL_API uint32_t QDETextItemGetTextLen(QDETextItem item);
+NIMBREL_API QDEFont QDETextItemGetFont(QDETextItem item);
+/** As QDETextGetGState and QDETextGetTextState. */
+NIMBREL_API void QDETextItemGetGState(QDETextItem item, QDEGraphicState* state, int32_t size);
+NIMBREL_API void QDETextItemGetTextState(QDETextItem item, QDETextState* state, int32_t size);
+/** An item that is gone is ignored. */
+NIMBREL_API void QDETextItemSetFont(QDETextItem item, QDEFont font);
+/** As QDETextRunSetGState and QDETextRunSetTextState. */
+NIMBREL_API void QDETextItemSetGState(QDETextItem item, const QDEGraphicState* state, int32_t size);
+NIMBREL_API void QDETextItemSetTextState(QDETextItem item, const QDETextState* state, int32_t size);
+NIMBREL_API void QDETextItemReplaceText(QDETextItem item, const uint8_t* codes, uint32_t length);
+
+/** Gives a colour as red, green and blue from 0 to 1. Returns false, and grey, for a Pattern or DeviceN space and for
+ * one that is not known. */
+NIMBREL_API QUBool QDETextColorToDeviceRGBColor(const QDEColorSpec* color, QUFixed* rgb);
+
+/* Where text is, in the space of the content that it is in. `flags` and `index` choose a run or a character. */
+
+/** Gives the matrix that the string would need at its place with its present size, scaling and rise. */
+NIMBREL_API void QDETextGetMatrix(QDEText text, uint32_t flags, int32_t index, QUFixedMatrix* matrix);
+
+/** Gives the matrix that a font of size 1 is shown with. */
+NIMBREL_API void QDETextGetTextMatrix(QDEText text, uint32_t flags, int32_t index, QUFixedMatrix* matrix);
+
+/** Gives how far the text moves on, spacing included: in text space or, with QDETextPageSpace, in that of the content.
+ */
+NIMBREL_API void QDETextGetAdvance(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advance);
+
+/** The same for a font of size 1. With QDETextRun and QDETextGlyphWidths it gives a point for each glyph, which is how
+ * far the text has moved on behind it. */
+NIMBREL_API void QDETextGetAdvanceWidth(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advances);
+
+/** Gives the corners of the text: top left, top right, bottom left, bottom right. With `spacing`, that behind a
+ * character belongs to it. */
+NIMBREL_API void QDETextGetRealQuad(QDEText text, uint32_t flags, int32_t index, QURealQuad* quad, QUBool spacing);
+/** The same with spacing. */
+NIMBREL_API void QDETextGetQuad(QDEText text, uint32_t flags, int32_t index, QUFixedQuad* quad);
+/** The corners of one character, without spacing. */
+NIMBREL_API void QDETextGetCharQuad(QDEText text, int32_t character, QUFixedQuad* quad);
+
+/** Give the box around those corners. */
+NIMBREL_API void QDETextGetRealBBox(QDEText text, uint32_t flags, int32_t index, QURealRect* box);
+NIMBREL_API void QDETextGetBBox(QDEText text, uint32_t flags, int32_t index, QUFixedRect* box);
+
+/** Tell whether that box holds a point, and whether it touches a rectangle. */
+NIMBREL_API QUBool QDETextIsAtPoint(QDEText text, uint32_t flags, int32_t index, QUFixedPoint point);
+NIMBREL_API QUBool QDETextIsAtRect(QDEText text, uint32_t flags, int32_t index, const QUFixedRect* rect);
+
+/** Gives where the baseline starts and ends. */
+NIMBREL_API void QDETextGetBaseline(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* start,
+                                    QUFixedPoint* end);
+
+/** Returns the size that a run appears in. */
+NIMBREL_API float QDETextRunGetFontSize(QDEText text, int32_t run);
+
+/** Moves a run to a place, as QDETextGetMatrix gives it. */
+NIMBREL_API void QDETextRunSetMatrix(QDEText text, int32_t run, const QUFixedMatrix* matrix);
+
+/** Moves a run, as QDETextGetTextMatrix gives it. Its state then has size 1, 100 percent and no rise. */
+NIMBREL_API void QDETextRunSetTextMatrix(QDEText text, int32_t run, const QUFixedMatrix* matrix);
+NIMBREL_API void QDETextRunSetStrokeMatrix(QDEText text, int32_t run, const QUFixedMatrix* matrix);
+
+/** As QDETextGetTextMatrix, for a character (from 0) of a string. */
+NIMBREL_API void QDETextItemGetTextMatrix(QDETextItem item, int32_t character, QUFixedMatrix* matrix);
+NIMBREL_API void QDETextItemSetTextMatrix(QDETextItem item, const QUFixedMatrix* matrix);
 
 NIMBREL_END_C
 

@@ -1,19 +1,9 @@
 // Copies of the elements that hold more than values and counted references.
 #include "edit/form.h"
 #include "edit/images/image.h"
-#include "edit/text/text.h"
 #include "objects/access.h"
 
 using namespace nimbrel;
-
-Ref<QDEElementRec> QDETextRec::copy(uint32_t flags) const {
-    auto copy = copyOf(*this, flags);
-    for (auto& run : copy->runs) {
-        run = QDEObjNew<QDETextItemRec>(*run);
-        if (!(flags & QDECopyState)) run->gstate = nullptr;
-    }
-    return copy;
-}
 
 Ref<QDEElementRec> QDEImageRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);

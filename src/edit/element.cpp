@@ -1,11 +1,9 @@
 #include "edit/element.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "edit/content.h"
 #include "edit/resources/colour_space.h"
-#include "edit/resources/ext_gstate.h"
 #include "support/atoms.h"
 #include "support/memory.h"
 
@@ -43,17 +41,6 @@ QDEElementRec& movableElement(QDEElement element) {
     auto& record = placedElement(element);
     require(record.type != QDETypeText, error::WrongContentObject);
     return record;
-}
-
-/// The state that a host gives an element. Its handles are checked once, here.
-GStatePtr stateFromHost(const QDEGraphicState& state) {
-    checkedOrNull<QDEExtGStateRec>(state.extGState);
-    for (const QDEColorSpec* color : {&state.fillColor, &state.strokeColor}) {
-        checkedOrNull<QDEColorSpaceRec>(color->space);
-        checkedOrNull<QDEPatternRec>(color->value.pattern);
-        checkedOrNull<QDEDeviceNColorsRec>(color->value.deviceNColors);
-    }
-    return QDEGStateIntern(state);
 }
 
 }  // namespace
@@ -138,10 +125,11 @@ QUBool QDEElementGetGState(QDEElement element, QDEGraphicState* state, int32_t s
 
 void QDEElementSetGState(QDEElement element, const QDEGraphicState* state, int32_t size) {
     guarded([&] {
-        auto& painted = checked<PaintedElement>(element);
-        const size_t compared = std::clamp<int64_t>(size, 0, sizeof *state);
-        if (state && painted.gstate && std::memcmp(state, painted.gstate.get(), compared) == 0) return;
-        painted.gstate = state ? stateFromHost(*state) : nullptr;
+        GStatePtr& gstate = checked<PaintedElement>(element).gstate;
+        if (state)
+            takeStateFromHost(gstate, *state, size);
+        else
+            gstate = nullptr;
     });
 }
 

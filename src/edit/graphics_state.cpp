@@ -1,12 +1,15 @@
 #include "edit/graphics_state.h"
 
+#include <algorithm>
 #include <array>
+#include <cstring>
 #include <mutex>
 #include <string_view>
 #include <type_traits>
 #include <unordered_map>
 
 #include "edit/resources/colour_space.h"
+#include "edit/resources/ext_gstate.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -75,6 +78,18 @@ private:
 }  // namespace
 
 GStatePtr QDEGStateIntern(const QDEGraphicState& state) { return immortal<QDEGStateTable>().intern(state); }
+
+void takeStateFromHost(GStatePtr& current, const QDEGraphicState& state, int32_t size) {
+    const size_t compared = std::clamp<int64_t>(size, 0, sizeof state);
+    if (current && std::memcmp(current.get(), &state, compared) == 0) return;
+    checkedOrNull<QDEExtGStateRec>(state.extGState);
+    for (const QDEColorSpec* color : {&state.fillColor, &state.strokeColor}) {
+        checkedOrNull<QDEColorSpaceRec>(color->space);
+        checkedOrNull<QDEPatternRec>(color->value.pattern);
+        checkedOrNull<QDEDeviceNColorsRec>(color->value.deviceNColors);
+    }
+    current = QDEGStateIntern(state);
+}
 
 std::span<const QUFixed> componentsOf(const QDEColorSpec& color) {
     if (const auto* many = as<QDEDeviceNColorsRec>(color.value.deviceNColors)) return many->values;

@@ -15,8 +15,8 @@ using GStatePtr = std::shared_ptr<const QDEGraphicState>;
 /// The shared copy of a record, whose handles are borrowed. Null handles are fine; stale ones fail.
 GStatePtr QDEGStateIntern(const QDEGraphicState& state);
 
-/// The state before any operator: black, lines of width 1. Its set flags are those of both colours.
-const GStatePtr& defaultGState();
+/// Changes a state to one that a host gives, unless its first `size` bytes are as they were. Stale handles in it fail.
+void takeStateFromHost(GStatePtr& current, const QDEGraphicState& state, int32_t size);
 
 /// All components of a colour, however many its space has.
 std::span<const QUFixed> componentsOf(const QDEColorSpec& color);

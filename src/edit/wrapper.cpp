@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "document/resources/resource_cache.h"
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "objects/document.h"
@@ -98,6 +99,7 @@ QabDoc QDEScratchDocGet() {
 
 void QDEScratchDocFin() {
     const std::lock_guard lock(scratch().lock);
+    if (scratch().doc) QDResCachePurgeDoc(scratch().doc.get());
     scratch().doc.reset();
 }
 

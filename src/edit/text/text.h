@@ -3,7 +3,6 @@
 
 #include <nimbrel/content_text.h>
 
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -44,10 +43,12 @@ struct QDETextItemRec final : QDEObjectRec {
     std::optional<QURealMatrix> strokeMatrix;
     nimbrel::Ref<QDEFontRec> font;
     nimbrel::Bytes codes;
-    /// The number of characters in `codes`; -1 while it is not known.
-    int32_t characterCount = -1;
     /// What the glyphs of a string that a host has added stand for.
     std::vector<nimbrel::GlyphText> glyphTexts;
+
+    /// The number of codes, once it has been asked for; -1 until then. Whoever changes the codes or the font says -1
+    /// again.
+    mutable int32_t characterCount = -1;
 };
 
 /// The text between BT and ET.
@@ -57,5 +58,6 @@ struct QDETextRec final : QDEElementRec {
 
     std::vector<nimbrel::Ref<QDETextItemRec>> runs;
 
+    QUFixedRect boundingBox() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 };
