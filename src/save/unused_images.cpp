@@ -5,9 +5,6 @@
 #include "content/interpreter/inline_image.h"
 #include "content/page/page_work.h"
 #include "objects/copy.h"
-#include "objects/marks.h"
-#include "objects/read/content_lexer.h"
-#include "objects/read/parser.h"
 #include "save/save_job.h"
 #include "support/limits.h"
 
@@ -27,32 +24,22 @@ Bytes readContents(QabObj page) {
     return text;
 }
 
-void skipInlineImage(ContentLexer& lexer, QabObj resources) {
-    MemoryStream rest(lexer.unread());
-    const TemporaryObj dict(QabParseInlineImageDict(QabObjGetDoc(resources), rest));
-    const InlineImageLayout layout(dict, resources);
-    readInlineImageData(rest, layout);
-    readInlineImageEnd(rest, layout);
-    lexer.continueIn(lexer.unread().subspan(rest.position()));
-}
-
 /// The names in `images` that the page draws, in the order of their first use. Throws if it cannot be read to its end.
 std::vector<QUAtom> drawnImages(QabObj page, QabObj resources, QabObj images) {
     const Bytes text = readContents(page);
-    spendWork(std::ssize(text) * cost::contentByte);
     const size_t listed = QabDictLength(images);
     std::vector<QUAtom> drawn;
     std::unordered_set<QUAtom> seen;
     std::string operand;
-    ContentLexer lexer(text);
-    for (ContentToken token; drawn.size() < listed && (token = lexer.next()).kind != ContentToken::Kind::End;) {
+    ContentReader content(nullObj, text);
+    for (ContentToken token; drawn.size() < listed && (token = content.next()).kind != ContentToken::Kind::End;) {
         if (token.kind == ContentToken::Kind::Name) {
             operand = token.text.substr(1);
         } else if (token.isKeyword("Do")) {
             const QUAtom name = atomOf(operand);
             if (has(images, name) && seen.insert(name).second) drawn.push_back(name);
         } else if (token.isKeyword("BI")) {
-            skipInlineImage(lexer, resources);
+            readInlineImage(content, QabObjGetDoc(resources), resources);
         }
     }
     return drawn;

@@ -3,10 +3,10 @@
 #include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/characters.h"
-#include "objects/read/content_lexer.h"
 #include "objects/read/parser.h"
 #include "objects/streams/stream_open.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -28,9 +28,70 @@ int32_t componentCount(QabObj space, QabObj resources) {
     return count > 0 ? count : QDColorSpaceNameNumComps(resources, family);
 }
 
+/// Reads and decodes the samples that follow ID. There are fewer than `dataSize` when the data ends early.
+Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
+    if (!layout.isFiltered()) return content.readAll(layout.dataSize);
+    const StreamPtr decoded =
+        QUStmBuildDecodeChain(nullObj, borrow(content), layout.filter, layout.parms, {.exactRead = true});
+    return decoded ? decoded->readAll(layout.dataSize) : Bytes();
+}
+
 bool nextTokenIsEI(Stream& content) {
     ContentLexState state;
     return QDPageStmLex(content, state).text.starts_with("EI");
+}
+
+/// Takes the bytes up to and including the next "EI" that white space or the end follows; false when there is none.
+bool skipToEndOfImage(Stream& content) {
+    for (int previous = 0, byte; (byte = content.get()) != Stream::End; previous = byte) {
+        if (previous != 'E' || byte != 'I') continue;
+        const int next = content.peekByte();
+        if (next == Stream::End || isWhitespace(next)) return true;
+    }
+    return false;
+}
+
+/// Takes what is left of the image up to and including EI, and fails when that is missing.
+void readInlineImageEnd(Stream& content, const InlineImageLayout& layout) {
+    // A filter leaves its trailer (a checksum, an end marker) unread, and that need not make tokens.
+    const bool found =
+        layout.isFiltered() ? skipToEndOfImage(content) : nextTokenIsEI(content) || nextTokenIsEI(content);
+    require(found, error::ExpectedEI);
+}
+
+/// The unread content as a stream. The reader goes on where the stream was left.
+class UnreadContent : public MemoryStream {
+public:
+    explicit UnreadContent(ContentReader& content) : MemoryStream(content.unread()), content_(content) {}
+    ~UnreadContent() override { content_.skip(position()); }
+
+private:
+    ContentReader& content_;
+};
+
+/// Raw samples may run on in the page's next stream, and a line feed then stands for the seam.
+void completeRawData(ContentReader& content, Bytes& data, size_t size) {
+    while (data.size() < size && content.QDContentOpenNextStream()) {
+        data.push_back('\n');
+        const Bytes more = UnreadContent(content).readAll(size - data.size());
+        data.insert(data.end(), more.begin(), more.end());
+    }
+}
+
+/// Leaves the reader behind EI.
+Bytes readSamples(ContentReader& content, const InlineImageLayout& layout) {
+    const auto readData = [&] {
+        UnreadContent unread(content);
+        return readInlineImageData(unread, layout);
+    };
+    Bytes data = readData();
+    if (!layout.isFiltered()) {
+        completeRawData(content, data, layout.dataSize);
+        if (content.unread().empty()) return data;
+    }
+    UnreadContent unread(content);
+    readInlineImageEnd(unread, layout);
+    return data;
 }
 
 }  // namespace
@@ -50,27 +111,20 @@ InlineImageLayout::InlineImageLayout(QabObj dict, QabObj resources)
 
 bool InlineImageLayout::isFiltered() const { return isName(filter) || lengthOf(filter) > 0; }
 
-Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
-    if (!layout.isFiltered()) return content.readAll(layout.dataSize);
-    const StreamPtr decoded =
-        QUStmBuildDecodeChain(nullObj, borrow(content), layout.filter, layout.parms, {.exactRead = true});
-    return decoded ? decoded->readAll(layout.dataSize) : Bytes();
+InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources) {
+    countWork(cost::image);
+    size_t consumed = 0;
+    TemporaryObj dict(QabParseInlineImageDict(doc, content.unread(), consumed));
+    content.skip(consumed);
+
+    const InlineImageLayout layout(dict, resources);
+    Bytes data = readSamples(content, layout);
+    return {std::move(dict), layout, std::move(data)};
 }
 
-void readInlineImageEnd(Stream& content, const InlineImageLayout& layout) {
-    // A filter leaves its trailer (a checksum, an end marker) unread, and that need not make tokens.
-    const bool found =
-        layout.isFiltered() ? skipToEndOfImage(content) : nextTokenIsEI(content) || nextTokenIsEI(content);
-    require(found, error::ExpectedEI);
-}
-
-bool skipToEndOfImage(Stream& content) {
-    for (int previous = 0, byte; (byte = content.get()) != Stream::End; previous = byte) {
-        if (previous != 'E' || byte != 'I') continue;
-        const int next = content.peekByte();
-        if (next == Stream::End || isWhitespace(next)) return true;
-    }
-    return false;
+void skipToEndOfImage(ContentReader& content) {
+    UnreadContent unread(content);
+    skipToEndOfImage(unread);
 }
 
 }  // namespace nimbrel

@@ -1,9 +1,10 @@
-// The steps of reading an inline image (ISO 32000-1, 8.9.7), once its dictionary has been parsed.
+// Reading inline images (ISO 32000-1, 8.9.7).
 #pragma once
 
 #include <nimbrel/types.h>
 
-#include "support/bytes.h"
+#include "content/interpreter/content_reader.h"
+#include "objects/marks.h"
 #include "support/files/stream.h"
 
 namespace nimbrel {
@@ -24,13 +25,17 @@ struct InlineImageLayout {
     QabObj parms;
 };
 
-/// Reads and decodes the samples that follow ID. There are fewer than `dataSize` when the data ends early.
-Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout);
+struct InlineImage {
+    TemporaryObj dict;
+    InlineImageLayout layout;
+    /// The decoded samples. There are fewer than `layout.dataSize` when they end early.
+    Bytes data;
+};
 
-/// Takes what is left of the image up to and including EI, and fails when that is missing.
-void readInlineImageEnd(Stream& content, const InlineImageLayout& layout);
+/// Reads the image that follows BI, up to and including EI. `resources` supplies named colour spaces.
+InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources);
 
-/// Takes the bytes up to and including the next "EI" that white space or the end follows; false when there is none.
-bool skipToEndOfImage(Stream& content);
+/// Goes on behind the next "EI" that white space or the end of the stream follows.
+void skipToEndOfImage(ContentReader& content);
 
 }  // namespace nimbrel

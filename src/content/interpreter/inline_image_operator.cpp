@@ -1,50 +1,13 @@
-// BI: reads an inline image out of the content and records it.
+// BI: records an inline image.
 #include "content/interpreter/inline_image.h"
 #include "content/interpreter/operators.h"
 #include "document/resources/color_components.h"
 #include "document/resources/xobject.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "objects/read/parser.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::op {
 namespace {
-
-/// The unread content as a stream. The lexer goes on where the stream was left.
-class UnreadContent : public MemoryStream {
-public:
-    explicit UnreadContent(ContentLexer& lexer) : MemoryStream(lexer.unread()), lexer_(lexer) {}
-    ~UnreadContent() override { lexer_.continueIn(lexer_.unread().subspan(position())); }
-
-private:
-    ContentLexer& lexer_;
-};
-
-/// Raw samples may run on in the page's next stream, and a line feed then stands for the seam.
-void completeRawData(QDContentMachine& machine, Bytes& data, size_t size) {
-    while (data.size() < size && machine.QDContentOpenNextStream()) {
-        data.push_back('\n');
-        const Bytes more = UnreadContent(machine.lexer).readAll(size - data.size());
-        data.insert(data.end(), more.begin(), more.end());
-    }
-}
-
-/// Leaves the lexer behind EI.
-Bytes QDContentReadInlineImage(QDContentMachine& machine, const InlineImageLayout& layout) {
-    const auto readData = [&] {
-        UnreadContent content(machine.lexer);
-        return readInlineImageData(content, layout);
-    };
-    Bytes data = readData();
-    if (!layout.isFiltered()) {
-        completeRawData(machine, data, layout.dataSize);
-        if (machine.lexer.unread().empty()) return data;
-    }
-    UnreadContent content(machine.lexer);
-    readInlineImageEnd(content, layout);
-    return data;
-}
 
 bool namesDeviceSpace(QUAtom name) {
     return name == atom::G || name == atom::RGB || name == atom::CMYK || name == atom::DeviceGray ||
@@ -103,19 +66,13 @@ void QDContentDrawInlineImage(QDContentMachine& machine, const QDImageAttrs& att
 }
 
 void readImage(QDContentMachine& machine, bool record) {
-    countWork(cost::image);
     const KeepDirtyState unchanged(machine.doc);
-    size_t consumed = 0;
-    const QabObj dict = QabParseInlineImageDict(machine.doc, machine.lexer.unread(), consumed);
-    TemporaryObj owner(dict);
-    machine.lexer.continueIn(machine.lexer.unread().subspan(consumed));
-
-    const InlineImageLayout layout(dict, machine.resources);
-    const Bytes data = QDContentReadInlineImage(machine, layout);
+    InlineImage image = readInlineImage(machine.content, machine.doc, machine.resources);
     if (!record) return;
+    const QDImageAttrs attrs = readAttributes(machine, image.dict, image.layout);
     // The element refers to a colour-space array.
-    if (isArray(get(dict, atom::CS, atom::ColorSpace))) machine.displayList.adopt(std::move(owner));
-    QDContentDrawInlineImage(machine, readAttributes(machine, dict, layout), data);
+    if (isArray(get(image.dict, atom::CS, atom::ColorSpace))) machine.displayList.adopt(std::move(image.dict));
+    QDContentDrawInlineImage(machine, attrs, image.data);
 }
 
 }  // namespace
@@ -125,8 +82,7 @@ void inlineImage(QDContentMachine& machine) {
 
     // The text after an image that cannot be read is still worth having.
     if (attempt([&] { readImage(machine, /*record=*/false); }) == 0) return;
-    UnreadContent content(machine.lexer);
-    skipToEndOfImage(content);
+    skipToEndOfImage(machine.content);
 }
 
 }  // namespace nimbrel::op

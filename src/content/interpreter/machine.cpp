@@ -12,11 +12,8 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
       interpretMode(source.mode),
       lenientXObjects(!source.owner),
       displayList(list),
-      lexer(source.data),
-      gstates(source.baseState),
-      streams_(listOf(source.contents)) {
-    countWork(cost::contentStream + std::ssize(source.data) * cost::contentByte);
-}
+      content(source.contents, source.data),
+      gstates(source.baseState) {}
 
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
 
@@ -33,45 +30,18 @@ void QDContentMachine::QDContentParseLoop() {
     displayList.recordEnd(code);
 }
 
-bool QDContentMachine::QDContentOpenNextStream() {
-    raiseIf(decoded_.error);
-    while (streamIndex_ < streams_.size()) {
-        const QabObj stream = streams_[streamIndex_++];
-        if (!isStream(stream)) continue;
-        decoded_ = decodeContent(stream);
-        decodedBytes_ += decoded_.bytes.size();
-        require(decodedBytes_ <= limit::contentBytes, error::TooComplex);
-        spendWork(cost::contentStream + std::ssize(decoded_.bytes) * cost::contentByte);
-        lexer.continueIn(decoded_.bytes);
-        return true;
-    }
-    return false;
-}
-
 /// False at the end of the content.
 bool QDContentMachine::interpretNextToken() {
-    const ContentToken token = lexer.next();
-    if (token.kind == ContentToken::Kind::End) return QDContentOpenNextStream();
+    const ContentToken token = content.next();
+    if (token.kind == ContentToken::Kind::End) return false;
     if (isSkipping()) [[unlikely]] {
         if (token.kind == ContentToken::Kind::Keyword) runWhileSkipping(token.text);
     } else if (token.kind == ContentToken::Kind::Keyword) {
         runKeyword(token.text);
     } else {
-        pushOperand(token);
+        operands.push(token);
     }
     return true;
-}
-
-void QDContentMachine::pushOperand(const ContentToken& token) {
-    switch (token.kind) {
-        case ContentToken::Kind::Integer:
-            return operands.push(
-                {.type = Operand::Integer, .number = float(token.integer), .bits = uint32_t(token.integer)});
-        case ContentToken::Kind::Real: return operands.push({.type = Operand::Real, .number = token.real});
-        case ContentToken::Kind::Name:
-            return operands.push({.type = Operand::Name, .bits = atomOf(token.text.substr(1))});
-        default: return operands.pushString(token);
-    }
 }
 
 void QDContentMachine::runKeyword(std::string_view keyword) {

@@ -4,7 +4,7 @@
 
 #include "content/context.h"
 #include "content/display_list/path_ops.h"
-#include "content/interpreter/content_data.h"
+#include "content/interpreter/content_reader.h"
 #include "content/interpreter/operands.h"
 
 namespace nimbrel {
@@ -37,9 +37,6 @@ public:
     void skipToRestore() { skippedSaves_ = 0; }
     bool isSkipping() const { return skippedSaves_.has_value(); }
 
-    /// Moves the lexer on to the next stream of the contents; false when none is left.
-    bool QDContentOpenNextStream();
-
     const QabDoc doc;
     const QabObj resources;
     const QDInterpretMode interpretMode;
@@ -47,7 +44,7 @@ public:
     const bool lenientXObjects;
     QDDisplayList& displayList;
 
-    ContentLexer lexer;
+    ContentReader content;
     OperandStack operands;
     QDContentGStateStack gstates;
 
@@ -67,15 +64,10 @@ public:
 
 private:
     bool interpretNextToken();
-    void pushOperand(const ContentToken& token);
     void runKeyword(std::string_view keyword);
     void runWhileSkipping(std::string_view keyword);
     void ignoreUnknownOperator(std::string_view keyword);
 
-    std::vector<QabObj> streams_;
-    size_t streamIndex_ = 0;
-    DecodedContent decoded_;
-    size_t decodedBytes_ = 0;  ///< Of all streams so far.
     /// Present while skipping: how many of the skipped q are open.
     std::optional<int> skippedSaves_;
     int unknownOpCount_ = 0;

@@ -87,7 +87,14 @@ private:
 
 QUFixed QDOperandToFixed(const Operand& operand) { return QUDoubleToFixedClamped(operand.number); }
 
-void OperandStack::pushString(const ContentToken& token) {
+void OperandStack::push(const ContentToken& token) {
+    switch (token.kind) {
+        case ContentToken::Kind::Integer:
+            return push({.type = Operand::Integer, .number = float(token.integer), .bits = uint32_t(token.integer)});
+        case ContentToken::Kind::Real: return push({.type = Operand::Real, .number = token.real});
+        case ContentToken::Kind::Name: return push({.type = Operand::Name, .bits = atomOf(token.text.substr(1))});
+        default: break;
+    }
     if (operands_.empty()) stringBytes_.clear();
     require(stringBytes_.size() < limit::contentBytes, error::TooComplex);
     push({.type = token.kind == ContentToken::Kind::HexString ? Operand::HexString : Operand::String,

@@ -52,7 +52,8 @@ public:
         require(size() < limit::contentOperands, error::TooComplex);
         operands_.push_back(operand);
     }
-    void pushString(const ContentToken& token);
+    /// A number, a name or a string.
+    void push(const ContentToken& token);
 
     /// The top `count` operands, lowest first.
     std::span<const Operand> top(size_t count) const {

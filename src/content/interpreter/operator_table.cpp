@@ -1,4 +1,5 @@
 // Which function handles which keyword of a content stream.
+#include "content/interpreter/operator_lookup.h"
 #include "content/interpreter/operators.h"
 
 namespace nimbrel {
@@ -21,15 +22,10 @@ void doNothing(QDContentMachine&) {}
 void beginCompatibility(QDContentMachine& machine) { ++machine.compatibilityDepth; }
 void endCompatibility(QDContentMachine& machine) { machine.compatibilityDepth -= machine.compatibilityDepth > 0; }
 
-struct Operator {
-    std::string_view keyword;
-    OperatorHandler handler = nullptr;
-};
-
 constexpr int32_t lineCapCount = 3, lineJoinCount = 3;
 constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill, evenOddFill = QDPathEvenOddFill;
 
-constexpr Operator operators[] = {
+constexpr ContentOperator<OperatorHandler> operators[] = {
     {"[", push<Operand::ArrayBegin>},
     {"]", push<Operand::ArrayEnd>},
     {"<<", push<Operand::DictBegin>},
@@ -119,46 +115,10 @@ constexpr Operator operators[] = {
     {"PS", dropOperand},
 };
 
-/// A hash table of the operators that the compiler fills. A keyword's few bytes are its key.
-class OperatorTable {
-public:
-    constexpr OperatorTable() {
-        for (const Operator& entry : operators)
-            slots_[slotOf(keyOf(entry.keyword))] = {keyOf(entry.keyword), entry.handler};
-    }
-
-    OperatorHandler find(std::string_view keyword) const {
-        return keyword.size() <= sizeof(Key) ? slots_[slotOf(keyOf(keyword))].handler : nullptr;
-    }
-
-private:
-    using Key = uint64_t;
-    struct Slot {
-        Key key = 0;
-        OperatorHandler handler = nullptr;
-    };
-
-    static constexpr Key keyOf(std::string_view keyword) {
-        Key key = 0;
-        for (const char c : keyword) key = key << 8 | uint8_t(c);
-        return key;
-    }
-
-    /// The slot that holds the key, or else the free one where it belongs.
-    constexpr uint8_t slotOf(Key key) const {
-        constexpr Key goldenRatio = 0x9E3779B97F4A7C15;
-        uint8_t slot = key * goldenRatio >> 56;
-        while (slots_[slot].key != key && slots_[slot].key != 0) ++slot;
-        return slot;
-    }
-
-    std::array<Slot, 256> slots_{};
-};
-
 }  // namespace
 
 OperatorHandler findOperator(std::string_view keyword) {
-    static constexpr OperatorTable table;
+    static constexpr OperatorTable<OperatorHandler> table(operators);
     return table.find(keyword);
 }
 

@@ -1,0 +1,28 @@
+#include "content/interpreter/content_reader.h"
+
+#include "objects/access.h"
+#include "support/limits.h"
+#include "support/work_budget.h"
+
+namespace nimbrel {
+
+ContentReader::ContentReader(QabObj contents, ByteView data) : lexer_(data), streams_(listOf(contents)) {
+    countWork(cost::contentStream + std::ssize(data) * cost::contentByte);
+}
+
+bool ContentReader::QDContentOpenNextStream() {
+    raiseIf(decoded_.error);
+    while (streamIndex_ < streams_.size()) {
+        const QabObj stream = streams_[streamIndex_++];
+        if (!isStream(stream)) continue;
+        decoded_ = decodeContent(stream);
+        decodedBytes_ += decoded_.bytes.size();
+        require(decodedBytes_ <= limit::contentBytes, error::TooComplex);
+        spendWork(cost::contentStream + std::ssize(decoded_.bytes) * cost::contentByte);
+        lexer_.continueIn(decoded_.bytes);
+        return true;
+    }
+    return false;
+}
+
+}  // namespace nimbrel
