@@ -10,6 +10,10 @@
 
 NIMBREL_BEGIN_C
 
+/** A flag of documents, for QDDocSetFlags: texts and their strings are parsed and written as they are, without joining
+ *  those that continue each other. */
+enum { QDDocFlagKeepTextRuns = 0x2000000 };
+
 /** Which fields of QDEContentAttrs are present. */
 enum {
     QDEContentHasGlyphBox = 0x1,   /**< A Type 3 glyph that gave its width and its bounding box (d1). */
@@ -32,6 +36,10 @@ static_assert(sizeof(QDEContentAttrs) == 88 && offsetof(QDEContentAttrs, xuid) =
 
 /** Makes an empty content. */
 NIMBREL_API QDEContent QDEContentCreate(void);
+
+/** Reads the elements of a content: a stream, or an array of streams that make one. A null `contents` gives an empty
+ *  content. Raises where the content is damaged or lacks a resource. */
+NIMBREL_API QDEContent QDEContentCreateFromQabObj(const QabObj* contents, const QabObj* resources);
 
 /** Returns the number of elements. Those inside containers, groups and forms do not count. */
 NIMBREL_API int32_t QDEContentGetNumElems(QDEContent content);

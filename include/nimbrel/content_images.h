@@ -3,6 +3,8 @@
 #define NIMBREL_CONTENT_IMAGES_H
 
 #include <nimbrel/content_objects.h>
+#include <nimbrel/content_state.h>
+#include <nimbrel/geometry.h>
 #include <nimbrel/types.h>
 
 NIMBREL_BEGIN_C
@@ -43,6 +45,98 @@ typedef struct QDEFilterArray {
     QDEFilterSpec filters[1];
 } QDEFilterArray;
 static_assert(offsetof(QDEFilterArray, filters) == 8, "hosts hold this record");
+
+/** Given to QDEImageCreate and the functions for data: the data have passed through the filters already. */
+enum { QDEImageDataEncoded = 0x1 };
+
+/** Makes an image: an image XObject with QDEImageExternal among the flags of `attrs`, of which `size` bytes are read,
+ * or else an inline image. `space` is that of the samples, or for a stencil that of `color`, which may be null. The
+ * data are read from `source` or, if that is null, from `data`, which has `length` bytes when the data are encoded.
+ * `filters` (may be null) are those that the data have passed through, or that an image XObject is to be encoded with.
+ */
+NIMBREL_API QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedMatrix* matrix,
+                                    uint32_t dataFlags, QDEColorSpace space, const QDEColorValue* color,
+                                    const QDEFilterArray* filters, QUStm source, const void* data, int32_t length);
+
+/** Makes an element for an image XObject. A stencil needs the space of the colour that it is painted with; `color` may
+ *  be null. */
+NIMBREL_API QDEImage QDEImageCreateFromQabObj(const QabObj* xobject, const QUFixedMatrix* matrix, QDEColorSpace space,
+                                              const QDEColorValue* color);
+
+/** Returns a copy with a stream of its own; null for an inline image and when copying fails. */
+NIMBREL_API QDEImage QDEImageCreateClone(QDEImage image);
+
+/** Tells whether it is an image XObject, and not an inline image. */
+NIMBREL_API QUBool QDEImageIsQabObj(QDEImage image);
+
+/** Gives the stream of an image XObject, or the dictionary of an inline image that was read from a page; else null. */
+NIMBREL_API void QDEImageGetQabObj(QDEImage image, QabObj* object);
+
+/** Returns the space of the samples, or for a stencil that of its colour; null when the image has none. */
+NIMBREL_API QDEColorSpace QDEImageGetColorSpace(QDEImage image);
+
+/** Sets the space that QDEImageGetColorSpace returns. The image's dictionary stays as it is. */
+NIMBREL_API void QDEImageSetColorSpace(QDEImage image, QDEColorSpace space);
+
+/** Copies the first `size` bytes of the attributes. */
+NIMBREL_API void QDEImageGetAttrs(QDEImage image, QDEImageAttrs* attrs, int32_t size);
+
+/** Copies up to `capacity` values of the decode array and returns their number; with a null buffer, how many there are.
+ *  0 for an image without a decode array. */
+NIMBREL_API int32_t QDEImageGetDecodeArray(QDEImage image, QUFixed* values, int32_t capacity);
+
+/** Replaces the decode array. */
+NIMBREL_API void QDEImageSetDecodeArray(QDEImage image, const QUFixed* values, int32_t count);
+
+/** Returns the number of filters and fills `filters`, unless that is null. Its count is left as it is. */
+NIMBREL_API int32_t QDEImageGetFilterArray(QDEImage image, QDEFilterArray* filters);
+
+/** Returns the length of the decoded data. */
+NIMBREL_API int32_t QDEImageGetDataLen(QDEImage image);
+
+/** Copies the decoded data, QDEImageGetDataLen bytes. */
+NIMBREL_API void QDEImageGetData(QDEImage image, uint32_t reserved, void* data);
+
+/** Opens the data of an image XObject, decoded unless `dataFlags` has QDEImageDataEncoded. The caller closes the
+ * stream. Raises QUErrBadParameter for an inline image, as does QDEImageSetDataStm. */
+NIMBREL_API QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags);
+
+/** Replaces the data. Those of an image XObject are then stored without filters, unless `dataFlags` is
+ *  QDEImageDataEncoded and they fit the present ones. An inline image takes as many bytes as it has. */
+NIMBREL_API void QDEImageSetData(QDEImage image, uint32_t dataFlags, const void* data, int32_t length);
+
+/** The same from a stream. With `filters`, which replace the present ones, the data are encoded unless `dataFlags` is
+ *  QDEImageDataEncoded. */
+NIMBREL_API void QDEImageSetDataStm(QDEImage image, uint32_t dataFlags, const QDEFilterArray* filters, QUStm source);
+
+/** Tells whether an inline image was made from encoded data. What QDEImageGetData gives is decoded even then. */
+NIMBREL_API QUBool QDEImageDataIsEncoded(QDEImage image);
+
+/** Tells whether the image has a soft mask. */
+NIMBREL_API QUBool QDEImageHasSMask(QDEImage image);
+
+/** Tells whether the image has a mask that is an image. */
+NIMBREL_API QUBool QDEImageHasMaskStream(QDEImage image);
+
+/** Returns a new element for the soft mask, or null. */
+NIMBREL_API QDEImage QDEImageGetSMask(QDEImage image);
+
+/** Returns a new element for the mask, or null when that is no image. */
+NIMBREL_API QDEImage QDEImageGetMaskStream(QDEImage image);
+
+/** Gives one image XObject another as its soft mask. */
+NIMBREL_API void QDEImageSetSMask(QDEImage image, QDEImage mask);
+
+/** Gives one image XObject another as its mask. */
+NIMBREL_API void QDEImageSetMaskStream(QDEImage image, QDEImage mask);
+
+/* Present, but each raises QUErrNotImplemented. */
+
+NIMBREL_API void QDEImageGetMatteArray(void);
+NIMBREL_API void QDEPSCreate(void);
+NIMBREL_API void QDEPSCreateFromQabObj(void);
+NIMBREL_API void QDEPSGetData(void);
+NIMBREL_API void QDEPSGetDataStm(void);
 
 NIMBREL_END_C
 

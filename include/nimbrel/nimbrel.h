@@ -13,6 +13,7 @@
 #include <nimbrel/content_colour.h>
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_fonts.h>
+#include <nimbrel/content_forms.h>
 #include <nimbrel/content_images.h>
 #include <nimbrel/content_objects.h>
 #include <nimbrel/content_paths.h>

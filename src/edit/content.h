@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "edit/element.h"
+#include "edit/inline_object.h"
 
 struct QDEColorSpaceRec;
 
@@ -14,6 +15,8 @@ struct QDEContentRec final : QDEObjectRec {
 
     QDEContentAttrs attributes{};
     std::vector<nimbrel::Ref<QDEElementRec>> elements;
+    /// Hosts may hand the property list of one element on to another, so the content keeps them all.
+    std::vector<nimbrel::InlineObjectPtr> inlineObjects;
     /// What the resources put in the place of the device spaces; null for nothing.
     nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
 
@@ -43,6 +46,8 @@ struct MarkedElement : QDEElementRec {
     QabObj properties;
     /// Whether the property list stands in the content stream and not among the resources.
     bool isInline;
+    /// Keeps a property list that was read from a content stream.
+    InlineObjectPtr propertiesOwner;
 
 protected:
     MarkedElement(QDEType type, QUAtom tag, QabObj properties, bool isInline)

@@ -7,13 +7,15 @@ using namespace nimbrel;
 
 Ref<QDEElementRec> QDEImageRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
-    // The dictionary of an inline image goes with the page that it was read from.
-    if (isDict(inlineDict)) copy->inlineDict = QabObjCopy(inlineDict, QDEScratchDocGet(), /*deep=*/true);
+    if (isDict(inlineDict)) {
+        copy->inlineDict = QabObjCopy(inlineDict, QDEScratchDocGet(), /*deep=*/true);
+        copy->dictOwner = std::make_shared<const InlineObject>(copy->inlineDict);
+    }
     return copy;
 }
 
 Ref<QDEElementRec> QDEFormRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
-    copy->content = nullptr;
+    copy->forgetContent();
     return copy;
 }

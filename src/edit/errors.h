@@ -9,4 +9,10 @@ inline constexpr QUErrorCode UnknownColorSpace = 0x2007002C;
 inline constexpr QUErrorCode BadColorSpaceValue = QUErrBadColorSpaceValue;
 inline constexpr QUErrorCode WrongContentObject = QUErrWrongContentObject;
 
+// Contents that cannot be parsed
+inline constexpr QUErrorCode DashTooLong = 0x20070013;
+inline constexpr QUErrorCode OutsideText = 0x2007002F;
+inline constexpr QUErrorCode ResourceMissing = 0x20070038;
+inline constexpr QUErrorCode ExtGStateMissing = 0x2007003A;
+
 }  // namespace nimbrel::error

@@ -15,12 +15,32 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     nimbrel::Ref<QDEXObjectRec> xobject;
     /// The resources that its content is parsed with.
     QabObj resources{};
-    /// The content of the form, once it has been asked for.
-    nimbrel::Ref<QDEContentRec> content;
     /// Whether the form was given a new content, in which texts without runs are kept from then on.
     bool contentReplaced = false;
     /// What was in force where the form is drawn.
     std::optional<QDETextState> textState;
 
+    /// The content of the form, which is parsed on first use.
+    const nimbrel::Ref<QDEContentRec>& obtainContent();
+    void forgetContent() { content_ = nullptr; }
+
+    /// The form's BBox on the page.
+    QUFixedRect boundingBox() override;
+    QUFixedRect contentBox() override;
+    QUFixedQuad quad() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+
+private:
+    /// From the form's own space to that of the content that draws it.
+    QUFixedMatrix placement() const;
+    QUFixedQuad placed(const QUFixedRect& box, QUFixedRect& bounds) const;
+
+    nimbrel::Ref<QDEContentRec> content_;
 };
+
+namespace nimbrel {
+
+/// A new element for a form XObject. A form without resources gets `resources`, which are those of its surroundings.
+Ref<QDEFormRec> formOf(QabObj stream, QabObj resources);
+
+}  // namespace nimbrel

@@ -1,5 +1,6 @@
 // Functions that hosts find by name but that have never done anything.
 #include <nimbrel/content_elements.h>
+#include <nimbrel/content_images.h>
 
 #include "support/error.h"
 
@@ -18,9 +19,14 @@ void QDEClipFlattenedEnumElems() { refuse(); }
 void QDEContainerGetXAPMetadata() { refuse(); }
 void QDEContainerSetXAPMetadata() { refuse(); }
 void QDEContentAddPage() { refuse(); }
+void QDEImageGetMatteArray() { refuse(); }
 void QDEMergeResourcesDict() { refuse(); }
 void QDEObjectDump() { refuse(); }
+void QDEPSCreate() { refuse(); }
+void QDEPSCreateFromQabObj() { refuse(); }
 void QDEPSGetAttrs() { refuse(); }
+void QDEPSGetData() { refuse(); }
+void QDEPSGetDataStm() { refuse(); }
 void QDEPSSetData() { refuse(); }
 void QDEPSSetDataStm() { refuse(); }
 void QDEPurgeCache() { refuse(); }

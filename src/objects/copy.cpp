@@ -152,6 +152,11 @@ QabObj QabObjCopyDirect(QabDoc destination, QabObj source) {
     return handle::isDirectComposite(source) ? copyAfresh(source, destination, References::Share) : source;
 }
 
+QabObj storableIn(QabDoc doc, QabObj object) {
+    const QabDoc owner = QabObjGetDocOrNull(object);
+    return owner && owner != doc ? QabObjCopy(object, doc, /*deep=*/true) : QabObjCopyDirect(doc, object);
+}
+
 QabObj directCopyOf(QabObj source) {
     const QabDoc doc = QabObjGetDocOrNull(source);
     CopyTable unused;

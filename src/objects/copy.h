@@ -18,6 +18,9 @@ QabObj QabObjCopyAll(QabDoc destination, QabObj source);
 /// the same references, or else `source` itself.
 QabObj QabObjCopyDirect(QabDoc destination, QabObj source);
 
+/// A value that can be stored in an object of `doc`: as QabObjCopyDirect, but a deep copy of an object from elsewhere.
+QabObj storableIn(QabDoc doc, QabObj object);
+
 /// A direct copy of an array or dictionary, or of a stream's dictionary, even if `source` is indirect.
 QabObj directCopyOf(QabObj source);
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "edit/element.h"
+#include "edit/inline_object.h"
 #include "edit/resources/colour_space.h"
 #include "edit/resources/xobject.h"
 #include "support/bytes.h"
@@ -18,17 +19,40 @@ struct QDEImageRec final : nimbrel::PaintedElement {
 
     /// Null for an inline image.
     nimbrel::Ref<QDEXObjectRec> xobject;
-    /// The dictionary of an inline image that was read from a page.
+    /// The dictionary of an inline image that was read from a page; its keys may be abbreviated.
     QabObj inlineDict{};
-    /// What a host has made the image from.
+    nimbrel::InlineObjectPtr dictOwner;
+    /// What a host has made an inline image from.
     std::optional<QDEImageAttrs> attributes;
     std::vector<QDEFilterSpec> filters;
-
-    /// The space of the samples, or of the colour that a stencil is painted with.
-    nimbrel::Ref<QDEColorSpaceRec> colorSpace;
-    /// Whether the data of an inline image have passed through its filters.
-    bool dataEncoded = false;
+    /// Whether the data came encoded.
+    bool madeFromEncoded = false;
+    /// The decoded data of an inline image.
     nimbrel::Bytes data;
 
+    /// The space of the samples, or of the colour that a stencil is painted with. Null while it is not known; see
+    /// spaceOf.
+    nimbrel::Ref<QDEColorSpaceRec> colorSpace;
+
+    /// The image's dictionary; the null object for an inline image that a host has made.
+    QabObj dictionary() const { return xobject ? xobject->object : inlineDict; }
+
+    QUFixedRect boundingBox() override;
+    QUFixedQuad quad() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 };
+
+namespace nimbrel {
+
+/// A new element for an image XObject. `maskSpace` is the space of the colour that a stencil is painted with.
+Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace = nullptr);
+
+/// The colour space of an image. That of JPEG 2000 data may only be found in them. Null when there is none.
+QDEColorSpaceRec* spaceOf(QDEImageRec& image);
+
+QDEImageAttrs attributesOf(QDEImageRec& image);
+
+/// The length of the decoded data.
+size_t dataLengthOf(QDEImageRec& image);
+
+}  // namespace nimbrel

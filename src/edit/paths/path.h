@@ -35,9 +35,10 @@ struct QDEPathRec final : nimbrel::PaintedElement {
     /// one incomplete, so read them with forEachSegment.
     std::vector<float> segments;
 
-    void add(uint32_t code, std::initializer_list<float> coordinates = {}) {
+    void add(uint32_t code, std::initializer_list<float> coordinates = {}) { add(code, std::span(coordinates)); }
+    void add(uint32_t code, std::span<const float> coordinates) {
         segments.push_back(static_cast<float>(code));
-        segments.insert(segments.end(), coordinates);
+        segments.insert(segments.end(), coordinates.begin(), coordinates.end());
     }
 
     template <class Visitor>

@@ -1,0 +1,24 @@
+// The filters that a host gives image data.
+#pragma once
+
+#include <nimbrel/content_images.h>
+
+#include <span>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+
+/// The Filter and DecodeParms of a stream, and what its encoders are told. All are null where there is nothing to say.
+struct FilterEntries {
+    QabObj names{}, decodeParms{}, encodeParms{};
+};
+
+/// As new objects of `doc`.
+FilterEntries filterEntries(QabDoc doc, std::span<const QDEFilterSpec> filters);
+
+inline std::span<const QDEFilterSpec> filtersIn(const QDEFilterArray* array) {
+    return array && array->count > 0 ? std::span(array->filters, size_t(array->count)) : std::span<QDEFilterSpec>();
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,176 @@
+// What images look like to hosts and to the other parts of this layer.
+#include "edit/images/image.h"
+
+#include "filters/jpx.h"
+#include "objects/access.h"
+#include "support/checked.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr QUFixedRect unitSquare = {0, QUFixedOne, QUFixedOne, 0};
+constexpr size_t attributeDecodeValues = std::size(QDEImageAttrs{}.decode);
+
+bool isStencil(QabObj dict) { return QabObjIsTrueValue(get(dict, atom::ImageMask, atom::IM)); }
+
+/// From the number of channels in JPEG 2000 data; null when that fits no device space, and for other data.
+Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
+    const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
+    if (std::ranges::none_of(filters, [](QabObj filter) { return isName(filter, atom::JPXDecode); })) return nullptr;
+    switch (QUStmJpxGetNumChannels(openStream(stream).get())) {
+        case 1: return QDEColorSpaceFromFamily(atom::DeviceGray);
+        case 3: return QDEColorSpaceFromFamily(atom::DeviceRGB);
+        case 4: return QDEColorSpaceFromFamily(atom::DeviceCMYK);
+        default: return nullptr;
+    }
+}
+
+std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) {
+    return elementsOf(get(image.dictionary(), atom::Decode, atom::D));
+}
+
+/// Pairs each filter with its parameters.
+std::vector<QDEFilterSpec> filtersOf(const QDEImageRec& image) {
+    if (image.attributes) return image.filters;
+    const std::vector<QabObj> names = listOf(get(image.dictionary(), atom::Filter, atom::F));
+    const QabObj parms = get(image.dictionary(), atom::DecodeParms, atom::DP);
+    std::vector<QDEFilterSpec> filters(names.size());
+    for (size_t i = 0; i < names.size(); ++i)
+        filters[i] = {.decodeParms = isArray(parms) ? at(parms, i) : parms, .name = asName(names[i]).value_or(0)};
+    return filters;
+}
+
+}  // namespace
+
+Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
+    auto image = QDEObjNew<QDEImageRec>();
+    image->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(stream);
+    if (isStencil(stream)) {
+        require(bool(maskSpace));
+        image->colorSpace = std::move(maskSpace);
+    } else if (const QabObj space = get(stream, atom::ColorSpace); !isNull(space)) {
+        image->colorSpace = colorSpaceOf(space);
+    }
+    return image;
+}
+
+QDEColorSpaceRec* spaceOf(QDEImageRec& image) {
+    if (!image.colorSpace && image.xobject) image.colorSpace = spaceInData(image.xobject->object);
+    return image.colorSpace.get();
+}
+
+QDEImageAttrs attributesOf(QDEImageRec& image) {
+    if (image.attributes) return *image.attributes;
+    const QabObj dict = image.dictionary();
+    const auto integer = [&](QUAtom key, QUAtom shortKey) { return asInt(get(dict, key, shortKey)).value_or(0); };
+
+    QDEImageAttrs attrs{.width = integer(atom::Width, atom::W),
+                        .height = integer(atom::Height, atom::H),
+                        .bitsPerComponent = integer(atom::BitsPerComponent, atom::BPC),
+                        .intent = getName(dict, atom::Intent).value_or(QUAtomNull)};
+    const QabObj mask = get(dict, "Mask"_atom);
+    if (image.xobject) attrs.flags |= QDEImageExternal;
+    if (isStencil(dict)) attrs.flags |= QDEImageIsMask;
+    if (QabObjIsTrueValue(get(dict, atom::Interpolate, atom::I))) attrs.flags |= QDEImageInterpolate;
+    if (image.colorSpace && image.colorSpace->family == atom::Indexed) attrs.flags |= QDEImageIndexed;
+    if (image.xobject && isDictOrStream(mask)) attrs.flags |= QDEImageMaskedByDict;
+    if (image.xobject && isArray(mask)) attrs.flags |= QDEImageMaskedByColor;
+    constexpr int32_t usualDepth = 8;
+    if (attrs.flags & QDEImageIsMask) attrs.bitsPerComponent = 1;
+    if (attrs.bitsPerComponent == 0) attrs.bitsPerComponent = usualDepth;
+
+    std::vector<QabObj> decode = decodeArrayOf(image);
+    if (decode.empty()) return attrs;
+    attrs.flags |= QDEImageHasDecode;
+    decode.resize(std::min(decode.size(), attributeDecodeValues));
+    std::ranges::transform(decode, attrs.decode, QabNumberToFixed);
+    return attrs;
+}
+
+size_t dataLengthOf(QDEImageRec& image) {
+    const QDEImageAttrs attrs = attributesOf(image);
+    const QDEColorSpaceRec* space = attrs.flags & QDEImageIsMask ? nullptr : spaceOf(image);
+    const int32_t components = space ? componentCount(space->object) : 1;
+    return checkedSize((checkedSize(attrs.width, attrs.bitsPerComponent, components) + 7) / 8, attrs.height);
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUFixedRect QDEImageRec::boundingBox() {
+    QUFixedRect box;
+    QUFixedMatrixTransformRect(&box, &matrix, &unitSquare);
+    return box;
+}
+
+QUFixedQuad QDEImageRec::quad() {
+    QUFixedQuad quad = cornersOf(unitSquare);
+    QUFixedMatrixTransformQuad(&matrix, quad);
+    return quad;
+}
+
+QUBool QDEImageIsQabObj(QDEImage image) {
+    return guarded([&] { return bool(checked<QDEImageRec>(image).xobject); });
+}
+
+void QDEImageGetQabObj(QDEImage image, QabObj* object) {
+    guarded([&] { setIfGiven(object, checked<QDEImageRec>(image).dictionary()); });
+}
+
+QDEColorSpace QDEImageGetColorSpace(QDEImage image) {
+    return guarded([&] { return spaceOf(checked<QDEImageRec>(image)); });
+}
+
+void QDEImageSetColorSpace(QDEImage image, QDEColorSpace space) {
+    guarded([&] { checked<QDEImageRec>(image).colorSpace = Ref(checkedOrNull<QDEColorSpaceRec>(space)); });
+}
+
+void QDEImageGetAttrs(QDEImage image, QDEImageAttrs* attrs, int32_t size) {
+    guarded([&] {
+        const QDEImageAttrs found = attributesOf(checked<QDEImageRec>(image));
+        copyAtMost(&found, sizeof found, attrs, size);
+    });
+}
+
+int32_t QDEImageGetDecodeArray(QDEImage image, QUFixed* values, int32_t capacity) {
+    return guarded([&] {
+        const std::vector<QabObj> decode = decodeArrayOf(checked<QDEImageRec>(image));
+        if (!values) return int32_t(decode.size());
+        const auto out = hostArray(values, std::min(capacity, int32_t(decode.size())));
+        std::ranges::transform(std::span(decode).first(out.size()), out.begin(), QabNumberToFixed);
+        return int32_t(out.size());
+    });
+}
+
+void QDEImageSetDecodeArray(QDEImage image, const QUFixed* values, int32_t count) {
+    guarded([&] {
+        auto& record = checked<QDEImageRec>(image);
+        const auto decode = hostArray(values, count);
+        if (record.attributes) {
+            record.attributes->flags |= QDEImageHasDecode;
+            std::ranges::copy(decode.first(std::min(decode.size(), attributeDecodeValues)), record.attributes->decode);
+            return;
+        }
+        const QabObj array = makeArray(QabObjGetDoc(record.dictionary()));
+        for (const QUFixed value : decode) append(array, makeFixed(value));
+        QabDictPut(record.dictionary(), record.xobject ? atom::Decode : atom::D, array);
+    });
+}
+
+int32_t QDEImageGetFilterArray(QDEImage image, QDEFilterArray* filters) {
+    return guarded([&] {
+        const std::vector<QDEFilterSpec> found = filtersOf(checked<QDEImageRec>(image));
+        if (filters) std::ranges::copy(found, filters->filters);
+        return int32_t(found.size());
+    });
+}
+
+int32_t QDEImageGetDataLen(QDEImage image) {
+    return guarded([&] { return saturate<int32_t>(double(dataLengthOf(checked<QDEImageRec>(image)))); });
+}
+
+QUBool QDEImageDataIsEncoded(QDEImage image) {
+    return guarded([&] { return checked<QDEImageRec>(image).madeFromEncoded; });
+}

@@ -1,0 +1,122 @@
+// The data and the masks of images.
+#include "edit/images/filters.h"
+#include "edit/images/image.h"
+#include "objects/copy.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+QDEImageRec& externalImage(QDEImage image) {
+    auto& record = checked<QDEImageRec>(image);
+    require(bool(record.xobject));
+    return record;
+}
+
+void replaceData(QabObj stream, uint32_t dataFlags, const QDEFilterArray* filters, Stream& source) {
+    const bool encoded = dataFlags == QDEImageDataEncoded;
+    if (encoded && !filters) return QabStreamReplaceData(stream, &source, 0, nullObj, nullObj, /*encode=*/false, -1);
+
+    const FilterEntries entries = filterEntries(QabObjGetDoc(stream), filtersIn(filters));
+    const bool encode = !encoded && !isNull(entries.names);
+    QabStreamReplaceData(stream, &source, 0, encode ? entries.names : nullObj, entries.encodeParms, encode, -1);
+    if (!encode) QabDictPut(stream, atom::Filter, entries.names);
+    QabDictPut(stream, atom::DecodeParms, entries.decodeParms);
+}
+
+void setMask(QDEImage image, QUAtom key, QDEImage mask) {
+    guarded([&] {
+        const QabObj stream = externalImage(image).xobject->object;
+        QabDictPut(stream, key, storableIn(QabObjGetDoc(stream), externalImage(mask).xobject->object));
+    });
+}
+
+/// An element for a mask, which lies where the image does.
+QDEImage maskElement(const QDEImageRec& image, QabObj mask) {
+    const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
+    const QDEColorValue black{};
+    return QDEImageCreateFromQabObj(&mask, &image.matrix, gray.get(), &black);
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDEImageGetData(QDEImage image, uint32_t, void* data) {
+    guarded([&] {
+        require(data != nullptr);
+        auto& record = checked<QDEImageRec>(image);
+        const size_t length = dataLengthOf(record);
+        const Bytes read = record.xobject ? openStream(record.xobject->object)->readAll(length) : Bytes();
+        const ByteView samples = record.xobject ? read : record.data;
+        const size_t available = std::min(samples.size(), length);
+        const auto out = std::span(static_cast<uint8_t*>(data), length);
+        std::ranges::copy(samples.first(available), out.begin());
+        std::ranges::fill(out.subspan(available), 0);
+    });
+}
+
+QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags) {
+    return guarded([&] {
+        const QabOpenMode mode = dataFlags & QDEImageDataEncoded ? QabOpenDecrypted : QabOpenDecoded;
+        return QabStreamOpenStm(externalImage(image).xobject->object, mode);
+    });
+}
+
+void QDEImageSetData(QDEImage image, uint32_t dataFlags, const void* data, int32_t length) {
+    guarded([&] {
+        auto& record = checked<QDEImageRec>(image);
+        const auto bytes = hostArray(static_cast<const uint8_t*>(data), length);
+        if (record.xobject) {
+            MemoryStream source(bytes);
+            replaceData(record.xobject->object, dataFlags, nullptr, source);
+        } else {
+            std::ranges::copy(bytes.first(std::min(bytes.size(), record.data.size())), record.data.begin());
+        }
+    });
+}
+
+void QDEImageSetDataStm(QDEImage image, uint32_t dataFlags, const QDEFilterArray* filters, QUStm source) {
+    guarded([&] {
+        const QabObj stream = externalImage(image).xobject->object;
+        require(source != nullptr);
+        replaceData(stream, dataFlags, filters, *source);
+    });
+}
+
+QUBool QDEImageHasSMask(QDEImage image) {
+    return guarded([&] {
+        const auto& record = checked<QDEImageRec>(image);
+        return record.xobject && has(record.xobject->object, atom::SMask);
+    });
+}
+
+QUBool QDEImageHasMaskStream(QDEImage image) {
+    return guarded([&] {
+        const auto& record = checked<QDEImageRec>(image);
+        return record.xobject && getStream(record.xobject->object, "Mask"_atom);
+    });
+}
+
+QDEImage QDEImageGetSMask(QDEImage image) {
+    return guarded([&]() -> QDEImage {
+        if (!QDEImageHasSMask(image)) return nullptr;
+        const auto& record = checked<QDEImageRec>(image);
+        const QabObj mask = get(record.xobject->object, atom::SMask);
+        require(isStream(mask), error::ExpectedDict);
+        return maskElement(record, mask);
+    });
+}
+
+QDEImage QDEImageGetMaskStream(QDEImage image) {
+    return guarded([&]() -> QDEImage {
+        if (!QDEImageHasMaskStream(image)) return nullptr;
+        const auto& record = checked<QDEImageRec>(image);
+        return maskElement(record, get(record.xobject->object, "Mask"_atom));
+    });
+}
+
+void QDEImageSetSMask(QDEImage image, QDEImage mask) { setMask(image, atom::SMask, mask); }
+
+void QDEImageSetMaskStream(QDEImage image, QDEImage mask) { setMask(image, "Mask"_atom, mask); }

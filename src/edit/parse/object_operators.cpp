@@ -1,0 +1,107 @@
+// The operators of XObjects, inline images, shadings, marked content and Type 3 glyphs.
+#include "content/interpreter/inline_image.h"
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/parse/operators.h"
+#include "edit/shading.h"
+#include "objects/access.h"
+#include "objects/document.h"
+
+namespace nimbrel::parse {
+namespace {
+
+Ref<QDEColorSpaceRec> fillSpace(QDEParser& parser) {
+    return Ref(static_cast<QDEColorSpaceRec*>(parser.state().paint().fillColor.space));
+}
+
+Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
+    const KeepDirtyState unchanged(parser.doc);
+    auto form = formOf(stream, parser.resources.dictionary());
+    form->textState = parser.state().text;
+    return form;
+}
+
+Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, QabObj space) {
+    if (isNull(space)) return QDEColorSpaceFromFamily(atom::DeviceGray);
+    if (isArray(space)) return colorSpaceOf(QabObjCopy(space, QDEScratchDocGet(), /*deep=*/false));
+    const auto name = asName(space);
+    if (!name) return nullptr;
+    return isDeviceFamily(fullFamilyName(*name)) ? QDEColorSpaceFromFamily(*name)
+                                                 : Ref(parser.resources.colorSpace(*name));
+}
+
+struct Properties {
+    QabObj object;
+    /// Null for those of the resources.
+    InlineObjectPtr owner;
+};
+
+/// A list that is missing among the resources is left out.
+Properties popProperties(QDEParser& parser) {
+    const QabObj operand = QDContentPopDictOperand(QDEScratchDocGet(), parser.operands);
+    if (const auto name = asName(operand))
+        return {get(get(parser.resources.dictionary(), "Properties"_atom), *name), nullptr};
+    return {operand, parser.keep(operand)};
+}
+
+template <class Element>
+Ref<Element> markedElement(QDEParser& parser) {
+    const Properties properties = popProperties(parser);
+    const QUAtom tag = parser.operands.popName();
+    auto element = QDEObjNew<Element>(tag, properties.object, /*isInline=*/properties.owner != nullptr);
+    element->propertiesOwner = properties.owner;
+    return element;
+}
+
+template <size_t count>
+void setGlyphMetrics(QDEParser& parser, uint32_t flag) {
+    const auto operands = parser.operands.top(count);
+    parser.attributes.flags = flag;
+    std::ranges::transform(operands, parser.attributes.glyphMetrics, QDOperandToFixed);
+    parser.operands.drop(count);
+}
+
+}  // namespace
+
+void QDEParserDo(QDEParser& parser) {
+    const QUAtom name = parser.operands.popName();
+    const QabObj xobject = get(get(parser.resources.dictionary(), atom::XObject), name);
+    if (!isStream(xobject)) return;
+    const auto subtype = getName(xobject, atom::Subtype);
+    if (subtype == atom::Image) return parser.addPainted(imageOf(xobject, fillSpace(parser)));
+    if (subtype == atom::Form) return parser.addPainted(formElement(parser, xobject));
+}
+
+void paintShading(QDEParser& parser) {
+    const QUAtom name = parser.operands.popName();
+    parser.addPainted(shadingOf(parser.resources.QDEParserFindResource(atom::Shading, name, error::ResourceMissing)));
+}
+
+void QDEParserInlineImage(QDEParser& parser) {
+    InlineImage read = readInlineImage(parser.content, QDEScratchDocGet(), parser.resources.dictionary());
+    auto image = QDEObjNew<QDEImageRec>();
+    image->inlineDict = read.dict;
+    image->dictOwner = parser.keep(read.dict.release());
+    image->data = std::move(read.data);
+    image->data.resize(read.layout.dataSize);
+    image->colorSpace = inlineSpace(parser, get(image->inlineDict, atom::CS, atom::ColorSpace));
+    parser.addPainted(std::move(image));
+}
+
+void beginMarkedContent(QDEParser& parser) {
+    parser.beginMarkedContent(QDEObjNew<BeginContainer>(parser.operands.popName()));
+}
+
+void beginMarkedContentWithProperties(QDEParser& parser) {
+    parser.beginMarkedContent(markedElement<BeginContainer>(parser));
+}
+
+void markPoint(QDEParser& parser) { parser.add(QDEObjNew<QDEPlaceRec>(parser.operands.popName())); }
+
+void markPointWithProperties(QDEParser& parser) { parser.add(markedElement<QDEPlaceRec>(parser)); }
+
+void setGlyphWidth(QDEParser& parser) { setGlyphMetrics<2>(parser, QDEContentHasGlyphWidth); }
+
+void setGlyphWidthAndBox(QDEParser& parser) { setGlyphMetrics<6>(parser, QDEContentHasGlyphBox); }
+
+}  // namespace nimbrel::parse

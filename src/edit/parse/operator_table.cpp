@@ -1,0 +1,172 @@
+// Which function handles which keyword when a content is parsed.
+#include "content/interpreter/operator_lookup.h"
+#include "edit/parse/operators.h"
+#include "support/atoms.h"
+
+namespace nimbrel {
+namespace {
+
+/// A handler that calls `function` with further arguments.
+template <auto function, auto... arguments>
+void with(QDEParser& parser) {
+    function(parser, arguments...);
+}
+
+template <Operand::Type type, uint32_t bits = 0>
+void push(QDEParser& parser) {
+    parser.operands.push(Operand{.type = type, .bits = bits});
+}
+
+void doNothing(QDEParser&) {}
+void save(QDEParser& parser) { parser.save(); }
+void restore(QDEParser& parser) { parser.restore(); }
+void beginText(QDEParser& parser) { parser.beginText(); }
+void endText(QDEParser& parser) { parser.endText(); }
+void endMarkedContent(QDEParser& parser) { parser.endMarkedContent(); }
+
+/// A parameter of lines that is one number.
+template <QUFixed QDEGraphicState::*field, uint32_t flag>
+void setLine(QDEParser& parser) {
+    const QUFixed value = parser.operands.popFixed();
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.*field = value;
+    paint.setFlags |= flag;
+}
+
+void setFlatness(QDEParser& parser) {
+    constexpr QUFixed highest = 100 * QUFixedOne;
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.flatness = std::clamp(parser.operands.popFixed(), 0, highest);
+    paint.setFlags |= QDEFlatnessSet;
+}
+
+/// A parameter of text that is one number.
+template <QUFixed QDETextState::*field, uint32_t flag>
+void setText(QDEParser& parser) {
+    QDETextState& text = parser.state().text;
+    text.*field = parser.operands.popFixed();
+    text.setFlags |= flag;
+}
+
+void setLeading(QDEParser& parser) { parser.state().leading = parser.operands.popFixed(); }
+
+template <uint32_t code>
+void addSegment(QDEParser& parser) {
+    constexpr size_t count = coordinateCount(code);
+    const std::array<float, count> coordinates = parser.operands.popCoordinates<count>();
+    parser.path->add(code, coordinates);
+}
+
+void closePath(QDEParser& parser) { parser.path->add(QDEClosePath); }
+
+template <uint32_t paintOp, bool close = false>
+void paint(QDEParser& parser) {
+    if (close) closePath(parser);
+    parser.finishPath(paintOp);
+}
+
+template <uint32_t rule>
+void clip(QDEParser& parser) {
+    parser.clipRule = rule;
+}
+
+using parse::Side;
+constexpr uint32_t stroke = QDEPathStroke, fill = QDEPathFill, evenOddFill = QDEPathEvenOddFill;
+
+constexpr ContentOperator<ParserHandler> operators[] = {
+    {"[", push<Operand::ArrayBegin>},
+    {"]", push<Operand::ArrayEnd>},
+    {"<<", push<Operand::DictBegin>},
+    {">>", push<Operand::DictEnd>},
+    {"true", push<Operand::Boolean, true>},
+    {"false", push<Operand::Boolean, false>},
+    {"null", push<Operand::Null>},
+
+    {"q", save},
+    {"Q", restore},
+    {"cm", parse::concatMatrix},
+    {"w", setLine<&QDEGraphicState::lineWidth, QDELineWidthSet>},
+    {"M", setLine<&QDEGraphicState::miterLimit, QDEMiterLimitSet>},
+    {"i", setFlatness},
+    {"J", parse::setLineCap},
+    {"j", parse::setLineJoin},
+    {"d", parse::setDash},
+    {"ri", parse::setIntent},
+    {"gs", parse::setExtGState},
+
+    {"m", addSegment<QDEMoveTo>},
+    {"l", addSegment<QDELineTo>},
+    {"c", addSegment<QDECurveTo>},
+    {"v", addSegment<QDECurveToV>},
+    {"y", addSegment<QDECurveToY>},
+    {"re", addSegment<QDERect>},
+    {"h", closePath},
+    {"W", clip<fill>},
+    {"W*", clip<evenOddFill>},
+
+    {"S", paint<stroke>},
+    {"s", paint<stroke, /*close=*/true>},
+    {"f", paint<fill>},
+    {"F", paint<fill>},
+    {"f*", paint<evenOddFill>},
+    {"B", paint<fill | stroke>},
+    {"B*", paint<evenOddFill | stroke>},
+    {"b", paint<fill | stroke, /*close=*/true>},
+    {"b*", paint<evenOddFill | stroke, /*close=*/true>},
+    {"n", paint<QDEPathInvisible>},
+
+    {"g", with<parse::setDeviceColor, Side::Fill, atom::DeviceGray>},
+    {"G", with<parse::setDeviceColor, Side::Stroke, atom::DeviceGray>},
+    {"rg", with<parse::setDeviceColor, Side::Fill, atom::DeviceRGB>},
+    {"RG", with<parse::setDeviceColor, Side::Stroke, atom::DeviceRGB>},
+    {"k", with<parse::setDeviceColor, Side::Fill, atom::DeviceCMYK>},
+    {"K", with<parse::setDeviceColor, Side::Stroke, atom::DeviceCMYK>},
+    {"cs", with<parse::setColorSpace, Side::Fill>},
+    {"CS", with<parse::setColorSpace, Side::Stroke>},
+    {"sc", with<parse::setColor, Side::Fill>},
+    {"scn", with<parse::setColor, Side::Fill>},
+    {"SC", with<parse::setColor, Side::Stroke>},
+    {"SCN", with<parse::setColor, Side::Stroke>},
+
+    {"BT", beginText},
+    {"ET", endText},
+    {"Tc", setText<&QDETextState::charSpacing, QDECharSpacingSet>},
+    {"Tw", setText<&QDETextState::wordSpacing, QDEWordSpacingSet>},
+    {"Tz", setText<&QDETextState::horizontalScale, QDEHorizontalScaleSet>},
+    {"Ts", setText<&QDETextState::rise, QDERiseSet>},
+    {"TL", setLeading},
+    {"Tr", parse::setRenderMode},
+    {"Tf", parse::setFont},
+    {"Td", parse::moveText},
+    {"TD", parse::moveTextAndSetLeading},
+    {"Tm", parse::setTextMatrix},
+    {"T*", parse::nextLine},
+    {"Tj", parse::showString},
+    {"TJ", parse::showArray},
+    {"'", parse::showOnNextLine},
+    {"\"", parse::showOnNextLineWithSpacing},
+
+    {"Do", parse::QDEParserDo},
+    {"sh", parse::paintShading},
+    {"BI", parse::QDEParserInlineImage},
+    {"ID", doNothing},
+    {"EI", doNothing},
+    {"BMC", parse::beginMarkedContent},
+    {"BDC", parse::beginMarkedContentWithProperties},
+    {"EMC", endMarkedContent},
+    {"MP", parse::markPoint},
+    {"DP", parse::markPointWithProperties},
+    {"d0", parse::setGlyphWidth},
+    {"d1", parse::setGlyphWidthAndBox},
+    {"BX", doNothing},
+    {"EX", doNothing},
+};
+
+}  // namespace
+
+ParserHandler findParserHandler(std::string_view keyword) {
+    static constexpr OperatorTable<ParserHandler> table(operators);
+    return table.find(keyword);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,231 @@
+#include "edit/parse/parser.h"
+
+#include <nimbrel/preferences.h>
+
+#include "content/page/page_work.h"
+#include "edit/parse/operators.h"
+#include "edit/text/run_geometry.h"
+#include "objects/access.h"
+#include "objects/document.h"
+#include "render/frontend/text_mode.h"
+
+namespace nimbrel {
+namespace {
+
+bool wantsJoinedTexts(QabDoc doc) {
+    return QDGetPreference(QDPrefMergeText) != 0 && !(QabDocGetFlags(doc) & QDDocFlagKeepTextRuns);
+}
+
+Ref<QDEColorSpaceRec> defaultSpace(QabObj resources, QUAtom name) {
+    const QabObj space = get(get(resources, atom::ColorSpace), name);
+    return isNull(space) ? nullptr : colorSpaceOf(space);
+}
+
+}  // namespace
+
+QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
+    : doc(QabObjGetDoc(contents)),
+      content(contents),
+      resources(resources),
+      keepEmptyTexts_(keepEmptyTexts),
+      joinsTexts_(wantsJoinedTexts(doc)) {
+    states_.emplace_back(this->resources.deviceSpace(atom::DeviceGray));
+}
+
+Ref<QDEContentRec> QDEParser::parse() {
+    for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End;) {
+        if (token.kind == ContentToken::Kind::Keyword)
+            runOperator(token.text);
+        else
+            operands.push(token);
+    }
+    if (inText_) endText();
+
+    auto parsed = QDEObjNew<QDEContentRec>();
+    parsed->elements = std::move(elements_);
+    parsed->inlineObjects = std::move(inlineObjects_);
+    parsed->attributes = attributes;
+    return parsed;
+}
+
+Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepEmptyTexts) {
+    Ref<QDEContentRec> parsed;
+    if (isNull(contents)) {
+        parsed = QDEObjNew<QDEContentRec>();
+    } else {
+        const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(contents)));
+        const QUErrorCode code = attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts).parse(); });
+        raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
+    }
+    parsed->defaultGray = defaultSpace(resources, atom::DefaultGray);
+    parsed->defaultRGB = defaultSpace(resources, atom::DefaultRGB);
+    parsed->defaultCMYK = defaultSpace(resources, "DefaultCMYK"_atom);
+    return parsed;
+}
+
+void QDEParser::runOperator(std::string_view keyword) {
+    spendWork(cost::contentOperator);
+    if (const ParserHandler handler = findParserHandler(keyword))
+        handler(*this);
+    else
+        add(QDEObjNew<UnknownOperator>(atomOf(keyword)));
+}
+
+void QDEParser::save() {
+    require(states_.size() <= limit::contentNesting, error::TooComplex);
+    states_.push_back(state());
+}
+
+void QDEParser::restore() {
+    if (states_.size() == 1) return;
+    states_.pop_back();
+    lastTextMatrix_.reset();
+}
+
+// Elements
+
+void QDEParser::append(Ref<QDEElementRec> element) { elements_.push_back(std::move(element)); }
+
+InlineObjectPtr QDEParser::keep(QabObj object) {
+    return inlineObjects_.emplace_back(std::make_shared<const InlineObject>(object));
+}
+
+void QDEParser::add(Ref<QDEElementRec> element) {
+    finishRuns();
+    append(std::move(element));
+}
+
+void QDEParser::addPainted(Ref<PaintedElement> element) {
+    element->gstate = state().forElement();
+    element->clip = state().clip;
+    element->setMatrix(toReal(state().ctm));
+    add(std::move(element));
+}
+
+void QDEParser::finishPath(uint32_t paintOp) {
+    const uint32_t rule = std::exchange(clipRule, QDEPathInvisible);
+    const auto finished = std::exchange(path, QDEObjNew<QDEPathRec>());
+    if (finished->segments.empty()) return;
+
+    Ref<QDEPathRec> clipping = finished;
+    if (paintOp != QDEPathInvisible) {
+        if (rule != QDEPathInvisible) clipping = copyOf(*finished, QDECopyBarePath);
+        finished->paintOp = paintOp;
+        addPainted(finished);
+    }
+    if (rule == QDEPathInvisible) return;
+    clipping->paintOp = rule;
+    clipping->setMatrix(toReal(state().ctm));
+    narrowClip(std::move(clipping));
+}
+
+void QDEParser::narrowClip(Ref<QDEElementRec> element) {
+    Ref<QDEClipRec>& clip = state().clip;
+    if (!clip) {
+        clip = QDEObjNew<QDEClipRec>();
+    } else if (clip->references() > 1) {
+        spendWork(std::ssize(clip->elements) * int64_t(sizeof element) * cost::keptByte);
+        clip = QDEObjNew<QDEClipRec>(*clip);
+    }
+    clip->elements.push_back(std::move(element));
+}
+
+void QDEParser::beginMarkedContent(Ref<BeginContainer> begin) {
+    require(openMarks_.size() < limit::contentNesting, error::TooComplex);
+    add(std::move(begin));
+    openMarks_.push_back(elements_.size() - 1);
+}
+
+void QDEParser::endMarkedContent() {
+    finishRuns();
+    if (openMarks_.empty()) return;
+    const auto begin = elements_.begin() + openMarks_.back();
+    openMarks_.pop_back();
+
+    const auto& mark = static_cast<const BeginContainer&>(**begin);
+    auto container = QDEObjNew<QDEContainerRec>(mark.tag, mark.properties, mark.isInline);
+    container->propertiesOwner = mark.propertiesOwner;
+    auto inner = QDEObjNew<QDEContentRec>();
+    inner->elements.assign(std::make_move_iterator(begin + 1), std::make_move_iterator(elements_.end()));
+    container->setContent(std::move(inner));
+    elements_.erase(begin, elements_.end());
+    append(std::move(container));
+}
+
+// Text
+
+void QDEParser::beginText() {
+    inText_ = true;
+    state().textMatrix = {};
+    state().lineOffset = {};
+    state().lineAdvance = {};
+    mayJoin_ = joinsTexts_ && lastTextMatrix_ == state().ctm;
+}
+
+void QDEParser::endText() {
+    inText_ = false;
+    if (keepEmptyTexts_ && !text_ && !clippingText_) text_ = QDEObjNew<QDETextRec>();
+    finishRuns();
+    if (clippingText_) narrowClip(std::exchange(clippingText_, nullptr));
+    lastTextMatrix_ = state().ctm;
+}
+
+bool QDEParser::joinsLastText(const QDETextRec& text) {
+    if (!mayJoin_ || elements_.empty()) return false;
+    auto* last = as<QDETextRec>(elements_.back().get());
+    if (!last || last->clip != text.clip) return false;
+    last->runs.insert(last->runs.end(), text.runs.begin(), text.runs.end());
+    return true;
+}
+
+void QDEParser::finishRuns() {
+    if (const auto text = std::exchange(text_, nullptr); text && !joinsLastText(*text)) append(text);
+}
+
+void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoint> adjustment) {
+    QDEParseGState& now = state();
+    auto run = QDEObjNew<QDETextItemRec>();
+    run->codes.assign(string.begin(), string.end());
+    if (now.font->twoByte && string.size() % 2 != 0) run->codes.push_back(0);
+    run->font = now.font->font;
+    run->textState = now.text;
+    run->lineOffset = now.lineOffset;
+    run->stringOffset = now.lineAdvance;
+    run->adjustment = adjustment.value_or(YRipPoint{});
+    run->inArray = adjustment.has_value();
+    const RunGeometry geometry(*run);
+    now.lineAdvance = now.lineAdvance + run->adjustment + geometry.sizing().mapVector(geometry.advance(run->codes));
+    if (!inText_) return;
+
+    run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
+    run->gstate = now.forText();
+    addRun(std::move(run));
+}
+
+void QDEParser::addRun(Ref<QDETextItemRec> run) {
+    const int32_t mode = run->textState->renderMode;
+    if (textMode::clips(mode)) {
+        if (!clippingText_) clippingText_ = QDEObjNew<QDETextRec>();
+        clippingText_->runs.push_back(QDEObjNew<QDETextItemRec>(*run));
+        clippingText_->runs.back()->textState->renderMode = textMode::Invisible;
+        if (mode == textMode::ClipOnly) return;
+        run->textState->renderMode = textMode::paintingOf(mode);
+    }
+
+    const Ref<QDEClipRec>& clip = state().clip;
+    if (text_ && text_->clip != clip) finishRuns();
+    if (!text_) {
+        text_ = QDEObjNew<QDETextRec>();
+        text_->clip = clip;
+    }
+    text_->runs.push_back(std::move(run));
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDEContent QDEContentCreateFromQabObj(const QabObj* contents, const QabObj* resources) {
+    return guarded(
+        [&] { return QDEContentParse(contents ? *contents : nullObj, resources ? *resources : nullObj).release(); });
+}

@@ -1,0 +1,85 @@
+#include "edit/parse/resources.h"
+
+#include <nimbrel/content_fonts.h>
+
+#include "edit/parse/type3_resources.h"
+#include "fonts/font_record.h"
+
+namespace nimbrel {
+namespace {
+
+bool isWholeSpace(QUAtom family) { return isDeviceFamily(family) || family == atom::Pattern; }
+
+/// Keeps the first result of `find` for a key.
+template <class Map, class Find>
+auto& obtain(Map& map, const typename Map::key_type& key, Find find) {
+    const auto known = map.find(key);
+    return known != map.end() ? known->second : map.emplace(key, find()).first->second;
+}
+
+}  // namespace
+
+QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const {
+    const QabObj resource = get(get(dictionary_, category), name);
+    require(!isNull(resource), missing);
+    return resource;
+}
+
+QDEColorSpaceRec* ParsedResources::deviceSpace(QUAtom family) {
+    return obtain(deviceSpaces_, family, [&] { return QDEColorSpaceFromFamily(family); }).get();
+}
+
+QDEColorSpaceRec* ParsedResources::colorSpace(QUAtom name) {
+    if (isWholeSpace(name)) return deviceSpace(name);
+    return obtain(spaces_, name,
+                  [&] {
+                      const QabObj space = QDEParserFindResource(atom::ColorSpace, name, error::ColorSpaceMissing);
+                      const bool usable = isArray(space) || isWholeSpace(asName(space).value_or(0));
+                      return colorSpaceOf(usable ? space : makeName(atom::DeviceGray));
+                  })
+        .get();
+}
+
+QDEPatternRec* ParsedResources::pattern(QUAtom name) {
+    return obtain(patterns_, name,
+                  [&] {
+                      return QDEWrapperCacheLookup<QDEPatternRec>(
+                          QDEParserFindResource(atom::Pattern, name, error::PatternMissing));
+                  })
+        .get();
+}
+
+const ParsedFont* ParsedResources::font(QUAtom name) {
+    return obtain(fontsByName_, name,
+                  [&] { return font(QDEParserFindResource(atom::Font, name, error::FontResourceMissing)); });
+}
+
+const ParsedFont* ParsedResources::font(QabObj dictionary) {
+    return &obtain(fonts_, ObjKey(dictionary), [&] {
+        require(isDict(dictionary), error::WrongOperandType);
+        QDEParserType3Resources(dictionary, dictionary_);
+        const QDFontRec* loaded = QDFontFromQabObj(dictionary);
+        return ParsedFont{Ref<QDEFontRec>::adopt(static_cast<QDEFontRec*>(QDEFontCreateFromQabObj(&dictionary))),
+                          loaded && loaded->cmap && loaded->cmap->twoByte};
+    });
+}
+
+QDEExtGStateRec* ParsedResources::extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm) {
+    return states_.QDEExtGStateMerge(Ref(current), dictionary, ctm).get();
+}
+
+QDEColorSpec ParsedResources::color(QDEColorSpaceRec* space, std::span<const QUFixed> components,
+                                    QDEPatternRec* pattern) {
+    QDEColorSpec color{.space = space, .value = {.pattern = pattern}};
+    const std::span few = color.value.components;
+    std::ranges::copy(components.first(std::min(components.size(), few.size())), few.begin());
+    if (components.size() <= few.size() && space->family != atom::DeviceN) return color;
+
+    if (manyComponents_.empty() || !std::ranges::equal(manyComponents_.back()->values, components))
+        manyComponents_.push_back(
+            QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(components.begin(), components.end())));
+    color.value.deviceNColors = manyComponents_.back().get();
+    return color;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,55 @@
+// The resources of a content that is being parsed.
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "edit/fonts/font.h"
+#include "edit/graphics_state.h"
+#include "edit/resources/colour_space.h"
+#include "edit/resources/ext_gstate.h"
+#include "objects/access.h"
+
+namespace nimbrel {
+
+struct ParsedFont {
+    Ref<QDEFontRec> font;
+    /// All of its codes have two bytes.
+    bool twoByte = false;
+};
+
+/// Looks each resource up once, and keeps what it returns for as long as it lives. Graphics states can so do without
+/// references of their own while they change.
+class ParsedResources {
+public:
+    explicit ParsedResources(QabObj dictionary) : dictionary_(dictionary) {}
+
+    QabObj dictionary() const { return dictionary_; }
+
+    /// Fails with `missing` when there is no such resource.
+    QabObj QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const;
+
+    /// The space that cs or CS selects.
+    QDEColorSpaceRec* colorSpace(QUAtom name);
+    QDEColorSpaceRec* deviceSpace(QUAtom family);
+    QDEPatternRec* pattern(QUAtom name);
+    const ParsedFont* font(QUAtom name);
+    const ParsedFont* font(QabObj dictionary);
+
+    /// What is in force after gs has set a dictionary under the matrix `ctm`.
+    QDEExtGStateRec* extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm);
+
+    /// A colour; the components are those of the space.
+    QDEColorSpec color(QDEColorSpaceRec* space, std::span<const QUFixed> components, QDEPatternRec* pattern = nullptr);
+
+private:
+    QabObj dictionary_;
+    std::unordered_map<QUAtom, Ref<QDEColorSpaceRec>> deviceSpaces_, spaces_;
+    std::unordered_map<QUAtom, Ref<QDEPatternRec>> patterns_;
+    std::unordered_map<QUAtom, const ParsedFont*> fontsByName_;
+    std::unordered_map<ObjKey, ParsedFont> fonts_;
+    std::vector<Ref<QDEDeviceNColorsRec>> manyComponents_;
+    ExtGStateMerger states_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,54 @@
+// What the operators of a content have set so far.
+#pragma once
+
+#include <nimbrel/content_text.h>
+
+#include "content/geometry.h"
+#include "edit/clip.h"
+#include "edit/graphics_state.h"
+
+struct QDEColorSpaceRec;
+
+namespace nimbrel {
+
+struct ParsedFont;
+
+/// One level of the graphics state.
+class QDEParseGState {
+public:
+    explicit QDEParseGState(QDEColorSpaceRec* gray);
+
+    YRipMatrix ctm;
+    /// Elements share it, so it is replaced rather than changed.
+    Ref<QDEClipRec> clip;
+
+    QDETextState text{.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
+    const ParsedFont* font = nullptr;
+    QUFixed leading = 0;
+    YRipMatrix textMatrix;
+    /// Where the current line starts, and how far it has been filled, in text space.
+    YRipPoint lineOffset{}, lineAdvance{};
+
+    /// The colours, the line parameters and the extended state. The objects in it are the parser's.
+    const QDEGraphicState& paint() const { return paint_; }
+    QDEGraphicState& changePaint() {
+        forElements_ = nullptr;
+        return paint_;
+    }
+
+    /// The shared record of all that paint() holds.
+    const GStatePtr& forElement();
+    /// The same for text, whose matrix takes in the CTM: its lines are wider or thinner by as much.
+    const GStatePtr& forText();
+
+private:
+    QDEGraphicState paint_{};
+    // Null while it is out of date.
+    GStatePtr forElements_;
+    GStatePtr forText_;
+    /// What forText_ was made from.
+    GStatePtr unscaled_;
+    double lineScale_ = 1;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,97 @@
+// The operators of the general graphics state (ISO 32000-1, 8.4.4).
+#include "edit/parse/operators.h"
+#include "objects/access.h"
+
+namespace nimbrel::parse {
+namespace {
+
+void addDashLength(QDEDash& dash, QUFixed length) {
+    constexpr int32_t mostLengths = 10;
+    require(dash.count < mostLengths, error::DashTooLong);
+    dash.lengths[dash.count++] = length;
+}
+
+/// Reads [[lengths] phase].
+std::optional<QDEDash> readDash(QabObj entry) {
+    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
+    if (!phase || !isArray(at(entry, 0))) return std::nullopt;
+    QDEDash dash{.phase = *phase};
+    for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asFixed(length).value_or(0));
+    return dash;
+}
+
+/// The entries of a parameter dictionary that operators set too. Those operators can still override them.
+void takeOperatorEntries(QDEParser& parser, QabObj dict) {
+    QDEGraphicState& paint = parser.state().changePaint();
+    const auto take = [&](auto& field, const auto& value, uint32_t flag) {
+        if (!value) return;
+        field = *value;
+        paint.setFlags |= flag;
+    };
+    take(paint.lineWidth, getFixed(dict, "LW"_atom), QDELineWidthSet);
+    take(paint.lineCap, getInt(dict, "LC"_atom), QDELineCapSet);
+    take(paint.lineJoin, getInt(dict, "LJ"_atom), QDELineJoinSet);
+    take(paint.miterLimit, getFixed(dict, "ML"_atom), QDEMiterLimitSet);
+    take(paint.flatness, getFixed(dict, "FL"_atom), QDEFlatnessSet);
+    take(paint.renderIntent, getName(dict, "RI"_atom), QDERenderIntentSet);
+    take(paint.dash, readDash(get(dict, atom::D)), QDEDashSet);
+
+    const QabObj font = get(dict, atom::Font);
+    if (!isDict(at(font, 0))) return;
+    parser.state().font = parser.resources.font(at(font, 0));
+    parser.state().text.fontSize = asFixed(at(font, 1)).value_or(0);
+    parser.state().text.setFlags |= QDEFontSizeSet;
+}
+
+}  // namespace
+
+void concatMatrix(QDEParser& parser) {
+    const auto [a, b, c, d, e, f] = parser.operands.popCoordinates<6>();
+    // What is drawn under a singular matrix does not show. It is kept as something tiny and far away.
+    constexpr float tiny = 0.001F, farAway = 65536;
+    const bool shows = QURealMatrixIsInvertible({a, b, c, d, e, f});
+    YRipMatrix& ctm = parser.state().ctm;
+    ctm = YRipMatrixConcat(shows ? YRipMatrix{a, b, c, d, e, f} : YRipMatrix{tiny, 0, 0, tiny, farAway, farAway}, ctm);
+}
+
+void setLineCap(QDEParser& parser) {
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.lineCap = parser.operands.popInteger();
+    paint.setFlags |= QDELineCapSet;
+}
+
+void setLineJoin(QDEParser& parser) {
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.lineJoin = parser.operands.popInteger();
+    paint.setFlags |= QDELineJoinSet;
+}
+
+void setDash(QDEParser& parser) {
+    QDEDash dash{.phase = parser.operands.popFixed()};
+    const auto lengths = parser.operands.topArray();
+    require(lengths.has_value(), error::BadDash);
+    for (const Operand& length : *lengths)
+        if (length.isNumber()) addDashLength(dash, QDOperandToFixed(length));
+    parser.operands.dropArray(*lengths);
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.dash = dash;
+    paint.setFlags |= QDEDashSet;
+}
+
+void setIntent(QDEParser& parser) {
+    QDEGraphicState& paint = parser.state().changePaint();
+    paint.renderIntent = parser.operands.popName();
+    paint.setFlags |= QDERenderIntentSet;
+}
+
+void setExtGState(QDEParser& parser) {
+    const QUAtom name = parser.operands.popName();
+    const QabObj dict = parser.resources.QDEParserFindResource(atom::ExtGState, name, error::ExtGStateMissing);
+    QDEGraphicState& paint = parser.state().changePaint();
+    auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
+    paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));
+    paint.setFlags |= QDEExtGStateSet;
+    takeOperatorEntries(parser, dict);
+}
+
+}  // namespace nimbrel::parse

@@ -1,0 +1,99 @@
+// The operators of text state, positioning and showing (ISO 32000-1, 9.3 and 9.4).
+#include "edit/parse/operators.h"
+#include "objects/access.h"
+
+namespace nimbrel::parse {
+namespace {
+
+void moveLine(QDEParser& parser, float x, float y) {
+    require(parser.isInText(), error::OutsideText);
+    QDEParseGState& state = parser.state();
+    state.lineOffset = state.lineOffset + YRipPoint{x, y};
+    state.lineAdvance = {};
+}
+
+void show(QDEParser& parser, const Operand& string) {
+    require(string.isString() && parser.state().font, error::WrongOperandType);
+    if (string.length > 0) parser.QDEParserTextRun(parser.operands.bytesOf(string));
+}
+
+/// How far a number in an array moves what follows it, in text space.
+YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
+    const double distance = -thousandths / 1000 * toFloat(state.text.fontSize);
+    if (state.font->font->codes().isVertical()) return {0, distance};
+    return {distance * toFloat(state.text.horizontalScale) / 100, 0};
+}
+
+}  // namespace
+
+void setFont(QDEParser& parser) {
+    const QUFixed size = parser.operands.popFixed();
+    const ParsedFont* font = parser.resources.font(parser.operands.popName());
+    QDEParseGState& state = parser.state();
+    state.font = font;
+    state.text.fontSize = size;
+    state.text.setFlags |= QDEFontSizeSet;
+}
+
+void setRenderMode(QDEParser& parser) {
+    QDETextState& text = parser.state().text;
+    text.renderMode = parser.operands.popInteger();
+    text.setFlags |= QDERenderModeSet;
+}
+
+void moveText(QDEParser& parser) {
+    const auto [x, y] = parser.operands.popCoordinates<2>();
+    moveLine(parser, x, y);
+}
+
+void moveTextAndSetLeading(QDEParser& parser) {
+    const auto [x, y] = parser.operands.popCoordinates<2>();
+    moveLine(parser, x, y);
+    parser.state().leading = QUDoubleToFixedClamped(-y);
+}
+
+void nextLine(QDEParser& parser) { moveLine(parser, 0, -toFloat(parser.state().leading)); }
+
+void setTextMatrix(QDEParser& parser) {
+    const auto [a, b, c, d, e, f] = parser.operands.popCoordinates<6>();
+    QDEParseGState& state = parser.state();
+    state.textMatrix = {a, b, c, d, e, f};
+    state.lineOffset = {};
+    state.lineAdvance = {};
+}
+
+void showString(QDEParser& parser) { show(parser, parser.operands.pop()); }
+
+void showArray(QDEParser& parser) {
+    const auto pieces = parser.operands.topArray();
+    require(pieces && parser.state().font, error::WrongOperandType);
+    double thousandths = 0;
+    for (const Operand& piece : *pieces) {
+        require(piece.isNumber() || piece.isString(), error::WrongOperandType);
+        thousandths += piece.number;
+        if (piece.length == 0) continue;
+        parser.QDEParserTextRun(parser.operands.bytesOf(piece),
+                                adjustmentOf(parser.state(), std::exchange(thousandths, 0)));
+    }
+    QDEParseGState& state = parser.state();
+    state.lineAdvance = state.lineAdvance + adjustmentOf(state, thousandths);
+    parser.operands.dropArray(*pieces);
+}
+
+void showOnNextLine(QDEParser& parser) {
+    const Operand string = parser.operands.pop();
+    nextLine(parser);
+    show(parser, string);
+}
+
+void showOnNextLineWithSpacing(QDEParser& parser) {
+    const Operand string = parser.operands.pop();
+    QDETextState& text = parser.state().text;
+    text.charSpacing = parser.operands.popFixed();
+    text.wordSpacing = parser.operands.popFixed();
+    text.setFlags |= QDECharSpacingSet | QDEWordSpacingSet;
+    nextLine(parser);
+    show(parser, string);
+}
+
+}  // namespace nimbrel::parse

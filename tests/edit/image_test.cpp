@@ -1,0 +1,111 @@
+// Images as hosts make, read and change them.
+#include "edit/images/image.h"
+#include "common/document_fixture.h"
+#include "geometry/public_types.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr int32_t recordSize = sizeof(QDEImageAttrs);
+
+using ImagePtr = Ref<QDEImageRec>;
+ImagePtr own(QDEImage image) { return ImagePtr::adopt(static_cast<QDEImageRec*>(image)); }
+
+std::string dataOf(const ImagePtr& image) {
+    std::string data(QDEImageGetDataLen(image.get()), '?');
+    QDEImageGetData(image.get(), 0, data.data());
+    return data;
+}
+
+/// Two by one samples in DeviceRGB, or a stencil as wide as `data` has bits.
+ImagePtr newImage(uint32_t flags, std::string_view data, uint32_t dataFlags = 0,
+                  const QDEFilterArray* filters = nullptr) {
+    const bool stencil = flags & QDEImageIsMask;
+    const QDEImageAttrs attrs{.flags = flags,
+                              .width = stencil ? int32_t(data.size() * 8) : 2,
+                              .height = 1,
+                              .bitsPerComponent = stencil ? 1 : 8};
+    const auto rgb = QDEColorSpaceFromFamily(atom::DeviceRGB);
+    return own(QDEImageCreate(&attrs, recordSize, &fixedIdentity, dataFlags, rgb.get(), nullptr, filters, nullptr,
+                              data.data(), int32_t(data.size())));
+}
+
+TEST(ContentImages, KeepTheirDataInAStreamOrInTheElement) {
+    const QDEFilterArray hex{.count = 1, .filters = {{.name = atom::ASCIIHexDecode}}};
+    const auto external = newImage(QDEImageExternal | QDEImageInterpolate, "abcdef", 0, &hex);
+    EXPECT_TRUE(QDEImageIsQabObj(external.get()));
+    EXPECT_EQ(dataOf(external), "abcdef");
+    EXPECT_EQ(asText(*readStream(external->xobject->object, 99)), "abcdef");
+    EXPECT_EQ(openStream(external->xobject->object, QabOpenDecrypted)->readAll(4), Bytes({'6', '1', '6', '2'}));
+
+    const auto decoded = newImage(0, "616263646566>", QDEImageDataEncoded, &hex);
+    EXPECT_EQ(dataOf(decoded), "abcdef");
+    EXPECT_TRUE(QDEImageDataIsEncoded(decoded.get()));
+    QDEImageSetData(decoded.get(), 0, "xy", 2);
+    EXPECT_EQ(dataOf(decoded), "xycdef");
+    EXPECT_RAISES(QUErrBadParameter, QDEImageGetDataStm(decoded.get(), 0));
+    EXPECT_EQ(QDEImageCreateClone(decoded.get()), nullptr);
+
+    EXPECT_EQ(dataOf(newImage(QDEImageIsMask, "s")), "s");
+    EXPECT_RAISES(QUErrBadParameter, QDEImageCreate(nullptr, 0, nullptr, 0, nullptr, nullptr, nullptr, nullptr, "", 0));
+}
+
+TEST(ContentImages, ReplaceTheirData) {
+    const QDEFilterArray flate{.count = 1, .filters = {{.name = atom::FlateDecode}}};
+    const auto image = newImage(QDEImageExternal, "abcdef", 0, &flate);
+    const QabObj stream = image->xobject->object;
+    EXPECT_EQ(QDEImageGetFilterArray(image.get(), nullptr), 1);
+
+    QDEImageSetData(image.get(), 0, "ghijkl", 6);
+    EXPECT_EQ(dataOf(image), "ghijkl");
+    EXPECT_FALSE(has(stream, atom::Filter));
+
+    const QabObj predictor = makeDict(QDEScratchDocGet(), {{atom::Predictor, makeInt(1)}});
+    const QDEFilterArray hex{.count = 1, .filters = {{.decodeParms = predictor, .name = atom::ASCIIHexDecode}}};
+    MemoryStream encoded(asBytes("6D6E6F707172>"));
+    QDEImageSetDataStm(image.get(), QDEImageDataEncoded, &hex, &encoded);
+    EXPECT_EQ(dataOf(image), "mnopqr");
+    QDEFilterArray found{};
+    EXPECT_EQ(QDEImageGetFilterArray(image.get(), &found), 1);
+    EXPECT_EQ(found.filters[0].name, atom::ASCIIHexDecode);
+    EXPECT_EQ(getInt(found.filters[0].decodeParms, atom::Predictor), 1);
+}
+
+TEST(ContentImages, DescribeWhatTheirDictionariesSay) {
+    const TestDoc doc(onePage("", "",
+                              {stream("/Subtype/Image/Width 10/Height 3/ImageMask true/Mask 6 0 R", ""),
+                               stream("/Subtype/Image/Width 1/Height 1/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]"
+                                      "/Decode[0 1 0 1 0 1]/SMask/None/Mask[0 0]",
+                                      "x")}));
+    const auto element = [&](uint32_t number) {
+        const QabObj object = doc.obj(number);
+        const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
+        return own(QDEImageCreateFromQabObj(&object, &fixedIdentity, gray.get(), nullptr));
+    };
+    QDEImageAttrs attrs;
+    const auto stencil = element(5);
+    QDEImageGetAttrs(stencil.get(), &attrs, recordSize);
+    EXPECT_EQ(attrs.flags, QDEImageExternal | QDEImageIsMask | QDEImageMaskedByDict);
+    EXPECT_EQ(attrs.bitsPerComponent, 1);
+    EXPECT_EQ(QDEImageGetDataLen(stencil.get()), 6);
+    EXPECT_EQ(own(QDEImageGetMaskStream(stencil.get()))->xobject->object.bits, element(6)->xobject->object.bits);
+
+    const auto indexed = element(6);
+    QDEImageGetAttrs(indexed.get(), &attrs, recordSize);
+    EXPECT_EQ(attrs.flags, QDEImageExternal | QDEImageIndexed | QDEImageHasDecode | QDEImageMaskedByColor);
+    QUFixed values[6] = {};
+    EXPECT_EQ(QDEImageGetDecodeArray(indexed.get(), nullptr, 0), 6);
+    EXPECT_EQ(QDEImageGetDecodeArray(indexed.get(), values, 2), 2);
+    EXPECT_EQ(values[1], QUFixedOne);
+    EXPECT_FALSE(QDEImageHasMaskStream(indexed.get()));
+    EXPECT_RAISES(error::ExpectedDict, QDEImageGetSMask(indexed.get()));
+
+    QDEImageSetSMask(indexed.get(), stencil.get());
+    EXPECT_TRUE(own(QDEImageGetSMask(indexed.get())));
+    const auto clone = own(QDEImageCreateClone(indexed.get()));
+    EXPECT_NE(clone->xobject, indexed->xobject);
+    EXPECT_EQ(dataOf(clone), "x");
+}
+
+}  // namespace
+}  // namespace nimbrel::test

@@ -1,0 +1,181 @@
+// What contents become when they are parsed into elements.
+#include "edit/parse/parser.h"
+#include "common/document_fixture.h"
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/resources/ext_gstate.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr std::string_view resources =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 97/Widths[500 600]>>"
+    "/T3<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 9 0 R>>>>>>"
+    "/ExtGState<</Half<</ca .5>>/Wide<</LW 7/D[[3 1]2]/Font[5 0 R 9]>>>>"
+    "/ColorSpace<</Spot[/Separation/Ink/DeviceGray<<>>]/Tinted[/Pattern/DeviceRGB]/Gray/DeviceGray"
+    "/Many[/DeviceN[/a/b/c/d/e/f/g/h/i]/DeviceGray<<>>]/DefaultRGB[/CalRGB<<>>]>>"
+    "/Pattern<</Tiles<</PaintType 2>>>>/Properties<</Layer<</Type/OCG>>>>"
+    "/XObject<</Form 6 0 R/Image 7 0 R/Stencil 8 0 R>>/Shading<</Sh<</ShadingType 2/ColorSpace/DeviceRGB>>>>";
+
+const Objects extraObjects = {
+    "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+    stream("/Type/XObject/Subtype/Form/BBox[0 0 100 50]/Matrix[2 0 0 2 0 0]", "0 0 m 9 9 l S"),
+    stream("/Type/XObject/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x"),
+    stream("/Type/XObject/Subtype/Image/Width 1/Height 1/ImageMask true", "x"),
+    stream("", "0 0 d0 BT /F 1 Tf (a) Tj ET /Half gs /Image Do"),
+};
+
+/// A page and its elements.
+struct ParsedPage {
+    explicit ParsedPage(std::string_view content) : doc(onePage(content, resources, extraObjects)) {
+        parsed = QDEContentParse(get(doc.obj(3), atom::Contents), get(doc.obj(3), atom::Resources));
+    }
+
+    template <class T>
+    T& element(size_t index = 0) const {
+        return dynamic_cast<T&>(*parsed->elements.at(index));
+    }
+    const QDEGraphicState& state(size_t index = 0) const { return *element<PaintedElement>(index).gstate; }
+
+    TestDoc doc;
+    Ref<QDEContentRec> parsed;
+};
+
+std::string describe(const QDEContentRec& content);
+
+/// A letter for its kind, and what it shows or holds.
+std::string describe(QDEElementRec& element) {
+    std::string text;
+    if (const auto* path = as<QDEPathRec>(&element)) {
+        text = "P" + std::to_string(path->paintOp);
+    } else if (const auto* shown = as<QDETextRec>(&element)) {
+        for (const auto& run : shown->runs) text += "(" + std::string(asText(run->codes)) + ")";
+    } else if (const auto* container = as<QDEContainerRec>(&element)) {
+        text = std::string(atomName(container->tag)) + "<" + describe(*container->content()) + ">";
+    } else if (const auto* unknown = as<UnknownOperator>(&element)) {
+        text = "?" + std::string(atomName(unknown->name));
+    } else {
+        constexpr std::pair<QDEType, const char*> letters[] = {{QDETypeImage, "I"},
+                                                               {QDETypeForm, "F"},
+                                                               {QDETypeShading, "S"},
+                                                               {QDETypePlace, "."},
+                                                               {QDETypeBeginContainer, "<"}};
+        for (const auto& [type, letter] : letters)
+            if (element.type == type) text = letter;
+    }
+    if (element.clip) text += "[" + std::to_string(element.clip->elements.size()) + "]";
+    return text;
+}
+
+std::string describe(const QDEContentRec& content) {
+    std::string text;
+    for (const auto& element : content.elements) text += (text.empty() ? "" : " ") + describe(*element);
+    return text;
+}
+
+TEST(ContentParser, MakesElements) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"0 0 1 1 re f 0 0 m 5 5 l s f 1 1 m b* 1 1 m n", "P2 P1 P5"},
+        {"/Image Do /Form Do /Stencil Do /Nowhere Do /Sh sh", "I F I S"},
+        {"BI/W 2/H 1/BPC 8/CS/G ID ab EI q Q Q 1 2 foo", "I ?foo"},
+        // A clip starts behind the painting of its own path, and ends with its level.
+        {"q 0 0 9 9 re W f 0 0 9 9 re W* n 0 0 m S Q 0 0 m S W n 0 0 m S", "P2 P1[2] P1 P1"},
+        {"/A BMC 0 0 m S /B<</X 1>>BDC EMC EMC EMC /C MP /C/Layer DP /D BMC 0 0 m S", "A<P1 B<>> . . < P1"},
+        // Whatever comes between strings parts the text.
+        {"BT/F 9 Tf(a)Tj/Span<</MCID 0>>BDC(b)Tj EMC[(a)9(b)]TJ()Tj 0 0 m S(a)' ET BT ET",
+         "(a) Span<(b)> (a)(b) P1 (a)"},
+        {"BT/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (a)"},
+        // All that a text object adds to the clip is one element of it, from the end on.
+        {"BT/F 9 Tf 7 Tr(a)Tj/Span BMC 5 Tr(b)Tj EMC ET 0 0 m S", "Span<(b)> P1[1]"},
+    };
+    for (const auto& [content, expected] : cases) EXPECT_EQ(describe(*ParsedPage(content).parsed), expected) << content;
+}
+
+TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
+    const std::pair<std::string_view, QUErrorCode> cases[] = {
+        {"1 2 3 cm", error::TooFewOperands},
+        {"(x) 0 m", error::WrongOperandType},
+        {"/Nowhere gs", error::ExtGStateMissing},
+        {"BT/Nowhere 9 Tf ET", error::FontResourceMissing},
+        {"BT(a)Tj ET", error::WrongOperandType},
+        {"1 2 Td", error::OutsideText},
+        {"3 0 d", error::BadDash},
+        {"[1 2 3 4 5 6 7 8 9 10 11]0 d", error::DashTooLong},
+        {"/Nowhere sh", error::ResourceMissing},
+        {"/Tinted cs/Nowhere scn", error::PatternMissing},
+    };
+    for (const auto& [content, code] : cases) EXPECT_RAISES(code, ParsedPage{content}) << content;
+}
+
+TEST(ContentParser, FollowsColours) {
+    const auto colour = [](std::string_view content) {
+        const ParsedPage page(std::string(content) + " 0 0 m f");
+        const QDEColorSpec& fill = page.state().fillColor;
+        const auto& space = dynamic_cast<QDEColorSpaceRec&>(*fill.space);
+        std::string text(atomName(space.family));
+        const size_t count = valueOr(0, [&] { return componentCount(space.object, nullObj); });
+        for (const QUFixed value : componentsOf(fill).first(space.family == atom::Pattern ? 3 : count))
+            text += formatted(" %g", toFloat(value));
+        return text + (fill.value.pattern ? " patterned" : "");
+    };
+    EXPECT_EQ(colour(""), "DeviceGray 0");
+    EXPECT_EQ(colour("-1 .5 2 rg"), "DeviceRGB 0 0.5 1");
+    EXPECT_EQ(colour("1 0 0 rg /DeviceCMYK cs"), "DeviceCMYK 0 0 0 1");
+    EXPECT_EQ(colour("1 0 0 rg /Gray cs"), "DeviceGray 0");
+    EXPECT_EQ(colour("/Spot cs"), "Separation 1");
+    EXPECT_EQ(colour("/Many cs .5 .25 scn"), "DeviceN 0 0 0 0 0 0 0 0.5 0.25");
+    EXPECT_EQ(colour("/Tinted cs 1 0 1 /Tiles scn"), "Pattern 1 0 1 patterned");
+}
+
+TEST(ContentParser, FollowsTheGraphicsState) {
+    const ParsedPage page("q 3 w /Half gs 2 0 0 2 0 0 cm /Wide gs 0 0 m S 1 J 5 w 0 0 m S Q 0 0 m S");
+    EXPECT_EQ(page.state(0).lineWidth, 7 * QUFixedOne);
+    EXPECT_EQ(page.state(0).dash.count, 2);
+    EXPECT_EQ(getNumber(dynamic_cast<Wrapper&>(*page.state(0).extGState).object, atom::ca), 0.5F);
+    EXPECT_EQ(page.state(1).lineWidth, 5 * QUFixedOne);
+    EXPECT_EQ(page.state(1).setFlags, QDELineWidthSet | QDEDashSet | QDELineCapSet | QDEExtGStateSet);
+    EXPECT_EQ(page.element<QDEPathRec>(1).realMatrix.a, 2);
+    EXPECT_EQ(page.state(2).setFlags, 0u);
+    EXPECT_EQ(page.element<QDEPathRec>(2).realMatrix.a, 1);
+    EXPECT_EQ(page.parsed->defaultRGB->family, atom::CalRGB);
+}
+
+TEST(ContentParser, PlacesStrings) {
+    const ParsedPage page(
+        "2 0 0 2 0 0 cm BT/F 10 Tf 50 Tz 1 0 0 1 3 4 Tm 10 20 Td(ab)Tj[(a)-500(b)1000]TJ 1 Tc(a)Tj 5 TL(b)' ET");
+    const auto& runs = page.element<QDETextRec>().runs;
+    const auto place = [&](size_t run) {
+        const QDETextItemRec& item = *runs.at(run);
+        const YRipPoint line = item.lineOffset, string = item.stringOffset + item.adjustment;
+        return formatted("%g %g + %.1f", line.x, line.y, string.x);
+    };
+    EXPECT_EQ(runs[0]->textMatrix.e, 6);
+    EXPECT_EQ(runs[0]->gstate->lineWidth, 2 * QUFixedOne);
+    EXPECT_EQ(place(0), "10 20 + 0.0");
+    EXPECT_EQ(place(1), "10 20 + 5.5");
+    EXPECT_EQ(place(2), "10 20 + 10.5");
+    EXPECT_EQ(place(3), "10 20 + 8.5");
+    EXPECT_EQ(place(4), "10 15 + 0.0");
+    EXPECT_EQ(runs[2]->adjustment.x, 2.5);
+}
+
+TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
+    const ParsedPage page("/Form Do 1 0 0 1 10 10 cm /Form Do BT/T3 9 Tf ET");
+    EXPECT_FALSE(QabDocGetDirty(page.doc.objects()));
+    EXPECT_TRUE(has(get(page.doc.obj(6), atom::Resources), atom::Font));
+    const QabObj font = get(get(get(page.doc.obj(3), atom::Resources), atom::Font), "T3"_atom);
+    const QabObj glyphResources = get(font, atom::Resources);
+    EXPECT_TRUE(has(get(glyphResources, atom::Font), atomOf("F")));
+    EXPECT_TRUE(has(get(glyphResources, atom::ExtGState), atomOf("Half")));
+    EXPECT_EQ(pairsOf(get(glyphResources, atom::XObject)).size(), 1u);
+
+    auto& form = page.element<QDEFormRec>(1);
+    const QUFixedRect box = form.boundingBox();
+    EXPECT_EQ(box.left, 10 * QUFixedOne);
+    EXPECT_EQ(box.top, 110 * QUFixedOne);
+    EXPECT_EQ(describe(*form.obtainContent()), "P1");
+    EXPECT_EQ(form.obtainContent(), form.obtainContent());
+}
+
+}  // namespace
+}  // namespace nimbrel::test
