@@ -6,7 +6,6 @@
 #include <map>
 
 #include "host.h"
-#include "huge_pages.h"
 
 namespace {
 
@@ -113,7 +112,6 @@ ExitCode runVerb(const Request& request) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    prepareHeap();
     Request request{.resources = resourcesBesideProgram()};
     CLI::App app("Describes, draws, reads and saves PDF files with the Nimbrel library.", "nimbrel");
     describeCommandLine(app, request);

@@ -1,15 +1,16 @@
 // The verb "render": pages as anti-aliased RGB pictures, with their annotations.
 #include <png.h>
+#include <sys/mman.h>
 
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "host.h"
-#include "huge_pages.h"
 
 namespace {
 
@@ -22,6 +23,13 @@ struct Picture {
     uint32_t width = 0, height = 0;
     std::vector<uint8_t> pixels;
 };
+
+/// Faulting a large picture in by small pages takes longer than filling it, so this asks for huge ones. The system
+/// gives them where it has them; the block must not have been written yet.
+void preferHugePages(void* block, size_t size) {
+    constexpr size_t hugePage = 2 << 20;
+    if (std::align(hugePage, hugePage, block, size)) madvise(block, size - size % hugePage, MADV_HUGEPAGE);
+}
 
 void paintWhite(Picture& picture) {
     const size_t size = size_t{picture.width} * picture.height * bytesPerPixel;

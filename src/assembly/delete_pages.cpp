@@ -1,5 +1,4 @@
 // Deleting pages, and what the rest of the document says about them.
-#include <nimbrel/notifications.h>
 #include <nimbrel/trees.h>
 
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "features/navigation/beads.h"
 #include "features/structure/page_references.h"
 #include "support/atoms.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -114,18 +114,26 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
         if (last == QDLastPage) last = QDDocGetNumPages(doc) - 1;
         require(first >= 0 && first <= last && last < QDDocGetNumPages(doc));
 
-        Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
-        Notify_PDDocWillDeletePages(doc, first, last);
-        const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
-        const QDOCConfig config = QDDocGetOCConfig(doc);
-        if (!unused.empty()) Notify_PDDocOCWillChange(doc, QDOCPagesRemoved, config);
-        const QUErrorCode failure = attempt([&] {
-            deletePages(doc, first, last, monitor, monitorData);
-            if (!unused.empty()) QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
-        });
-        if (!unused.empty()) Notify_PDDocOCDidChange(doc, QDOCPagesRemoved, config, failure);
-        Notify_PDDocDidDeletePages(doc, first, last, failure);
-        Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);
-        raiseIf(failure);
+        const auto deleteWithLayers = [&] {
+            const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
+            if (unused.empty()) return deletePages(doc, first, last, monitor, monitorData);
+            const QDOCConfig config = QDDocGetOCConfig(doc);
+            runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesRemoved, config); },
+                         [&] {
+                             deletePages(doc, first, last, monitor, monitorData);
+                             QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
+                         },
+                         [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesRemoved, config, failure); });
+        };
+        runAnnounced(
+            [&] {
+                Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
+                Notify_PDDocWillDeletePages(doc, first, last);
+            },
+            deleteWithLayers,
+            [&](QUErrorCode failure) {
+                Notify_PDDocDidDeletePages(doc, first, last, failure);
+                Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);
+            });
     });
 }

@@ -1,22 +1,6 @@
 #include "content/geometry.h"
 
-#include "document/number_arrays.h"
-#include "objects/access.h"
-
 namespace nimbrel {
-
-YRipMatrix readMatrix(QabObj array) {
-    QURealMatrix matrix;
-    QDArrayToRealMatrix(array, &matrix);
-    return toMatrix(matrix);
-}
-
-std::optional<YRipRect> readRect(QabObj array) {
-    if (!isArray(array)) return std::nullopt;
-    QURealRect rect;
-    QDArrayToRealRect(array, &rect);
-    return YRipRect{rect.left, rect.top, rect.right, rect.bottom};
-}
 
 YRipRect QDFixedRectOutsetToInt(const YRipRect& box) {
     constexpr float hair = 0.01f;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 
+#include "document/number_arrays.h"
 #include "geometry/matrix.h"
 #include "geometry/public_types.h"
 
@@ -21,11 +22,6 @@ inline QUFixedRect toFixed(const YRipRect& r) { return QURealRectToFixed({r.left
 inline YRipRect toRect(const QUFixedRect& r) {
     return {toFloat(r.left), toFloat(r.top), toFloat(r.right), toFloat(r.bottom)};
 }
-
-/// The identity for anything but an array.
-YRipMatrix readMatrix(QabObj array);
-/// With its sides ordered; nullopt for anything but an array.
-std::optional<YRipRect> readRect(QabObj array);
 
 inline constexpr YRipRect unitSquare = {0, 1, 1, 0};
 

@@ -18,14 +18,14 @@ Rect withOrderedSides(Rect rect) {
 }
 
 template <class Rect, class Read>
-void readRect(QabObj array, Rect* rect, Read number) {
+void readSides(QabObj array, Rect* rect, Read number) {
     if (!isArray(array)) return;
     *rect = withOrderedSides(
         Rect{.left = number(array, 0), .top = number(array, 3), .right = number(array, 2), .bottom = number(array, 1)});
 }
 
 template <class Matrix, class Read>
-Matrix readMatrix(QabObj array, Read number) {
+Matrix readEntries(QabObj array, Read number) {
     return {number(array, 0), number(array, 1), number(array, 2), number(array, 3), number(array, 4), number(array, 5)};
 }
 
@@ -38,16 +38,25 @@ QabObj makeFixedArray(QabDoc doc, bool indirect, std::initializer_list<QUFixed> 
 }  // namespace
 
 void QDArrayToFixedMatrix(QabObj array, QUFixedMatrix* matrix) {
-    *matrix = isArray(array) ? readMatrix<QUFixedMatrix>(array, fixedAt) : fixedIdentity;
+    *matrix = isArray(array) ? readEntries<QUFixedMatrix>(array, fixedAt) : fixedIdentity;
 }
 
 void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix) {
-    *matrix = isArray(array) ? readMatrix<QURealMatrix>(array, realAt) : realIdentity;
+    *matrix = isArray(array) ? readEntries<QURealMatrix>(array, realAt) : realIdentity;
 }
 
-void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readRect(array, rect, fixedAt); }
+void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readSides(array, rect, fixedAt); }
 
-void QDArrayToRealRect(QabObj array, QURealRect* rect) { readRect(array, rect, realAt); }
+void QDArrayToRealRect(QabObj array, QURealRect* rect) { readSides(array, rect, realAt); }
+
+YRipMatrix readMatrix(QabObj array) { return isArray(array) ? readEntries<YRipMatrix>(array, realAt) : YRipMatrix(); }
+
+std::optional<YRipRect> readRect(QabObj array) {
+    if (!isArray(array)) return std::nullopt;
+    YRipRect rect;
+    readSides(array, &rect, realAt);
+    return rect;
+}
 
 QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect) {
     const QUFixedRect ordered = withOrderedSides(*rect);

@@ -3,6 +3,10 @@
 
 #include <nimbrel/geometry.h>
 
+#include <optional>
+
+#include "geometry/matrix.h"
+
 namespace nimbrel {
 
 /// The identity for anything but an array.
@@ -12,6 +16,11 @@ void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix);
 /// Orders the sides. Anything but an array leaves the rectangle as it is.
 void QDArrayToFixedRect(QabObj array, QUFixedRect* rect);
 void QDArrayToRealRect(QabObj array, QURealRect* rect);
+
+/// The identity for anything but an array.
+YRipMatrix readMatrix(QabObj array);
+/// With its sides ordered; nullopt for anything but an array.
+std::optional<YRipRect> readRect(QabObj array);
 
 /// [left bottom right top], with the sides ordered.
 QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect);

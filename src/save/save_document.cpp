@@ -1,5 +1,4 @@
 // The entry of every save: settles what kind it is, prepares the document and picks the writer.
-#include <nimbrel/notifications.h>
 
 #include "document/pages/page.h"
 #include "document/progress.h"
@@ -14,6 +13,7 @@
 #include "save/writers.h"
 #include "security/prepare_save.h"
 #include "support/files/protected_files.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -128,10 +128,8 @@ void runWriter(const SaveJob& job) {
 }
 
 void runAnnouncedWriter(const SaveJob& job, QDDocSaveParams& params) {
-    Notify_PDDocWillWriteFile(job.doc, &params);
-    const QUErrorCode failure = attempt([&] { runWriter(job); });
-    Notify_PDDocDidWriteFile(job.doc, failure);
-    raiseIf(failure);
+    runAnnounced([&] { Notify_PDDocWillWriteFile(job.doc, &params); }, [&] { runWriter(job); },
+                 [&](QUErrorCode failure) { Notify_PDDocDidWriteFile(job.doc, failure); });
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
@@ -163,11 +161,12 @@ void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params) {
     guarded([&] {
         if (!params) return;
         require(QDDocIsRegistered(doc));
-        Notify_PDDocWillSaveEx(doc, params);
-        Notify_PDDocWillSaveWithParams(doc);
-        const QUErrorCode failure = attempt([&] { saveDocument(doc, *params); });
-        Notify_PDDocDidSave(doc, failure);
-        raiseIf(failure);
+        runAnnounced(
+            [&] {
+                Notify_PDDocWillSaveEx(doc, params);
+                Notify_PDDocWillSaveWithParams(doc);
+            },
+            [&] { saveDocument(doc, *params); }, [&](QUErrorCode failure) { Notify_PDDocDidSave(doc, failure); });
     });
 }
 

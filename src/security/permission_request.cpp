@@ -22,26 +22,45 @@ constexpr Operations notForSignatures = notForForms | of(QDPermOpImport, QDPermO
 
 KindRules rulesFor(int32_t kind) {
     switch (kind) {
-        case QDPermObjDoc: return {of(QDPermOpAll, QDPermOpModify, QDPermOpImport), notForDocuments, notForDocuments};
+        case QDPermObjDoc:
+            return {.deniedWhenSigned = of(QDPermOpAll, QDPermOpModify, QDPermOpImport),
+                    .inapplicableWhenSigned = notForDocuments,
+                    .inapplicableWithHandler = notForDocuments};
         case QDPermObjPage:
-            return {changing | of(QDPermOpRotate, QDPermOpCrop) | range(QDPermOpInsert, QDPermOpReorder), notForPages,
-                    notForPages | of(QDPermOpExport)};
+            return {.deniedWhenSigned =
+                        changing | of(QDPermOpRotate, QDPermOpCrop) | range(QDPermOpInsert, QDPermOpReorder),
+                    .inapplicableWhenSigned = notForPages,
+                    .inapplicableWithHandler = notForPages | of(QDPermOpExport)};
         case QDPermObjLink:
-            return {changing | of(QDPermOpImport), range(QDPermOpCopy, QDPermOpFullSave),
-                    range(QDPermOpCopy, QDPermOpExport)};
+            return {.deniedWhenSigned = changing | of(QDPermOpImport),
+                    .inapplicableWhenSigned = range(QDPermOpCopy, QDPermOpFullSave),
+                    .inapplicableWithHandler = range(QDPermOpCopy, QDPermOpExport)};
         case QDPermObjBookmark:
-            return {changing, range(QDPermOpCopy, QDPermOpImport), range(QDPermOpCopy, QDPermOpExport)};
+            return {.deniedWhenSigned = changing,
+                    .inapplicableWhenSigned = range(QDPermOpCopy, QDPermOpImport),
+                    .inapplicableWithHandler = range(QDPermOpCopy, QDPermOpExport)};
         case QDPermObjThumbnail:
-            return {range(QDPermOpAll, QDPermOpDelete), range(QDPermOpModify, QDPermOpImport),
-                    range(QDPermOpModify, QDPermOpExport)};
-        case QDPermObjAnnot: return {of(), notForAnnots, notForAnnots | of(QDPermOpCopy)};
-        case QDPermObjForm: return {of(QDPermOpAll, QDPermOpDelete), notForForms, notForForms};
+            return {.deniedWhenSigned = range(QDPermOpAll, QDPermOpDelete),
+                    .inapplicableWhenSigned = range(QDPermOpModify, QDPermOpImport),
+                    .inapplicableWithHandler = range(QDPermOpModify, QDPermOpExport)};
+        case QDPermObjAnnot:
+            return {.deniedWhenSigned = of(),
+                    .inapplicableWhenSigned = notForAnnots,
+                    .inapplicableWithHandler = notForAnnots | of(QDPermOpCopy)};
+        case QDPermObjForm:
+            return {.deniedWhenSigned = of(QDPermOpAll, QDPermOpDelete),
+                    .inapplicableWhenSigned = notForForms,
+                    .inapplicableWithHandler = notForForms};
         case QDPermObjSignature:
-            return {of(QDPermOpAll, QDPermOpDelete, QDPermOpModify), notForSignatures, notForSignatures};
+            return {.deniedWhenSigned = of(QDPermOpAll, QDPermOpDelete, QDPermOpModify),
+                    .inapplicableWhenSigned = notForSignatures,
+                    .inapplicableWithHandler = notForSignatures};
         default:
-            return {of(), of(),
-                    range(QDPermOpCopy, QDPermOpOpen) | range(QDPermOpPrintHigh, QDPermOpInsert) |
-                        of(QDPermOpReorder, QDPermOpFullSave)};
+            return {.deniedWhenSigned = of(),
+                    .inapplicableWhenSigned = of(),
+                    .inapplicableWithHandler = range(QDPermOpCopy, QDPermOpOpen) |
+                                               range(QDPermOpPrintHigh, QDPermOpInsert) |
+                                               of(QDPermOpReorder, QDPermOpFullSave)};
     }
 }
 

@@ -1,12 +1,12 @@
 // Runs a page's contents, forms and annotation appearances for the text that they show.
 #include <nimbrel/annotations.h>
 
-#include "content/page/annotations.h"
 #include "content/page/page_draw.h"
 #include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "document/resources/xobject.h"
+#include "features/annotations/appearance.h"
 #include "features/layers/visibility.h"
 #include "text/run_store.h"
 

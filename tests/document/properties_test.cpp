@@ -117,11 +117,15 @@ TEST(Permissions, BitsAreReadByTheRevision) {
                  {3, QDPermEdit, QDPermObjForm, QDPermOpCreate, QDPermDenied},
                  {3, QDPermFillAndSign, QDPermObjSignature, QDPermOpFillIn, QDPermGranted},
                  {3, QDPermAll, QDPermObjAnnot, QDPermOpCopy, QDPermNotApplicable}};
-    const TestDoc doc;
+    const TestDoc doc, signedDoc(onePage("", "", {}, "", "/AcroForm<</SigFlags 3>>"));
     for (auto [revision, granted, object, operation, answer] : cases) {
         restrict(doc, revision, &granted);
         EXPECT_EQ(QDDocPermRequest(doc, object, operation, nullptr), answer) << object << " " << operation;
     }
+    uint32_t granted = QDPermAll;
+    restrict(signedDoc, 3, &granted);
+    EXPECT_EQ(QDDocPermRequest(signedDoc, QDPermObjDoc, QDPermOpModify, nullptr), QDPermDenied);
+    EXPECT_EQ(QDDocPermRequest(signedDoc, QDPermObjForm, QDPermOpFillIn, nullptr), QDPermGranted);
 }
 
 TEST(Permissions, PageEditsNeedTheirBitOrTheOneTimeAllowance) {

@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "features/annotations/annotation_list.h"
+#include "features/annotations/appearance.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"
 #include "support/work_budget.h"
@@ -35,8 +36,6 @@ QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
     const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
     return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
-
-bool hasArea(const YRipRect& rect) { return FloatToQUFixed(rect.width()) != 0 && FloatToQUFixed(rect.height()) != 0; }
 
 /// From the form's space to the page's.
 std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
@@ -71,22 +70,6 @@ std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
 std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->object, atom::Annots)); }
 
 }  // namespace
-
-QabObj normalAppearanceOf(QabObj annot) {
-    const QabObj normal = get(get(annot, atom::AP), atom::N);
-    const std::optional<QUAtom> state = getName(annot, atom::AS);
-    return state && has(normal, *state) ? get(normal, *state) : normal;
-}
-
-std::optional<YRipMatrix> appearanceFit(QabObj annot, QabObj form) {
-    const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect)), bbox = readRect(get(form, atom::BBox));
-    if (!rect || !bbox) return std::nullopt;
-    const YRipRect box = YRipMatrixTransformRect(*bbox, readMatrix(get(form, atom::Matrix)));
-    if (!hasArea(*rect) || !hasArea(box)) return std::nullopt;
-
-    const float sx = rect->width() / box.width(), sy = rect->height() / box.height();
-    return YRipMatrix{sx, 0, 0, sy, rect->left - box.left * sx, rect->bottom - box.bottom * sy};
-}
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {
     std::vector<PlacedAppearance> appearances;

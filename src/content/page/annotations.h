@@ -7,13 +7,6 @@ namespace nimbrel {
 
 inline bool mayDrawAnnotations(uint32_t flags) { return flags & (QDDrawFieldsOnly | QDDrawForPrinting | QDDrawAnnots); }
 
-/// The entry N of AP, or its entry for the state that AS names.
-QabObj normalAppearanceOf(QabObj annot);
-
-/// The matrix that fits a form's box, as the form's own matrix leaves it, into the annotation's rectangle; nullopt when
-/// either has no area.
-std::optional<YRipMatrix> appearanceFit(QabObj annot, QabObj form);
-
 struct PlacedAppearance {
     QabObj annot;
     QabObj form;

@@ -1,6 +1,5 @@
 // Small questions about pages and forms.
 #include <nimbrel/graphics.h>
-#include <nimbrel/notifications.h>
 
 #include "content/page/page_draw.h"
 #include "content/page/page_work.h"
@@ -51,10 +50,7 @@ float QDPageGetUserUnitSize(QDPage page) {
 void QDPageSetUserUnitSize(QDPage page, float size) {
     guarded([&] {
         require(page && size > 0);
-        Notify_PDDocWillChangePages(page->doc, QDPageUserUnitSet, page->number, page->number);
-        const QUErrorCode code = attempt([&] { storeUserUnit(page, QUDoubleToFixedClamped(size)); });
-        Notify_PDDocDidChangePages(page->doc, QDPageUserUnitSet, page->number, page->number, code);
-        raiseIf(code);
+        announceAndChangePage(page, QDPageUserUnitSet, [&] { storeUserUnit(page, QUDoubleToFixedClamped(size)); });
     });
 }
 

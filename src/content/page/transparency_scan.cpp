@@ -4,6 +4,7 @@
 #include "content/page/annotations.h"
 #include "document/document.h"
 #include "document/pages/page.h"
+#include "features/annotations/appearance.h"
 #include "objects/change_count.h"
 
 namespace nimbrel {

@@ -74,6 +74,12 @@ void changePage(QDPage page, int16_t kind, const std::function<void()>& change) 
     raiseIf(failure);
 }
 
+void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()>& change) {
+    require(page != nullptr);
+    Notify_PDDocWillChangePages(page->doc, kind, page->number, page->number);
+    changePage(page, kind, change);
+}
+
 int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {
     const std::lock_guard lock(doc->pageCache.lock);
     return doc->pageTable.numberOf(page);

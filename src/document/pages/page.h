@@ -53,6 +53,9 @@ void QDFixedRectNormalize(QUFixedRect* box);
 /// Runs a change of one page and then announces it with its outcome. A failure is raised after that.
 void changePage(QDPage page, int16_t kind, const std::function<void()>& change);
 
+/// The same for a change that is also announced before it is made.
+void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()>& change);
+
 /// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
 void setDisplayListInvalidator(void (*invalidate)(QDPage page));
 

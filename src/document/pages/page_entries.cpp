@@ -1,5 +1,4 @@
 // The entries of a page's dictionary: annotations, contents, resources and presentation.
-#include <nimbrel/notifications.h>
 
 #include <atomic>
 
@@ -9,6 +8,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "support/atoms.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -92,10 +92,8 @@ QabObj QDPageCreateAnnot(QDPage page, QUAtom subtype, const QUFixedRect* rect) {
 void QDPageAddAnnot(QDPage page, int32_t after, QabObj annot) {
     guarded([&] {
         require(page != nullptr);
-        Notify_PDPageWillAddAnnot(page, after, annot);
-        const QUErrorCode failure = attempt([&] { addAnnot(page, after, annot); });
-        Notify_PDPageDidAddAnnot(page, annot, failure);
-        raiseIf(failure);
+        runAnnounced([&] { Notify_PDPageWillAddAnnot(page, after, annot); }, [&] { addAnnot(page, after, annot); },
+                     [&](QUErrorCode failure) { Notify_PDPageDidAddAnnot(page, annot, failure); });
     });
 }
 
@@ -110,12 +108,12 @@ QabObj QDPageAddNewAnnot(QDPage page, int32_t after, QUAtom subtype, const QUFix
 void QDPageRemoveAnnot(QDPage page, int32_t index) {
     guarded([&] {
         require(page != nullptr);
-        Notify_PDPageWillRemoveAnnot(page, index);
         QabObj removed = nullObj;
-        const QUErrorCode failure = attempt([&] { removed = removeAnnot(page, index); });
-        Notify_PDPageDidRemoveAnnot(page, index, failure);
-        Notify_PDPageDidRemoveAnnotEx(page, removed, failure);
-        raiseIf(failure);
+        runAnnounced([&] { Notify_PDPageWillRemoveAnnot(page, index); }, [&] { removed = removeAnnot(page, index); },
+                     [&](QUErrorCode failure) {
+                         Notify_PDPageDidRemoveAnnot(page, index, failure);
+                         Notify_PDPageDidRemoveAnnotEx(page, removed, failure);
+                     });
     });
 }
 

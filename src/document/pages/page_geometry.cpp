@@ -1,7 +1,5 @@
 #include "document/pages/page_geometry.h"
 
-#include <nimbrel/notifications.h>
-
 #include <algorithm>
 
 #include "document/document.h"
@@ -64,12 +62,6 @@ std::optional<QUFixedRect>* optionalBox(QDPageRec& page, QUAtom name) {
         case atom::TrimBox: return &page.trimBox;
         default: return nullptr;
     }
-}
-
-void changeGeometry(QDPage page, int16_t kind, const std::function<void()>& change) {
-    require(page != nullptr);
-    Notify_PDDocWillChangePages(page->doc, kind, page->number, page->number);
-    changePage(page, kind, change);
 }
 
 enum class YAxis { Up, Down };
@@ -141,7 +133,7 @@ QUBool QDPageGetBox(QDPage page, QUAtom name, QUFixedRect* box) {
 void QDPageSetMediaBox(QDPage page, const QUFixedRect* box) {
     guarded([&] {
         require(box != nullptr);
-        changeGeometry(page, QDPageMediaBoxSet, [&] {
+        announceAndChangePage(page, QDPageMediaBoxSet, [&] {
             writeBox(*page, atom::MediaBox, *box);
             page->mediaBox = *box;
         });
@@ -155,7 +147,7 @@ void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
         require(page && box);
         auto* optional = optionalBox(*page, name);
         require(optional || name == atom::CropBox, error::Internal);
-        changeGeometry(page, QDPageBoxSet, [&] {
+        announceAndChangePage(page, QDPageBoxSet, [&] {
             writeBox(*page, name, *box);
             if (optional) {
                 *optional = *box;
@@ -171,7 +163,7 @@ int16_t QDPageGetRotate(QDPage page) { return page ? page->rotation : 0; }
 
 void QDPageSetRotate(QDPage page, int16_t degrees) {
     guarded([&] {
-        changeGeometry(page, QDPageRotationSet, [&] {
+        announceAndChangePage(page, QDPageRotationSet, [&] {
             const int16_t rotation = reducedRotation(degrees);
             if (rotation == page->rotation) return;
             const bool needsEntry = rotation != 0 || inheritedRotation(get(page->object, atom::Parent)) != 0;

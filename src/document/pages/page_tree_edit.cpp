@@ -1,7 +1,5 @@
 #include "document/pages/page_tree_edit.h"
 
-#include <nimbrel/notifications.h>
-
 #include <algorithm>
 
 #include "document/document.h"
@@ -12,6 +10,7 @@
 #include "document/remote.h"
 #include "objects/copy.h"
 #include "support/atoms.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -217,16 +216,17 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
         require(mediaBox != nullptr);
         after = placeAfter(doc, after);
 
-        Notify_PDDocWillInsertPages(doc, after, nullptr, 0, 0);
-        const QUErrorCode failure = attempt([&] {
+        const auto insert = [&] {
             PageTreeEdit edit(doc);
             const QabObj page = makePageDict(doc->objects, *mediaBox);
             linkPage(doc, page, after);
             edit.inserted(after + 1, page);
-        });
-        Notify_PDDocDidChangePages(doc, QDPagesInserted, after, after + 1, failure);
-        Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
-        raiseIf(failure);
+        };
+        runAnnounced([&] { Notify_PDDocWillInsertPages(doc, after, nullptr, 0, 0); }, insert,
+                     [&](QUErrorCode failure) {
+                         Notify_PDDocDidChangePages(doc, QDPagesInserted, after, after + 1, failure);
+                         Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
+                     });
         Notify_PDDocDidChangeThumbs(doc);
         return QDDocAcquirePage(doc, after + 1);
     });
@@ -242,14 +242,15 @@ void QDDocMovePage(QDDoc doc, int32_t after, int32_t index) {
         if (QDDocGetNumPages(doc) == 1 || index == after + 1) return;
 
         const int32_t destination = index <= after ? after : after + 1;
-        Notify_PDDocWillMovePages(doc, after, index, index);
-        const QUErrorCode failure = attempt([&] {
+        const auto [first, last] = std::minmax(index, destination);
+        const auto move = [&] {
             movePage(doc, after, index, destination);
             QDDocSetFlags(doc, QDDocFlagChanged);
-        });
-        Notify_PDDocDidMovePages(doc, destination - 1, index, index, failure);
-        Notify_PDDocDidChangePages(doc, QDPagesMoved, std::min(index, destination), std::max(index, destination),
-                                   failure);
-        raiseIf(failure);
+        };
+        runAnnounced([&] { Notify_PDDocWillMovePages(doc, after, index, index); }, move,
+                     [&](QUErrorCode failure) {
+                         Notify_PDDocDidMovePages(doc, destination - 1, index, index, failure);
+                         Notify_PDDocDidChangePages(doc, QDPagesMoved, first, last, failure);
+                     });
     });
 }

@@ -4,7 +4,7 @@
 #include <nimbrel/annotations.h>
 #include <nimbrel/objects.h>
 
-#include "support/error.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 
@@ -12,13 +12,12 @@ namespace nimbrel {
 template <class Change>
 void changeAnnot(QDAnnot annot, QUAtom key, Change change) {
     guarded([&] {
-        QDAnnotNotifyWillChange(annot, key);
-        const QUErrorCode failure = attempt([&] {
+        const auto checked = [&] {
             require(QabObjGetType(annot) == QabDict, error::ExpectedDict);
             change();
-        });
-        QDAnnotNotifyDidChange(annot, key, failure);
-        raiseIf(failure);
+        };
+        runAnnounced([&] { QDAnnotNotifyWillChange(annot, key); }, checked,
+                     [&](QUErrorCode failure) { QDAnnotNotifyDidChange(annot, key, failure); });
     });
 }
 

@@ -1,9 +1,10 @@
 #include "features/annotations/movie_appearance.h"
 
+#include "geometry/matrix.h"
 #include "geometry/public_types.h"
 #include "objects/access.h"
 #include "objects/document.h"
-#include "support/format.h"
+#include "objects/write/operator_writer.h"
 
 namespace nimbrel {
 namespace {
@@ -14,38 +15,32 @@ struct Frame {
     double border;
 };
 
-std::string strokeColorOperator(QDAnnot annot) {
+void writeBorder(OperatorWriter& out, QDAnnot annot, const QDLinkBorderRec& border, const Frame& frame) {
     QDColorRec color;
-    if (!QDAnnotGetColor(annot, &color)) return "0 G ";
-    return formatted("%.4lf %.4lf %.4lf RG ", QUFixedToFloat(color.components[0]), QUFixedToFloat(color.components[1]),
-                     QUFixedToFloat(color.components[2]));
+    if (QDAnnotGetColor(annot, &color)) {
+        const auto component = [&](int index) { return QUFixedToFloat(color.components[index]); };
+        out.op("RG", component(0), component(1), component(2));
+    } else {
+        out.op("G", 0);
+    }
+    out.op("w", border.width);
+    std::vector<double> dashes;
+    for (const QUFixed dash : std::span(border.dashes, border.dashCount)) dashes.push_back(QUFixedToFloat(dash));
+    if (!dashes.empty()) out.numbers(dashes).op("d", 0);
+    const auto [width, height, inset] = frame;
+    out.op("re", inset / 2, inset / 2, width - inset, height - inset).op("s");
 }
 
-std::string lineStyleOperators(const QDLinkBorderRec& border) {
-    std::string text = formatted("%d w", border.width);
-    if (border.dashCount == 0) return text;
-    text += " [ ";
-    for (const QUFixed dash : std::span(border.dashes, border.dashCount))
-        text += formatted("%.4lf ", QUFixedToFloat(dash));
-    return text + " ] 0 d";
-}
-
-std::string outlineOperators(const Frame& frame) {
-    const auto [width, height, border] = frame;
-    return formatted(" %.4f %.4f %.4lf %.4lf re s ", border / 2, border / 2, width - border, height - border);
-}
-
-std::string posterOperators(const Frame& frame, int32_t rotation) {
-    constexpr const char* straight = " q  %.4lf 0 0 %.4lf  %.4lf %.4lf cm /Im1 Do Q ";
-    constexpr const char* turned = " q  0 %.4lf %.4lf 0  %.4lf %.4lf cm /Im1 Do Q ";
-    const double left = frame.border, right = frame.width - frame.border, width = right - left;
-    const double bottom = frame.border, top = frame.height - frame.border, height = top - bottom;
+/// Where the unit square of the poster goes, so that it is upright on a page of that rotation.
+std::optional<YRipMatrix> posterPlacement(const Frame& frame, int32_t rotation) {
+    const float left = float(frame.border), right = float(frame.width) - left, width = right - left;
+    const float bottom = left, top = float(frame.height) - bottom, height = top - bottom;
     switch (rotation) {
-        case 0: return formatted(straight, width, height, left, bottom);
-        case 90: return formatted(turned, height, -width, right, bottom);
-        case 180: return formatted(straight, -width, -height, right, top);
-        case 270: return formatted(turned, -height, width, left, top);
-        default: return "";
+        case 0: return YRipMatrix{width, 0, 0, height, left, bottom};
+        case 90: return YRipMatrix{0, height, -width, 0, right, bottom};
+        case 180: return YRipMatrix{-width, 0, 0, -height, right, top};
+        case 270: return YRipMatrix{0, -height, width, 0, left, top};
+        default: return std::nullopt;
     }
 }
 
@@ -57,15 +52,16 @@ QabObj makePosterForm(QDAnnot annot, QabObj poster, int32_t rotation) {
     const QURealRect box = QUFixedRectToReal(rect);
     const Frame frame = {box.right - box.left, box.top - box.bottom, double(std::max(border.width, 0))};
 
-    std::string content;
-    if (frame.border > 0) content = strokeColorOperator(annot) + lineStyleOperators(border) + outlineOperators(frame);
-    content += posterOperators(frame, rotation);
+    OperatorWriter content;
+    if (frame.border > 0) writeBorder(content, annot, border, frame);
+    if (const auto placement = posterPlacement(frame, rotation))
+        content.save().concat(*placement).invoke("Im1"_atom).restore();
 
     const QabDoc doc = QabObjGetDoc(annot);
     const KeepDirtyState unchanged(doc);
     const QabObj resources = makeDict(doc, {{atom::XObject, makeDict(doc, {{"Im1"_atom, poster}})}});
     const std::array bounds = {0.f, 0.f, float(frame.width), float(frame.height)};
-    return makeStream(doc, asBytes(content),
+    return makeStream(doc, asBytes(content.text()),
                       makeDict(doc, {{atom::Type, makeName(atom::XObject)},
                                      {atom::Subtype, makeName(atom::Form)},
                                      {atom::BBox, makeNumbers(doc, bounds)},

@@ -1,19 +1,18 @@
 // The exported functions of contexts.
-#include <nimbrel/notifications.h>
 
 #include "features/layers/lists.h"
 #include "features/layers/records.h"
 #include "features/layers/visibility.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
 
 template <class Change>
 void announcing(QDOCContext context, uint8_t kind, const void* data, Change change) {
-    Notify_PDOCContextWillChange(context, kind, const_cast<void*>(data));
-    const QUErrorCode failure = attempt(change);
-    Notify_PDOCContextDidChange(context, kind, const_cast<void*>(data), failure);
-    raiseIf(failure);
+    void* const detail = const_cast<void*>(data);
+    runAnnounced([&] { Notify_PDOCContextWillChange(context, kind, detail); }, change,
+                 [&](QUErrorCode failure) { Notify_PDOCContextDidChange(context, kind, detail, failure); });
 }
 
 /// Every rule but the copy from another context, which creation and re-initialisation do differently.

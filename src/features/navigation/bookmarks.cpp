@@ -1,5 +1,4 @@
 // Walking an outline, and the properties of its items.
-#include <nimbrel/notifications.h>
 
 #include <cstring>
 
@@ -9,6 +8,7 @@
 #include "features/navigation/outline.h"
 #include "objects/document.h"
 #include "support/error.h"
+#include "support/plugins/notifications.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
@@ -61,14 +61,11 @@ void reveal(QDBookmark item) {
     for (const QDBookmark ancestor : ancestorsOf(item)) QDBookmarkSetOpen(ancestor, true);
 }
 
-/// Runs a change between its two notifications. A failure is raised after the second.
 template <class Change>
 void changeBookmark(QDBookmark item, QUAtom key, Change change) {
     guarded([&] {
-        Notify_PDBookmarkWillChange(QDBookmarkFromQabObj(item), key);
-        const QUErrorCode failure = attempt(change);
-        Notify_PDBookmarkDidChange(item, key, failure);
-        raiseIf(failure);
+        runAnnounced([&] { Notify_PDBookmarkWillChange(QDBookmarkFromQabObj(item), key); }, change,
+                     [&](QUErrorCode failure) { Notify_PDBookmarkDidChange(item, key, failure); });
     });
 }
 

@@ -1,10 +1,10 @@
 // Inserting, unlinking, opening and closing the items of an outline, and what that does to their ancestors' counts.
-#include <nimbrel/notifications.h>
 
 #include "document/pages/inherited.h"
 #include "features/navigation/outline.h"
 #include "objects/document.h"
 #include "support/error.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -220,12 +220,11 @@ void QDBookmarkUnlink(QDBookmark bookmark) {
 
 void QDBookmarkDestroy(QDBookmark bookmark) {
     guarded([&] {
-        Notify_PDBookmarkWillDestroy(QDBookmarkFromQabObj(bookmark));
-        const QUErrorCode failure = attempt([&] {
+        const auto destroy = [&] {
             QDBookmarkUnlink(bookmark);
             QabObjDestroy(bookmark);
-        });
-        Notify_PDBookmarkDidDestroy(bookmark, failure);
-        raiseIf(failure);
+        };
+        runAnnounced([&] { Notify_PDBookmarkWillDestroy(QDBookmarkFromQabObj(bookmark)); }, destroy,
+                     [&](QUErrorCode failure) { Notify_PDBookmarkDidDestroy(bookmark, failure); });
     });
 }

@@ -1,10 +1,10 @@
 // The catalog's list of article threads.
-#include <nimbrel/notifications.h>
 
 #include "document/document.h"
 #include "document/entries.h"
 #include "features/navigation/beads.h"
 #include "support/atoms.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -40,12 +40,11 @@ void QDDocAddThread(QDDoc doc, int32_t index, QabObj thread) {
 
 void QDDocRemoveThread(QDDoc doc, int32_t index) {
     guarded([&] {
-        Notify_PDDocWillRemoveThread(doc, index);
-        const QUErrorCode failure = attempt([&] {
+        const auto remove = [&] {
             destroyBeadsOf(QDDocGetThread(doc, index));
             QabArrayRemoveNth(threadsOf(doc), index);
-        });
-        Notify_PDDocDidRemoveThread(doc, index);
-        raiseIf(failure);
+        };
+        runAnnounced([&] { Notify_PDDocWillRemoveThread(doc, index); }, remove,
+                     [&](QUErrorCode) { Notify_PDDocDidRemoveThread(doc, index); });
     });
 }

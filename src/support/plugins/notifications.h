@@ -2,7 +2,19 @@
 
 #include <nimbrel/notifications.h>
 
+#include "support/error.h"
+
 namespace nimbrel {
+
+/// Runs a change between the notifications of it. `did` is given the code that the change failed with, or 0, and only
+/// then does the failure go on to the caller.
+template <class Will, class Change, class Did>
+void runAnnounced(Will will, Change change, Did did) {
+    will();
+    const QUErrorCode failure = attempt(change);
+    did(failure);
+    raiseIf(failure);
+}
 
 /// Drops every registration without calling it.
 void QUNotifyFin();

@@ -1,0 +1,21 @@
+// An annotation's appearance and where it goes (ISO 32000-1, 12.5.5).
+#pragma once
+
+#include <nimbrel/annotations.h>
+
+#include <optional>
+
+#include "geometry/matrix.h"
+
+namespace nimbrel {
+
+/// The entry N of AP, or its entry for the state that AS names.
+QabObj normalAppearanceOf(QDAnnot annot);
+
+/// The bounds of a form's box under its own matrix; nullopt when they have no area.
+std::optional<YRipRect> appearanceBox(QabObj form);
+
+/// The matrix that fits that box into the annotation's rectangle; nullopt when either has no area.
+std::optional<YRipMatrix> appearanceFit(QDAnnot annot, QabObj form);
+
+}  // namespace nimbrel

@@ -1,0 +1,129 @@
+#include "objects/write/operator_writer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "objects/write/writer.h"
+#include "support/error.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr double powersOfTen[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
+constexpr int mostDecimals = 9;
+
+/// The digits of a number that was scaled by a power of ten, with the point put in.
+void appendScaled(std::string& text, uint64_t scaled, int decimals, bool padded) {
+    if (!padded)
+        for (; decimals > 0 && scaled % 10 == 0; --decimals) scaled /= 10;
+    char digits[24];
+    const char* const end = std::to_chars(digits, digits + sizeof digits, scaled).ptr;
+    const int whole = int(end - digits) - decimals;
+    if (whole > 0)
+        text.append(digits, whole);
+    else
+        text += '0';
+    if (decimals == 0) return;
+    text += '.';
+    if (whole < 0) text.append(-whole, '0');
+    text.append(digits + std::max(whole, 0), end - digits - std::max(whole, 0));
+}
+
+void appendString(std::string& text, std::string_view bytes) {
+    text += '(';
+    for (const char byte : bytes) {
+        switch (byte) {
+            case '\0': text += "\\000"; break;
+            // A reader turns a bare carriage return into a line feed.
+            case '\r': text += "\\r"; break;
+            case '(':
+            case ')':
+            case '\\': text += '\\'; [[fallthrough]];
+            default: text += byte;
+        }
+    }
+    text += ')';
+}
+
+}  // namespace
+
+void appendDecimal(std::string& text, double value, int decimals, bool padded) {
+    constexpr double largest = std::numeric_limits<float>::max();
+    if (std::isnan(value)) value = 0;
+    decimals = std::clamp(decimals, 0, mostDecimals);
+    const double magnitude = std::min(std::abs(value), largest);
+    const double scaled = magnitude * powersOfTen[decimals] + 0.5;
+    if (value < 0 && scaled >= 1) text += '-';
+    if (scaled < 0x1p63) return appendScaled(text, uint64_t(scaled), decimals, padded);
+
+    char digits[64];
+    text.append(digits, std::to_chars(digits, digits + sizeof digits, magnitude, std::chars_format::fixed, 0).ptr);
+}
+
+OperatorWriter& OperatorWriter::integer(int64_t value) {
+    char digits[24];
+    text_.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
+    text_ += ' ';
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::number(double value, int decimals) {
+    appendDecimal(text_, value, decimals, style_.padded);
+    text_ += ' ';
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::name(QUAtom name) {
+    text_ += '/';
+    text_ += QabNameEscape(name);
+    text_ += ' ';
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::string(std::string_view bytes) {
+    appendString(text_, bytes);
+    text_ += ' ';
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::numbers(std::span<const double> array) {
+    text_ += '[';
+    for (const double value : array) number(value);
+    text_ += "] ";
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::value(QabObj object) {
+    appendObject(object, 0);
+    return *this;
+}
+
+void OperatorWriter::appendObject(QabObj object, int depth) {
+    require(depth < limit::nesting, error::ObjectTooComplex);
+    switch (kindOf(object)) {
+        case QabInteger: integer(*asInt(object)); break;
+        case QabReal: raw(formatReal(*asNumber(object))).raw(" "); break;
+        case QabBoolean: raw(*asBool(object) ? "true " : "false "); break;
+        case QabName: name(*asName(object)); break;
+        case QabString: string(*asString(object)); break;
+        case QabArray:
+            raw("[");
+            for (const QabObj element : elementsOf(object)) appendObject(element, depth + 1);
+            raw("] ");
+            break;
+        case QabDict:
+            raw("<<");
+            for (const auto& [key, entry] : pairsOf(object)) {
+                name(key);
+                appendObject(entry, depth + 1);
+            }
+            raw(">> ");
+            break;
+        default: raw("null ");
+    }
+}
+
+}  // namespace nimbrel
