@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/device_context.h"
+#include "raster/surfaces/device.h"
+
+namespace nimbrel {
+
+/// A printer, which takes shapes and images rather than pixels. Its pixel values are the colours of a device context,
+/// and its coordinates and images are those of one too.
+class VectorDevice : public YRipDevice {
+public:
+    /// How the pixels of a 24-bit image may travel to the printer.
+    enum class ImageQuality : uint8_t { Exact, Photo };
+
+    virtual void save() = 0;
+    virtual void restore() = 0;
+    virtual void clipPath(const DevicePath& path, DeviceFillRule rule) = 0;
+    /// Makes the path the clip. Only between a save and its restore.
+    virtual void replaceClip(const DevicePath& path, DeviceFillRule rule) = 0;
+
+    virtual void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) = 0;
+    virtual void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) = 0;
+
+    virtual void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
+                           ImageQuality quality) = 0;
+    virtual void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) = 0;
+
+    YRipPixel colorToPixel(std::span<const uint16_t> color) const override;
+    YRipDeviceColor pixelToColor(YRipPixel pixel) const override;
+
+    /// Paints a colour or an image, both through a one-bit mask if there is one. Coverage, opacity and reading back are
+    /// beyond a printer.
+    void paint(const YRipBlit& blit) override;
+    void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) override;
+    bool readArea(const YRipIRect& area, const YRipMutableRows& out) const override;
+
+protected:
+    VectorDevice() { isVector = true; }
+
+    virtual void fillArea(const YRipIRect& area, YRipPixel pixel) = 0;
+};
+
+}  // namespace nimbrel
