@@ -62,6 +62,18 @@ typedef struct YttOS2Table {
 } YttOS2Table;
 static_assert(sizeof(YttOS2Table) == 88, "YttOS2Table is part of the binary interface");
 
+/** One record of a name table. The text has `length` bytes from `offset` on in the table's strings. */
+typedef struct YttNameRecord {
+    uint16_t platformID, encodingID, languageID, nameID, length, offset;
+} YttNameRecord;
+
+/** The name table in host order, with all its records. */
+typedef struct YttNameTable {
+    const uint8_t* strings;
+    uint16_t format, count, stringOffset;
+    YttNameRecord records[1];
+} YttNameTable;
+
 /** A table is "raw" (big-endian, as in the file) or has its fixed fields in host order. One that is "led" comes after
  *  a pointer-sized word. */
 typedef struct YttLoadedFont {
@@ -80,7 +92,7 @@ typedef struct YttLoadedFont {
     void* loca;      /**< Raw. */
     void* mortPairs; /**< Raw: the count at byte 2, and pairs of glyph and substitute from byte 10. */
     void* maxp;
-    void* name; /**< Led by a pointer to its strings. */
+    YttNameTable* name;
     YttOS2Table* os2;
     void* post;
     uint32_t cvtBufferSize;
@@ -113,6 +125,75 @@ NIMBREL_API int32_t ytt_MortSubstitute(const void* pairs, uint16_t glyph, uint16
 
 /** Returns the least power of two above `value`, and at least 2; 0 when that has more than 32 bits. */
 NIMBREL_API uint32_t ytt_NextPowerOfTwo(uint32_t value);
+
+/* Reading a loaded name table. Texts go into buffers of YttNameBytes bytes or YttNameUnits UTF-16 units and are cut to
+ * fit; any buffer may be null. The names of a font are those of platform 3. */
+
+enum { YttNameBytes = 128, YttNameUnits = 256 };
+
+/** Returns the index of the first record with these four IDs, or YttFailure, and gives its language. In place of a
+ *  missing English name in Unicode, one of another language will do when it is in ASCII. */
+NIMBREL_API int32_t ytt_FindNameRecord(const YttNameTable* name, uint32_t platformID, uint32_t encodingID,
+                                       uint32_t language, uint32_t nameID, uint32_t* foundLanguage);
+
+/** Returns the index of the record in the encoding that belongs to the language, or else in Unicode; or YttFailure. */
+NIMBREL_API int32_t ytt_FindNameRecordForLang(const YttNameTable* name, uint32_t platformID, uint32_t language,
+                                              uint32_t nameID);
+
+/** Gives the encoding and the language of the first record with this name ID, of platform 3 where there is one.
+ *  Returns 1, or 0 when there is none. */
+NIMBREL_API int32_t ytt_FindNameRecordEncoding(const YttNameTable* name, uint32_t* encodingID, uint32_t* language,
+                                               uint32_t nameID);
+
+/** Returns which of the languages 1028, 1041, 1042 and 2052 the last record in any of them has, or YttFailure. */
+NIMBREL_API int32_t ytt_FindCJKNameLanguage(const YttNameTable* name);
+
+/** Returns the code page in which names of a language are given as bytes. */
+NIMBREL_API uint32_t ytt_LangToNameCodePage(uint32_t language);
+
+/** Gives the text of a record as bytes and as UTF-16. A Unicode name is converted to the host's code page. */
+NIMBREL_API void ytt_NameRecordToText(const YttNameTable* name, int32_t record, char* text, uint16_t* utf16,
+                                      uint32_t language);
+
+/** Cuts a trailing " Regular" off a text of more than 8 bytes, and likewise "-Regular" when that is asked for. */
+NIMBREL_API void ytt_StripRegular(char* text, QUBool alsoHyphenForm);
+
+/** Gives the family and style joined by a comma ("Arial,Bold") and by a space, or the full name for both when there is
+ *  one; and the family. What the table lacks leaves its buffer as it was. */
+NIMBREL_API void ytt_GetStyleNames(const YttNameTable* name, uint32_t encodingID, uint32_t language, char* commaName,
+                                   char* spaceName, char* familyName);
+
+/** The bits of a face's style flags. */
+enum { YttStyleBold = 0x1, YttStyleItalic = 0x2, YttStyleSemibold = 0x4 };
+
+/** One record of a YttNameTableCopy. */
+typedef struct YttNameRecordCopy {
+    uint32_t platformID, encodingID, languageID, nameID, length, offset;
+} YttNameRecordCopy;
+
+/** A face's name table in one block. Free it with QUfree. */
+typedef struct YttNameTableCopy {
+    const uint8_t* strings;
+    uint32_t format, count, reserved;
+    YttNameRecordCopy records[1];
+} YttNameTableCopy;
+
+/** What ytt_GetFontInfo returns besides a language and YttFailure. */
+enum { YttSymbolFont = 2, YttNoNameTable = -2 };
+
+/** Gives the names of a face in buffers as above: its own full name, and in English the name for PDF files, the
+ *  PostScript name, the full name and the family. What is missing is made up for by the others or by the file's name.
+ *  Returns the language of the local name (1028, 1041, 1042, 2052 or 1033), YttSymbolFont, YttNoNameTable, or
+ *  YttFailure when there is no such face. Any result may be null. */
+NIMBREL_API int32_t ytt_GetFontInfo(const char* fontPath, uint32_t faceIndex, char* localName, char* pdfName,
+                                    char* postScriptName, char* styleName, char* familyName, uint16_t* localNameUtf16,
+                                    uint32_t* styleFlags, YttNameTableCopy** nameTable);
+
+/** Gives the low 8 bits of the length of a face's full name, and then the name in big-endian UTF-16: up to 65536 bytes
+ *  in all. With YttNoLanguage it is in the font's own language. `reserved` is not read. Returns the language, or
+ *  YttFailure. */
+NIMBREL_API int32_t ytt_GetFontName(const char* fontPath, uint32_t faceIndex, uint8_t* name, uint32_t reserved,
+                                    uint32_t language);
 
 /** Frees what the record holds and clears it. The file stays open. */
 NIMBREL_API void ytt_ReleaseFont(YttLoadedFont* font);

@@ -82,6 +82,31 @@ NIMBREL_API int32_t ytt_GlyphIdsToUnicode(const char* fontPath, uint32_t faceInd
  *  Returns the encoding ID of the cmap subtable used, or YttFailure. */
 NIMBREL_API int32_t ytt_BuildGlyphToCodeMap(const char* fontPath, uint32_t faceIndex, uint16_t* map);
 
+/* Fonts for embedding. Each call writes a file with only the wanted glyphs: a TrueType file, or a bare CFF program for
+ * a face with PostScript outlines. Each returns 0; or YttFailure, when the face is damaged or the file cannot be
+ * written. */
+
+/** For a CIDFont whose CIDs are glyph numbers. A CID-keyed CFF program may get other CIDs, one for each glyph; `cids`
+ *  is else null. */
+NIMBREL_API int32_t ytt_MakeEmbedFont(const char* fontPath, uint32_t faceIndex, const uint16_t* glyphs, int32_t count,
+                                      const char* outPath, const uint32_t* cids);
+
+/** For a simple font: a TrueType file keeps its cmap and its names. A count of 0 keeps all glyphs. */
+NIMBREL_API int32_t ytt_MakeEmbedFontForSBCS(const char* fontPath, uint32_t faceIndex, const uint16_t* glyphs,
+                                             int32_t count, const char* outPath);
+
+/** Calls ytt_MakeEmbedFont with glyph numbers for the languages 1028, 1041, 1042, 2052 and 0. For any other, `codes`
+ * are UTF-16 units: they are replaced by their glyph numbers, and go to ytt_MakeEmbedFontForSBCS. */
+NIMBREL_API int32_t ytt_EmbedFont(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count,
+                                  const char* outPath, uint32_t language, const uint32_t* cids);
+
+/** As the mode of ytt_EmbedFontSBCS, it says that the codes are glyph numbers already. */
+#define YttGlyphNumbers ((int32_t)-2)
+
+/** Replaces UTF-16 units by their glyph numbers, and calls ytt_MakeEmbedFontForSBCS. */
+NIMBREL_API int32_t ytt_EmbedFontSBCS(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count,
+                                      const char* outPath, int32_t mode);
+
 NIMBREL_END_C
 
 #endif

@@ -1,4 +1,4 @@
-// Reading the tables of font files without trusting them.
+// Reading the tables of font files without trusting them, and writing them.
 #pragma once
 
 #include <algorithm>
@@ -41,6 +41,11 @@ public:
 private:
     ByteView bytes_;
 };
+
+/// Overwrites four bytes of a font that is being written.
+inline void storeBigEndian(uint8_t* out, uint32_t value) {
+    for (int i = 4; i-- > 0; value >>= 8) out[i] = uint8_t(value);
+}
 
 /// The first index below `count` for which `reached` holds, or else `count`. It must hold for all later ones too.
 template <class Predicate>

@@ -1,5 +1,6 @@
 // Copies of font tables in the forms that hosts read. The library itself reads the mapped file (SfntFace).
-#include <nimbrel/font_tables.h>
+#include "fonts/system/loaded_font.h"
+
 #include <nimbrel/memory.h>
 
 #include <cstring>
@@ -201,11 +202,12 @@ private:
             const FontTable record = name.part(headerSize + i * recordSize);
             require(storage + record.u16(textOffset) + record.u16(textLength) <= name.size());
         }
-        font_.name = HostTable(name, leadingWord)
-                         .shorts("format count stringOffset")
-                         .shorts("platformID encodingID languageID nameID length offset", /*times=*/count)
-                         .leadTo(storage)
-                         .block();
+        font_.name = static_cast<YttNameTable*>(
+            HostTable(name, leadingWord)
+                .shorts("format count stringOffset")
+                .shorts("platformID encodingID languageID nameID length offset", /*times=*/count)
+                .leadTo(storage)
+                .block());
     }
 
     /// The record is the table with two bytes of padding before its first 32-bit field.
@@ -263,7 +265,20 @@ std::shared_ptr<const SfntFace> faceOfDescriptor(int32_t fd, uint32_t faceIndex)
     return face;
 }
 
+/// A record that could not be loaded whole is left empty.
+void loadTables(const SfntFace& face, uint32_t mask, YttLoadedFont& font) {
+    ScopeExit release([&] { ytt_ReleaseFont(&font); });
+    loadDirectory(face.directory(), font);
+    TableLoader(face, mask, font).load();
+    release.dismiss();
+}
+
 }  // namespace
+
+LoadedFont::LoadedFont(const SfntFace& face, uint32_t tableMask) : YttLoadedFont{} {
+    loadTables(face, tableMask, *this);
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;
@@ -277,13 +292,9 @@ int32_t ytt_loadTableDir(int32_t fd, YttLoadedFont* font, uint32_t faceIndex) {
 int32_t ytt_loadPartialFont(int32_t fd, uint32_t faceIndex, uint32_t tableMask, YttLoadedFont* font) {
     if (!font) return YttFailure;
     *font = {.fd = fd};
-    const QUErrorCode failure = attempt([&] {
-        const auto face = faceOfDescriptor(fd, faceIndex);
-        loadDirectory(face->directory(), *font);
-        TableLoader(*face, tableMask, *font).load();
-    });
-    if (failure) ytt_ReleaseFont(font);
-    return failure ? YttFailure : 0;
+    if (attempt([&] { loadTables(*faceOfDescriptor(fd, faceIndex), tableMask, *font); }) == 0) return 0;
+    *font = {};
+    return YttFailure;
 }
 
 int32_t ytt_MapCode(const YttLoadedFont* font, uint16_t code, uint16_t* glyph, QUBool vertical) {

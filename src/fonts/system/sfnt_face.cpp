@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 
+#include "fonts/system/sfnt_writer.h"
 #include "platform/files.h"
 #include "support/ownership.h"
 
@@ -28,19 +29,6 @@ struct OpenFaces {
     std::mutex lock;
     std::deque<Entry> newestFirst;
 };
-
-/// The version and the table count, with the three numbers that guide a binary search of the entries.
-Bytes directoryHeader(size_t tableCount) {
-    constexpr uint32_t trueTypeVersion = 0x00010000;
-    const size_t searched = std::bit_floor(tableCount);
-    const size_t searchRange = SfntDirectory::entrySize * searched, entrySelector = std::bit_width(searched / 2);
-    const size_t rangeShift = SfntDirectory::entrySize * (tableCount - searched);
-
-    Bytes header;
-    appendBigEndian(header, trueTypeVersion, 4);
-    for (const size_t field : {tableCount, searchRange, entrySelector, rangeShift}) appendBigEndian(header, field, 2);
-    return header;
-}
 
 }  // namespace
 
@@ -98,6 +86,12 @@ FontTable SfntFace::table(std::string_view tag) const {
     return entry && table.size() == entry->length ? table : FontTable();
 }
 
+FontTable SfntFace::wholeTable(std::string_view tag, QUErrorCode code) const {
+    const auto entry = directory_.find(tag);
+    require(entry && table(tag).size() == entry->length, code);
+    return table(tag);
+}
+
 FontTable SfntFace::head() const {
     constexpr uint32_t magicNumber = 0x5F0F3CF5;
     const FontTable head = table("head");
@@ -117,25 +111,13 @@ bool SfntFace::isEmbeddable() const {
 }
 
 Bytes YTFBuildFaceFont(const std::string& path, uint32_t faceIndex) {
+    constexpr std::string_view leftOut[] = {"glyf", "EBDT", "EBLC", "hdmx", "post", "loca", "vmtx", "CFF "};
     const auto face = SfntFace::open(path, faceIndex);
     if (!face) return {};
-    std::vector<SfntDirectory::Entry> kept = face->directory().entries;
-    std::erase_if(kept, [](const SfntDirectory::Entry& entry) {
-        constexpr std::string_view leftOut[] = {"glyf", "EBDT", "EBLC", "hdmx", "post", "loca", "vmtx", "CFF "};
-        return std::ranges::count(leftOut, entry.tag) != 0;
-    });
-
-    Bytes font = directoryHeader(kept.size()), tables;
-    const size_t firstTable = SfntDirectory::headerSize + SfntDirectory::entrySize * kept.size();
-    for (const SfntDirectory::Entry& entry : kept) {
-        const ByteView table = face->table(entry.tag).bytes();
-        font.insert(font.end(), entry.tag.begin(), entry.tag.end());
-        for (const size_t field : {size_t(entry.checksum), firstTable + tables.size(), table.size()})
-            appendBigEndian(font, field, 4);
-        tables.insert(tables.end(), table.begin(), table.end());
-    }
-    font.insert(font.end(), tables.begin(), tables.end());
-    return font;
+    std::vector<SfntTable> kept;
+    for (const SfntDirectory::Entry& entry : face->directory().entries)
+        if (!std::ranges::count(leftOut, entry.tag)) kept.push_back({entry.tag, face->table(entry.tag).bytes()});
+    return joinSfntTables(sfntVersion::TrueType, kept, /*alignment=*/1);
 }
 
 }  // namespace nimbrel

@@ -51,6 +51,7 @@ class GlyphLocations {
 public:
     GlyphLocations(FontTable head, FontTable loca) : loca_(loca), long_(head.u16(locaFormatOffset) == 1) {}
 
+    bool isLong() const { return long_; }
     uint32_t stored(size_t glyph) const { return long_ ? loca_.u32(4 * glyph) : loca_.u16(2 * glyph); }
     size_t offset(size_t glyph) const { return long_ ? stored(glyph) : 2 * stored(glyph); }
     bool hasOutline(size_t glyph) const { return stored(glyph + 1) > stored(glyph); }
@@ -76,6 +77,9 @@ public:
     bool has(std::string_view tag) const { return directory_.find(tag).has_value(); }
     /// Empty when the table is missing or does not lie wholly in the file.
     FontTable table(std::string_view tag) const;
+
+    /// Fails when the table is missing or does not lie wholly in the file.
+    FontTable wholeTable(std::string_view tag, QUErrorCode code) const;
 
     /// Empty unless it has the right magic number.
     FontTable head() const;

@@ -1,0 +1,216 @@
+#include "fonts/embed/cff_subset.h"
+
+#include <map>
+#include <set>
+
+#include "fonts/embed/cff_accents.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+struct KeptGlyph {
+    uint16_t glyph, cid;
+    auto operator<=>(const KeptGlyph&) const = default;
+};
+
+std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffProgram& program, std::span<const uint16_t> glyphs,
+                                          std::span<const uint32_t> cids) {
+    std::set<KeptGlyph> kept{{0, 0}};
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+        if (glyphs[i] == 0 || glyphs[i] >= program.glyphCount()) continue;
+        require(cids.empty() || cids[i] <= UINT16_MAX, error::CannotSubsetFont);
+        kept.insert({glyphs[i], cids.empty() ? glyphs[i] : uint16_t(cids[i])});
+    }
+    if (!program.isCidKeyed()) {
+        QDCffAccents accents(program);
+        for (const uint16_t glyph : glyphs)
+            if (glyph < program.glyphCount())
+                for (const uint16_t part : accents.partsOf(glyph)) kept.insert({part, part});
+    }
+    return {kept.begin(), kept.end()};
+}
+
+/// Writes a program in which every offset is a number of the one form whose length does not depend on its value, so that
+/// it can be filled in once it is known.
+class SubsetWriter {
+public:
+    SubsetWriter(const QDCffProgram& program, std::vector<KeptGlyph> kept) : program_(program), kept_(std::move(kept)) {}
+
+    Bytes write() {
+        append(program_.header.bytes());
+        appendIndex({program_.names[0]}, program_.names);
+        appendTopDict();
+        append(program_.strings.stored());
+        append(program_.globalSubrs.stored());
+        if (program_.isCidKeyed())
+            appendCidKeyedGlyphs();
+        else
+            appendNamedGlyphs();
+        appendPrivate(program_.top, topPlaces_);
+        return std::move(out_);
+    }
+
+private:
+    /// Where the last operand of each movable operator starts.
+    using Places = std::map<uint16_t, size_t>;
+
+    struct MovableDict {
+        Bytes bytes;
+        Places places;
+
+        operator ByteView() const { return bytes; }
+    };
+
+    static constexpr size_t numberSize = 5;
+
+    static void appendNumber(MovableDict& dict, uint16_t code, uint32_t value) {
+        constexpr uint8_t longInteger = 29;
+        dict.places[code] = dict.bytes.size();
+        dict.bytes.push_back(longInteger);
+        appendBigEndian(dict.bytes, value, 4);
+    }
+
+    static MovableDict makeMovable(const QDCffDict& dict, const std::set<uint16_t>& codes) {
+        MovableDict movable;
+        for (const QDCffDict::Entry& entry : dict.entries()) {
+            if (codes.contains(entry.code))
+                for (const int32_t value : entry.values) appendNumber(movable, entry.code, uint32_t(value));
+            else
+                movable.bytes.insert(movable.bytes.end(), entry.operands.begin(), entry.operands.end());
+            appendBigEndian(movable.bytes, entry.code, entry.code > UINT8_MAX ? 2 : 1);
+        }
+        return movable;
+    }
+
+    void fillIn(size_t place, size_t value) { storeBigEndian(&out_[place + 1], uint32_t(value)); }
+
+    /// Makes an operator of the Top DICT point at what is written next.
+    void pointHere(cff::Operator code) { fillIn(topPlaces_.at(code), out_.size()); }
+
+    void append(ByteView bytes) {
+        require(out_.size() + bytes.size() <= limit::fontProgramBytes, error::OutOfMemory);
+        out_.insert(out_.end(), bytes.begin(), bytes.end());
+    }
+
+    /// Offsets take as many bytes as those of the index that the items come from, or more where they need it.
+    void appendIndex(const std::vector<ByteView>& items, const QDCffIndex& from) {
+        size_t end = 1;
+        for (const ByteView item : items) end += item.size();
+        const int offsetSize = std::max(int(from.offsetSize()), int(std::bit_width(end) + 7) / 8);
+
+        appendBigEndian(out_, items.size(), 2);
+        appendBigEndian(out_, offsetSize, 1);
+        size_t offset = 1;
+        appendBigEndian(out_, offset, offsetSize);
+        for (const ByteView item : items) appendBigEndian(out_, offset += item.size(), offsetSize);
+        for (const ByteView item : items) append(item);
+    }
+
+    void appendTopDict() {
+        std::set<uint16_t> moved{cff::CharStrings, cff::Private, cff::FontDicts, cff::FontDictSelect};
+        if (program_.isCidKeyed() || program_.hasOwnCharset()) moved.insert(cff::Charset);
+        if (program_.hasOwnEncoding()) moved.insert(cff::Encoding);
+        MovableDict top = makeMovable(program_.top, moved);
+        // Without a charset, CIDs are glyph numbers, and those change.
+        if (program_.isCidKeyed() && !top.places.contains(cff::Charset)) {
+            appendNumber(top, cff::Charset, 0);
+            top.bytes.push_back(cff::Charset);
+        }
+        topPlaces_ = appendDicts({top}, program_.topDicts)[0];
+    }
+
+    void appendNamedGlyphs() {
+        if (program_.hasOwnEncoding()) {
+            pointHere(cff::Encoding);
+            append(program_.at(cff::Encoding).part(0, program_.encodingSize()).bytes());
+        }
+        if (program_.hasOwnCharset()) {
+            pointHere(cff::Charset);
+            append(program_.at(cff::Charset).part(0, program_.charset().size).bytes());
+        }
+        static constexpr uint8_t endchar[] = {14};
+        std::vector<ByteView> charStrings(program_.glyphCount(), endchar);
+        for (const KeptGlyph& kept : kept_) charStrings[kept.glyph] = program_.charStrings[kept.glyph];
+        pointHere(cff::CharStrings);
+        appendIndex(charStrings, program_.charStrings);
+    }
+
+    void appendCidKeyedGlyphs() {
+        Bytes charset{0}, select{0};  // Both in format 0.
+        std::vector<ByteView> charStrings;
+        std::set<uint8_t> fontDicts;
+        for (const KeptGlyph& kept : kept_) fontDicts.insert(program_.fontDictOf(kept.glyph));
+        for (const KeptGlyph& kept : kept_) {
+            if (kept.glyph != 0) appendBigEndian(charset, kept.cid, 2);
+            const auto fontDict = fontDicts.find(program_.fontDictOf(kept.glyph));
+            select.push_back(uint8_t(std::distance(fontDicts.begin(), fontDict)));
+            charStrings.push_back(program_.charStrings[kept.glyph]);
+        }
+        pointHere(cff::Charset);
+        append(charset);
+        if (program_.top.has(cff::FontDictSelect)) {
+            pointHere(cff::FontDictSelect);
+            append(select);
+        }
+        pointHere(cff::CharStrings);
+        appendIndex(charStrings, program_.charStrings);
+        appendFontDicts(fontDicts);
+    }
+
+    void appendFontDicts(const std::set<uint8_t>& kept) {
+        const QDCffIndex stored(program_.at(cff::FontDicts));
+        std::vector<QDCffDict> dicts;
+        std::vector<MovableDict> movable;
+        for (const uint8_t number : kept) {
+            dicts.emplace_back(stored[number]);
+            movable.push_back(makeMovable(dicts.back(), {cff::Private}));
+        }
+        pointHere(cff::FontDicts);
+        const std::vector<Places> places = appendDicts(movable, stored);
+        for (size_t i = 0; i < dicts.size(); ++i) appendPrivate(dicts[i], places[i]);
+    }
+
+    /// Returns where the operands of each DICT have come to lie.
+    std::vector<Places> appendDicts(const std::vector<MovableDict>& dicts, const QDCffIndex& from) {
+        appendIndex({dicts.begin(), dicts.end()}, from);
+        std::vector<Places> all(dicts.size());
+        size_t start = out_.size();
+        for (size_t i = dicts.size(); i-- > 0;) {
+            start -= dicts[i].bytes.size();
+            for (const auto& [code, place] : dicts[i].places) all[i][code] = start + place;
+        }
+        return all;
+    }
+
+    /// The Private DICT of a Top or Font DICT, with its subroutines right behind it.
+    void appendPrivate(const QDCffDict& owner, const Places& ownerPlaces) {
+        const auto found = program_.privateOf(owner);
+        if (!found) return;
+        const MovableDict dict = makeMovable(found->dict, {cff::Subrs});
+        const size_t offsetPlace = ownerPlaces.at(cff::Private), start = out_.size();
+        fillIn(offsetPlace - numberSize, dict.bytes.size());
+        fillIn(offsetPlace, start);
+        append(dict.bytes);
+        if (found->subrs.stored().empty()) return;
+        fillIn(start + dict.places.at(cff::Subrs), dict.bytes.size());
+        append(found->subrs.stored());
+    }
+
+    const QDCffProgram& program_;
+    std::vector<KeptGlyph> kept_;
+    Bytes out_;
+    Places topPlaces_;
+};
+
+}  // namespace
+
+bool isCidKeyedCff(ByteView program) { return QDCffProgram(program).isCidKeyed(); }
+
+Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids) {
+    const QDCffProgram parsed(program);
+    if (glyphs.empty()) return {program.begin(), program.end()};
+    return SubsetWriter(parsed, QDCffCollectGlyphs(parsed, glyphs, cids)).write();
+}
+
+}  // namespace nimbrel

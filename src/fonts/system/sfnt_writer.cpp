@@ -1,0 +1,70 @@
+#include "fonts/system/sfnt_writer.h"
+
+#include <algorithm>
+
+#include "fonts/system/sfnt_face.h"
+#include "support/limits.h"
+
+namespace nimbrel {
+namespace {
+
+/// In head: the number that brings the sum of the whole file to a fixed value.
+constexpr size_t adjustmentOffset = 8;
+constexpr uint32_t sumOfFile = 0xB1B0AFBA;
+
+/// The sum of the big-endian words, as if zeros followed.
+uint32_t checksumOf(ByteView bytes) {
+    const FontTable table(bytes);
+    uint32_t sum = 0;
+    for (size_t offset = 0; offset < bytes.size(); offset += 4) sum += table.u32(offset);
+    return sum;
+}
+
+/// The version and the table count, with the three numbers that guide a binary search of the entries.
+Bytes directoryHeader(uint32_t version, size_t tableCount) {
+    const size_t searched = std::bit_floor(tableCount);
+    const size_t searchRange = SfntDirectory::entrySize * searched, entrySelector = std::bit_width(searched / 2);
+    const size_t rangeShift = SfntDirectory::entrySize * (tableCount - searched);
+
+    Bytes header;
+    appendBigEndian(header, version, 4);
+    for (const size_t field : {tableCount, searchRange, entrySelector, rangeShift}) appendBigEndian(header, field, 2);
+    return header;
+}
+
+}  // namespace
+
+Bytes joinSfntTables(uint32_t version, std::span<const SfntTable> tables, size_t alignment) {
+    struct Place {
+        std::string_view tag;
+        size_t offset, length;
+    };
+
+    Bytes font = directoryHeader(version, tables.size());
+    font.resize(font.size() + SfntDirectory::entrySize * tables.size());
+    std::vector<Place> places;
+    for (const auto& [tag, bytes] : tables) {
+        require(font.size() + bytes.size() <= limit::fontProgramBytes, error::OutOfMemory);
+        places.push_back({tag, font.size(), bytes.size()});
+        font.insert(font.end(), bytes.begin(), bytes.end());
+        font.resize((font.size() + alignment - 1) / alignment * alignment);
+    }
+    std::ranges::stable_sort(places, {}, &Place::tag);
+
+    const auto head = std::ranges::find(places, "head", &Place::tag);
+    const bool adjusted = head != places.end() && head->length >= adjustmentOffset + 4;
+    uint8_t* const adjustment = adjusted ? &font[head->offset + adjustmentOffset] : nullptr;
+    if (adjustment) storeBigEndian(adjustment, 0);
+    uint8_t* entry = &font[SfntDirectory::headerSize];
+    for (const auto& [tag, offset, length] : places) {
+        std::ranges::copy(tag, entry);
+        storeBigEndian(entry + 4, checksumOf({&font[offset], length}));
+        storeBigEndian(entry + 8, uint32_t(offset));
+        storeBigEndian(entry + 12, uint32_t(length));
+        entry += SfntDirectory::entrySize;
+    }
+    if (adjustment) storeBigEndian(adjustment, sumOfFile - checksumOf(font));
+    return font;
+}
+
+}  // namespace nimbrel
