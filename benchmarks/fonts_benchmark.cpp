@@ -4,11 +4,13 @@
 #include <nimbrel/system_fonts.h>
 
 #include <fstream>
+#include <numeric>
 
 #include "common/pdf_builder.h"
 #include "common/resource_folder.h"
 #include "document/document.h"
 #include "document/pages/page.h"
+#include "fonts/embed/subset.h"
 #include "platform/files.h"
 #include "support/files/file.h"
 
@@ -98,6 +100,20 @@ void PageOfCachedGlyphs(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * lines * int64_t(line.size()));
 }
 BENCHMARK(PageOfCachedGlyphs)->Unit(benchmark::kMillisecond);
+
+/// The size of the subset is reported beside the time.
+void Subset(benchmark::State& state, const std::string& font, char16_t firstCharacter) {
+    std::vector<uint16_t> glyphs(100);
+    std::iota(glyphs.begin(), glyphs.end(), firstCharacter);
+    const std::string path = test::resourceFolder() + "/fonts/" + font;
+    ytt_CodeMapping(path.c_str(), 0, glyphs.data(), int32_t(glyphs.size()), nullptr);
+    const auto face = SfntFace::open(path, 0);
+    size_t bytes = 0;
+    for (auto _ : state) bytes = subsetForCIDFont(*face, glyphs).program.size();
+    state.counters["bytes"] = double(bytes);
+}
+BENCHMARK_CAPTURE(Subset, LiberationSans, "LiberationSans-Regular.ttf", u'\u0020')->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Subset, NotoSansCJK, "NotoSansCJK-Regular.ttc", u'\u4E00')->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace nimbrel

@@ -19,6 +19,7 @@ FAX_OPTIONS, FAX_COLUMNS = 0x84, 1728 // 8
 RESOURCES = {b"Tf": (b"F", 4), b"Do": (b"X", 3), b"gs": (b"G", 3), b"cs": (b"C", 4), b"CS": (b"C", 4),
              b"scn": (b"P", 2), b"SCN": (b"P", 2), b"sh": (b"S", 3)}
 RESOURCE_USE = re.compile(rb"/[^\s/]+((?:\s+[-\d.]+)?\s+(%s)\b)" % b"|".join(RESOURCES))
+FONT_STARTS = (b"\0\1\0\0", b"true", b"OTTO", b"\1\0\4")
 SHOWS_SOMETHING = re.compile(rb"\s(T[jJ]|Do|re|sh|l)\s")
 
 
@@ -53,7 +54,9 @@ def seeds(path):
         if str(first) in FILTERS:
             yield "filter", bytes([FILTERS[first], FAX_OPTIONS, FAX_COLUMNS]) + data[:LARGEST_STREAM]
     for _, data in streams(path, "generalized")[:40]:
-        if b"begincmap" in data:
+        if data.startswith(FONT_STARTS) and len(data) <= LARGEST_DOCUMENT:
+            yield "subset", data
+        elif b"begincmap" in data:
             yield "cmap", data[:LARGEST_STREAM]
         elif SHOWS_SOMETHING.search(data[:200]):
             yield "content", with_our_resources(data[:LARGEST_STREAM])

@@ -1,5 +1,5 @@
-// The input is a font file or a bare CFF program. It is cut down in every way, and what comes out is read back. Its last
-// bytes choose the glyphs.
+// The input is a font file or a bare CFF program. It is cut down in every way, and what comes out is read back. Its
+// last bytes choose the glyphs.
 #include <nimbrel/font_tables.h>
 
 #include "common/testing.h"

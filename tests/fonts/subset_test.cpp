@@ -75,7 +75,8 @@ Bytes compositeOutline(std::initializer_list<uint8_t> components) {
     constexpr uint8_t more = 0x20;
     Bytes outline{0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0};
     for (const uint8_t& component : components)
-        for (const uint8_t byte : {uint8_t(0), &component + 1 == components.end() ? uint8_t(0) : more, uint8_t(0), component, uint8_t(0), uint8_t(0)})
+        for (const uint8_t byte : {uint8_t(0), &component + 1 == components.end() ? uint8_t(0) : more, uint8_t(0),
+                                   component, uint8_t(0), uint8_t(0)})
             outline.push_back(byte);
     return outline;
 }
@@ -91,7 +92,8 @@ std::shared_ptr<const SfntFace> faceOf(const std::vector<Bytes>& outlines, Bytes
         glyf.insert(glyf.end(), outline.begin(), outline.end());
     }
     if (!given) appendBigEndian(loca, glyf.size() / 2, 2);
-    const SfntTable tables[] = {{"glyf", glyf}, {"head", head}, {"hhea", hhea}, {"hmtx", hmtx}, {"loca", loca}, {"maxp", maxp}};
+    const SfntTable tables[] = {{"glyf", glyf}, {"head", head}, {"hhea", hhea},
+                                {"hmtx", hmtx}, {"loca", loca}, {"maxp", maxp}};
     const TempFolder folder;
     return SfntFace::open(folder.write("font.ttf", asText(joinSfntTables(sfntVersion::TrueType, tables))), 0);
 }
@@ -101,7 +103,8 @@ std::string filledGlyphs(const SubsetFont& font) {
     const TempFolder folder;
     const auto face = SfntFace::open(folder.write("subset.ttf", asText(font.program)), 0);
     std::string filled;
-    for (size_t glyph = 0; glyph < face->glyphCount(); ++glyph) filled += face->locations().hasOutline(glyph) ? '1' : '0';
+    for (size_t glyph = 0; glyph < face->glyphCount(); ++glyph)
+        filled += face->locations().hasOutline(glyph) ? '1' : '0';
     return filled;
 }
 
@@ -115,8 +118,9 @@ TEST(FontSubsets, FollowComponentsToAnyDepthAndRefuseDamagedOutlines) {
 
     Bytes cut = compositeOutline({0, 0});
     cut.resize(18);
-    for (const auto& damaged : {faceOf({simple, cut}), faceOf({simple, compositeOutline({2})}),
-                                faceOf({simple, simple}, {0, 0, 0, 6, 0, 0}), faceOf({simple, simple}, {0, 0, 0, 6, 0, 99})}) {
+    for (const auto& damaged :
+         {faceOf({simple, cut}), faceOf({simple, compositeOutline({2})}), faceOf({simple, simple}, {0, 0, 0, 6, 0, 0}),
+          faceOf({simple, simple}, {0, 0, 0, 6, 0, 99})}) {
         EXPECT_RAISES(error::CannotSubsetFont, subsetForCIDFont(*damaged, {{1}}));
         EXPECT_RAISES(error::CannotSubsetFont, subsetForSimpleFont(*damaged, {}));
     }

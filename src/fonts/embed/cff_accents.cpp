@@ -29,16 +29,18 @@ int32_t QDCffSubrBias(size_t count) { return count < 1240 ? 107 : count < 33900 
 
 /// The standard strings begin with the glyph names of StandardEncoding, in the order of their codes.
 uint16_t QDCffStdCodeToSID(uint8_t code) {
+    const auto isName = [](QUAtom name) { return name != atom::notdef; };
     const auto standard = QDEncodingGetTable(atom::StandardEncoding);
-    if (!standard || (*standard)[code] == 0) return 0;
-    return uint16_t(std::count_if(standard->begin(), standard->begin() + code + 1, [](QUAtom name) { return name != 0; }));
+    if (!standard || !isName((*standard)[code])) return 0;
+    return uint16_t(std::count_if(standard->begin(), standard->begin() + code + 1, isName));
 }
 
 /// The glyph names of a program by glyph. A predefined charset other than the first one has no letters.
 std::vector<uint16_t> glyphNamesOf(const QDCffProgram& program) {
     if (program.hasOwnCharset()) return program.charset().ids;
     constexpr size_t predefinedNames = 229;
-    std::vector<uint16_t> names(program.top.operand(cff::Charset) == 0 ? std::min(program.glyphCount(), predefinedNames) : 0);
+    std::vector<uint16_t> names(program.top.operand(cff::Charset) == 0 ? std::min(program.glyphCount(), predefinedNames)
+                                                                       : 0);
     std::iota(names.begin(), names.end(), 0);
     return names;
 }

@@ -10,7 +10,8 @@ constexpr size_t mostDictBytes = 1 << 16;
 
 /// Skips the nibbles of a real number, whose last one is 15.
 void skipReal(ByteReader& reader) {
-    while ((reader.u8() & 0x0F) != 0x0F) {}
+    while ((reader.u8() & 0x0F) != 0x0F) {
+    }
 }
 
 int32_t readOperand(ByteReader& reader, uint8_t first) {
@@ -129,8 +130,9 @@ uint8_t QDCffProgram::fontDictOf(size_t glyph) const {
     const uint8_t format = table.u8(0);
     if (format == 0) return table.u8(1 + glyph);
     require(format == 3, damaged);
-    const size_t after = firstIndexWhere(table.fitting(table.u16(1), firstRange, rangeSize),
-                                         [&](size_t range) { return table.u16(firstRange + range * rangeSize) > glyph; });
+    const size_t after = firstIndexWhere(table.fitting(table.u16(1), firstRange, rangeSize), [&](size_t range) {
+        return table.u16(firstRange + range * rangeSize) > glyph;
+    });
     require(after > 0, damaged);
     return table.u8(firstRange + after * rangeSize - 1);
 }

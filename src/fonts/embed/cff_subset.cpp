@@ -31,11 +31,12 @@ std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffProgram& program, std::span
     return {kept.begin(), kept.end()};
 }
 
-/// Writes a program in which every offset is a number of the one form whose length does not depend on its value, so that
-/// it can be filled in once it is known.
+/// Writes a program in which every offset is a number of the one form whose length does not depend on its value, so
+/// that it can be filled in once it is known.
 class SubsetWriter {
 public:
-    SubsetWriter(const QDCffProgram& program, std::vector<KeptGlyph> kept) : program_(program), kept_(std::move(kept)) {}
+    SubsetWriter(const QDCffProgram& program, std::vector<KeptGlyph> kept)
+        : program_(program), kept_(std::move(kept)) {}
 
     Bytes write() {
         append(program_.header.bytes());

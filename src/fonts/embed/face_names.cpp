@@ -90,8 +90,7 @@ StyleNames styleNamesOf(const YttNameTable& name, uint32_t encoding, uint32_t la
         names.family = family->bytes;
         names.comma = family->bytes + (plain ? "" : "," + style->bytes);
         names.space = family->bytes + (plain ? "" : " " + style->bytes);
-        if (full && (style->bytes == "Regular" || style->bytes == "Normal"))
-            full->bytes = withoutRegular(full->bytes);
+        if (full && (style->bytes == "Regular" || style->bytes == "Normal")) full->bytes = withoutRegular(full->bytes);
     }
     if (full) names.comma = names.space = full->bytes;
     return names;
@@ -253,7 +252,8 @@ int32_t ytt_FindNameRecordEncoding(const YttNameTable* name, uint32_t* encodingI
     int32_t found = findRecord(name, [&](const YttNameRecord& record) {
         return record.platformID == windowsPlatform && record.nameID == nameID;
     });
-    if (found == YttFailure) found = findRecord(name, [&](const YttNameRecord& record) { return record.nameID == nameID; });
+    if (found == YttFailure)
+        found = findRecord(name, [&](const YttNameRecord& record) { return record.nameID == nameID; });
     if (found == YttFailure) return 0;
     setIfGiven(encodingID, name->records[found].encodingID);
     setIfGiven(language, name->records[found].languageID);
