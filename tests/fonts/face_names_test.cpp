@@ -25,7 +25,8 @@ std::string fontNamed(const std::vector<Name>& names) {
     std::string strings;
     for (const size_t field : {size_t(0), names.size(), 6 + 12 * names.size()}) appendBigEndian(table, field, 2);
     for (const auto& [encoding, language, id, stored] : names) {
-        for (const size_t field : {size_t(3), size_t(encoding), size_t(language), size_t(id), stored.size(), strings.size()})
+        for (const size_t field :
+             {size_t(3), size_t(encoding), size_t(language), size_t(id), stored.size(), strings.size()})
             appendBigEndian(table, field, 2);
         strings += stored;
     }
@@ -36,13 +37,14 @@ std::string fontNamed(const std::vector<Name>& names) {
 struct Info {
     int32_t language;
     char local[YttNameBytes] = "", pdf[YttNameBytes] = "", postScript[YttNameBytes] = "", style[YttNameBytes] = "",
-                         family[YttNameBytes] = "";
+         family[YttNameBytes] = "";
     uint16_t localUtf16[YttNameUnits] = {};
     uint32_t flags = 0;
 
     explicit Info(const std::string& path, uint32_t face = 0) {
         YttNameTableCopy* table = nullptr;
-        language = ytt_GetFontInfo(path.c_str(), face, local, pdf, postScript, style, family, localUtf16, &flags, &table);
+        language =
+            ytt_GetFontInfo(path.c_str(), face, local, pdf, postScript, style, family, localUtf16, &flags, &table);
         EXPECT_EQ(table != nullptr, language > 0);
         if (table) {
             EXPECT_GT(table->count, 0u);
@@ -65,10 +67,12 @@ TEST(FaceNames, AreFoundOrMadeUp) {
         {{family, bold, {1, english, 4, utf16("Whole Name")}, {1, english, 6, utf16("Post Script")}},
          "1033 Whole Name|Whole Name|Post-Script|Whole Name|Family"},
         {{{1, swedish, 1, utf16("Family")}, {1, swedish, 2, utf16("Fet")}}, "1033 |Family,Fet|file|Family Fet|Family"},
-        {{{1, swedish, 1, fromHex("00C5")}, {1, english, 6, utf16("Ring-Regular")}}, "1033 |Ring-Regular|Ring-Regular|Ring-Regular|"},
+        {{{1, swedish, 1, fromHex("00C5")}, {1, english, 6, utf16("Ring-Regular")}},
+         "1033 |Ring-Regular|Ring-Regular|Ring-Regular|"},
         {{{0, english, 4, utf16("Signs")}}, "2 Signs|Signs|file|Signs|"},
         // "Asahi" in katakana, in the font's own code page.
-        {{family, bold, {2, japanese, 4, fromHex("834183548371")}}, "1041 \x83\x41\x83\x54\x83\x71|Family,Bold|\x83\x41\x83\x54\x83\x71|Family Bold|Family"},
+        {{family, bold, {2, japanese, 4, fromHex("834183548371")}},
+         "1041 \x83\x41\x83\x54\x83\x71|Family,Bold|\x83\x41\x83\x54\x83\x71|Family Bold|Family"},
     };
     const TempFolder folder;
     for (const auto& [names, expected] : cases) {
@@ -84,8 +88,9 @@ TEST(FaceNames, AreFoundOrMadeUp) {
 
 TEST(FaceNames, OfInstalledFontsAgreeWithTheirStyles) {
     const Info boldItalic(resourceFont("LiberationSans-BoldItalic.ttf"));
-    EXPECT_EQ(boldItalic.text(), "1033 Liberation Sans Bold Italic|Liberation Sans Bold Italic|LiberationSans-BoldItalic|"
-                                 "Liberation Sans Bold Italic|Liberation Sans");
+    EXPECT_EQ(boldItalic.text(),
+              "1033 Liberation Sans Bold Italic|Liberation Sans Bold Italic|LiberationSans-BoldItalic|"
+              "Liberation Sans Bold Italic|Liberation Sans");
     EXPECT_EQ(boldItalic.flags, uint32_t(YttStyleBold | YttStyleItalic));
 
     const std::string cjk = resourceFont("NotoSansCJK-Regular.ttc");

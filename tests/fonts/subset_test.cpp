@@ -155,7 +155,7 @@ TEST(FontSubsets, KeepThePartsOfAccentedGlyphs) {
     charStrings[69] = accented;
     for (const uint8_t charset : {0, 1}) {
         const Bytes subset = QDCffSubset(cffProgram(charStrings, charset), {{69, 3}}, {});
-        const QDCffProgram kept(subset);
+        const QDCffParser kept(subset);
         EXPECT_EQ(kept.top.operand(cff::Charset), charset);
         for (size_t glyph = 0; glyph < 69; ++glyph) {
             const bool wanted = glyph == 0 || glyph == 3 || (charset == 0 && (glyph == 34 || glyph == 66));

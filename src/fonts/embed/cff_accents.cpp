@@ -36,7 +36,7 @@ uint16_t QDCffStdCodeToSID(uint8_t code) {
 }
 
 /// The glyph names of a program by glyph. A predefined charset other than the first one has no letters.
-std::vector<uint16_t> glyphNamesOf(const QDCffProgram& program) {
+std::vector<uint16_t> glyphNamesOf(const QDCffParser& program) {
     if (program.hasOwnCharset()) return program.charset().ids;
     constexpr size_t predefinedNames = 229;
     std::vector<uint16_t> names(program.top.operand(cff::Charset) == 0 ? std::min(program.glyphCount(), predefinedNames)
@@ -47,11 +47,11 @@ std::vector<uint16_t> glyphNamesOf(const QDCffProgram& program) {
 
 }  // namespace
 
-QDCffAccents::QDCffAccents(const QDCffProgram& program) : program_(program) {
+AccentedGlyphs::AccentedGlyphs(const QDCffParser& program) : program_(program) {
     if (const auto topPrivate = program.privateOf(program.top)) subrs_ = topPrivate->subrs;
 }
 
-std::vector<uint16_t> QDCffAccents::partsOf(size_t glyph) {
+std::vector<uint16_t> AccentedGlyphs::QDCffFindSeac(size_t glyph) {
     constexpr size_t operandCount = 4;
     numbers_.clear();
     tokensLeft_ = mostTokens;
@@ -67,7 +67,7 @@ std::vector<uint16_t> QDCffAccents::partsOf(size_t glyph) {
 }
 
 /// Runs a charstring up to the first operator that draws.
-QDCffAccents::Outcome QDCffAccents::run(ByteView charString, int depth) {
+AccentedGlyphs::Outcome AccentedGlyphs::run(ByteView charString, int depth) {
     ByteReader reader(charString, error::CannotSubsetFont);
     while (reader.remaining() > 0) {
         if (--tokensLeft_ < 0) return Outcome::Draws;
@@ -92,7 +92,7 @@ QDCffAccents::Outcome QDCffAccents::run(ByteView charString, int depth) {
     return Outcome::Returned;
 }
 
-QDCffAccents::Outcome QDCffAccents::call(const QDCffIndex& subrs, int depth) {
+AccentedGlyphs::Outcome AccentedGlyphs::call(const QDCffIndex& subrs, int depth) {
     if (numbers_.empty() || depth == deepestCall) return Outcome::Draws;
     const int32_t number = numbers_.back() + QDCffSubrBias(subrs.count());
     numbers_.pop_back();

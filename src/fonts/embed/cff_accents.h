@@ -6,12 +6,12 @@
 namespace nimbrel {
 
 /// Finds the glyphs that consist of a base and an accent, which their charstrings name by codes of StandardEncoding.
-class QDCffAccents {
+class AccentedGlyphs {
 public:
-    explicit QDCffAccents(const QDCffProgram& program);
+    explicit AccentedGlyphs(const QDCffParser& program);
 
     /// The two parts of a glyph; none for any other glyph, and without those that the program lacks.
-    std::vector<uint16_t> partsOf(size_t glyph);
+    std::vector<uint16_t> QDCffFindSeac(size_t glyph);
 
 private:
     enum class Outcome { Returned, Ended, Draws };
@@ -19,7 +19,7 @@ private:
     Outcome run(ByteView charString, int depth);
     Outcome call(const QDCffIndex& subrs, int depth);
 
-    const QDCffProgram& program_;
+    const QDCffParser& program_;
     QDCffIndex subrs_;
     std::vector<uint16_t> glyphNames_;  ///< Made when the first accented glyph is found.
     std::vector<int32_t> numbers_;

@@ -54,7 +54,7 @@ ByteView QDCffIndex::operator[](size_t item) const {
     return stored_.part(dataStart_ + offset(item) - 1, offset(item + 1) - offset(item)).bytes();
 }
 
-QDCffDict::QDCffDict(ByteView bytes) {
+CffDict::CffDict(ByteView bytes) {
     constexpr uint8_t escape = 12, lastOperator = 21;
     require(bytes.size() <= mostDictBytes, damaged);
     ByteReader reader(bytes, damaged);
@@ -73,34 +73,38 @@ QDCffDict::QDCffDict(ByteView bytes) {
     require(values.empty(), damaged);
 }
 
-uint32_t QDCffDict::operand(cff::Operator code, size_t fromLast) const {
+bool CffDict::has(cff::Operator code) const {
+    return std::ranges::any_of(entries_, [&](const Entry& e) { return e.code == code && !e.values.empty(); });
+}
+
+uint32_t CffDict::operand(cff::Operator code, size_t fromLast) const {
     const auto entry = std::find_if(entries_.rbegin(), entries_.rend(), [&](const Entry& e) { return e.code == code; });
     return entry != entries_.rend() && fromLast < entry->values.size() ? entry->values.rbegin()[fromLast] : 0;
 }
 
-QDCffProgram::QDCffProgram(ByteView bytes) : bytes_(bytes) {
+QDCffParser::QDCffParser(ByteView bytes) : bytes_(bytes) {
     header = bytes_.part(0, bytes_.u8(2));
     size_t position = header.size();
     for (QDCffIndex* index : {&names, &topDicts, &strings, &globalSubrs}) {
         *index = QDCffIndex(partFrom(position));
         position += index->stored().size();
     }
-    top = QDCffDict(topDicts[0]);
+    top = CffDict(topDicts[0]);
     charStrings = QDCffIndex(at(cff::CharStrings));
     require(top.has(cff::CharStrings) && glyphCount() > 0, damaged);
 }
 
-std::optional<QDCffPrivate> QDCffProgram::privateOf(const QDCffDict& owner) const {
+std::optional<CffPrivate> QDCffParser::privateOf(const CffDict& owner) const {
     const size_t size = owner.operand(cff::Private, 1), offset = owner.operand(cff::Private);
     if (size == 0 || offset == 0) return std::nullopt;
     require(partFrom(offset).size() >= size, damaged);
-    QDCffPrivate found{QDCffDict(partFrom(offset).part(0, size).bytes()), {}};
+    CffPrivate found{CffDict(partFrom(offset).part(0, size).bytes()), {}};
     if (const size_t subrs = found.dict.operand(cff::Subrs)) found.subrs = QDCffIndex(partFrom(offset + subrs));
     return found;
 }
 
-QDCffCharset QDCffProgram::charset() const {
-    QDCffCharset charset{{0}, 0};
+CffCharset QDCffParser::charset() const {
+    CffCharset charset{{0}, 0};
     ByteReader reader(at(cff::Charset).bytes(), damaged);
     const uint8_t format = reader.u8();
     require(format <= 2, damaged);
@@ -114,7 +118,7 @@ QDCffCharset QDCffProgram::charset() const {
     return charset;
 }
 
-size_t QDCffProgram::encodingSize() const {
+size_t QDCffParser::QDCffEncodingSize() const {
     constexpr uint8_t supplemented = 0x80;
     ByteReader reader(at(cff::Encoding).bytes(), damaged);
     const uint8_t format = reader.u8();
@@ -123,7 +127,7 @@ size_t QDCffProgram::encodingSize() const {
     return reader.position();
 }
 
-uint8_t QDCffProgram::fontDictOf(size_t glyph) const {
+uint8_t QDCffParser::QDCffFDSelectLookup(size_t glyph) const {
     constexpr size_t firstRange = 3, rangeSize = 3;
     if (!top.has(cff::FontDictSelect)) return 0;
     const FontTable table = at(cff::FontDictSelect);

@@ -45,7 +45,7 @@ enum Operator : uint16_t {
 };
 }  // namespace cff
 
-class QDCffDict {
+class CffDict {
 public:
     struct Entry {
         uint16_t code;
@@ -53,11 +53,12 @@ public:
         std::vector<int32_t> values;  ///< The same as numbers, with 0 for a real one.
     };
 
-    QDCffDict() = default;
-    explicit QDCffDict(ByteView bytes);
+    CffDict() = default;
+    explicit CffDict(ByteView bytes);
 
     const std::vector<Entry>& entries() const { return entries_; }
-    bool has(cff::Operator code) const { return std::ranges::count(entries_, code, &Entry::code) != 0; }
+    /// Whether the operator is there, with an operand.
+    bool has(cff::Operator code) const;
     /// The last operand of an operator, or one before it; 0 when that is missing.
     uint32_t operand(cff::Operator code, size_t fromLast = 0) const;
 
@@ -66,21 +67,21 @@ private:
 };
 
 /// A Private DICT and its subroutines.
-struct QDCffPrivate {
-    QDCffDict dict;
+struct CffPrivate {
+    CffDict dict;
     QDCffIndex subrs;
 };
 
 /// The glyph names or CIDs of all glyphs, and the bytes that the table takes.
-struct QDCffCharset {
+struct CffCharset {
     std::vector<uint16_t> ids;
     size_t size;
 };
 
 /// A program with one font, as an OpenType file has it.
-class QDCffProgram {
+class QDCffParser {
 public:
-    explicit QDCffProgram(ByteView bytes);
+    explicit QDCffParser(ByteView bytes);
 
     bool isCidKeyed() const { return top.has(cff::FontDicts); }
     size_t glyphCount() const { return charStrings.count(); }
@@ -91,15 +92,15 @@ public:
     FontTable at(cff::Operator code) const { return partFrom(top.operand(code)); }
 
     /// The Private DICT that a Top or Font DICT names; nullopt when it names none.
-    std::optional<QDCffPrivate> privateOf(const QDCffDict& owner) const;
-    QDCffCharset charset() const;
-    size_t encodingSize() const;
+    std::optional<CffPrivate> privateOf(const CffDict& owner) const;
+    CffCharset charset() const;
+    size_t QDCffEncodingSize() const;
     /// The number of a glyph's Font DICT.
-    uint8_t fontDictOf(size_t glyph) const;
+    uint8_t QDCffFDSelectLookup(size_t glyph) const;
 
     FontTable header;
     QDCffIndex names, topDicts, strings, globalSubrs;
-    QDCffDict top;
+    CffDict top;
     QDCffIndex charStrings;
 
 private:

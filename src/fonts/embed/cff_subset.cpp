@@ -14,7 +14,7 @@ struct KeptGlyph {
     auto operator<=>(const KeptGlyph&) const = default;
 };
 
-std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffProgram& program, std::span<const uint16_t> glyphs,
+std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffParser& program, std::span<const uint16_t> glyphs,
                                           std::span<const uint32_t> cids) {
     std::set<KeptGlyph> kept{{0, 0}};
     for (size_t i = 0; i < glyphs.size(); ++i) {
@@ -23,10 +23,10 @@ std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffProgram& program, std::span
         kept.insert({glyphs[i], cids.empty() ? glyphs[i] : uint16_t(cids[i])});
     }
     if (!program.isCidKeyed()) {
-        QDCffAccents accents(program);
+        AccentedGlyphs accents(program);
         for (const uint16_t glyph : glyphs)
             if (glyph < program.glyphCount())
-                for (const uint16_t part : accents.partsOf(glyph)) kept.insert({part, part});
+                for (const uint16_t part : accents.QDCffFindSeac(glyph)) kept.insert({part, part});
     }
     return {kept.begin(), kept.end()};
 }
@@ -35,8 +35,7 @@ std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffProgram& program, std::span
 /// that it can be filled in once it is known.
 class SubsetWriter {
 public:
-    SubsetWriter(const QDCffProgram& program, std::vector<KeptGlyph> kept)
-        : program_(program), kept_(std::move(kept)) {}
+    SubsetWriter(const QDCffParser& program, std::vector<KeptGlyph> kept) : program_(program), kept_(std::move(kept)) {}
 
     Bytes write() {
         append(program_.header.bytes());
@@ -72,9 +71,9 @@ private:
         appendBigEndian(dict.bytes, value, 4);
     }
 
-    static MovableDict makeMovable(const QDCffDict& dict, const std::set<uint16_t>& codes) {
+    static MovableDict makeMovable(const CffDict& dict, const std::set<uint16_t>& codes) {
         MovableDict movable;
-        for (const QDCffDict::Entry& entry : dict.entries()) {
+        for (const CffDict::Entry& entry : dict.entries()) {
             if (codes.contains(entry.code))
                 for (const int32_t value : entry.values) appendNumber(movable, entry.code, uint32_t(value));
             else
@@ -96,6 +95,7 @@ private:
 
     /// Offsets take as many bytes as those of the index that the items come from, or more where they need it.
     void appendIndex(const std::vector<ByteView>& items, const QDCffIndex& from) {
+        require(items.size() <= UINT16_MAX, error::CannotSubsetFont);
         size_t end = 1;
         for (const ByteView item : items) end += item.size();
         const int offsetSize = std::max(int(from.offsetSize()), int(std::bit_width(end) + 7) / 8);
@@ -124,7 +124,7 @@ private:
     void appendNamedGlyphs() {
         if (program_.hasOwnEncoding()) {
             pointHere(cff::Encoding);
-            append(program_.at(cff::Encoding).part(0, program_.encodingSize()).bytes());
+            append(program_.at(cff::Encoding).part(0, program_.QDCffEncodingSize()).bytes());
         }
         if (program_.hasOwnCharset()) {
             pointHere(cff::Charset);
@@ -141,10 +141,10 @@ private:
         Bytes charset{0}, select{0};  // Both in format 0.
         std::vector<ByteView> charStrings;
         std::set<uint8_t> fontDicts;
-        for (const KeptGlyph& kept : kept_) fontDicts.insert(program_.fontDictOf(kept.glyph));
+        for (const KeptGlyph& kept : kept_) fontDicts.insert(program_.QDCffFDSelectLookup(kept.glyph));
         for (const KeptGlyph& kept : kept_) {
             if (kept.glyph != 0) appendBigEndian(charset, kept.cid, 2);
-            const auto fontDict = fontDicts.find(program_.fontDictOf(kept.glyph));
+            const auto fontDict = fontDicts.find(program_.QDCffFDSelectLookup(kept.glyph));
             select.push_back(uint8_t(std::distance(fontDicts.begin(), fontDict)));
             charStrings.push_back(program_.charStrings[kept.glyph]);
         }
@@ -161,7 +161,7 @@ private:
 
     void appendFontDicts(const std::set<uint8_t>& kept) {
         const QDCffIndex stored(program_.at(cff::FontDicts));
-        std::vector<QDCffDict> dicts;
+        std::vector<CffDict> dicts;
         std::vector<MovableDict> movable;
         for (const uint8_t number : kept) {
             dicts.emplace_back(stored[number]);
@@ -185,7 +185,7 @@ private:
     }
 
     /// The Private DICT of a Top or Font DICT, with its subroutines right behind it.
-    void appendPrivate(const QDCffDict& owner, const Places& ownerPlaces) {
+    void appendPrivate(const CffDict& owner, const Places& ownerPlaces) {
         const auto found = program_.privateOf(owner);
         if (!found) return;
         const MovableDict dict = makeMovable(found->dict, {cff::Subrs});
@@ -198,7 +198,7 @@ private:
         append(found->subrs.stored());
     }
 
-    const QDCffProgram& program_;
+    const QDCffParser& program_;
     std::vector<KeptGlyph> kept_;
     Bytes out_;
     Places topPlaces_;
@@ -206,10 +206,10 @@ private:
 
 }  // namespace
 
-bool isCidKeyedCff(ByteView program) { return QDCffProgram(program).isCidKeyed(); }
+bool isCidKeyedCff(ByteView program) { return QDCffParser(program).isCidKeyed(); }
 
 Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids) {
-    const QDCffProgram parsed(program);
+    const QDCffParser parsed(program);
     if (glyphs.empty()) return {program.begin(), program.end()};
     return SubsetWriter(parsed, QDCffCollectGlyphs(parsed, glyphs, cids)).write();
 }
