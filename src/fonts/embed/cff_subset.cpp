@@ -1,6 +1,7 @@
 #include "fonts/embed/cff_subset.h"
 
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "fonts/embed/cff_accents.h"
@@ -210,8 +211,12 @@ bool isCidKeyedCff(ByteView program) { return QDCffParser(program).isCidKeyed();
 
 Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids) {
     const QDCffParser parsed(program);
-    if (glyphs.empty()) return {program.begin(), program.end()};
-    return SubsetWriter(parsed, QDCffCollectGlyphs(parsed, glyphs, cids)).write();
+    if (!glyphs.empty()) return SubsetWriter(parsed, QDCffCollectGlyphs(parsed, glyphs, cids)).write();
+    // The program stays as it is, but one that cannot be written anew is damaged.
+    std::vector<uint16_t> all(parsed.glyphCount());
+    std::iota(all.begin(), all.end(), 0);
+    SubsetWriter(parsed, QDCffCollectGlyphs(parsed, all, {})).write();
+    return {program.begin(), program.end()};
 }
 
 }  // namespace nimbrel

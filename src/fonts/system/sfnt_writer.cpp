@@ -58,7 +58,7 @@ Bytes joinSfntTables(uint32_t version, std::span<const SfntTable> tables, size_t
     uint8_t* entry = &font[SfntDirectory::headerSize];
     for (const auto& [tag, offset, length] : places) {
         std::ranges::copy(tag, entry);
-        storeBigEndian(entry + 4, checksumOf({&font[offset], length}));
+        storeBigEndian(entry + 4, checksumOf(ByteView(font).subspan(offset, length)));
         storeBigEndian(entry + 8, uint32_t(offset));
         storeBigEndian(entry + 12, uint32_t(length));
         entry += SfntDirectory::entrySize;
