@@ -27,13 +27,13 @@ void applyPaintEntries(QDContentGState& state, QabObj dict) {
 
 QUAtom QDGetBlendModeName(QabObj value) { return asName(isArray(value) ? at(value, 0) : value).value_or(atom::Normal); }
 
-int32_t QDBlendModeIndex(QUAtom name) {
+BlendMode QDBlendModeIndex(QUAtom name) {
     static constexpr QUAtom modes[] = {atom::Normal,    atom::Multiply,   atom::Screen,     atom::Overlay,
                                        atom::Darken,    atom::Lighten,    atom::ColorDodge, atom::ColorBurn,
                                        atom::HardLight, atom::SoftLight,  atom::Difference, atom::Exclusion,
                                        atom::Hue,       atom::Saturation, atom::Color,      atom::Luminosity};
     const auto found = std::ranges::find(modes, name);
-    return found == std::end(modes) ? 0 : int32_t(found - modes);
+    return found == std::end(modes) ? BlendMode::Normal : BlendMode(found - modes);
 }
 
 bool QDExtGStateSimulatesOverprint(QabObj dict) {

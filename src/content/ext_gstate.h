@@ -2,14 +2,15 @@
 #pragma once
 
 #include "content/graphics_state.h"
+#include "render/frontend/blend_mode.h"
 
 namespace nimbrel {
 
 /// The name, or the first name of an array; Normal for anything else.
 QUAtom QDGetBlendModeName(QabObj value);
 
-/// The renderer's number of a blend mode; that of Normal for an unknown one.
-int32_t QDBlendModeIndex(QUAtom name);
+/// Normal for an unknown name.
+BlendMode QDBlendModeIndex(QUAtom name);
 
 /// Whether the dictionary turns on overprinting in a PDF/X document, which is shown by darkening.
 bool QDExtGStateSimulatesOverprint(QabObj dict);

@@ -190,7 +190,9 @@ TEST(Painting, LosesNoMoreThanTheObjectWithAFaultyColourOrFunction) {
                      {{10, 10, color}, {55, 10, white}, {70, 70, red}});
 }
 
-TEST(Painting, StrokesHairlinesWhenAsked) {
+TEST(Painting, ShapesItsStrokesAsAsked) {
+    expectPixels(onePage("20 w 2 j 20 20 m 20 80 l 80 80 l S"), {{12, 78, black}, {12, 88, white}});
+    expectPixels(onePage("20 w [20] 10 d 0 50 m 100 50 l S"), {{5, 50, black}, {15, 50, white}, {35, 50, black}});
     expectPixels(onePage("20 w 0 50.5 m 100 50.5 l S"), {{50, 55, white}}, QDDrawThinLines);
 }
 

@@ -40,9 +40,9 @@ struct QDContentPlayState {
 };
 
 /// The text rendering mode that a pass draws with.
-inline int32_t QDContentEffectiveTextMode(QDPassMode pass, int32_t renderMode) {
+inline TextMode QDContentEffectiveTextMode(QDPassMode pass, TextMode renderMode) {
     if (pass != QDPassMode::TextOnly) return renderMode;
-    return renderMode == textMode::Invisible ? textMode::Fill : textMode::Invisible;
+    return renderMode == TextMode::Invisible ? TextMode::Fill : TextMode::Invisible;
 }
 
 /// Every callback does nothing unless it is overridden. Saves, text objects and marked content arrive balanced,
@@ -63,7 +63,7 @@ public:
     virtual void abandonXObject() {}
 
     /// Comes before each save.
-    virtual QDPlayResult syncState(const QDPlayStep&, Play) { return QDPlayResult::Continue; }
+    virtual void syncState(const QDPlayStep&, Play) {}
     virtual void save() {}
     virtual void restore() {}
 

@@ -65,7 +65,7 @@ QDPlayResult QDDisplayListPlayer::playXObject(const QDPlayStep& step) {
 }
 
 QDPlayResult QDDisplayListPlayer::save(const QDPlayStep& step) {
-    if (const QDPlayResult result = callbacks_.syncState(step, playState); result != Continue) return result;
+    callbacks_.syncState(step, playState);
     gstates_.push();
     callbacks_.save();
     return Continue;

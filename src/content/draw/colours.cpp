@@ -29,8 +29,8 @@ void cover(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, float alpha)
     YRipSetCTM(renderer, {});
     setRGB(renderer, rgb, YRipPaintSide::Fill);
     YRipSetAlpha(renderer, alpha, YRipPaintSide::Fill);
-    YRipSetBlendMode(renderer, QDBlendModeIndex(atom::Normal));
-    YRipSetSoftMask(renderer, nullptr);
+    YRipSetBlendMode(renderer, BlendMode::Normal);
+    renderer.state.softMask = nullptr;
     YRipAddRect(renderer, -reach, -reach, 2 * reach, 2 * reach);
     YRipFill(renderer, YRipFillRule::NonZero);
 }
@@ -39,17 +39,8 @@ void cover(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, float alpha)
 
 void setTilingPattern(const QDPainter& painter, const QDContentColor& color, const ParsedColor& solid,
                       YRipPaintSide side) {
-    YRipRenderer& renderer = painter.renderer;
-    const YRipPatternCellDesc desc = QDPatternGetCellDesc(color);
-    YRipFormRunner run = formRunner(painter, color.pattern, nullObj);
-    if (renderer.hasSetPatternPaint()) {
-        YRipSetPatternPaint(renderer, color.pattern, desc, std::move(run), solid.space, solid.value, side);
-    } else if (const std::unique_ptr<YRipRenderer> cell = YRipBeginPatternCell(renderer, desc)) {
-        run(*cell);
-        YRipSetTilingPattern(renderer, *cell, solid.space, solid.value, side);
-    } else {
-        renderer.state.paint(side).sepNone = true;
-    }
+    YRipSetPatternPaint(painter.renderer, color.pattern, QDPatternGetCellDesc(color),
+                        formRunner(painter, color.pattern, nullObj), solid.space, solid.value, side);
 }
 
 void setPattern(const QDPainter& painter, const QDContentColor& color, const ParsedColor& solid, YRipPaintSide side) {

@@ -14,9 +14,9 @@ inline uint32_t dirtyBitOf(YRipPaintSide side) {
 }
 
 /// The dirty bits of the colours that a text rendering mode paints with.
-inline uint32_t colorsOfTextMode(int32_t mode) {
+inline uint32_t colorsOfTextMode(TextMode mode) {
     constexpr uint32_t byPainting[] = {dirty::FillColor, dirty::StrokeColor, dirty::Colors, 0};
-    return byPainting[textMode::paintingOf(mode)];
+    return byPainting[int32_t(paintingOf(mode))];
 }
 
 /// The colour itself; for a pattern, the one in its underlying space.

@@ -62,11 +62,7 @@ QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRende
     const std::shared_ptr<const Bytes> content = session.nesting.contentOf(stream);
 
     // A cell or a mask has no place for glyphs with three samples per pixel.
-    const ScopeExit leave([&, lcd = std::exchange(session.client.lcd, false)] {
-        session.client.lcd = lcd;
-        YRipSetNestMode(target, YRipNestMode::LeaveForm);
-    });
-    YRipSetNestMode(target, YRipNestMode::InForm);
+    const ScopeExit restoreLcd([&, lcd = std::exchange(session.client.lcd, false)] { session.client.lcd = lcd; });
 
     QDPainter painter(invoker, stream, target);
     QDContentContext context({.doc = session.doc,

@@ -14,27 +14,17 @@ QDPainter::QDPainter(const QDPainter& invoker, QabObj stream, YRipRenderer& targ
 
 QDPainter::~QDPainter() = default;
 
-QDPlayResult QDPainter::syncState(const QDPlayStep& step, Play play) {
-    return QDDrawSyncState(*this, step.state, play.resources);
-}
+void QDPainter::syncState(const QDPlayStep& step, Play play) { QDDrawSyncState(*this, step.state, play.resources); }
 
-void QDPainter::save() {
-    YRipSetNestMode(renderer, YRipNestMode::ContentSave);
-    YRipGSave(renderer);
-    YRipSetNestMode(renderer, YRipNestMode::Internal);
-}
+void QDPainter::save() { YRipGSave(renderer); }
 
-void QDPainter::restore() {
-    YRipSetNestMode(renderer, YRipNestMode::ContentRestore);
-    YRipGRestore(renderer);
-    YRipSetNestMode(renderer, YRipNestMode::Internal);
-}
+void QDPainter::restore() { YRipGRestore(renderer); }
 
 QDPlayResult QDPainter::shadingFill(const QDPlayStep& step, Play play) {
     if (!session.contentShows()) return QDPlayResult::Continue;
-    const QDPlayResult result = syncState(step, play);
-    if (result == QDPlayResult::Continue) YRipShFill(renderer, step.element.as<QDShadingElement>().shading);
-    return result;
+    syncState(step, play);
+    YRipShFill(renderer, step.element.as<QDShadingElement>().shading);
+    return QDPlayResult::Continue;
 }
 
 void QDPainter::beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) {

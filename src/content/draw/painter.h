@@ -35,7 +35,7 @@ public:
     QDPlayResult shadingFill(const QDPlayStep& step, Play play) override;
     QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) override;
     void abandonXObject() override;
-    QDPlayResult syncState(const QDPlayStep& step, Play play) override;
+    void syncState(const QDPlayStep& step, Play play) override;
     void save() override;
     void restore() override;
     void beginText() override;
@@ -60,8 +60,8 @@ private:
 
     /// A glyph of the open text object has been shown in a clipping mode.
     bool textClipPending_ = false;
-    /// The renderer's `savedAntialias`, in case this stream runs inside a text object of another.
-    bool outerSavedAntialias_ = false;
+    /// The renderer's `text.outerAntialias`, in case this stream runs inside a text object of another.
+    bool outerTextAntialias_ = false;
 };
 
 /// Saves a renderer's state for a scope.

@@ -48,19 +48,17 @@ private:
         return color.isPattern() && painter_.style.tileRoute != TileRoute::Never && QDPatternIsTiling(color);
     }
 
-    QDPlayResult sync(uint32_t patterns) {
-        const QDPlayResult result =
-            QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
+    void sync(uint32_t patterns) {
+        QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
         if (play_.playFlags & QDDrawThinLines) {
             YRipSetLineWidth(renderer_, 0);
             state_.dirty |= dirty::LineWidth;  // Text keeps its width.
         }
-        return result;
     }
 
     QDPlayResult paintSide(YRipPaintSide side, bool tiled) {
         if (tiled) {
-            if (const QDPlayResult result = sync(0); result != Continue) return result;
+            sync(0);
             const Stopwatch stopwatch(painter_.session.timings, &QDDrawTimings::pattern);
             if (QDDrawTilingPatternDirect(painter_, state_, path_, side)) return Continue;
         }
@@ -76,7 +74,7 @@ private:
     QDPlayResult QDDrawPaintPathElement(bool fills, bool strokes) {
         const Stopwatch stopwatch(painter_.session.timings, counterFor(fills, strokes));
         const uint32_t patterns = (fills ? dirty::FillColor : 0u) | (strokes ? dirty::StrokeColor : 0u);
-        if (const QDPlayResult result = sync(patterns); result != Continue) return result;
+        sync(patterns);
         if (fills && strokes && QDNeedsKnockoutGroup(state_)) return continueIf(paintAsKnockoutGroup());
 
         loadPath(renderer_, path_);

@@ -8,7 +8,7 @@ namespace nimbrel {
 /// Makes the element's path the renderer's current one. Its clip is applied apart, after all painting.
 inline void loadPath(YRipRenderer& renderer, const QDPathElement& path) {
     YRipAppendOpBuffer(renderer, path.ops);
-    renderer.clipPending = false;
+    renderer.pendingClip.reset();
 }
 
 /// Paints one side of a path, whose colour is a tiling pattern, by clipping to it and running the pattern's content for

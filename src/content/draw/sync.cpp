@@ -8,8 +8,6 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
-
 YRipSoftMaskDesc readSoftMask(QabObj dict, QCColorContext* colorContext) {
     const YRipGroupDesc group = QDFormGetGroupAttrs(get(dict, atom::G), colorContext);
     const QabObj transfer = get(dict, atom::TR);
@@ -25,32 +23,20 @@ YRipSoftMaskDesc readSoftMask(QabObj dict, QCColorContext* colorContext) {
     return desc;
 }
 
-QDPlayResult setSoftMask(const QDPainter& painter, const QDPlacedObject& softMask, QabObj resources) {
+void setSoftMask(const QDPainter& painter, const QDPlacedObject& softMask, QabObj resources) {
     YRipRenderer& renderer = painter.renderer;
     const QabObj form = get(softMask.object, atom::G);
     if (!isStream(form)) {
-        YRipSetSoftMask(renderer, nullptr);
-        return Continue;
+        renderer.state.softMask = nullptr;
+        return;
     }
 
     const YRipSoftMaskDesc desc = readSoftMask(softMask.object, renderer.colorContext);
     YRipSetCTM(renderer, softMask.ctm);
-    if (renderer.hasSetSoftMaskDict()) {
-        YRipSetSoftMaskDict(renderer, desc, formRunner(painter, form, resources));
-        return Continue;
-    }
-
-    const std::unique_ptr<YRipRenderer> mask = YRipBeginSoftMask(renderer, desc);
-    if (mask) {
-        if (const QDPlayResult result = QDContentRunForm(painter, form, *mask, resources); result != Finished)
-            return result;
-        YRipEndSoftMask(*mask);
-    }
-    YRipSetSoftMask(renderer, mask.get());
-    return Continue;
+    YRipSetSoftMaskDict(renderer, desc, formRunner(painter, form, resources));
 }
 
-QDPlayResult QDDrawApplyExtGState(const QDPainter& painter, QDContentGState& state, QabObj resources) {
+void QDDrawApplyExtGState(const QDPainter& painter, QDContentGState& state, QabObj resources) {
     YRipRenderer& renderer = painter.renderer;
     const bool approximate = painter.session.approximateBlending && state.blendMode != atom::Normal;
     const auto shown = [&](float alpha) { return approximate && alpha == 1 ? 0.5f : alpha; };
@@ -63,21 +49,21 @@ QDPlayResult QDDrawApplyExtGState(const QDPainter& painter, QDContentGState& sta
     if (pending.alphaIsShape) YRipSetAlphaIsShape(renderer, *pending.alphaIsShape);
     if (pending.smoothness) YRipSetSmoothness(renderer, *pending.smoothness);
     if (pending.strokeAdjust) YRipSetStrokeAdjust(renderer, *pending.strokeAdjust);
-    return pending.softMask ? setSoftMask(painter, *pending.softMask, resources) : Continue;
+    if (pending.softMask) setSoftMask(painter, *pending.softMask, resources);
 }
 
 void syncIntent(YRipRenderer& renderer, QUAtom intent) {
     static constexpr QUAtom intents[] = {atom::AbsoluteColorimetric, atom::RelativeColorimetric, atom::Saturation,
                                          atom::Perceptual};
     const auto found = std::ranges::find(intents, intent);
-    if (found != std::end(intents)) YRipSetRenderingIntent(renderer, int32_t(found - intents));
+    if (found != std::end(intents)) YRipSetRenderingIntent(renderer, YRipRenderingIntent(found - intents));
 }
 
 void syncLineParameters(YRipRenderer& renderer, const QDContentGState& state) {
     if (state.dirty & dirty::Flatness) YRipSetFlatness(renderer, toFloat(state.flatness));
     if (state.dirty & dirty::LineWidth) YRipSetLineWidth(renderer, toFloat(state.lineWidth));
-    if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, state.lineCap);
-    if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, state.lineJoin);
+    if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, YRipLineCap{state.lineCap});
+    if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, YRipLineJoin{state.lineJoin});
     if (state.dirty & dirty::MiterLimit) YRipSetMiterLimit(renderer, toFloat(state.miterLimit));
     if (state.dirty & dirty::Dash) {
         std::array<float, QDDash::maxCount> lengths;
@@ -96,24 +82,22 @@ void syncColor(const QDPainter& painter, QDContentGState& state, YRipPaintSide s
 
 }  // namespace
 
-QDPlayResult QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs) {
+void QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs) {
     if (state.dirty & dirty::ExtGState) {
         state.dirty &= ~dirty::ExtGState;
-        if (const QDPlayResult result = QDDrawApplyExtGState(painter, state, resources); result != Continue)
-            return result;
+        QDDrawApplyExtGState(painter, state, resources);
     }
     YRipSetCTM(painter.renderer, state.ctmReal);
 
     if (painter.style.colorReplace && std::exchange(state.colorsReplacedFor, needs.replacement) != needs.replacement)
         state.dirty |= dirty::Colors;
-    if (state.dirty == 0) return Continue;
+    if (state.dirty == 0) return;
 
     if (state.dirty & dirty::Intent) syncIntent(painter.renderer, state.intent);
     syncLineParameters(painter.renderer, state);
     state.dirty &= dirty::Colors;
     syncColor(painter, state, YRipPaintSide::Fill, needs);
     syncColor(painter, state, YRipPaintSide::Stroke, needs);
-    return Continue;
 }
 
 }  // namespace nimbrel

@@ -12,8 +12,7 @@ struct SyncNeeds {
     QDReplacementMode replacement = QDReplacementMode::None;
 };
 
-/// Hands the renderer the CTM and the parts of the state that have changed. Anything but Continue comes from a soft
-/// mask that could not be drawn.
-QDPlayResult QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs = {});
+/// Hands the renderer the CTM and the parts of the state that have changed.
+void QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs = {});
 
 }  // namespace nimbrel

@@ -10,7 +10,7 @@
 namespace nimbrel {
 namespace {
 
-QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, int32_t mode) {
+QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, TextMode mode) {
     const size_t count = text.count;
     int32_t ligatures = 0;
     for (const QDGlyphRun& run : text.runs) ligatures += run.ligatures;
@@ -33,11 +33,11 @@ QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, int32_t
 /// The renderer is in a text mode only while glyphs are shown, so that no other path joins the text clip.
 class TextModeScope {
 public:
-    TextModeScope(YRipRenderer& renderer, int32_t mode) : renderer_(renderer) {
-        renderer.textMode = mode;
-        renderer.textClip = true;
+    TextModeScope(YRipRenderer& renderer, TextMode mode) : renderer_(renderer) {
+        renderer.text.mode = mode;
+        renderer.text.isOpen = true;
     }
-    ~TextModeScope() { renderer_.textMode = textMode::Fill; }
+    ~TextModeScope() { renderer_.text.mode = TextMode::Fill; }
 
 private:
     YRipRenderer& renderer_;
@@ -46,33 +46,32 @@ private:
 }  // namespace
 
 void QDPainter::beginText() {
-    outerSavedAntialias_ = renderer.savedAntialias;
-    YRipTextBegin(renderer, textMode::Fill, /*keepCTM=*/true);
+    outerTextAntialias_ = renderer.text.outerAntialias;
+    YRipTextBegin(renderer, TextMode::Fill, /*keepCTM=*/true);
 }
 
 void QDPainter::endText() {
-    const TextModeScope mode(renderer, textMode::ClipOnly);
+    const TextModeScope mode(renderer, TextMode::ClipOnly);
     YRipTextEnd(renderer, std::exchange(textClipPending_, false));
-    renderer.savedAntialias = outerSavedAntialias_;
+    renderer.text.outerAntialias = outerTextAntialias_;
 }
 
 QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
-    const int32_t mode = QDContentEffectiveTextMode(play.passMode, step.state.renderMode);
-    if (mode == textMode::Invisible || play.playFlags & QDDrawNoText || !session.contentShows())
+    const TextMode mode = QDContentEffectiveTextMode(play.passMode, TextMode{step.state.renderMode});
+    if (mode == TextMode::Invisible || play.playFlags & QDDrawNoText || !session.contentShows())
         return QDPlayResult::Continue;
 
     const bool isType3 = step.state.font->subtype == atom::Type3;
     const SyncNeeds needs{isType3 ? dirty::FillColor : colorsOfTextMode(mode), QDReplacementMode::Text};
-    const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needs);
-    if (result != QDPlayResult::Continue) return result;
+    QDDrawSyncState(*this, step.state, play.resources, needs);
 
     const auto& text = step.element.as<QDTextElement>();
     spendWork(text.count * cost::glyph);
     if (!isType3) {
         const TextModeScope scope(renderer, mode);
         QDTextShow(runOf(step.state, text, mode), renderer);
-        if (textMode::clips(mode)) textClipPending_ = true;
-    } else if (textMode::paintingOf(mode) != textMode::Invisible) {
+        if (clips(mode)) textClipPending_ = true;
+    } else if (paintingOf(mode) != TextMode::Invisible) {
         QDDrawType3Text(*this, step.state, text, play.resources);
     }
     return QDPlayResult::Continue;

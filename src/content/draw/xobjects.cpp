@@ -76,7 +76,7 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
             drawnBox = emptyBox;
             return Continue;
         }
-        if (const QDPlayResult result = syncState(step, play); result != Continue) return result;
+        syncState(step, play);
         pendingForm_ = QDDrawFormBegin(*this, element.xobject->object, std::move(content), step.state, play);
         if (!pendingForm_) return Continue;
     }
@@ -93,8 +93,7 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
     if (!pendingImage_) {
         const QDXObjectRec& image = *step.element.as<QDXObjectElement>().xobject;
         if (!session.objectShows(image.object) || hasExternalData(image.object)) return Continue;
-        const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
-        if (result != Continue) return result;
+        QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
             paintGlyphBitmap(renderer, image.attrs, *session.nesting.contentOf(image.object));
             return Continue;
@@ -111,20 +110,19 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
     const uint32_t start = QUGetTickCount();
     while (YRipFrontImageData(renderer, *pendingImage_))
         if (QUGetTickCount() - start > longestSlice) return Unfinished;
-    YRipFrontImageEnd(renderer, std::move(pendingImage_));
+    pendingImage_.reset();
     return Continue;
 }
 
 void QDPainter::abandonXObject() {
     pendingForm_.reset();
-    if (pendingImage_) YRipFrontImageEnd(renderer, std::move(pendingImage_));
+    pendingImage_.reset();
 }
 
 QDPlayResult QDPainter::drawInlineImage(const QDPlayStep& step, Play play) {
     if (!session.contentShows()) return Continue;
     const auto& image = step.element.as<QDInlineImageElement>();
-    const QDPlayResult result = QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
-    if (result != Continue) return result;
+    QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
     if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
         paintGlyphBitmap(renderer, image.attrs, image.data);
         return Continue;

@@ -87,7 +87,7 @@ constexpr ContentOperator<OperatorHandler> operators[] = {
     {"Tz", op::setHorizontalScaling},
     {"TL", with<op::setNumber, QD_DL_LEADING>},
     {"Tf", op::setFont},
-    {"Tr", with<op::setChoice, QD_DL_TEXT_RENDER_MODE, textMode::Count>},
+    {"Tr", with<op::setChoice, QD_DL_TEXT_RENDER_MODE, textModeCount>},
     {"Ts", with<op::setNumber, QD_DL_TEXT_RISE>},
     {"Td", op::moveText},
     {"TD", op::moveTextAndSetLeading},

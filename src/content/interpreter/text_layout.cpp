@@ -129,13 +129,13 @@ private:
 
 void recordElement(QDContentMachine& machine, const TextLayout& layout) {
     const QDContentGState& state = machine.state();
-    const bool clips = textMode::clips(state.renderMode);
+    const bool isClip = clips(TextMode{state.renderMode});
     auto& element = machine.displayList.append<QDTextElement>(QD_DL_SHOW_TEXT);
     layout.storeIn(element);
     element.textPos = machine.textPos;
     element.box = YRipMatrixTransformRect(layout.bounds(), QDTextRenderMatrix(state, machine.textPos));
-    element.alwaysPlayed = clips || layout.isVertical() || state.font->subtype == atom::Type3;
-    if (clips) machine.displayList.narrowRegion(element.box);
+    element.alwaysPlayed = isClip || layout.isVertical() || state.font->subtype == atom::Type3;
+    if (isClip) machine.displayList.narrowRegion(element.box);
     machine.displayList.include(element.box);
 }
 

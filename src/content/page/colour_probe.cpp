@@ -76,7 +76,7 @@ public:
     }
 
     QDPlayResult showText(const QDPlayStep& step, Play) override {
-        return probeColors(step.state, colorsOfTextMode(step.state.renderMode));
+        return probeColors(step.state, colorsOfTextMode(TextMode{step.state.renderMode}));
     }
 
     QDPlayResult paintPath(const QDPlayStep& step, Play) override {

@@ -203,13 +203,13 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoin
 }
 
 void QDEParser::addRun(Ref<QDETextItemRec> run) {
-    const int32_t mode = run->textState->renderMode;
-    if (textMode::clips(mode)) {
+    const TextMode mode{run->textState->renderMode};
+    if (clips(mode)) {
         if (!clippingText_) clippingText_ = QDEObjNew<QDETextRec>();
         clippingText_->runs.push_back(QDEObjNew<QDETextItemRec>(*run));
-        clippingText_->runs.back()->textState->renderMode = textMode::Invisible;
-        if (mode == textMode::ClipOnly) return;
-        run->textState->renderMode = textMode::paintingOf(mode);
+        clippingText_->runs.back()->textState->renderMode = int32_t(TextMode::Invisible);
+        if (mode == TextMode::ClipOnly) return;
+        run->textState->renderMode = int32_t(paintingOf(mode));
     }
 
     const Ref<QDEClipRec>& clip = state().clip;

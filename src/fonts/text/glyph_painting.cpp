@@ -12,9 +12,9 @@ constexpr int32_t lcdSamples = 3;
 /// How many glyphs are fetched under one lock, and kept from eviction together.
 constexpr size_t batchSize = 64;
 
-GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, int32_t renderMode) {
+GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, TextMode renderMode) {
     const auto [smaller, larger] = std::minmax(scaler.xPixels, scaler.yPixels);
-    if (renderMode != textMode::Fill || YRipGetTextFlag(renderer) || larger > largestBitmapPixels ||
+    if (renderMode != TextMode::Fill || YRipGetTextFlag(renderer) || larger > largestBitmapPixels ||
         larger / std::max(smaller, 1) > largestBitmapAspect)
         return GlyphMode::Outline;
 
@@ -103,7 +103,7 @@ YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x
 }
 
 void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
-                      std::span<const ShownGlyph> glyphs, int32_t renderMode) {
+                      std::span<const ShownGlyph> glyphs, TextMode renderMode) {
     const GlyphMode mode = chooseMode(renderer, scaler, renderMode);
     const QDDrawClient* client = YRipGetClientData(renderer);
     const bool bold = scaler.face->embolden && !(client && client->transparency);

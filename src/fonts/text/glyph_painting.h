@@ -3,13 +3,12 @@
 
 #include "fonts/engine/glyph_lookup.h"
 #include "render/frontend/renderer.h"
-#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
 
 /// Painting may run a pattern or a soft mask that shows text itself, so no lock is held meanwhile.
 void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
-                      std::span<const ShownGlyph> glyphs, int32_t renderMode);
+                      std::span<const ShownGlyph> glyphs, TextMode renderMode);
 
 /// Puts a glyph's bitmap on whole pixels, given its top left corner. An LCD bitmap is placed to a third of a pixel,
 /// for which it is copied into `shifted`.

@@ -31,7 +31,7 @@ YRipIRect deviceBoxAround(const YRipRect& box, const YRipMatrix& matrix) {
 /// Where the run lies in the clip. A run whose box cannot be trusted counts as inside, so that nothing is culled.
 YRipTextRunPlace QDTextRunCull(const QDTextRun& run, const QDRenderFont& renderFont, const YRipMatrix& matrix,
                                YRipRenderer& renderer) {
-    if (run.renderMode == textMode::ClipOnly || run.vertical) return YRipTextRunPlace::Inside;
+    if (run.renderMode == TextMode::ClipOnly || run.vertical) return YRipTextRunPlace::Inside;
     const auto [least, greatest] = std::ranges::minmax(run.positions.first(run.codes.size()));
     if (least == greatest && renderFont.embedded) return YRipTextRunPlace::Inside;
     YRipRect box = renderFont.glyphBox;
@@ -76,7 +76,7 @@ void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, cons
 
 void QDTextShow(const QDTextRun& run, YRipRenderer& renderer) {
     constexpr size_t fewestWorthCulling = 3;
-    if (run.renderMode == textMode::Invisible || run.codes.empty()) return;
+    if (run.renderMode == TextMode::Invisible || run.codes.empty()) return;
     const auto renderFont = QDRenderFontAcquire(run.font);
     if (!renderFont || !renderFont->face) return;
     const YRipMatrix matrix = QDGlyphDeviceMatrix(run, YRipGetBaseMatrix(renderer));

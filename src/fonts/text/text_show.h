@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fonts/font_record.h"
+#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
 
@@ -13,7 +14,7 @@ struct QDTextRun {
     float fontSize = 0;
     QUFixed horizScale = 0;  ///< 1.0 is 100 %.
     QUFixed rise = 0;
-    int32_t renderMode = 0;  ///< The effective mode, 0 to 7.
+    TextMode renderMode = TextMode::Fill;  ///< The effective mode.
     QURealMatrix textMatrix{};
     QURealMatrix ctm{};
     QURealPoint origin{};  ///< Of the run, in text space.

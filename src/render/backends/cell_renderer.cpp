@@ -1,6 +1,5 @@
 #include "render/backends/cell_renderer.h"
 
-#include "render/backends/tiling.h"
 #include "render/compose/pixel_math.h"
 #include "render/frontend/front.h"
 
@@ -60,17 +59,16 @@ CellRegion CellRegion::part(const YRipPatternCellDesc& desc, const YRipMatrix& t
     return {YRipMatrixOffset(toDevice, -(box.left + offset.left), -(box.bottom + offset.bottom)), pixels};
 }
 
-CellRenderer::CellRenderer(const RasterRenderer& parent, const YRipPatternCellDesc& desc, const CellRegion& region)
-    : CompositingRenderer(parent, paramsOutsideText(parent, region.matrix),
-                          Layer(layerFormat(parent.format().storage, parent.params.colorSpace,
+CellRenderer::CellRenderer(const PixelScope& parent, const YRipPatternCellDesc& desc, const CellRegion& region)
+    : CompositingRenderer(parent, paramsOutsideText(parent.renderer(), region.matrix),
+                          Layer(layerFormat(parent.format().storage, parent.renderer().params.colorSpace,
                                             desc.paintType == YRipPaintType::Colored),
                                 region.pixels.width(), region.pixels.height())),
-      desc_(desc),
       region_(region) {
     if (!region.large) YRipClipToBox(*this, desc.box);
 }
 
-YRipPattern CellRenderer::takeTile() {
+std::shared_ptr<const YRipTileRecord> CellRenderer::takeTile() {
     layer_.prepare(layer_.bounds());
     auto tile = std::make_shared<YRipTileRecord>();
     tile->pixels = std::move(layer_.buffer);
@@ -80,7 +78,16 @@ YRipPattern CellRenderer::takeTile() {
     tile->cellLarge = region_.large;
     tile->opaque = YRipAlphaPlaneIsOpaque(tile->alpha);
     if (layer_.isPremultiplied() && !tile->opaque) unpremultiply(tile->pixels, tile->alpha);
-    return {.desc = desc_, .tile = std::move(tile)};
+    return tile;
+}
+
+std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc,
+                                           const YRipFormRunner& run) {
+    if (!scope.canNest()) return std::nullopt;
+    const YRipMatrix toDevice = YRipMatrixConcat(desc.matrix, scope.renderer().params.baseMatrix);
+    CellRenderer cell(scope, desc, CellRegion::shownIn(desc, toDevice, scope.bounds()));
+    run(cell);
+    return YRipPattern{.desc = desc, .tile = cell.takeTile()};
 }
 
 }  // namespace nimbrel

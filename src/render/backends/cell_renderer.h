@@ -2,6 +2,7 @@
 #pragma once
 
 #include "render/backends/compositing_renderer.h"
+#include "render/backends/tiling.h"
 
 namespace nimbrel {
 
@@ -27,14 +28,17 @@ bool isLargeCell(const YRipRect& deviceBox);
 /// Receives the content of a tiling pattern. An uncoloured cell records only alpha.
 class CellRenderer final : public CompositingRenderer {
 public:
-    CellRenderer(const RasterRenderer& parent, const YRipPatternCellDesc& desc, const CellRegion& region);
+    CellRenderer(const PixelScope& parent, const YRipPatternCellDesc& desc, const CellRegion& region);
 
     /// Leaves the renderer without pixels: nothing may be painted afterwards.
-    YRipPattern takeTile() override;
+    std::shared_ptr<const YRipTileRecord> takeTile();
 
 private:
-    YRipPatternCellDesc desc_;
     CellRegion region_;
 };
+
+/// Runs a pattern's content and gives the pattern with its finished tile. Nullopt when it is nested too deeply.
+std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc,
+                                           const YRipFormRunner& run);
 
 }  // namespace nimbrel

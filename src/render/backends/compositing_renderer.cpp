@@ -34,14 +34,14 @@ CompositingRenderer::CompositingRenderer(YRipDevice& target, const QDDrawParams&
     : RasterRenderer(target, drawParams, context, layer.format(), layer.alpha.width, layer.alpha.height),
       layer_(std::move(layer)) {}
 
-CompositingRenderer::CompositingRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, Layer layer)
+CompositingRenderer::CompositingRenderer(const PixelScope& parent, const QDDrawParams& drawParams, Layer layer)
     : RasterRenderer(parent, drawParams, layer.format(), layer.alpha.width, layer.alpha.height),
       layer_(std::move(layer)) {}
 
-QDDrawParams CompositingRenderer::paramsOutsideText(const RasterRenderer& parent, const YRipMatrix& baseMatrix) {
+QDDrawParams CompositingRenderer::paramsOutsideText(const YRipRenderer& parent, const YRipMatrix& baseMatrix) {
     QDDrawParams nested = parent.params;
     nested.baseMatrix = baseMatrix;
-    if (parent.textClip) nested.antialias = parent.savedAntialias;
+    if (parent.text.isOpen) nested.antialias = parent.text.outerAntialias;
     return nested;
 }
 
@@ -62,9 +62,8 @@ void CompositingRenderer::clipToSlantedBox(const YRipRect& box) {
 }
 
 PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity, bool usesSoftMask) {
-    PaintSettings settings{.opacity = pixel::fromOpacity(opacity),
-                           .blendMode = blendModeOf(state.blendMode),
-                           .alphaIsShape = state.alphaIsShape};
+    PaintSettings settings{
+        .opacity = pixel::fromOpacity(opacity), .blendMode = state.blendMode, .alphaIsShape = state.alphaIsShape};
     area = YRipIRectIntersect(area, bounds());
     if (usesSoftMask && !YRipIRectIsEmpty(area)) settings.softMask = YRipSoftMaskRender(area);
     if (settings.softMask && settings.softMask->outside == 0)
@@ -81,7 +80,7 @@ void CompositingRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint&
     YRipIRect area = spans.bbox;
     const PaintSettings settings = beginPainting(area, opacity);
     if (YRipIRectIsEmpty(area)) return;
-    forEachPaintSource(*this, area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+    forEachPaintSource(scope(), area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
         RunPainter painter(layer_, withColor(settings, source));
         forEachSpanWithin(spans, part, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
     });
@@ -91,12 +90,12 @@ void CompositingRenderer::paintGlyph(const Glyph& glyph) {
     YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     const PaintSettings settings = beginPainting(area, state.fillAlpha);
     if (YRipIRectIsEmpty(area)) return;
-    const YRipPaintSource source = YRipPaintSourcePrepare(*this, area, state.fillPaint);
+    const YRipPaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
     RunPainter painter(layer_, withColor(settings, source));
     glyphRow_.resize(static_cast<size_t>(bounds().width()));
 
     // Bilevel text keeps hard edges, also where a smooth clip cuts it.
-    const bool ignoresClipCoverage = glyph.kind == Glyph::Kind::Bits && recordsColor() && !layer_.knockout;
+    const bool ignoresClipCoverage = glyph.kind == Glyph::Kind::Bits && scope().recordsColor() && !layer_.knockout;
     forEachClippedRect(state.clip.get(), area, [&](const YRipIRect& rect, int32_t coverage) {
         for (int32_t y = rect.bottom; y < rect.top; ++y) {
             PaintRun run = runOf(source, {rect.left, rect.right, y, ignoresClipCoverage ? fullCoverage : coverage});
@@ -118,7 +117,7 @@ void CompositingRenderer::paintImageRows(YRipImageState& image) {
     YRipIRect area = image.spans.bbox;
     const PaintSettings settings = beginPainting(area, state.fillAlpha, usesSoftMask);
     if (YRipIRectIsEmpty(area)) return;
-    const auto source = image.imageMask ? YRipPaintSourcePrepare(*this, area, state.fillPaint) : YRipPaintSource{};
+    const auto source = image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : YRipPaintSource{};
     RunPainter painter(layer_, withColor(settings, source));
     forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
         const ImageRow row = sampleImage(image, span);

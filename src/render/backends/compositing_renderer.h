@@ -10,24 +10,19 @@ namespace nimbrel {
 class CompositingRenderer : public RasterRenderer {
 public:
     /// The renderer of content nested in `parent`.
-    CompositingRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, Layer layer);
-
-    bool hasSetPatternPaint() const override { return true; }
+    CompositingRenderer(const PixelScope& parent, const QDDrawParams& drawParams, Layer layer);
 
     YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
 
-    std::unique_ptr<YRipRenderer> beginSoftMask(const YRipSoftMaskDesc& desc) override;
-    void setSoftMask(YRipRenderer* mask) override;
-    bool hasSetSoftMaskDict() const override { return defersSoftMasks_; }
-    void setSoftMaskDict(const YRipSoftMaskDesc& desc, const YRipFormRunner& run) override;
+    void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) override;
 
 protected:
     /// The renderer of a draw.
     CompositingRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context, Layer layer);
 
     /// The parameters for a cell or a mask, which may be needed in the middle of a text object and is no part of it.
-    static QDDrawParams paramsOutsideText(const RasterRenderer& parent, const YRipMatrix& baseMatrix);
+    static QDDrawParams paramsOutsideText(const YRipRenderer& parent, const YRipMatrix& baseMatrix);
 
     /// Gives nested content the clip of its parent, in whose pixels this renderer covers `area`.
     void inheritClip(const std::shared_ptr<const YRipSpanList>& parentClip, const YRipIRect& area);
@@ -40,6 +35,7 @@ protected:
     bool defersSoftMasks_ = false;
 
 private:
+    bool defersPatterns() const override { return true; }
     void paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float opacity) override;
     void paintGlyph(const Glyph& glyph) override;
     void paintImageRows(YRipImageState& image) override;

@@ -72,7 +72,7 @@ void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& pain
     const YRipIRect area = YRipIRectIntersect(spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
     spendWork(costOfFilling(spans));
-    forEachPaintSource(*this, area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+    forEachPaintSource(scope(), area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
         canvas_.paintSpans(blitOf(source, pixelOf(source.color), part), spans, blendsSpans());
     });
 }
@@ -81,7 +81,7 @@ void DirectRenderer::paintGlyph(const Glyph& glyph) {
     const YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     if (YRipIRectIsEmpty(area)) return;
     spendWork(area.height() * cost::plainRun(area.width()));
-    YRipPaintSource source = YRipPaintSourcePrepare(*this, area, state.fillPaint);
+    YRipPaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
     const YRipPixel pixel = pixelOf(source.color);
 
     const bool isFolded = !source.alpha.empty() && glyph.kind != Glyph::Kind::ThreeSamples;
@@ -103,7 +103,8 @@ void DirectRenderer::paintGlyph(const Glyph& glyph) {
 void DirectRenderer::paintImageRows(YRipImageState& image) {
     const YRipIRect area = YRipIRectIntersect(image.spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
-    YRipPaintSource source = image.imageMask ? YRipPaintSourcePrepare(*this, area, state.fillPaint) : YRipPaintSource{};
+    YRipPaintSource source =
+        image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : YRipPaintSource{};
     const YRipPixel pixel = pixelOf(source.color);
 
     forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
@@ -126,13 +127,15 @@ void DirectRenderer::paintShading(const std::shared_ptr<YRipShading>& shading, c
 
 // Without a clip the whole area is filled, with white where the shading does not reach.
 void DirectRenderer::paintShadingStrip(YRipShading& shading, const YRipIRect& area) {
+    const bool recordsColor = scope().recordsColor();
     YRipPixelBuffer pixels;
-    if (recordsColor())
-        YRipPixelBufferInit(pixels, format().colorSpace, format().components, area.width(), area.height());
+    const LayerFormat& format = scope().format();
+    if (recordsColor) YRipPixelBufferInit(pixels, format.colorSpace, format.components, area.width(), area.height());
     YRipBitMask painted;
     if (state.clip) YRipBitMaskInit(painted, area.width(), area.height());
-    if (recordsColor() || state.clip)
-        renderShading(shading, state.ctm, area, recordsColor() ? &pixels : nullptr, state.clip ? &painted : nullptr);
+    if (recordsColor || state.clip)
+        scope().renderShading(shading, state.ctm, area, recordsColor ? &pixels : nullptr,
+                              state.clip ? &painted : nullptr);
 
     YRipBlit blit{.area = area, .pixel = fullMaskPixel, .source = {pixels.bytes.get(), pixels.stride}};
     if (!state.clip) return canvas_.paint(blit);

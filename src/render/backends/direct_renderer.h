@@ -14,13 +14,15 @@ public:
         : DirectRenderer(target, target, drawParams, context) {}
 
     YRipTextRunPlace textRun(const YRipIRect& box) override;
-    bool hasSetPatternPaint() const override { return !canvas_.isMask; }
     YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
+    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
 
 protected:
     /// Paints on `canvas`, which stands in for `target`.
     DirectRenderer(YRipDevice& target, YRipDevice& canvas, const QDDrawParams& drawParams, QCColorContext* context);
+
+    bool defersPatterns() const override { return !canvas_.isMask; }
 
 private:
     void paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float opacity) override;

@@ -35,7 +35,9 @@ public:
     MaskRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context);
 
     void finish() override;
-    bool hasSetPatternPaint() const override { return false; }
+
+private:
+    bool defersPatterns() const override { return false; }
 };
 
 }  // namespace nimbrel

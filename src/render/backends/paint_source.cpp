@@ -2,7 +2,7 @@
 
 #include "colour/shadings/shading.h"
 #include "raster/surfaces/bit_mask.h"
-#include "render/backends/raster_renderer.h"
+#include "render/backends/pixel_scope.h"
 #include "render/backends/tiling.h"
 #include "render/frontend/front.h"
 #include "support/work_budget.h"
@@ -17,14 +17,13 @@ void clearOver(ByteRaster& raster, const YRipIRect& area, int32_t components) {
     raster.originY = area.bottom;
 }
 
-void buildShading(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,
-                  YRipPaintSource& source) {
+void buildShading(const PixelScope& scope, const YRipPattern& pattern, const YRipIRect& area, YRipPaintSource& source) {
     if (!pattern.shading || !YRipShadingInit(*pattern.shading)) return;
     YRipBitMask painted;
     const bool needsMask = !pattern.shading->coversEverything();
     if (needsMask) YRipBitMaskInit(painted, area.width(), area.height());
-    renderer.renderShading(*pattern.shading, pattern.matrix, area, source.pixels.empty() ? nullptr : &source.pixels,
-                           needsMask ? &painted : nullptr);
+    scope.renderShading(*pattern.shading, pattern.matrix, area, source.pixels.empty() ? nullptr : &source.pixels,
+                        needsMask ? &painted : nullptr);
     YRipBitMaskToAlpha(painted, source.alpha);
 }
 
@@ -33,30 +32,29 @@ void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
         applyTransfer(tables, pixels.components, {pixels.row(y), size_t(pixels.width * pixels.components)});
 }
 
-void buildPattern(RasterRenderer& renderer, const YRipPattern& pattern, const YRipIRect& area,
-                  YRipPaintSource& source) {
+void buildPattern(const PixelScope& scope, const YRipPattern& pattern, const YRipIRect& area, YRipPaintSource& source) {
     spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
     clearOver(source.alpha, area, 1);
-    if (pattern.isColored() && renderer.recordsColor()) {
-        clearOver(source.pixels, area, renderer.format().components);
-        source.pixels.colorSpace = renderer.format().colorSpace;
+    if (pattern.isColored() && scope.recordsColor()) {
+        clearOver(source.pixels, area, scope.format().components);
+        source.pixels.colorSpace = scope.format().colorSpace;
     }
 
-    if (pattern.kind == YRipPatternKind::Shading) return buildShading(renderer, pattern, area, source);
+    if (pattern.kind == YRipPatternKind::Shading) return buildShading(scope, pattern, area, source);
 
     if (pattern.kind == YRipPatternKind::Prepared)
-        YRipPatternSourceRun(renderer, pattern, source);
-    else if (pattern.tile)
-        YRipPaintSourceBuild(pattern, *pattern.tile, source);
-    if (renderer.state.transfer) transferPixels(source.pixels, *renderer.state.transfer);
+        YRipPatternSourceRun(scope, pattern, source);
+    else if (const auto* tile = dynamic_cast<const YRipTileRecord*>(pattern.tile.get()))
+        YRipPaintSourceBuild(pattern, *tile, source);
+    if (scope.renderer().state.transfer) transferPixels(source.pixels, *scope.renderer().state.transfer);
 }
 
 }  // namespace
 
-YRipPaintSource YRipPaintSourcePrepare(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint) {
+YRipPaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint) {
     YRipPaintSource source{.color = paint.color};
-    YRipApplyTransfer(renderer, renderer.params.colorSpace, source.color);
-    if (paint.pattern) buildPattern(renderer, *paint.pattern, area, source);
+    YRipApplyTransfer(scope.renderer(), scope.renderer().params.colorSpace, source.color);
+    if (paint.pattern) buildPattern(scope, *paint.pattern, area, source);
     return source;
 }
 

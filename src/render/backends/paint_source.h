@@ -6,7 +6,7 @@
 
 namespace nimbrel {
 
-class RasterRenderer;
+class PixelScope;
 
 /// What one painting operation takes its colour from. The rasters are placed by their origins.
 struct YRipPaintSource {
@@ -16,7 +16,7 @@ struct YRipPaintSource {
 };
 
 /// Makes a paint ready for `area`, which is not empty: a pattern is rendered over it.
-YRipPaintSource YRipPaintSourcePrepare(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint);
+YRipPaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint);
 
 /// Cuts the area of a shading into strips, whose buffers stay small enough for the processor's cache. There are only a
 /// few, because a mesh is walked once for each.
@@ -31,8 +31,8 @@ void forEachShadingStrip(const YRipIRect& area, Visit visit) {
 
 /// Calls `visit(source, part)` for parts that together make up `area`, which is not empty.
 template <class Visit>
-void forEachPaintSource(RasterRenderer& renderer, const YRipIRect& area, const YRipPaint& paint, Visit visit) {
-    const auto visitPart = [&](const YRipIRect& part) { visit(YRipPaintSourcePrepare(renderer, part, paint), part); };
+void forEachPaintSource(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint, Visit visit) {
+    const auto visitPart = [&](const YRipIRect& part) { visit(YRipPaintSourcePrepare(scope, part, paint), part); };
     if (paint.pattern && paint.pattern->kind == YRipPatternKind::Shading)
         forEachShadingStrip(area, visitPart);
     else

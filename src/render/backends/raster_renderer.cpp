@@ -1,15 +1,10 @@
 #include "render/backends/raster_renderer.h"
 
-#include "colour/colour_space.h"
-#include "colour/images/image.h"
 #include "colour/shadings/shading.h"
 #include "raster/surfaces/bit_mask.h"
-#include "render/backends/band.h"
 #include "render/backends/cell_renderer.h"
-#include "render/backends/tiling.h"
 #include "render/frontend/path_spans.h"
 #include "support/error.h"
-#include "support/limits.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -19,7 +14,7 @@ YRipState firstNestedState(YRipState state, const YRipMatrix& ctm) {
     state.ctm = ctm;
     state.fillAlpha = 1;
     state.strokeAlpha = 1;
-    state.blendMode = 0;
+    state.blendMode = BlendMode::Normal;
     state.softMask = nullptr;
     state.clip = nullptr;
     state.fillPaint.pattern = nullptr;
@@ -33,16 +28,6 @@ uint8_t* withRoomFor(std::vector<uint8_t>& row, int32_t bytes) {
 }
 
 }  // namespace
-
-struct RasterRenderer::DrawCaches {
-    RasterRecycling recycling;
-    YRipImageSlots images;
-    CellCache cells;
-};
-
-LayerFormat layerFormat(ColorStorage storage, const QCColorSpaceRec* space, bool recordsColor) {
-    return {storage, space, recordsColor ? QCColorSpaceGetNumComps(space) : 0};
-}
 
 const uint8_t* Glyph::coverage(int32_t left, int32_t row, int32_t count, uint8_t* scratch) const {
     const uint8_t* samples = bits + (row - y) * pitch;
@@ -61,39 +46,29 @@ const uint8_t* Glyph::coverage(int32_t left, int32_t row, int32_t count, uint8_t
 
 RasterRenderer::RasterRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context,
                                const LayerFormat& format, int32_t width, int32_t height)
-    : YRipRenderer(target, drawParams, context),
-      bounds_(YRipIRect::at(0, 0, width, height)),
-      format_(format),
-      caches_(std::make_shared<DrawCaches>()) {}
+    : YRipRenderer(target, drawParams, context), scope_(*this, format, width, height) {}
 
-RasterRenderer::RasterRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, const LayerFormat& format,
+RasterRenderer::RasterRenderer(const PixelScope& parent, const QDDrawParams& drawParams, const LayerFormat& format,
                                int32_t width, int32_t height)
-    : YRipRenderer(parent, drawParams, firstNestedState(parent.state, drawParams.baseMatrix)),
-      bounds_(YRipIRect::at(0, 0, width, height)),
-      format_(format),
-      depth_(parent.depth_ + 1),
-      caches_(parent.caches_) {}
-
-bool RasterRenderer::canNest() const { return depth_ < limit::rendererNesting; }
-
-CellCache& RasterRenderer::cellCache() { return caches_->cells; }
+    : YRipRenderer(parent.renderer(), drawParams, firstNestedState(parent.renderer().state, drawParams.baseMatrix)),
+      scope_(*this, parent, format, width, height) {}
 
 bool RasterRenderer::fill(YRipFillRule rule) {
-    YRipFillToSpans(*this, rule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
+    YRipFillToSpans(*this, rule, bounds().width(), bounds().height(), params.antialias, fillSpans_);
     paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
     applyPendingClip(rule);
     return true;
 }
 
 bool RasterRenderer::stroke() {
-    YRipStrokeToSpans(*this, bounds_.width(), bounds_.height(), params.antialias, strokeSpans_);
+    YRipStrokeToSpans(*this, bounds().width(), bounds().height(), params.antialias, strokeSpans_);
     paintSpans(strokeSpans_, state.strokePaint, state.strokeAlpha);
     applyPendingClip(std::nullopt);
     return true;
 }
 
 bool RasterRenderer::fillStroke(YRipFillRule rule) {
-    YRipFillStrokeToSpans(*this, rule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_, strokeSpans_);
+    YRipFillStrokeToSpans(*this, rule, bounds().width(), bounds().height(), params.antialias, fillSpans_, strokeSpans_);
     paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
     paintSpans(strokeSpans_, state.strokePaint, state.strokeAlpha);
     applyPendingClip(rule);
@@ -106,22 +81,22 @@ bool RasterRenderer::clip() {
 }
 
 void RasterRenderer::applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans) {
-    if (!clipPending) return;
-    if (ruleOfFillSpans == clipRule)
+    if (!pendingClip) return;
+    if (ruleOfFillSpans == pendingClip)
         YRipSetClipSpans(*this, fillSpans_);
     else
         clipToPath();
-    clipPending = false;
+    pendingClip.reset();
 }
 
 // Many producers set the same clip again around every object.
 void RasterRenderer::clipToPath() {
-    ClipSettings settings{state.clip, state.ctm, clipRule, state.flatness, params.antialias, snapRects};
+    ClipSettings settings{state.clip, state.ctm, *pendingClip, state.flatness, params.antialias, snapRects};
     if (lastClip_.spans && lastClip_.settings == settings && YRipPathEqual(lastClip_.path, path)) {
         state.clip = lastClip_.spans;
         return;
     }
-    YRipFillToSpans(*this, clipRule, bounds_.width(), bounds_.height(), params.antialias, fillSpans_);
+    YRipFillToSpans(*this, *pendingClip, bounds().width(), bounds().height(), params.antialias, fillSpans_);
     YRipSetClipSpans(*this, fillSpans_);
     lastClip_ = {std::move(settings), path, state.clip};
 }
@@ -137,13 +112,6 @@ bool RasterRenderer::shFill(QabObj dictionary) {
     return true;
 }
 
-void RasterRenderer::renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area,
-                                   YRipPixelBuffer* pixels, YRipBitMask* painted) const {
-    spendWork(int64_t{area.width()} * area.height() * cost::functionStep);
-    const ShadingOptions options{colorContext, state.smoothness, state.transfer.get()};
-    YRipShadingRender(options, pixels, painted, shiftedTo(toDevice, area), shading);
-}
-
 void RasterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
     paintGlyph({bitmap, Glyph::Kind::Bits, polarity});
 }
@@ -152,19 +120,7 @@ void RasterRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSam
     paintGlyph({bitmap, threeSamples ? Glyph::Kind::ThreeSamples : Glyph::Kind::Coverage});
 }
 
-ImageTarget RasterRenderer::imageTarget() const {
-    return {.colorContext = colorContext,
-            .colorSpace = params.colorSpace,
-            .ctm = state.ctm,
-            .deviceWidth = bounds_.width(),
-            .deviceHeight = bounds_.height(),
-            .clip = state.clip.get(),
-            .transfer = state.transfer.get(),
-            .smooth = params.smoothImages,
-            .slots = &caches_->images};
-}
-
-YRipImageHandle RasterRenderer::imageBegin(QabObj image) { return YRipImageBegin(imageTarget(), image); }
+YRipImageHandle RasterRenderer::imageBegin(QabObj image) { return YRipImageBegin(scope_.imageTarget(), image); }
 
 bool RasterRenderer::imageData(YRipImageState& image) {
     if (!YRipImageData(image)) return false;
@@ -173,7 +129,7 @@ bool RasterRenderer::imageData(YRipImageState& image) {
 }
 
 bool RasterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
-    if (const auto image = YRipImageBeginDecoded(imageTarget(), attrs, samples)) paintImageRows(*image);
+    if (const auto image = YRipImageBeginDecoded(scope_.imageTarget(), attrs, samples)) paintImageRows(*image);
     return true;
 }
 
@@ -186,18 +142,18 @@ ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span
         (image.imageMask ? YRipImageSampleRow : YRipImageSampleMaskRow)(image, mask, span.xStart, span.xEnd, span.y);
         row.mask = mask;
     }
-    if (!image.imageMask && recordsColor()) {
-        uint8_t* pixels = withRoomFor(pixelRow_, count * std::max(image.outComps, format_.components));
+    if (!image.imageMask && scope_.recordsColor()) {
+        uint8_t* pixels = withRoomFor(pixelRow_, count * std::max(image.outComps, scope_.format().components));
         YRipImageSampleRow(image, pixels, span.xStart, span.xEnd, span.y);
         row.pixels = pixels;
     }
     return row;
 }
 
-std::unique_ptr<YRipRenderer> RasterRenderer::beginPatternCell(const YRipPatternCellDesc& desc) {
-    if (!canNest()) return nullptr;
-    const YRipMatrix toDevice = YRipMatrixConcat(desc.matrix, params.baseMatrix);
-    return std::make_unique<CellRenderer>(*this, desc, CellRegion::shownIn(desc, toDevice, bounds_));
+std::optional<YRipPattern> RasterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                         YRipFormRunner run) {
+    if (!defersPatterns()) return renderedPattern(scope_, desc, run);
+    return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
 }
 
 }  // namespace nimbrel

@@ -1,14 +1,9 @@
 // What all renderers that paint pixels share: turning paths, glyphs and images into spans and rows.
 #pragma once
 
-#include "render/compose/layer.h"
-#include "render/frontend/renderer.h"
+#include "render/backends/pixel_scope.h"
 
 namespace nimbrel {
-
-class CellCache;
-struct ImageTarget;
-struct YRipBitMask;
 
 /// A glyph bitmap, and how to read it.
 struct Glyph : YRipGlyphBitmap {
@@ -43,25 +38,14 @@ public:
     bool imageData(YRipImageState& image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    std::unique_ptr<YRipRenderer> beginPatternCell(const YRipPatternCellDesc& desc) override;
+    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                             YRipFormRunner run) override;
 
-    /// The pixels of the raster, from (0, 0) on.
-    const YRipIRect& bounds() const { return bounds_; }
+    /// The pixels of the raster.
+    const PixelScope& scope() const { return scope_; }
+    const YRipIRect& bounds() const { return scope_.bounds(); }
     /// The pixels that the clip leaves.
-    YRipIRect clipBounds() const { return state.clip ? YRipIRectIntersect(bounds_, state.clip->bbox) : bounds_; }
-
-    /// What the raster records. The cells, groups and masks opened here store their colours in the same way.
-    const LayerFormat& format() const { return format_; }
-    bool recordsColor() const { return format_.components > 0; }
-
-    /// False when cells, groups and masks are nested so deeply that no further one should be opened.
-    bool canNest() const;
-
-    CellCache& cellCache();
-
-    /// Paints a shading into `pixels` and `painted`, either of which may be null, and which cover `area`.
-    void renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area, YRipPixelBuffer* pixels,
-                       YRipBitMask* painted) const;
+    YRipIRect clipBounds() const { return state.clip ? YRipIRectIntersect(bounds(), state.clip->bbox) : bounds(); }
 
 protected:
     /// The renderer of a draw.
@@ -70,8 +54,11 @@ protected:
 
     /// The renderer of content nested in `parent`. It starts from the parent's state, without its clip, its
     /// transparency and its patterns, and with the base matrix as CTM.
-    RasterRenderer(const RasterRenderer& parent, const QDDrawParams& drawParams, const LayerFormat& format,
-                   int32_t width, int32_t height);
+    RasterRenderer(const PixelScope& parent, const QDDrawParams& drawParams, const LayerFormat& format, int32_t width,
+                   int32_t height);
+
+    /// Whether a tiling pattern's content is run when a paint needs it, not when the pattern is set.
+    virtual bool defersPatterns() const = 0;
 
     virtual void paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float opacity) = 0;
     virtual void paintGlyph(const Glyph& glyph) = 0;
@@ -83,8 +70,6 @@ protected:
     ImageRow sampleImage(YRipImageState& image, const YRipSpan& span);
 
 private:
-    struct DrawCaches;
-
     /// All that decides the spans of a clip, besides its path.
     struct ClipSettings {
         std::shared_ptr<const YRipSpanList> outerClip;
@@ -105,12 +90,8 @@ private:
 
     void applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans);
     void clipToPath();
-    ImageTarget imageTarget() const;
 
-    YRipIRect bounds_;
-    LayerFormat format_;
-    int32_t depth_ = 0;
-    std::shared_ptr<DrawCaches> caches_;  ///< one for all renderers of a draw
+    PixelScope scope_;
     ScannedClip lastClip_;
 
     // Kept for their storage.
@@ -119,8 +100,5 @@ private:
     std::vector<uint8_t> pixelRow_;
     std::vector<uint8_t> maskRow_;
 };
-
-/// The format of a raster in `space`, or of one that records only alpha.
-LayerFormat layerFormat(ColorStorage storage, const QCColorSpaceRec* space, bool recordsColor);
 
 }  // namespace nimbrel

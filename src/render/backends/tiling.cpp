@@ -60,22 +60,22 @@ bool hasFewTiles(const YRipPattern& pattern, const YRipIRect& area) {
 }
 
 /// Null when the content did not run to its end.
-std::shared_ptr<const YRipTileRecord> runCell(RasterRenderer& renderer, const YRipPattern& pattern,
+std::shared_ptr<const YRipTileRecord> runCell(const PixelScope& scope, const YRipPattern& pattern,
                                               const CellRegion& region, bool snapRects) {
-    CellRenderer cell(renderer, pattern.desc, region);
+    CellRenderer cell(scope, pattern.desc, region);
     cell.snapRects = snapRects;
-    return pattern.run(cell) ? cell.takeTile().tile : nullptr;
+    return pattern.run(cell) ? cell.takeTile() : nullptr;
 }
 
 /// Runs the content once for each tile that shows, and only over the part that does.
-void runVisibleParts(RasterRenderer& renderer, const YRipPattern& pattern, const YRipTileLattice& lattice,
+void runVisibleParts(const PixelScope& scope, const YRipPattern& pattern, const YRipTileLattice& lattice,
                      YRipPaintSource& source) {
     const YRipIRect cell = cellPixels(lattice.cellBox());
     lattice.forEach([&](const YRipTilePosition& tile) {
         const YRipIRect part = YRipIRectIntersect(cell, YRipIRectOffset(source.alpha.bounds(), -tile.x, -tile.y));
         if (YRipIRectIsEmpty(part)) return;
         if (const auto pixels =
-                runCell(renderer, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), /*snapRects=*/true))
+                runCell(scope, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), /*snapRects=*/true))
             YRipTileCopy(*pixels, tile.x + part.left, tile.y + part.bottom, source);
     });
 }
@@ -92,23 +92,22 @@ void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile
         latticeOver(pattern, source).forEach([&](const YRipTilePosition& position) { copyTo(position.x, position.y); });
 }
 
-void YRipPatternSourceRun(RasterRenderer& renderer, const YRipPattern& pattern, YRipPaintSource& source) {
-    if (!pattern.run || !renderer.canNest()) return;
+void YRipPatternSourceRun(const PixelScope& scope, const YRipPattern& pattern, YRipPaintSource& source) {
+    if (!pattern.run || !scope.canNest()) return;
     const bool fewTiles = hasFewTiles(pattern, source.alpha.bounds());
-    const CellCache::Key key{ObjKey(pattern.content), pattern.matrix, renderer.bounds(), renderer.params.colorSpace,
-                             fewTiles};
-    CellCache::Entry known = renderer.cellCache().use(key);
+    const CellCache::Key key{ObjKey(pattern.content), pattern.matrix, scope.bounds(),
+                             scope.renderer().params.colorSpace, fewTiles};
+    CellCache::Entry known = scope.cellCache().use(key);
 
     const YRipTileLattice lattice = latticeOver(pattern, source);
     const bool prefersParts = isLargeCell(lattice.cellBox()) || (fewTiles && known.uses <= usesBeforeWholeCell);
-    if (prefersParts && lattice.count() <= maxLatticeOfParts)
-        return runVisibleParts(renderer, pattern, lattice, source);
+    if (prefersParts && lattice.count() <= maxLatticeOfParts) return runVisibleParts(scope, pattern, lattice, source);
 
     if (!known.tile) {
-        const CellRegion region = CellRegion::shownIn(pattern.desc, pattern.matrix, renderer.bounds());
-        known.tile = runCell(renderer, pattern, region, fewTiles);
+        const CellRegion region = CellRegion::shownIn(pattern.desc, pattern.matrix, scope.bounds());
+        known.tile = runCell(scope, pattern, region, fewTiles);
         if (!known.tile) return;
-        renderer.cellCache().keep(key, known.tile);
+        scope.cellCache().keep(key, known.tile);
     }
     YRipPaintSourceBuild(pattern, *known.tile, source);
 }

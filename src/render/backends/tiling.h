@@ -9,7 +9,7 @@
 namespace nimbrel {
 
 /// A finished cell, or the part of one that can show.
-struct YRipTileRecord {
+struct YRipTileRecord : PatternTile {
     YRipPixelBuffer pixels;  ///< straight colours; empty for an uncoloured cell
     YRipAlphaPlane alpha;
     int32_t cellOriginX = 0;  ///< from a tile's position to its first pixel
@@ -22,7 +22,7 @@ struct YRipTileRecord {
 void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile, YRipPaintSource& source);
 
 /// The same for a pattern whose content has yet to be run.
-void YRipPatternSourceRun(RasterRenderer& renderer, const YRipPattern& pattern, YRipPaintSource& source);
+void YRipPatternSourceRun(const PixelScope& scope, const YRipPattern& pattern, YRipPaintSource& source);
 
 /// The cells that a draw has rendered lately, so that text in a pattern does not run the content for every glyph.
 class CellCache {

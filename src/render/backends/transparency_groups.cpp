@@ -21,8 +21,8 @@ YRipPaint inheritedPaint(YRipPaint paint, const YRipIRect& area) {
 
 // Such a group composites exactly as its content does.
 bool CompositingRenderer::drawsInPlace(const YRipGroupDesc& desc) const {
-    return state.fillAlpha == 1 && blendModeOf(state.blendMode) == BlendMode::Normal && !state.softMask &&
-           !desc.isolated && desc.knockout == layer_.knockout;
+    return state.fillAlpha == 1 && state.blendMode == BlendMode::Normal && !state.softMask && !desc.isolated &&
+           desc.knockout == layer_.knockout;
 }
 
 YRipRenderer* CompositingRenderer::beginGroup(const YRipGroupDesc& desc) {
@@ -35,12 +35,12 @@ YRipRenderer* CompositingRenderer::beginGroup(const YRipGroupDesc& desc) {
     const YRipMatrix matrix = desc.matrix ? YRipMatrixConcat(*desc.matrix, state.ctm) : state.ctm;
     const YRipRect box = desc.bbox.value_or(YRipIRectToFloat(bounds()));
     const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(YRipMatrixTransformRect(box, matrix)), clipBounds());
-    if (YRipIRectIsEmpty(area) || !canNest()) return nullptr;
+    if (YRipIRectIsEmpty(area) || !scope().canNest()) return nullptr;
 
     QDDrawParams groupParams = params;
     groupParams.baseMatrix = shiftedTo(matrix, area);
     auto group =
-        std::make_unique<CompositingRenderer>(*this, groupParams, Layer(layer_, area, desc.isolated, desc.knockout));
+        std::make_unique<CompositingRenderer>(scope(), groupParams, Layer(layer_, area, desc.isolated, desc.knockout));
     group->defersSoftMasks_ = layer_.isPremultiplied();
     group->state.fillPaint = inheritedPaint(state.fillPaint, area);
     group->state.strokePaint = inheritedPaint(state.strokePaint, area);

@@ -14,9 +14,10 @@ public:
     void flush() override;
     void finish() override { flush(); }
     YRipTextRunPlace textRun(const YRipIRect& box) override { return RasterRenderer::textRun(box); }
-    bool hasSetPatternPaint() const override { return false; }
 
 private:
+    bool defersPatterns() const override { return false; }
+
     WindowRenderer(YRipSurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context,
                    Band& band);
 

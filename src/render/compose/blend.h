@@ -4,32 +4,9 @@
 
 #include <cstdint>
 
+#include "render/frontend/blend_mode.h"
+
 namespace nimbrel {
-
-enum class BlendMode : uint8_t {
-    Normal,
-    Multiply,
-    Screen,
-    Overlay,
-    Darken,
-    Lighten,
-    ColorDodge,
-    ColorBurn,
-    HardLight,
-    SoftLight,
-    Difference,
-    Exclusion,
-    Hue,
-    Saturation,
-    Color,
-    Luminosity,
-};
-
-/// The mode with the given number; Normal when there is none.
-constexpr BlendMode blendModeOf(int32_t number) {
-    const bool isKnown = number >= 0 && number <= static_cast<int32_t>(BlendMode::Luminosity);
-    return isKnown ? static_cast<BlendMode>(number) : BlendMode::Normal;
-}
 
 /// The components of a run of pixels, one pixel after the other.
 struct BlendOperands {

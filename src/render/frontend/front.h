@@ -3,7 +3,6 @@
 
 #include "render/frontend/path_ops.h"
 #include "render/frontend/renderer.h"
-#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
 
@@ -23,7 +22,6 @@ inline bool YRipGetTextFlag(const YRipRenderer& renderer) { return renderer.glyp
 
 // ---- The graphics state ----
 
-void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode);
 void YRipGSave(YRipRenderer& renderer);
 /// Does nothing when no state is saved.
 void YRipGRestore(YRipRenderer& renderer);
@@ -33,8 +31,8 @@ void YRipSetCTM(YRipRenderer& renderer, const YRipMatrix& matrix);
 void YRipConcatCTM(YRipRenderer& renderer, const YRipMatrix& matrix);
 
 inline void YRipSetLineWidth(YRipRenderer& renderer, float width) { renderer.state.lineWidth = width; }
-inline void YRipSetLineCap(YRipRenderer& renderer, int32_t cap) { renderer.state.lineCap = YRipLineCap{cap}; }
-inline void YRipSetLineJoin(YRipRenderer& renderer, int32_t join) { renderer.state.lineJoin = YRipLineJoin{join}; }
+inline void YRipSetLineCap(YRipRenderer& renderer, YRipLineCap cap) { renderer.state.lineCap = cap; }
+inline void YRipSetLineJoin(YRipRenderer& renderer, YRipLineJoin join) { renderer.state.lineJoin = join; }
 inline void YRipSetMiterLimit(YRipRenderer& renderer, float limit) { renderer.state.miterLimit = limit; }
 /// Entries after the tenth are dropped.
 void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase);
@@ -44,11 +42,11 @@ inline void YRipSetStrokeAdjust(YRipRenderer& renderer, bool adjust) { renderer.
 inline void YRipSetAlpha(YRipRenderer& renderer, float alpha, YRipPaintSide side) {
     (side == YRipPaintSide::Stroke ? renderer.state.strokeAlpha : renderer.state.fillAlpha) = alpha;
 }
-inline void YRipSetBlendMode(YRipRenderer& renderer, int32_t mode) { renderer.state.blendMode = mode; }
+inline void YRipSetBlendMode(YRipRenderer& renderer, BlendMode mode) { renderer.state.blendMode = mode; }
 inline void YRipSetAlphaIsShape(YRipRenderer& renderer, bool isShape) { renderer.state.alphaIsShape = isShape; }
 inline void YRipSetSmoothness(YRipRenderer& renderer, float smoothness) { renderer.state.smoothness = smoothness; }
-inline void YRipSetRenderingIntent(YRipRenderer& renderer, int32_t intent) {
-    renderer.state.renderingIntent = YRipRenderingIntent{intent};
+inline void YRipSetRenderingIntent(YRipRenderer& renderer, YRipRenderingIntent intent) {
+    renderer.state.renderingIntent = intent;
 }
 
 /// Takes the value of TR or TR2: a name, a function, or an array of four of these.
@@ -66,13 +64,8 @@ std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColor
 
 void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix, YRipPaintSide side);
 
-inline std::unique_ptr<YRipRenderer> YRipBeginPatternCell(YRipRenderer& renderer, const YRipPatternCellDesc& desc) {
-    return renderer.beginPatternCell(desc);
-}
-/// Paints with what has been drawn on `cell`. The colour counts for an uncoloured pattern only.
-void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,
-                          const QCColorValue& color, YRipPaintSide side);
-/// Paints with a tiling pattern whose content the back end runs when it needs it.
+/// Paints with a tiling pattern, or with nothing when its cell cannot be drawn. The colour counts for an uncoloured
+/// pattern only.
 void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
                          const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side);
 
@@ -87,10 +80,7 @@ inline void YRipClosePath(YRipRenderer& renderer) { YRipPathClose(renderer.path)
 void YRipAddRect(YRipRenderer& renderer, float x, float y, float width, float height);
 
 /// Makes the next painting or clipping call clip to its path.
-inline void YRipSetClipRule(YRipRenderer& renderer, YRipFillRule rule) {
-    renderer.clipRule = rule;
-    renderer.clipPending = true;
-}
+inline void YRipSetClipRule(YRipRenderer& renderer, YRipFillRule rule) { renderer.pendingClip = rule; }
 
 /// Adds a whole buffer to the path. In a long one, points of thin lines within a pixel of each other are dropped.
 void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer);
@@ -110,18 +100,16 @@ void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box);
 
 inline bool YRipShFill(YRipRenderer& renderer, QabObj shading) { return renderer.shFill(shading); }
 
-/// Null when there is nothing to draw. Otherwise call YRipFrontImageData until it answers false, then
-/// YRipFrontImageEnd.
+/// Null when there is nothing to draw. Otherwise call YRipFrontImageData until it answers false, then drop the handle.
 YRipImageHandle YRipFrontImageBegin(YRipRenderer& renderer, QabObj image);
 inline bool YRipFrontImageData(YRipRenderer& renderer, YRipImageState& image) { return renderer.imageData(image); }
-inline void YRipFrontImageEnd(YRipRenderer& renderer, YRipImageHandle image) { renderer.imageEnd(*image); }
 
 bool YRipInlineImage(YRipRenderer& renderer, const QDImageAttrs& attrs, ByteView samples, ByteView lookup);
 
 // ---- Text ----
 
 /// Opens a text object in a text rendering mode. Unless `keepCTM` is set, user space becomes device space.
-void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM);
+void YRipTextBegin(YRipRenderer& renderer, TextMode mode, bool keepCTM);
 /// Paints the current path as the text rendering mode says.
 bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule);
 /// Closes the text object. In a clipping mode, `applyClip` clips to all glyphs collected so far.
@@ -148,13 +136,8 @@ inline void YRipEndGroup(YRipRenderer& renderer, YRipRenderer* group) {
     if (group) renderer.endGroup(*group);
 }
 
-inline std::unique_ptr<YRipRenderer> YRipBeginSoftMask(YRipRenderer& renderer, const YRipSoftMaskDesc& desc) {
-    return renderer.beginSoftMask(desc);
-}
-inline void YRipEndSoftMask(YRipRenderer& mask) { mask.endSoftMask(); }
-inline void YRipSetSoftMask(YRipRenderer& renderer, YRipRenderer* mask) { renderer.setSoftMask(mask); }
-inline void YRipSetSoftMaskDict(YRipRenderer& renderer, const YRipSoftMaskDesc& desc, const YRipFormRunner& run) {
-    renderer.setSoftMaskDict(desc, run);
+inline void YRipSetSoftMaskDict(YRipRenderer& renderer, const YRipSoftMaskDesc& desc, YRipFormRunner run) {
+    renderer.setSoftMask(desc, std::move(run));
 }
 
 }  // namespace nimbrel

@@ -6,37 +6,24 @@ namespace nimbrel {
 namespace {
 
 /// A clip can take megabytes, and a stack deeper than any sound page needs could hold thousands of them.
-void countClipKeptBySave(const YRipRenderer& renderer) {
+void countClipKeptBySave(const std::vector<YRipState>& saved, const YRipState& state) {
     constexpr size_t ordinaryDepth = 64;
-    const auto& clip = renderer.state.clip;
-    if (renderer.savedStates.size() > ordinaryDepth && clip && clip != renderer.savedStates.back().clip)
-        countWork(int64_t(clip->spans.size() * sizeof(YRipSpan)) * cost::keptByte);
+    if (saved.size() > ordinaryDepth && state.clip && state.clip != saved.back().clip)
+        countWork(int64_t(state.clip->spans.size() * sizeof(YRipSpan)) * cost::keptByte);
 }
 
 }  // namespace
 
-void YRipSetNestMode(YRipRenderer& renderer, YRipNestMode mode) {
-    if (mode == YRipNestMode::LeaveForm)
-        renderer.nestMode = YRipNestMode::Internal;
-    else if (renderer.nestMode != YRipNestMode::InForm)
-        renderer.nestMode = mode;
-}
-
 void YRipGSave(YRipRenderer& renderer) {
-    countClipKeptBySave(renderer);
-    renderer.savedStates.push_back(renderer.state);
+    countClipKeptBySave(renderer.savedStates_, renderer.state);
+    renderer.savedStates_.push_back(renderer.state);
     renderer.saveHook();
 }
 
 void YRipGRestore(YRipRenderer& renderer) {
-    if (renderer.savedStates.empty()) return;
-    YRipState& saved = renderer.savedStates.back();
-    // A vector device must really restore when the clip changes, even for a Q that it would otherwise pass over.
-    const bool deviceMustRestore = renderer.savedStates.size() == 1 || saved.clip != renderer.state.clip;
-    if (deviceMustRestore && renderer.nestMode != YRipNestMode::GroupEnd)
-        YRipSetNestMode(renderer, YRipNestMode::Internal);
-    renderer.state = std::move(saved);
-    renderer.savedStates.pop_back();
+    if (renderer.savedStates_.empty()) return;
+    renderer.state = std::move(renderer.savedStates_.back());
+    renderer.savedStates_.pop_back();
     renderer.restoreHook();
 }
 

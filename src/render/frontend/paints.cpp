@@ -53,17 +53,12 @@ void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMat
     renderer.state.paint(side) = {.pattern = std::make_shared<const YRipPattern>(std::move(pattern))};
 }
 
-void YRipSetTilingPattern(YRipRenderer& renderer, YRipRenderer& cell, const QCColorSpaceRec* space,
-                          const QCColorValue& color, YRipPaintSide side) {
-    YRipInstallTilePaint(renderer, cell.takeTile(), space, color, side);
-}
-
 void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
                          const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
-    if (!renderer.hasSetPatternPaint()) return;
-    YRipInstallTilePaint(renderer,
-                         {.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)},
-                         space, color, side);
+    if (auto pattern = renderer.tilingPattern(desc, content, std::move(run)))
+        YRipInstallTilePaint(renderer, std::move(*pattern), space, color, side);
+    else
+        renderer.state.paint(side).sepNone = true;
 }
 
 void YRipSetTransfer(YRipRenderer& renderer, QabObj transfer) {

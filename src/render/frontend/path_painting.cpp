@@ -26,15 +26,15 @@ template <class Operation>
 bool usePath(YRipRenderer& renderer, Operation operation) {
     const auto dropPath = [&renderer] {
         YRipPathFree(renderer.path);
-        renderer.clipPending = false;
+        renderer.pendingClip.reset();
     };
     ScopeExit onFailure(dropPath);
     const bool goOn = operation();
-    if (renderer.textClip && textMode::clips(renderer.textMode)) {
+    if (renderer.text.isOpen && clips(renderer.text.mode)) {
         constexpr size_t longestTextClip = 1 << 21;  // tens of thousands of glyphs
-        require(renderer.textClipPath.elements.size() < longestTextClip, error::TooComplex);
+        require(renderer.text.clipPath.elements.size() < longestTextClip, error::TooComplex);
         spendWork(std::ssize(renderer.path.elements) * cost::edgePoint);
-        YRipPathAppendPath(renderer.textClipPath, renderer.path);
+        YRipPathAppendPath(renderer.text.clipPath, renderer.path);
     }
     onFailure.dismiss();
     dropPath();
@@ -105,35 +105,35 @@ void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box) {
     clipWithHardEdges(renderer);
 }
 
-void YRipTextBegin(YRipRenderer& renderer, int32_t mode, bool keepCTM) {
-    renderer.textMode = mode;
-    renderer.textClip = true;
-    renderer.savedAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias);
-    renderer.savedCTM = renderer.state.ctm;
+void YRipTextBegin(YRipRenderer& renderer, TextMode mode, bool keepCTM) {
+    renderer.text.mode = mode;
+    renderer.text.isOpen = true;
+    renderer.text.outerAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias);
+    renderer.text.outerCTM = renderer.state.ctm;
     if (!keepCTM) renderer.state.ctm = {};
 }
 
 bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule) {
-    renderer.clipRule = rule;
-    switch (textMode::paintingOf(renderer.textMode)) {
-        case textMode::Fill: return YRipFill(renderer, rule);
-        case textMode::Stroke: return YRipStroke(renderer);
-        case textMode::FillAndStroke: return YRipFillStroke(renderer, rule);
+    if (renderer.pendingClip) renderer.pendingClip = rule;
+    switch (paintingOf(renderer.text.mode)) {
+        case TextMode::Fill: return YRipFill(renderer, rule);
+        case TextMode::Stroke: return YRipStroke(renderer);
+        case TextMode::FillAndStroke: return YRipFillStroke(renderer, rule);
         default: return YRipClip(renderer);
     }
 }
 
 void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
-    renderer.textClip = false;
-    if (applyClip && textMode::clips(renderer.textMode)) {
+    renderer.text.isOpen = false;
+    if (applyClip && clips(renderer.text.mode)) {
         YRipPathFree(renderer.path);
-        std::swap(renderer.path, renderer.textClipPath);
+        std::swap(renderer.path, renderer.text.clipPath);
         YRipSetClipRule(renderer, YRipFillRule::NonZero);
         // Unlike any other empty path, text without glyphs clips everything away.
         usePath(renderer, [&] { return clipUnsnapped(renderer); });
     }
-    renderer.state.ctm = renderer.savedCTM;
-    renderer.params.antialias = renderer.savedAntialias;
+    renderer.state.ctm = renderer.text.outerCTM;
+    renderer.params.antialias = renderer.text.outerAntialias;
 }
 
 }  // namespace nimbrel

@@ -43,7 +43,7 @@ struct StrokePlan {
 /// With plain anti-aliasing, lines up to `widenedUpTo` pixels become half a pixel wide.
 StrokePlan planStroke(const YRipRenderer& renderer, const YRipScanTarget& target, double widenedUpTo) {
     StrokePlan plan{renderer.state, target};
-    if (renderer.textClip) return plan;
+    if (renderer.text.isOpen) return plan;
     if (!target.antialias) {
         plan.hairline = YRipLineIsThin(plan.pen, thinLine::aliased);
         if (plan.hairline) plan.pen.lineWidth = 0;
@@ -97,7 +97,7 @@ void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t heig
                        YRipSpanList& stroke) {
     YRipScanTarget target = targetOf(renderer, width, height, antialias);
     if (!strokeCanShow(renderer, target)) return YRipSpanListReset(stroke);
-    const bool keepsRulesCrisp = antialias && !renderer.textClip && !renderer.params.exactAntialias;
+    const bool keepsRulesCrisp = antialias && !renderer.text.isOpen && !renderer.params.exactAntialias;
     if (keepsRulesCrisp && YRipMatrixIsRectilinear(renderer.state.ctm) && YRipPathIsRectilinear(renderer.path))
         target.antialias = false;
     scanStroke(renderer.path, planStroke(renderer, target, thinLine::halfPixel), stroke);

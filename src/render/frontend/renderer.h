@@ -1,5 +1,5 @@
 // The renderer that every draw goes through. Drawing code calls the functions of front.h, which keep the state and
-// the current path and hand the painting to the virtual operations that a back end overrides.
+// the current path and hand the painting to the operations of a back end.
 #pragma once
 
 #include <optional>
@@ -8,6 +8,7 @@
 #include "raster/surfaces/device.h"
 #include "render/frontend/draw_params.h"
 #include "render/frontend/state.h"
+#include "render/frontend/text_mode.h"
 #include "support/bytes.h"
 
 struct QDImageAttrs;
@@ -55,16 +56,18 @@ struct YRipSoftMaskDesc {
     QabObj transfer{};  ///< a function, or null
 };
 
-/// Why a save or restore happens, for the back ends that mirror them on a device.
-enum class YRipNestMode : uint16_t {
-    Internal = 0,
-    ContentSave = 1,
-    ContentRestore = 2,
-    GroupEnd = 4,
-    InForm = 256,     ///< sticks until LeaveForm
-    LeaveForm = 512,  ///< only ever set, never held
+/// The text object that is open on a renderer, or the one before.
+struct TextObject {
+    bool isOpen = false;             ///< painted paths also join `clipPath` in the clipping modes
+    TextMode mode = TextMode::Fill;  ///< it outlasts the text object
+    YRipPath clipPath;
+    YRipMatrix outerCTM;  ///< from before the text object
+    bool outerAntialias = false;
 };
 
+/// A back end must say how it paints paths, shadings, images and glyph bitmaps, how it takes patterns, groups and soft
+/// masks, and bring its target up to date in `finish` if it paints on anything else. What it has no use for gets an
+/// empty body. The front end leaves out what paints nothing: an empty path, and the colourant None.
 class YRipRenderer {
 public:
     YRipRenderer(const YRipRenderer&) = delete;
@@ -75,71 +78,54 @@ public:
     virtual void flush() {}
     virtual void finish() {}
 
-    // These paint `path` and then, when `clipPending` is set, cut the clip to it and clear the flag. They leave the
-    // path alone, and answer false to stop the draw.
-    virtual bool fill(YRipFillRule) { return true; }
-    virtual bool stroke() { return true; }
-    virtual bool fillStroke(YRipFillRule) { return true; }
-    virtual bool clip() { return true; }
+    // These paint `path` and then, when there is a `pendingClip`, cut the clip to the path and reset the rule. They
+    // leave the path alone, and answer false to stop the draw.
+    virtual bool fill(YRipFillRule rule) = 0;
+    virtual bool stroke() = 0;
+    virtual bool fillStroke(YRipFillRule rule) = 0;
+    virtual bool clip() = 0;
 
-    virtual bool shFill(QabObj /*shading*/) { return true; }
+    virtual bool shFill(QabObj shading) = 0;
 
-    /// Null when there is nothing to draw.
-    virtual YRipImageHandle imageBegin(QabObj /*image*/) { return nullptr; }
+    /// Opens an image that is painted in batches. Null when there is nothing to draw, or when it is painted already.
+    virtual YRipImageHandle imageBegin(QabObj image) = 0;
     /// Paints the next batch of rows; false when none was left.
     virtual bool imageData(YRipImageState&) { return false; }
-    virtual void imageEnd(YRipImageState&) {}
-    virtual bool drawInlineImage(const QDImageAttrs&, ByteView /*samples*/, ByteView /*lookup*/) { return true; }
+    virtual bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) = 0;
 
-    virtual void fillMonoBitmap(const YRipGlyphBitmap&, bool /*polarity*/) {}
-    virtual void fillGrayBitmap(const YRipGlyphBitmap&, bool /*threeSamples*/) {}
+    virtual void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) = 0;
+    virtual void fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) = 0;
     /// Where the device box of a run of glyphs lies against the clip.
     virtual YRipTextRunPlace textRun(const YRipIRect&) { return YRipTextRunPlace::Inside; }
 
-    /// The renderer for a pattern's cell, or null. Destroying it ends the cell.
-    virtual std::unique_ptr<YRipRenderer> beginPatternCell(const YRipPatternCellDesc&) { return nullptr; }
-    /// On a cell renderer: gives up what has been drawn, as a pattern with its `desc` and `tile` set.
-    virtual YRipPattern takeTile() { return {}; }
-    /// Whether the back end can run a pattern's content by itself, so that YRipSetPatternPaint takes effect.
-    virtual bool hasSetPatternPaint() const { return false; }
+    /// The pattern that paints with a cell. Either the back end runs the content now and gives the finished tile, or it
+    /// keeps `run` in the pattern and runs it when a paint needs it. Nullopt when the cell cannot be drawn.
+    virtual std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                     YRipFormRunner run) = 0;
 
     /// The renderer for the group's content, or null. It stays this renderer's, and may be this renderer.
-    virtual YRipRenderer* beginGroup(const YRipGroupDesc&) { return nullptr; }
-    virtual void endGroup(YRipRenderer& /*group*/) {}
+    virtual YRipRenderer* beginGroup(const YRipGroupDesc& desc) = 0;
+    virtual void endGroup(YRipRenderer& group) = 0;
 
-    /// The renderer for a soft mask's content, or null.
-    virtual std::unique_ptr<YRipRenderer> beginSoftMask(const YRipSoftMaskDesc&) { return nullptr; }
-    /// On a soft-mask renderer: turns what has been drawn into the mask.
-    virtual void endSoftMask() {}
-    /// Takes the mask of an ended soft-mask renderer; null removes the mask.
-    virtual void setSoftMask(YRipRenderer* /*mask*/) {}
-    /// Whether the back end can run a mask's content by itself, so that setSoftMaskDict takes effect.
-    virtual bool hasSetSoftMaskDict() const { return false; }
-    virtual void setSoftMaskDict(const YRipSoftMaskDesc&, const YRipFormRunner&) {}
+    /// Puts a soft mask in force, whose content may be run now or when a paint needs it.
+    virtual void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) = 0;
 
+    // Called after the state is saved or restored, for the back ends that mirror it on a device.
     virtual void saveHook() {}
     virtual void restoreHook() {}
 
     YRipState state;
-    std::vector<YRipState> savedStates;
     QDDrawParams params;  ///< `colorSpace` is set whenever there is a colour context
-    QCColorContext* colorContext = nullptr;
-    YRipDevice* device = nullptr;
+    QCColorContext* const colorContext;
+    YRipDevice* const device;
     QDDrawClient* clientData = nullptr;
 
     YRipPath path;
-    bool clipPending = false;  ///< the next path operation also clips to `path`
-    YRipFillRule clipRule = YRipFillRule::NonZero;
-
-    bool textClip = false;  ///< a text object is open, so paths of the clipping modes are collected
-    int32_t textMode = 0;   ///< 0 to 7; it outlasts its text object
-    YRipPath textClipPath;
-    YRipMatrix savedCTM;  ///< from before the text object
-    bool savedAntialias = false;
+    std::optional<YRipFillRule> pendingClip;  ///< the next path operation also clips to `path`
+    TextObject text;
 
     bool glyphOutlines = false;  ///< glyphs must come as paths, not bitmaps
     bool snapRects = true;       ///< thin rectangles are snapped to whole pixels
-    YRipNestMode nestMode = YRipNestMode::Internal;
 
 protected:
     /// The renderer of a draw, in the default state. The derived class calls YRipSetInitialClip last.
@@ -147,6 +133,12 @@ protected:
 
     /// A renderer for content nested in `parent`, with its colour context, device and client.
     YRipRenderer(const YRipRenderer& parent, const QDDrawParams& drawParams, YRipState firstState);
+
+private:
+    friend void YRipGSave(YRipRenderer& renderer);
+    friend void YRipGRestore(YRipRenderer& renderer);
+
+    std::vector<YRipState> savedStates_;
 };
 
 }  // namespace nimbrel

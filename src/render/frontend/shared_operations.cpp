@@ -8,18 +8,14 @@ namespace nimbrel {
 YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const YRipGroupDesc& desc) {
     renderer.state.savedBase = renderer.params.baseMatrix;
     YRipGSave(renderer);
-    YRipSetNestMode(renderer, YRipNestMode::ContentSave);
     if (desc.matrix) YRipConcatCTM(renderer, *desc.matrix);
     renderer.params.baseMatrix = renderer.state.ctm;
     if (desc.bbox) YRipClipToBox(renderer, *desc.bbox);
-    YRipSetNestMode(renderer, YRipNestMode::Internal);
     return &renderer;
 }
 
 void YRipEndFormInPlace(YRipRenderer& renderer) {
-    YRipSetNestMode(renderer, YRipNestMode::GroupEnd);
     YRipGRestore(renderer);
-    YRipSetNestMode(renderer, YRipNestMode::Internal);
     renderer.params.baseMatrix = renderer.state.savedBase;
 }
 

@@ -10,15 +10,21 @@
 #include "geometry/stroke_state.h"
 #include "geometry/tile_lattice.h"
 #include "raster/scan/scan.h"
+#include "render/frontend/blend_mode.h"
 
 namespace nimbrel {
 
 class YRipRenderer;
 struct YRipShading;
 
-// The back ends define these two; the state only keeps them alive.
-struct YRipSoftMaskRecord;
-struct YRipTileRecord;
+// What a back end keeps of a soft mask or of a finished pattern cell. Each back end derives records of its own; the
+// state only keeps them alive.
+struct SoftMask {
+    virtual ~SoftMask() = default;
+};
+struct PatternTile {
+    virtual ~PatternTile() = default;
+};
 
 /// Draws the content of a pattern or a soft mask on a renderer. False when the draw was aborted.
 using YRipFormRunner = std::function<bool(YRipRenderer& target)>;
@@ -35,7 +41,7 @@ struct YRipPattern {
 
     YRipPatternCellDesc desc;  ///< Tile and Prepared
 
-    std::shared_ptr<const YRipTileRecord> tile;  ///< Tile
+    std::shared_ptr<const PatternTile> tile;  ///< Tile
 
     std::shared_ptr<YRipShading> shading;  ///< Shading; null paints nothing
 
@@ -63,12 +69,14 @@ struct YRipState : YRipStrokeState {
     bool strokeAdjust = false;
     float fillAlpha = 1;
     float strokeAlpha = 1;
-    int32_t blendMode = 0;  ///< 0 to 15, in the order of ISO 32000-1, 11.3.5
+    BlendMode blendMode = BlendMode::Normal;
     bool alphaIsShape = false;
     float smoothness = 0.005F;
     std::shared_ptr<const TransferTables> transfer;  ///< null for none
-    std::shared_ptr<YRipSoftMaskRecord> softMask;    ///< null for none
+    std::shared_ptr<SoftMask> softMask;              ///< null for none
     std::shared_ptr<const YRipSpanList> clip;        ///< null for none
+    /// The clip of the back ends that keep it as a path, in device pixels; null for none.
+    std::shared_ptr<const YRipPath> clipPath;
     YRipPaint fillPaint;
     YRipPaint strokePaint;
 

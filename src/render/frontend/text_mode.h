@@ -3,15 +3,26 @@
 
 #include <cstdint>
 
-namespace nimbrel::textMode {
+namespace nimbrel {
 
-enum : int32_t { Fill, Stroke, FillAndStroke, Invisible, ClipOnly = 7, Count };
+enum class TextMode : int32_t {
+    Fill,
+    Stroke,
+    FillAndStroke,
+    Invisible,
+    FillAndClip,
+    StrokeAndClip,
+    FillStrokeAndClip,
+    ClipOnly,
+};
 
-inline constexpr int32_t clipBit = 4;
+inline constexpr int32_t textModeCount = 8;
 
-constexpr bool clips(int32_t mode) { return mode & clipBit; }
+constexpr bool clips(TextMode mode) { return mode >= TextMode::FillAndClip; }
 
 /// Fill, Stroke, FillAndStroke or Invisible.
-constexpr int32_t paintingOf(int32_t mode) { return mode & ~clipBit; }
+constexpr TextMode paintingOf(TextMode mode) {
+    return clips(mode) ? TextMode{int32_t(mode) - int32_t(TextMode::FillAndClip)} : mode;
+}
 
-}  // namespace nimbrel::textMode
+}  // namespace nimbrel

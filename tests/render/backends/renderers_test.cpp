@@ -53,15 +53,10 @@ void paintGlyph(YRipRenderer& renderer, int32_t x, int32_t y) {
     YRipFillMonoBitmap(renderer, {bits.data(), 2, 2, x, y, 1}, true);
 }
 
-/// Sets a pattern by whichever route the back end offers.
 void setPattern(YRipRenderer& renderer, const YRipPatternCellDesc& desc, const YRipFormRunner& content) {
     const auto* rgb = QCColorContextGetRGBSpace(renderer.colorContext);
     const QCColorValue green{0, 65535, 0};
-    if (renderer.hasSetPatternPaint())
-        return YRipSetPatternPaint(renderer, {}, desc, content, rgb, green, YRipPaintSide::Fill);
-    const auto cell = YRipBeginPatternCell(renderer, desc);
-    content(*cell);
-    YRipSetTilingPattern(renderer, *cell, rgb, green, YRipPaintSide::Fill);
+    YRipSetPatternPaint(renderer, {}, desc, content, rgb, green, YRipPaintSide::Fill);
 }
 
 bool drawRedDot(YRipRenderer& cell) {

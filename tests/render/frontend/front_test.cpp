@@ -34,6 +34,16 @@ public:
     }
     bool clip() override { return finishWith('n'); }
 
+    bool shFill(QabObj) override { return true; }
+    YRipImageHandle imageBegin(QabObj) override { return nullptr; }
+    bool drawInlineImage(const QDImageAttrs&, ByteView, ByteView) override { return true; }
+    void fillMonoBitmap(const YRipGlyphBitmap&, bool) override {}
+    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
+    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc&, QabObj, YRipFormRunner) override { return {}; }
+    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }
+    void endGroup(YRipRenderer&) override { YRipEndFormInPlace(*this); }
+    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
+
     YRipSpanList filled;
     YRipSpanList stroked;
     std::string calls;
@@ -41,9 +51,9 @@ public:
 private:
     bool finishWith(char call) {
         calls += call;
-        if (std::exchange(clipPending, false)) {
+        if (const auto clipRule = std::exchange(pendingClip, std::nullopt)) {
             YRipSpanList spans;
-            YRipFillToSpans(*this, clipRule, size, size, params.antialias, spans);
+            YRipFillToSpans(*this, *clipRule, size, size, params.antialias, spans);
             YRipSetClipSpans(*this, std::move(spans));
         }
         return true;
@@ -65,7 +75,6 @@ struct Front : testing::Test {
 
 TEST_F(Front, AnInPlaceGroupIsUndoneByItsEnd) {
     YRipGRestore(renderer);
-    YRipSetNestMode(renderer, YRipNestMode::InForm);
     YRipBeginFormInPlace(renderer, {.matrix = YRipMatrix{2, 0, 0, 2, 3, 3}, .bbox = YRipRect{0, 10, 10, 0}});
     YRipSetCTM(renderer, {});
     EXPECT_EQ(YRipGetCTM(renderer), (YRipMatrix{2, 0, 0, 2, 3, 3}));
@@ -74,7 +83,6 @@ TEST_F(Front, AnInPlaceGroupIsUndoneByItsEnd) {
     EXPECT_FALSE(renderer.state.clip);
     EXPECT_EQ(YRipGetCTM(renderer), YRipMatrix{});
     EXPECT_EQ(YRipGetBaseMatrix(renderer), YRipMatrix{});
-    EXPECT_EQ(renderer.nestMode, YRipNestMode::InForm);
 }
 
 TEST_F(Front, SmallBoxesGrowByHalfAUnitOrHalfAPixel) {
@@ -104,7 +112,7 @@ TEST_F(Front, APendingClipNeverReachesTheNextPath) {
 }
 
 TEST_F(Front, ClippingTextCollectsItsGlyphs) {
-    const auto showText = [this](int32_t mode, std::initializer_list<float> glyphs) {
+    const auto showText = [this](TextMode mode, std::initializer_list<float> glyphs) {
         YRipTextBegin(renderer, mode, false);
         for (const float x : glyphs) {
             YRipAddRect(renderer, x, 0.5F, 3, 0.2F);
@@ -113,9 +121,9 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
         YRipTextEnd(renderer, true);
     };
     YRipSetCTM(renderer, {3, 0, 0, 3});
-    showText(3, {1});
+    showText(TextMode::Invisible, {1});
     EXPECT_FALSE(renderer.state.clip);
-    showText(4, {1, 11});
+    showText(TextMode::FillAndClip, {1, 11});
     EXPECT_EQ(textOf(*renderer.state.clip), "0:1-5 0:11-15");
     EXPECT_EQ(YRipGetCTM(renderer).a, 3);
 
@@ -123,7 +131,7 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
     YRipSetClipRule(renderer, nonZero);
     YRipClip(renderer);
     EXPECT_FALSE(renderer.state.clip->empty());
-    showText(7, {});
+    showText(TextMode::ClipOnly, {});
     EXPECT_TRUE(renderer.state.clip->empty());
     EXPECT_EQ(renderer.calls, "nffnn");
 }
@@ -132,7 +140,7 @@ TEST_F(Front, OpBuffersBuildPathsAndThinLongOnes) {
     const float operations[] = {6, 0, 0, 2, 3, 42, 9, 1, 5, 5, 4, 1, 2, 3, 4, 7, 3, 1};
     YRipAppendOpBuffer(renderer, operations);
     EXPECT_EQ(textOf(renderer.path), "0 0 m 2 0 l 2 3 l 0 3 l h 5 5 m 5 5 1 2 3 4 c h");
-    EXPECT_TRUE(renderer.clipPending && renderer.clipRule == YRipFillRule::EvenOdd);
+    EXPECT_EQ(renderer.pendingClip, YRipFillRule::EvenOdd);
 
     std::vector<float> polyline;
     for (int point = 0; point < 99; ++point) polyline.insert(polyline.end(), {2, point / 4.0F, 0});
@@ -213,8 +221,8 @@ TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
                    random() % 4 ? YRipMatrix{} : YRipMatrix{number(), number(), number(), number(), number()});
         YRipSetLineWidth(renderer, number());
         YRipSetMiterLimit(renderer, number());
-        YRipSetLineCap(renderer, round % 3);
-        YRipSetLineJoin(renderer, round / 3 % 3);
+        YRipSetLineCap(renderer, YRipLineCap{round % 3});
+        YRipSetLineJoin(renderer, YRipLineJoin{round / 3 % 3});
         const float dash[] = {number(), number(), number()};
         YRipSetDash(renderer, std::span(dash).first(random() % 4), number());
         YRipMoveTo(renderer, number(), number());
