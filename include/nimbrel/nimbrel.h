@@ -15,6 +15,7 @@
 #include <nimbrel/content_fonts.h>
 #include <nimbrel/content_forms.h>
 #include <nimbrel/content_images.h>
+#include <nimbrel/content_layout.h>
 #include <nimbrel/content_objects.h>
 #include <nimbrel/content_paths.h>
 #include <nimbrel/content_state.h>

@@ -5,8 +5,7 @@
 
 #include "edit/resources/colour_space.h"
 #include "edit/text/text.h"
-#include "objects/access.h"
-#include "objects/copy.h"
+#include "support/atoms.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -33,12 +32,6 @@ void addColorSpaces(DistinctObjects& spaces, const PaintedElement& element) {
     if (!element.gstate) return;
     spaces.add(element.gstate->fillColor.space);
     spaces.add(element.gstate->strokeColor.space);
-}
-
-/// A copy of a container has properties of its own, unless they are shared already: an object with a number may be a
-/// layer.
-QabObj copyOfProperties(QabObj properties) {
-    return isDict(properties) && !QabObjIsIndirect(properties) ? directCopyOf(properties) : properties;
 }
 
 }  // namespace
@@ -75,7 +68,7 @@ void QDEContainerRec::setContent(Ref<QDEContentRec> content) {
 
 Ref<QDEElementRec> QDEContainerRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
-    copy->properties = copyOfProperties(properties);
+    copy->properties = properties.copy();
     if (const QDEContentRec* inner = content()) copy->setContent(inner->copy());
     return copy;
 }

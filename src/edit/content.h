@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "edit/element.h"
-#include "edit/inline_object.h"
+#include "edit/property_list.h"
 
 struct QDEColorSpaceRec;
 
@@ -42,16 +42,11 @@ namespace nimbrel {
 /// An element with a tag and perhaps a property list: a container, a place, or the mark that begins a container.
 struct MarkedElement : QDEElementRec {
     QUAtom tag;
-    /// The null object for none.
-    QabObj properties;
-    /// Whether the property list stands in the content stream and not among the resources.
-    bool isInline;
-    /// Keeps a property list that was read from a content stream.
-    InlineObjectPtr propertiesOwner;
+    PropertyList properties;
 
 protected:
-    MarkedElement(QDEType type, QUAtom tag, QabObj properties, bool isInline)
-        : QDEElementRec(type), tag(tag), properties(properties), isInline(isInline) {}
+    MarkedElement(QDEType type, QUAtom tag, PropertyList properties)
+        : QDEElementRec(type), tag(tag), properties(std::move(properties)) {}
 };
 
 }  // namespace nimbrel
@@ -59,8 +54,8 @@ protected:
 /// A marked-content sequence.
 struct QDEContainerRec final : nimbrel::MarkedElement {
     static constexpr QDEType kind = QDETypeContainer;
-    explicit QDEContainerRec(QUAtom tag, QabObj properties = {}, bool isInline = false)
-        : MarkedElement(kind, tag, properties, isInline) {}
+    explicit QDEContainerRec(QUAtom tag, nimbrel::PropertyList properties = {})
+        : MarkedElement(kind, tag, std::move(properties)) {}
 
     /// Null until the container is given a content.
     nimbrel::Ref<QDEGroupRec> group;
@@ -75,8 +70,8 @@ struct QDEContainerRec final : nimbrel::MarkedElement {
 /// A marked-content point.
 struct QDEPlaceRec final : nimbrel::MarkedElement {
     static constexpr QDEType kind = QDETypePlace;
-    explicit QDEPlaceRec(QUAtom tag, QabObj properties = {}, bool isInline = false)
-        : MarkedElement(kind, tag, properties, isInline) {}
+    explicit QDEPlaceRec(QUAtom tag, nimbrel::PropertyList properties = {})
+        : MarkedElement(kind, tag, std::move(properties)) {}
 
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override { return nimbrel::copyOf(*this, flags); }
 };
@@ -86,8 +81,8 @@ namespace nimbrel {
 /// The begin of a marked-content sequence whose end is missing or still to come.
 struct BeginContainer final : MarkedElement {
     static constexpr QDEType kind = QDETypeBeginContainer;
-    explicit BeginContainer(QUAtom tag, QabObj properties = {}, bool isInline = false)
-        : MarkedElement(kind, tag, properties, isInline) {}
+    explicit BeginContainer(QUAtom tag, PropertyList properties = {})
+        : MarkedElement(kind, tag, std::move(properties)) {}
 
     Ref<QDEElementRec> copy(uint32_t flags) const override { return copyOf(*this, flags); }
 };

@@ -96,14 +96,9 @@ void QDEElementGetQuad(QDEElement element, QUFixedQuad* quad) {
 void QDEDefaultGState(QDEGraphicState* state, int32_t size) {
     guarded([&] {
         require(state != nullptr);
-        const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
-        const QDEGraphicState defaults = {
-            .setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet,
-            .fillColor = {.space = Ref(gray).release()},
-            .strokeColor = {.space = Ref(gray).release()},
-            .lineWidth = QUFixedOne,
-            .miterLimit = 10 * QUFixedOne};
-        copyAtMost(&defaults, sizeof defaults, state, size);
+        const GStatePtr defaults = defaultGState();
+        for (const QDEColorSpec* color : {&defaults->fillColor, &defaults->strokeColor}) color->space->acquire();
+        copyAtMost(defaults.get(), sizeof *defaults, state, size);
     });
 }
 

@@ -24,6 +24,9 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     const nimbrel::Ref<QDEContentRec>& obtainContent();
     void forgetContent() { content_ = nullptr; }
 
+    /// From the form's own space to that of the content that draws it.
+    QUFixedMatrix placement() const;
+
     /// The form's BBox on the page.
     QUFixedRect boundingBox() override;
     QUFixedRect contentBox() override;
@@ -31,8 +34,6 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 
 private:
-    /// From the form's own space to that of the content that draws it.
-    QUFixedMatrix placement() const;
     QUFixedQuad placed(const QUFixedRect& box, QUFixedRect& bounds) const;
 
     nimbrel::Ref<QDEContentRec> content_;

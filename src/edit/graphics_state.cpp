@@ -10,6 +10,7 @@
 
 #include "edit/resources/colour_space.h"
 #include "edit/resources/ext_gstate.h"
+#include "support/atoms.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -78,6 +79,15 @@ private:
 }  // namespace
 
 GStatePtr QDEGStateIntern(const QDEGraphicState& state) { return immortal<QDEGStateTable>().intern(state); }
+
+GStatePtr defaultGState() {
+    const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
+    return QDEGStateIntern({.setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet,
+                            .fillColor = {.space = gray.get()},
+                            .strokeColor = {.space = gray.get()},
+                            .lineWidth = QUFixedOne,
+                            .miterLimit = 10 * QUFixedOne});
+}
 
 void takeStateFromHost(GStatePtr& current, const QDEGraphicState& state, int32_t size) {
     const size_t compared = std::clamp<int64_t>(size, 0, sizeof state);

@@ -8,7 +8,7 @@ namespace nimbrel {
 
 void QDEInit() {
     QDEObjRegistryInit();
-    setClosingProc(QDEDocDetachObjects);
+    setClosingProc([](QabDoc doc) { QDEDocDetachObjects(doc); });
 }
 
 void QDEFin() {

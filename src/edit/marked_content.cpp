@@ -9,7 +9,7 @@ namespace {
 template <class T>
 QDEElement make(QUAtom tag, const QabObj* dict, QUBool isInline) {
     return guarded(
-        [&]() -> QDEElement { return QDEObjNew<T>(tag, dict ? *dict : nullObj, dict && isInline).release(); });
+        [&]() -> QDEElement { return QDEObjNew<T>(tag, PropertyList(dict ? *dict : nullObj, isInline)).release(); });
 }
 
 QUAtom tagOf(QDEElement element) {
@@ -23,20 +23,16 @@ void setTag(QDEElement element, QUAtom tag) {
 QUBool getProperties(QDEElement element, QabObj* dict, QUBool* isInline) {
     return guarded([&] {
         require(element != nullptr, error::WrongContentObject);
-        const auto& marked = checked<MarkedElement>(element);
-        setIfGiven(isInline, marked.isInline);
-        if (isNull(marked.properties)) return false;
-        setIfGiven(dict, marked.properties);
+        const PropertyList& properties = checked<MarkedElement>(element).properties;
+        setIfGiven(isInline, properties.isInline());
+        if (isNull(properties.object())) return false;
+        setIfGiven(dict, properties.object());
         return true;
     });
 }
 
 void setProperties(QDEElement element, const QabObj* dict, QUBool isInline) {
-    guarded([&] {
-        auto& marked = checked<MarkedElement>(element);
-        marked.properties = dict ? *dict : nullObj;
-        marked.isInline = dict && isInline;
-    });
+    guarded([&] { checked<MarkedElement>(element).properties = PropertyList(dict ? *dict : nullObj, isInline); });
 }
 
 QDEElement makeMarker(QDEType type) {

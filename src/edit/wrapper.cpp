@@ -78,6 +78,12 @@ private:
 
 QDEWrapperCache& cache() { return immortal<QDEWrapperCache>(); }
 
+void rebind(const Ref<Wrapper>& wrapper, QabObj object) {
+    const bool wasShared = cache().unshare(*wrapper);
+    attempt([&] { wrapper->QDEObjRebind(object); });
+    if (wasShared) shareWrapper(wrapper);
+}
+
 struct ScratchDocument {
     std::mutex lock;
     QabDocPtr doc;
@@ -103,8 +109,9 @@ void QDEScratchDocFin() {
     scratch().doc.reset();
 }
 
-void QDEDocDetachObjects(QabDoc doc) {
-    const std::vector<Ref<Wrapper>> wrappers = cache().of(doc);
+void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays) {
+    std::vector<Ref<Wrapper>> wrappers = cache().of(doc);
+    if (stays) std::erase_if(wrappers, [&](const Ref<Wrapper>& wrapper) { return stays(wrapper->object); });
     if (wrappers.empty()) return;
     const QabDoc target = QDEScratchDocGet();
     if (doc == target) return;
@@ -112,13 +119,13 @@ void QDEDocDetachObjects(QabDoc doc) {
     static std::mutex copying;
     const std::lock_guard lock(copying);
     QabObjClearCopyTbl(target);
-    for (const Ref<Wrapper>& wrapper : wrappers) {
-        const QabObj copy = valueOr(nullObj, [&] { return QabCopyTblLookup(wrapper->object, target); });
-        const bool wasShared = cache().unshare(*wrapper);
-        attempt([&] { wrapper->QDEObjRebind(copy); });
-        if (wasShared) shareWrapper(wrapper);
-    }
+    for (const Ref<Wrapper>& wrapper : wrappers)
+        rebind(wrapper, valueOr(nullObj, [&] { return QabCopyTblLookup(wrapper->object, target); }));
     QabObjClearCopyTbl(target);
+}
+
+void QDEDocRenumberObjects(QabDoc doc, const ObjectRenumbering& renumbering) {
+    for (const Ref<Wrapper>& wrapper : cache().of(doc)) rebind(wrapper, renumbering(wrapper->object));
 }
 
 Wrapper::Wrapper(QDEType type, QabObj object) : QDEObjectRec(type), object(object) { cache().add(*this); }

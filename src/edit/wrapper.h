@@ -3,6 +3,7 @@
 
 #include <nimbrel/objects.h>
 
+#include "document/attachments.h"
 #include "edit/object.h"
 
 namespace nimbrel {
@@ -34,8 +35,12 @@ Ref<T> QDEWrapperCacheLookup(QabObj object) {
     return Ref<T>::adopt(static_cast<T*>(wrapper.release()));
 }
 
-/// Moves the wrappers of a document's objects to copies in the scratch document, before those objects go.
-void QDEDocDetachObjects(QabDoc doc);
+/// Moves the wrappers of a document's objects to copies in the scratch document, before those objects go. With `stays`,
+/// only those for which it answers false.
+void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays = nullptr);
+
+/// Follows the objects of a document to their new numbers.
+void QDEDocRenumberObjects(QabDoc doc, const ObjectRenumbering& renumbering);
 
 /// Owns the objects of elements that belong to no document yet. It is made on first use.
 QabDoc QDEScratchDocGet();

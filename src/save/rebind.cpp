@@ -7,6 +7,7 @@
 #include "content/page/progressive.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
+#include "edit/wrapper.h"
 #include "fonts/font_engine.h"
 #include "objects/write/rebind.h"
 #include "text/word_finder.h"
@@ -76,6 +77,10 @@ void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained) {
 }
 
 void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
+    const auto isMapped = [&](QabObj old) {
+        return handle::isIndirect(old) && handle::number(old) < numberMap.size() && numberMap[handle::number(old)] != 0;
+    };
+    QDEDocDetachObjects(doc->objects, isMapped);
     dropCachedRecords(doc);
     QabDocRebindToSavedFile(doc->objects, doc->file);
     doc->objects->sideFile.reset();
@@ -83,10 +88,10 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
     rereadPages(doc);
 
     const ObjectRenumbering renumbering = [&](QabObj old) {
-        const bool isMapped = handle::isIndirect(old) && handle::number(old) < numberMap.size();
-        return isMapped ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
+        return isMapped(old) ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
     };
     doc->attachments.objectsRenumbered(renumbering);
+    QDEDocRenumberObjects(doc->objects, renumbering);
 }
 
 }  // namespace nimbrel

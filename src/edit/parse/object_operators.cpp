@@ -30,27 +30,19 @@ Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, QabObj space) {
                                                  : Ref(parser.resources.colorSpace(*name));
 }
 
-struct Properties {
-    QabObj object;
-    /// Null for those of the resources.
-    InlineObjectPtr owner;
-};
-
 /// A list that is missing among the resources is left out.
-Properties popProperties(QDEParser& parser) {
+PropertyList popProperties(QDEParser& parser) {
     const QabObj operand = QDContentPopDictOperand(QDEScratchDocGet(), parser.operands);
     if (const auto name = asName(operand))
-        return {get(get(parser.resources.dictionary(), "Properties"_atom), *name), nullptr};
+        return PropertyList(get(get(parser.resources.dictionary(), "Properties"_atom), *name));
     return {operand, parser.keep(operand)};
 }
 
 template <class Element>
 Ref<Element> markedElement(QDEParser& parser) {
-    const Properties properties = popProperties(parser);
+    PropertyList properties = popProperties(parser);
     const QUAtom tag = parser.operands.popName();
-    auto element = QDEObjNew<Element>(tag, properties.object, /*isInline=*/properties.owner != nullptr);
-    element->propertiesOwner = properties.owner;
-    return element;
+    return QDEObjNew<Element>(tag, std::move(properties));
 }
 
 template <size_t count>

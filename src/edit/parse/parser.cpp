@@ -143,8 +143,7 @@ void QDEParser::endMarkedContent() {
     openMarks_.pop_back();
 
     const auto& mark = static_cast<const BeginContainer&>(**begin);
-    auto container = QDEObjNew<QDEContainerRec>(mark.tag, mark.properties, mark.isInline);
-    container->propertiesOwner = mark.propertiesOwner;
+    auto container = QDEObjNew<QDEContainerRec>(mark.tag, mark.properties);
     auto inner = QDEObjNew<QDEContentRec>();
     inner->elements.assign(std::make_move_iterator(begin + 1), std::make_move_iterator(elements_.end()));
     container->setContent(std::move(inner));

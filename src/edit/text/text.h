@@ -15,7 +15,7 @@ struct QDEFontRec;
 namespace nimbrel {
 
 /// What the glyph of a code stands for: one to three Unicode values.
-struct GlyphText {
+struct GlyphMeaning {
     uint16_t code;
     uint16_t count;
     uint32_t values[3];
@@ -44,7 +44,7 @@ struct QDETextItemRec final : QDEObjectRec {
     nimbrel::Ref<QDEFontRec> font;
     nimbrel::Bytes codes;
     /// What the glyphs of a string that a host has added stand for.
-    std::vector<nimbrel::GlyphText> glyphTexts;
+    std::vector<nimbrel::GlyphMeaning> glyphTexts;
 
     /// The number of codes, once it has been asked for; -1 until then. Whoever changes the codes or the font says -1
     /// again.

@@ -1,7 +1,7 @@
-// Whether elements are part of layers, and whether those show.
+#include "edit/layers.h"
+
 #include "edit/form.h"
 #include "edit/images/image.h"
-#include "features/layers/visibility.h"
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -13,15 +13,6 @@ QabObj xobjectOf(QDEElementRec& element) {
     const auto* form = as<QDEFormRec>(&element);
     const auto& xobject = image ? image->xobject : form ? form->xobject : Ref<QDEXObjectRec>();
     return xobject ? xobject->object : nullObj;
-}
-
-/// The group or membership dictionary that an element is marked with; null for none.
-QabObj layerOf(QDEElementRec& element) {
-    if (const auto* container = as<QDEContainerRec>(&element)) {
-        const bool isLayer = container->tag == atom::OC && !container->isInline && isDict(container->properties);
-        return isLayer ? container->properties : nullObj;
-    }
-    return getDict(xobjectOf(element), atom::OC).value_or(nullObj);
 }
 
 /// Gives the layers of the containers around an element, outermost first. Returns false when it is not in the content.
@@ -40,24 +31,33 @@ bool findEnclosingLayers(const QDEContentRec& content, const QDEElementRec& elem
     return false;
 }
 
-bool isVisible(QabObj layer, QDOCContext context) {
-    return isNull(layer) || QDOCMDIsCurrentlyVisible(QDOCMDGetFromQabObj(layer), context);
-}
-
 /// Puts everything in a container into a new one that is marked with the layer.
 void moveIntoLayer(QDEContainerRec& container, QabObj layer) {
-    auto marked = QDEObjNew<QDEContainerRec>(atom::OC, layer);
+    auto marked = QDEObjNew<QDEContainerRec>(atom::OC, PropertyList(layer));
     marked->setContent(Ref(container.content()));
     auto content = QDEObjNew<QDEContentRec>();
     content->elements.push_back(std::move(marked));
     container.setContent(std::move(content));
 }
 
+}  // namespace
+
+QabObj layerOf(QDEElementRec& element) {
+    if (const auto* container = as<QDEContainerRec>(&element)) {
+        const PropertyList& list = container->properties;
+        return container->tag == atom::OC && !list.isInline() && isDict(list.object()) ? list.object() : nullObj;
+    }
+    return getDict(xobjectOf(element), atom::OC).value_or(nullObj);
+}
+
+bool isLayerVisible(QabObj layer, QDOCContext context) {
+    return isNull(layer) || QDOCMDIsCurrentlyVisible(QDOCMDGetFromQabObj(layer), context);
+}
+
 bool isLayerDict(QabObj dict) {
     return isName(get(dict, atom::Type), "OCG"_atom) || isName(get(dict, atom::Type), "OCMD"_atom);
 }
 
-}  // namespace
 }  // namespace nimbrel
 
 using namespace nimbrel;
@@ -87,7 +87,7 @@ void QDEElementRemoveOCMD(QDEElement element) {
         const QabObj layer = layerOf(record);
         if (isNull(layer)) return;
         if (auto* container = as<QDEContainerRec>(&record)) {
-            if (isLayerDict(layer)) container->properties = makeDict(QabObjGetDoc(layer));
+            if (isLayerDict(layer)) container->properties = PropertyList(makeDict(QabObjGetDoc(layer)));
         } else {
             QabDictRemove(xobjectOf(record), atom::OC);
         }
@@ -100,6 +100,6 @@ QUBool QDEElementIsCurrentlyVisible(QDEElement element, QDEContent content, QDOC
         std::vector<QabObj> layers;
         if (const auto* around = checkedOrNull<QDEContentRec>(content)) findEnclosingLayers(*around, record, layers);
         layers.push_back(layerOf(record));
-        return std::ranges::all_of(layers, [&](QabObj layer) { return isVisible(layer, context); });
+        return std::ranges::all_of(layers, [&](QabObj layer) { return isLayerVisible(layer, context); });
     });
 }

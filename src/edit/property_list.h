@@ -1,0 +1,33 @@
+// The property lists of marked content.
+#pragma once
+
+#include "edit/inline_object.h"
+#include "edit/resources/xobject.h"
+
+namespace nimbrel {
+
+/// A property list, or none.
+class PropertyList {
+public:
+    PropertyList() = default;
+    /// A list that belongs to a document, or the null object.
+    explicit PropertyList(QabObj list, bool isInline = false);
+    /// A list that was read from a content stream.
+    PropertyList(QabObj list, InlineObjectPtr owner) : isInline_(true), inline_(list), owner_(std::move(owner)) {}
+
+    /// The null object for none.
+    QabObj object() const { return shared_ ? shared_->object : inline_; }
+    /// Whether the list stands in the content stream and not among the resources.
+    bool isInline() const { return isInline_; }
+
+    /// A list of its own, unless the object has a number: it may be a layer then, which others refer to.
+    PropertyList copy() const;
+
+private:
+    bool isInline_ = false;
+    Ref<QDEXObjectRec> shared_;
+    QabObj inline_{};
+    InlineObjectPtr owner_;
+};
+
+}  // namespace nimbrel
