@@ -2,6 +2,7 @@
 #ifndef NIMBREL_CONTENT_ELEMENTS_H
 #define NIMBREL_CONTENT_ELEMENTS_H
 
+#include <nimbrel/content_images.h>
 #include <nimbrel/content_objects.h>
 #include <nimbrel/content_state.h>
 #include <nimbrel/geometry.h>
@@ -58,6 +59,18 @@ NIMBREL_API void QDEContentGetAttrs(QDEContent content, QDEContentAttrs* attrs, 
 
 /** Returns the space that the content's resources name DefaultGray, DefaultRGB or DefaultCMYK; null for none. */
 NIMBREL_API QDEColorSpace QDEContentGetDefaultColorSpace(QDEContent content, QUAtom name);
+
+/** What QDEContentToQabObj writes a content for. */
+enum {
+    QDEWriteForPage = 0x1,
+    QDEWriteForForm = 0x2,       /**< The stream becomes a form XObject, with the box and the matrix of `attrs`. */
+    QDEWriteKeepRuns = 0x800000, /**< Leaves the runs of texts as they are, and does not join those that can be. */
+};
+
+/** Writes a content into a new stream of `doc`, which the filters encode, and gives the stream and a new dictionary of
+ *  the resources that it names. `attrs`, of `size` bytes, and `filters` may be null. */
+NIMBREL_API void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttrs* attrs, int32_t size,
+                                    QabDoc doc, const QDEFilterArray* filters, QabObj* contents, QabObj* resources);
 
 /** What QDEContentGetResources collects. */
 enum {

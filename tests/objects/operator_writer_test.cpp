@@ -1,5 +1,7 @@
 #include "objects/write/operator_writer.h"
 
+#include <nimbrel/geometry.h>
+
 #include <limits>
 
 #include "common/document_fixture.h"
@@ -33,6 +35,13 @@ TEST(OperatorWriter, WritesNumbersAsPlainRoundedDecimals) {
     appendDecimal(text, -endless, 4);
     EXPECT_EQ(std::stod(text), -huge);
     EXPECT_EQ(text.find_first_not_of("-0123456789"), text.npos);
+}
+
+TEST(OperatorWriter, KeepsTheDigitsThatANumberHolds) {
+    OperatorWriter out({.decimals = OperatorWriter::asFloat});
+    out.op("f", 22.651001F, 1234.5F, 1 / 3.F, -1e-5F, 3e9F);
+    for (const double value : {0.1, -0.2, 100.5, 1 / 65536., 32767.99}) out.fixed(FloatToQUFixed(value));
+    EXPECT_EQ(out.text(), "22.651001 1234.5 0.33333334 -0.00001 3000000000 f 0.1 -0.2 100.5 0.00002 32767.99 ");
 }
 
 TEST(OperatorWriter, EscapesWhatWouldEndAnOperand) {

@@ -1,5 +1,6 @@
 // The operators of the general graphics state (ISO 32000-1, 8.4.4).
 #include "edit/parse/operators.h"
+#include "edit/resources/operator_entries.h"
 #include "objects/access.h"
 
 namespace nimbrel::parse {
@@ -11,31 +12,9 @@ void addDashLength(QDEDash& dash, QUFixed length) {
     dash.lengths[dash.count++] = length;
 }
 
-/// Reads [[lengths] phase].
-std::optional<QDEDash> readDash(QabObj entry) {
-    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
-    if (!phase || !isArray(at(entry, 0))) return std::nullopt;
-    QDEDash dash{.phase = *phase};
-    for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asFixed(length).value_or(0));
-    return dash;
-}
-
-/// The entries of a parameter dictionary that operators set too. Those operators can still override them.
-void takeOperatorEntries(QDEParser& parser, QabObj dict) {
-    QDEGraphicState& paint = parser.state().changePaint();
-    const auto take = [&](auto& field, const auto& value, uint32_t flag) {
-        if (!value) return;
-        field = *value;
-        paint.setFlags |= flag;
-    };
-    take(paint.lineWidth, getFixed(dict, "LW"_atom), QDELineWidthSet);
-    take(paint.lineCap, getInt(dict, "LC"_atom), QDELineCapSet);
-    take(paint.lineJoin, getInt(dict, "LJ"_atom), QDELineJoinSet);
-    take(paint.miterLimit, getFixed(dict, "ML"_atom), QDEMiterLimitSet);
-    take(paint.flatness, getFixed(dict, "FL"_atom), QDEFlatnessSet);
-    take(paint.renderIntent, getName(dict, "RI"_atom), QDERenderIntentSet);
-    take(paint.dash, readDash(get(dict, atom::D)), QDEDashSet);
-
+/// What a parameter dictionary sets although operators can override it.
+void takeParameters(QDEParser& parser, QabObj dict) {
+    takeOperatorEntries(parser.state().changePaint(), dict);
     const QabObj font = get(dict, atom::Font);
     if (!isDict(at(font, 0))) return;
     parser.state().font = parser.resources.font(at(font, 0));
@@ -91,7 +70,7 @@ void setExtGState(QDEParser& parser) {
     auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
     paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));
     paint.setFlags |= QDEExtGStateSet;
-    takeOperatorEntries(parser, dict);
+    takeParameters(parser, dict);
 }
 
 }  // namespace nimbrel::parse

@@ -1,5 +1,7 @@
 #include "objects/write/operator_writer.h"
 
+#include <nimbrel/geometry.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -30,6 +32,16 @@ void appendScaled(std::string& text, uint64_t scaled, int decimals, bool padded)
     text += '.';
     if (whole < 0) text.append(-whole, '0');
     text.append(digits + std::max(whole, 0), end - digits - std::max(whole, 0));
+}
+
+/// As many digits as it takes to read the same float again.
+void appendFloat(std::string& text, float value) {
+    // Smaller numbers would take a long row of zeros, and larger ones have no decimals anyway.
+    constexpr float least = 1e-4F, most = 1e7F;
+    const float magnitude = std::abs(value);
+    if (!(magnitude >= least && magnitude < most)) return appendDecimal(text, value, mostDecimals);
+    char digits[32];
+    text.append(digits, std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed).ptr - digits);
 }
 
 void appendString(std::string& text, std::string_view bytes) {
@@ -71,7 +83,27 @@ OperatorWriter& OperatorWriter::integer(int64_t value) {
 }
 
 OperatorWriter& OperatorWriter::number(double value, int decimals) {
-    appendDecimal(text_, value, decimals, style_.padded);
+    if (decimals == asFloat)
+        appendFloat(text_, float(value));
+    else
+        appendDecimal(text_, value, decimals, style_.padded);
+    text_ += ' ';
+    return *this;
+}
+
+OperatorWriter& OperatorWriter::fixed(QUFixed value) {
+    constexpr int enoughDecimals = 5;
+    constexpr int64_t powers[] = {1, 10, 100, 1000, 10000, 100000};
+    const int64_t magnitude = std::abs(int64_t(value));
+    int decimals = 0;
+    int64_t scaled = 0;
+    for (;; ++decimals) {
+        const int64_t power = powers[decimals];
+        scaled = (magnitude * power + QUFixedOne / 2) / QUFixedOne;
+        if (decimals == enoughDecimals || (scaled * QUFixedOne + power / 2) / power == magnitude) break;
+    }
+    if (value < 0) text_ += '-';
+    appendScaled(text_, scaled, decimals, /*padded=*/false);
     text_ += ' ';
     return *this;
 }

@@ -20,8 +20,11 @@ void appendDecimal(std::string& text, double value, int decimals, bool padded = 
 
 class OperatorWriter {
 public:
+    /// As many decimals as it takes to read the same float again, and at most nine.
+    static constexpr int asFloat = -1;
+
     struct Style {
-        /// How many decimals numbers get.
+        /// How many decimals numbers get; may be asFloat.
         int decimals = 4;
         /// Keeps trailing zeros.
         bool padded = false;
@@ -34,12 +37,15 @@ public:
 
     const std::string& text() const { return text_; }
     bool empty() const { return text_.empty(); }
+    void clear() { text_.clear(); }
 
     // Operands. Each is followed by a blank.
 
     OperatorWriter& integer(int64_t value);
     OperatorWriter& number(double value) { return number(value, style_.decimals); }
     OperatorWriter& number(double value, int decimals);
+    /// As few decimals as give the same fixed-point number when they are read.
+    OperatorWriter& fixed(QUFixed value);
     OperatorWriter& name(QUAtom name);
     OperatorWriter& string(std::string_view bytes);
     OperatorWriter& numbers(std::span<const double> array);
@@ -66,11 +72,15 @@ public:
     OperatorWriter& save() { return op("q"); }
     OperatorWriter& restore() { return op("Q"); }
 
-    /// Takes any record of six numbers in the order of a PDF matrix.
+    /// Writes any record of six numbers in the order of a PDF matrix, and then the operator.
+    template <class Matrix>
+    OperatorWriter& matrixOp(std::string_view name, const Matrix& matrix) {
+        const auto [a, b, c, d, e, f] = matrix;
+        return linear(a).linear(b).linear(c).linear(d).op(name, e, f);
+    }
     template <class Matrix>
     OperatorWriter& concat(const Matrix& matrix) {
-        const auto [a, b, c, d, e, f] = matrix;
-        return linear(a).linear(b).linear(c).linear(d).op("cm", e, f);
+        return matrixOp("cm", matrix);
     }
 
     /// Draws the XObject of that name.

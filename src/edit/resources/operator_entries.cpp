@@ -1,0 +1,39 @@
+#include "edit/resources/operator_entries.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+namespace {
+
+/// Reads [[lengths] phase].
+std::optional<QDEDash> readDash(QabObj entry) {
+    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
+    if (!phase || !isArray(at(entry, 0))) return std::nullopt;
+    QDEDash dash{.phase = *phase};
+    // As many as the operator takes.
+    dash.count = int32_t(std::min(lengthOf(at(entry, 0)), size_t{10}));
+    for (int32_t i = 0; i < dash.count; ++i) dash.lengths[i] = asFixed(at(at(entry, 0), i)).value_or(0);
+    return dash;
+}
+
+}  // namespace
+
+void takeOperatorEntries(QDEGraphicState& state, QabObj dictionary) {
+    const auto take = [&](auto& field, const auto& value, uint32_t flag) {
+        if (!value) return;
+        field = *value;
+        state.setFlags |= flag;
+    };
+    take(state.lineWidth, getFixed(dictionary, "LW"_atom), QDELineWidthSet);
+    take(state.lineCap, getInt(dictionary, "LC"_atom), QDELineCapSet);
+    take(state.lineJoin, getInt(dictionary, "LJ"_atom), QDELineJoinSet);
+    take(state.miterLimit, getFixed(dictionary, "ML"_atom), QDEMiterLimitSet);
+    take(state.flatness, getFixed(dictionary, "FL"_atom), QDEFlatnessSet);
+    take(state.renderIntent, getName(dictionary, "RI"_atom), QDERenderIntentSet);
+    take(state.dash, readDash(get(dictionary, atom::D)), QDEDashSet);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <nimbrel/content_state.h>
+
+namespace nimbrel {
+
+/// Takes over the entries of a parameter dictionary that operators set too: the line parameters, the flatness and the
+/// rendering intent. Later operators override them.
+void takeOperatorEntries(QDEGraphicState& state, QabObj dictionary);
+
+}  // namespace nimbrel

@@ -1,0 +1,114 @@
+#include "edit/write/content_writer.h"
+
+#include <cstring>
+
+#include "document/number_arrays.h"
+#include "edit/resources/colour_space.h"
+#include "edit/write/element_writer.h"
+#include "objects/streams/stream.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+/// Small dictionaries stand in their page's.
+constexpr size_t mostDirectResources = 32;
+
+QabObj formDict(QabDoc doc, const QDEContentAttrs* attributes) {
+    const QabObj dict = makeDict(doc, {{atom::Subtype, makeName(atom::Form)}});
+    if (!attributes) return dict;
+    QabDictPut(dict, atom::BBox, QDFixedRectToArray(doc, /*indirect=*/false, &attributes->formBBox));
+    if (attributes->flags & QDEContentHasFormMatrix) {
+        const auto [a, b, c, d, h, v] = attributes->formMatrix;
+        const QabObj matrix = makeArray(doc);
+        for (const QUFixed entry : {a, b, c, d, h, v}) append(matrix, makeFixed(entry));
+        QabDictPut(dict, atom::Matrix, matrix);
+    }
+    return dict;
+}
+
+/// One value, or an array of them for several filters. The null object when all are null.
+QabObj oneOrMany(QabDoc doc, std::span<const QDEFilterSpec> filters, QabObj QDEFilterSpec::*value) {
+    if (std::ranges::all_of(filters, [&](const QDEFilterSpec& filter) { return isNull(filter.*value); }))
+        return nullObj;
+    if (filters.size() == 1) return filters.front().*value;
+    const QabObj array = makeArray(doc);
+    for (const QDEFilterSpec& filter : filters) append(array, filter.*value);
+    return array;
+}
+
+/// Puts the filters into the dictionary of a stream, and returns the parameters of their encoders.
+QabObj putFilters(QabDoc doc, QabObj dict, std::span<const QDEFilterSpec> filters) {
+    if (filters.empty()) return nullObj;
+    QabObj names = makeName(filters.front().name);
+    if (filters.size() > 1) {
+        names = makeArray(doc);
+        for (const QDEFilterSpec& filter : filters) append(names, makeName(filter.name));
+    }
+    QabDictPut(dict, atom::Filter, names);
+    const QabObj decodeParms = oneOrMany(doc, filters, &QDEFilterSpec::decodeParms);
+    if (!isNull(decodeParms))
+        QabDictPut(dict, atom::DecodeParms, filters.size() > 1 ? decodeParms : makeArray(doc, {decodeParms}));
+    return oneOrMany(doc, filters, &QDEFilterSpec::encodeParms);
+}
+
+/// Higher levels take much longer and hardly make content smaller.
+int32_t flateLevelFor(size_t length) {
+    constexpr size_t veryLong = 3 << 20;
+    return length <= veryLong ? 5 : 1;
+}
+
+void addDefaultSpace(ResourceNamer& resources, QUAtom name, const QDEColorSpaceRec* space) {
+    if (space) resources.add(atom::ColorSpace, name, space->object);
+}
+
+QabObj makeResources(QabDoc doc, const ResourceNamer& resources) {
+    const QabObj dict = resources.size() > mostDirectResources ? makeIndirectDict(doc) : makeDict(doc);
+    const QabObj procSet = makeArray(doc);
+    for (const char* name : {"PDF", "Text", "ImageB", "ImageC", "ImageI"}) append(procSet, makeName(atomOf(name)));
+    QabDictPut(dict, "ProcSet"_atom, procSet);
+    resources.putInto(dict);
+    return dict;
+}
+
+}  // namespace
+
+WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDEContentAttrs* attributes, QabDoc target,
+                               std::span<const QDEFilterSpec> filters, std::optional<ObjectId> keyOwner) {
+    // Resources that several elements share are copied once, but not once for all times: they may change.
+    QabObjClearCopyTbl(target);
+    const ScopeExit forgetCopies([&] { QabObjClearCopyTbl(target); });
+
+    ElementWriter elements(flags, target);
+    elements.QDEContentWriteElems(content);
+    elements.finish();
+    addDefaultSpace(elements.resources(), atom::DefaultGray, content.defaultGray.get());
+    addDefaultSpace(elements.resources(), atom::DefaultRGB, content.defaultRGB.get());
+    addDefaultSpace(elements.resources(), "DefaultCMYK"_atom, content.defaultCMYK.get());
+
+    const QabObj dict = (flags & writeKind) == QDEWriteForForm ? formDict(target, attributes) : makeDict(target);
+    QabObj encodeParms = putFilters(target, dict, filters);
+    const std::string& text = elements.text();
+    if (filters.size() == 1 && filters[0].name == atom::FlateDecode) encodeParms = makeInt(flateLevelFor(text.size()));
+    MemoryStream source(asBytes(text));
+    const QabObj stream = QabNewStreamEx(target, source, /*encode=*/true, dict, encodeParms, /*length=*/-1, keyOwner);
+    return {stream, makeResources(target, elements.resources())};
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttrs* attrs, int32_t size, QabDoc doc,
+                        const QDEFilterArray* filters, QabObj* contents, QabObj* resources) {
+    guarded([&] {
+        require(doc && contents && resources);
+        QDEContentAttrs given{};
+        if (attrs) std::memcpy(&given, attrs, std::clamp<size_t>(std::max(size, 0), 0, sizeof given));
+        const auto written =
+            QDEContentWrite(checked<QDEContentRec>(content), flags, attrs ? &given : nullptr, doc,
+                            filters ? hostArray(filters->filters, filters->count) : std::span<const QDEFilterSpec>());
+        *contents = written.stream;
+        *resources = written.resources;
+    });
+}

@@ -1,0 +1,184 @@
+#include "edit/write/element_writer.h"
+
+#include <array>
+
+#include "objects/copy.h"
+
+namespace nimbrel {
+namespace {
+
+/// A resource as the target's Resources may refer to it.
+QabObj adoptResource(QabObj resource, QabDoc target) {
+    if (isName(resource)) return resource;
+    if (QabObjGetDocOrNull(resource) != target) return QabCopyTblLookup(resource, target);
+    return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target, /*deep=*/false);
+}
+
+const char* paintOperator(uint32_t paintOp) {
+    const bool strokes = paintOp & QDEPathStroke;
+    if (paintOp & QDEPathEvenOddFill) return strokes ? "B*" : "f*";
+    if (paintOp & QDEPathFill) return strokes ? "B" : "f";
+    return strokes ? "S" : "n";
+}
+
+void writeSegment(OperatorWriter& out, uint32_t code, std::span<const float> coordinates) {
+    constexpr const char* operators[] = {"m", "l", "c", "v", "y", "re", "h"};
+    if (code >= std::size(operators)) return;
+    for (const float coordinate : coordinates) out.number(coordinate);
+    out.op(operators[code]);
+}
+
+void writeMappedRect(OperatorWriter& out, const Affine& matrix, std::span<const float> rect) {
+    const Quad corners =
+        matrix.map(rectangleCorners(rect[0], rect[1], double(rect[0]) + rect[2], double(rect[1]) + rect[3]));
+    const bool staysUpright = (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0);
+    if (staysUpright) {
+        const YRipPoint size = corners[2] - corners[0];
+        out.op("re", corners[0].x, corners[0].y, size.x, size.y);
+        return;
+    }
+    for (const YRipPoint& corner : corners) out.op(&corner == &corners[0] ? "m" : "l", corner.x, corner.y);
+    out.op("h");
+}
+
+/// Writes the outline of a path in the space of its content.
+void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
+    const Affine matrix = toAffine(path.realMatrix);
+    path.forEachSegment([&](const PathSegment& segment) {
+        if (segment.code == QDERect) return writeMappedRect(out, matrix, segment.coordinates);
+        std::array<float, 6> mapped;
+        for (size_t i = 0; i < segment.coordinates.size(); i += 2) {
+            const YRipPoint point = matrix.map(YRipPoint{segment.coordinates[i], segment.coordinates[i + 1]});
+            mapped[i] = float(point.x);
+            mapped[i + 1] = float(point.y);
+        }
+        writeSegment(out, segment.code, std::span(mapped).first(segment.coordinates.size()));
+    });
+}
+
+}  // namespace
+
+ElementWriter::ElementWriter(uint32_t flags, QabDoc target)
+    : flags_(flags),
+      target_(target),
+      resources_(nullObj, [target](QabObj resource) { return adoptResource(resource, target); }),
+      state_(out_, resources_, (flags & writeKind) == QDEWriteForForm ? StartState::Inherited : StartState::Known),
+      texts_(out_, resources_, state_) {}
+
+void ElementWriter::QDEContentWriteElems(const QDEContentRec& content) {
+    const ContentLevel level;
+    for (const Ref<QDEElementRec>& element : content.elements) QDEWriteElem(*element);
+}
+
+void ElementWriter::QDEWriteElem(QDEElementRec& element) {
+    switch (element.type) {
+        case QDETypeText: return writeText(static_cast<const QDETextRec&>(element));
+        case QDETypePath: return QDEWritePath(static_cast<const QDEPathRec&>(element));
+        case QDETypeImage: return QDEWriteImage(static_cast<QDEImageRec&>(element));
+        case QDETypeForm: return QDEWriteForm(static_cast<const QDEFormRec&>(element));
+        case QDETypeShading: return QDEWriteShading(static_cast<const QDEShadingRec&>(element));
+        case QDETypePlace: return QDEWritePlace(static_cast<const QDEPlaceRec&>(element));
+        case QDETypeContainer: return QDEWriteContainer(static_cast<const QDEContainerRec&>(element));
+        case QDETypeGroup:
+            if (const auto& content = static_cast<const QDEGroupRec&>(element).content) QDEContentWriteElems(*content);
+            return;
+        default: return;  // Marks without a counterpart, and operators that were not understood.
+    }
+}
+
+// Clips
+
+void ElementWriter::enterClip(const QDEClipRec* clip) {
+    const size_t inForce = state_.enterClip(clip);
+    if (clip)
+        for (size_t i = inForce; i < clip->elements.size(); ++i) QDEWriteClipElem(*clip->elements[i]);
+}
+
+void ElementWriter::QDEWriteClipElem(QDEElementRec& element) {
+    if (const auto* text = as<QDETextRec>(&element)) return texts_.writeClippingText(*text);
+    const auto* path = as<QDEPathRec>(&element);
+    if (!path || path->segments.empty()) return;
+    writeMappedSegments(out_, *path);
+    out_.op(path->paintOp & QDEPathFill ? "W" : "W*").op("n");
+}
+
+// Painted elements
+
+void ElementWriter::writeText(const QDETextRec& text) {
+    if (text.runs.empty()) {
+        if (flags_ & writeKind) out_.op("BT").op("ET");
+        return;
+    }
+    enterClip(text.clip.get());
+    texts_.QDEWriteText(text);
+}
+
+void ElementWriter::QDEWritePath(const QDEPathRec& path) {
+    if (path.segments.empty()) return;
+    enterClip(path.clip.get());
+    const bool fills = path.paintOp & (QDEPathFill | QDEPathEvenOddFill);
+    state_.enter({.matrix = path.realMatrix,
+                  .graphics = state_.stateOf(path.gstate),
+                  .painted = (fills ? fillFields : 0) | (path.paintOp & QDEPathStroke ? strokeFields : 0)});
+    path.forEachSegment([&](const PathSegment& segment) { writeSegment(out_, segment.code, segment.coordinates); });
+    out_.op(paintOperator(path.paintOp));
+}
+
+void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
+    if (!form.xobject) return;
+    enterClip(form.clip.get());
+    state_.enter({.matrix = form.realMatrix,
+                  .graphics = state_.stateOf(form.gstate),
+                  .painted = allFields,
+                  .text = form.textState ? &*form.textState : &defaultTextState});
+    const QabObj object = form.xobject->object;
+    if (!isName(get(object, atom::Subtype), atom::Form)) QabDictPut(object, atom::Subtype, makeName(atom::Form));
+    out_.invoke(resources_.nameOf(atom::XObject, "Fm", object));
+}
+
+void ElementWriter::QDEWriteShading(const QDEShadingRec& shading) {
+    if (!shading.shading) return;
+    enterClip(shading.clip.get());
+    state_.enter({.matrix = shading.realMatrix, .graphics = state_.stateOf(shading.gstate)});
+    out_.name(resources_.nameOf(atom::Shading, "Sh", shading.shading->object)).op("sh");
+}
+
+void ElementWriter::QDEWriteImage(QDEImageRec& image) {
+    enterClip(image.clip.get());
+    const bool isStencil = attributesOf(image).flags & QDEImageIsMask;
+    state_.enter({.matrix = image.realMatrix,
+                  .graphics = state_.stateOf(image.gstate),
+                  .painted = QDERenderIntentSet | (isStencil ? fillFields : 0)});
+    if (image.xobject)
+        out_.invoke(resources_.nameOf(atom::XObject, "Im", image.xobject->object));
+    else
+        writeInlineImage(image);
+}
+
+// Marked content
+
+void ElementWriter::QDEWritePlace(const MarkedElement& place) {
+    if (place.tag == 0 || place.tag == QUAtomNull) return;
+    out_.name(place.tag);
+    writeProperties(place);
+    out_.op(isDict(place.properties.object()) ? "DP" : "MP");
+}
+
+void ElementWriter::QDEWriteContainer(const QDEContainerRec& container) {
+    out_.name(container.tag);
+    writeProperties(container);
+    out_.op(isDict(container.properties.object()) ? "BDC" : "BMC");
+    if (const QDEContentRec* content = container.content()) QDEContentWriteElems(*content);
+    out_.endMarked();
+}
+
+void ElementWriter::writeProperties(const MarkedElement& element) {
+    const QabObj list = element.properties.object();
+    if (!isDict(list)) return;
+    if (element.properties.isInline())
+        out_.value(list);
+    else
+        out_.name(resources_.nameOf("Properties"_atom, "MC", list));
+}
+
+}  // namespace nimbrel

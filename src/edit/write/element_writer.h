@@ -1,0 +1,49 @@
+// Writes the elements of a content, each by its kind.
+#pragma once
+
+#include "edit/content.h"
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/paths/path.h"
+#include "edit/shading.h"
+#include "edit/write/content_writer.h"
+#include "edit/write/text_writer.h"
+
+namespace nimbrel {
+
+class ElementWriter {
+public:
+    /// `flags` are those of QDEContentWrite.
+    ElementWriter(uint32_t flags, QabDoc target);
+
+    void QDEContentWriteElems(const QDEContentRec& content);
+    /// Ends what is still open.
+    void finish() { state_.finish(); }
+
+    const std::string& text() const { return out_.text(); }
+    ResourceNamer& resources() { return resources_; }
+
+private:
+    void QDEWriteElem(QDEElementRec& element);
+    void writeText(const QDETextRec& text);
+    void QDEWritePath(const QDEPathRec& path);
+    void QDEWriteImage(QDEImageRec& image);
+    void writeInlineImage(QDEImageRec& image);
+    void QDEWriteForm(const QDEFormRec& form);
+    void QDEWriteShading(const QDEShadingRec& shading);
+    void QDEWritePlace(const MarkedElement& place);
+    void QDEWriteContainer(const QDEContainerRec& container);
+    void writeProperties(const MarkedElement& element);
+
+    void enterClip(const QDEClipRec* clip);
+    void QDEWriteClipElem(QDEElementRec& element);
+
+    const uint32_t flags_;
+    const QabDoc target_;
+    OperatorWriter out_{{.decimals = OperatorWriter::asFloat, .separator = '\n'}};
+    ResourceNamer resources_;
+    StateWriter state_;
+    TextWriter texts_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,165 @@
+#include "edit/write/text_writer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "edit/text/run_geometry.h"
+
+namespace nimbrel {
+namespace {
+
+bool equal(const Affine& a, const Affine& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
+bool equal(YRipPoint a, YRipPoint b) { return a.x == b.x && a.y == b.y; }
+
+const QDETextState& textStateOf(const QDETextItemRec& run) { return run.textState ? *run.textState : defaultTextState; }
+
+/// Whether nothing but a position has to be set between two runs.
+bool looksTheSame(const QDETextItemRec& a, const QDETextItemRec& b) {
+    const auto sameMatrix = [](const std::optional<QURealMatrix>& x, const std::optional<QURealMatrix>& y) {
+        return x.has_value() == y.has_value() && (!x || std::memcmp(&*x, &*y, sizeof *x) == 0);
+    };
+    return a.gstate == b.gstate && a.font == b.font && sameMatrix(a.strokeMatrix, b.strokeMatrix) &&
+           std::memcmp(&textStateOf(a), &textStateOf(b), sizeof(QDETextState)) == 0;
+}
+
+uint32_t paintedFields(int32_t renderMode) {
+    enum { Fill, Stroke, FillAndStroke };
+    switch (renderMode) {
+        case Fill: return fillFields;
+        case Stroke: return strokeFields;
+        case FillAndStroke: return fillFields | strokeFields;
+        default: return 0;
+    }
+}
+
+}  // namespace
+
+void TextWriter::QDEWriteText(const QDETextRec& text) {
+    const bool changes = std::ranges::any_of(
+        text.runs, [&](const Ref<QDETextItemRec>& run) { return !looksTheSame(*run, *text.runs.front()); });
+    const QDETextItemRec* previous = nullptr;
+    for (const Ref<QDETextItemRec>& run : text.runs) {
+        if (!run->font || run->codes.empty()) continue;
+        if (!previous || !looksTheSame(*previous, *run)) {
+            // What a text clips is said by the clips of the elements that follow it.
+            QDETextState state = textStateOf(*run);
+            state.renderMode &= 3;
+            const NeededState needed = {.matrix = run->strokeMatrix.value_or(text.realMatrix),
+                                        .graphics = state_.stateOf(run->gstate),
+                                        .painted = paintedFields(state.renderMode),
+                                        .text = &state,
+                                        .willChange = changes};
+            finishStrings();
+            if (isOpen_ && !state_.canUpdate(needed)) end();
+            if (isOpen_)
+                state_.update(needed);
+            else
+                state_.enter(needed);
+            begin();
+            setFont(*run);
+            space_ = toAffine(text.realMatrix).then(toAffine(needed.matrix).inverse().value_or(Affine()));
+        }
+        writeRun(*run);
+        previous = run.get();
+    }
+    end();
+}
+
+void TextWriter::writeClippingText(const QDETextRec& text) {
+    constexpr int32_t clipOnly = 7;
+    space_ = toAffine(text.realMatrix);
+    for (const Ref<QDETextItemRec>& run : text.runs) {
+        if (!run->font || run->codes.empty()) continue;
+        QDETextState state = textStateOf(*run);
+        state.renderMode = clipOnly;
+        finishStrings();
+        begin();
+        state_.QDEWriteTextState(state);
+        setFont(*run);
+        writeRun(*run);
+    }
+    end();
+}
+
+void TextWriter::begin() {
+    if (std::exchange(isOpen_, true)) return;
+    out_.op("BT");
+    textMatrix_ = {};
+    lineStart_ = lineOffset_ = pen_ = {};
+    lineIsEmpty_ = true;
+}
+
+void TextWriter::end() {
+    if (!isOpen_) return;
+    finishStrings();
+    out_.op("ET");
+    isOpen_ = false;
+}
+
+void TextWriter::setFont(const QDETextItemRec& run) {
+    state_.setFont(resources_.nameOf(atom::Font, "F", run.font->object), textStateOf(run).fontSize);
+}
+
+void TextWriter::writeRun(const QDETextItemRec& run) {
+    const Affine matrix = run.textMatrix.then(space_);
+    if (!equal(matrix, textMatrix_)) {
+        finishStrings();
+        out_.matrixOp("Tm", matrix);
+        textMatrix_ = matrix;
+        lineStart_ = lineOffset_ = pen_ = {};
+        lineIsEmpty_ = true;
+    }
+
+    const YRipPoint start = run.lineOffset + run.stringOffset;
+    // Nothing is before the string on its line.
+    const bool startsLine = equal(run.stringOffset, {}) || !equal(run.lineOffset, lineOffset_);
+    if (lineIsEmpty_ || startsLine) moveTo(start);
+    lineOffset_ = run.lineOffset;
+    adjustTo(run, start + run.adjustment);
+
+    strings_.string(asText(run.codes));
+    ++stringCount_;
+    lineIsEmpty_ = false;
+    const RunGeometry geometry(run);
+    pen_ = pen_ + geometry.sizing().mapVector(geometry.advance(run.codes));
+}
+
+void TextWriter::moveTo(YRipPoint position) {
+    if (equal(position, pen_)) return;
+    finishStrings();
+    out_.op("Td", position.x - lineStart_.x, position.y - lineStart_.y);
+    lineStart_ = pen_ = position;
+}
+
+/// Moves along the line by a number between two strings, as far as that is possible.
+void TextWriter::adjustTo(const QDETextItemRec& run, YRipPoint position) {
+    if (equal(position, pen_)) return;
+    // In thousandths of the font size.
+    constexpr double invisible = 0.0005;
+    const QDETextState& state = textStateOf(run);
+    const bool isVertical = codesOf(run).isVertical();
+    const YRipPoint gap = position - pen_;
+    const double across = isVertical ? gap.x : gap.y;
+    const double unit =
+        QUFixedToFloat(state.fontSize) / 1000 * (isVertical ? 1 : QUFixedToFloat(state.horizontalScale) / 100);
+    if (std::abs(across) > invisible * std::abs(unit) || unit == 0) return moveTo(position);
+
+    const double number = -(isVertical ? gap.y : gap.x) / unit;
+    if (std::abs(number) < invisible) return;
+    strings_.number(number, 3);
+    hasAdjustments_ = true;
+    (isVertical ? pen_.y : pen_.x) = isVertical ? position.y : position.x;
+}
+
+void TextWriter::finishStrings() {
+    if (stringCount_ == 0) return;
+    if (stringCount_ == 1 && !hasAdjustments_)
+        out_.raw(strings_.text()).op("Tj");
+    else
+        out_.raw("[").raw(strings_.text()).raw("] ").op("TJ");
+    strings_.clear();
+    stringCount_ = 0;
+    hasAdjustments_ = false;
+}
+
+}  // namespace nimbrel

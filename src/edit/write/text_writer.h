@@ -1,0 +1,49 @@
+// Writes texts as text objects.
+#pragma once
+
+#include "edit/text/text.h"
+#include "edit/write/state_writer.h"
+
+namespace nimbrel {
+
+class TextWriter {
+public:
+    TextWriter(OperatorWriter& out, ResourceNamer& resources, StateWriter& state)
+        : out_(out), resources_(resources), state_(state) {}
+
+    /// Paints a text. It takes one text object, unless a run needs what cannot be set within one.
+    void QDEWriteText(const QDETextRec& text);
+
+    /// Clips to a text, in the space of the content.
+    void writeClippingText(const QDETextRec& text);
+
+private:
+    void begin();
+    void end();
+    void setFont(const QDETextItemRec& run);
+    void writeRun(const QDETextItemRec& run);
+    void moveTo(YRipPoint position);
+    void adjustTo(const QDETextItemRec& run, YRipPoint position);
+    void finishStrings();
+
+    OperatorWriter& out_;
+    ResourceNamer& resources_;
+    StateWriter& state_;
+
+    bool isOpen_ = false;
+    /// From the space of the text element to the one that is in force.
+    Affine space_;
+    Affine textMatrix_;
+    /// In text space: where the line move operators have led, and where the next glyph goes.
+    YRipPoint lineStart_, pen_;
+    /// The line offset of the last run, and whether none has been shown on the line yet.
+    YRipPoint lineOffset_;
+    bool lineIsEmpty_ = true;
+
+    /// The strings and adjustments that the next operator shows.
+    OperatorWriter strings_;
+    int stringCount_ = 0;
+    bool hasAdjustments_ = false;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,150 @@
+// Contents that are read and written back look and read as they did.
+#include <nimbrel/words.h>
+
+#include "common/picture.h"
+#include "edit/parse/parser.h"
+#include "edit/write/content_writer.h"
+#include "objects/object_text.h"
+
+namespace nimbrel::test {
+namespace {
+
+void rewrite(const TestDoc& doc) {
+    const PagePtr page = doc.page();
+    const auto content = QDEContentParse(get(page->object, atom::Contents), QDPageGetQabResources(page.get()));
+    const auto [stream, resources] = QDEContentWrite(*content, QDEWriteForPage, nullptr, doc.objects());
+    QabDictPut(page->object, atom::Resources, resources);
+    QDPageAddQabContents(page.get(), stream);
+}
+
+/// The words of the page, each with its place.
+std::string wordsOf(const TestDoc& doc) {
+    const Owned<QDWordFinder, QDWordFinderDestroy> finder(QDDocCreateWordFinderUCS(doc, 0, 0, nullptr));
+    int32_t count = 0;
+    QDWordFinderAcquireWordList(finder.get(), 0, nullptr, nullptr, nullptr, &count);
+    std::string text;
+    for (int32_t i = 0; i < count; ++i) {
+        const QDWord word = QDWordFinderGetNthWord(finder.get(), i);
+        char bytes[100];
+        QDWordGetString(word, bytes, sizeof bytes);
+        QUFixedQuad quad;
+        QDWordGetNthQuad(word, 0, &quad);
+        text += std::string(bytes, QDWordGetLength(word)) +
+                formatted(" %.1f %.1f, ", QUFixedToFloat(quad.points[0].h), QUFixedToFloat(quad.points[0].v));
+    }
+    return text;
+}
+
+const Objects resources = {
+    "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+    form("0 0 50 100 re f 50 0 50 100 re S", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+    form("10 10 30 10 re B q 1 0 0 rg 10 20 30 10 re B Q 10 30 30 10 re B /Half gs 10 40 30 10 re B",
+         "/BBox[0 0 100 100]/Resources<</ExtGState<</Half<</ca .5>>>>>>"),
+    stream("/Type/Pattern/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 8 8]/XStep 8/YStep 8/Resources<<>>",
+           "0 0 4 4 re f")};
+
+const std::string names =
+    "/Font<</F 5 0 R>>/XObject<</Plain 7 0 R>>/Pattern<</Squares 8 0 R>>"
+    "/ColorSpace<</Uncoloured[/Pattern/DeviceRGB]/Spot[/Separation/Ink/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1"
+    "/C0[1 1 1]/C1[0 0 1]>>]>>"
+    "/ExtGState<</Wide<</LW 9/LJ 1/D[[6 3]0]>>/Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>"
+    "/Mask<</SMask<</S/Luminosity/G 6 0 R>>>>/NoMask<</SMask/None>>>>";
+
+TEST(Rewriting, LeavesPagesAsTheyLook) {
+    const struct {
+        const char *about, *content;
+    } cases[] = {
+        {"fields end with their level",
+         "q 1 0 0 rg 0 0 1 RG 9 w [4 2] 0 d 1 j 10 10 30 30 re B Q 60 10 30 30 re B BT /F 20 Tf 10 60 Td 2 Tr (A) Tj "
+         "ET"},
+        {"a form inherits",
+         "0 1 0 rg 0 0 1 RG 4 w /Plain Do q 1 0 0 RG 1 0 0 1 45 0 cm /Plain Do Q 8 w 1 0 0 1 0 45 cm /Plain Do"},
+        {"operators override parameters, and the other way round",
+         "/Wide gs 3 w [] 0 d 10 10 30 30 re S 5 w /Wide gs 60 10 30 30 re S"},
+        {"parameters add up", "/Half gs 1 0 0 rg 0 0 60 60 re f /Multiply gs 0 1 0 rg 40 40 60 60 re f"},
+        {"a mask stays in its place",
+         "1 0 0 rg .5 0 0 .5 20 20 cm /Mask gs 2 0 0 2 -40 -40 cm 0 0 100 100 re f /NoMask gs 0 0 10 10 re f"},
+        {"a mask ends within a text",
+         "BT /F 40 Tf /Mask gs 5 10 Td (AAA) Tj /NoMask gs 0 40 Td (AAA) Tj /Half gs ( A) Tj ET"},
+        {"lines start where the last did",
+         "BT /F 10 Tf 12 TL 10 80 Td [-500(a)] TJ T* (b) Tj 0 -12 Td [(c)300(d)-300(e)] TJ "
+         "T* (f) Tj (g) Tj 10 0 Td 2 Tc 50 Tz (hij) Tj 0 0 Td (K) Tj ET"},
+        {"a space has a first colour",
+         "1 0 0 rg /Spot cs 0 0 40 40 re f .5 scn 50 0 40 40 re f /DeviceRGB cs 0 50 40 40 re f"},
+        {"a path is painted before it clips", "6 w 20 20 40 40 re W S 1 0 0 rg 0 0 100 100 re f"},
+        {"clips add up and end",
+         "q 10 10 50 50 re W n 1 0 0 rg q .7 .7 -.7 .7 50 0 cm 0 0 40 40 re W* n 0 0 90 90 re f Q 0 0 20 90 re f Q 90 "
+         "0 10 90 re f"},
+        {"text clips", "q BT /F 60 Tf 5 20 Td 7 Tr (AB) Tj ET 1 0 0 rg 0 0 60 100 re f Q 80 0 20 20 re f"},
+        {"matrices keep their scale",
+         ".00001 0 0 .00001 0 0 cm 1000000 1000000 5000000 5000000 re f 100000 0 0 100000 0 0 cm "
+         "1 0 0 rg BT .01 0 0 .01 60 60 Tm /F 2000 Tf (A) Tj ET"},
+        {"patterns have colours of their own",
+         "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Squares scn 50 50 50 50 re f"},
+        {"a text need not end", "1 0 0 rg BT /F 30 Tf 10 10 Td (A) Tj"},
+        {"names are escaped", "/a#20b MP /a#2Fb <</c#20d(\\()>> BDC /Relative#43olorimetric ri 0 0 50 50 re f EMC"},
+        {"inline images",
+         "40 0 0 40 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /G /D[1 0] ID \001\200\300\377 EI "
+         "1 0 0 rg 1 0 0 1 1 1 cm BI /W 8 /H 1 /IM true ID \252 EI"}};
+    for (const auto& [about, content] : cases) {
+        SCOPED_TRACE(about);
+        const TestDoc doc(onePage(content, names, resources));
+        const Picture before = drawPage(doc);
+        const std::string words = wordsOf(doc);
+        EXPECT_GT(before.differences(Bytes(before.pixels.size(), 0xFF)), 100u);
+        for (int round = 0; round < 2; ++round) {
+            rewrite(doc);
+            EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
+            EXPECT_EQ(wordsOf(doc), words);
+        }
+    }
+}
+
+TEST(Rewriting, MakesAFormWithTheGivenEntries) {
+    const TestDoc doc(onePage("/Plain Do /Plain Do", names, resources));
+    const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
+    const QDEContentAttrs attributes = {.flags = QDEContentHasFormMatrix,
+                                        .formBBox = {0, 2 * QUFixedOne, QUFixedOne, 0},
+                                        .formMatrix = {QUFixedOne, 0, 0, QUFixedOne, 0, 5 * QUFixedOne}};
+    QDEFilterArray filter = {1, {{.decodeParms = doc.parse("<</Predictor 1>>"), .name = atom::FlateDecode}}};
+    QabObj stream, formResources;
+    QDEContentToQabObj(content.get(), QDEWriteForForm, &attributes, sizeof attributes, doc.objects(), &filter, &stream,
+                       &formResources);
+    EXPECT_EQ(dataOf(stream), "/Fm0 Do\n/Fm0 Do\n");
+    QabDictRemove(stream, atom::Length);
+    EXPECT_EQ(textOf(QabStreamDict(stream)),
+              "<</Subtype/Form/BBox[0 0 1 2]/Matrix[1 0 0 1 0 5]/Filter/FlateDecode/DecodeParms[<</Predictor "
+              "1>>]>>");
+    EXPECT_EQ(textOf(formResources), "<</ProcSet[/PDF/Text/ImageB/ImageC/ImageI]/XObject<</Fm0 7 0 R>>>>");
+    EXPECT_RAISES(QUErrBadParameter,
+                  QDEContentToQabObj(nullptr, 0, nullptr, 0, doc.objects(), nullptr, &stream, &formResources));
+}
+
+/// The state that a form is drawn in is not its own to set, and what it does set must not reach its later elements.
+TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
+    const char* const contents[] = {
+        "10 10 30 10 re B q 1 0 0 rg 1 w 10 25 30 10 re B Q 10 40 30 10 re B q /Half gs 10 55 30 10 re B Q 10 70 30 10 "
+        "re B",
+        "BT /F 20 Tf 10 10 Td (ab) Tj 1 0 0 rg (c) Tj 0 40 Td 0 Tr 0 Tc (abc) Tj ET BT /F 20 Tf 10 80 Td (abc) Tj ET",
+        "q 0 0 0 rg 0 G 10 10 20 20 re B Q q BT 7 Tr /F 60 Tf 10 30 Td (A) Tj ET 0 0 100 100 re f Q BT /F 20 Tf 60 60 "
+        "Td (a) Tj ET"};
+    for (const char* content : contents) {
+        SCOPED_TRACE(content);
+        Objects objects = resources;
+        objects.push_back(form(content, "/BBox[0 0 100 100]/Resources<<" + names + ">>"));
+        const TestDoc doc(
+            onePage("0 1 0 rg 0 0 1 RG 3 w [5 2] 0 d 2 Tr 3 Tc /Form Do", "/XObject<</Form 9 0 R>>", objects));
+        const Picture before = drawPage(doc);
+
+        const auto parsed = QDEContentParse(doc.obj(9), get(doc.obj(9), atom::Resources));
+        const auto [stream, newResources] = QDEContentWrite(*parsed, QDEWriteForForm, nullptr, doc.objects());
+        QabDictPut(stream, atom::BBox, doc.parse("[0 0 100 100]"));
+        QabDictPut(stream, atom::Resources, newResources);
+        QabDictPut(get(get(doc.obj(3), atom::Resources), atom::XObject), "Form"_atom, stream);
+        QDPageNotifyContentsDidChange(doc.page().get());
+        EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test
