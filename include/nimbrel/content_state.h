@@ -3,6 +3,7 @@
 #define NIMBREL_CONTENT_STATE_H
 
 #include <nimbrel/content_objects.h>
+#include <nimbrel/geometry.h>
 #include <nimbrel/types.h>
 
 NIMBREL_BEGIN_C
@@ -136,6 +137,9 @@ NIMBREL_API QabObj QDESoftMaskGetTransferFunction(QDESoftMask mask);
 NIMBREL_API void QDESoftMaskSetTransferFunction(QDESoftMask mask, QabObj function);
 /** Has another form make the mask. */
 NIMBREL_API void QDESoftMaskSetXGroup(QDESoftMask mask, QDEForm form);
+
+/** Returns the form that makes the mask, placed by `matrix`; null for the mask None. */
+NIMBREL_API QDEForm QDESoftMaskAcquireForm(QDESoftMask mask, const QUFixedMatrix* matrix);
 
 /* XObjects and transparency groups */
 

@@ -17,6 +17,7 @@
 #include <nimbrel/content_images.h>
 #include <nimbrel/content_layout.h>
 #include <nimbrel/content_objects.h>
+#include <nimbrel/content_pages.h>
 #include <nimbrel/content_paths.h>
 #include <nimbrel/content_state.h>
 #include <nimbrel/content_text.h>

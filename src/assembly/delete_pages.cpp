@@ -9,6 +9,7 @@
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "document/progress.h"
+#include "edit/page_contents.h"
 #include "features/layers/page_groups.h"
 #include "features/navigation/beads.h"
 #include "features/structure/page_references.h"
@@ -86,6 +87,7 @@ void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progres
         QDPageDestroyBeads(pages[done]);
         QDPageRemoveWidgetFields(doc, pages[done]);
         QDPageTreeUnlink(pages[done]);
+        QDPageDiscardQDEContent(doc, pages[done]);
     }
     // The pages have gone already, so a damaged structure tree cannot stop their deletion.
     attempt([&] { QDDocRemoveStructPageRefs(doc, pages); });

@@ -1,6 +1,7 @@
 #include "edit/lifecycle.h"
 
 #include "edit/object.h"
+#include "edit/page_contents.h"
 #include "edit/wrapper.h"
 #include "objects/closing.h"
 
@@ -9,6 +10,7 @@ namespace nimbrel {
 void QDEInit() {
     QDEObjRegistryInit();
     setClosingProc([](QabDoc doc) { QDEDocDetachObjects(doc); });
+    QDEPageRecordListInit();
 }
 
 void QDEFin() {

@@ -1,6 +1,7 @@
 // Functions that hosts find by name but that have never done anything.
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_images.h>
+#include <nimbrel/content_pages.h>
 
 #include "support/error.h"
 
@@ -30,3 +31,7 @@ void QDEPSGetDataStm() { refuse(); }
 void QDEPSSetData() { refuse(); }
 void QDEPSSetDataStm() { refuse(); }
 void QDEPurgeCache() { refuse(); }
+void QDPageRegisterForQDEContentNotCached() { refuse(); }
+void QDPageUnRegisterForQDEContentNotCached() { refuse(); }
+void QDPageSuspendQDEContentChanged() { refuse(); }
+void QDPageResumeQDEContentChanged() { refuse(); }

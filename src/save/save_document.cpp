@@ -3,6 +3,7 @@
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
+#include "edit/page_contents.h"
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "save/embedded_files.h"
@@ -96,6 +97,7 @@ void loadObjects(const SaveJob& job) {
 }
 
 void prepareDocument(SaveJob& job) {
+    QDEDocReleasePageContents(job.objects);
     if (QDDocRemoteBrowse(job.doc)) {
         QabDocFetchAllObjects(job.objects);
         QDDocStopRemoteBrowse(job.doc);

@@ -143,6 +143,10 @@ TEST(SoftMasks, AreMadeFromForms) {
     EXPECT_EQ(QDESoftMaskGetName(none.get()), atom::None);
     EXPECT_EQ(QDESoftMaskGetName(mask.get()), QUAtomNull);
 
+    const Object group(QDESoftMaskAcquireForm(mask.get(), &fixedIdentity));
+    EXPECT_TRUE(QabObjEqual(as<QDEFormRec>(group.get())->xobject->object, pdf.obj(2)));
+    EXPECT_EQ(QDESoftMaskAcquireForm(none.get(), &fixedIdentity), nullptr);
+
     const Object state(QDEExtGStateCreateNew(pdf.doc()));
     EXPECT_EQ(QDEExtGStateAcquireSoftMask(state.get()), nullptr);
     QDEExtGStateSetSoftMask(state.get(), mask.get());

@@ -95,3 +95,13 @@ void QDESoftMaskSetXGroup(QDESoftMask mask, QDEForm form) {
         if (!isNull(dictionary)) QabDictPut(dictionary, atom::G, group);
     });
 }
+
+QDEForm QDESoftMaskAcquireForm(QDESoftMask mask, const QUFixedMatrix* matrix) {
+    return guarded([&]() -> QDEForm {
+        const QabObj group = get(dictionaryOf(mask), atom::G);
+        if (!isStream(group)) return nullptr;
+        auto form = formOf(group, get(group, atom::Resources));
+        if (matrix) form->setMatrix(*matrix);
+        return form.release();
+    });
+}

@@ -1,0 +1,296 @@
+#include "edit/page_contents.h"
+
+#include <nimbrel/content_pages.h>
+#include <nimbrel/notifications.h>
+#include <nimbrel/preferences.h>
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "content/display_list/cache.h"
+#include "document/document.h"
+#include "document/pages/page.h"
+#include "edit/content.h"
+#include "edit/page_resources.h"
+#include "edit/parse/parser.h"
+#include "edit/text/text.h"
+#include "edit/write/content_writer.h"
+#include "objects/access.h"
+#include "support/memory.h"
+
+namespace nimbrel {
+namespace {
+
+/// What a page is written back with, beside the flags that hosts set.
+constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
+
+/// The page's edit flag that says that its contents were written from a QDEContent.
+constexpr uint32_t writtenBack = 0x1;
+
+/// The document flags by which a save that walks all pages, or a host, keeps released contents from piling up.
+constexpr uint32_t discardReleased = 0x08000000;
+constexpr uint32_t keepUncounted = 0x200000;
+
+/// The content of one page.
+struct QDEPageContentRecord {
+    Ref<QDEContentRec> content;
+    /// Of the page's first content stream.
+    std::vector<QUAtom> filters;
+    uint32_t flags = 0;
+    int32_t acquired = 0;
+    /// Nobody holds the content, and it may be dropped for others.
+    bool cached = false;
+    /// Grows with each acquire.
+    uint64_t lastUse = 0;
+};
+
+/// Of the released contents, only the last ones stay, and of the large ones fewer still.
+constexpr size_t mostCached = 64;
+constexpr size_t keptAfterTrim = 10;
+constexpr size_t largeKeptAfterTrim = 5;
+constexpr size_t largeContent = 4096;
+
+/// Attached to a document whose pages are edited.
+class QDEPageRecordList {
+public:
+    QDEPageContentRecord* find(QDPage page) {
+        const auto found = records_.find(ObjKey(page->object));
+        return found == records_.end() ? nullptr : &found->second;
+    }
+
+    QDEPageContentRecord& add(QDPage page, QDEPageContentRecord record) {
+        return records_[ObjKey(page->object)] = std::move(record);
+    }
+
+    void use(QDEPageContentRecord& record) {
+        ++record.acquired;
+        record.cached = false;
+        record.lastUse = ++uses_;
+    }
+
+    void discard(ObjKey page) {
+        const auto found = records_.find(page);
+        if (found == records_.end()) return;
+        if (found->second.acquired > 0) orphans_.push_back(std::move(found->second.content));
+        records_.erase(found);
+    }
+
+    void discardReleased() {
+        std::erase_if(records_, [](const auto& entry) { return entry.second.acquired == 0; });
+    }
+
+    void QDEPageRecordTrim() {
+        std::vector<uint64_t> uses;
+        for (const auto& [page, record] : records_)
+            if (record.cached) uses.push_back(record.lastUse);
+        if (uses.size() <= mostCached) return;
+        std::ranges::sort(uses, std::greater());
+        std::erase_if(records_, [&](const auto& entry) {
+            const QDEPageContentRecord& record = entry.second;
+            const bool isLarge = record.content->elements.size() > largeContent;
+            return record.cached && record.lastUse < uses[(isLarge ? largeKeptAfterTrim : keptAfterTrim) - 1];
+        });
+    }
+
+    /// For a page that gets new resources.
+    void handDownResources(QDPage page) {
+        nimbrel::handDownResources(page->object, QDPageGetQabResources(page), haveResources_);
+    }
+
+    void objectsRenumbered(const ObjectRenumbering& renumbering) {
+        decltype(records_) renumbered;
+        for (auto& [page, record] : records_) renumbered[ObjKey(renumbering(page.object()))] = std::move(record);
+        records_ = std::move(renumbered);
+        haveResources_ = {};
+    }
+
+private:
+    std::unordered_map<ObjKey, QDEPageContentRecord> records_;
+    /// Contents that hosts still hold although their pages have gone.
+    std::vector<Ref<QDEContentRec>> orphans_;
+    /// What is known to have resources of its own.
+    VisitedSet haveResources_;
+    uint64_t uses_ = 0;
+};
+
+QDEPageRecordList& pageRecordsOf(QDDoc doc) { return doc->attachments.obtain<QDEPageRecordList>(); }
+
+QDEPageContentRecord* findRecord(QDPage page) {
+    auto* list = page ? page->doc->attachments.find<QDEPageRecordList>() : nullptr;
+    return list ? list->find(page) : nullptr;
+}
+
+std::vector<QUAtom> QDEPageContentReadFilters(QabObj contents) {
+    std::vector<QUAtom> filters;
+    for (const QabObj filter : listOf(get(isArray(contents) ? at(contents, 0) : contents, atom::Filter)))
+        if (const auto name = asName(filter); name && *name != "Crypt"_atom) filters.push_back(*name);
+    return filters;
+}
+
+/// Reads the page's contents into a record.
+void readContents(QDPage page, QDEPageContentRecord& record) {
+    const QabObj contents = get(page->object, atom::Contents);
+    record.filters = QDEPageContentReadFilters(contents);
+    record.content =
+        QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj, QDPageGetQabResources(page));
+}
+
+bool haveSamePlace(const QDETextRec& first, const QDETextRec& second) {
+    return first.clip == second.clip && std::memcmp(&first.matrix, &second.matrix, sizeof first.matrix) == 0;
+}
+
+/// Joins texts that follow each other directly.
+void QDEContentMergeTextElems(QDEContentRec& content) {
+    std::vector<Ref<QDEElementRec>> joined;
+    for (Ref<QDEElementRec>& element : content.elements) {
+        auto* previous = joined.empty() ? nullptr : as<QDETextRec>(joined.back().get());
+        auto* text = as<QDETextRec>(element.get());
+        if (previous && text && haveSamePlace(*previous, *text))
+            std::ranges::move(text->runs, std::back_inserter(previous->runs));
+        else
+            joined.push_back(std::move(element));
+    }
+    content.elements = std::move(joined);
+}
+
+/// A content that was held when the page's contents changed stays the same object, with new elements.
+void QDPageReloadQDEContent(QDPage page) {
+    QDEPageContentRecord* record = findRecord(page);
+    if (!record) return;
+    if (record->acquired == 0) return QDPageDiscardQDEContent(page->doc, page->object);
+    QDEPageContentRecord fresh;
+    readContents(page, fresh);
+    record->content->elements = std::move(fresh.content->elements);
+    record->filters = std::move(fresh.filters);
+    record->flags = 0;
+}
+
+void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
+
+void writeContents(QDPage page, QDEPageContentRecord& record) {
+    std::vector<QDEFilterSpec> filters;
+    for (const QUAtom name : record.filters) filters.push_back({.name = name});
+    const auto written =
+        QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
+    pageRecordsOf(page->doc).handDownResources(page);
+    QabDictPut(page->object, atom::Contents, written.stream);
+    QabDictPut(page->object, atom::Resources, written.resources);
+
+    QDDisplayListCacheInvalidatePage(page);
+    page->contentBounds.reset();
+    QDPageSetEditFlags(page, writtenBack);
+    Notify_PDPageContentsDidChange(page);
+    Notify_PDPageContentsDidChangeEx(page, /*invalidateViews=*/false);
+}
+
+}  // namespace
+
+void QDEPageRecordListInit() {
+    __QVAppRegisterNotification(QUNotifyPDPageContentsDidChangeEarly, nullptr,
+                                reinterpret_cast<QUProc>(contentsChanged), nullptr);
+}
+
+void QDEDocReleasePageContents(QabDoc doc) {
+    const QDDoc owner = QDDocFromQabDoc(doc);
+    if (auto* list = owner ? owner->attachments.find<QDEPageRecordList>() : nullptr) list->discardReleased();
+}
+
+void QDPageDiscardQDEContent(QDDoc doc, QabObj page) {
+    if (auto* list = doc->attachments.find<QDEPageRecordList>()) list->discard(ObjKey(page));
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDEContent QDPageAcquireQDEContent(QDPage page) {
+    return guarded([&]() -> QDEContent {
+        if (!page) return nullptr;
+        require(isDict(page->object), error::InvalidObject);
+        QDEPageRecordList& list = pageRecordsOf(page->doc);
+        QDEPageContentRecord* record = list.find(page);
+        if (!record) {
+            QDEPageContentRecord fresh;
+            readContents(page, fresh);
+            const bool joinsTexts = QDGetPreference(QDPrefMergeText) && !(QDPageGetEditFlags(page) & writtenBack);
+            if (joinsTexts) QDEContentMergeTextElems(*fresh.content);
+            record = &list.add(page, std::move(fresh));
+        }
+        list.use(*record);
+        return record->content.get();
+    });
+}
+
+int32_t QDPageReleaseQDEContent(QDPage page) {
+    return valueOr(0, [&] {
+        QDEPageContentRecord* record = findRecord(page);
+        if (!record) return 0;
+        if (record->acquired > 1) return --record->acquired;
+
+        const int32_t left = record->acquired - 1;
+        const uint32_t flags = QDDocGetFlags(page->doc);
+        record->acquired = 0;
+        record->cached = !(flags & keepUncounted);
+        if (flags & discardReleased)
+            QDPageDiscardQDEContent(page->doc, page->object);
+        else if (record->cached)
+            pageRecordsOf(page->doc).QDEPageRecordTrim();
+        return left;
+    });
+}
+
+QUBool QDPageSetQDEContent(QDPage page) {
+    return attempt([&] {
+               QDEPageContentRecord* record = findRecord(page);
+               require(record != nullptr);
+               writeContents(page, *record);
+           }) == 0;
+}
+
+void QDPageQDEContentWasChanged(QDPage page) {
+    guarded([&] {
+        const QDEPageContentRecord* record = findRecord(page);
+        require(record != nullptr);
+        Notify_PDPageQDEContentDidChange(page, record->content.get());
+    });
+}
+
+void QDPageRegisterForQDEContentChanged(QDPageQDEContentChangedProc proc, void* clientData) {
+    __QVAppRegisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, reinterpret_cast<QUProc>(proc), nullptr);
+}
+
+void QDPageUnRegisterForQDEContentChanged(QDPageQDEContentChangedProc proc, void* clientData) {
+    __QVAppUnregisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, reinterpret_cast<QUProc>(proc),
+                                  nullptr);
+}
+
+QUBool QDPageGetQDEContentFlags(QDPage page, uint32_t* flags) {
+    const QDEPageContentRecord* record = findRecord(page);
+    if (record) setIfGiven(flags, record->flags);
+    return record != nullptr;
+}
+
+QUBool QDPageSetQDEContentFlags(QDPage page, uint32_t flags) {
+    QDEPageContentRecord* record = findRecord(page);
+    if (record) record->flags = flags;
+    return record != nullptr;
+}
+
+QUBool QDPageGetQDEContentFilters(QDPage page, int32_t* count, QUAtom** filters) {
+    const QDEPageContentRecord* record = findRecord(page);
+    if (!record) return false;
+    setIfGiven(count, int32_t(record->filters.size()));
+    if (filters && *filters) std::ranges::copy(record->filters, *filters);
+    return true;
+}
+
+QUBool QDPageSetQDEContentFilters(QDPage page, int32_t count, const QUAtom* filters) {
+    return guarded([&] {
+        QDEPageContentRecord* record = findRecord(page);
+        if (!record) return false;
+        const auto given = hostArray(filters, count);
+        record->filters.assign(given.begin(), given.end());
+        return true;
+    });
+}

@@ -1,0 +1,17 @@
+// The editable contents of a document's pages.
+#pragma once
+
+#include <nimbrel/pages.h>
+
+namespace nimbrel {
+
+/// Starts to follow changes of pages' contents.
+void QDEPageRecordListInit();
+
+/// Drops the contents that no host holds, as before a save.
+void QDEDocReleasePageContents(QabDoc doc);
+
+/// Forgets the content of a page that goes or is replaced. What a host holds of it stays valid, apart from the page.
+void QDPageDiscardQDEContent(QDDoc doc, QabObj page);
+
+}  // namespace nimbrel

@@ -1,0 +1,135 @@
+// The contents of pages, from acquiring them to writing them back.
+#include <nimbrel/content_pages.h>
+#include <nimbrel/content_paths.h>
+#include <nimbrel/save.h>
+
+#include "common/document_fixture.h"
+#include "edit/content.h"
+#include "edit/page_contents.h"
+#include "objects/access.h"
+
+namespace nimbrel::test {
+namespace {
+
+size_t countObjects(std::string_view kind) {
+    struct Count {
+        std::string_view kind;
+        size_t found = 0;
+    } count{kind};
+    QDELogDump(
+        [](QDEObject, const char* line, void* client) {
+            auto& count = *static_cast<Count*>(client);
+            count.found += std::string_view(line).starts_with(count.kind);
+            return 0;
+        },
+        &count);
+    return count.found;
+}
+
+std::string contentsOf(const PagePtr& page) {
+    const auto data = readStream(get(page->object, atom::Contents), 10'000).value_or(std::vector<uint8_t>());
+    return {data.begin(), data.end()};
+}
+
+TEST(PageContents, AreReadOnceWhileTheyAreKept) {
+    const TestDoc doc(onePage("0 0 50 50 re f"));
+    const PagePtr page = doc.page();
+    EXPECT_EQ(QDPageReleaseQDEContent(page.get()), 0);
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    EXPECT_EQ(QDPageAcquireQDEContent(page.get()), content);
+    EXPECT_EQ(QDPageReleaseQDEContent(page.get()), 1);
+    EXPECT_EQ(QDPageReleaseQDEContent(page.get()), 0);
+    EXPECT_EQ(QDPageReleaseQDEContent(page.get()), -1);
+    EXPECT_EQ(QDPageAcquireQDEContent(page.get()), content);
+    EXPECT_EQ(QDPageAcquireQDEContent(nullptr), nullptr);
+}
+
+TEST(PageContents, AreWrittenBackWithTheirChanges) {
+    const TestDoc doc(onePage("0 0 50 50 re f"));
+    const PagePtr page = doc.page();
+    EXPECT_FALSE(QDPageSetQDEContent(page.get()));
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    QDEPathSetPaintOp(QDEContentGetElem(content, 0), QDEPathStroke);
+    const QUAtom flate = atom::FlateDecode;
+    EXPECT_TRUE(QDPageSetQDEContentFilters(page.get(), 1, &flate));
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    EXPECT_TRUE(contentsOf(page).find("re\nS") != std::string::npos) << contentsOf(page);
+    EXPECT_TRUE(isName(get(get(page->object, atom::Contents), atom::Filter), atom::FlateDecode));
+    EXPECT_TRUE(isDict(get(page->object, atom::Resources)));
+
+    // A failure changes nothing.
+    const QabObj written = get(page->object, atom::Contents);
+    const QUAtom unknown = "Nonsense"_atom;
+    QDPageSetQDEContentFilters(page.get(), 1, &unknown);
+    EXPECT_FALSE(QDPageSetQDEContent(page.get()));
+    EXPECT_TRUE(QabObjEqual(get(page->object, atom::Contents), written));
+    QDPageReleaseQDEContent(page.get());
+}
+
+TEST(PageContents, FollowChangesThatOthersMake) {
+    const TestDoc doc(onePage("0 0 50 50 re f"));
+    const PagePtr page = doc.page();
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    QDPageAddQabContents(page.get(), makeStream(doc.objects(), asBytes("0 0 5 5 re f 1 1 2 2 re f")));
+    QDPageNotifyContentsDidChange(page.get());
+    EXPECT_EQ(QDEContentGetNumElems(content), 2);
+    EXPECT_EQ(QDPageAcquireQDEContent(page.get()), content);
+}
+
+TEST(PageContents, HandOldResourcesToWhatHasNone) {
+    const TestDoc doc(
+        Objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Annots[<</AP<</N 6 0 R>>>>]"
+                "/Resources<</Font<</F 7 0 R>>/Pattern<</P 5 0 R>>>>>>",
+                stream("", "/Pattern cs /P scn 0 0 50 50 re f"),
+                stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9", "BT /F 9 Tf (a) Tj ET"),
+                stream("/Subtype/Form/BBox[0 0 9 9]", "BT /F 9 Tf (a) Tj ET"),
+                "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"});
+    const PagePtr page = doc.page();
+    QDPageAcquireQDEContent(page.get());
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
+    for (const uint32_t heir : {5, 6})
+        EXPECT_TRUE(QabObjEqual(get(get(get(doc.obj(heir), atom::Resources), atom::Font), atom::F), doc.obj(7)));
+}
+
+TEST(PageContents, StayValidWhenASaveRenumbersTheDocument) {
+    const TestDoc doc(
+        Objects{"<</Type/Catalog/Pages 2 0 R/Layer 5 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</Properties<</L 5 0 R>>"
+                "/ExtGState<</Direct<</CA 0.5>>>>>>>>",
+                stream("", "/OC /L BDC /Direct gs 0 0 5 5 re S EMC"), "<</Type/OCG/Name(Layer)>>"});
+    const PagePtr page = doc.page();
+    const QDEContainer container = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const TempFolder folder;
+    const PathPtr path(QUPathFromPlatformPath(folder.file("saved.pdf").c_str()));
+    QDDocSave(doc, QDSaveFull | QDSaveLinearized, path.get(), nullptr, nullptr, nullptr);
+
+    QabObj layer;
+    ASSERT_TRUE(QDEContainerGetDict(container, &layer, nullptr));
+    EXPECT_TRUE(QabObjEqual(layer, get(catalogOf(doc), "Layer"_atom)));
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    const auto states = pairsOf(get(get(page->object, atom::Resources), atom::ExtGState));
+    EXPECT_TRUE(std::ranges::any_of(states, [](auto& state) { return getNumber(state.value, atom::CA) == 0.5F; }));
+}
+
+TEST(PageContents, DoNotPileUp) {
+    const size_t before = countObjects("PDEContent");
+    {
+        const TestDoc doc(numberedPages(65));
+        for (int32_t number = 0; number < 65; ++number) {
+            const PagePtr page = doc.page(number);
+            QDPageAcquireQDEContent(page.get());
+            QDPageReleaseQDEContent(page.get());
+        }
+        EXPECT_EQ(countObjects("PDEContent"), before + 10);
+        QDEDocReleasePageContents(doc.objects());
+        EXPECT_EQ(countObjects("PDEContent"), before);
+
+        QDPageAcquireQDEContent(doc.page().get());
+    }
+    EXPECT_EQ(countObjects("PDEContent"), before);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
