@@ -18,7 +18,7 @@ struct Options {
     std::string input, output;
     std::string password;
     int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
-    double dpi = 144;
+    double dpi = 144, printDpi = 300;
     std::optional<std::string> title;
     bool incremental = false, linearize = false, objectStreams = false;
     std::optional<Cipher> cipher;
@@ -79,5 +79,6 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
 
 void describeDocument(const Options& options);
 void renderPages(const Options& options);
+void printPages(const Options& options);
 void printText(const Options& options);
 void saveDocument(const Options& options);

@@ -73,6 +73,12 @@ void describeCommandLine(CLI::App& app, Request& request) {
         .add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
         ->required();
 
+    CLI::App& print = addVerb(app, request, "print", "Prints pages", printPages);
+    addPageRange(print, request.options);
+    print.add_option("--dpi", request.options.printDpi, "The printer's dots per inch (default: 300)")
+        ->check(CLI::PositiveNumber);
+    print.add_option("OUT", request.options.output, "As for render")->required();
+
     CLI::App& text = addVerb(app, request, "text", "Prints the text of pages as UTF-8", printText);
     addPageRange(text, request.options);
 
@@ -113,7 +119,7 @@ ExitCode runVerb(const Request& request) {
 
 int main(int argc, char** argv) {
     Request request{.resources = resourcesBesideProgram()};
-    CLI::App app("Describes, draws, reads and saves PDF files with the Nimbrel library.", "nimbrel");
+    CLI::App app("Describes, draws, prints, reads and saves PDF files with the Nimbrel library.", "nimbrel");
     describeCommandLine(app, request);
     try {
         app.parse(argc, argv);

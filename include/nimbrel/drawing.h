@@ -17,6 +17,7 @@ enum {
     QDDrawNoText = 0x100,
     QDDrawAllText = 0x200,      /**< Text is drawn even when it seems to lie outside the rectangles. */
     QDDrawForExport = 0x400,    /**< Optional content takes its automatic states for exporting. */
+    QDDrawStartsJob = 0x800,    /**< The page is the first of a PostScript job. */
     QDDrawFieldsOnly = 0x1000,  /**< No page content, and no annotations but widgets. */
     QDDrawOnPrinter = 0x2000,   /**< The target is a printer. */
     QDDrawForPrinting = 0x4000, /**< Annotations and optional content follow their rules for printing. */
@@ -196,6 +197,30 @@ NIMBREL_API void QDDrawQabObjToWindow(QabObj form, void* window, QUDeviceContext
 
 /** The same from a record. Nothing is drawn for anything but a stream, or when the update rectangle has no area. */
 NIMBREL_API void QDDrawQabObjWithParams(QabObj form, const QDDrawWindowParams* params);
+
+/* Onto printers. What a printer cannot draw by itself is sent as pictures. Annotations follow their rules for printing.
+ * `window` and `reserved` are not used on this platform. These return 0, or -1 when `abortProc` has stopped the draw or
+ * a picture could not be made. They raise for a null page, matrix or device context. */
+
+/** Prints what lies in `updateRect`, or in the crop box when that is null. The matrix leads to the printer's pixels,
+ *  whose y grows downwards, as from QDPageGetFlippedMatrix. A `psLevel` of 2 or 3 sends PostScript of that language
+ *  level, and raises when the printer takes none; with any other, the printer draws. The flag QDDrawStartsJob belongs
+ *  on the first page of every PostScript job. */
+NIMBREL_API int32_t QDPageDrawContentsToPrinterEx(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
+                                                  const QURealMatrix* matrix, uint32_t flags,
+                                                  const QUFixedRect* updateRect, uint32_t psLevel,
+                                                  QDCancelProc abortProc, void* abortData);
+
+/** The same. */
+NIMBREL_API int32_t QDPageDrawContentsToPrinterExV2(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
+                                                    const QURealMatrix* matrix, uint32_t flags,
+                                                    const QUFixedRect* updateRect, uint32_t psLevel,
+                                                    QDCancelProc abortProc, void* abortData);
+
+/** The same with the flag QDDrawAnnots and without PostScript. */
+NIMBREL_API int32_t QDPageDrawContentsToPrinter(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
+                                                const QURealMatrix* matrix, const QUFixedRect* updateRect,
+                                                QDCancelProc abortProc, void* abortData);
 
 /* What a page draws. */
 

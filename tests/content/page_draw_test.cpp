@@ -7,10 +7,10 @@
 #include <thread>
 
 #include "common/picture.h"
+#include "common/racing_clock.h"
 #include "content/display_list/cache.h"
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
-#include "platform/system.h"
 
 namespace nimbrel::test {
 namespace {
@@ -22,17 +22,6 @@ constexpr QUFixedRect rectOf(int left, int bottom, int right, int top) {
 std::string textOf(const QUFixedRect& r) {
     return formatted("%g %g %g %g", toFloat(r.left), toFloat(r.bottom), toFloat(r.right), toFloat(r.top));
 }
-
-/// While it lives, every look at the clock finds it a tenth of a second later.
-struct RacingClock {
-    RacingClock() {
-        setTickSource([] {
-            static uint32_t now = 0;
-            return now += 100;
-        });
-    }
-    ~RacingClock() { setTickSource(nullptr); }
-};
 
 QDPageDrawProgress beginDraw(Picture& picture, QDPage page, uint32_t flags = 0) {
     return QDPageDrawBegin(page, &picture.matrix, flags, nullptr, 0, &picture.desc, picture.pixels.data(), nullptr,

@@ -29,6 +29,8 @@ TEST_F(Host, DescribesReadsAndDrawsTheSample) {
 
     expect("render --dpi 36 in.pdf page-%d.ppm", 0);
     EXPECT_TRUE(readFile(folder.file("page-1.ppm")).starts_with("P6\n200 120\n255\n"));
+    expect("print --dpi 36 in.pdf sheet.ppm", 0);
+    EXPECT_TRUE(readFile(folder.file("sheet.ppm")).starts_with("P6\n200 120\n255\n"));
     expect("render in.pdf page.png", 0);
     EXPECT_TRUE(readFile(folder.file("page.png")).starts_with("\x89PNG"));
 }

@@ -33,7 +33,8 @@ QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
 QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
     if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
         return QDAnnotBuildDefaultAppearance(annot, QURealMatrixGetRotation(toReal(request.matrix)));
-    const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
+    const uint32_t flags = request.annotationFlags();
+    const QabObj printed = flags & QDDrawForPrinting ? appearanceFromHandler(annot, flags) : nullObj;
     return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
 
@@ -73,10 +74,11 @@ std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->obj
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {
     std::vector<PlacedAppearance> appearances;
-    if (!mayDrawAnnotations(request.flags)) return appearances;
-    for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, request.flags)) {
+    const uint32_t flags = request.annotationFlags();
+    if (!mayDrawAnnotations(flags)) return appearances;
+    for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, flags)) {
         const QabObj annot = entry.annotation;
-        if (!isDrawn(annot, request.flags)) continue;
+        if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
         if (const auto matrix = placementOf(annot, form, request.zoom)) appearances.push_back({annot, form, *matrix});

@@ -12,8 +12,10 @@ namespace {
 
 using enum QDPlayResult;
 
-bool needsCompositing(QDPage page, uint32_t flags) {
-    return flags & QDDrawTwoPasses || QDPageUsesTransparency(page, mayDrawAnnotations(flags), {.withFonts = true});
+bool needsCompositing(QDPage page, const QDDrawRequest& request) {
+    return request.flags & QDDrawTwoPasses ||
+           QDPageUsesTransparency(page, mayDrawAnnotations(request.annotationFlags()),
+                                  {.withFonts = true, .colorKeyMasks = request.printer != nullptr});
 }
 
 std::vector<YRipRect> clipRectsOf(QDPage page, const QDDrawRequest& request) {
@@ -34,8 +36,7 @@ QDPageDraw::QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request)
     : page_(page),
       request_(std::move(request)),
       allowedWork_(workAllowedFor(page->doc->objects, &device)),
-      context_(page->doc->objects, device, request_, clipRectsOf(page, request_),
-               needsCompositing(page, request_.flags)) {
+      context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
     beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : QDPassMode::Normal);
 }
 

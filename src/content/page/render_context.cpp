@@ -7,6 +7,7 @@
 #include "colour/document_colour.h"
 #include "content/draw/colours.h"
 #include "render/backends/renderer_factory.h"
+#include "render/printer/printer_renderer.h"
 
 namespace nimbrel {
 namespace {
@@ -28,7 +29,18 @@ QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCCol
             .prefWord3 = options.prefWord3,
             .prefWord2 = options.prefWord2,
             .optionFlag72 = options.optionFlag72 == 1,
-            .isolated = true};
+            .isolated = true,
+            .printerDraw = request.printerDraw};
+}
+
+std::unique_ptr<YRipRenderer> createRenderer(YRipDevice& device, const QDDrawParams& params, QCColorContext* colors,
+                                             std::span<const YRipRect> clipRects) {
+    auto* printer = dynamic_cast<VectorDevice*>(&device);
+    if (!printer) return YRipRendererCreate(device, params, colors, clipRects);
+    if (params.directDraw) return YRipDirectVectorRendererCreate(*printer, params, colors, clipRects);
+    // A page with transparency is printed as a picture.
+    if (params.printerDraw) params.printerDraw->remainder = YRipIRectToFloat(device.bounds());
+    return nullptr;
 }
 
 }  // namespace
@@ -71,12 +83,17 @@ OCContextPtr QDPageDrawOCContext(QDDoc doc, uint32_t flags) {
 
 QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request,
                                  std::span<const YRipRect> clipRects, bool transparency) {
-    const bool lcd =
-        QDGetPreference(QDPrefSmoothDrawing) && !transparency && request.options.pixelFormat != QDPixelsMask8;
+    const bool lcd = QDGetPreference(QDPrefSmoothDrawing) && !transparency && !request.printer &&
+                     request.options.pixelFormat != QDPixelsMask8;
     session_.doc = doc;
     session_.approximateBlending = request.approximateBlending;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
-    session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
+    session_.client = {.flags = request.printer ? request.flags | QDDrawOnPrinter : request.flags,
+                       .lcd = lcd,
+                       .printerDC = request.printer,
+                       .postScript = device.isPostScript,
+                       .transparency = transparency,
+                       .device = &device};
 
     const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr;
     if (request.ocContext || document)
@@ -84,15 +101,14 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
             QDOCContextMakeCopy(request.ocContext ? request.ocContext : QDDocGetOCContext(document)));
 
     QCColorContext* colors = colorContextOf(document);
-    renderer_ =
-        YRipRendererCreate(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
+    renderer_ = createRenderer(device, drawParamsOf(request, transparency, colors, session_.poll), colors, clipRects);
     if (!renderer_) return;
     YRipSetClientData(*renderer_, &session_.client);
     painter_.emplace(
         session_, *renderer_,
         QDPaintStyle{.tileRoute = request.outlines ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
                      .colorReplace = request.options.colorReplace != 0,
-                     .flushes = !(request.flags & QDDrawForPrinting)});
+                     .flushes = !(request.annotationFlags() & QDDrawForPrinting)});
     if (painter_->style.colorReplace) QDDrawFillBackground(*renderer_);
 }
 

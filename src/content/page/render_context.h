@@ -28,6 +28,14 @@ struct QDDrawRequest {
     QDPassFilter passFilter;
     /// Movie annotations show their posters.
     bool moviePosters = false;
+    /// Annotations follow their rules for printing, even without QDDrawForPrinting.
+    bool printing = false;
+    /// The printer's context and the draw's record, when the device is a printer.
+    DeviceContext* printer = nullptr;
+    PrinterDraw* printerDraw = nullptr;
+
+    /// What selects annotations and their appearances.
+    uint32_t annotationFlags() const { return printing ? flags | QDDrawForPrinting : flags; }
 };
 
 /// A descriptor that has the drawing options of the preferences, and no bitmap.

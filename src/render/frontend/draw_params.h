@@ -11,6 +11,13 @@ namespace nimbrel {
 class YRipDevice;
 struct QCColorSpaceRec;
 
+/// What a draw on a printer and the back end that flattens its transparency tell each other.
+struct PrinterDraw {
+    bool largeImages = false;  ///< the page has such large images that it is drawn at about 300 dpi
+    /// Around what is left to be printed as a picture, in device pixels; without area when there is nothing.
+    YRipRect remainder;
+};
+
 /// The settings of one draw. Every renderer keeps its own copy.
 struct QDDrawParams {
     YRipMatrix baseMatrix;                        ///< the draw's user space to device pixels
@@ -29,6 +36,7 @@ struct QDDrawParams {
     bool optionFlag72 = false;
     bool isolated = false;  ///< of the page group
     bool knockout = false;
+    PrinterDraw* printerDraw = nullptr;  ///< null unless printing
 
     bool cancelled() const { return cancelProc && cancelProc(cancelData); }
 };

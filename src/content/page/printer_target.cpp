@@ -1,0 +1,119 @@
+// Printing pages: first as shapes, as far as the printer can draw them, and then the rest as pictures.
+#include <nimbrel/pages.h>
+
+#include "content/page/annotations.h"
+#include "content/page/page_draw.h"
+#include "content/page/transparency_scan.h"
+#include "document/pages/page.h"
+#include "raster/surfaces/context_units.h"
+#include "raster/surfaces/surface.h"
+#include "render/printer/printer_device.h"
+#include "support/checked.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int32_t printed = 0, stopped = -1;
+
+/// The pixels to print as a picture: those that are left over, as far as the host's rectangle and the sheet reach.
+YRipIRect areaOfPicture(const YRipRect& remainder, const YRipRect& wanted, const DeviceContext& printer) {
+    const auto pixel = [](double value) { return YRipClampToPixel(value); };
+    const YRipIRect area{std::max(pixel(std::floor(remainder.left)), pixel(std::floor(wanted.left))),
+                         std::min(pixel(std::ceil(remainder.top)), pixel(std::floor(wanted.top))),
+                         std::min(pixel(std::ceil(remainder.right)), pixel(std::floor(wanted.right))),
+                         std::max(pixel(std::floor(remainder.bottom)), pixel(std::floor(wanted.bottom)))};
+    return YRipIRectIntersect(area, YRipIRect::at(0, 0, printer.width, printer.height));
+}
+
+/// A surface for a band of the picture. It gets fewer rows when memory is short.
+YRipSurfacePtr surfaceForBands(const YRipIRect& area) {
+    constexpr int32_t pixelsPerStep = 262144, mostSteps = 10;
+    for (int32_t steps = mostSteps; steps > 0; steps -= 2) {
+        const int32_t rows = std::clamp(steps * pixelsPerStep / area.width(), 1, area.height());
+        if (YRipSurfacePtr surface = YRipSurfaceCreateRGB24Owned(area.width(), rows)) return surface;
+    }
+    return nullptr;
+}
+
+/// Draws a band into the first rows of a surface that has more of them, and sends it.
+bool printBand(QDPage page, QDDrawRequest request, const YRipIRect& band, YRipSurface& pixels, DeviceContext& printer) {
+    request.matrix = YRipMatrixOffset(request.matrix, -float(band.left), -float(band.bottom));
+    pixels.height = band.height();
+    pixels.fillRect(pixels.bounds(), pixels.colorToPixel(YRipDeviceColor{fullComponent, fullComponent, fullComponent}));
+    if (!QDPageDrawCore(page, pixels, std::move(request))) return false;
+    printer.drawImage(toContext(band), {.rows = rowsOver(band, band, pixels.rowsAt(0, 0))});
+    return true;
+}
+
+int32_t printPicture(QDPage page, QDDrawRequest request, const YRipIRect& area, DeviceContext& printer) {
+    if (YRipIRectIsEmpty(area)) return printed;
+    const YRipSurfacePtr pixels = surfaceForBands(area);
+    if (!pixels) return stopped;
+    request.options = {.textAntialias = true, .antialias = true, .smoothImages = true};
+    const int32_t rows = pixels->height;
+    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows) {
+        const YRipIRect band{area.left, std::min(bottom + rows, area.top), area.right, bottom};
+        // Nothing is sent of a band that fails, and the host must hear of it.
+        if (!valueOr(false, [&] { return printBand(page, request, band, *pixels, printer); })) return stopped;
+    }
+    return printed;
+}
+
+/// `request` has all but what the printer adds.
+int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDrawRequest& request) {
+    const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
+    PrinterDraw printerDraw{.largeImages = QDPageHasLargeImage(page, request.matrix)};
+    QDDrawRequest shapes = request;
+    shapes.ocContext = layers.get();
+    shapes.printer = &printer;
+    shapes.printerDraw = &printerDraw;
+    shapes.outlines = true;
+
+    if (mayDrawAnnotations(request.flags)) announceAnnotationPrinting(page);
+    const std::unique_ptr<VectorDevice> device = YRipPrinterDeviceCreate(printer);
+    if (!QDPageDrawCore(page, *device, shapes)) return stopped;
+
+    QDDrawRequest picture = request;
+    picture.ocContext = layers.get();
+    const YRipRect wanted =
+        YRipMatrixTransformRect(request.rects.empty() ? toRect(page->cropBox) : request.rects.front(), request.matrix);
+    return printPicture(page, picture, areaOfPicture(printerDraw.remainder, wanted, printer), printer);
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t QDPageDrawContentsToPrinterEx(QDPage page, void*, QUDeviceContext context, QUBool, const QURealMatrix* matrix,
+                                      uint32_t flags, const QUFixedRect* updateRect, uint32_t psLevel,
+                                      QDCancelProc abortProc, void* abortData) {
+    return guarded([&] {
+        require(page && matrix);
+        require(context, error::PageRasterPort);
+        const bool isPostScript = psLevel == 2 || psLevel == 3;
+        require(!isPostScript || context->takesPostScript());
+        return QDPageDrawToPrinterCore(page, *context,
+                                       {.matrix = toMatrix(*matrix),
+                                        .flags = flags,
+                                        .rects = toRects(updateRect),
+                                        .abortProc = abortProc,
+                                        .abortData = abortData,
+                                        .printing = true});
+    });
+}
+
+int32_t QDPageDrawContentsToPrinterExV2(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
+                                        const QURealMatrix* matrix, uint32_t flags, const QUFixedRect* updateRect,
+                                        uint32_t psLevel, QDCancelProc abortProc, void* abortData) {
+    return QDPageDrawContentsToPrinterEx(page, window, context, reserved, matrix, flags, updateRect, psLevel, abortProc,
+                                         abortData);
+}
+
+int32_t QDPageDrawContentsToPrinter(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
+                                    const QURealMatrix* matrix, const QUFixedRect* updateRect, QDCancelProc abortProc,
+                                    void* abortData) {
+    constexpr uint32_t noPostScript = UINT32_MAX;
+    return QDPageDrawContentsToPrinterEx(page, window, context, reserved, matrix, QDDrawAnnots, updateRect,
+                                         noPostScript, abortProc, abortData);
+}

@@ -1,0 +1,48 @@
+// Painting on a printer with pixels, where it cannot draw a shape by itself: images, and areas filled with a pattern.
+#pragma once
+
+#include "raster/surfaces/bit_mask.h"
+#include "raster/surfaces/vector_device.h"
+#include "render/backends/paint_source.h"
+#include "render/backends/pixel_scope.h"
+#include "render/frontend/shared_operations.h"
+
+namespace nimbrel {
+
+/// Calls `visit(band)` for strips that together make up `area`, each small enough for a buffer.
+template <class Visit>
+void forEachBand(const YRipIRect& area, Visit visit) {
+    constexpr int32_t mostPixels = 1 << 21;
+    if (YRipIRectIsEmpty(area)) return;
+    const int32_t rows = std::max(1, mostPixels / area.width());
+    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows)
+        visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
+}
+
+inline YRipIRect magnified(const YRipIRect& area, YRipResolutionFactors factors) {
+    return {area.left * factors.x, area.top * factors.y, area.right * factors.x, area.bottom * factors.y};
+}
+
+/// The printer's view of a mask whose set bits paint.
+inline DeviceMask deviceMask(const YRipBitMask& mask) {
+    return {{mask.bits.data(), mask.stride, mask.width, mask.height}, /*paintedBit=*/true};
+}
+
+/// The printer's view of a buffer with red, green and blue.
+inline DeviceImage deviceImage(const ByteRaster& pixels) {
+    return {.rows = {pixels.bytes.get(), pixels.stride, pixels.width, pixels.height}};
+}
+
+/// Sets the bits, from column `x` on, whose byte is not zero.
+void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<const uint8_t> bytes);
+
+/// Fills `spans` with the pattern of a paint. The factors lead from the pixels of the scope to those of the device.
+void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& device, const YRipPaint& paint,
+                                    const YRipSpanList& spans, YRipResolutionFactors factors = {});
+
+/// Draws what `spans` leave of an image that has been read whole, on a device that is clipped to the image. A stencil
+/// is painted with `paint`.
+void YRipDeviceDrawImage(const PixelScope& scope, VectorDevice& device, const YRipImageState& image,
+                         const YRipSpanList& spans, const YRipPaint& paint, YRipResolutionFactors factors = {});
+
+}  // namespace nimbrel

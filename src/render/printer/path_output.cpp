@@ -1,0 +1,86 @@
+#include "render/printer/path_output.h"
+
+#include "geometry/affine.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr size_t cornerCount = 4;
+using Corners = std::array<DevicePoint, cornerCount>;
+
+DevicePoint nearestPixel(YRipPoint point) { return {std::floor(point.x + 0.5), std::floor(point.y + 0.5)}; }
+
+/// Whether the sides run along the axes, the first one along `first`.
+bool isRectangle(const Corners& c, double DevicePoint::*first, double DevicePoint::*second) {
+    return c[0].*second == c[1].*second && c[1].*first == c[2].*first && c[2].*second == c[3].*second &&
+           c[3].*first == c[0].*first;
+}
+
+/// Moves the right and the lower side out by a pixel, and keeps the order of the corners.
+void growRectangle(Corners& c, double DevicePoint::*first, double DevicePoint::*second) {
+    for (const size_t corner : c[1].*first > c[0].*first ? std::array<size_t, 2>{1, 2} : std::array<size_t, 2>{0, 3})
+        ++(c[corner].*first);
+    for (const size_t corner : c[2].*second > c[1].*second ? std::array<size_t, 2>{2, 3} : std::array<size_t, 2>{0, 1})
+        ++(c[corner].*second);
+}
+
+class ShapeBuilder {
+public:
+    ShapeBuilder(const YRipMatrix& ctm, ShapeUse use) : ctm_(Affine::from(ctm)), use_(use) {}
+
+    void add(std::span<const YRipPathElem> elements, bool closed) {
+        if (elements.empty()) return;
+        if (use_ == ShapeUse::Area && addRectangle(elements)) return;
+
+        const DevicePoint start = onDevice(elements.front().end);
+        shape.moveTo(start);
+        // A lone point becomes a line of one pixel.
+        if (elements.size() == 1) return shape.lineTo({start.x, start.y + 1});
+        for (const YRipPathElem& element : elements.subspan(1)) {
+            if (element.isCurve)
+                shape.curveTo(onDevice(element.control1), onDevice(element.control2), onDevice(element.end));
+            else
+                shape.lineTo(onDevice(element.end));
+        }
+        if (closed) shape.close();
+    }
+
+    DevicePath shape;
+
+private:
+    DevicePoint onDevice(YRipPoint point) const { return nearestPixel(ctm_.map(point)); }
+
+    bool addRectangle(std::span<const YRipPathElem> elements) {
+        const bool returns = elements.size() == cornerCount + 1 && elements.back().end == elements.front().end;
+        if (elements.size() != cornerCount && !returns) return false;
+        if (std::ranges::any_of(elements, &YRipPathElem::isCurve)) return false;
+
+        Corners corners;
+        for (size_t i = 0; i < cornerCount; ++i) corners[i] = onDevice(elements[i].end);
+        if (isRectangle(corners, &DevicePoint::x, &DevicePoint::y))
+            growRectangle(corners, &DevicePoint::x, &DevicePoint::y);
+        else if (isRectangle(corners, &DevicePoint::y, &DevicePoint::x))
+            growRectangle(corners, &DevicePoint::y, &DevicePoint::x);
+        else
+            return false;
+
+        shape.moveTo(corners[0]);
+        for (size_t i = 1; i < cornerCount; ++i) shape.lineTo(corners[i]);
+        shape.close();
+        return true;
+    }
+
+    Affine ctm_;
+    ShapeUse use_;
+};
+
+}  // namespace
+
+DevicePath YRipPathToDevice(const YRipPath& path, const YRipMatrix& ctm, ShapeUse use) {
+    ShapeBuilder builder(ctm, use);
+    if (path.finite)
+        for (const YRipSubpath& subpath : path.subpaths) builder.add(path.elementsOf(subpath), subpath.closed);
+    return std::move(builder.shape);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,65 @@
+#include "render/printer/printer_device.h"
+
+#include <cmath>
+
+#include "raster/surfaces/context_units.h"
+
+namespace nimbrel {
+namespace {
+
+/// A context draws between whole pixels only.
+DevicePath wholePixels(DevicePath path) {
+    for (DevicePoint& point : path.points) point = {std::floor(point.x + 0.5), std::floor(point.y + 0.5)};
+    return path;
+}
+
+class PrinterDevice final : public VectorDevice {
+public:
+    explicit PrinterDevice(DeviceContext& context) : context_(context) {
+        width = context.width;
+        height = context.height;
+        xResolution = yResolution = context.resolution;
+    }
+
+    void save() override { context_.save(); }
+    void restore() override { context_.restore(); }
+
+    void clipPath(const DevicePath& path, DeviceFillRule rule) override { context_.clipPath(wholePixels(path), rule); }
+
+    void replaceClip(const DevicePath& path, DeviceFillRule rule) override {
+        context_.resetClip();
+        clipPath(path, rule);
+    }
+
+    void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override {
+        context_.fillPath(wholePixels(path), rule, contextColor(pixel));
+    }
+
+    void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) override {
+        context_.strokePath(wholePixels(path), pen, contextColor(pixel));
+    }
+
+    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
+                   ImageQuality /*quality*/) override {
+        context_.drawImage(toContext(target), image, mask);
+    }
+
+    void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) override {
+        context_.drawStencil(toContext(target), mask, contextColor(pixel));
+    }
+
+private:
+    void fillArea(const YRipIRect& area, YRipPixel pixel) override {
+        context_.fillRect(toContext(area), contextColor(pixel));
+    }
+
+    DeviceContext& context_;
+};
+
+}  // namespace
+
+std::unique_ptr<VectorDevice> YRipPrinterDeviceCreate(DeviceContext& context) {
+    return std::make_unique<PrinterDevice>(context);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,300 @@
+#include "render/printer/printer_renderer.h"
+
+#include "colour/images/image.h"
+#include "colour/shadings/shading.h"
+#include "geometry/affine.h"
+#include "geometry/dash.h"
+#include "geometry/stroke.h"
+#include "render/backends/band.h"
+#include "render/frontend/front.h"
+#include "render/frontend/path_spans.h"
+#include "render/printer/image_output.h"
+#include "render/printer/path_output.h"
+#include "support/checked.h"
+#include "support/error.h"
+#include "support/work_budget.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr double highResolution = 150;  // dots per inch
+
+QDDrawParams withPlainImages(QDDrawParams params) {
+    params.smoothImages = false;
+    return params;
+}
+
+/// Whether a round pen stays nearly round on the device.
+bool isNearlyUniform(const YRipMatrix& ctm, double deviceWidth) {
+    constexpr double tolerance = 0.1;  // pixels
+    return std::abs(std::abs(ctm.a) - std::abs(ctm.d)) * deviceWidth < tolerance &&
+           std::abs(std::abs(ctm.b) - std::abs(ctm.c)) * deviceWidth < tolerance;
+}
+
+/// A dashed hairline has round caps, and starts with a whole dash.
+DevicePen dashedHairline(const YRipStrokeState& state) {
+    DevicePen pen{.cap = int32_t(YRipLineCap::Round), .join = int32_t(YRipLineJoin::Round)};
+    for (const float length : state.dashPattern())
+        pen.dashes.push_back(std::max(saturate(YRipDeviceLineWidth(state, length)), 1));
+    return pen;
+}
+
+DevicePen solidPen(const YRipStrokeState& state, double deviceWidth) {
+    return {.width = std::max(saturate(deviceWidth + 0.5), 1),
+            .cap = int32_t(state.lineCap),
+            .join = int32_t(state.lineJoin),
+            .miterLimit = state.miterLimit};
+}
+
+DevicePath pathThrough(const Quad& corners) {
+    DevicePath path;
+    path.moveTo({corners[0].x, corners[0].y});
+    for (const YRipPoint corner : std::span(corners).subspan(1)) path.lineTo({corner.x, corner.y});
+    path.close();
+    return path;
+}
+
+/// The edge of an image on the device. One along the device's axes covers every pixel that it touches.
+DevicePath edgeOf(const YRipImageState& image, YRipResolutionFactors factors) {
+    const ImageGrid& grid = image.grid;
+    Quad corners = grid.matrix.map(rectangleCorners(0, 0, grid.columns.extent, grid.rows.extent));
+    if (YRipMatrixIsAxisAligned(grid.matrix)) {
+        const YRipIRect box = Extent::of(corners).roundedOut();
+        corners = rectangleCorners(box.left, box.bottom, box.right, box.top);
+    }
+    for (YRipPoint& corner : corners) corner = {corner.x * factors.x, corner.y * factors.y};
+    return pathThrough(corners);
+}
+
+/// Draws a page without transparency on a printer. Paths go out as shapes of one colour; patterns, shadings, images and
+/// glyph bitmaps as pixels. The printer's clip always follows the state's, whose spans only serve to find those pixels.
+class PrinterRenderer final : public YRipRenderer {
+public:
+    PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context);
+
+    bool fill(YRipFillRule rule) override;
+    bool stroke() override;
+    bool fillStroke(YRipFillRule rule) override;
+    bool clip() override;
+    bool shFill(QabObj dictionary) override;
+
+    YRipImageHandle imageBegin(QabObj image) override;
+    bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
+
+    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
+    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
+
+    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                             YRipFormRunner run) override;
+    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
+    void endGroup(YRipRenderer& group) override;
+    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
+
+    void saveHook() override { printer_.save(); }
+    void restoreHook() override { printer_.restore(); }
+
+private:
+    YRipPixel pixelOf(const YRipPaint& paint) const;
+    void paintFill(YRipFillRule rule);
+    void paintStroke();
+    void strokeOutline(YRipStrokeState pen, double deviceWidth);
+    void applyPendingClip();
+    void drawImage(std::unique_ptr<YRipImageState> image, YRipResolutionFactors factors);
+
+    VectorDevice& printer_;
+    PixelScope scope_;
+};
+
+PrinterRenderer::PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context)
+    : YRipRenderer(printer, withPlainImages(drawParams), context),
+      printer_(printer),
+      scope_(*this, layerFormat(ColorStorage::Straight, params.colorSpace, /*recordsColor=*/true), printer.width,
+             printer.height) {
+    glyphOutlines = printer.xResolution > highResolution || printer.yResolution > highResolution;
+}
+
+// ---- Paths
+
+YRipPixel PrinterRenderer::pixelOf(const YRipPaint& paint) const {
+    QCColorValue color = paint.color;
+    YRipApplyTransfer(*this, params.colorSpace, color);
+    return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
+}
+
+void PrinterRenderer::paintFill(YRipFillRule rule) {
+    if (state.fillPaint.pattern) {
+        YRipSpanList spans;
+        YRipFillToSpans(*this, rule, printer_.width, printer_.height, params.antialias, spans);
+        return YRipDeviceFillSpansWithPattern(scope_, printer_, state.fillPaint, spans);
+    }
+    printer_.fillPath(YRipPathToDevice(path, state.ctm, ShapeUse::Area), deviceRule(rule), pixelOf(state.fillPaint));
+}
+
+void PrinterRenderer::paintStroke() {
+    if (state.strokePaint.pattern) {
+        YRipSpanList spans;
+        YRipStrokeToSpans(*this, printer_.width, printer_.height, params.antialias, spans);
+        return YRipDeviceFillSpansWithPattern(scope_, printer_, state.strokePaint, spans);
+    }
+    const double width = YRipDeviceLineWidth(state, state.lineWidth);
+    const bool isSolid = YRipDashIsInvisible(state, params.antialias);
+    const bool isDashedHairline = !isSolid && width == 0 && state.dashPhase == 0;
+    if (isDashedHairline || (isSolid && (width <= 1 || isNearlyUniform(state.ctm, width))))
+        printer_.strokePath(YRipPathToDevice(path, state.ctm, ShapeUse::Line),
+                            isDashedHairline ? dashedHairline(state) : solidPen(state, width),
+                            pixelOf(state.strokePaint));
+    else
+        strokeOutline(state, width);
+}
+
+void PrinterRenderer::strokeOutline(YRipStrokeState pen, double deviceWidth) {
+    // The outline of a thinner dash could fall between the pixels.
+    constexpr double thinnest = 1.001;
+    if (deviceWidth < thinnest)
+        if (const double unit = YRipDeviceLineWidth(pen, 1); unit > 0) pen.lineWidth = float(thinnest / unit);
+    YRipPath outline;
+    YRipStrokeToOutline(path, outline, pen, params.antialias, /*outlineThin=*/true);
+    printer_.fillPath(YRipPathToDevice(outline, state.ctm, ShapeUse::Line), DeviceFillRule::NonZero,
+                      pixelOf(state.strokePaint));
+}
+
+void PrinterRenderer::applyPendingClip() {
+    if (!pendingClip) return;
+    YRipSpanList spans;
+    YRipFillToSpans(*this, *pendingClip, printer_.width, printer_.height, params.antialias, spans);
+    YRipSetClipSpans(*this, std::move(spans));
+    printer_.clipPath(YRipPathToDevice(path, state.ctm, ShapeUse::Area), deviceRule(*pendingClip));
+    pendingClip.reset();
+}
+
+bool PrinterRenderer::fill(YRipFillRule rule) {
+    paintFill(rule);
+    applyPendingClip();
+    return true;
+}
+
+bool PrinterRenderer::stroke() {
+    if (state.strokePaint.pattern && params.cancelled()) return false;
+    paintStroke();
+    applyPendingClip();
+    return true;
+}
+
+bool PrinterRenderer::fillStroke(YRipFillRule rule) {
+    paintFill(rule);
+    paintStroke();
+    applyPendingClip();
+    return true;
+}
+
+bool PrinterRenderer::clip() {
+    applyPendingClip();
+    return true;
+}
+
+// ---- Pixels
+
+bool PrinterRenderer::shFill(QabObj dictionary) {
+    std::shared_ptr<YRipShading> shading;
+    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
+    if (!shading || !YRipShadingInit(*shading)) return true;
+
+    // The printer stretches the shading, which has little detail to lose.
+    const auto scale = float(std::max(printer_.xResolution / highResolution, 1.0));
+    const YRipMatrix reduced = YRipMatrixConcat(state.ctm, {1 / scale, 0, 0, 1 / scale});
+    const YRipRect clip = YRipIRectToFloat(state.clip ? state.clip->bbox : scope_.bounds());
+    YRipIRect area = YRipRectRoundOut({clip.left / scale, clip.top / scale, clip.right / scale, clip.bottom / scale});
+    if (const auto reach = YRipShadingGetDeviceBounds(*shading, reduced)) area = YRipIRectIntersect(area, *reach);
+
+    forEachBand(area, [&](const YRipIRect& band) {
+        YRipPixelBuffer pixels;
+        YRipPixelBufferInit(pixels, params.colorSpace, scope_.format().components, band.width(), band.height());
+        YRipBitMask painted;
+        YRipBitMaskInit(painted, band.width(), band.height());
+        scope_.renderShading(*shading, reduced, band, &pixels, &painted);
+        const auto onDevice = [scale](int32_t edge) { return YRipRoundToPixel(double(edge) * scale); };
+        const YRipIRect target{onDevice(band.left), onDevice(band.top), onDevice(band.right), onDevice(band.bottom)};
+        const DeviceMask mask = deviceMask(painted);
+        printer_.drawImage(target, deviceImage(pixels), &mask, VectorDevice::ImageQuality::Exact);
+    });
+    return true;
+}
+
+void PrinterRenderer::drawImage(std::unique_ptr<YRipImageState> image, YRipResolutionFactors factors) {
+    if (!image || image->spans.empty()) return;
+    printer_.save();
+    const ScopeExit restore([&] { printer_.restore(); });
+    printer_.clipPath(edgeOf(*image, factors), DeviceFillRule::NonZero);
+    YRipDeviceDrawImage(scope_, printer_, *image, image->spans, state.fillPaint, factors);
+}
+
+YRipImageHandle PrinterRenderer::imageBegin(QabObj image) {
+    ImageTarget target = scope_.imageTarget();
+    target.mode = ImageMode::Vector;
+
+    constexpr double largestAtFullResolution = 2500.0 * 2500;
+    const YRipMatrix& ctm = state.ctm;
+    YRipResolutionFactors factors;
+    YRipSpanList reducedClip;
+    if (std::max(std::abs(double(ctm.a) * ctm.d), std::abs(double(ctm.b) * ctm.c)) > largestAtFullResolution)
+        factors = YRipLimitResolution(target.ctm, printer_);
+    if (state.clip && (factors.x > 1 || factors.y > 1)) {
+        // The printer's own clip is the exact one.
+        const YRipRect box = YRipIRectToFloat(state.clip->bbox);
+        const auto x = float(factors.x), y = float(factors.y);
+        reducedClip =
+            YRipSpanListFromRect(YRipRectRoundOut({box.left / x, box.top / y, box.right / x, box.bottom / y}));
+        target.clip = &reducedClip;
+    }
+    std::unique_ptr<YRipImageState> opened = YRipImageBegin(target, image);
+    if (opened && YRipImageData(*opened)) drawImage(std::move(opened), factors);
+    return nullptr;
+}
+
+bool PrinterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
+    drawImage(YRipImageBeginDecoded(scope_.imageTarget(), attrs, samples), {});
+    return true;
+}
+
+void PrinterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+    const YRipIRect area = bitmap.bounds();
+    if (!state.fillPaint.pattern) {
+        const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, polarity};
+        return printer_.drawStencil(area, mask, pixelOf(state.fillPaint));
+    }
+    YRipSpanList inked;
+    std::vector<uint8_t> row(size_t(std::max(bitmap.width, 0)));
+    for (int32_t y = 0; y < bitmap.height; ++y) {
+        expandBits(bitmap.bits + y * bitmap.pitch, 0, bitmap.width, polarity, row.data());
+        for (auto next = row.begin(); (next = std::ranges::find(next, row.end(), uint8_t{255})) != row.end();) {
+            const auto end = std::ranges::find(next, row.end(), uint8_t{0});
+            YRipSpanListAdd(inked, bitmap.y + y, bitmap.x + int32_t(next - row.begin()),
+                            bitmap.x + int32_t(end - row.begin()), fullCoverage);
+            next = end;
+        }
+    }
+    YRipDeviceFillSpansWithPattern(scope_, printer_, state.fillPaint, inked);
+}
+
+// ---- Patterns and groups
+
+std::optional<YRipPattern> PrinterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                          YRipFormRunner run) {
+    return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
+}
+
+YRipRenderer* PrinterRenderer::beginGroup(const YRipGroupDesc& desc) { return YRipBeginFormInPlace(*this, desc); }
+
+void PrinterRenderer::endGroup(YRipRenderer&) { YRipEndFormInPlace(*this); }
+
+}  // namespace
+
+std::unique_ptr<YRipRenderer> YRipDirectVectorRendererCreate(VectorDevice& printer, const QDDrawParams& params,
+                                                             QCColorContext* colorContext,
+                                                             std::span<const YRipRect> clipRects) {
+    auto renderer = std::make_unique<PrinterRenderer>(printer, params, colorContext);
+    YRipSetInitialClip(*renderer, clipRects);
+    return renderer;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,131 @@
+// Pages on a printer that is a bitmap, with the memory draw as the witness.
+#include "common/picture.h"
+#include "common/racing_clock.h"
+#include "support/ownership.h"
+
+namespace nimbrel::test {
+namespace {
+
+struct Sheet {
+    explicit Sheet(int dotsPerUnit = 1)
+        : scale(dotsPerUnit), side(100 * dotsPerUnit), pixels(size_t(3 * side) * side, 0xFF) {}
+
+    int32_t print(QDPage page, uint32_t flags = QDDrawForPrinting | QDDrawAnnots, uint32_t psLevel = 0,
+                  QDCancelProc abortProc = nullptr) {
+        const Owned<QUDeviceContext, QUDeviceContextDelete> printer(
+            QUBitmapContextCreate(pixels.data(), side, side, 3 * side, 72 * scale, nullptr));
+        const QURealMatrix matrix{float(scale), 0, 0, -float(scale), 0, float(side)};
+        return QDPageDrawContentsToPrinterEx(page, nullptr, printer.get(), false, &matrix, flags, nullptr, psLevel,
+                                             abortProc, nullptr);
+    }
+
+    /// In the units of the page, from its left bottom corner.
+    Color at(double x, double y) const {
+        const auto column = size_t(x * scale), row = size_t((100 - y) * scale);
+        const uint8_t* pixel = &pixels.at((row * size_t(side) + column) * 3);
+        return {uint32_t(pixel[2] << 16 | pixel[1] << 8 | pixel[0])};
+    }
+
+    int scale, side;
+    Bytes pixels;
+};
+
+Sheet print(const Objects& objects, int dotsPerUnit = 1) {
+    const TestDoc doc(objects);
+    Sheet sheet(dotsPerUnit);
+    EXPECT_EQ(sheet.print(doc.page().get()), 0);
+    return sheet;
+}
+
+/// The contents keep their edges off the points that are compared.
+void expectLikeScreen(const Objects& page, int dotsPerUnit = 1) {
+    const Picture screen = drawPage(page);
+    const Sheet sheet = print(page, dotsPerUnit);
+    for (int y = 5; y < 100; y += 10)
+        for (int x = 5; x < 100; x += 10)
+            EXPECT_EQ(sheet.at(x + 0.5, y + 0.5), screen.at(x, y)) << "at " << x << "," << y << " of " << page[3];
+}
+
+Objects pageOf(std::string_view content) {
+    return onePage(
+        content,
+        "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ColorSpace<</Cs[/Pattern/DeviceRGB]>>"
+        "/Pattern<</P 5 0 R/U 6 0 R/S<</PatternType 2/Shading 7 0 R>>>>/Shading<</S 7 0 R>>"
+        "/XObject<</I 8 0 R/M 9 0 R/X 10 0 R/K 11 0 R>>",
+        {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+                "1 0 0 rg 0 0 10 20 re f 0 0 1 rg 10 0 10 10 re f"),
+         stream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+                "0 0 10 20 re f"),
+         "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1"
+         "/C0[1 0 0]/C1[0 0 1]>>>>",
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB"
+                "/Filter/ASCIIHexDecode",
+                "FF0000 00FF00 0000FF 000000>"),
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode", "40 80>"),
+         form("0 0 1 rg 0 0 40 40 re f", "/BBox[0 0 30 100]/Matrix[1 0 0 1 20 20]"),
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
+                "/Filter/ASCIIHexDecode",
+                "00 FF 80 00>")});
+}
+
+TEST(Printing, ShowsWhatTheScreenShows) {
+    const std::string cover = " 0 0 100 100 re f ";
+    for (const std::string& content : std::initializer_list<std::string>{
+             "q 10 10 50 50 re W n q 0 0 30 100 re W* n 1 0 0 rg" + cover + "Q 0 0 1 rg" + cover + "Q 80 80 20 20 re f",
+             "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
+             "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f", "20 w [40 20] 0 d 0 50 m 100 50 l S",
+             "/Pattern cs/P scn" + cover, "/Cs cs 0 1 0/U scn" + cover, "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
+             "/Pattern cs/S scn 20 20 60 60 re f", "20 20 60 60 re W n /S sh", "/X Do 1 0 0 rg 80 0 20 20 re f",
+             "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
+             "q 70 70 -70 70 97 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
+             "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q", "q 80 0 0 80 0 0 cm/K Do Q"})
+        expectLikeScreen(pageOf(content));
+
+    // Every way to place an image along the axes.
+    for (const char* placed : {"80 0 0 80 0 0", "-80 0 0 80 80 0", "80 0 0 -80 0 80", "-80 0 0 -80 80 80",
+                               "0 80 80 0 0 0", "0 80 -80 0 80 0", "0 -80 80 0 0 80", "0 -80 -80 0 80 80"})
+        for (const char* image : {"/I", "/M"}) expectLikeScreen(pageOf(formatted("%s cm%s Do", placed, image)));
+}
+
+TEST(Printing, LosesNoThinShape) {
+    const Sheet sheet =
+        print(onePage("10.3 0 .1 100 re 20.3 0 .1 100 re f 30.4 0 m 30.4 100 l 0 w S "
+                      "[3] 0 d 40.4 0 m 40.4 100 l S [3] 1 d 50.4 0 m 50.4 100 l S"));
+    for (const int line : {10, 20, 30, 40, 50}) {
+        int dots = 0;
+        for (int y = 0; y < 100; ++y) dots += sheet.at(line, y + 0.5) == black;
+        EXPECT_GE(dots, line < 40 ? 99 : 40) << line;
+    }
+}
+
+TEST(Printing, SendsTransparencyInBands) {
+    // At 2000 x 2000 dots the last band is a shorter one.
+    expectLikeScreen(onePage("1 0 0 rg 0 0 80 80 re f /H gs 0 0 1 rg 20 20 80 80 re f", "/ExtGState<</H<</ca .5>>>>"),
+                     20);
+}
+
+TEST(Printing, FollowsTheAnnotationsRules) {
+    const TestDoc doc(onePage("", "", {form("0 0 9 9 re f", "/BBox[0 0 9 9]")},
+                              "/MediaBox[0 0 100 100]/Annots[<</Subtype/Square/Rect[0 0 9 9]/AP<</N 5 0 R>>>>"
+                              "<</Subtype/Square/F 4/Rect[20 0 29 9]/AP<</N 5 0 R>>>>]"));
+    Sheet sheet;
+    EXPECT_EQ(sheet.print(doc.page().get(), QDDrawAnnots), 0);
+    EXPECT_EQ(sheet.at(5, 5), white);
+    EXPECT_EQ(sheet.at(25, 5), black);
+}
+
+TEST(Printing, RefusesWhatIsMissingAndStopsWhenAsked) {
+    const TestDoc doc(onePage("0 0 9 9 re f 0 0 9 9 re f 0 0 9 9 re f 0 0 9 9 re f 0 0 9 9 re f"));
+    const PagePtr page = doc.page();
+    const QURealMatrix matrix{1, 0, 0, 1, 0, 0};
+    Sheet sheet;
+    EXPECT_RAISES(QUErrBadParameter, sheet.print(nullptr));
+    EXPECT_RAISES(QUErrBadParameter, sheet.print(page.get(), 0, 3));
+    EXPECT_RAISES(error::PageRasterPort,
+                  QDPageDrawContentsToPrinter(page.get(), nullptr, nullptr, false, &matrix, nullptr, nullptr, nullptr));
+    const RacingClock clock;
+    EXPECT_EQ(sheet.print(page.get(), 0, 0, [](void*) -> QUBool { return true; }), -1);
+}
+
+}  // namespace
+}  // namespace nimbrel::test
