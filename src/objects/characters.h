@@ -11,18 +11,18 @@
 
 namespace nimbrel {
 
-enum class CharClass : uint8_t { Regular, Delimiter, Whitespace };
+enum class ByteClass : uint8_t { Regular, Delimiter, Whitespace };
 
-inline constexpr std::array<CharClass, 256> charClasses = [] {
-    std::array<CharClass, 256> classes{};
-    for (uint8_t byte : {'\0', '\t', '\n', '\f', '\r', ' '}) classes[byte] = CharClass::Whitespace;
-    for (uint8_t byte : std::string_view("%()/<>[]{}")) classes[byte] = CharClass::Delimiter;
+inline constexpr std::array<ByteClass, 256> byteClasses = [] {
+    std::array<ByteClass, 256> classes{};
+    for (uint8_t byte : {'\0', '\t', '\n', '\f', '\r', ' '}) classes[byte] = ByteClass::Whitespace;
+    for (uint8_t byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
     return classes;
 }();
 
-constexpr bool isWhitespace(uint8_t byte) { return charClasses[byte] == CharClass::Whitespace; }
-constexpr bool isDelimiter(uint8_t byte) { return charClasses[byte] == CharClass::Delimiter; }
-constexpr bool isRegular(uint8_t byte) { return charClasses[byte] == CharClass::Regular; }
+constexpr bool isWhitespace(uint8_t byte) { return byteClasses[byte] == ByteClass::Whitespace; }
+constexpr bool isDelimiter(uint8_t byte) { return byteClasses[byte] == ByteClass::Delimiter; }
+constexpr bool isRegular(uint8_t byte) { return byteClasses[byte] == ByteClass::Regular; }
 constexpr bool isLineEnd(int byte) { return byte == '\r' || byte == '\n'; }
 
 /// 0 to 15, or -1 for a byte that is no hexadecimal digit.

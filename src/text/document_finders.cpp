@@ -38,7 +38,7 @@ void QDWordFinderMarkPageStale(QDDoc doc, int32_t first, int32_t last) {
 void detachFromFonts(QDWordFinderRec& finder) {
     finder.stale = true;
     if (!finder.list.collector) return;
-    for (const QDTextRun* run : finder.list.collector->runs) run->style->font = nullptr;
+    for (const CollectedRun* run : finder.list.collector->runs) run->style->font = nullptr;
 }
 
 bool hasAppearance(QabObj annot) { return isDict(annot) && has(annot, atom::AP); }

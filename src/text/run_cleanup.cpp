@@ -11,7 +11,7 @@ namespace nimbrel {
 namespace {
 
 /// The first glyph that is too far from the one before it, or `count` when there is none.
-int32_t firstJump(const QDTextRun& run) {
+int32_t firstJump(const CollectedRun& run) {
     constexpr QUFixed widestSpacing = fixedOf(0.2);
     if (run.count < 2 || run.font->isComposite || run.font->isType3) return run.count;
     if (int64_t(run.positions[1]) - run.endOfGlyph(0) > widestSpacing) return 1;
@@ -25,8 +25,8 @@ int32_t firstJump(const QDTextRun& run) {
 }
 
 /// Moves the first glyphs of a run into a new one.
-QDTextRun& cutOffHead(QDTextRun& run, int32_t count, Arena& arena) {
-    QDTextRun& head = arena.make<QDTextRun>() = run;
+CollectedRun& cutOffHead(CollectedRun& run, int32_t count, Arena& arena) {
+    CollectedRun& head = arena.make<CollectedRun>() = run;
     head.count = count;
     head.end = head.endOfGlyph(count - 1);
 
@@ -43,12 +43,12 @@ struct PlacedRun {
     uint32_t index;
 };
 
-int compareCodes(const QDTextRun& first, const QDTextRun& second) {
+int compareCodes(const CollectedRun& first, const CollectedRun& second) {
     return first.count != second.count ? first.count - second.count
                                        : std::memcmp(first.codes, second.codes, first.count);
 }
 
-bool printsOver(const QDTextRun& later, const QDTextRun& earlier) {
+bool printsOver(const CollectedRun& later, const CollectedRun& earlier) {
     if (compareCodes(later, earlier) != 0) return false;
     for (int32_t i = 0; i < later.count; ++i)
         if (later.pointAt(i) != earlier.pointAt(i)) return false;
@@ -56,7 +56,7 @@ bool printsOver(const QDTextRun& later, const QDTextRun& earlier) {
 }
 
 /// Runs that start at one point with the same codes come to stand together, in the order shown.
-std::vector<PlacedRun> sortedByPlace(const std::vector<QDTextRun*>& runs) {
+std::vector<PlacedRun> sortedByPlace(const std::vector<CollectedRun*>& runs) {
     std::vector<PlacedRun> placed(runs.size());
     for (uint32_t i = 0; i < runs.size(); ++i) placed[i] = {topDownKey(runs[i]->pointAt(0)), i};
     std::ranges::stable_sort(placed, [&](const PlacedRun& first, const PlacedRun& second) {
@@ -69,9 +69,9 @@ std::vector<PlacedRun> sortedByPlace(const std::vector<QDTextRun*>& runs) {
 }  // namespace
 
 void QDTextCollectorSplitRuns(QDTextCollector& collector) {
-    std::vector<QDTextRun*> pieces;
+    std::vector<CollectedRun*> pieces;
     pieces.reserve(collector.runs.size());
-    for (QDTextRun* run : collector.runs) {
+    for (CollectedRun* run : collector.runs) {
         for (int32_t jump = firstJump(*run); jump < run->count; jump = firstJump(*run))
             pieces.push_back(&cutOffHead(*run, jump, collector.arena));
         pieces.push_back(run);
@@ -80,15 +80,15 @@ void QDTextCollectorSplitRuns(QDTextCollector& collector) {
 }
 
 void QDTextCollectorDropDuplicateRuns(QDTextCollector& collector) {
-    std::vector<QDTextRun*>& runs = collector.runs;
+    std::vector<CollectedRun*>& runs = collector.runs;
     const PlacedRun* kept = nullptr;
     for (const PlacedRun& placed : sortedByPlace(runs)) {
-        QDTextRun*& run = runs[placed.index];
+        CollectedRun*& run = runs[placed.index];
         if (!kept || kept->place != placed.place || !printsOver(*run, *runs[kept->index])) {
             kept = &placed;
             continue;
         }
-        QDTextRun& original = *runs[kept->index];
+        CollectedRun& original = *runs[kept->index];
         original.style = run->style;
         original.font = run->font;
         original.mcid = run->mcid;
@@ -104,7 +104,7 @@ void untagUnknownRuns(QDDoc doc, QDTextCollector& collector) {
 
     int32_t key = untagged;
     QabObj entry{};
-    for (QDTextRun* run : collector.runs) {
+    for (CollectedRun* run : collector.runs) {
         if (run->structParent < 0) continue;
         if (run->structParent != key) {
             key = run->structParent;

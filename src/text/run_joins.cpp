@@ -8,7 +8,7 @@
 namespace nimbrel {
 namespace {
 
-QUFixed endOfLastGlyph(const QDTextRun& run) { return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1); }
+QUFixed endOfLastGlyph(const CollectedRun& run) { return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1); }
 
 /// How far a point is from the end of a glyph. On the glyph's own baseline, one inside it is not away at all.
 double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoint glyphEnd) {
@@ -21,7 +21,7 @@ double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoi
     return std::sqrt(dx * dx + dy * dy);
 }
 
-double gapBefore(const QDTextRun& run, const QDTextRun& previous) {
+double gapBefore(const CollectedRun& run, const CollectedRun& previous) {
     const QUFixedPoint start = previous.pointAt(previous.count - 1);
     const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous));
     const double gap = distanceFromGlyph(run.pointAt(0), start, end);
@@ -29,19 +29,19 @@ double gapBefore(const QDTextRun& run, const QDTextRun& previous) {
 }
 
 /// A share of the em, and a larger one in a font with wide spaces.
-double widestGapInWord(const QDTextRun& run, const QDTextRun& previous) {
+double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
     const double gap = previous.font->hasWideSpace ? previous.style->width / 3 : previous.style->width / 8;
     return gap * run.gapScale();
 }
 
 /// A step down in size, as into a subscript, excuses a wider gap than a step up.
-double allowanceForResize(const QDTextRun& run, const QDTextRun& previous) {
+double allowanceForResize(const CollectedRun& run, const CollectedRun& previous) {
     const double shrinkage = double(previous.style->size) - run.style->size;
     return shrinkage > 0 ? shrinkage * 1.5 : -shrinkage * 0.6666;
 }
 
 /// Whether the run starts at least a narrow space further along the line, however high or low.
-bool leavesRoomForSpace(const QDTextRun& run, const QDTextRun& previous) {
+bool leavesRoomForSpace(const CollectedRun& run, const CollectedRun& previous) {
     constexpr double narrowSpace = 0.2;  // em
     const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous)), start = run.pointAt(0);
     const double dx = previous.matrix.a, dy = previous.matrix.b;
@@ -49,7 +49,7 @@ bool leavesRoomForSpace(const QDTextRun& run, const QDTextRun& previous) {
     return ahead >= narrowSpace * std::max(previous.style->width, run.style->width) * run.gapScale();
 }
 
-bool startsLikeRestOfWord(const QDTextRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
+bool startsLikeRestOfWord(const CollectedRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
     if (glyphNameOf(*run.font->record, run.codes[0])) {
         const uint16_t type = alphabet.typeOf(run.codes[0]);
         if (!(type & QDCharUpperCase)) return type & QDCharLetter;
@@ -64,7 +64,7 @@ bool startsLikeRestOfWord(const QDTextRun& run, const WordCharacter& beforeHyphe
 }
 
 /// The top of the run lies near the foot of the previous one, rather than near its top or far below.
-bool startsNextLine(const QDTextRun& run, const QDTextRun& previous, const Axes& axes) {
+bool startsNextLine(const CollectedRun& run, const CollectedRun& previous, const Axes& axes) {
     constexpr QUFixed ascent = fixedOf(0.898), descent = -fixedOf(0.218), slack = fixedOf(0.001);
     const int64_t top = mapPoint(previous.matrix, previous.end, ascent).*axes.across;
     const int64_t bottom = mapPoint(previous.matrix, previous.end, descent).*axes.across;
@@ -74,18 +74,18 @@ bool startsNextLine(const QDTextRun& run, const QDTextRun& previous, const Axes&
 
 }  // namespace
 
-bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize) {
+bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool allowResize) {
     const double excess = gapBefore(run, previous) - widestGapInWord(run, previous);
     if (excess < 0) return true;
     return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(run, previous);
 }
 
-bool startsWithMarkOn(const QDTextRun& run, const QDTextRun& previous) {
+bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous) {
     return run.widths[0] == 0 && gapBefore(run, previous) < double(previous.style->size) * previous.gapScale();
 }
 
-bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {
-    const QDTextRun& previous = *word.back().run;
+bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {
+    const CollectedRun& previous = *word.back().run;
     const Axes* axes = sharedAxes(previous.matrix, run.matrix);
     return axes && startsNextLine(run, previous, *axes) && startsLikeRestOfWord(run, word[word.size() - 2], alphabet);
 }

@@ -7,12 +7,12 @@ namespace nimbrel {
 
 /// The distance is small for the size of the text. With `allowResize`, a change of size widens what counts as small,
 /// so that a word keeps its subscripts and its small capitals; it never bridges a space.
-bool followsClosely(const QDTextRun& run, const QDTextRun& previous, bool allowResize);
+bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool allowResize);
 
 /// The run starts with a glyph of no width, such as an accent, within an em of the end of the previous run.
-bool startsWithMarkOn(const QDTextRun& run, const QDTextRun& previous);
+bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous);
 
 /// The run starts the line below a word that ends in a letter and a hyphen, and starts like the rest of that word.
-bool continuesHyphenatedWord(const QDTextRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet);
+bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet);
 
 }  // namespace nimbrel

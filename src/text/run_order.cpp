@@ -8,7 +8,7 @@ namespace {
 
 /// A run with its measures on the page, as a link of the ordered list.
 struct Node {
-    QDTextRun* run = nullptr;
+    CollectedRun* run = nullptr;
     int angle = 0;
     /// Turned so that h grows along the line.
     QUFixedPoint origin{};
@@ -18,7 +18,7 @@ struct Node {
     Node* next = nullptr;
 };
 
-QUFixed halfLineHeightOf(const QDTextRun& run, int angle) {
+QUFixed halfLineHeightOf(const CollectedRun& run, int angle) {
     const bool vertical = runsVertically(angle);
     const QUFixedMatrix& m = run.matrix;
     const YRipRect& box = run.font->lineBox;
@@ -27,7 +27,7 @@ QUFixed halfLineHeightOf(const QDTextRun& run, int angle) {
     return saturate(extent / 2);
 }
 
-Node measure(QDTextRun& run) {
+Node measure(CollectedRun& run) {
     const int angle = QDMatrixAngle(run.matrix.a, run.matrix.b);
     const int nearestQuarterTurns = (angle + 44) / 90;
     const QUFixed halfWidth = run.font->widthInEm(run.widths[0]) / 2;
@@ -68,7 +68,7 @@ public:
         walkAndInsert(node, startsBefore(node, *cursor_));
     }
 
-    void copyTo(std::vector<QDTextRun*>& runs) const {
+    void copyTo(std::vector<CollectedRun*>& runs) const {
         runs.clear();
         for (const Node* node = ends_.next; node != &ends_; node = node->next) runs.push_back(node->run);
     }
@@ -109,7 +109,7 @@ void QDTextRunsOrder(QDTextCollector& collector) {
     std::vector<Node> nodes;
     nodes.reserve(collector.runs.size());
     RunList list;
-    for (QDTextRun* run : collector.runs) list.place(nodes.emplace_back(measure(*run)));
+    for (CollectedRun* run : collector.runs) list.place(nodes.emplace_back(measure(*run)));
     list.copyTo(collector.runs);
 }
 

@@ -47,7 +47,7 @@ int32_t runLength(const MeasuredFont& font, ByteView bytes) {
 }
 
 /// The recorded widths are horizontal; down a column, a two-byte code reaches as far as the next one.
-void deriveVerticalWidths(const QDTextRun& run, std::span<int16_t> widths) {
+void deriveVerticalWidths(const CollectedRun& run, std::span<int16_t> widths) {
     std::ranges::fill(widths, 0);
     for (int32_t i = 0; i < run.count; i += 2)
         widths[i] = int16_t((int64_t(run.positionAt(i + 2)) - run.positions[i]) * 1000 / QUFixedOne);
@@ -104,7 +104,7 @@ void RunStore::QDTextCollectorAddRuns(const QDTextElement& text, const QDContent
     const bool tagged = state.mcid >= 0 && origin.structParent >= 0;
     const size_t count = text.count;
     Arena& arena = collector_.arena;
-    const QDTextRun element = {
+    const CollectedRun element = {
         .matrix = toFixed(text.vertical ? YRipMatrixConcat(columnToLine, matrix) : matrix),
         .codes = arena.copy<uint8_t>({text.codes, count}).data(),
         .positions = arena.copy<QUFixed>({text.positions, count}).data(),
@@ -123,10 +123,10 @@ void RunStore::QDTextCollectorAddRuns(const QDTextElement& text, const QDContent
     for (const QDGlyphRun& string : text.runs) addString(element, string, text.vertical);
 }
 
-void RunStore::addString(const QDTextRun& element, const QDGlyphRun& string, bool vertical) {
+void RunStore::addString(const CollectedRun& element, const QDGlyphRun& string, bool vertical) {
     const int32_t stringEnd = string.first + string.count;
     for (int32_t first = string.first; first < stringEnd && !isFull();) {
-        QDTextRun& run = collector_.arena.make<QDTextRun>() = element;
+        CollectedRun& run = collector_.arena.make<CollectedRun>() = element;
         run.codes += first;
         run.positions += first;
         run.widths += first;

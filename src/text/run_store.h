@@ -39,7 +39,7 @@ private:
     QDStyleRec* QDTextCollectorAddStyle(QDStyleRec style);
     const MeasuredFont* measured(QDFont font);
     const TextLayers* layersOf(const QDContentGState& state, const TextOrigin& origin);
-    void addString(const QDTextRun& element, const QDGlyphRun& string, bool vertical);
+    void addString(const CollectedRun& element, const QDGlyphRun& string, bool vertical);
 
     QDTextCollector& collector_;
     std::unordered_set<QDStyleRec*, StyleIdentity, StyleIdentity> styles_;

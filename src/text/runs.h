@@ -35,7 +35,7 @@ struct TextLayers {
 
 /// Glyphs that follow each other on one line. The arrays have an entry for each byte of their codes; a code of
 /// several bytes is read from its first entry. Positions are in em along the line.
-struct QDTextRun {
+struct CollectedRun {
     /// From em to the page. In vertical writing too, the line runs along its first axis.
     QUFixedMatrix matrix;
     const uint8_t* codes;
@@ -67,7 +67,7 @@ struct QDTextRun {
 
 /// The runs of one page, and all that they point to.
 struct QDTextCollector {
-    std::vector<QDTextRun*> runs;
+    std::vector<CollectedRun*> runs;
     std::unordered_map<QDFont, MeasuredFont> fonts;
     Arena arena;
 };

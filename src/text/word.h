@@ -7,7 +7,7 @@
 namespace nimbrel {
 
 struct WordCharacter {
-    const QDTextRun* run;
+    const CollectedRun* run;
     /// An output code or a UTF-16 unit.
     char16_t value;
     uint16_t type;
@@ -52,14 +52,14 @@ struct QDWordRec {
     bool vertical;
     std::byte spare[36];  ///< Up to the size that hosts know.
 
-    const nimbrel::QDTextRun& firstRun() const { return *characters.front().run; }
-    const nimbrel::QDTextRun& lastRun() const { return *characters.back().run; }
+    const nimbrel::CollectedRun& firstRun() const { return *characters.front().run; }
+    const nimbrel::CollectedRun& lastRun() const { return *characters.back().run; }
     QDStyleRec* style() const { return firstRun().style; }
     int32_t length() const { return int32_t(characters.size()) * (wide ? 2 : 1); }
     bool isReversed() const { return taggedAttributes & QDWordReversed; }
 
     /// The quad of a stretch of one of its runs, as high as its first font.
-    QUFixedQuad quadOf(const nimbrel::QDTextRun& run, QUFixed from, QUFixed to) const;
+    QUFixedQuad quadOf(const nimbrel::CollectedRun& run, QUFixed from, QUFixed to) const;
 };
 static_assert(sizeof(QDWordRec) == QDWordRecordSize, "hosts step through arrays of this record");
 

@@ -48,7 +48,7 @@ public:
     WordAssembler(QDWordFinder finder, WordList& list, const QUFixedRect& cropBox)
         : finder_(finder), list_(list), cropBox_(cropBox) {}
 
-    void addRun(const QDTextRun& run) {
+    void addRun(const CollectedRun& run) {
         if (!word_.empty()) joinOrEndWordAt(run);
         addGlyphs(run);
         if (!word_.empty() && run.mcid < 0 && endsInHyphen()) holdHyphen();
@@ -63,8 +63,8 @@ public:
 private:
     // ---- Between runs ----
 
-    void joinOrEndWordAt(const QDTextRun& run) {
-        const QDTextRun& previous = *word_.segments.back().run;
+    void joinOrEndWordAt(const CollectedRun& run) {
+        const CollectedRun& previous = *word_.segments.back().run;
         const bool alike = run.font->isType3 == previous.font->isType3 &&
                            std::ranges::equal(run.layers->names, word_.characters.front().run->layers->names);
         // Within one tagged sequence the producer writes its spaces out; elsewhere a jump stands for one.
@@ -93,7 +93,7 @@ private:
         word_.segments.back().endsLine = true;
     }
 
-    bool resumeAfterHyphen(const QDTextRun& run) {
+    bool resumeAfterHyphen(const CollectedRun& run) {
         if (continuesHyphenatedWord(run, word_.characters, finder_->alphabet)) {
             state_ = Letters;
             return true;
@@ -113,7 +113,7 @@ private:
         return *reader_;
     }
 
-    void addGlyphs(const QDTextRun& run) {
+    void addGlyphs(const CollectedRun& run) {
         GlyphReader& reader = readerOf(*run.font);
         bool inCJK = reader.isCJKFont();
         for (int32_t index = 0; index < run.count;) {
@@ -127,7 +127,7 @@ private:
         }
     }
 
-    void addGlyph(const GlyphText& glyph, const QDTextRun& run, int32_t index, int32_t length) {
+    void addGlyph(const GlyphText& glyph, const CollectedRun& run, int32_t index, int32_t length) {
         Step step = steps[state_][size_t(glyph.charClass)];
         if (step == Break || step == Spaced || !word_.hasRoomFor(glyph.characters().size())) {
             endWord(step == Spaced);
@@ -144,7 +144,7 @@ private:
             state_ = step;
     }
 
-    void extendSegment(const QDTextRun& run, int32_t index, int32_t length) {
+    void extendSegment(const CollectedRun& run, int32_t index, int32_t length) {
         if (word_.empty() || word_.segments.back().run != &run)
             word_.segments.push_back({.run = &run, .start = run.positions[index]});
         word_.segments.back().end = run.positionAt(index + length);
@@ -186,11 +186,11 @@ private:
 void QDWordFinderBuildWords(QDWordFinder finder, WordList& list, const QUFixedRect& cropBox) {
     // Only East Asian text comes near a word for every two bytes; room that stays unused costs nothing.
     size_t codeBytes = 0;
-    for (const QDTextRun* run : list.collector->runs) codeBytes += run->count;
+    for (const CollectedRun* run : list.collector->runs) codeBytes += run->count;
     list.words.reserve(codeBytes / 2);
 
     WordAssembler assembler(finder, list, cropBox);
-    for (const QDTextRun* run : list.collector->runs) assembler.addRun(*run);
+    for (const CollectedRun* run : list.collector->runs) assembler.addRun(*run);
     assembler.endWord(/*gapFollows=*/false);
 }
 

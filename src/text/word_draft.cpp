@@ -87,7 +87,7 @@ bool isLetterWithMark(std::span<const WordCharacter> characters) {
     return characters.size() == 2 && characters[1].run->widths[characters[1].glyph] == 0;
 }
 
-uint16_t angleOf(const QDTextRun& run) { return uint16_t(QDMatrixAngle(run.matrix.a, run.matrix.b)); }
+uint16_t angleOf(const CollectedRun& run) { return uint16_t(QDMatrixAngle(run.matrix.a, run.matrix.b)); }
 
 }  // namespace
 
@@ -95,7 +95,7 @@ void QDWordFinderAddWord(QDWordFinder finder, WordList& list, WordDraft& draft, 
                          const QUFixedRect& cropBox) {
     dropOverprintedCharacters(draft);
     Arena& arena = list.collector->arena;
-    const QDTextRun &first = *draft.segments.front().run, &last = *draft.segments.back().run;
+    const CollectedRun &first = *draft.segments.front().run, &last = *draft.segments.back().run;
     QDWordRec word = {.characters = arena.copy<WordCharacter>(draft.characters),
                       .finder = finder,
                       .start = mapPoint(first.matrix, draft.segments.front().start),
@@ -124,7 +124,7 @@ void QDWordFinderAddWord(QDWordFinder finder, WordList& list, WordDraft& draft, 
 
 using namespace nimbrel;
 
-QUFixedQuad QDWordRec::quadOf(const QDTextRun& run, QUFixed from, QUFixed to) const {
+QUFixedQuad QDWordRec::quadOf(const CollectedRun& run, QUFixed from, QUFixed to) const {
     const QUFixedRect& box = firstRun().font->quadBox;
     const int64_t overhang = (int64_t(box.right) - QUFixedOne) / 2;
     const QUFixed top = vertical ? clampToFixed(box.right - overhang) : box.top;

@@ -7,7 +7,7 @@ namespace nimbrel {
 
 /// The stretch of one run that a word covers.
 struct WordSegment {
-    const QDTextRun* run;
+    const CollectedRun* run;
     QUFixed start;
     QUFixed end;
     /// The word goes on in the next line.

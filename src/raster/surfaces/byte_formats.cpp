@@ -94,7 +94,7 @@ struct ColorByteFormat : ByteFormat<Size, RedFirst> {
 #ifdef __SSE2__
     static bool blendCoverage(YRipMutableRows out, YRipRows weights, int32_t width, int32_t height, YRipPixel pixel) {
         static_assert(Size == 3);
-        if (width < Quad::pixels) return false;
+        if (width < PixelQuad::pixels) return false;
         const QuadBlender blender(pixel);
         for (int32_t y = 0; y < height; ++y)
             blender.blendRun(Base::at(out.row(y), out.x), weights.row(y) + weights.x, width);

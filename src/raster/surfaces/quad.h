@@ -15,7 +15,7 @@ namespace nimbrel {
 using Words = __m128i;
 
 /// The twelve components of four pixels, one to a lane: eight in front and four at the back.
-struct Quad {
+struct PixelQuad {
     static constexpr int32_t pixels = 4;
 
     Words front;
@@ -27,7 +27,7 @@ struct Quad {
     static Words loadPlane(const uint8_t* bytes) { return wordsOf(_mm_loadu_si32(bytes)); }
     static void storePlane(uint8_t* bytes, Words values) { _mm_storeu_si32(bytes, _mm_packus_epi16(values, values)); }
 
-    static Quad load(const uint8_t* bytes) { return {wordsOf(_mm_loadu_si64(bytes)), loadPlane(bytes + 8)}; }
+    static PixelQuad load(const uint8_t* bytes) { return {wordsOf(_mm_loadu_si64(bytes)), loadPlane(bytes + 8)}; }
 
     void store(uint8_t* bytes) const {
         const __m128i packed = _mm_packus_epi16(front, back);
@@ -36,13 +36,13 @@ struct Quad {
     }
 
     /// Four pixels of one colour.
-    static Quad of(uint16_t first, uint16_t second, uint16_t third) {
+    static PixelQuad of(uint16_t first, uint16_t second, uint16_t third) {
         const Words front = _mm_setr_epi16(first, second, third, first, second, third, first, second);
         return {front, _mm_srli_si128(front, 4)};
     }
 
     /// Gives each of the first four lanes to all components of its pixel.
-    static Quad spread(Words values) {
+    static PixelQuad spread(Words values) {
         const Words twice = _mm_unpacklo_epi64(values, values);
         return {_mm_shufflehi_epi16(_mm_shufflelo_epi16(twice, _MM_SHUFFLE(1, 0, 0, 0)), _MM_SHUFFLE(2, 2, 1, 1)),
                 _mm_shufflelo_epi16(values, _MM_SHUFFLE(3, 3, 3, 2))};
@@ -52,9 +52,9 @@ struct Quad {
 /// Calls `store(first, compute(first))` for quads that cover `count` pixels, at least four. The last may overlap the
 /// one before it, so it is computed before any is stored.
 void forEachQuad(ptrdiff_t count, auto compute, auto store) {
-    const ptrdiff_t last = count - Quad::pixels;
+    const ptrdiff_t last = count - PixelQuad::pixels;
     const auto lastResult = compute(last);
-    for (ptrdiff_t first = 0; first < last; first += Quad::pixels) store(first, compute(first));
+    for (ptrdiff_t first = 0; first < last; first += PixelQuad::pixels) store(first, compute(first));
     store(last, lastResult);
 }
 

@@ -10,26 +10,26 @@ namespace nimbrel {
 class QuadCompositor {
 public:
     QuadCompositor(const uint16_t* rgb, uint16_t opacity)
-        : color_(Quad::of(rgb[0], rgb[1], rgb[2])), opacity_(_mm_set1_epi16(opacity)) {}
+        : color_(PixelQuad::of(rgb[0], rgb[1], rgb[2])), opacity_(_mm_set1_epi16(opacity)) {}
 
     /// Paints `count` pixels, at least four, through their `shape`.
     [[gnu::flatten]] void paintRun(uint8_t* colors, uint8_t* alphas, const uint8_t* shape, ptrdiff_t count) const {
         const auto composite = [&](ptrdiff_t first) {
-            const Words alpha = mul(opacity_, widen(Quad::loadPlane(shape + first)));
-            const Quad weight = Quad::spread(alpha);
-            const Quad old = Quad::load(colors + 3 * first);
+            const Words alpha = mul(opacity_, widen(PixelQuad::loadPlane(shape + first)));
+            const PixelQuad weight = PixelQuad::spread(alpha);
+            const PixelQuad old = PixelQuad::load(colors + 3 * first);
             return Pixels{{mix(old.front, color_.front, weight.front), mix(old.back, color_.back, weight.back)},
-                          highByte(unite(widen(Quad::loadPlane(alphas + first)), alpha))};
+                          highByte(unite(widen(PixelQuad::loadPlane(alphas + first)), alpha))};
         };
         forEachQuad(count, composite, [&](ptrdiff_t first, const Pixels& result) {
             result.colors.store(colors + 3 * first);
-            Quad::storePlane(alphas + first, result.alphas);
+            PixelQuad::storePlane(alphas + first, result.alphas);
         });
     }
 
 private:
     struct Pixels {
-        Quad colors;
+        PixelQuad colors;
         Words alphas;
     };
 
@@ -48,7 +48,7 @@ private:
         return highByte(_mm_add_epi16(mul(widen(oldSamples), _mm_xor_si128(weight, one())), mul(source, weight)));
     }
 
-    Quad color_;
+    PixelQuad color_;
     Words opacity_;
 };
 

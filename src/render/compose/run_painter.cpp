@@ -135,7 +135,7 @@ void RunPainter::storeOpaque(const PaintRun& run) {
 // Glyph rows: a solid colour through a shape, over premultiplied RGB.
 bool RunPainter::paintQuads([[maybe_unused]] const PaintRun& run) {
 #ifdef __SSE2__
-    if (run.shape && run.count >= Quad::pixels) {
+    if (run.shape && run.count >= PixelQuad::pixels) {
         QuadCompositor(settings_.color, mul(widen(run.coverage), settings_.opacity))
             .paintRun(layer_.buffer.at(run.x, run.y), layer_.alpha.at(run.x, run.y), run.shape, run.count);
         return true;
