@@ -9,7 +9,8 @@
 #include <vector>
 
 #include "colour/colour_value.h"
-#include "content/geometry.h"
+#include "document/number_arrays.h"
+#include "geometry/public_types.h"
 #include "support/atoms.h"
 
 namespace nimbrel {

@@ -1,8 +1,6 @@
-// Rectangles and matrices in doubles, for placing images and shadings on the device.
+// Rectangles and quadrilaterals in doubles, for placing images and shadings on the device.
 #pragma once
 
-#include <array>
-#include <optional>
 #include <span>
 
 #include "geometry/matrix.h"
@@ -32,42 +30,9 @@ struct Extent {
     }
 };
 
-/// The corners of a convex quadrilateral, in order around it.
-using Quad = std::array<YRipPoint, 4>;
-
 inline Quad rectangleCorners(double x0, double y0, double x1, double y1) {
     return {{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}};
 }
-
-/// A matrix in double precision: single precision cannot place a sample of a large image, or a pixel of a shading
-/// that is magnified many times.
-struct Affine {
-    double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
-
-    static Affine from(const YRipMatrix& m) { return {m.a, m.b, m.c, m.d, m.e, m.f}; }
-
-    YRipPoint mapVector(YRipPoint v) const { return {a * v.x + c * v.y, b * v.x + d * v.y}; }
-    YRipPoint map(YRipPoint point) const { return mapVector(point) + YRipPoint{e, f}; }
-    Quad map(const Quad& quad) const { return {map(quad[0]), map(quad[1]), map(quad[2]), map(quad[3])}; }
-
-    double xScale() const { return std::sqrt(a * a + b * b); }
-    double yScale() const { return std::sqrt(c * c + d * d); }
-
-    /// The matrix that applies this one and then `next`.
-    Affine then(const Affine& next) const {
-        const YRipPoint x = next.mapVector({a, b});
-        const YRipPoint y = next.mapVector({c, d});
-        const YRipPoint origin = next.map(YRipPoint{e, f});
-        return {x.x, x.y, y.x, y.y, origin.x, origin.y};
-    }
-
-    /// None for a matrix that is singular or not finite.
-    std::optional<Affine> inverse() const {
-        const double det = a * d - b * c;
-        if (!std::isnormal(det) || !std::isfinite(e + f)) return std::nullopt;
-        return Affine{d / det, -b / det, -c / det, a / det, (c * f - d * e) / det, (b * e - a * f) / det};
-    }
-};
 
 /// A range of x. It is empty until it is given a value.
 struct Crossing {

@@ -84,7 +84,7 @@ QUFixed QUFixedDiv(QUFixed x, QUFixed y) {
     return y == 0 ? unrepresentable : FloatToQUFixed(QUFixedToFloat(x) / QUFixedToFloat(y));
 }
 
-float QUFixedToFloat(QUFixed value) { return float(value / 65536.0); }
+float QUFixedToFloat(QUFixed value) { return toFloat(value); }
 
 QUFixed FloatToQUFixed(double value) {
     const double scaled = value * 65536 + (value >= 0 ? 0.5 : -0.5);

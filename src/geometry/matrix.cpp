@@ -2,19 +2,6 @@
 
 namespace nimbrel {
 
-YRipMatrix YRipMatrixConcat(const YRipMatrix& first, const YRipMatrix& second) {
-    const float e = first.f * second.c + first.e * second.a + second.e;
-    const float f = first.f * second.d + first.e * second.b + second.f;
-    if (first.b == 0 && first.c == 0)
-        return {first.a * second.a, first.a * second.b, first.d * second.c, first.d * second.d, e, f};
-    return {first.a * second.a + first.b * second.c,
-            first.a * second.b + first.b * second.d,
-            first.c * second.a + first.d * second.c,
-            first.c * second.b + first.d * second.d,
-            e,
-            f};
-}
-
 YRipMatrix YRipMatrixInvert(const YRipMatrix& m) {
     if (m.b == 0 && m.c == 0) {
         if (m.a == 0 || m.d == 0) return {};
@@ -30,13 +17,15 @@ YRipMatrix YRipMatrixInvert(const YRipMatrix& m) {
     return inverse;
 }
 
-YRipRect YRipMatrixTransformRect(const YRipRect& rect, const YRipMatrix& m) {
-    const auto corner = [&m](float x, float y) {
-        YRipMatrixTransformPoint(m, x, y);
-        return YRipRect{x, y, x, y};
-    };
-    return YRipRectUnion(YRipRectUnion(corner(rect.left, rect.top), corner(rect.left, rect.bottom)),
-                         YRipRectUnion(corner(rect.right, rect.top), corner(rect.right, rect.bottom)));
+std::optional<YRipMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom) {
+    const float height = rect.height() * zoom;
+    switch (rotation) {
+        case 0: return YRipMatrix{sx, 0, 0, sy, rect.left, rect.top - height};
+        case 90: return YRipMatrix{0, sy, -sx, 0, rect.left + height, rect.top};
+        case 180: return YRipMatrix{-sx, 0, 0, -sy, rect.left, rect.top + height};
+        case 270: return YRipMatrix{0, -sy, sx, 0, rect.left - height, rect.top};
+        default: return std::nullopt;
+    }
 }
 
 }  // namespace nimbrel

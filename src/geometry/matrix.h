@@ -1,29 +1,85 @@
-// The renderer's matrices, in floats.
+// Matrices. They apply to row vectors, so that calls read in the order of their effect: m.then(ctm).map(box).
 #pragma once
+
+#include <array>
+#include <optional>
 
 #include "geometry/point.h"
 #include "geometry/rect.h"
 
 namespace nimbrel {
 
-/// Maps (x, y) to (a x + c y + e, b x + d y + f). The identity by default.
-struct YRipMatrix {
-    float a = 1;
-    float b = 0;
-    float c = 0;
-    float d = 1;
-    float e = 0;
-    float f = 0;
+/// The corners of a convex quadrilateral, in order around it.
+using Quad = std::array<YRipPoint, 4>;
 
-    bool operator==(const YRipMatrix&) const = default;
+/// Maps (x, y) to (a x + c y + e, b x + d y + f). The identity by default.
+template <class Number>
+struct BasicMatrix {
+    Number a = 1;
+    Number b = 0;
+    Number c = 0;
+    Number d = 1;
+    Number e = 0;
+    Number f = 0;
+
+    template <class Other>
+    static BasicMatrix from(const BasicMatrix<Other>& m) {
+        return {Number(m.a), Number(m.b), Number(m.c), Number(m.d), Number(m.e), Number(m.f)};
+    }
+
+    bool operator==(const BasicMatrix&) const = default;
+
+    /// The matrix that applies this one and then `next`.
+    BasicMatrix then(const BasicMatrix& next) const {
+        return {a * next.a + b * next.c, a * next.b + b * next.d,          c * next.a + d * next.c,
+                c * next.b + d * next.d, e * next.a + f * next.c + next.e, e * next.b + f * next.d + next.f};
+    }
+
+    /// None for a matrix that is singular or not finite.
+    std::optional<BasicMatrix> inverse() const {
+        const BasicMatrix<double> m = BasicMatrix<double>::from(*this);
+        const double det = m.a * m.d - m.b * m.c;
+        if (!std::isnormal(det) || !std::isfinite(m.e + m.f)) return std::nullopt;
+        return from(BasicMatrix<double>{m.d / det, -m.b / det, -m.c / det, m.a / det, (m.c * m.f - m.d * m.e) / det,
+                                        (m.b * m.e - m.a * m.f) / det});
+    }
+
+    void apply(Number& x, Number& y) const {
+        const Number mappedX = a * x + c * y + e;
+        y = b * x + d * y + f;
+        x = mappedX;
+    }
+
+    /// Products have the precision of the matrix, and sums that of a point.
+    YRipPoint mapVector(YRipPoint v) const {
+        const auto x = Number(v.x), y = Number(v.y);
+        return {double(a * x) + double(c * y), double(b * x) + double(d * y)};
+    }
+    YRipPoint map(YRipPoint point) const { return mapVector(point) + YRipPoint{e, f}; }
+    Quad map(const Quad& quad) const { return {map(quad[0]), map(quad[1]), map(quad[2]), map(quad[3])}; }
+
+    /// The bounds of the four mapped corners. The sides of `rect` may be in any order.
+    YRipRect map(const YRipRect& rect) const {
+        const auto corner = [this](Number x, Number y) {
+            apply(x, y);
+            return YRipRect{float(x), float(y), float(x), float(y)};
+        };
+        return united(united(corner(rect.left, rect.top), corner(rect.left, rect.bottom)),
+                      united(corner(rect.right, rect.top), corner(rect.right, rect.bottom)));
+    }
 
     /// The lengths that unit vectors along the axes are given.
-    double xScale() const { return std::sqrt(static_cast<double>(a * a + b * b)); }
-    double yScale() const { return std::sqrt(static_cast<double>(c * c + d * d)); }
+    double xScale() const { return std::sqrt(double(a * a + b * b)); }
+    double yScale() const { return std::sqrt(double(c * c + d * d)); }
 };
 
-/// The matrix that applies `first`, then `second`.
-YRipMatrix YRipMatrixConcat(const YRipMatrix& first, const YRipMatrix& second);
+/// The renderer's matrices.
+using YRipMatrix = BasicMatrix<float>;
+
+/// Single precision cannot place a sample of a large image, or a pixel of a shading that is magnified many times.
+using Affine = BasicMatrix<double>;
+
+inline YRipMatrix YRipMatrixConcat(const YRipMatrix& first, const YRipMatrix& second) { return first.then(second); }
 
 /// The inverse, or the identity for a singular matrix.
 YRipMatrix YRipMatrixInvert(const YRipMatrix& m);
@@ -38,27 +94,17 @@ inline YRipMatrix YRipMatrixOffset(const YRipMatrix& m, float dx, float dy) {
     return {m.a, m.b, m.c, m.d, m.e + dx, m.f + dy};
 }
 
-inline void YRipMatrixTransformPoint(const YRipMatrix& m, float& x, float& y) {
-    const float mappedX = m.a * x + m.c * y + m.e;
-    y = m.b * x + m.d * y + m.f;
-    x = mappedX;
-}
-
-/// Maps a vector, without the translation. Products are taken in single precision and summed in double.
-inline YRipPoint YRipMatrixTransformVector(float dx, float dy, const YRipMatrix& m) {
-    return {static_cast<double>(m.a * dx) + static_cast<double>(m.c * dy),
-            static_cast<double>(m.b * dx) + static_cast<double>(m.d * dy)};
-}
-
-/// Maps a point with the precision of YRipMatrixTransformVector.
-inline YRipPoint YRipMatrixTransformPointD(const YRipMatrix& m, YRipPoint point) {
-    return YRipMatrixTransformVector(static_cast<float>(point.x), static_cast<float>(point.y), m) + YRipPoint{m.e, m.f};
-}
-
-/// The bounds of the four mapped corners. The sides of `rect` may be in any order.
-YRipRect YRipMatrixTransformRect(const YRipRect& rect, const YRipMatrix& m);
+inline void YRipMatrixTransformPoint(const YRipMatrix& m, float& x, float& y) { m.apply(x, y); }
+inline YRipPoint YRipMatrixTransformPointD(const YRipMatrix& m, YRipPoint point) { return m.map(point); }
+inline YRipPoint YRipMatrixTransformVector(float dx, float dy, const YRipMatrix& m) { return m.mapVector({dx, dy}); }
+inline YRipRect YRipMatrixTransformRect(const YRipRect& rect, const YRipMatrix& m) { return m.map(rect); }
 
 /// Whether lines along the axes stay along the axes.
 inline bool YRipMatrixIsRectilinear(const YRipMatrix& m) { return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0); }
+
+/// Places an annotation that does not turn with its page: the matrix scales by `sx` and `sy`, and turns the box about
+/// the top left corner of `rect`. `zoom` is 1 unless the annotation keeps its size too. Nullopt for a rotation that
+/// is no quarter turn.
+std::optional<YRipMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom = 1);
 
 }  // namespace nimbrel

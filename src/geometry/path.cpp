@@ -113,6 +113,31 @@ void YRipPathAppendPath(YRipPath& path, YRipPath& source) {
     YRipPathFree(source);
 }
 
+void YRipPathCopyOutside(YRipPath& path, const YRipPath& source, const YRipRect& box) {
+    for (YRipSubpath subpath : source.subpaths) {
+        const std::span<const YRipPathElem> elements = source.elementsOf(subpath);
+        const YRipRect bounds = boundsOf(elements);
+        if (YRipRectsOverlap(bounds, box)) continue;
+        path.bbox = YRipPathIsEmpty(path) ? bounds : united(path.bbox, bounds);
+        subpath.first = path.elements.size();
+        path.elements.insert(path.elements.end(), elements.begin(), elements.end());
+        path.subpaths.push_back(subpath);
+    }
+}
+
+YRipRect boundsOf(std::span<const YRipPathElem> elements) {
+    const auto boxAt = [](YRipPoint point) {
+        const auto x = static_cast<float>(point.x), y = static_cast<float>(point.y);
+        return YRipRect{x, y, x, y};
+    };
+    YRipRect box = boxAt(elements.front().end);
+    for (const YRipPathElem& element : elements) {
+        box = united(box, boxAt(element.end));
+        if (element.isCurve) box = united(united(box, boxAt(element.control1)), boxAt(element.control2));
+    }
+    return box;
+}
+
 bool YRipPathEqual(const YRipPath& a, const YRipPath& b) {
     return a.elements == b.elements &&
            std::ranges::equal(a.subpaths, b.subpaths, {}, &YRipSubpath::count, &YRipSubpath::count);

@@ -73,6 +73,12 @@ void YRipPathFree(YRipPath& path);
 /// Takes a subpath out. The box stays as it is.
 void YRipPathRemoveSubpath(YRipPath& path, size_t index);
 
+/// Adds copies of the subpaths of `source` whose boxes do not overlap `box`.
+void YRipPathCopyOutside(YRipPath& path, const YRipPath& source, const YRipRect& box);
+
+/// The box around all points and control points of at least one element.
+YRipRect boundsOf(std::span<const YRipPathElem> elements);
+
 /// Moves all subpaths of `source` to the end of `path`.
 void YRipPathAppendPath(YRipPath& path, YRipPath& source);
 

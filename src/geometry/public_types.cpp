@@ -7,53 +7,39 @@
 namespace nimbrel {
 namespace {
 
-// The fixed and the float forms share their bodies through these two.
-float dot(float a, float x, float b, float y, float offset = 0) { return a * x + b * y + offset; }
-QUFixed dot(QUFixed a, QUFixed x, QUFixed b, QUFixed y, QUFixed offset = 0) {
-    return fixedAdd(fixedAdd(QUFixedMul(a, x), QUFixedMul(b, y)), offset);
-}
+/// Lets matrices work in fixed point, where sums wrap around.
+struct FixedNumber {
+    QUFixed value;
+    friend FixedNumber operator+(FixedNumber x, FixedNumber y) { return {fixedAdd(x.value, y.value)}; }
+    friend FixedNumber operator*(FixedNumber x, FixedNumber y) { return {QUFixedMul(x.value, y.value)}; }
+};
+using FixedMatrix = BasicMatrix<FixedNumber>;
 
-template <class Matrix, class Point>
-Point transformed(const Matrix& m, const Point& point) {
-    const auto [x, y] = point;
-    return {dot(m.a, x, m.c, y, m.h), dot(m.b, x, m.d, y, m.v)};
-}
+FixedMatrix fixedMatrix(const QUFixedMatrix& m) { return {{m.a}, {m.b}, {m.c}, {m.d}, {m.h}, {m.v}}; }
 
-template <class Matrix>
-Matrix concatenated(const Matrix& second, const Matrix& first) {
-    return {dot(first.a, second.a, first.b, second.c),           dot(first.a, second.b, first.b, second.d),
-            dot(first.c, second.a, first.d, second.c),           dot(first.c, second.b, first.d, second.d),
-            dot(first.h, second.a, first.v, second.c, second.h), dot(first.h, second.b, first.v, second.d, second.v)};
+QUFixedPoint mapped(const QUFixedMatrix& matrix, QUFixedPoint point) {
+    FixedNumber x{point.h}, y{point.v};
+    fixedMatrix(matrix).apply(x, y);
+    return {x.value, y.value};
+}
+QURealPoint mapped(const QURealMatrix& matrix, QURealPoint point) {
+    toMatrix(matrix).apply(point.x, point.y);
+    return point;
 }
 
 template <class Rect, class Matrix, class Quad>
 Rect transformAndBound(const Matrix* matrix, Quad& quad) {
     if (matrix)
-        for (auto& point : quad.points) point = transformed(*matrix, point);
+        for (auto& point : quad.points) point = mapped(*matrix, point);
     const auto [firstX, firstY] = quad.points[0];
     Rect box = {firstX, firstY, firstX, firstY};
-    for (const auto& [x, y] : quad.points)
-        box = {std::min(box.left, x), std::max(box.top, y), std::max(box.right, x), std::min(box.bottom, y)};
+    for (const auto& [x, y] : quad.points) box = united(box, {x, y, x, y});
     return box;
 }
 
 template <class Quad, class Rect>
 Quad cornersOf(const Rect& r) {
     return {{{r.left, r.top}, {r.right, r.top}, {r.left, r.bottom}, {r.right, r.bottom}}};
-}
-
-double determinantOf(const QURealMatrix& m) { return double(m.a) * m.d - double(m.b) * m.c; }
-
-template <class Matrix, class Convert>
-Matrix inverted(const QURealMatrix& m, Convert convert) {
-    const double det = determinantOf(m);
-    if (det == 0) return {convert(1), 0, 0, convert(1), 0, 0};
-    return {convert(m.d / det),
-            convert(-m.b / det),
-            convert(-m.c / det),
-            convert(m.a / det),
-            convert((double(m.v) * m.c - double(m.h) * m.d) / det),
-            convert((double(m.h) * m.b - double(m.v) * m.a) / det)};
 }
 
 }  // namespace
@@ -94,12 +80,12 @@ QUFixedQuad QURealQuadToFixed(const QURealQuad& quad) {
 }
 
 QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) {
-    return inverted<QURealMatrix>(matrix, [](double value) { return float(value); });
+    return toReal(toMatrix(matrix).inverse().value_or(YRipMatrix()));
 }
 
-bool QURealMatrixIsInvertible(const QURealMatrix& matrix) {
+bool QURealMatrixIsInvertible(const QURealMatrix& m) {
     constexpr double smallestDeterminant = 2.33e-15;
-    return std::abs(determinantOf(matrix)) >= smallestDeterminant;
+    return std::abs(double(m.a) * m.d - double(m.b) * m.c) >= smallestDeterminant;
 }
 
 int QURealMatrixGetRotation(const QURealMatrix& m) {
@@ -133,9 +119,7 @@ void QUFixedRectNormalize(QUFixedRect& rect) {
 bool QUFixedRectIntersect(QUFixedRect& result, QUFixedRect first, QUFixedRect second) {
     QUFixedRectNormalize(first);
     QUFixedRectNormalize(second);
-    result = {std::max(first.left, second.left), std::min(first.top, second.top), std::min(first.right, second.right),
-              std::max(first.bottom, second.bottom)};
-    return result.left <= result.right && result.bottom <= result.top;
+    return YRipRectIntersect(result, first, second);
 }
 
 QUFixedRect QUFixedQuadTransformBBox(const QUFixedMatrix* matrix, QUFixedQuad quad) {
@@ -163,15 +147,18 @@ QUFixedRect QUFixedMatrixTransformQuad(const QUFixedMatrix* matrix, QUFixedQuad&
 using namespace nimbrel;
 
 void QUFixedMatrixConcat(QUFixedMatrix* result, const QUFixedMatrix* m1, const QUFixedMatrix* m2) {
-    *result = concatenated(*m1, *m2);
+    const auto [a, b, c, d, e, f] = fixedMatrix(*m2).then(fixedMatrix(*m1));
+    *result = {a.value, b.value, c.value, d.value, e.value, f.value};
 }
 
 void QUFixedMatrixInvert(QUFixedMatrix* result, const QUFixedMatrix* matrix) {
-    *result = inverted<QUFixedMatrix>(QUFixedMatrixToReal(*matrix), FloatToQUFixed);
+    const auto [a, b, c, d, e, f] = Affine::from(toMatrix(*matrix)).inverse().value_or(Affine());
+    *result = {FloatToQUFixed(a), FloatToQUFixed(b), FloatToQUFixed(c),
+               FloatToQUFixed(d), FloatToQUFixed(e), FloatToQUFixed(f)};
 }
 
 void QUFixedMatrixTransform(QUFixedPoint* result, const QUFixedMatrix* matrix, const QUFixedPoint* point) {
-    *result = transformed(*matrix, *point);
+    *result = mapped(*matrix, *point);
 }
 
 void QUFixedMatrixTransformRect(QUFixedRect* result, const QUFixedMatrix* matrix, const QUFixedRect* rect) {
@@ -179,9 +166,9 @@ void QUFixedMatrixTransformRect(QUFixedRect* result, const QUFixedMatrix* matrix
 }
 
 void QURealMatrixConcat(QURealMatrix* result, const QURealMatrix* m1, const QURealMatrix* m2) {
-    *result = concatenated(*m1, *m2);
+    *result = toReal(toMatrix(*m2).then(toMatrix(*m1)));
 }
 
 void QURealMatrixTransformRect(QURealRect* result, const QURealMatrix* matrix, const QURealRect* rect) {
-    *result = QURealQuadTransformBBox(matrix, cornersOf<QURealQuad>(*rect));
+    *result = toReal(toMatrix(*matrix).map(toRect(*rect)));
 }

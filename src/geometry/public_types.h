@@ -5,6 +5,8 @@
 
 #include <string>
 
+#include "geometry/matrix.h"
+
 namespace nimbrel {
 
 inline constexpr QUFixedMatrix fixedIdentity = {QUFixedOne, 0, 0, QUFixedOne, 0, 0};
@@ -14,6 +16,8 @@ inline constexpr QURealMatrix realIdentity = {1, 0, 0, 1, 0, 0};
 constexpr QUFixed fixedAdd(QUFixed x, QUFixed y) { return QUFixed(uint32_t(x) + uint32_t(y)); }
 constexpr QUFixed fixedSubtract(QUFixed x, QUFixed y) { return QUFixed(uint32_t(x) - uint32_t(y)); }
 constexpr QUFixed fixedNegate(QUFixed x) { return fixedSubtract(0, x); }
+
+inline float toFloat(QUFixed value) { return float(value) / QUFixedOne; }
 
 /// Held between -32767.0 and 32767.0.
 QUFixed QUDoubleToFixedClamped(double value);
@@ -27,6 +31,16 @@ QURealQuad QUFixedQuadToReal(const QUFixedQuad& quad);
 QUFixedMatrix QURealMatrixToFixed(const QURealMatrix& matrix);
 QUFixedRect QURealRectToFixed(const QURealRect& rect);
 QUFixedQuad QURealQuadToFixed(const QURealQuad& quad);
+
+// Drawing works with the renderer's records; hosts, fonts and the text state speak fixed point.
+inline QURealMatrix toReal(const YRipMatrix& m) { return {m.a, m.b, m.c, m.d, m.e, m.f}; }
+inline QUFixedMatrix toFixed(const YRipMatrix& m) { return QURealMatrixToFixed(toReal(m)); }
+inline YRipMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
+inline YRipMatrix toMatrix(const QUFixedMatrix& m) { return toMatrix(QUFixedMatrixToReal(m)); }
+inline QURealRect toReal(const YRipRect& r) { return {r.left, r.top, r.right, r.bottom}; }
+inline QUFixedRect toFixed(const YRipRect& r) { return QURealRectToFixed(toReal(r)); }
+inline YRipRect toRect(const QURealRect& r) { return {r.left, r.top, r.right, r.bottom}; }
+inline YRipRect toRect(const QUFixedRect& r) { return toRect(QUFixedRectToReal(r)); }
 
 /// The identity when there is no inverse.
 QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix);

@@ -6,6 +6,12 @@
 
 namespace nimbrel {
 
+YRipRect QDFixedRectOutsetToInt(const YRipRect& box) {
+    constexpr float hair = 0.01f;
+    return {std::floor(box.left + hair), std::floor(box.top + 0.5f), std::floor(box.right + 0.5f),
+            std::floor(box.bottom + hair)};
+}
+
 int32_t YRipClampToPixel(double value) {
     constexpr int32_t farthest = 1 << 29;
     return std::clamp(saturate(value), -farthest, farthest);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 
 namespace nimbrel {
 
@@ -40,15 +41,33 @@ inline bool YRipRectsOverlap(const YRipRect& a, const YRipRect& b) {
     return b.left < a.right && a.left < b.right && b.bottom < a.top && a.bottom < b.top;
 }
 
+/// The enclosing rectangle, of any kind. Empty inputs count like any other.
+template <class Rect>
+constexpr Rect united(const Rect& a, const Rect& b) {
+    return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right), std::min(a.bottom, b.bottom)};
+}
+
+/// What both cover. Its sides are the wrong way round when they are apart.
+template <class Rect>
+constexpr Rect common(const Rect& a, const Rect& b) {
+    return {std::max(a.left, b.left), std::min(a.top, b.top), std::min(a.right, b.right), std::max(a.bottom, b.bottom)};
+}
+
 /// Writes the common part and tells whether there is one. A zero width or height still counts.
-inline bool YRipRectIntersect(YRipRect& out, const YRipRect& a, const YRipRect& b) {
-    out = {std::max(a.left, b.left), std::min(a.top, b.top), std::min(a.right, b.right), std::max(a.bottom, b.bottom)};
+template <class Rect>
+bool YRipRectIntersect(Rect& out, const Rect& a, const Rect& b) {
+    out = common(a, b);
     return out.left <= out.right && out.bottom <= out.top;
 }
 
-inline YRipRect YRipRectUnion(const YRipRect& a, const YRipRect& b) {
-    return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right), std::min(a.bottom, b.bottom)};
+/// Whether `inner` lies inside `outer` or on its sides.
+template <class Rect>
+constexpr bool YRipBoxContains(const Rect& outer, const Rect& inner) {
+    return outer.left <= inner.left && inner.right <= outer.right && outer.bottom <= inner.bottom &&
+           inner.top <= outer.top;
 }
+
+inline YRipRect YRipRectUnion(const YRipRect& a, const YRipRect& b) { return united(a, b); }
 
 inline YRipRect YRipRectWiden(const YRipRect& rect, float dx, float dy) {
     return {rect.left - dx, rect.top + dy, rect.right + dx, rect.bottom - dy};
@@ -56,22 +75,15 @@ inline YRipRect YRipRectWiden(const YRipRect& rect, float dx, float dy) {
 
 /// The common part. An empty one has zero width or height, and is never inverted.
 inline YRipIRect YRipIRectIntersect(const YRipIRect& a, const YRipIRect& b) {
-    const int32_t left = std::max(a.left, b.left);
-    const int32_t bottom = std::max(a.bottom, b.bottom);
-    return {left, std::max(std::min(a.top, b.top), bottom), std::max(std::min(a.right, b.right), left), bottom};
+    const YRipIRect part = common(a, b);
+    return {part.left, std::max(part.top, part.bottom), std::max(part.right, part.left), part.bottom};
 }
 
-/// The enclosing rectangle. Empty inputs count like any other.
-inline YRipIRect YRipIRectUnion(const YRipIRect& a, const YRipIRect& b) {
-    return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right), std::min(a.bottom, b.bottom)};
-}
+inline YRipIRect YRipIRectUnion(const YRipIRect& a, const YRipIRect& b) { return united(a, b); }
 
 inline bool YRipIRectIsEmpty(const YRipIRect& rect) { return rect.top <= rect.bottom || rect.right <= rect.left; }
 
-inline bool YRipIRectContains(const YRipIRect& outer, const YRipIRect& inner) {
-    return outer.left <= inner.left && inner.right <= outer.right && outer.bottom <= inner.bottom &&
-           inner.top <= outer.top;
-}
+inline bool YRipIRectContains(const YRipIRect& outer, const YRipIRect& inner) { return YRipBoxContains(outer, inner); }
 
 inline YRipIRect YRipIRectOffset(const YRipIRect& rect, int32_t dx, int32_t dy) {
     return {rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy};
@@ -81,6 +93,31 @@ inline YRipRect YRipIRectToFloat(const YRipIRect& rect) {
     return {static_cast<float>(rect.left), static_cast<float>(rect.top), static_cast<float>(rect.right),
             static_cast<float>(rect.bottom)};
 }
+
+inline constexpr YRipRect unitSquare = {0, 1, 1, 0};
+
+inline constexpr float farAway = 1e12f;
+/// Any union replaces it.
+inline constexpr YRipRect emptyBox = {farAway, -farAway, -farAway, farAway};
+inline constexpr YRipRect unboundedBox = {-farAway, farAway, farAway, -farAway};
+
+inline bool isEmptyBox(const YRipRect& box) { return box.left > box.right || box.bottom > box.top; }
+
+inline void includePoint(YRipRect& box, float x, float y) { box = united(box, {x, y, x, y}); }
+
+/// Whether the box comes near one of the rectangles of a region. An empty list stands for the whole plane.
+inline bool QDRegionTouchesBox(std::span<const YRipRect> region, const YRipRect& box) {
+    constexpr float slack = 5;
+    for (const YRipRect& rect : region) {
+        const bool apart = rect.left - slack > box.right || rect.right + slack < box.left ||
+                           box.top < rect.bottom - slack || rect.top + slack < box.bottom;
+        if (!apart) return true;
+    }
+    return region.empty();
+}
+
+/// Moves the sides to whole units: left and bottom down, unless they are a hair below one, the others to the nearest.
+YRipRect QDFixedRectOutsetToInt(const YRipRect& box);
 
 /// Truncates a coordinate of any size to a pixel number that can be added to another without overflow.
 /// NaN gives 0.

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <span>
 
+#include "geometry/rect.h"
+
 constexpr bool operator==(QUFixedPoint first, QUFixedPoint second) {
     return first.h == second.h && first.v == second.v;
 }
@@ -70,10 +72,6 @@ enum QuadCorner { TopStart, TopEnd, BottomStart, BottomEnd };
 
 /// Any union replaces it.
 inline constexpr QUFixedRect noBounds = {INT32_MAX, INT32_MIN, INT32_MIN, INT32_MAX};
-
-inline QUFixedRect united(const QUFixedRect& a, const QUFixedRect& b) {
-    return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right), std::min(a.bottom, b.bottom)};
-}
 
 inline QUFixedRect boundsOf(std::span<const QUFixedQuad> quads) {
     QUFixedRect bounds = noBounds;

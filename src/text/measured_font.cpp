@@ -1,8 +1,9 @@
 #include "text/measured_font.h"
 
-#include "content/geometry.h"
+#include "document/number_arrays.h"
 #include "fonts/font_record.h"
 #include "fonts/standard_fonts.h"
+#include "geometry/public_types.h"
 #include "support/atoms.h"
 
 namespace nimbrel {

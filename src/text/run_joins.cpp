@@ -8,7 +8,9 @@
 namespace nimbrel {
 namespace {
 
-QUFixed endOfLastGlyph(const CollectedRun& run) { return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1); }
+QUFixed endOfLastGlyph(const CollectedRun& run) {
+    return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1);
+}
 
 /// How far a point is from the end of a glyph. On the glyph's own baseline, one inside it is not away at all.
 double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoint glyphEnd) {

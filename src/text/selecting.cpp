@@ -54,7 +54,7 @@ Ranges rangesOfChosen(const SelectableWords& words, IsChosen isChosen) {
 /// Whether the corners of the rectangle do not all lie on one side of the line, and the stretch of the line between
 /// the points reaches it.
 bool crosses(QUFixedPoint from, QUFixedPoint to, const QUFixedRect& rect) {
-    if (!meet(united({from.h, from.v, from.h, from.v}, {to.h, to.v, to.h, to.v}), rect)) return false;
+    if (!meet(united(QUFixedRect{from.h, from.v, from.h, from.v}, {to.h, to.v, to.h, to.v}), rect)) return false;
     const auto sideOf = [&](double x, double y) {
         return (double(to.h) - from.h) * (y - from.v) - (double(to.v) - from.v) * (x - from.h);
     };

@@ -3,7 +3,8 @@
 
 #include <vector>
 
-#include "content/geometry.h"
+#include "document/number_arrays.h"
+#include "geometry/public_types.h"
 #include "render/frontend/front.h"
 
 namespace nimbrel {

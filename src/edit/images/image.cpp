@@ -9,7 +9,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr QUFixedRect unitSquare = {0, QUFixedOne, QUFixedOne, 0};
+constexpr QUFixedRect imageSquare = {0, QUFixedOne, QUFixedOne, 0};
 constexpr size_t attributeDecodeValues = std::size(QDEImageAttrs{}.decode);
 
 bool isStencil(QabObj dict) { return QabObjIsTrueValue(get(dict, atom::ImageMask, atom::IM)); }
@@ -101,12 +101,12 @@ using namespace nimbrel;
 
 QUFixedRect QDEImageRec::boundingBox() {
     QUFixedRect box;
-    QUFixedMatrixTransformRect(&box, &matrix, &unitSquare);
+    QUFixedMatrixTransformRect(&box, &matrix, &imageSquare);
     return box;
 }
 
 QUFixedQuad QDEImageRec::quad() {
-    QUFixedQuad quad = cornersOf(unitSquare);
+    QUFixedQuad quad = cornersOf(imageSquare);
     QUFixedMatrixTransformQuad(&matrix, quad);
     return quad;
 }

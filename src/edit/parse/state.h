@@ -3,9 +3,10 @@
 
 #include <nimbrel/content_text.h>
 
-#include "content/geometry.h"
+#include "document/number_arrays.h"
 #include "edit/clip.h"
 #include "edit/graphics_state.h"
+#include "geometry/public_types.h"
 
 struct QDEColorSpaceRec;
 

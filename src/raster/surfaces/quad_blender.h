@@ -18,7 +18,7 @@ public:
             const PixelQuad old = PixelQuad::load(out + 3 * first);
             const PixelQuad weight = PixelQuad::spread(PixelQuad::loadPlane(weights + first));
             return PixelQuad{moveTowards(old.front, color_.front, weight.front),
-                        moveTowards(old.back, color_.back, weight.back)};
+                             moveTowards(old.back, color_.back, weight.back)};
         };
         forEachQuad(count, blend, [&](ptrdiff_t first, const PixelQuad& blended) { blended.store(out + 3 * first); });
     }
