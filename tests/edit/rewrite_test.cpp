@@ -1,4 +1,5 @@
 // Contents that are read and written back look and read as they did.
+#include <nimbrel/content_pages.h>
 #include <nimbrel/words.h>
 
 #include "common/picture.h"
@@ -11,10 +12,9 @@ namespace {
 
 void rewrite(const TestDoc& doc) {
     const PagePtr page = doc.page();
-    const auto content = QDEContentParse(get(page->object, atom::Contents), QDPageGetQabResources(page.get()));
-    const auto [stream, resources] = QDEContentWrite(*content, QDEWriteForPage, nullptr, doc.objects());
-    QabDictPut(page->object, atom::Resources, resources);
-    QDPageAddQabContents(page.get(), stream);
+    QDPageAcquireQDEContent(page.get());
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
 }
 
 /// The words of the page, each with its place.

@@ -2,12 +2,9 @@
 
 #include <nimbrel/content_state.h>
 
-#include <mutex>
-
 #include "content/ext_gstate.h"
 #include "objects/access.h"
 #include "support/memory.h"
-#include "support/ownership.h"
 
 namespace nimbrel {
 namespace {
@@ -34,31 +31,7 @@ void putEntry(QDEExtGState state, QUAtom key, Make make, Value value) {
 
 QabObj booleanOf(QUBool value) { return makeBool(value); }
 
-struct DefaultDictionary {
-    std::mutex lock;
-    QabObj dictionary{};
-};
-
 }  // namespace
-
-QabObj QDEDefaultExtGStateGet() {
-    auto& made = immortal<DefaultDictionary>();
-    const std::lock_guard lock(made.lock);
-    // It goes with the scratch document each time that the library stops.
-    if (isNull(made.dictionary)) {
-        made.dictionary = makeIndirectDict(QDEScratchDocGet(), {{atom::Type, makeName(atom::ExtGState)},
-                                                                {atom::BM, makeName(atom::Normal)},
-                                                                {atom::CA, makeInt(1)},
-                                                                {atom::ca, makeInt(1)},
-                                                                {atom::AIS, makeBool(false)},
-                                                                {atom::SMask, makeName(atom::None)},
-                                                                {atom::OP, makeBool(false)},
-                                                                {"op"_atom, makeBool(false)},
-                                                                {"OPM"_atom, makeInt(0)}});
-    }
-    return made.dictionary;
-}
-
 }  // namespace nimbrel
 
 using namespace nimbrel;

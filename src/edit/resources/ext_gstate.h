@@ -47,7 +47,4 @@ private:
     States merged_;
 };
 
-/// The dictionary that ends whatever others have set.
-QabObj QDEDefaultExtGStateGet();
-
 }  // namespace nimbrel

@@ -157,28 +157,25 @@ void ElementWriter::QDEWriteImage(QDEImageRec& image) {
 
 // Marked content
 
-void ElementWriter::QDEWritePlace(const MarkedElement& place) {
-    if (place.tag == 0 || place.tag == QUAtomNull) return;
-    out_.name(place.tag);
-    writeProperties(place);
-    out_.op(isDict(place.properties.object()) ? "DP" : "MP");
+void ElementWriter::QDEWritePlace(const QDEPlaceRec& place) {
+    if (place.tag != 0 && place.tag != QUAtomNull) writeMark(place, "MP", "DP");
 }
 
 void ElementWriter::QDEWriteContainer(const QDEContainerRec& container) {
-    out_.name(container.tag);
-    writeProperties(container);
-    out_.op(isDict(container.properties.object()) ? "BDC" : "BMC");
+    writeMark(container, "BMC", "BDC");
     if (const QDEContentRec* content = container.content()) QDEContentWriteElems(*content);
     out_.endMarked();
 }
 
-void ElementWriter::writeProperties(const MarkedElement& element) {
-    const QabObj list = element.properties.object();
-    if (!isDict(list)) return;
-    if (element.properties.isInline())
-        out_.value(list);
+void ElementWriter::writeMark(const MarkedElement& mark, const char* bareName, const char* nameWithList) {
+    out_.name(mark.tag);
+    const QabObj list = mark.properties.object();
+    if (!isDict(list))
+        out_.op(bareName);
+    else if (mark.properties.isInline())
+        out_.value(list).op(nameWithList);
     else
-        out_.name(resources_.nameOf("Properties"_atom, "MC", list));
+        out_.name(resources_.nameOf("Properties"_atom, "MC", list)).op(nameWithList);
 }
 
 }  // namespace nimbrel

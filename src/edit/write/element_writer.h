@@ -31,9 +31,10 @@ private:
     void writeInlineImage(QDEImageRec& image);
     void QDEWriteForm(const QDEFormRec& form);
     void QDEWriteShading(const QDEShadingRec& shading);
-    void QDEWritePlace(const MarkedElement& place);
+    void QDEWritePlace(const QDEPlaceRec& place);
     void QDEWriteContainer(const QDEContainerRec& container);
-    void writeProperties(const MarkedElement& element);
+    /// The operator depends on whether there is a property list.
+    void writeMark(const MarkedElement& mark, const char* bareName, const char* nameWithList);
 
     void enterClip(const QDEClipRec* clip);
     void QDEWriteClipElem(QDEElementRec& element);
