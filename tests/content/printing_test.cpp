@@ -98,10 +98,74 @@ TEST(Printing, LosesNoThinShape) {
     }
 }
 
-TEST(Printing, SendsTransparencyInBands) {
+Objects transparentPage(std::string_view content) {
+    return onePage(
+        content,
+        "/ExtGState<</H<</ca .5/CA .5>>/M<</BM/Multiply>>/D<</BM/Difference/ca .7>>/N<</ca 1/BM/Normal/SMask/None>>"
+        "/S<</SMask<</S/Luminosity/G 5 0 R>>>>/A<</SMask<</S/Alpha/G 6 0 R>>>>/L<</SMask<</S/Luminosity/G 12 0 R>>>>>>"
+        "/XObject<</G 7 0 R/K 8 0 R/I 9 0 R/T 10 0 R/J 13 0 R>>/Shading<</X 11 0 "
+        "R>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>"
+        "/Pattern<</P<</PatternType 2/Shading 11 0 R>>>>",
+        {form("1 g 0 0 50 100 re f .5 g 50 0 20 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+         form("/H gs 0 0 50 100 re f 30 0 70 50 re f",
+              "/BBox[0 0 100 100]/Group<</S/Transparency>>/Resources<</ExtGState<</H<</ca .5>>>>>>"),
+         form("1 0 0 rg 0 0 50 50 re f 0 1 0 rg 30 30 50 50 re f",
+              "/BBox[0 0 100 100]/Group<</S/Transparency/I true>>"),
+         form("/H gs 1 0 0 rg 0 0 50 50 re f /M gs 0 1 1 rg 30 30 50 50 re f",
+              "/BBox[0 0 100 100]/Group<</S/Transparency/K true>>"
+              "/Resources<</ExtGState<</H<</ca .5>>/M<</BM/Multiply>>>>>>"),
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode/SMask "
+                "14 0 R",
+                "FF0000 00FF00 0000FF 000000>"),
+         stream(
+             "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]/Filter/ASCIIHexDecode",
+             "00 FF 80 00>"),
+         "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 "
+         "0]/C1[0 0 1]>>>>",
+         form("/X sh", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading<</X 11 0 R>>>>"),
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode", "40 80>"),
+         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/ASCIIHexDecode",
+                "00 80 FF 40>")});
+}
+
+TEST(Printing, FlattensTransparency) {
+    const std::string cover = " 0 0 100 100 re f ", red = "1 0 0 rg 0 0 60 60 re f ",
+                      blue = " 0 0 1 rg 40 40 60 60 re f ";
+    for (const std::string& content :
+         std::initializer_list<std::string>{red + "/H gs" + blue,
+                                            red + "/M gs 1 1 0 rg 40 40 60 60 re f",
+                                            red + "/D gs" + blue,
+                                            red + "/H gs /G Do",
+                                            red + "/M gs /G Do",
+                                            red + "/H gs /K Do",
+                                            "/K Do",
+                                            red + "/K Do",
+                                            red + "/S gs" + blue,
+                                            red + "/A gs 0 1 0 rg" + cover,
+                                            red + "/L gs 0 1 0 rg" + cover,
+                                            red + "/S gs /G Do",
+                                            red + "q 80 0 0 80 10 10 cm/I Do Q",
+                                            red + "/H gs q 80 0 0 80 10 10 cm/I Do Q",
+                                            red + "q 80 0 0 80 10 10 cm/T Do Q /H gs" + blue,
+                                            red + "/H gs q 80 0 0 80 10 10 cm/T Do Q" + blue,
+                                            red + "0 1 0 rg q 80 0 0 80 10 10 cm/J Do Q /H gs" + blue,
+                                            red + "/H gs /X sh" + blue,
+                                            red + "/H gs/Pattern cs/P scn 20 20 60 60 re f",
+                                            "/X sh /H gs" + blue,
+                                            red + "/H gs 20 w 0 0 1 RG 0 1 0 rg 30 30 40 40 re B",
+                                            "q 50 50 50 50 re W n " + red + "Q /H gs" + blue,
+                                            red + "BT/F 100 Tf 10 10 Td(I)Tj ET /H gs" + blue,
+                                            red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue})
+        expectLikeScreen(transparentPage(content));
+    // So large that it goes out in several strips, of which the last is a shorter one.
+    expectLikeScreen(transparentPage("/X sh /H gs" + blue), 20);
+}
+
+TEST(Printing, PrintsManyShadingsAsAPicture) {
+    std::string content = "1 0 0 rg 0 0 100 100 re f /Pattern cs/P scn ";
+    for (int i = 0; i < 121; ++i) content += formatted("%d %d 8 8 re f ", i % 10 * 10 + 1, i / 10 % 10 * 10 + 1);
     // At 2000 x 2000 dots the last band is a shorter one.
-    expectLikeScreen(onePage("1 0 0 rg 0 0 80 80 re f /H gs 0 0 1 rg 20 20 80 80 re f", "/ExtGState<</H<</ca .5>>>>"),
-                     20);
+    expectLikeScreen(transparentPage(content + "/H gs 0 1 0 rg 31 31 42 42 re f"), 20);
 }
 
 TEST(Printing, FollowsTheAnnotationsRules) {

@@ -7,7 +7,7 @@
 #include "colour/document_colour.h"
 #include "content/draw/colours.h"
 #include "render/backends/renderer_factory.h"
-#include "render/printer/printer_renderer.h"
+#include "render/flatten/vector_renderers.h"
 
 namespace nimbrel {
 namespace {
@@ -36,11 +36,8 @@ QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCCol
 std::unique_ptr<YRipRenderer> createRenderer(YRipDevice& device, const QDDrawParams& params, QCColorContext* colors,
                                              std::span<const YRipRect> clipRects) {
     auto* printer = dynamic_cast<VectorDevice*>(&device);
-    if (!printer) return YRipRendererCreate(device, params, colors, clipRects);
-    if (params.directDraw) return YRipDirectVectorRendererCreate(*printer, params, colors, clipRects);
-    // A page with transparency is printed as a picture.
-    if (params.printerDraw) params.printerDraw->remainder = YRipIRectToFloat(device.bounds());
-    return nullptr;
+    return printer ? createPrinterRenderer(*printer, params, colors, clipRects)
+                   : YRipRendererCreate(device, params, colors, clipRects);
 }
 
 }  // namespace

@@ -41,6 +41,9 @@ public:
     std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                              YRipFormRunner run) override;
 
+    /// Paints what has been read of an image under its spans.
+    virtual void paintImageRows(YRipImageState& image) = 0;
+
     /// The pixels of the raster.
     const PixelScope& scope() const { return scope_; }
     const YRipIRect& bounds() const { return scope_.bounds(); }
@@ -62,7 +65,6 @@ protected:
 
     virtual void paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float opacity) = 0;
     virtual void paintGlyph(const Glyph& glyph) = 0;
-    virtual void paintImageRows(YRipImageState& image) = 0;
     /// Paints a shading under the CTM and the clip; it cannot reach beyond `area`.
     virtual void paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) = 0;
 

@@ -1,0 +1,356 @@
+#include "render/flatten/recording_renderer.h"
+
+#include "colour/colour_context.h"
+#include "colour/shadings/shading.h"
+#include "geometry/stroke.h"
+#include "render/backends/cell_renderer.h"
+#include "render/frontend/front.h"
+#include "render/frontend/shared_operations.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+using Kind = YRipDLObject::Kind;
+
+YRipPath pathAround(const YRipIRect& area) {
+    YRipPath path;
+    YRipPathAddCorners(path, YRipIRectToFloat(area));
+    YRipPathClose(path);
+    return path;
+}
+
+LayerFormat formatOf(const QDDrawParams& params) {
+    return layerFormat(ColorStorage::Premultiplied, params.colorSpace, /*recordsColor=*/true);
+}
+
+/// Where the image lies. One along the device's axes covers every pixel that it touches.
+YRipPath pathAround(const ImageGrid& grid) {
+    const Quad corners = grid.matrix.map(rectangleCorners(0, 0, grid.columns.extent, grid.rows.extent));
+    if (YRipMatrixIsAxisAligned(grid.matrix)) return pathAround(Extent::of(corners).roundedOut());
+    YRipPath path;
+    YRipPathStartAt(path, corners[0]);
+    for (const YRipPoint corner : std::span(corners).subspan(1)) YRipPathAppendElem(path, {corner});
+    YRipPathClose(path);
+    return path;
+}
+
+size_t bytesOf(const ImageGrid& grid, int32_t components) {
+    return size_t(grid.columns.cells) * size_t(grid.rows.cells) * size_t(components);
+}
+
+/// Whether a pattern leaves none of an area out.
+bool coversAll(const YRipPattern& pattern) {
+    const auto* tile = dynamic_cast<const YRipTileRecord*>(pattern.tile.get());
+    return tile && tile->opaque && pattern.isColored() && pattern.desc.xStep <= pattern.desc.box.width() &&
+           pattern.desc.yStep <= pattern.desc.box.height();
+}
+
+}  // namespace
+
+/// A soft mask whose content has been recorded.
+struct RecordingRenderer::RecordedMask : SoftMask {
+    RecordedMask(const YRipSoftMaskDesc& softMask, YRipDL list) : desc(softMask), content(std::move(list)) {}
+
+    YRipSoftMaskDesc desc;
+    YRipDL content;
+};
+
+RecordingRenderer::RecordingRenderer(YRipDevice& printer, const QDDrawParams& drawParams, QCColorContext* context,
+                                     const YRipIRect& area)
+    : YRipRenderer(printer, drawParams, context),
+      draw_(std::make_shared<DrawRecord>()),
+      scope_(*this, formatOf(params), area.width(), area.height()),
+      wholeArea_(pathAround(area)),
+      list_(area),
+      isNested_(false),
+      isolated_(true),
+      knockout_(false) {}
+
+RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDrawParams& drawParams,
+                                     YRipState firstState, const YRipIRect& area, bool isolated, bool knockout)
+    : YRipRenderer(parent, drawParams, std::move(firstState)),
+      draw_(parent.draw_),
+      scope_(*this, parent.scope_, formatOf(params), parent.scope_.bounds().width(), parent.scope_.bounds().height()),
+      wholeArea_(pathAround(area)),
+      list_(area),
+      isNested_(true),
+      isolated_(isolated),
+      knockout_(knockout) {}
+
+// ---- Areas
+
+bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
+    const QUErrorCode code = attempt(operation);
+    if (code && code != error::TooComplex) fail(code);
+    if (code) draw_->leftover.updateShadingRect(currentClip().bbox);
+    pendingClip.reset();
+    return true;
+}
+
+YRipPath RecordingRenderer::areaOf(const YRipPath& shape, const YRipMatrix& matrix, YRipFillRule rule) const {
+    return YRipPathClipToPath(shape, matrix, rule, currentClip());
+}
+
+YRipPath RecordingRenderer::areaOfStroke() const {
+    // A thinner line could fall between the pixels.
+    constexpr double thinnest = 1.25;
+    YRipStrokeState pen = state;
+    const double scale = pen.ctm.xScale();
+    if (scale > 0 && scale * pen.lineWidth < thinnest) pen.lineWidth = float(thinnest / scale);
+    YRipPath outline;
+    YRipStrokeToOutline(path, outline, pen, params.antialias, /*outlineThin=*/true);
+    return areaOf(outline, state.ctm, YRipFillRule::NonZero);
+}
+
+void RecordingRenderer::applyPendingClip(std::optional<YRipFillRule> fillRule, const YRipPath& areaOfFill) {
+    if (!pendingClip) return;
+    state.clipPath =
+        std::make_shared<const YRipPath>(fillRule == pendingClip ? areaOfFill : areaOf(path, state.ctm, *pendingClip));
+}
+
+// ---- Objects
+
+YRipDLObject RecordingRenderer::objectWith(Kind kind, const YRipPaint& paint, float opacity) const {
+    return {.kind = kind,
+            .blendMode = state.blendMode,
+            .opacity = opacity,
+            .alphaIsShape = state.alphaIsShape,
+            .paint = paint,
+            .transfer = state.transfer,
+            .smoothness = state.smoothness};
+}
+
+Cover RecordingRenderer::coverOf(const YRipDLObject& object) const {
+    if (!object.isPlain() || state.softMask) return Cover::Blends;
+    const YRipPattern* pattern = object.paint.pattern.get();
+    // The stacks of a group must be complete, since the group is blended as a whole.
+    const Cover ofStencil = isNested_ || pattern ? Cover::Blends : Cover::Spares;
+    switch (object.kind) {
+        case Kind::PT_Fill: return !pattern || coversAll(*pattern) ? Cover::Hides : Cover::Blends;
+        case Kind::PT_Mask: return object.glyph->isCoverage ? Cover::Blends : ofStencil;
+        case Kind::PT_Image:
+            if (object.image->imageMask) return ofStencil;
+            if (!object.image->maskHidesPixels()) return Cover::Hides;
+            return object.image->softMask || isNested_ ? Cover::Blends : Cover::Spares;
+        case Kind::PT_Group: break;
+    }
+    return Cover::Blends;
+}
+
+/// On a page of very many objects, those that blend are not taken apart any more.
+bool RecordingRenderer::isTooCostly(const YRipDLObject& object, Cover cover) {
+    constexpr size_t manyObjects = 20480, tooManyObjects = 204800, mostRegions = 1 << 18;
+    constexpr int32_t mostCostlyObjects = 100;
+    if (cover == Cover::Blends && list_.regionCount() > mostRegions) return true;
+    if (object.kind != Kind::PT_Fill) return false;
+    if (cover == Cover::Hides) return list_.size() >= tooManyObjects;
+    const YRipPattern* pattern = object.paint.pattern.get();
+    const bool isShaded = pattern && pattern->kind == YRipPatternKind::Shading;
+    const bool isCostly = object.opacity < 1                      ? list_.size() > manyObjects
+                          : state.softMask                        ? false
+                          : object.blendMode == BlendMode::Normal ? isShaded
+                                                                  : !text.isOpen;
+    return isCostly && ++costlyObjects_ >= mostCostlyObjects;
+}
+
+void RecordingRenderer::appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object) {
+    if (YRipPathIsEmpty(area) || draw_->leftover.YRipInShadingRect(area.bbox)) return;
+    const Cover cover = coverOf(object);
+    if (isTooCostly(object, cover)) return draw_->leftover.updateShadingRect(area.bbox);
+
+    auto* mask = dynamic_cast<RecordedMask*>(state.softMask.get());
+    if (!mask) {
+        parts.push_back({area, std::make_shared<YRipDLObject>(object), cover});
+        return;
+    }
+    for (auto& [path, stack] : mask->content.piecesOf(area)) {
+        auto masked = std::make_shared<YRipDLObject>(object);
+        masked->softMask = std::make_shared<YRipDLSoftMaskRef>(mask->desc, std::move(stack));
+        parts.push_back({std::move(path), std::move(masked), Cover::Blends});
+    }
+}
+
+void RecordingRenderer::YRipDLAddPaint(YRipPath area, const YRipDLObject& object) {
+    std::vector<PaintedArea> parts;
+    appendParts(parts, area, object);
+    if (!parts.empty()) list_.add(parts, std::move(area));
+}
+
+// ---- Paths
+
+bool RecordingRenderer::fill(YRipFillRule rule) {
+    return orLeaveOver([&] {
+        const YRipPath area = areaOf(path, state.ctm, rule);
+        YRipDLAddPaint(area, objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
+        applyPendingClip(rule, area);
+    });
+}
+
+bool RecordingRenderer::stroke() {
+    return orLeaveOver([&] {
+        YRipDLAddPaint(areaOfStroke(), objectWith(Kind::PT_Fill, state.strokePaint, state.strokeAlpha));
+        applyPendingClip(std::nullopt, {});
+    });
+}
+
+bool RecordingRenderer::fillStroke(YRipFillRule rule) {
+    return orLeaveOver([&] {
+        // The fill is left out under the stroke, which paints there as if both were one object.
+        const YRipPath areaOfFill = areaOf(path, state.ctm, rule), stroked = areaOfStroke();
+        std::vector<PaintedArea> parts;
+        appendParts(parts, YRipPathBoolean(areaOfFill, stroked, PathOperation::Difference),
+                    objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
+        appendParts(parts, stroked, objectWith(Kind::PT_Fill, state.strokePaint, state.strokeAlpha));
+        if (!parts.empty()) list_.add(parts, YRipPathBoolean(areaOfFill, stroked, PathOperation::Union));
+        applyPendingClip(rule, areaOfFill);
+    });
+}
+
+bool RecordingRenderer::clip() {
+    return orLeaveOver([&] { applyPendingClip(std::nullopt, {}); });
+}
+
+bool RecordingRenderer::shFill(QabObj dictionary) {
+    std::shared_ptr<YRipShading> shading;
+    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
+    if (!shading || !YRipShadingInit(*shading)) return true;
+    const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm);
+    const YRipPattern pattern{.kind = YRipPatternKind::Shading, .matrix = state.ctm, .shading = shading};
+    return orLeaveOver([&] {
+        YRipDLAddPaint(reach ? areaOf(pathAround(*reach), {}, YRipFillRule::NonZero) : currentClip(),
+                       objectWith(Kind::PT_Fill, {.pattern = std::make_shared<YRipPattern>(pattern)}, state.fillAlpha));
+    });
+}
+
+// ---- Images and glyphs
+
+void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
+    constexpr size_t mostImageBytes = size_t(1) << 28;
+    if (!image) return;
+    while (YRipImageData(*image)) continue;
+    if (!image->outRows || image->grid.rows.cells != image->rowsDone) return;
+
+    const YRipPath area = areaOf(pathAround(image->grid), {}, YRipFillRule::NonZero);
+    draw_->imageBytes += bytesOf(image->grid, image->outComps) + (image->maskRows ? bytesOf(image->maskGrid, 1) : 0);
+    if (draw_->imageBytes > mostImageBytes) return draw_->leftover.updateShadingRect(area.bbox);
+    YRipDLObject object = objectWith(Kind::PT_Image, image->imageMask ? state.fillPaint : YRipPaint(), state.fillAlpha);
+    object.image = std::move(image);
+    YRipDLAddPaint(area, object);
+}
+
+YRipImageHandle RecordingRenderer::imageBegin(QabObj image) {
+    ImageTarget target = scope_.imageTarget();
+    target.mode = ImageMode::DisplayList;
+    target.clipRect = currentClip().bbox;
+    orLeaveOver([&] { YRipDLAddImage(YRipImageBegin(target, image)); });
+    return nullptr;
+}
+
+bool RecordingRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
+    ImageTarget target = scope_.imageTarget();
+    target.mode = ImageMode::DisplayList;
+    target.clipRect = currentClip().bbox;
+    return orLeaveOver([&] { YRipDLAddImage(YRipImageBeginDecoded(target, attrs, samples)); });
+}
+
+void RecordingRenderer::YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCoverage, bool isInverted) {
+    const YRipPath area = areaOf(pathAround(bitmap.bounds()), {}, YRipFillRule::NonZero);
+    if (YRipPathIsEmpty(area)) return;
+    auto glyph = std::make_shared<GlyphBits>();
+    const int32_t rowBytes = isCoverage ? bitmap.width : (bitmap.width + 7) / 8;
+    for (int32_t row = 0; row < bitmap.height; ++row) {
+        const uint8_t* bytes = bitmap.bits + row * bitmap.pitch;
+        glyph->bytes.insert(glyph->bytes.end(), bytes, bytes + rowBytes);
+    }
+    if (isInverted)
+        for (uint8_t& byte : glyph->bytes) byte = uint8_t(~byte);
+    glyph->bitmap = bitmap;
+    glyph->bitmap.bits = glyph->bytes.data();
+    glyph->bitmap.pitch = rowBytes;
+    glyph->isCoverage = isCoverage;
+    YRipDLObject object = objectWith(Kind::PT_Mask, state.fillPaint, state.fillAlpha);
+    object.glyph = std::move(glyph);
+    YRipDLAddPaint(area, object);
+}
+
+void RecordingRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/false, /*isInverted=*/!polarity); });
+}
+
+void RecordingRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool /*threeSamples*/) {
+    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/true, /*isInverted=*/false); });
+}
+
+// ---- Patterns, groups and soft masks
+
+std::optional<YRipPattern> RecordingRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
+                                                            YRipFormRunner run) {
+    return renderedPattern(scope_, desc, run);
+}
+
+YRipRenderer* RecordingRenderer::beginGroup(const YRipGroupDesc& desc) {
+    const bool isNeutral = state.fillAlpha == 1 && state.blendMode == BlendMode::Normal && !state.softMask;
+    if (!desc.transparency || (isNeutral && !desc.isolated && desc.knockout == knockout_))
+        return YRipBeginFormInPlace(*this, desc);
+
+    YRipState first = state;
+    first.ctm = desc.matrix ? desc.matrix->then(state.ctm) : state.ctm;
+    first.fillAlpha = first.strokeAlpha = 1;
+    first.blendMode = BlendMode::Normal;
+    first.softMask = nullptr;
+    const YRipRect box = desc.bbox ? first.ctm.map(*desc.bbox) : wholeArea_.bbox;
+    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(box), YRipRectRoundOut(currentClip().bbox));
+    if (YRipIRectIsEmpty(area) || !scope_.canNest()) return nullptr;
+
+    QDDrawParams groupParams = params;
+    groupParams.baseMatrix = first.ctm;
+    std::unique_ptr<RecordingRenderer> group(
+        new RecordingRenderer(*this, groupParams, std::move(first), area, desc.isolated, desc.knockout));
+    if (desc.bbox) YRipClipToBox(*group, *desc.bbox);
+    return openGroups_.emplace_back(std::move(group)).get();
+}
+
+void RecordingRenderer::endGroup(YRipRenderer& group) {
+    if (&group == this) return YRipEndFormInPlace(*this);
+    const auto open = std::ranges::find(openGroups_, &group, [](const auto& candidate) { return candidate.get(); });
+    if (open == openGroups_.end()) return;
+    const std::unique_ptr<RecordingRenderer> finished = std::move(*open);
+    openGroups_.erase(open);
+
+    orLeaveOver([&] {
+        list_.YRipDLAddGroupRegion(finished->list_, [&](const YRipDLRegion& region) {
+            YRipDLObject object = objectWith(Kind::PT_Group, {}, state.fillAlpha);
+            std::vector<PaintedArea> parts;
+            const bool changesNothing = object.isPlain() && !state.softMask && region.cover == Cover::Hides;
+            if (changesNothing) {
+                parts.push_back({region.path, region.stack.top(), Cover::Hides});
+                return parts;
+            }
+            object.content = region.stack;
+            object.isolated = finished->isolated_;
+            object.knockout = finished->knockout_;
+            appendParts(parts, region.path, object);
+            return parts;
+        });
+    });
+}
+
+void RecordingRenderer::setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) {
+    YRipState first;
+    first.ctm = desc.matrix ? desc.matrix->then(state.ctm) : state.ctm;
+    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(first.ctm.map(desc.bbox)), scope_.bounds());
+    YRipDL content(area);
+    if (!YRipIRectIsEmpty(area) && scope_.canNest()) {
+        QDDrawParams maskParams = params;
+        maskParams.baseMatrix = first.ctm;
+        maskParams.colorSpace = QCColorContextGetGraySpace(colorContext);
+        RecordingRenderer renderer(*this, maskParams, std::move(first), area, /*isolated=*/true, desc.knockout);
+        YRipClipToBox(renderer, desc.bbox);
+        run(renderer);
+        content = std::move(renderer.list_);
+    }
+    state.softMask = std::make_shared<RecordedMask>(desc, std::move(content));
+}
+
+}  // namespace nimbrel

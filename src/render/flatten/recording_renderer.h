@@ -1,0 +1,101 @@
+// The renderer for pages that use transparency on a printer, which knows none: it keeps all that is painted until the
+// page is complete.
+#pragma once
+
+#include "platform/system.h"
+#include "render/backends/pixel_scope.h"
+#include "render/flatten/display_list.h"
+
+namespace nimbrel {
+
+/// What a draw leaves to be printed as a picture, because taking it apart would cost too much.
+class Leftover {
+public:
+    void updateShadingRect(const YRipRect& area) {
+        box_ = YRipRectUnion(box_, YRipRectWiden(area, margin, margin));
+        QUDebugLog("updateShadingRect  [%.2f,%.2f,%.2f,%.2f] \n", box_.left, box_.bottom, box_.right, box_.top);
+    }
+    bool YRipInShadingRect(const YRipRect& area) const {
+        return YRipBoxContains(YRipRectWiden(box_, -margin, -margin), area);
+    }
+    /// In device pixels; an empty box when there is nothing.
+    const YRipRect& box() const { return box_; }
+
+private:
+    static constexpr float margin = 16;
+    YRipRect box_ = emptyBox;
+};
+
+class RecordingRenderer : public YRipRenderer {
+public:
+    bool fill(YRipFillRule rule) override;
+    bool stroke() override;
+    bool fillStroke(YRipFillRule rule) override;
+    bool clip() override;
+    bool shFill(QabObj dictionary) override;
+
+    YRipImageHandle imageBegin(QabObj image) override;
+    bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
+
+    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
+    void fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) override;
+
+    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                             YRipFormRunner run) override;
+
+    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
+    void endGroup(YRipRenderer& group) override;
+    void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) override;
+
+protected:
+    /// The renderer of a page with `area` as its pixels.
+    RecordingRenderer(YRipDevice& printer, const QDDrawParams& drawParams, QCColorContext* context,
+                      const YRipIRect& area);
+
+    /// Everything that has been painted.
+    const YRipDL& list() const { return list_; }
+    const PixelScope& scope() const { return scope_; }
+    const Leftover& leftover() const { return draw_->leftover; }
+
+private:
+    /// What the renderers of one draw share.
+    struct DrawRecord {
+        Leftover leftover;
+        size_t imageBytes = 0;
+    };
+    struct RecordedMask;
+
+    /// A renderer for the content of a group or a soft mask. It has the pixels of its parent, but paints only in
+    /// `area`.
+    RecordingRenderer(const RecordingRenderer& parent, const QDDrawParams& drawParams, YRipState firstState,
+                      const YRipIRect& area, bool isolated, bool knockout);
+
+    /// Runs an operation. If it is too complex, its clip is left to be printed as a picture.
+    bool orLeaveOver(const std::function<void()>& operation);
+
+    const YRipPath& currentClip() const { return state.clipPath ? *state.clipPath : wholeArea_; }
+    YRipPath areaOf(const YRipPath& shape, const YRipMatrix& matrix, YRipFillRule rule) const;
+    YRipPath areaOfStroke() const;
+    void applyPendingClip(std::optional<YRipFillRule> fillRule, const YRipPath& areaOfFill);
+
+    YRipDLObject objectWith(YRipDLObject::Kind kind, const YRipPaint& paint, float opacity) const;
+    Cover coverOf(const YRipDLObject& object) const;
+    bool isTooCostly(const YRipDLObject& object, Cover cover);
+    /// Adds the parts that an object comes to: one for each stack of the soft mask in force.
+    void appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object);
+    void YRipDLAddPaint(YRipPath area, const YRipDLObject& object);
+    void YRipDLAddImage(std::unique_ptr<YRipImageState> image);
+    void YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCoverage, bool isInverted);
+
+    std::shared_ptr<DrawRecord> draw_;
+    PixelScope scope_;
+    YRipPath wholeArea_;
+    YRipDL list_;
+    const bool isNested_;
+    const bool isolated_;
+    const bool knockout_;
+    int32_t costlyObjects_ = 0;
+    std::vector<std::unique_ptr<RecordingRenderer>> openGroups_;
+};
+
+}  // namespace nimbrel

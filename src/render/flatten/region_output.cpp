@@ -1,0 +1,152 @@
+#include "render/flatten/region_output.h"
+
+#include "raster/surfaces/context_units.h"
+#include "raster/surfaces/surface.h"
+#include "render/backends/renderer_factory.h"
+#include "render/flatten/point_colour.h"
+#include "render/flatten/replay.h"
+#include "render/frontend/front.h"
+#include "render/printer/image_output.h"
+#include "render/printer/path_output.h"
+#include "support/error.h"
+
+namespace nimbrel {
+namespace {
+
+using Kind = YRipDLObject::Kind;
+
+/// The glyph of a stack that has one colour but for that. It may lie in a group or a soft mask.
+const GlyphBits* glyphIn(const PaintStack& stack) {
+    for (const YRipDLObject* object : stack.objects()) {
+        if (object->kind == Kind::PT_Mask) return object->glyph.get();
+        if (const GlyphBits* glyph = object->softMask ? glyphIn(object->softMask->content) : nullptr) return glyph;
+        if (const GlyphBits* glyph = glyphIn(object->content)) return glyph;
+    }
+    return nullptr;
+}
+
+/// The rows of a strip of a region that is made of pixels.
+int32_t rowsPerStrip(const YRipIRect& area) {
+    constexpr int32_t usualPixels = 1 << 18, usualWidth = 1024, manyTimes = 5;
+    const int32_t pixels = area.width() > usualWidth ? usualPixels * manyTimes : usualPixels;
+    return std::clamp(pixels / area.width(), 1, area.height());
+}
+
+class RegionPrinter {
+public:
+    explicit RegionPrinter(const RegionTarget& target)
+        : scope_(target.scope),
+          renderer_(target.scope.renderer()),
+          printer_(target.printer),
+          factors_(target.factors),
+          toPrinter_{float(factors_.x), 0, 0, float(factors_.y)} {}
+
+    void print(const YRipDLRegion& region) {
+        const YRipDLObject& object = *region.stack.top();
+        if (region.cover != Cover::Blends && object.kind == Kind::PT_Image) return YRipDLImageToDevice(region, object);
+        const int32_t weight = region.stack.weight();
+        if (weight == YRipDLObject::flat)
+            YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
+        else if (weight == YRipDLObject::stencil)
+            printGlyph(region);
+        else
+            printPixels(region);
+    }
+
+private:
+    YRipPixel colorOf(const YRipDLRegion& region, GlyphMasks masks) const {
+        const QCColorValue color =
+            YRipRegionFlatColor(region.stack, renderer_.colorContext, renderer_.params.colorSpace, masks);
+        return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
+    }
+
+    /// Regions that were cut apart must not grow into each other, unless they would vanish.
+    DevicePath onPrinter(const YRipDLRegion& region) const {
+        const YRipRect box = toPrinter_.map(region.path.bbox);
+        const bool isThin = box.width() < 1 || box.height() < 1;
+        return YRipPathToDevice(region.path, toPrinter_,
+                                region.cover == Cover::Blends && !isThin ? ShapeUse::Line : ShapeUse::Area);
+    }
+
+    void YRipDLFillPathOnDevice(const YRipDLRegion& region, YRipPixel pixel) {
+        printer_.fillPath(onPrinter(region), DeviceFillRule::EvenOdd, pixel);
+    }
+
+    template <class Draw>
+    void drawClipped(const YRipDLRegion& region, Draw draw) {
+        printer_.save();
+        const ScopeExit restore([this] { printer_.restore(); });
+        printer_.clipPath(onPrinter(region), DeviceFillRule::EvenOdd);
+        draw();
+    }
+
+    void YRipDLImageToDevice(const YRipDLRegion& region, const YRipDLObject& object) {
+        QUDebugLog("YRipDLOutput PT_Image...\n");
+        YRipSpanList spans;
+        YRipPathFillToSpans(region.path, YRipFillRule::EvenOdd, {},
+                            {.width = scope_.bounds().width(), .height = scope_.bounds().height()}, spans);
+        drawClipped(region,
+                    [&] { YRipDeviceDrawImage(scope_, printer_, *object.image, spans, object.paint, factors_); });
+    }
+
+    void printGlyph(const YRipDLRegion& region) {
+        const GlyphBits* glyph = glyphIn(region.stack);
+        if (!region.stack.hasOneObject()) YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
+        if (!glyph) return;
+        const YRipGlyphBitmap& bitmap = glyph->bitmap;
+        const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, /*paintedBit=*/true};
+        drawClipped(region, [&] {
+            printer_.drawStencil(magnified(bitmap.bounds(), factors_), mask, colorOf(region, GlyphMasks::Include));
+        });
+    }
+
+    void printPixels(const YRipDLRegion& region) {
+        constexpr float thinnest = 0.5F;
+        const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(region.path.bbox), scope_.bounds());
+        if (region.path.bbox.width() < thinnest || YRipIRectIsEmpty(area)) return;
+        const YRipRect& box = region.path.bbox;
+        const int32_t rows = rowsPerStrip(area);
+        QUDebugLog("YRipDLOutput %.2f,%.2f,%.2f,%.2f nBandHeight=%d...\n", box.left, box.bottom, box.right, box.top,
+                   rows);
+        drawClipped(region, [&] {
+            for (int32_t y = area.bottom; y < area.top && !renderer_.params.cancelled(); y += rows)
+                YRipBandCompose(region, {area.left, std::min(y + rows, area.top), area.right, y});
+        });
+    }
+
+    void YRipBandCompose(const YRipDLRegion& region, const YRipIRect& strip) {
+        const YRipSurfacePtr pixels = YRipSurfaceCreateRGB24Owned(strip.width(), strip.height());
+        require(pixels != nullptr, error::OutOfMemory);
+        QDDrawParams params = renderer_.params;
+        params.baseMatrix = {.e = -float(strip.left), .f = -float(strip.bottom)};
+        params.directDraw = params.antialias = false;
+        const auto raster = YRipRendererCreate(*pixels, params, renderer_.colorContext, {});
+        YRipSetClientData(*raster, renderer_.clientData);
+        raster->path = region.path;
+        YRipSetClipRule(*raster, YRipFillRule::EvenOdd);
+        YRipClip(*raster);
+        YRipBandWalk(region.stack, dynamic_cast<RasterRenderer&>(*raster), YRipRectWiden(region.path.bbox, 1, 1));
+        raster->finish();
+        printer_.drawImage(magnified(strip, factors_), {.rows = rowsOver(strip, strip, pixels->rowsAt(0, 0))}, nullptr,
+                           VectorDevice::ImageQuality::Exact);
+    }
+
+    const PixelScope& scope_;
+    const YRipRenderer& renderer_;
+    VectorDevice& printer_;
+    const YRipResolutionFactors factors_;
+    const YRipMatrix toPrinter_;
+};
+
+}  // namespace
+
+void YRipDLOutput(const YRipDL& list, const Leftover& leftover, const RegionTarget& target) {
+    RegionPrinter printer(target);
+    for (const YRipDLRegion* region : list.regions()) {
+        if (leftover.YRipInShadingRect(region->path.bbox)) continue;
+        printer.print(*region);
+        if (target.scope.renderer().params.cancelled()) return;
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,65 @@
+#include "render/flatten/vector_renderers.h"
+
+#include "colour/colour_context.h"
+#include "render/flatten/region_output.h"
+#include "render/frontend/front.h"
+#include "render/printer/printer_renderer.h"
+
+namespace nimbrel {
+namespace {
+
+/// The parameters of a draw at reduced resolution.
+struct ReducedDraw {
+    ReducedDraw(const VectorDevice& printer, const QDDrawParams& drawParams) : params(drawParams) {
+        if (params.printerDraw && params.printerDraw->largeImages)
+            factors = YRipLimitResolution(params.baseMatrix, printer);
+        area = YRipIRect::at(0, 0, (printer.width + factors.x - 1) / factors.x,
+                             (printer.height + factors.y - 1) / factors.y);
+    }
+
+    QDDrawParams params;
+    YRipResolutionFactors factors;
+    YRipIRect area;
+};
+
+class FlatteningRenderer final : public RecordingRenderer {
+public:
+    FlatteningRenderer(VectorDevice& printer, const ReducedDraw& draw, QCColorContext* context)
+        : RecordingRenderer(printer, draw.params, context, draw.area), printer_(printer), factors_(draw.factors) {}
+
+    void finish() override {
+        YRipDLOutput(list(), leftover(), {scope(), printer_, factors_});
+        if (!params.printerDraw || isEmptyBox(leftover().box())) return;
+        const YRipMatrix toPrinter{float(factors_.x), 0, 0, float(factors_.y)};
+        params.printerDraw->remainder = toPrinter.map(leftover().box());
+    }
+
+    YRipResolutionFactors factors() const { return factors_; }
+
+private:
+    VectorDevice& printer_;
+    const YRipResolutionFactors factors_;
+};
+
+}  // namespace
+
+std::unique_ptr<YRipRenderer> createPrinterRenderer(VectorDevice& printer, const QDDrawParams& params,
+                                                    QCColorContext* colorContext, std::span<const YRipRect> clipRects) {
+    return (params.directDraw ? YRipDirectVectorRendererCreate : YRipVectorRendererCreate)(printer, params,
+                                                                                           colorContext, clipRects);
+}
+
+std::unique_ptr<YRipRenderer> YRipVectorRendererCreate(VectorDevice& printer, const QDDrawParams& params,
+                                                       QCColorContext* colorContext,
+                                                       std::span<const YRipRect> clipRects) {
+    auto renderer = std::make_unique<FlatteningRenderer>(printer, ReducedDraw(printer, params), colorContext);
+    YRipSetInitialClip(*renderer, clipRects);
+    return renderer;
+}
+
+YRipResolutionFactors YRipVectorRendererGetScaleDown(const YRipRenderer& renderer) {
+    const auto* flattening = dynamic_cast<const FlatteningRenderer*>(&renderer);
+    return flattening ? flattening->factors() : YRipResolutionFactors{};
+}
+
+}  // namespace nimbrel
