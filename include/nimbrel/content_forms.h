@@ -23,6 +23,9 @@ NIMBREL_API void QDEFormGetQabObj(QDEForm form, QabObj* xobject);
  *  is damaged; the element then keeps them. */
 NIMBREL_API QDEContent QDEFormGetContent(QDEForm form);
 
+/** Writes new elements into the form, whose BBox becomes their box. They are drawn wherever the form is. */
+NIMBREL_API void QDEFormSetContent(QDEForm form, QDEContent content);
+
 /** Tells whether the form is a transparency group. */
 NIMBREL_API QUBool QDEFormHasXGroup(QDEForm form);
 

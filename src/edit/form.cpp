@@ -4,8 +4,11 @@
 
 #include "document/number_arrays.h"
 #include "edit/parse/parser.h"
+#include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "objects/copy.h"
+#include "objects/document.h"
+#include "objects/streams/stream.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -21,6 +24,17 @@ QabObj resourcesFor(QabObj form, QabObj resources) {
     return copy;
 }
 
+/// All zeros for a content that paints nothing, or whose extent cannot be told.
+QUFixedRect boxOf(const QDEContentRec& content) {
+    const QUFixedRect box = valueOr(noBox, [&] { return content.boundingBox(); });
+    return isNoBox(box) ? QUFixedRect{} : box;
+}
+
+/// What a stream's dictionary says about the data or the resources that it had.
+bool belongsToData(QUAtom key) {
+    return key == atom::Resources || key == atom::Length || key == atom::Filter || key == atom::DecodeParms;
+}
+
 QDEContentAttrs attributesOf(QabObj form) {
     QDEContentAttrs attrs{.formType = getInt(form, atom::FormType).value_or(0), .xuid = get(form, atom::XUID)};
     if (has(form, atom::Matrix)) {
@@ -32,6 +46,34 @@ QDEContentAttrs attributesOf(QabObj form) {
 }
 
 }  // namespace
+
+void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool newBox) {
+    const QabObj stream = form.xobject->object;
+    const QabDoc doc = QabObjGetDoc(stream);
+    constexpr QUFixed far = 32000 * QUFixedOne;
+    QDEContentAttrs attrs{.flags = QDEContentHasFormMatrix,
+                          .formType = 1,
+                          .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
+    QDArrayToFixedRect(get(stream, atom::BBox), &attrs.formBBox);
+    if (newBox) attrs.formBBox = boxOf(content);
+    QDArrayToFixedMatrix(get(stream, atom::Matrix), &attrs.formMatrix);
+    std::vector<QDEFilterSpec> filters;
+    for (const QabObj filter : listOf(get(stream, atom::Filter)))
+        filters.push_back({.name = asName(filter).value_or(0)});
+
+    const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
+    const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
+    const auto [written, resources] = QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, filters, id);
+    for (const auto& [key, value] : pairsOf(stream))
+        if (!has(written, key) && !belongsToData(key)) QabDictPut(written, key, QabObjCopyDirect(doc, value));
+    QabDictPut(written, atom::Resources, resources);
+    QabStreamCopySource(stream, written);
+    QabObjDestroy(written);
+
+    form.resources = get(stream, atom::Resources);
+    form.forgetContent();
+    form.contentReplaced = true;
+}
 
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
     auto form = QDEObjNew<QDEFormRec>();
@@ -110,6 +152,11 @@ void QDEFormGetQabObj(QDEForm form, QabObj* xobject) {
 
 QDEContent QDEFormGetContent(QDEForm form) {
     return guarded([&] { return Ref(checked<QDEFormRec>(form).obtainContent()).release(); });
+}
+
+void QDEFormSetContent(QDEForm form, QDEContent content) {
+    guarded(
+        [&] { QDEFormUpdateFromContent(checked<QDEFormRec>(form), checked<QDEContentRec>(content), /*newBox=*/true); });
 }
 
 QDEForm QDEFormCreateClone(QDEForm form) {

@@ -161,12 +161,16 @@ TEST(Interpreter, SelectsColours) {
 
 TEST(Interpreter, LetsTheNewestParameterDictionaryWin) {
     const QDContentGState state =
-        stateAfter("/A gs /B gs", "/ExtGState<</A<</CA .5/ca .5/LW 3/D[[1 2]4]>>/B<</CA 1.7/BM[/Multiply/Normal]>>>>");
+        stateAfter("/A gs /B gs",
+                   "/ExtGState<</A<</CA .5/ca .5/LW 3/D[[1 2]4]"
+                   "/Font[<</Subtype/Type1/BaseFont/Courier>>8]>>/B<</CA 1.7/BM[/Multiply/Normal]>>>>");
     EXPECT_EQ(state.strokeAlpha, 1);
     EXPECT_EQ(state.fillAlpha, 0.5);
     EXPECT_EQ(state.blendMode, atom::Multiply);
     EXPECT_EQ(state.lineWidth, 3 * QUFixedOne);
     EXPECT_EQ(state.dash.count, 2);
+    ASSERT_TRUE(state.font);
+    EXPECT_EQ(state.fontSize, 8);
 }
 
 TEST(Interpreter, KeepsALayersMarkUntilItsOwnEnd) {

@@ -1,5 +1,7 @@
 // What contents become when they are parsed into elements.
 #include "edit/parse/parser.h"
+#include <nimbrel/content_forms.h>
+
 #include "common/document_fixture.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
@@ -159,6 +161,14 @@ TEST(ContentParser, PlacesStrings) {
     EXPECT_EQ(runs[2]->adjustment.x, 2.5);
 }
 
+TEST(ContentParser, TakesHugeAndTinyFontSizesIntoTheMatrix) {
+    const ParsedPage page("BT/F 65536 Tf 1000 0 Td(a)Tj(b)Tj/F .0001 Tf(a)Tj ET");
+    const auto& runs = page.element<QDETextRec>().runs;
+    EXPECT_EQ(runs[1]->textState->fontSize, QUFixedOne);
+    EXPECT_NEAR(runs[1]->textMatrix.map(runs[1]->lineOffset + runs[1]->stringOffset).x, 1000 + 32768, 2);
+    EXPECT_FLOAT_EQ(runs[2]->textMatrix.a, .0001F);
+}
+
 TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     const ParsedPage page("/Form Do 1 0 0 1 10 10 cm /Form Do BT/T3 9 Tf ET");
     EXPECT_FALSE(QabDocGetDirty(page.doc.objects()));
@@ -175,6 +185,25 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     EXPECT_EQ(box.top, 110 * QUFixedOne);
     EXPECT_EQ(describe(*form.obtainContent()), "P1");
     EXPECT_EQ(form.obtainContent(), form.obtainContent());
+}
+
+TEST(ContentForms, TakeNewContents) {
+    const ParsedPage page("/Form Do");
+    const QabObj stream = page.doc.obj(6);
+    QabDictPut(stream, atom::Group, page.doc.parse("<</S/Transparency>>"));
+    auto& form = page.element<QDEFormRec>();
+    const auto content = QDEContentParse(page.doc.obj(4), nullObj);
+    content->elements = {form.obtainContent()->elements[0], QDEObjNew<QDETextRec>()};
+    QDEFormSetContent(&form, content.get());
+
+    EXPECT_TRUE(has(stream, atom::Group));
+    EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{2.0F, 0.0F}));
+    EXPECT_NE(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
+    EXPECT_NE(form.obtainContent(), content);
+    EXPECT_EQ(describe(*form.obtainContent()), "P1 ");
+
+    QDEFormUpdateFromContent(form, *QDEObjNew<QDEContentRec>(), /*newBox=*/true);
+    EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox)), (std::array<float, 4>{}));
 }
 
 }  // namespace

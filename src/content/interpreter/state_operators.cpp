@@ -18,6 +18,14 @@ std::optional<QDDash> readDash(QabObj entry) {
     return dash;
 }
 
+/// Reads [font size].
+void recordFont(QDContentMachine& machine, QabObj entry) {
+    const std::optional<float> size = asNumber(at(entry, 1));
+    if (!size || !isDict(at(entry, 0))) return;
+    const QDFont font = valueOr<QDFont>(nullptr, [&] { return QDFontFromQabObj(at(entry, 0)); });
+    if (font) machine.recordState(QD_DL_FONT, QDRecordedFont{font, *size});
+}
+
 /// These matter to the interpreter, whose boxes have room for the stroke.
 void recordLineParameters(QDContentMachine& machine, QabObj dict) {
     const auto record = [&](QDElementKind kind, const auto& value) {
@@ -75,10 +83,9 @@ void setDash(QDContentMachine& machine) {
 void setIntent(QDContentMachine& machine) { machine.recordState(QD_DL_RENDERING_INTENT, machine.operands.popName()); }
 
 void setExtGState(QDContentMachine& machine) {
-    const QUAtom name = machine.operands.popName();
-    if (!machine.recordsGraphics()) return;
-    const QabObj dict = machine.resource(atom::ExtGState, name);
-    if (!isDict(dict)) return;
+    const QabObj dict = machine.resource(atom::ExtGState, machine.operands.popName());
+    recordFont(machine, get(dict, atom::Font));
+    if (!machine.recordsGraphics() || !isDict(dict)) return;
     recordLineParameters(machine, dict);
 
     // Setting the same dictionary again changes nothing, unless its soft mask comes to lie elsewhere.

@@ -12,7 +12,10 @@ namespace {
 constexpr QUFixedRect imageSquare = {0, QUFixedOne, QUFixedOne, 0};
 constexpr size_t attributeDecodeValues = std::size(QDEImageAttrs{}.decode);
 
-bool isStencil(QabObj dict) { return QabObjIsTrueValue(get(dict, atom::ImageMask, atom::IM)); }
+/// An entry of an image's dictionary. That of an inline image may have either key, of which the short one counts.
+QabObj entry(const QDEImageRec& image, QUAtom key, QUAtom shortKey) {
+    return image.xobject ? get(image.xobject->object, key) : get(image.inlineDict, shortKey, key);
+}
 
 /// From the number of channels in JPEG 2000 data; null when that fits no device space, and for other data.
 Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
@@ -26,15 +29,13 @@ Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
     }
 }
 
-std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) {
-    return elementsOf(get(image.dictionary(), atom::Decode, atom::D));
-}
+std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) { return elementsOf(entry(image, atom::Decode, atom::D)); }
 
 /// Pairs each filter with its parameters.
 std::vector<QDEFilterSpec> filtersOf(const QDEImageRec& image) {
     if (image.attributes) return image.filters;
-    const std::vector<QabObj> names = listOf(get(image.dictionary(), atom::Filter, atom::F));
-    const QabObj parms = get(image.dictionary(), atom::DecodeParms, atom::DP);
+    const std::vector<QabObj> names = listOf(entry(image, atom::Filter, atom::F));
+    const QabObj parms = entry(image, atom::DecodeParms, atom::DP);
     std::vector<QDEFilterSpec> filters(names.size());
     for (size_t i = 0; i < names.size(); ++i)
         filters[i] = {.decodeParms = isArray(parms) ? at(parms, i) : parms, .name = asName(names[i]).value_or(0)};
@@ -46,7 +47,7 @@ std::vector<QDEFilterSpec> filtersOf(const QDEImageRec& image) {
 Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
     auto image = QDEObjNew<QDEImageRec>();
     image->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(stream);
-    if (isStencil(stream)) {
+    if (QabObjIsTrueValue(get(stream, atom::ImageMask))) {
         require(bool(maskSpace));
         image->colorSpace = std::move(maskSpace);
     } else if (const QabObj space = get(stream, atom::ColorSpace); !isNull(space)) {
@@ -62,17 +63,17 @@ QDEColorSpaceRec* spaceOf(QDEImageRec& image) {
 
 QDEImageAttrs attributesOf(QDEImageRec& image) {
     if (image.attributes) return *image.attributes;
-    const QabObj dict = image.dictionary();
-    const auto integer = [&](QUAtom key, QUAtom shortKey) { return asInt(get(dict, key, shortKey)).value_or(0); };
+    const auto integer = [&](QUAtom key, QUAtom shortKey) { return asInt(entry(image, key, shortKey)).value_or(0); };
+    const auto isTrue = [&](QUAtom key, QUAtom shortKey) { return QabObjIsTrueValue(entry(image, key, shortKey)); };
 
     QDEImageAttrs attrs{.width = integer(atom::Width, atom::W),
                         .height = integer(atom::Height, atom::H),
                         .bitsPerComponent = integer(atom::BitsPerComponent, atom::BPC),
-                        .intent = getName(dict, atom::Intent).value_or(QUAtomNull)};
-    const QabObj mask = get(dict, "Mask"_atom);
+                        .intent = getName(image.dictionary(), atom::Intent).value_or(QUAtomNull)};
+    const QabObj mask = get(image.dictionary(), "Mask"_atom);
     if (image.xobject) attrs.flags |= QDEImageExternal;
-    if (isStencil(dict)) attrs.flags |= QDEImageIsMask;
-    if (QabObjIsTrueValue(get(dict, atom::Interpolate, atom::I))) attrs.flags |= QDEImageInterpolate;
+    if (isTrue(atom::ImageMask, atom::IM)) attrs.flags |= QDEImageIsMask;
+    if (isTrue(atom::Interpolate, atom::I)) attrs.flags |= QDEImageInterpolate;
     if (image.colorSpace && image.colorSpace->family == atom::Indexed) attrs.flags |= QDEImageIndexed;
     if (image.xobject && isDictOrStream(mask)) attrs.flags |= QDEImageMaskedByDict;
     if (image.xobject && isArray(mask)) attrs.flags |= QDEImageMaskedByColor;

@@ -21,6 +21,20 @@ Ref<QDEColorSpaceRec> defaultSpace(QabObj resources, QUAtom name) {
     return isNull(space) ? nullptr : colorSpaceOf(space);
 }
 
+/// Where a fixed-point number cannot hold the font size of a run, because that is huge or tiny, the matrix takes it
+/// over. Returns the new unit of text space, in old ones.
+double takeSizeIntoMatrix(QDETextItemRec& run, double size) {
+    constexpr double tolerance = 1e-4;
+    QDETextState& text = *run.textState;
+    if (size == 0 || std::abs(toFloat(text.fontSize) / size - 1) <= tolerance) return 1;
+    text.fontSize = QUFixedOne;
+    for (QUFixed* length : {&text.charSpacing, &text.wordSpacing, &text.rise})
+        *length = QUDoubleToFixedClamped(toFloat(*length) / size);
+    for (YRipPoint* offset : {&run.lineOffset, &run.stringOffset, &run.adjustment}) *offset = 1 / size * *offset;
+    run.textMatrix = Affine{size, 0, 0, size, 0, 0}.then(run.textMatrix);
+    return size;
+}
+
 }  // namespace
 
 QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
@@ -188,15 +202,17 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoin
     if (now.font->twoByte && string.size() % 2 != 0) run->codes.push_back(0);
     run->font = now.font->font;
     run->textState = now.text;
+    run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
     run->lineOffset = now.lineOffset;
     run->stringOffset = now.lineAdvance;
     run->adjustment = adjustment.value_or(YRipPoint{});
     run->inArray = adjustment.has_value();
-    const RunGeometry geometry(*run);
-    now.lineAdvance = now.lineAdvance + run->adjustment + geometry.sizing().mapVector(geometry.advance(run->codes));
-    if (!inText_) return;
 
-    run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
+    now.lineAdvance = now.lineAdvance + run->adjustment;
+    const double unit = takeSizeIntoMatrix(*run, now.fontSize);
+    const RunGeometry geometry(*run);
+    now.lineAdvance = now.lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
+    if (!inText_) return;
     run->gstate = now.forText();
     addRun(std::move(run));
 }

@@ -22,6 +22,12 @@ QDEParseGState::QDEParseGState(QDEColorSpaceRec* gray) {
     paint_.miterLimit = 10 * QUFixedOne;
 }
 
+void QDEParseGState::setFontSize(float size) {
+    fontSize = size;
+    text.fontSize = QUDoubleToFixedClamped(size);
+    text.setFlags |= QDEFontSizeSet;
+}
+
 const GStatePtr& QDEParseGState::forElement() {
     if (!forElements_) forElements_ = QDEGStateIntern(paint_);
     return forElements_;

@@ -24,11 +24,15 @@ public:
     Ref<QDEClipRec> clip;
 
     QDETextState text{.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
+    /// What the font size in `text` is rounded from.
+    double fontSize = 1;
     const ParsedFont* font = nullptr;
     QUFixed leading = 0;
     YRipMatrix textMatrix;
     /// Where the current line starts, and how far it has been filled, in text space.
     YRipPoint lineOffset{}, lineAdvance{};
+
+    void setFontSize(float size);
 
     /// The colours, the line parameters and the extended state. The objects in it are the parser's.
     const QDEGraphicState& paint() const { return paint_; }

@@ -18,8 +18,7 @@ void takeParameters(QDEParser& parser, QabObj dict) {
     const QabObj font = get(dict, atom::Font);
     if (!isDict(at(font, 0))) return;
     parser.state().font = parser.resources.font(at(font, 0));
-    parser.state().text.fontSize = asFixed(at(font, 1)).value_or(0);
-    parser.state().text.setFlags |= QDEFontSizeSet;
+    parser.state().setFontSize(asNumber(at(font, 1)).value_or(0));
 }
 
 }  // namespace

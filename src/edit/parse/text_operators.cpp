@@ -19,7 +19,7 @@ void show(QDEParser& parser, const Operand& string) {
 
 /// How far a number in an array moves what follows it, in text space.
 YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
-    const double distance = -thousandths / 1000 * toFloat(state.text.fontSize);
+    const double distance = -thousandths / 1000 * state.fontSize;
     if (state.font->font->codes().isVertical()) return {0, distance};
     return {distance * toFloat(state.text.horizontalScale) / 100, 0};
 }
@@ -27,12 +27,9 @@ YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
 }  // namespace
 
 void setFont(QDEParser& parser) {
-    const QUFixed size = parser.operands.popFixed();
-    const ParsedFont* font = parser.resources.font(parser.operands.popName());
-    QDEParseGState& state = parser.state();
-    state.font = font;
-    state.text.fontSize = size;
-    state.text.setFlags |= QDEFontSizeSet;
+    const float size = parser.operands.pop().number;
+    parser.state().font = parser.resources.font(parser.operands.popName());
+    parser.state().setFontSize(size);
 }
 
 void setRenderMode(QDEParser& parser) {
