@@ -15,7 +15,10 @@ void fuzz(ByteView input) {
         if (end == rest.npos) break;
         rest.remove_prefix(end + separator.size());
     }
-    drawAndExtract(TestDoc(variedPage(programs)), 0, input.size());
+    const TestDoc doc(variedPage(programs));
+    drawAndExtract(doc, 0, input.size());
+    rewriteContent(doc, 0);
+    drawAndExtract(doc, 0, input.size());
 }
 
 }  // namespace nimbrel::test

@@ -3,6 +3,8 @@
 #include <cstdlib>
 
 #include "common/varied_page.h"
+#include "edit/content.h"
+#include "edit/parse/parser.h"
 
 namespace nimbrel::test {
 namespace {
@@ -27,11 +29,34 @@ void draw(QDPage page, size_t variant) {
                                    nullptr);
 }
 
+void measure(const QDEContentRec& content) {
+    const ContentLevel level;
+    for (const auto& element : content.elements) {
+        attempt([&] { element->quad(); });
+        attempt([&] { element->contentBox(); });
+        if (const auto* container = as<QDEContainerRec>(element.get())) measure(*container->content());
+    }
+}
+
 }  // namespace
 
 void drawAndExtract(QDDoc doc, int32_t pageNumber, size_t variant) {
     attempt([&] { draw(acquirePage(doc, pageNumber).get(), variant); });
     attempt([&] { wordBytes(doc, pageNumber); });
+}
+
+void rewriteContent(QDDoc doc, int32_t pageNumber) {
+    const PagePtr page = acquirePage(doc, pageNumber);
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    attempt([&] { measure(checked<QDEContentRec>(content)); });
+    const bool written = QDPageSetQDEContent(page.get());
+    QDPageReleaseQDEContent(page.get());
+    if (!written) return;
+
+    // What the library has written it can read, unless that is too much.
+    const QUErrorCode code =
+        attempt([&] { QDEContentParse(get(page->object, atom::Contents), QDPageGetQabResources(page.get())); });
+    if (code != 0 && code != error::TooComplex) std::abort();
 }
 
 }  // namespace nimbrel::test

@@ -13,4 +13,7 @@ void fuzz(ByteView input);
 /// Draws the page into a small bitmap, in a format and a quality that `variant` picks, and finds its words.
 void drawAndExtract(QDDoc doc, int32_t pageNumber, size_t variant);
 
+/// Takes the page apart into elements, asks where these are, and writes them back.
+void rewriteContent(QDDoc doc, int32_t pageNumber);
+
 }  // namespace nimbrel::test

@@ -20,7 +20,7 @@ struct Options {
     int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
     double dpi = 144, printDpi = 300;
     std::optional<std::string> title;
-    bool incremental = false, linearize = false, objectStreams = false;
+    bool incremental = false, linearize = false, objectStreams = false, rewrite = false;
     std::optional<Cipher> cipher;
     std::string userPassword, ownerPassword;
 };

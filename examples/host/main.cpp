@@ -88,6 +88,7 @@ void describeCommandLine(CLI::App& app, Request& request) {
         save.add_flag("--incremental", request.options.incremental, "Keeps the bytes of IN and appends an update");
     save.add_flag("--linearize", request.options.linearize, "Orders the file for viewing while it downloads")
         ->excludes(incremental);
+    save.add_flag("--rewrite", request.options.rewrite, "Takes every page apart and writes its content anew");
     save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
     addEncryption(save, request.options);
     save.add_option("OUT", request.options.output, "The PDF file to write")->required();

@@ -1,4 +1,5 @@
 // The verb "save": a full, linearized or incremental save to another file or over the input.
+#include <cstdio>
 #include <filesystem>
 
 #include "host.h"
@@ -10,6 +11,24 @@ void releaseLocalPath(QUPathName path) { QUFileSysReleasePath(nullptr, path); }
 void setTitle(QDDoc doc, const std::string& title) {
     const std::string text = toPdfText(title);
     QDDocSetInfo(doc, "Title", text.data(), int32_t(text.size()));
+}
+
+/// A page that cannot be taken apart stays as it is.
+void rewriteContents(QDDoc doc, const Options& options) {
+    forEachPage(options, QDDocGetNumPages(doc), [&](int index) {
+        const auto warn = [&](const char* problem) {
+            std::fprintf(stderr, "nimbrel: %s: Page %d stays as it is. %s\n", options.input.c_str(), index + 1,
+                         problem);
+        };
+        const Page page(QDDocAcquirePage(doc, index));
+        try {
+            QDPageAcquireQDEContent(page.get());
+        } catch (const LibraryError& failure) {
+            return warn(failure.what());
+        }
+        if (!QDPageSetQDEContent(page.get())) warn("Its new content cannot be written.");
+        QDPageReleaseQDEContent(page.get());
+    });
 }
 
 uint16_t saveFlags(const Options& options) {
@@ -25,6 +44,7 @@ uint16_t saveFlags(const Options& options) {
 void saveDocument(const Options& options) {
     const Document doc = openDocument(options);
     if (options.title) setTitle(doc.get(), *options.title);
+    if (options.rewrite) rewriteContents(doc.get(), options);
     if (options.cipher) chooseEncryption(doc.get(), options);
 
     const Owned<QUPathName, releaseLocalPath> path(QUPathFromPlatformPath(options.output.c_str()));

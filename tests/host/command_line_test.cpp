@@ -1,4 +1,5 @@
 // The example host, run as a user runs it.
+#include "common/pdf_builder.h"
 #include "common/testing.h"
 
 namespace nimbrel::test {
@@ -41,6 +42,17 @@ TEST_F(Host, SavesOverItsInputAndAsksForThePassword) {
     expect("info --password wrong in.pdf", 1, "password");
     expect("info --password u in.pdf", 0, "Title: Übung\n");
     EXPECT_EQ(run("qpdf --check --password=o " + folder.file("in.pdf")).status, 0);
+}
+
+TEST_F(Host, WritesContentsAnewAndKeepsThoseItCannotRead) {
+    const std::string text = nimbrel("text in.pdf").output;
+    EXPECT_EQ(nimbrel("save --rewrite in.pdf out.pdf").output, "");
+    EXPECT_EQ(nimbrel("text out.pdf").output, text);
+    EXPECT_NE(run("cd " + folder.path() + " && qpdf --qdf out.pdf -").output.find("/Im0 Do"), std::string::npos);
+
+    folder.write("bad.pdf", buildPdf(onePage("BT /Missing 9 Tf ET")));
+    expect("save --rewrite bad.pdf out.pdf", 0, "bad.pdf: Page 1 stays as it is.");
+    EXPECT_NE(readFile(folder.file("out.pdf")).find("/Missing 9 Tf"), std::string::npos);
 }
 
 TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
