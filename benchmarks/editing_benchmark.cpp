@@ -11,9 +11,9 @@ namespace nimbrel {
 namespace {
 
 /// A third of the elements are texts, paths under clips of their own, and marked forms.
-std::string contentOf(int64_t elements) {
+std::string contentOf(int elements) {
     std::string text;
-    for (int64_t i = 0; i < elements; i += 3) {
+    for (int i = 0; i < elements; i += 3) {
         text +=
             formatted("%d 0 0 rg BT /F%d 9 Tf 1 0 0 1 9 %d Tm [(Some) -250 (words)] TJ ET\n", i % 2, i % 50, i % 800);
         text += formatted("q %d 9 90 90 re W n 2 w 0 0 m 12.75 3.5 l 20.125 8 31.5 9.25 40 4.75 c S Q\n", i % 600);
@@ -32,7 +32,8 @@ std::string fonts() {
 class Page {
 public:
     explicit Page(benchmark::State& state)
-        : file_(generatedFile(test::onePage(contentOf(state.range(0)), "/Font<<" + fonts() + ">>/XObject<</X 5 0 R>>",
+        : file_(generatedFile(test::onePage(contentOf(int(state.range(0))),
+                                            "/Font<<" + fonts() + ">>/XObject<</X 5 0 R>>",
                                             {test::stream("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")}))),
           doc_(openDocument(file_)),
           page_(acquirePage(doc_.get(), 0)) {

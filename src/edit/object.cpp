@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <mutex>
-#include <unordered_set>
 
+#include "edit/address_set.h"
 #include "support/format.h"
 #include "support/ownership.h"
 
@@ -12,7 +12,7 @@ namespace {
 
 struct Registry {
     std::mutex lock;
-    std::unordered_set<QDEObjectRec*> objects;
+    AddressSet<QDEObjectRec> objects;
 };
 
 Registry& registry() { return immortal<Registry>(); }
@@ -39,12 +39,13 @@ bool QDEObjIsLive(QDEObjectRec* object) {
 
 void destroyAllObjects() {
     referencesMayDangle = true;
-    const auto next = [] {
+    std::vector<QDEObjectRec*> objects;
+    {
         const std::lock_guard lock(registry().lock);
-        const auto first = registry().objects.begin();
-        return first == registry().objects.end() ? nullptr : *first;
-    };
-    while (QDEObjectRec* object = next()) delete object;
+        registry().objects.forEach([&](QDEObjectRec* object) { objects.push_back(object); });
+    }
+    for (QDEObjectRec* object : objects)
+        if (QDEObjIsLive(object)) delete object;
 }
 
 void QDEObjRegistryInit() { referencesMayDangle = false; }
@@ -139,9 +140,10 @@ int32_t QDELogDump(QDELogDumpProc proc, void* clientData) {
         std::vector<std::pair<QDEObject, std::string>> lines;
         {
             const std::lock_guard lock(registry().lock);
-            for (QDEObjectRec* object : registry().objects)
+            registry().objects.forEach([&](QDEObjectRec* object) {
                 lines.emplace_back(object, formatted("%s (%u) #%u 0x%016zX", nameOf(object->type), object->type,
                                                      object->references(), reinterpret_cast<size_t>(object)));
+            });
         }
         int32_t result = 0;
         for (const auto& [object, line] : lines) result = proc(object, line.c_str(), clientData);

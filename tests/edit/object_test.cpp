@@ -1,5 +1,9 @@
 // Handles, references and tags, and what becomes of objects whose document closes.
+#include <random>
+#include <set>
+
 #include "common/pdf_fixture.h"
+#include "edit/address_set.h"
 #include "edit/content.h"
 #include "edit/paths/path.h"
 #include "edit/resources/colour_space.h"
@@ -7,6 +11,29 @@
 
 namespace nimbrel::test {
 namespace {
+
+TEST(AddressSet, FindsWhatIsInItAfterAnyChanges) {
+    static char places[20'000];
+    AddressSet<char> set;
+    std::set<char*> expected;
+    std::minstd_rand dice(1);
+    for (int round = 0; round < 200'000; ++round) {
+        // It grows first, and then shrinks.
+        char* place = &places[dice() % std::size(places)];
+        const bool isThere = expected.contains(place);
+        ASSERT_EQ(set.contains(place), isThere) << round;
+        if (isThere && dice() % 10 < (round < 100'000 ? 1 : 9)) {
+            set.erase(place);
+            expected.erase(place);
+        } else if (!isThere && round < 150'000) {
+            set.insert(place);
+            expected.insert(place);
+        }
+    }
+    std::set<char*> found;
+    set.forEach([&](char* place) { found.insert(place); });
+    EXPECT_EQ(found, expected);
+}
 
 TEST(ContentObjects, RefusesStaleAndWrongHandles) {
     const QDEObject path = QDEObjNew<QDEPathRec>().release();

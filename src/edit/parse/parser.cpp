@@ -210,7 +210,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoin
 
     now.lineAdvance = now.lineAdvance + run->adjustment;
     const double unit = takeSizeIntoMatrix(*run, now.fontSize);
-    const RunGeometry geometry(*run);
+    const RunGeometry geometry(*run, now.font->codes);
     now.lineAdvance = now.lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
     if (!inText_) return;
     run->gstate = now.forText();

@@ -58,9 +58,10 @@ const ParsedFont* ParsedResources::font(QabObj dictionary) {
     return &obtain(fonts_, ObjKey(dictionary), [&] {
         require(isDict(dictionary), error::WrongOperandType);
         QDEParserType3Resources(dictionary, dictionary_);
+        auto font = Ref<QDEFontRec>::adopt(static_cast<QDEFontRec*>(QDEFontCreateFromQabObj(&dictionary)));
+        const FontCodes codes = font->codes();
         const QDFontRec* loaded = QDFontFromQabObj(dictionary);
-        return ParsedFont{Ref<QDEFontRec>::adopt(static_cast<QDEFontRec*>(QDEFontCreateFromQabObj(&dictionary))),
-                          loaded && loaded->cmap && loaded->cmap->twoByte};
+        return ParsedFont{std::move(font), codes, loaded && loaded->cmap && loaded->cmap->twoByte};
     });
 }
 

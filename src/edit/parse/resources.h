@@ -14,6 +14,7 @@ namespace nimbrel {
 
 struct ParsedFont {
     Ref<QDEFontRec> font;
+    FontCodes codes;
     /// All of its codes have two bytes.
     bool twoByte = false;
 };

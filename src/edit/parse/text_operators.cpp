@@ -20,7 +20,7 @@ void show(QDEParser& parser, const Operand& string) {
 /// How far a number in an array moves what follows it, in text space.
 YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
     const double distance = -thousandths / 1000 * state.fontSize;
-    if (state.font->font->codes().isVertical()) return {0, distance};
+    if (state.font->codes.isVertical()) return {0, distance};
     return {distance * toFloat(state.text.horizontalScale) / 100, 0};
 }
 

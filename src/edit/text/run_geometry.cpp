@@ -10,7 +10,7 @@ constexpr QDETextState defaults = {.fontSize = QUFixedOne, .horizontalScale = 10
 
 }  // namespace
 
-RunGeometry::RunGeometry(const QDETextItemRec& run) : run_(run), font_(codesOf(run)) {
+RunGeometry::RunGeometry(const QDETextItemRec& run, const FontCodes& codes) : run_(run), font_(codes) {
     const QDETextState state = run.textState.value_or(defaults);
     size_ = toDouble(state.fontSize);
     scale_ = toDouble(state.horizontalScale) / 100;

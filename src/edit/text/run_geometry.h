@@ -14,7 +14,9 @@ enum class Spacing { Without, With };
 /// downwards.
 class RunGeometry {
 public:
-    explicit RunGeometry(const QDETextItemRec& run);
+    explicit RunGeometry(const QDETextItemRec& run) : RunGeometry(run, codesOf(run)) {}
+    /// For many runs in one font.
+    RunGeometry(const QDETextItemRec& run, const FontCodes& codes);
 
     /// How far a part of the string moves the text on.
     YRipPoint advance(ByteView codes, Spacing spacing = Spacing::With) const;

@@ -97,7 +97,12 @@ void TextWriter::end() {
 }
 
 void TextWriter::setFont(const QDETextItemRec& run) {
-    state_.setFont(resources_.nameOf(atom::Font, "F", run.font->object), textStateOf(run).fontSize);
+    if (run.font != font_) {
+        font_ = run.font;
+        codes_ = run.font->codes();
+        fontName_ = resources_.nameOf(atom::Font, "F", run.font->object);
+    }
+    state_.setFont(fontName_, textStateOf(run).fontSize);
 }
 
 void TextWriter::writeRun(const QDETextItemRec& run) {
@@ -120,7 +125,7 @@ void TextWriter::writeRun(const QDETextItemRec& run) {
     strings_.string(asText(run.codes));
     ++stringCount_;
     lineIsEmpty_ = false;
-    const RunGeometry geometry(run);
+    const RunGeometry geometry(run, codes_);
     pen_ = pen_ + geometry.sizing().mapVector(geometry.advance(run.codes));
 }
 
@@ -137,7 +142,7 @@ void TextWriter::adjustTo(const QDETextItemRec& run, YRipPoint position) {
     // In thousandths of the font size.
     constexpr double invisible = 0.0005;
     const QDETextState& state = textStateOf(run);
-    const bool isVertical = codesOf(run).isVertical();
+    const bool isVertical = codes_.isVertical();
     const YRipPoint gap = position - pen_;
     const double across = isVertical ? gap.x : gap.y;
     const double unit =

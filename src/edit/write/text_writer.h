@@ -1,6 +1,7 @@
 // Writes texts as text objects.
 #pragma once
 
+#include "edit/fonts/font.h"
 #include "edit/text/text.h"
 #include "edit/write/state_writer.h"
 
@@ -29,6 +30,11 @@ private:
     OperatorWriter& out_;
     ResourceNamer& resources_;
     StateWriter& state_;
+
+    /// The font of the last run, and the name that it has among the resources.
+    Ref<QDEFontRec> font_;
+    FontCodes codes_;
+    QUAtom fontName_ = 0;
 
     bool isOpen_ = false;
     /// From the space of the text element to the one that is in force.
