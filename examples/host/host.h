@@ -18,7 +18,9 @@ struct Options {
     std::string input, output;
     std::string password;
     int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
-    double dpi = 144, printDpi = 300;
+    double dpi = 144;
+    int32_t printDpi = 300;
+    uint32_t psLevel = 3;
     std::optional<std::string> title;
     bool incremental = false, linearize = false, objectStreams = false, rewrite = false;
     std::optional<Cipher> cipher;

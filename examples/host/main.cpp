@@ -77,7 +77,9 @@ void describeCommandLine(CLI::App& app, Request& request) {
     addPageRange(print, request.options);
     print.add_option("--dpi", request.options.printDpi, "The printer's dots per inch (default: 300)")
         ->check(CLI::PositiveNumber);
-    print.add_option("OUT", request.options.output, "As for render")->required();
+    print.add_option("--level", request.options.psLevel, "The PostScript language level (default: 3)")
+        ->check(CLI::Range(2, 3));
+    print.add_option("OUT", request.options.output, "A PostScript job (.ps), or a picture as for render")->required();
 
     CLI::App& text = addVerb(app, request, "text", "Prints the text of pages as UTF-8", printText);
     addPageRange(text, request.options);

@@ -1,4 +1,7 @@
-// The verb "print": pages on a printer, which here is a bitmap.
+// The verb "print": pages on a printer, which is a bitmap or takes PostScript.
+#include <cerrno>
+#include <cstring>
+
 #include "pictures.h"
 
 namespace {
@@ -31,8 +34,41 @@ void printOnBitmap(Picture& sheet, QDPage page, const Options& options) {
     constexpr uint32_t noPostScript = UINT32_MAX;
     prepare(sheet, PageSize(page, options.printDpi));
     const Printer printer(QUBitmapContextCreate(sheet.pixels.data(), int32_t(sheet.width), int32_t(sheet.height),
-                                                int32_t(sheet.stride()), int32_t(options.printDpi), nullptr));
+                                                int32_t(sheet.stride()), options.printDpi, nullptr));
     print(page, printer.get(), options, noPostScript, 0);
+}
+
+QUErrorCode writeJob(const void* bytes, int32_t size, void* file) {
+    return std::fwrite(bytes, 1, size_t(size), static_cast<FILE*>(file)) == size_t(size) ? 0 : QUErrFileIO;
+}
+
+void printJob(QDDoc doc, const Options& options) {
+    const Owned<FILE*, std::fclose> file(std::fopen(options.output.c_str(), "wb"));
+    if (!file) throw std::runtime_error(options.output + " cannot be written: " + std::strerror(errno));
+    Printer job(QUPostScriptJobCreate(nullptr, writeJob, file.get(), options.printDpi));
+    uint32_t flags = QDDrawStartsJob;
+    forEachPage(options, QDDocGetNumPages(doc), [&](int index) {
+        const Page page(QDDocAcquirePage(doc, index));
+        const PageSize size(page.get(), options.printDpi);
+        QUPostScriptJobBeginPage(job.get(), int32_t(size.columns), int32_t(size.rows));
+        print(page.get(), job.get(), options, options.psLevel, flags);
+        QUPostScriptJobEndPage(job.get());
+        flags = 0;
+    });
+    QUPostScriptJobEnd(job.release());
+    if (std::fflush(file.get()) != 0)
+        throw std::runtime_error(options.output + " cannot be written: " + std::strerror(errno));
+}
+
+void printPictures(QDDoc doc, const Options& options) {
+    const int pageCount = QDDocGetNumPages(doc);
+    PictureFiles files(options, pageCount);
+    Picture sheet{.blueFirst = true};
+    forEachPage(options, pageCount, [&](int index) {
+        const Page page(QDDocAcquirePage(doc, index));
+        printOnBitmap(sheet, page.get(), options);
+        files.write(sheet, index + 1);
+    });
 }
 
 }  // namespace
@@ -40,12 +76,5 @@ void printOnBitmap(Picture& sheet, QDPage page, const Options& options) {
 void printPages(const Options& options) {
     const Document doc = openDocument(options);
     requirePermission(doc.get(), options);
-    const int pageCount = QDDocGetNumPages(doc.get());
-    PictureFiles files(options, pageCount);
-    Picture sheet{.blueFirst = true};
-    forEachPage(options, pageCount, [&](int index) {
-        const Page page(QDDocAcquirePage(doc.get(), index));
-        printOnBitmap(sheet, page.get(), options);
-        files.write(sheet, index + 1);
-    });
+    (options.output.ends_with(".ps") ? printJob : printPictures)(doc.get(), options);
 }

@@ -15,11 +15,15 @@ constexpr size_t groupBytes = 4;
 /// Breaks an encoder's output into lines.
 class LineWriter {
 public:
-    LineWriter(size_t lineLength, char lineEnd) : lineLength_(lineLength), lineEnd_(lineEnd) {}
+    LineWriter(size_t lineLength, char lineEnd, bool avoidsComments = false)
+        : lineLength_(lineLength), lineEnd_(lineEnd), avoidsComments_(avoidsComments) {}
 
     void write(Bytes& out, std::string_view text) {
         for (const char character : text) {
+            const bool looksLikeComment = column_ == 1 && first_ == '%' && (character == '%' || character == '!');
+            if (avoidsComments_ && looksLikeComment) column_ = lineLength_;
             startLineFor(out, 1);
+            if (column_ == 1) first_ = character;
             out.push_back(static_cast<uint8_t>(character));
         }
     }
@@ -40,7 +44,9 @@ private:
 
     size_t lineLength_;
     char lineEnd_;
+    bool avoidsComments_;
     size_t column_ = 0;
+    char first_ = 0;  ///< of the present line
 };
 
 class ASCII85Decoder final : public FilterStage {
@@ -84,7 +90,8 @@ private:
 
 class ASCII85Encoder final : public FilterStage {
 public:
-    explicit ASCII85Encoder(StreamPtr source) : FilterStage(std::move(source)) {}
+    ASCII85Encoder(StreamPtr source, bool forPostScript)
+        : FilterStage(std::move(source)), lines_(forPostScript ? 75 : 65, '\n', forPostScript) {}
 
 private:
     bool advance(Bytes& out) override {
@@ -109,7 +116,7 @@ private:
         lines_.write(out, {digits, count + 1});
     }
 
-    LineWriter lines_{65, '\n'};
+    LineWriter lines_;
 };
 
 class ASCIIHexDecoder final : public FilterStage {
@@ -170,7 +177,12 @@ private:
 }  // namespace
 
 StreamPtr QUFilterOpenASCII85Decode(StreamPtr source) { return std::make_unique<ASCII85Decoder>(std::move(source)); }
-StreamPtr QUFilterOpenASCII85Encode(StreamPtr source) { return std::make_unique<ASCII85Encoder>(std::move(source)); }
+StreamPtr QUFilterOpenASCII85Encode(StreamPtr source) {
+    return std::make_unique<ASCII85Encoder>(std::move(source), /*forPostScript=*/false);
+}
+StreamPtr openAscii85ForPostScript(StreamPtr source) {
+    return std::make_unique<ASCII85Encoder>(std::move(source), /*forPostScript=*/true);
+}
 StreamPtr QUFilterOpenASCIIHexDecode(StreamPtr source) { return std::make_unique<ASCIIHexDecoder>(std::move(source)); }
 StreamPtr QUFilterOpenASCIIHexEncode(StreamPtr source) { return std::make_unique<ASCIIHexEncoder>(std::move(source)); }
 

@@ -8,6 +8,8 @@ namespace nimbrel {
 
 StreamPtr QUFilterOpenASCII85Decode(StreamPtr source);
 StreamPtr QUFilterOpenASCII85Encode(StreamPtr source);
+/// For data within the text of a PostScript program, where no line may begin like a structuring comment.
+StreamPtr openAscii85ForPostScript(StreamPtr source);
 
 /// Closing the stage takes a borrowed source past the end marker.
 StreamPtr QUFilterOpenASCIIHexDecode(StreamPtr source);

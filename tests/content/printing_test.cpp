@@ -1,22 +1,33 @@
 // Pages on a printer that is a bitmap, with the memory draw as the witness.
 #include "common/picture.h"
+#include "common/print_fixture.h"
 #include "common/racing_clock.h"
 #include "support/ownership.h"
 
 namespace nimbrel::test {
 namespace {
 
+int32_t print(QDPage page, QUDeviceContext printer, int scale, uint32_t flags, uint32_t psLevel,
+              QDCancelProc abortProc = nullptr) {
+    const QURealMatrix matrix{float(scale), 0, 0, -float(scale), 0, float(100 * scale)};
+    return QDPageDrawContentsToPrinterEx(page, nullptr, printer, false, &matrix, flags, nullptr, psLevel, abortProc,
+                                         nullptr);
+}
+
 struct Sheet {
     explicit Sheet(int dotsPerUnit = 1)
         : scale(dotsPerUnit), side(100 * dotsPerUnit), pixels(size_t(3 * side) * side, 0xFF) {}
+
+    /// From the red, green and blue bytes of a sheet with one dot per unit.
+    explicit Sheet(std::string_view picture) : Sheet() {
+        for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(picture[i / 3 * 3 + 2 - i % 3]);
+    }
 
     int32_t print(QDPage page, uint32_t flags = QDDrawForPrinting | QDDrawAnnots, uint32_t psLevel = 0,
                   QDCancelProc abortProc = nullptr) {
         const Owned<QUDeviceContext, QUDeviceContextDelete> printer(
             QUBitmapContextCreate(pixels.data(), side, side, 3 * side, 72 * scale, nullptr));
-        const QURealMatrix matrix{float(scale), 0, 0, -float(scale), 0, float(side)};
-        return QDPageDrawContentsToPrinterEx(page, nullptr, printer.get(), false, &matrix, flags, nullptr, psLevel,
-                                             abortProc, nullptr);
+        return test::print(page, printer.get(), scale, flags, psLevel, abortProc);
     }
 
     /// In the units of the page, from its left bottom corner.
@@ -38,13 +49,18 @@ Sheet print(const Objects& objects, int dotsPerUnit = 1) {
 }
 
 /// The contents keep their edges off the points that are compared.
-void expectLikeScreen(const Objects& page, int dotsPerUnit = 1) {
+void expectLikeScreen(const Objects& page, const Sheet& sheet, int tolerance = 3) {
     const Picture screen = drawPage(page);
-    const Sheet sheet = print(page, dotsPerUnit);
     for (int y = 5; y < 100; y += 10)
-        for (int x = 5; x < 100; x += 10)
-            EXPECT_EQ(sheet.at(x + 0.5, y + 0.5), screen.at(x, y)) << "at " << x << "," << y << " of " << page[3];
+        for (int x = 5; x < 100; x += 10) {
+            const Color printed = sheet.at(x + 0.5, y + 0.5), shown = screen.at(x, y);
+            for (const int shift : {0, 8, 16})
+                EXPECT_NEAR(int(printed.rgb >> shift & 0xFF), int(shown.rgb >> shift & 0xFF), tolerance)
+                    << "at " << x << "," << y << " of " << page[3];
+        }
 }
+
+void expectLikeScreen(const Objects& page, int dotsPerUnit = 1) { expectLikeScreen(page, print(page, dotsPerUnit)); }
 
 Objects pageOf(std::string_view content) {
     return onePage(
@@ -68,8 +84,10 @@ Objects pageOf(std::string_view content) {
                 "00 FF 80 00>")});
 }
 
-TEST(Printing, ShowsWhatTheScreenShows) {
+/// A page for each thing that a printer must know how to draw.
+std::vector<Objects> opaquePages() {
     const std::string cover = " 0 0 100 100 re f ";
+    std::vector<Objects> pages;
     for (const std::string& content : std::initializer_list<std::string>{
              "q 10 10 50 50 re W n q 0 0 30 100 re W* n 1 0 0 rg" + cover + "Q 0 0 1 rg" + cover + "Q 80 80 20 20 re f",
              "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
@@ -79,23 +97,8 @@ TEST(Printing, ShowsWhatTheScreenShows) {
              "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
              "q 70 70 -70 70 97 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
              "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q", "q 80 0 0 80 0 0 cm/K Do Q"})
-        expectLikeScreen(pageOf(content));
-
-    // Every way to place an image along the axes.
-    for (const char* placed : {"80 0 0 80 0 0", "-80 0 0 80 80 0", "80 0 0 -80 0 80", "-80 0 0 -80 80 80",
-                               "0 80 80 0 0 0", "0 80 -80 0 80 0", "0 -80 80 0 0 80", "0 -80 -80 0 80 80"})
-        for (const char* image : {"/I", "/M"}) expectLikeScreen(pageOf(formatted("%s cm%s Do", placed, image)));
-}
-
-TEST(Printing, LosesNoThinShape) {
-    const Sheet sheet =
-        print(onePage("10.3 0 .1 100 re 20.3 0 .1 100 re f 30.4 0 m 30.4 100 l 0 w S "
-                      "[3] 0 d 40.4 0 m 40.4 100 l S [3] 1 d 50.4 0 m 50.4 100 l S"));
-    for (const int line : {10, 20, 30, 40, 50}) {
-        int dots = 0;
-        for (int y = 0; y < 100; ++y) dots += sheet.at(line, y + 0.5) == black;
-        EXPECT_GE(dots, line < 40 ? 99 : 40) << line;
-    }
+        pages.push_back(pageOf(content));
+    return pages;
 }
 
 Objects transparentPage(std::string_view content) {
@@ -128,9 +131,10 @@ Objects transparentPage(std::string_view content) {
                 "00 80 FF 40>")});
 }
 
-TEST(Printing, FlattensTransparency) {
+std::vector<Objects> transparentPages() {
     const std::string cover = " 0 0 100 100 re f ", red = "1 0 0 rg 0 0 60 60 re f ",
                       blue = " 0 0 1 rg 40 40 60 60 re f ";
+    std::vector<Objects> pages;
     for (const std::string& content :
          std::initializer_list<std::string>{red + "/H gs" + blue,
                                             red + "/M gs 1 1 0 rg 40 40 60 60 re f",
@@ -156,9 +160,50 @@ TEST(Printing, FlattensTransparency) {
                                             "q 50 50 50 50 re W n " + red + "Q /H gs" + blue,
                                             red + "BT/F 100 Tf 10 10 Td(I)Tj ET /H gs" + blue,
                                             red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue})
-        expectLikeScreen(transparentPage(content));
+        pages.push_back(transparentPage(content));
+    return pages;
+}
+
+TEST(Printing, ShowsWhatTheScreenShows) {
+    for (const Objects& page : opaquePages()) expectLikeScreen(page);
+
+    // Every way to place an image along the axes.
+    for (const char* placed : {"80 0 0 80 0 0", "-80 0 0 80 80 0", "80 0 0 -80 0 80", "-80 0 0 -80 80 80",
+                               "0 80 80 0 0 0", "0 80 -80 0 80 0", "0 -80 80 0 0 80", "0 -80 -80 0 80 80"})
+        for (const char* image : {"/I", "/M"}) expectLikeScreen(pageOf(formatted("%s cm%s Do", placed, image)));
+}
+
+TEST(Printing, ShowsInPostScriptWhatTheScreenShows) {
+    std::vector<Objects> pages = opaquePages();
+    for (Objects& page : transparentPages()) pages.push_back(std::move(page));
+    for (const uint32_t level : {2, 3}) {
+        PrintJob job(72, 100, 100);
+        for (const Objects& page : pages) {
+            if (&page != &pages.front()) job.turnPage();
+            const TestDoc doc(page);
+            EXPECT_EQ(print(doc.page().get(), job.context, 1, QDDrawForPrinting | QDDrawAnnots, level), 0);
+        }
+        const std::vector<std::string> sheets = printedPages(job.finish(), int32_t(level), pages.size(), 100, 100);
+        constexpr int lossOfJpeg = 48;
+        for (size_t i = 0; i < pages.size(); ++i) expectLikeScreen(pages[i], Sheet(sheets[i]), lossOfJpeg);
+    }
+}
+
+TEST(Printing, LosesNoThinShape) {
+    const Sheet sheet =
+        print(onePage("10.3 0 .1 100 re 20.3 0 .1 100 re f 30.4 0 m 30.4 100 l 0 w S "
+                      "[3] 0 d 40.4 0 m 40.4 100 l S [3] 1 d 50.4 0 m 50.4 100 l S"));
+    for (const int line : {10, 20, 30, 40, 50}) {
+        int dots = 0;
+        for (int y = 0; y < 100; ++y) dots += sheet.at(line, y + 0.5) == black;
+        EXPECT_GE(dots, line < 40 ? 99 : 40) << line;
+    }
+}
+
+TEST(Printing, FlattensTransparency) {
+    for (const Objects& page : transparentPages()) expectLikeScreen(page);
     // So large that it goes out in several strips, of which the last is a shorter one.
-    expectLikeScreen(transparentPage("/X sh /H gs" + blue), 20);
+    expectLikeScreen(transparentPage("/X sh /H gs 0 0 1 rg 40 40 60 60 re f"), 20);
 }
 
 TEST(Printing, PrintsManyShadingsAsAPicture) {

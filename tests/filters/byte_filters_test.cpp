@@ -50,6 +50,7 @@ TEST(ByteFilters, GiveTheKnownResults) {
         {ascii85.decode, "87z87c", "\0\0\0\0He"s},
         {ascii85.encode, "\0\0\0\0\0"s, "z!!~>"},
         {ascii85.encode, std::string(64 * 4, 0), std::string(64, 'z') + "\n~>"},
+        {openAscii85ForPostScript, drain(ascii85.decode(sourceOf("%%%%%~>"))), "%\n%\n%\n%\n%~>"},
         {asciiHex.decode, "4 a?4B4>41", "JK@"},
         {asciiHex.encode, std::string(33, '\xAA'), std::string(64, 'A') + "\rAA>"},
         {runLength.decode,

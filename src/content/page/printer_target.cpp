@@ -7,6 +7,7 @@
 #include "document/pages/page.h"
 #include "raster/surfaces/context_units.h"
 #include "raster/surfaces/surface.h"
+#include "render/postscript/device.h"
 #include "render/printer/printer_device.h"
 #include "support/checked.h"
 
@@ -59,8 +60,17 @@ int32_t printPicture(QDPage page, QDDrawRequest request, const YRipIRect& area, 
     return printed;
 }
 
+constexpr bool isPostScriptLevel(uint32_t level) { return level == 2 || level == 3; }
+
+/// Draws the shapes. False when the host has stopped it.
+bool printShapes(QDPage page, DeviceContext& printer, const QDDrawRequest& request, uint32_t psLevel) {
+    if (!isPostScriptLevel(psLevel)) return QDPageDrawCore(page, *YRipPrinterDeviceCreate(printer), request);
+    YRipPSDevice device(printer, int32_t(psLevel));
+    return QDPageDrawCore(page, device, request);
+}
+
 /// `request` has all but what the printer adds.
-int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDrawRequest& request) {
+int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDrawRequest& request, uint32_t psLevel) {
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
     PrinterDraw printerDraw{.largeImages = QDPageHasLargeImage(page, request.matrix)};
     QDDrawRequest shapes = request;
@@ -70,8 +80,7 @@ int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDra
     shapes.outlines = true;
 
     if (mayDrawAnnotations(request.flags)) announceAnnotationPrinting(page);
-    const std::unique_ptr<VectorDevice> device = YRipPrinterDeviceCreate(printer);
-    if (!QDPageDrawCore(page, *device, shapes)) return stopped;
+    if (!printShapes(page, printer, shapes, psLevel)) return stopped;
 
     QDDrawRequest picture = request;
     picture.ocContext = layers.get();
@@ -91,15 +100,15 @@ int32_t QDPageDrawContentsToPrinterEx(QDPage page, void*, QUDeviceContext contex
     return guarded([&] {
         require(page && matrix);
         require(context, error::PageRasterPort);
-        const bool isPostScript = psLevel == 2 || psLevel == 3;
-        require(!isPostScript || context->takesPostScript());
+        require(!isPostScriptLevel(psLevel) || context->takesPostScript());
         return QDPageDrawToPrinterCore(page, *context,
                                        {.matrix = toMatrix(*matrix),
                                         .flags = flags,
                                         .rects = toRects(updateRect),
                                         .abortProc = abortProc,
                                         .abortData = abortData,
-                                        .printing = true});
+                                        .printing = true},
+                                       psLevel);
     });
 }
 

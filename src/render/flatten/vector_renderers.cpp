@@ -3,6 +3,8 @@
 #include "colour/colour_context.h"
 #include "render/flatten/region_output.h"
 #include "render/frontend/front.h"
+#include "render/postscript/device.h"
+#include "render/postscript/renderer.h"
 #include "render/printer/printer_renderer.h"
 
 namespace nimbrel {
@@ -45,8 +47,10 @@ private:
 
 std::unique_ptr<YRipRenderer> createPrinterRenderer(VectorDevice& printer, const QDDrawParams& params,
                                                     QCColorContext* colorContext, std::span<const YRipRect> clipRects) {
-    return (params.directDraw ? YRipDirectVectorRendererCreate : YRipVectorRendererCreate)(printer, params,
-                                                                                           colorContext, clipRects);
+    if (!params.directDraw) return YRipVectorRendererCreate(printer, params, colorContext, clipRects);
+    auto* page = dynamic_cast<YRipPSDevice*>(&printer);
+    return page ? YRipPSRendererCreate(*page, params, colorContext, clipRects)
+                : YRipDirectVectorRendererCreate(printer, params, colorContext, clipRects);
 }
 
 std::unique_ptr<YRipRenderer> YRipVectorRendererCreate(VectorDevice& printer, const QDDrawParams& params,

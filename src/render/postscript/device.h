@@ -1,0 +1,51 @@
+#pragma once
+
+#include "raster/surfaces/vector_device.h"
+#include "render/postscript/images.h"
+#include "render/postscript/native_shading.h"
+
+namespace nimbrel {
+
+// The operations of a device context as program text, in device space.
+
+void fillRect(PostScriptWriter& out, const QUDeviceRect& rect, DeviceContext::Color color);
+void fillPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule, DeviceContext::Color color);
+void strokePath(PostScriptWriter& out, const DevicePath& path, const DevicePen& pen, DeviceContext::Color color);
+void clipPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule);
+void drawImage(PostScriptWriter& out, int32_t level, const QUDeviceRect& target, const DeviceImage& image,
+               const DeviceMask* mask, SampleCoding coding);
+void drawStencil(PostScriptWriter& out, const QUDeviceRect& target, const DeviceMask& mask, DeviceContext::Color color);
+
+/// A page of a PostScript printer. All that is written for the page goes through `out`, between a save and its restore.
+class YRipPSDevice final : public VectorDevice {
+public:
+    /// The context must take PostScript, and outlive the device. Only level 3 gets what level 2 lacks.
+    YRipPSDevice(DeviceContext& context, int32_t languageLevel);
+    ~YRipPSDevice() override;
+
+    void save() override { YRipPSGSave(out); }
+    void restore() override { YRipPSGRestore(out); }
+    void clipPath(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out, path, rule); }
+    /// Clips always intersect, which makes no difference for a path within the present clip.
+    void replaceClip(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out, path, rule); }
+
+    void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override;
+    void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) override;
+    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
+                   ImageQuality quality) override;
+    void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) override;
+
+    /// The shading as the printer paints it at this place of the program, or null. Valid until the next call.
+    const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading);
+
+    PostScriptWriter out;
+    const int32_t level;
+
+private:
+    void fillArea(const YRipIRect& area, YRipPixel pixel) override;
+
+    std::shared_ptr<YRipShading> lastShading_;  ///< text sets its paint again for every run
+    std::optional<NativeShading> lastNative_;
+};
+
+}  // namespace nimbrel

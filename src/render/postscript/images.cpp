@@ -1,0 +1,216 @@
+#include "render/postscript/images.h"
+
+#include "colour/images/image.h"
+#include "filters/dct.h"
+#include "filters/lzw.h"
+#include "support/code_packer.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int32_t rgbBits = 24;
+
+/// The bytes of rows whose first sample may start within a byte.
+class RowStream final : public Stream {
+public:
+    RowStream(const DeviceRows& rows, int32_t bitsPerPixel)
+        : rows_(rows),
+          firstBit_(ptrdiff_t{rows.firstColumn} * bitsPerPixel),
+          rowBits_(ptrdiff_t{rows.width} * bitsPerPixel) {}
+
+private:
+    ByteView nextBlock() override {
+        if (next_ == rows_.height) return {};
+        const uint8_t* row = rows_.data + next_++ * rows_.stride + firstBit_ / 8;
+        const auto size = static_cast<size_t>((rowBits_ + 7) / 8);
+        const auto shift = firstBit_ % 8;
+        if (shift == 0) return {row, size};
+
+        const auto sourceSize = static_cast<size_t>((shift + rowBits_ + 7) / 8);
+        aligned_.resize(size);
+        for (size_t index = 0; index < size; ++index) {
+            const int following = index + 1 < sourceSize ? row[index + 1] : 0;
+            aligned_[index] = static_cast<uint8_t>(row[index] << shift | following >> (8 - shift));
+        }
+        return aligned_;
+    }
+
+    const DeviceRows& rows_;
+    ptrdiff_t firstBit_;
+    ptrdiff_t rowBits_;
+    int32_t next_ = 0;
+    Bytes aligned_;
+};
+
+/// A procedure that returns the next row at each call, and starts again after the last.
+void writeRowStrings(PostScriptWriter& out, const DeviceRows& rows, int32_t bitsPerPixel) {
+    out.print("1 dict begin /_i 0 def currentdict end mark exch { begin {\n");
+    for (int32_t row = 0; row < rows.height; ++row) {
+        DeviceRows single = rows;
+        single.data += row * rows.stride;
+        single.height = 1;
+        out.print("<~");
+        writeAscii85(out, std::make_unique<RowStream>(single, bitsPerPixel));
+    }
+    out.print("} _i ", rows.height,
+              " eq{ /_i 0 def pop ()}{_i get /_i _i 1 add def} ifelse\nend } bind aload pop ] cvx\n");
+}
+
+/// Ends a dictionary with its data source, and runs `operation` on it.
+void writeSource(PostScriptWriter& out, const DeviceRows& rows, int32_t bitsPerPixel, SampleCoding coding,
+                 std::string_view operation) {
+    out.print("/DataSource\n");
+    if (out.isInProcedure()) {
+        writeRowStrings(out, rows, bitsPerPixel);
+        return out.print(">>\n", operation, '\n');
+    }
+    StreamPtr samples = std::make_unique<RowStream>(rows, bitsPerPixel);
+    constexpr int32_t longestJpegSide = 65500;
+    const bool isJpeg =
+        coding == SampleCoding::Jpeg && bitsPerPixel == rgbBits && std::max(rows.width, rows.height) <= longestJpegSide;
+    out.print("currentfile /ASCII85Decode filter ", isJpeg ? "/DCTDecode" : "/LZWDecode", " filter\n >>", operation,
+              '\n');
+    writeAscii85(out, isJpeg ? QUFilterOpenDCTEncode(std::move(samples), {rows.width, rows.height, 3})
+                             : QUFilterOpenLZWEncode(std::move(samples)));
+}
+
+void writeHead(PostScriptWriter& out, const PostScriptSamples& samples) {
+    const auto [xScale, yScale, x, y] = samples.scaleAndOffset;
+    out.print("<<\n/ImageType 1\n/Width ", samples.rows.width, "\n/Height ", samples.rows.height, "\n/ImageMatrix [",
+              xScale, " 0 0 ", yScale, ' ', x, ' ', y, "]\n");
+    if (samples.interpolate) out.print("/Interpolate true\n");
+}
+
+void writeColorSpace(PostScriptWriter& out, const PostScriptImage& image) {
+    if (image.palette.empty()) return out.print("[/DeviceRGB] setcolorspace \n");
+    out.print("[/Indexed /DeviceRGB ", image.palette.size() / 3 - 1, " <");
+    for (const uint8_t byte : image.palette) {
+        constexpr std::string_view digits = "0123456789abcdef";
+        out.print(digits[byte >> 4], digits[byte & 15]);
+    }
+    out.print(">] setcolorspace \n");
+}
+
+void writeImageHead(PostScriptWriter& out, const PostScriptImage& image) {
+    writeHead(out, image);
+    if (image.palette.empty())
+        out.print("/Decode [0.0 1.0 0.0 1.0 0.0 1.0 ]\n/BitsPerComponent 8 \n");
+    else
+        out.print("/Decode [0.0 ", (1 << image.bitsPerPixel) - 1, "]\n/BitsPerComponent ", image.bitsPerPixel, " \n");
+}
+
+/// In a mask, a sample of 0 paints unless Decode turns it round.
+void writeMaskHead(PostScriptWriter& out, const PostScriptMask& mask) {
+    writeHead(out, mask);
+    out.print(mask.paintedBit ? "/Decode [1.0 0.0]\n" : "/Decode [0.0 1.0]\n", "/BitsPerComponent 1 \n");
+}
+
+/// Rows of 8-bit cells, packed to `bits` each.
+class PackedRows {
+public:
+    template <class SampleOf>
+    PackedRows(const GridRows& cells, const ImageGrid& grid, int32_t bits, SampleOf sampleOf) {
+        CodePacker packer;
+        for (int32_t row = 0; row < grid.rows.cells; ++row) {
+            const uint8_t* cell = cells.row(row);
+            for (int32_t column = 0; column < grid.columns.cells; ++column)
+                packer.put(bytes_, sampleOf(cell[column]), static_cast<unsigned>(bits));
+            packer.padToByte(bytes_);
+        }
+        rows_ = {.data = bytes_.data(),
+                 .stride = std::ssize(bytes_) / grid.rows.cells,
+                 .width = grid.columns.cells,
+                 .height = grid.rows.cells};
+    }
+
+    const DeviceRows& rows() const { return rows_; }
+
+private:
+    Bytes bytes_;
+    DeviceRows rows_;
+};
+
+/// Every cell that is not quite transparent is painted.
+PackedRows YRipPSCoverageToBits(const GridRows& coverage, const ImageGrid& grid) {
+    return {coverage, grid, 1, [](uint8_t cell) { return cell != 0 ? 1U : 0U; }};
+}
+
+std::array<double, 4> scaleAndOffset(const YRipImageState& image, const ImageGrid& grid) {
+    const Affine toCells = placeOf(image).then(grid.invMatrix);
+    return {toCells.a, toCells.d, toCells.e, toCells.f};
+}
+
+}  // namespace
+
+void YRipPSWriteImage(PostScriptWriter& out, const PostScriptImage& image) {
+    writeColorSpace(out, image);
+    writeImageHead(out, image);
+    writeSource(out, image.rows, image.bitsPerPixel, image.coding, " image");
+}
+
+void YRipPSWriteImageMask(PostScriptWriter& out, const PostScriptMask& mask) {
+    if (out.isInProcedure() || mask.interpolate) {
+        writeMaskHead(out, mask);
+        return writeSource(out, mask.rows, 1, SampleCoding::Lossless, " imagemask");
+    }
+    // The short form, because a page of text can have thousands of these.
+    const auto [xScale, yScale, x, y] = mask.scaleAndOffset;
+    out.print(mask.rows.width, ' ', mask.rows.height, mask.paintedBit ? " true [" : " false [", xScale, " 0 0 ", yScale,
+              ' ', x, ' ', y, "] currentfile /ASCII85Decode filter\n/LZWDecode filter imagemask\n");
+    writeAscii85(out, QUFilterOpenLZWEncode(std::make_unique<RowStream>(mask.rows, 1)));
+}
+
+void YRipPSWriteMaskedImageL2(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
+    out.beginProcedure();
+    YRipPSWriteImage(out, image);
+    const std::string procedure = out.endProcedure();
+    out.print("<< /PatternType 1 /TilingType 1 /PaintType 1 \n/BBox [0 0 1 1] /XStep 2 /YStep 2 /PaintProc {pop \n",
+              procedure, "} bind >> matrix makepattern setpattern\n");
+    YRipPSWriteImageMask(out, mask);
+}
+
+void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
+    writeColorSpace(out, image);
+    out.print("<<\n/ImageType 3\n/InterleaveType 3\n/MaskDict\n");
+    writeMaskHead(out, mask);
+    out.print("/DataSource\n");
+    writeRowStrings(out, mask.rows, 1);
+    out.print(">> \n/DataDict\n");
+    writeImageHead(out, image);
+    writeSource(out, image.rows, image.bitsPerPixel, image.coding, " >> image");
+}
+
+Affine placeOf(const YRipImageState& image) {
+    Affine place = Affine::from(image.target.ctm);
+    if (image.widened) YRipMatrixWidenThin(place);
+    return place;
+}
+
+void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState& image) {
+    const auto maskOf = [&](const PackedRows& bits, const ImageGrid& grid, bool interpolate) {
+        return PostScriptMask{{bits.rows(), scaleAndOffset(image, grid), interpolate}};
+    };
+    if (image.imageMask) {
+        const PackedRows bits = YRipPSCoverageToBits(*image.outRows, image.grid);
+        return YRipPSWriteImageMask(out, maskOf(bits, image.grid, image.interpolate));
+    }
+
+    PostScriptImage picture{{{}, scaleAndOffset(image, image.grid), image.interpolate}};
+    picture.palette = image.devicePalette;
+    picture.coding = SampleCoding::Jpeg;
+    std::optional<PackedRows> indices;
+    if (picture.palette.empty()) {
+        picture.rows = {image.outRows->row(0), static_cast<ptrdiff_t>(image.outRows->stride()),
+                        image.grid.columns.cells, image.grid.rows.cells};
+    } else {
+        picture.bitsPerPixel = std::min(image.bpc, 8);
+        indices.emplace(*image.outRows, image.grid, picture.bitsPerPixel, [](uint8_t cell) { return uint32_t{cell}; });
+        picture.rows = indices->rows();
+    }
+    if (!image.stencilMask && !image.colorKey) return YRipPSWriteImage(out, picture);
+
+    const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid);
+    writeMaskedImage(out, level, picture, maskOf(bits, image.maskGrid, image.maskInterpolate));
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,333 @@
+#include "render/postscript/renderer.h"
+
+#include <atomic>
+
+#include "colour/colour_context.h"
+#include "colour/shadings/shading.h"
+#include "geometry/stroke.h"
+#include "render/frontend/front.h"
+#include "render/frontend/shared_operations.h"
+#include "render/postscript/paints.h"
+#include "render/postscript/shading_raster.h"
+
+namespace nimbrel {
+namespace {
+
+bool isInvertible(const YRipMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
+
+YRipIRect deviceBoxOf(const YRipRect& box, const YRipMatrix& matrix) {
+    return YRipRectRoundOut(YRipMatrixTransformRect(box, matrix));
+}
+
+std::shared_ptr<const YRipPath> pathAround(const YRipIRect& box) {
+    YRipPath path;
+    YRipPathAddCorners(path, YRipIRectToFloat(box));
+    return std::make_shared<const YRipPath>(std::move(path));
+}
+
+YRipState firstCellState(YRipState state, const YRipMatrix& ctm, const YRipRect& cellBox) {
+    state.ctm = ctm;
+    state.clipPath = pathAround(deviceBoxOf(cellBox, ctm));
+    state.fillPaint.pattern = nullptr;
+    state.strokePaint.pattern = nullptr;
+    return state;
+}
+
+/// PostScript refuses a pattern without a step. A cell that stands alone needs none.
+float stepOf(float step) { return step > 0 ? step : 32767; }
+
+/// Renders the content of a draw, or that of a pattern's cell, whose text is the procedure of a pattern resource.
+class PostScriptRenderer final : public YRipRenderer {
+public:
+    PostScriptRenderer(YRipPSDevice& target, const QDDrawParams& drawParams, QCColorContext* context)
+        : YRipRenderer(target, drawParams, context),
+          page_(target),
+          out_(target.out),
+          scope_(*this, layerFormat(ColorStorage::Straight, params.colorSpace, /*recordsColor=*/true), target.width,
+                 target.height) {}
+
+    bool fill(YRipFillRule rule) override;
+    bool stroke() override;
+    bool fillStroke(YRipFillRule rule) override;
+    bool clip() override;
+    bool shFill(QabObj dictionary) override;
+
+    YRipImageHandle imageBegin(QabObj image) override;
+    bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
+
+    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
+    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
+
+    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                             YRipFormRunner run) override;
+
+    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }
+    void endGroup(YRipRenderer&) override { YRipEndFormInPlace(*this); }
+    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
+
+    void saveHook() override { page_.save(); }
+    void restoreHook() override { page_.restore(); }
+
+    bool setBoxPaint(const YRipIRect& box);
+    bool fillPaintNeedsBox() const;
+
+private:
+    /// The renderer of a pattern's cell.
+    PostScriptRenderer(const PostScriptRenderer& parent, const QDDrawParams& cellParams,
+                       const YRipPatternCellDesc& desc)
+        : YRipRenderer(parent, cellParams, firstCellState(parent.state, cellParams.baseMatrix, desc.box)),
+          page_(parent.page_),
+          out_(parent.out_),
+          scope_(*this, parent.scope_, parent.scope_.format(), page_.width, page_.height),
+          takesColors_(desc.paintType == YRipPaintType::Colored) {}
+
+    /// Makes a paint current for `shape`, or paints the shape with it at once and answers false.
+    bool YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule);
+    void paintShading(const YRipPattern& pattern, const YRipPath& shape, YRipFillRule rule);
+
+    void fillPath(YRipFillRule rule);
+    void strokePath();
+    void YRipPSStrokeDashed();
+    void applyPendingClip();
+
+    /// The device pixels that the clip may leave.
+    YRipIRect YRipPSClipBox() const;
+    void narrowClipBox();
+
+    ImageTarget imageTarget() const;
+    void YRipPSRendererImageWrite(const YRipImageState& image);
+
+    YRipPSDevice& page_;
+    PostScriptWriter& out_;
+    PixelScope scope_;
+    bool takesColors_ = true;  ///< an uncoloured cell shows in the colour that it is used with
+};
+
+// ---- Paints ----
+
+bool PostScriptRenderer::setBoxPaint(const YRipIRect& box) {
+    const bool isPresetColor = !takesColors_ && !state.fillPaint.pattern;
+    return isPresetColor || setPaint(page_, scope_, state.fillPaint, box);
+}
+
+bool PostScriptRenderer::fillPaintNeedsBox() const {
+    const YRipPattern* pattern = state.fillPaint.pattern.get();
+    if (!pattern || pattern->kind == YRipPatternKind::Tile) return false;
+    return pattern->kind != YRipPatternKind::Shading || !page_.nativeShading(pattern->shading);
+}
+
+bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule) {
+    if (!paint.pattern) {
+        if (takesColors_) YRipPSSetSolidPaint(out_, *this, paint.color);
+        return true;
+    }
+    const YRipPattern& pattern = *paint.pattern;
+    if (pattern.kind == YRipPatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
+    if (pattern.kind != YRipPatternKind::Shading || !pattern.shading) return false;
+    // The strings of an image would swell a cell.
+    const NativeShading* native = out_.isInProcedure() ? page_.nativeShading(pattern.shading) : nullptr;
+    if (native)
+        YRipPSSetShadingPattern(out_, *native, pattern.matrix);
+    else
+        paintShading(pattern, shape, rule);
+    return native != nullptr;
+}
+
+void PostScriptRenderer::paintShading(const YRipPattern& pattern, const YRipPath& shape, YRipFillRule rule) {
+    const YRipIRect box = YRipIRectIntersect(deviceBoxOf(shape.bbox, state.ctm), YRipPSClipBox());
+    if (YRipIRectIsEmpty(box)) return;
+    YRipPSGSave(out_);
+    YRipPSSaveMatrix(out_);
+    YRipPSConcat(out_, state.ctm);
+    YRipPSWritePath(out_, shape);
+    YRipPSClip(out_, rule);
+    YRipPSNewPath(out_);
+    YRipPSRestoreMatrix(out_);
+    YRipPSRasterShading(page_, scope_, {*pattern.shading, pattern.matrix}, box);
+    YRipPSGRestore(out_);
+}
+
+// ---- Paths ----
+
+bool PostScriptRenderer::fill(YRipFillRule rule) {
+    fillPath(rule);
+    applyPendingClip();
+    return true;
+}
+
+bool PostScriptRenderer::stroke() {
+    strokePath();
+    applyPendingClip();
+    return true;
+}
+
+bool PostScriptRenderer::fillStroke(YRipFillRule rule) {
+    fillPath(rule);
+    strokePath();
+    applyPendingClip();
+    return true;
+}
+
+void PostScriptRenderer::fillPath(YRipFillRule rule) {
+    if (!YRipPSApplyPatternPaint(state.fillPaint, path, rule)) return;
+    YRipPSSaveMatrix(out_);
+    YRipPSConcat(out_, state.ctm);
+    YRipPSWritePath(out_, path);
+    YRipPSFill(out_, rule);
+    YRipPSRestoreMatrix(out_);
+}
+
+void PostScriptRenderer::strokePath() {
+    if (!isInvertible(state.ctm)) return;
+    const YRipPattern* pattern = state.strokePaint.pattern.get();
+    YRipPath outline;
+    if (pattern && pattern->kind == YRipPatternKind::Shading)
+        YRipStrokeToOutlineDefault(path, outline, state, /*antialias=*/false);
+    if (!YRipPSApplyPatternPaint(state.strokePaint, outline, YRipFillRule::NonZero)) return;
+    YRipPSSaveMatrix(out_);
+    YRipPSConcat(out_, state.ctm);
+    YRipPSWritePath(out_, path, /*forStroke=*/true);
+    YRipPSStrokeDashed();
+    YRipPSRestoreMatrix(out_);
+}
+
+/// PostScript stops the job at parameters that other drawing tolerates.
+void PostScriptRenderer::YRipPSStrokeDashed() {
+    const auto cap = static_cast<int32_t>(state.lineCap);
+    const auto join = static_cast<int32_t>(state.lineJoin);
+    out_.print(std::abs(state.lineWidth), " setlinewidth\n", cap >= 0 && cap <= 2 ? cap : 2, " setlinecap\n",
+               join >= 0 && join <= 2 ? join : 0, " setlinejoin\n", std::max(state.miterLimit, 1.0F),
+               " setmiterlimit\n[");
+    const std::span<const float> dashes = state.dashPattern();
+    const bool isValid = std::ranges::all_of(dashes, [](float length) { return length >= 0; }) &&
+                         std::ranges::any_of(dashes, [](float length) { return length > 0; });
+    if (isValid)
+        for (const float length : dashes) out_.print(length, ' ');
+    out_.print("] ", state.dashPhase, " setdash\nstroke\n");
+}
+
+bool PostScriptRenderer::clip() {
+    applyPendingClip();
+    return true;
+}
+
+/// Clips after painting, so that a stroke keeps its outer half.
+void PostScriptRenderer::applyPendingClip() {
+    if (!pendingClip) return;
+    YRipPSSaveMatrix(out_);
+    YRipPSConcat(out_, state.ctm);
+    YRipPSWritePath(out_, path);
+    YRipPSClip(out_, *pendingClip);
+    YRipPSNewPath(out_);
+    YRipPSRestoreMatrix(out_);
+    narrowClipBox();
+    pendingClip.reset();
+}
+
+YRipIRect PostScriptRenderer::YRipPSClipBox() const {
+    return state.clipPath ? YRipRectRoundOut(state.clipPath->bbox) : scope_.bounds();
+}
+
+void PostScriptRenderer::narrowClipBox() {
+    state.clipPath = pathAround(YRipIRectIntersect(YRipPSClipBox(), deviceBoxOf(path.bbox, state.ctm)));
+}
+
+// ---- Shadings, images and glyphs ----
+
+bool PostScriptRenderer::shFill(QabObj dictionary) {
+    if (!isInvertible(state.ctm)) return true;
+    const std::shared_ptr<YRipShading> shading =
+        YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false);
+    if (const NativeShading* native = page_.nativeShading(shading))
+        YRipPSShfill(out_, *native, state.ctm);
+    else
+        YRipPSRasterShading(page_, scope_, {*shading, state.ctm}, YRipPSClipBox());
+    return true;
+}
+
+ImageTarget PostScriptRenderer::imageTarget() const {
+    ImageTarget target = scope_.imageTarget();
+    target.mode = ImageMode::DisplayList;
+    target.clipRect = YRipIRectToFloat(YRipPSClipBox());
+    target.takesPalette = true;
+    return target;
+}
+
+YRipImageHandle PostScriptRenderer::imageBegin(QabObj image) {
+    const auto opened = YRipImageBegin(imageTarget(), image);
+    if (opened && YRipImageData(*opened)) YRipPSRendererImageWrite(*opened);
+    return nullptr;
+}
+
+bool PostScriptRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
+    if (const auto opened = YRipImageBeginDecoded(imageTarget(), attrs, samples)) YRipPSRendererImageWrite(*opened);
+    return true;
+}
+
+void PostScriptRenderer::YRipPSRendererImageWrite(const YRipImageState& image) {
+    const Affine place = placeOf(image);
+    const YRipIRect box = Extent::of(place.map(rectangleCorners(0, 0, 1, 1))).roundedOut();
+    YRipPSGSave(out_);
+    if (!image.imageMask || setBoxPaint(YRipIRectIntersect(box, YRipPSClipBox()))) {
+        YRipPSConcat(out_, place);
+        YRipPSWriteImage(out_, page_.level, image);
+    }
+    YRipPSGRestore(out_);
+}
+
+void PostScriptRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+    if (YRipIRectIsEmpty(bitmap.bounds()) || !setBoxPaint(bitmap.bounds())) return;
+    const DeviceRows rows{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height};
+    YRipPSSaveMatrix(out_);
+    placeUnitSquare(out_, bitmap.bounds());
+    YRipPSWriteImageMask(out_, {{rows, overUnitSquare(rows)}, polarity});
+    YRipPSRestoreMatrix(out_);
+}
+
+// ---- Tiling patterns ----
+
+std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
+                                                             YRipFormRunner run) {
+    static std::atomic<uint32_t> resourceCount = 0;
+
+    QDDrawParams cellParams = params;
+    cellParams.baseMatrix = YRipMatrixConcat(desc.matrix, params.baseMatrix);
+    const std::optional<Affine> fromDevice = Affine::from(cellParams.baseMatrix).inverse();
+    if (!fromDevice || !scope_.canNest()) return std::nullopt;
+
+    out_.beginProcedure();
+    ScopeExit onFailure([&] { out_.endProcedure(); });
+    // What the cell draws is placed on the device, as everywhere else, and this takes it back to the pattern's space.
+    YRipPSConcat(out_, *fromDevice);
+    PostScriptRenderer cell(*this, cellParams, desc);
+    YRipClipToBox(cell, desc.box);
+    run(cell);
+    onFailure.dismiss();
+    const std::string procedure = out_.endProcedure();
+
+    const uint32_t number = resourceCount++;
+    out_.printAhead("/P", number, "\n<< /PatternType 1 /TilingType ", desc.tilingType, " /PaintType ",
+                    static_cast<int32_t>(desc.paintType), " \n/BBox [", desc.box.left, ' ', desc.box.bottom, ' ',
+                    desc.box.right, ' ', desc.box.top, "] /XStep ", stepOf(desc.xStep), " /YStep ", stepOf(desc.yStep),
+                    " /PaintProc {pop \n", procedure, "} bind >> /Pattern defineresource pop\n");
+    return YRipPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
+}
+
+}  // namespace
+
+std::unique_ptr<YRipRenderer> YRipPSRendererCreate(YRipPSDevice& device, const QDDrawParams& params,
+                                                   QCColorContext* colorContext, std::span<const YRipRect> clipRects) {
+    auto renderer = std::make_unique<PostScriptRenderer>(device, params, colorContext);
+    YRipSetInitialClip(*renderer, clipRects);
+    return renderer;
+}
+
+bool YRipPSPaintIsSpecial(const YRipRenderer& renderer) {
+    return dynamic_cast<const PostScriptRenderer&>(renderer).fillPaintNeedsBox();
+}
+
+bool YRipPSSetBoxPaint(YRipRenderer& renderer, const YRipIRect& deviceBox) {
+    return dynamic_cast<PostScriptRenderer&>(renderer).setBoxPaint(deviceBox);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,307 @@
+// Pages as program text: run by Ghostscript, they look as on a raster device.
+#include <functional>
+
+#include "colour/colour_context.h"
+#include "common/pdf_fixture.h"
+#include "common/print_fixture.h"
+#include "raster/surfaces/surface.h"
+#include "render/backends/renderer_factory.h"
+#include "render/frontend/front.h"
+#include "render/postscript/device.h"
+#include "render/postscript/renderer.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr int32_t side = 120;
+
+/// Draws on any renderer, with a document for the objects that it needs.
+using Scene = std::function<void(YRipRenderer&, const TestPdf&)>;
+
+void setColor(YRipRenderer& renderer, const QCColorValue& rgb, YRipPaintSide side = YRipPaintSide::Fill) {
+    YRipSetColor(renderer, QCColorContextGetRGBSpace(renderer.colorContext), rgb, side);
+}
+
+void fillRect(YRipRenderer& renderer, float x, float y, float width, float height) {
+    YRipAddRect(renderer, x, y, width, height);
+    YRipFill(renderer, YRipFillRule::NonZero);
+}
+
+/// The same scene as the cell of a pattern that fills the page.
+Scene inCell(const Scene& scene) {
+    return [scene](YRipRenderer& renderer, const TestPdf& pdf) {
+        const auto draw = [&](YRipRenderer& cell) {
+            scene(cell, pdf);
+            return true;
+        };
+        YRipSetPatternPaint(renderer, {}, {YRipPaintType::Colored, 1, {0, side, side, 0}, side, side, {}}, draw,
+                            nullptr, {}, YRipPaintSide::Fill);
+        fillRect(renderer, 0, 0, side, side);
+    };
+}
+
+void ring(YRipRenderer& renderer) {
+    YRipAddRect(renderer, 10, 10, 100, 100);
+    YRipAddRect(renderer, 40, 40, 40, 40);
+}
+
+std::string jobOf(const Scene& scene, const TestPdf& pdf, int32_t level) {
+    PrintJob job(72, side, side);
+    {
+        QCColorContext colors;
+        YRipPSDevice device(*job.context, level);
+        const auto renderer = YRipPSRendererCreate(device, {.directDraw = true}, &colors, {});
+        scene(*renderer, pdf);
+    }
+    return job.finish();
+}
+
+std::string rasterOf(const Scene& scene, const TestPdf& pdf) {
+    std::string pixels(side * side * 3, '\xFF');
+    QCColorContext colors;
+    const YRipSurfacePtr surface = YRipSurfaceCreateRGB24(pixels.data(), side, side, side * 3);
+    const auto renderer = YRipRendererCreate(*surface, {.directDraw = true}, &colors, {});
+    scene(*renderer, pdf);
+    YRipRendererFinish(*renderer);
+    std::string rows;
+    for (int32_t y = 0; y < side; ++y) rows.append(reinterpret_cast<const char*>(surface->row(y)), side * 3);
+    return rows;
+}
+
+int sample(const std::string& picture, int32_t x, int32_t y, int32_t k) {
+    return uint8_t(picture[size_t(3 * (y * side + x) + k)]);
+}
+
+/// The share of the pixels that differ, in percent. One that equals a neighbour in the other picture counts as equal,
+/// since the two decide differently on the pixels of an edge.
+double difference(const std::string& page, const std::string& raster) {
+    int32_t different = 0;
+    const auto isLike = [&](int32_t x, int32_t y, int32_t otherX, int32_t otherY) {
+        for (int32_t k = 0; k < 3; ++k)
+            if (std::abs(sample(page, x, y, k) - sample(raster, otherX, otherY, k)) > 12) return false;
+        return true;
+    };
+    for (int32_t y = 1; y < side - 1; ++y)
+        for (int32_t x = 1; x < side - 1; ++x) {
+            bool found = false;
+            for (int32_t dy = -1; dy <= 1; ++dy)
+                for (int32_t dx = -1; dx <= 1; ++dx) found = found || isLike(x, y, x + dx, y + dy);
+            different += !found;
+        }
+    return 100.0 * different / (side * side);
+}
+
+void expectPrinted(const char* name, const Scene& scene, const Objects& objects = onePage("")) {
+    const TestPdf pdf(objects);
+    const std::string raster = rasterOf(scene, pdf);
+    EXPECT_NE(raster, std::string(raster.size(), '\xFF')) << name;
+    for (const int32_t level : {2, 3})
+        EXPECT_LT(difference(printed(jobOf(scene, pdf, level), level, side, side), raster), 0.5)
+            << name << ", level " << level;
+}
+
+TEST(PostScriptPage, ClipsFillsAndStrokes) {
+    expectPrinted("nested clips", [](YRipRenderer& renderer, const TestPdf&) {
+        YRipGSave(renderer);
+        ring(renderer);
+        YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
+        setColor(renderer, {60000, 40000, 10000});
+        YRipFill(renderer, YRipFillRule::EvenOdd);
+        YRipGSave(renderer);
+        YRipMoveTo(renderer, 0, 0);
+        YRipLineTo(renderer, 120, 0);
+        YRipLineTo(renderer, 0, 120);
+        YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        YRipClip(renderer);
+        setColor(renderer, {0, 30000, 60000});
+        fillRect(renderer, 0, 0, side, side);
+        YRipGRestore(renderer);
+        setColor(renderer, {0, 50000, 0});
+        fillRect(renderer, 0, 90, side, 10);
+        YRipGRestore(renderer);
+        setColor(renderer, {50000, 0, 0});
+        fillRect(renderer, 50, 50, 10, 10);
+    });
+    expectPrinted("strokes", [](YRipRenderer& renderer, const TestPdf&) {
+        setColor(renderer, {60000, 60000, 0});
+        setColor(renderer, {0, 0, 50000}, YRipPaintSide::Stroke);
+        YRipSetLineWidth(renderer, 12);
+        YRipSetLineJoin(renderer, YRipLineJoin::Round);
+        YRipGSave(renderer);
+        YRipConcatCTM(renderer, {1, 0, 0, 0.5F, 0, 0});
+        YRipAddRect(renderer, 20, 20, 80, 160);
+        // The stroke keeps its outer half.
+        YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        YRipFillStroke(renderer, YRipFillRule::NonZero);
+        fillRect(renderer, 0, 100, 200, 20);
+        YRipGRestore(renderer);
+        YRipSetDash(renderer, std::array{20.0F, 10.0F}, 5);
+        YRipMoveTo(renderer, 0, 110);
+        YRipLineTo(renderer, 120, 110);
+        YRipStroke(renderer);
+    });
+    expectPrinted("content that is drawn large and scaled down", [](YRipRenderer& renderer, const TestPdf&) {
+        YRipConcatCTM(renderer, {0.0000123F, 0, 0, 0.0000123F, 0, 0});
+        fillRect(renderer, 1e6F, 1e6F, 5e6F, 7e6F);
+    });
+}
+
+/// The two kinds of tiling pattern, one of them with the other in its cell.
+TEST(PostScriptPage, TilingPatterns) {
+    const auto setPattern = [](YRipRenderer& renderer, YRipPaintType type, float size, const YRipMatrix& matrix,
+                               YRipPaintSide where, YRipFormRunner content) {
+        const auto* rgb = QCColorContextGetRGBSpace(renderer.colorContext);
+        YRipSetPatternPaint(renderer, {}, {type, 1, {0, size, size, 0}, size, size, matrix}, std::move(content), rgb,
+                            {0, 40000, 0}, where);
+    };
+    const auto drawDot = [](YRipRenderer& cell) {
+        fillRect(cell, 2, 2, 4, 5);
+        return true;
+    };
+    const auto drawDots = [&](YRipRenderer& cell) {
+        setColor(cell, {60000, 0, 0});
+        fillRect(cell, 0, 0, 25, 10);
+        setPattern(cell, YRipPaintType::Uncolored, 10, {}, YRipPaintSide::Fill, drawDot);
+        fillRect(cell, 0, 10, 30, 20);
+        return true;
+    };
+    expectPrinted("tiles", [&](YRipRenderer& renderer, const TestPdf&) {
+        YRipConcatCTM(renderer, {1, 0, 0, 1, 5, 5});
+        setPattern(renderer, YRipPaintType::Uncolored, 12, {}, YRipPaintSide::Fill, drawDot);
+        fillRect(renderer, 0, 0, 110, 48);
+        setPattern(renderer, YRipPaintType::Colored, 30, {1, 0, 0, 1, 4, 0}, YRipPaintSide::Stroke, drawDots);
+        YRipSetLineWidth(renderer, 50);
+        YRipMoveTo(renderer, 0, 80);
+        YRipLineTo(renderer, 110, 80);
+        YRipStroke(renderer);
+    });
+}
+
+const std::string ramp = "<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 .2 1]/N 1>>";
+
+TEST(PostScriptPage, Shadings) {
+    const std::string axial = "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[20 0 100 40]/Extend[true false]/Function";
+    const std::string shadings[] = {
+        axial + ramp + ">>",
+        axial + "<</FunctionType 3/Domain[0 1]/Bounds[.4]/Encode[0 1 1 0]/Functions[" + ramp + ramp + "]>>>>",
+        // These have no counterpart in a level 3 shading: an array of functions, and a calculator function.
+        axial +
+            "[<</FunctionType 2/Domain[0 1]/N 1>><</FunctionType 2/Domain[0 1]/N 2>><</FunctionType 2/Domain[0 1]"
+            "/C0[1]/C1[0]/N 1>>]>>",
+        "<</ShadingType 1/ColorSpace/DeviceRGB/Domain[0 1 0 1]/Matrix[90 10 0 80 10 10]/Function 5 0 R>>",
+        "<</ShadingType 3/ColorSpace/DeviceRGB/Coords[40 60 10 70 60 40]/Function" + ramp + ">>",
+        "<</ShadingType 2/ColorSpace[/CalRGB<</WhitePoint[.9505 1 1.089]/Gamma[2.2 2.2 2.2]/Matrix[.4124 .2126 .0193 "
+        ".3576 .7152 .1192 .1805 .0722 .9505]>>]/Coords[0 0 120 0]/Function" +
+            ramp + ">>",
+        "<</ShadingType 2/ColorSpace[/Separation/Spot#28s /DeviceRGB 8 0 R]/Coords[0 0 120 0]/Function<</FunctionType 2"
+        "/Domain[0 1]/N 1>>>>",
+        "6 0 R",
+        "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 120 0]/Function 7 0 R>>",
+    };
+    const std::string triangles = std::string("\0\x10\x10\xFF\0\0\0\xF0\x20\0\xFF\0\0\x80\xE0\0\0\xFF", 18);
+    const Objects objects =
+        onePage("", "",
+                {stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]", "{ exch 2 copy add 2 div }"),
+                 stream("/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
+                        "/Decode[0 120 0 120 0 1 0 1 0 1]",
+                        triangles),
+                 stream("/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample 8",
+                        std::string("\xFF\0\0\0\xFF\0\0\0\xFF", 9)),
+                 stream("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]",
+                        "{ dup 0.5 gt { 1 exch sub } if dup 0 exch 1 exch sub }")});
+    /// Draws with each shading in a square of its own.
+    const auto forEachShading = [&](YRipRenderer& renderer, const TestPdf& pdf, auto draw) {
+        int32_t index = 0;
+        for (const std::string& text : shadings) {
+            YRipGSave(renderer);
+            const auto x = static_cast<float>(index % 3 * 40);
+            const auto y = static_cast<float>(index++ / 3 * 40);
+            YRipSetCTM(renderer, {1 / 3.0F, 0, 0, 1 / 3.0F, x, y});
+            draw(at(pdf.parse("[" + text + "]"), 0), YRipGetCTM(renderer));
+            YRipGRestore(renderer);
+        }
+    };
+    expectPrinted(
+        "sh",
+        [&](YRipRenderer& renderer, const TestPdf& pdf) {
+            forEachShading(renderer, pdf, [&](QabObj shading, const YRipMatrix&) {
+                YRipAddRect(renderer, 5, 5, 90, 110);
+                YRipSetClipRule(renderer, YRipFillRule::NonZero);
+                YRipClip(renderer);
+                YRipShFill(renderer, shading);
+            });
+        },
+        objects);
+    const auto drawPatterns = [&](YRipRenderer& renderer, const TestPdf& pdf) {
+        forEachShading(renderer, pdf, [&](QabObj shading, const YRipMatrix& place) {
+            YRipSetShadingPattern(renderer, shading, place, YRipPaintSide::Fill);
+            ring(renderer);
+            YRipFill(renderer, YRipFillRule::EvenOdd);
+            const uint8_t bits[] = {0xFF, 0x81, 0xFF};
+            YRipFillMonoBitmap(renderer, {bits, 8, 3, int32_t(place.e) + 16, int32_t(place.f) + 18, 1}, true);
+        });
+    };
+    expectPrinted("patterns", drawPatterns, objects);
+    expectPrinted("patterns in a pattern's cell", inCell(drawPatterns), objects);
+}
+
+TEST(PostScriptPage, Images) {
+    const std::string pixels = "/Type/XObject/Subtype/Image/Width 4/Height 3/BitsPerComponent 8";
+    const std::string gray = std::string("\0\x40\x80\xC0\xFF\xC0\x80\x40\0\x40\x80\xC0", 12);
+    const Objects objects = onePage(
+        "", "",
+        {stream(pixels + "/ColorSpace/DeviceGray", gray), stream(pixels + "/ColorSpace/DeviceGray/Mask[0 70]", gray),
+         stream(pixels + "/ColorSpace[/Indexed/DeviceRGB 255 8 0 R]/Mask 9 0 R", gray),
+         stream("", std::string(768, '\x55')),
+         stream("/Type/XObject/Subtype/Image/ImageMask true/Width 3/Height 2", std::string("\x40\xA0")),
+         stream("/Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 2/ColorSpace/DeviceGray",
+                std::string("\x10\xB0"))});
+    const auto draw = [](YRipRenderer& renderer, const TestPdf& pdf, uint32_t number, const YRipMatrix& place) {
+        YRipGSave(renderer);
+        YRipConcatCTM(renderer, place);
+        if (const YRipImageHandle image = YRipFrontImageBegin(renderer, pdf.obj(number)))
+            while (YRipFrontImageData(renderer, *image)) {
+            }
+        YRipGRestore(renderer);
+    };
+    const auto drawAll = [&](YRipRenderer& renderer, const TestPdf& pdf) {
+        setColor(renderer, {50000, 60000, 65535});
+        fillRect(renderer, 0, 0, side, side);
+        draw(renderer, pdf, 5, {40, 0, 0, 30, 0, 0});
+        draw(renderer, pdf, 6, {0, 36, -48, 0, 110, 4});
+        draw(renderer, pdf, 7, {32, 0, 0, 33, 4, 70});
+        draw(renderer, pdf, 10, {20, 0, 0, -20, 44, 100});
+        setColor(renderer, {50000, 0, 0});
+        draw(renderer, pdf, 9, {30, 0, 0, 30, 80, 80});
+        YRipSetShadingPattern(
+            renderer, pdf.parse("<</ShadingType 2/ColorSpace/DeviceRGB/Coords[70 0 110 0]/Function" + ramp + ">>"), {},
+            YRipPaintSide::Fill);
+        draw(renderer, pdf, 9, {30, 0, 0, 24, 80, 48});
+    };
+    expectPrinted("images", drawAll, objects);
+    expectPrinted("images in a pattern's cell", inCell(drawAll), objects);
+}
+
+/// Names and functions of a file reach the printer, which must not run what they hold.
+TEST(PostScriptPage, RunsNoProgramThatAFileBringsAlong) {
+    const Objects objects =
+        onePage("", "",
+                {stream("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", "{ dup dup } (hacked) = {"),
+                 stream("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", "{ dup dup }")});
+    const TestPdf pdf(objects);
+    for (const char* space : {"/a#29#20#28hacked#29#20=#20#28 /DeviceRGB 6 0 R", "/Spot /DeviceRGB 5 0 R"}) {
+        const std::string text = jobOf(
+            [&](YRipRenderer& renderer, const TestPdf&) {
+                YRipShFill(renderer, pdf.parse("<</ShadingType 2/ColorSpace[/Separation" + std::string(space) +
+                                               "]/Coords[0 0 120 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>"));
+            },
+            pdf, 3);
+        const bool isHarmless = space[1] == 'a';
+        EXPECT_EQ(text.find("shfill") != std::string::npos, isHarmless);
+        const std::string page = printed(text, 3, side, side);  // expects an empty console
+        EXPECT_NE(page, std::string(page.size(), '\xFF'));
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test
