@@ -23,10 +23,11 @@ QUAtom readSubtype(QabObj dict) {
     return has(dict, atom::DescendantFonts) ? atom::Type0 : atom::MMType1;
 }
 
-/// An unnamed font is numbered by its object: a running count would add atoms with every document opened.
+/// An unnamed font is numbered by its object: a running count would add atoms with every document opened. Direct
+/// objects have numbers of their own.
 QUAtom readType3Name(QabObj dict) {
     const auto name = getName(dict, atom::Name);
-    return name ? *name : atomOf(formatted("T3Font_%u", QabObjIsIndirect(dict) ? uint32_t(QabObjGetID(dict)) : 0u));
+    return name ? *name : atomOf(formatted(QabObjIsIndirect(dict) ? "T3Font_%u" : "T3Font_0_%u", QabObjGetID(dict)));
 }
 
 bool isSymbolFont(QUAtom baseFont) { return baseFont == atom::Symbol || baseFont == atom::ZapfDingbats; }

@@ -14,6 +14,7 @@
 
 #include "fonts/cmap/cmap.h"
 #include "fonts/encodings.h"
+#include "geometry/rect.h"
 
 namespace nimbrel {
 
@@ -152,6 +153,11 @@ inline void QDFontSetSubstInfo(QDFont font, QUAtom name, QUAtom subtype) {
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font);
 
 // Type 3 fonts
+
+/// How large the glyphs are in em, by their average width: 1 in an ordinary text font.
+float type3GlyphScale(const QDFontRec& font);
+/// The FontBBox in em, or a usual box at the scale of the glyphs where that is empty or a mere token.
+YRipRect type3GlyphBox(const QDFontRec& font);
 
 /// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
 const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName);

@@ -29,6 +29,11 @@ struct HostTranslation {
 };
 HostTranslation hostTranslation(const QDFontRec& font);
 
+/// What a code page gives for a character that it lacks: a question mark, or a unit of private use.
+constexpr bool isCodePageStandIn(char16_t unit) {
+    return unit == u'?' || unit == u'\uFFFD' || (unit >= u'\uE000' && unit <= u'\uF8FF');
+}
+
 /// The text of a shown string: what QDFontXlateToUCS writes.
 std::u16string shownText(const QDFontRec* font, ByteView bytes);
 

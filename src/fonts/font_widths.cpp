@@ -145,7 +145,8 @@ Widths widthsByCode(const QDFontRec* font) {
         return *font->widthsByCode;
     }
     Widths widths = font->widths;
-    std::ranges::transform(font->type3Widths, widths.begin(), [](QUFixed em) { return scaledAndRounded(em, 1000); });
+    std::ranges::transform(font->type3Widths, widths.begin(),
+                           [&](QUFixed em) { return scaledAndRounded(em, font->type3WidthScale); });
     return widths;
 }
 

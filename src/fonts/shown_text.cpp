@@ -80,12 +80,14 @@ std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteV
     while (!bytes.empty()) {
         const CharCode code = cmap.nextCode(bytes);
         const uint16_t cid = cmap.cidOf(code);
+        std::u16string shown;
         if (native == font.encoding || QDCMapCIDToCodeDefault(cid, native) != noCode)
-            text += textThroughCodePage(font, page, bytes.first(code.length));
-        else if (const std::u16string ofCID = QDCMapOrderingCIDToUnicode(font.ordering, cid); !ofCID.empty())
-            text += ofCID;
-        else if (cmap.unicodeKeyed)
-            text += char16_t(code.value);
+            shown = textThroughCodePage(font, page, bytes.first(code.length));
+        if (std::ranges::all_of(shown, isCodePageStandIn))
+            if (const std::u16string ofCID = QDCMapOrderingCIDToUnicode(font.ordering, cid); !ofCID.empty())
+                shown = ofCID;
+        if (shown.empty() && cmap.unicodeKeyed) shown = char16_t(code.value);
+        text += shown;
         bytes = bytes.subspan(code.length);
     }
     return text;

@@ -7,11 +7,14 @@ namespace nimbrel {
 namespace {
 
 std::optional<uint32_t> codeOfUnit(const QDToUnicode& toUnicode, char16_t unit) {
-    for (const ToUnicodeEntry& entry : toUnicode.entries.entries())
-        if (unit >= entry.firstUnit() && uint32_t(unit - entry.firstUnit()) <= entry.high - entry.low)
-            return entry.low + (unit - entry.firstUnit());
-    if (unit != ' ') return std::nullopt;
     const auto entries = toUnicode.entries.entries();
+    // A longer text that starts with the unit, such as that of a ligature, is the second choice.
+    for (const bool ofOneUnit : {true, false})
+        for (const ToUnicodeEntry& entry : entries)
+            if ((entry.text.size() == 1) == ofOneUnit && unit >= entry.firstUnit() &&
+                uint32_t(unit - entry.firstUnit()) <= entry.high - entry.low)
+                return entry.low + (unit - entry.firstUnit());
+    if (unit != ' ') return std::nullopt;
     const auto noBreakSpace = std::ranges::find(entries, u'\u00A0', &ToUnicodeEntry::firstUnit);
     return noBreakSpace == entries.end() ? std::nullopt : std::optional(noBreakSpace->low);
 }

@@ -85,6 +85,25 @@ void readType3Font(QDFontRec& font) {
     std::ranges::sort(font.glyphProcs, {}, &QDGlyphProc::name);
 }
 
+float type3GlyphScale(const QDFontRec& font) {
+    constexpr float usualWidth = 0.5f;
+    float sum = 0, count = 0;
+    for (const QUFixed width : font.type3Widths) {
+        sum += std::abs(toFloat(width));
+        count += width != 0;
+    }
+    return count > 0 ? sum / count / usualWidth : 1;
+}
+
+YRipRect type3GlyphBox(const QDFontRec& font) {
+    constexpr float leastCredibleHeight = 0.05f;
+    constexpr YRipRect usualBox = {0, 0.9f, 1, -0.218f};
+    const YRipRect stated = YRipMatrixTransformRect(toRect(font.type3BBox), toMatrix(font.fontMatrixReal));
+    const float scale = type3GlyphScale(font);
+    if (stated.height() > leastCredibleHeight * scale) return stated;
+    return {usualBox.left * scale, usualBox.top * scale, usualBox.right * scale, usualBox.bottom * scale};
+}
+
 const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName) {
     const std::lock_guard lock(font->lock);
     const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &QDGlyphProc::name);

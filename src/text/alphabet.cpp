@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fonts/encodings.h"
+#include "fonts/glyph_names.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -60,9 +61,11 @@ Alphabet::Alphabet(const uint16_t* types, const char* const* glyphNames, const c
       glyphNames_(QDEncodingGetGlyphNames(atom::WinAnsiEncoding, QDFontNonsymbolic)),
       ligatures_(atomsOf(ligatures ? ligatures : usualLigatures)) {
     if (types) std::copy_n(types, types_.size(), types_.begin());
-    if (glyphNames)
-        std::transform(glyphNames, glyphNames + glyphNames_.size(), glyphNames_.begin(),
-                       [](const char* name) { return name && *name ? atomOf(name) : 0; });
+    for (size_t code = 0; glyphNames && code < glyphNames_.size(); ++code) {
+        const std::string_view name = glyphNames[code] ? glyphNames[code] : "";
+        glyphNames_[code] = name.empty() ? 0 : atomOf(name);
+        characters_[code] = QDGlyphNameToUnicode(name);
+    }
 }
 
 Alphabet Alphabet::unicode() {
@@ -91,6 +94,12 @@ std::optional<uint8_t> Alphabet::codeOf(QUAtom glyphName) const {
     if (glyphName == 0 || found == glyphNames_.end()) return std::nullopt;
     // WinAnsiEncoding also has a bullet for each of its unused codes.
     return glyphName == atom::bullet ? winAnsiBullet : uint8_t(found - glyphNames_.begin());
+}
+
+std::optional<uint8_t> Alphabet::codeOfCharacter(char16_t character) const {
+    const auto found = std::ranges::find(characters_, character);
+    return character == 0 || found == characters_.end() ? std::nullopt
+                                                        : std::optional(uint8_t(found - characters_.begin()));
 }
 
 bool Alphabet::isLigature(QUAtom glyphName) const { return std::ranges::count(ligatures_, glyphName) > 0; }

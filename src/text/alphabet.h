@@ -36,12 +36,16 @@ public:
     CharClass classOf(uint8_t code) const;
     /// The first output code of a glyph.
     std::optional<uint8_t> codeOf(QUAtom glyphName) const;
+    /// Of a character that code page 1252 lacks.
+    std::optional<uint8_t> codeOfCharacter(char16_t character) const;
     bool isLigature(QUAtom glyphName) const;
 
 private:
     bool unicode_ = false;
     std::array<uint16_t, 256> types_;
     std::array<QUAtom, 256> glyphNames_;
+    /// Those of a host's glyph names; none without such names.
+    std::array<char16_t, 256> characters_{};
     std::vector<QUAtom> ligatures_;
 };
 

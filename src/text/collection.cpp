@@ -30,6 +30,13 @@ struct Collection {
     NestingContext nesting;
 };
 
+/// Of what a form or an annotation shows, given those of its surroundings.
+std::span<const QDOCMD> membershipsInside(Collection& collection, std::span<const QDOCMD> outer, QabObj formOrAnnot) {
+    const std::optional<QabObj> entry = getDict(formOrAnnot, atom::OC);
+    const QDOCMD own = entry ? QDOCMDGetFromQabObj(*entry) : nullptr;
+    return own ? collection.store.extended(outer, own) : outer;
+}
+
 /// Listens to one content stream.
 class StreamCollector final : public QDDrawCallbacks {
 public:
@@ -46,7 +53,8 @@ public:
         const auto& element = step.element.as<QDXObjectElement>();
         const QabObj form = element.xobject->object;
         if (!element.isForm || !isXObjectShown(collection_.layers, form)) return Continue;
-        runForm(form, step.state.ctmReal, play.resources, &step.state, membershipsInside(form));
+        runForm(form, step.state.ctmReal, play.resources, &step.state,
+                membershipsInside(collection_, origin_.memberships, form));
         return outcome();
     }
 
@@ -87,12 +95,6 @@ public:
 private:
     QDPlayResult outcome() const { return collection_.store.isFull() ? Aborted : Continue; }
 
-    std::span<const QDOCMD> membershipsInside(QabObj form) {
-        const std::optional<QabObj> entry = getDict(form, atom::OC);
-        const QDOCMD own = entry ? QDOCMDGetFromQabObj(*entry) : nullptr;
-        return own ? collection_.store.extended(origin_.memberships, own) : origin_.memberships;
-    }
-
     Collection& collection_;
     const RunningStream& running_;
     const TextOrigin origin_;
@@ -120,7 +122,8 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
         fit = QDPageRotationMatrix(page->rotation, *readRect(get(annot, atom::Rect)), fit->a, fit->d).value_or(*fit);
 
     const RunningStream running(collection.nesting);
-    StreamCollector(collection, running, {.inAnnotation = true}).runForm(form, *fit, nullObj, nullptr, {});
+    const auto memberships = membershipsInside(collection, membershipsInside(collection, {}, annot), form);
+    StreamCollector(collection, running, {.inAnnotation = true}).runForm(form, *fit, nullObj, nullptr, memberships);
 }
 
 }  // namespace

@@ -54,6 +54,14 @@ GlyphText alone(std::u16string_view text) {
     return glyph;
 }
 
+/// In a run of East Asian text, kana and the like stand alone as ideographs do. Its Latin words stay whole.
+bool standsAlone(char16_t unit, bool inCJK) { return inCJK ? isEastAsian(unit) : isCJK(unit); }
+
+std::u16string withSplitLigature(std::u16string text) {
+    if (text == u"\uFB01") return u"fi";
+    return text == u"\uFB02" ? u"fl" : text;
+}
+
 GlyphText withCJKMark(GlyphText glyph, char16_t unit) {
     glyph.startsCJK = isCJK(unit);
     return glyph;
@@ -141,9 +149,28 @@ GlyphText GlyphReader::readSimple(uint8_t code, bool inCJK) const {
     if (const QUAtom ownName = name ? 0 : tellingNameInProgram(code)) return readByName(code, ownName, inCJK);
 
     std::u16string text = shownText(&font_, {&code, 1});
-    if (alphabet_.isUnicode() && !text.empty()) return classifySimple(std::move(text), inCJK);
-    const bool isSpace = text.empty() ? code == ' ' : text == u" ";
-    return outputCode(code, isSpace ? Space : Letter);
+    if (!alphabet_.isUnicode()) return inOutputCodes(code, withSplitLigature(std::move(text)));
+    return text.empty() ? outputCode(code, code == ' ' ? Space : Letter) : classifySimple(std::move(text), inCJK);
+}
+
+/// The output code of a character, by the name of its glyph.
+std::optional<uint8_t> GlyphReader::outputCodeOf(char16_t unit) const {
+    const std::optional<uint8_t> winAnsi = isTypographicSpace(unit) ? uint8_t(' ') : winAnsiCodeOf(unit);
+    return winAnsi ? alphabet_.codeOf(QDEncodingGetGlyphName(atom::WinAnsiEncoding, *winAnsi))
+                   : alphabet_.codeOfCharacter(unit);
+}
+
+/// A text that the output encoding cannot spell leaves the code as it is in the font.
+GlyphText GlyphReader::inOutputCodes(uint8_t code, std::u16string_view text) const {
+    std::vector<uint8_t> outputs;
+    for (const char16_t unit : text)
+        if (const std::optional<uint8_t> output = outputCodeOf(unit)) outputs.push_back(*output);
+    if (text.empty() || outputs.size() < text.size())
+        return outputCode(code, text == u" " || (text.empty() && code == ' ') ? Space : Letter);
+
+    GlyphText glyph(alphabet_.classOf(outputs.front()));
+    for (const uint8_t output : outputs) glyph.add(output, alphabet_.typeOf(output));
+    return glyph;
 }
 
 /// A subset numbers its glyphs as it likes, so the name that a base encoding has at the code may be an accident.
@@ -173,6 +200,9 @@ GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
 GlyphText GlyphReader::readUnknownName(uint8_t code, QUAtom name) const {
     const std::u16string text = shownText(&font_, {&code, 1});
     const char16_t unit = text.empty() ? 0 : text.front();
+    if (const std::optional<uint8_t> output = winAnsiCodeOf(unit);
+        output && alphabet_.typeOf(*output) & (QDCharLetter | QDCharUpperCase | QDCharDigit))
+        return units({&unit, 1}, alphabet_.classOf(*output));
     const bool mayBeSpace = (code == ' ' && font_.subtype == atom::Type3) || spellsSpaceCode(atomName(name));
     return alone(std::u16string{unit == 0 || (unit == u' ' && !mayBeSpace) ? unknownCharacter : unit});
 }
@@ -192,24 +222,29 @@ GlyphText GlyphReader::classifySimple(std::u16string text, bool inCJK) const {
     if (isTypographicSpace(first)) return units(text, Space);
     if (const std::optional<uint8_t> code = winAnsiCodeOf(first))
         return units(text, *code < ' ' ? Space : alphabet_.classOf(*code));
-    if (inCJK || isCJK(first)) return withCJKMark(alone(text), first);
+    if (standsAlone(first, inCJK)) return withCJKMark(alone(text), first);
     return isRightToLeft(first) ? rightToLeft(std::move(text)) : units(text, Letter);
 }
 
 // ---- Composite fonts ----
 
 GlyphText GlyphReader::readThroughCodePage(ByteView code, bool inCJK) const {
+    if (code.size() > 2) return readComposite(code, inCJK);  // No code page has such codes.
     const uint32_t native = QDCMapCodeToUnicodeForWords(font_.ordering, font_.encoding, bigEndianValue(code)).code;
     if (native >= noCode && alphabet_.isUnicode() && isInCollection(font_, code)) return readComposite(code, inCJK);
     if (native == 0 || native >= noCode) return outputCode(' ', Space);
 
     const bool isByte = native <= 0xFF;
-    char16_t unit = decodeCharacter(codePage_, uint16_t(native)).value_or(isByte ? native : native >> 8);
+    const std::optional<char16_t> decoded = decodeCharacter(codePage_, uint16_t(native));
+    if (isCodePageStandIn(decoded.value_or(u'?')) && alphabet_.isUnicode() && isInCollection(font_, code))
+        return readComposite(code, inCJK);
+    char16_t unit = decoded.value_or(isByte ? native : native >> 8);
     if (unit == u'\\' && codePage_ == codePage::Japanese) unit = u'\u00A5';
     if (isByte && unit == native) return outputCode(uint8_t(native), alphabet_.classOf(uint8_t(native)));
 
     const std::u16string text{alphabet_.isUnicode() ? unit : char16_t(native)};
-    return isByte || inCJK || isCJK(unit) ? withCJKMark(alone(text), unit) : units(text, Letter);
+    if (isByte || standsAlone(unit, inCJK)) return withCJKMark(alone(text), unit);
+    return alphabet_.isUnicode() ? classifyComposite(text) : units(text, Letter);
 }
 
 GlyphText GlyphReader::readComposite(ByteView code, bool inCJK) const {
@@ -219,7 +254,7 @@ GlyphText GlyphReader::readComposite(ByteView code, bool inCJK) const {
     if (isTypographicSpace(text.front())) text = u" ";
 
     const char16_t first = text.front();
-    if (!inCJK && !unmapped && first != 0 && !isCJK(first)) return classifyComposite(std::move(text));
+    if (!unmapped && first != 0 && !standsAlone(first, inCJK)) return classifyComposite(std::move(text));
     if (!alphabet_.isUnicode()) {
         const uint16_t native = encodeCharacter(codePage_, first).value_or(0);
         text = {native > 0xFF ? char16_t(native) : u' '};
@@ -228,8 +263,7 @@ GlyphText GlyphReader::readComposite(ByteView code, bool inCJK) const {
 }
 
 GlyphText GlyphReader::classifyComposite(std::u16string text) const {
-    if (text == u"\uFB01") text = u"fi";
-    if (text == u"\uFB02") text = u"fl";
+    text = withSplitLigature(std::move(text));
     const char16_t first = text.front();
     if (isRightToLeft(first)) return rightToLeft(text.size() == 1 ? withoutPresentationForm(first) : text);
 

@@ -66,6 +66,8 @@ private:
     GlyphText readUnknownName(uint8_t code, QUAtom name) const;
     GlyphText readSymbol(uint8_t code, QUAtom name) const;
     GlyphText classifySimple(std::u16string text, bool inCJK) const;
+    std::optional<uint8_t> outputCodeOf(char16_t unit) const;
+    GlyphText inOutputCodes(uint8_t code, std::u16string_view text) const;
 
     // Composite fonts
     GlyphText readThroughCodePage(ByteView code, bool inCJK) const;

@@ -40,7 +40,7 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
 
     const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();
-    const double share = shareOfEm * word.firstRun().gapScale();
+    const double share = shareOfEm * word.firstRun().font->glyphScale;
     const auto slackAlong = int64_t(word.style()->width * share), slackAcross = int64_t(word.style()->size * share);
     const bool onOneLine = (word.quads.size() == 1 || shareLine(word.quads.front(), last, slackAcross)) &&
                            shareLine(last, first, slackAcross);
@@ -60,12 +60,14 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     return touches || isSpacedFreely(word, next) ? 0 : apart;
 }
 
-/// The baselines differ by an eighth of the word's height at most.
+/// The baselines differ by a small share of the word's height at most. That forgives rounding and a font's own shift,
+/// and is less than any superscript or line feed.
 bool isOnLineOf(const QDWordRec& word, const QDWordRec& first) {
+    constexpr double shareOfHeight = 0.125;
     const QUFixedPoint base = first.quads.front().points[BottomStart], own = word.quads.front().points[BottomStart];
     const QUFixedRect box = boundsOf(word.quads);
-    return hasLevelBase(first.quads.front()) ? distance(base.v, own.v) <= distance(box.top, box.bottom) / 8
-                                             : distance(base.h, own.h) <= distance(box.right, box.left) / 8;
+    return hasLevelBase(first.quads.front()) ? distance(base.v, own.v) <= shareOfHeight * distance(box.top, box.bottom)
+                                             : distance(base.h, own.h) <= shareOfHeight * distance(box.right, box.left);
 }
 
 void moveLineEnd(uint16_t& from, uint16_t& to) {

@@ -11,15 +11,10 @@ namespace {
 
 constexpr YRipMatrix thousandthsToEm = {.a = 0.001f, .d = 0.001f};
 
-YRipRect inEm(const QDFontRec& font, const YRipRect& box) {
-    return YRipMatrixTransformRect(box, font.subtype == atom::Type3 ? toMatrix(font.fontMatrixReal) : thousandthsToEm);
-}
-
-/// In glyph space.
+/// In thousandths.
 YRipRect credibleFontBox(const QDFontRec& font) {
     constexpr float leastHeight = 300, greatestHeight = 2000;
     constexpr YRipRect usualBox = {-330, 900, 900, -330};
-    if (font.subtype == atom::Type3) return toRect(font.type3BBox);
     const YRipRect box = toRect(font.metrics.fontBBox);
     if (box.height() < leastHeight) return usualBox;
     if (box.height() <= greatestHeight) return box;
@@ -42,14 +37,9 @@ int spaceWidthOf(const QDFontRec& font) {
 }
 
 float glyphScaleOfType3(const QDFontRec& font) {
-    constexpr float usualWidth = 0.5, narrowest = 0.15, widest = 2;
-    float sum = 0, count = 0;
-    for (const QUFixed width : font.type3Widths) {
-        sum += std::abs(toFloat(width));
-        count += width != 0;
-    }
-    const float average = count > 0 ? sum / count : usualWidth;
-    return average < narrowest || average > widest ? average / usualWidth : 1;
+    constexpr float smallest = 0.3f, largest = 4;
+    const float scale = type3GlyphScale(font);
+    return scale < smallest || scale > largest ? scale : 1;
 }
 
 constexpr int leastWideSpace = 400;
@@ -61,11 +51,12 @@ MeasuredFont::MeasuredFont(QDFont font)
       isComposite(font->cid),
       isType3(font->subtype == atom::Type3),
       hasHugeEm(isType3 && font->type3WidthScale == 1),
-      glyphScale(isType3 && !hasHugeEm ? glyphScaleOfType3(*font) : 1),
+      glyphScale(isType3 ? glyphScaleOfType3(*font) : 1),
       isVertical(QDFontGetWMode(font) == 1),
       hasCMap(font->isCMapEncoding),
       hasWideSpace(spaceWidthOf(*font) >= leastWideSpace),
-      lineBox(inEm(*font, credibleFontBox(*font))),
-      quadBox(toFixed(inEm(*font, toRect(QDFontGetLineMetrics(font))))) {}
+      lineBox(isType3 ? type3GlyphBox(*font) : YRipMatrixTransformRect(credibleFontBox(*font), thousandthsToEm)),
+      quadBox(
+          toFixed(isType3 ? lineBox : YRipMatrixTransformRect(toRect(QDFontGetLineMetrics(font)), thousandthsToEm))) {}
 
 }  // namespace nimbrel

@@ -10,10 +10,29 @@
 namespace nimbrel {
 namespace {
 
+constexpr QUFixed widestSpacing = fixedOf(0.2);
+
+/// The furthest end of a glyph. The further bytes of a code have its place and no width.
+QUFixed endOfGlyphs(const CollectedRun& run) {
+    QUFixed end = run.positions[0];
+    for (int32_t i = 0; i < run.count; ++i) end = std::max(end, run.endOfGlyph(i));
+    return end;
+}
+
+int32_t firstJumpInComposite(const CollectedRun& run) {
+    QUFixed end = run.positions[0];
+    for (int32_t i = 0; i < run.count; ++i) {
+        if (int64_t(run.positions[i]) - end > widestSpacing) return i;
+        end = std::max(end, run.endOfGlyph(i));
+    }
+    return run.count;
+}
+
 /// The first glyph that is too far from the one before it, or `count` when there is none.
 int32_t firstJump(const CollectedRun& run) {
-    constexpr QUFixed widestSpacing = fixedOf(0.2);
-    if (run.count < 2 || run.font->isComposite || run.font->isType3) return run.count;
+    // Down a column, the glyphs reach up to each other.
+    if (run.count < 2 || run.font->isType3 || run.font->isVertical) return run.count;
+    if (run.font->isComposite) return firstJumpInComposite(run);
     if (int64_t(run.positions[1]) - run.endOfGlyph(0) > widestSpacing) return 1;
 
     const QUFixed stepPerEm = clampToFixed(std::abs(int64_t(run.matrix.a)) + std::abs(int64_t(run.matrix.b)));
@@ -28,7 +47,7 @@ int32_t firstJump(const CollectedRun& run) {
 CollectedRun& cutOffHead(CollectedRun& run, int32_t count, Arena& arena) {
     CollectedRun& head = arena.make<CollectedRun>() = run;
     head.count = count;
-    head.end = head.endOfGlyph(count - 1);
+    head.end = run.font->isComposite ? endOfGlyphs(head) : head.endOfGlyph(count - 1);
 
     run.codes += count;
     run.positions += count;
@@ -36,6 +55,12 @@ CollectedRun& cutOffHead(CollectedRun& run, int32_t count, Arena& arena) {
     run.count -= count;
     if (run.count == 1) run.end = run.endOfGlyph(0);
     return head;
+}
+
+/// The end of a run of a composite font includes the spacing, which would bridge the gap to the next string.
+void dropWideSpacingAtEnd(CollectedRun& run) {
+    if (!run.font->isComposite || run.font->isVertical) return;
+    if (const QUFixed end = endOfGlyphs(run); int64_t(run.end) - end > widestSpacing) run.end = end;
 }
 
 struct PlacedRun {
@@ -74,6 +99,7 @@ void QDTextCollectorSplitRuns(QDTextCollector& collector) {
     for (CollectedRun* run : collector.runs) {
         for (int32_t jump = firstJump(*run); jump < run->count; jump = firstJump(*run))
             pieces.push_back(&cutOffHead(*run, jump, collector.arena));
+        dropWideSpacingAtEnd(*run);
         pieces.push_back(run);
     }
     collector.runs = std::move(pieces);

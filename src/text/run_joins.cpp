@@ -8,10 +8,6 @@
 namespace nimbrel {
 namespace {
 
-QUFixed endOfLastGlyph(const CollectedRun& run) {
-    return run.font->isComposite ? run.end : run.endOfGlyph(run.count - 1);
-}
-
 /// How far a point is from the end of a glyph. On the glyph's own baseline, one inside it is not away at all.
 double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoint glyphEnd) {
     for (const auto [along, across] : {horizontalAxes, verticalAxes}) {
@@ -25,30 +21,32 @@ double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoi
 
 double gapBefore(const CollectedRun& run, const CollectedRun& previous) {
     const QUFixedPoint start = previous.pointAt(previous.count - 1);
-    const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous));
+    const QUFixedPoint end = mapPoint(previous.matrix, previous.endOfLastGlyph());
     const double gap = distanceFromGlyph(run.pointAt(0), start, end);
     return start == end ? gap / 2 : gap;
 }
 
-/// A share of the em, and a larger one in a font with wide spaces.
+/// About half a space: most fonts have one of a quarter of an em, and those with wide spaces, such as typewriter fonts,
+/// one of 0.6 em or more.
 double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
-    const double gap = previous.font->hasWideSpace ? previous.style->width / 3 : previous.style->width / 8;
-    return gap * run.gapScale();
+    constexpr QUFixed gapsPerEm = 8, wideGapsPerEm = 3;
+    return previous.style->width / (previous.font->hasWideSpace ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
 }
 
-/// A step down in size, as into a subscript, excuses a wider gap than a step up.
+/// A step down in size, as into a subscript, excuses a gap of half as much again. The step back up gets the inverse.
 double allowanceForResize(const CollectedRun& run, const CollectedRun& previous) {
+    constexpr double perStepDown = 1.5, perStepUp = 1 / perStepDown;
     const double shrinkage = double(previous.style->size) - run.style->size;
-    return shrinkage > 0 ? shrinkage * 1.5 : -shrinkage * 0.6666;
+    return shrinkage > 0 ? shrinkage * perStepDown : -shrinkage * perStepUp;
 }
 
 /// Whether the run starts at least a narrow space further along the line, however high or low.
 bool leavesRoomForSpace(const CollectedRun& run, const CollectedRun& previous) {
     constexpr double narrowSpace = 0.2;  // em
-    const QUFixedPoint end = mapPoint(previous.matrix, endOfLastGlyph(previous)), start = run.pointAt(0);
+    const QUFixedPoint end = mapPoint(previous.matrix, previous.endOfLastGlyph()), start = run.pointAt(0);
     const double dx = previous.matrix.a, dy = previous.matrix.b;
     const double ahead = ((double(start.h) - end.h) * dx + (double(start.v) - end.v) * dy) / std::hypot(dx, dy);
-    return ahead >= narrowSpace * std::max(previous.style->width, run.style->width) * run.gapScale();
+    return ahead >= narrowSpace * std::max(previous.style->width, run.style->width) * run.font->glyphScale;
 }
 
 bool startsLikeRestOfWord(const CollectedRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
@@ -83,7 +81,7 @@ bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool 
 }
 
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous) {
-    return run.widths[0] == 0 && gapBefore(run, previous) < double(previous.style->size) * previous.gapScale();
+    return run.widths[0] == 0 && gapBefore(run, previous) < double(previous.style->size) * previous.font->glyphScale;
 }
 
 bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {

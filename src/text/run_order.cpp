@@ -6,9 +6,12 @@
 namespace nimbrel {
 namespace {
 
-/// A run with its measures on the page, as a link of the ordered list.
+using Runs = std::span<CollectedRun* const>;
+
+/// Runs that stay together, with the measures of the first on the page, as a link of the ordered list.
 struct Node {
-    CollectedRun* run = nullptr;
+    Runs runs;
+    const CollectedRun* run = nullptr;
     int angle = 0;
     /// Turned so that h grows along the line.
     QUFixedPoint origin{};
@@ -27,12 +30,32 @@ QUFixed halfLineHeightOf(const CollectedRun& run, int angle) {
     return saturate(extent / 2);
 }
 
-Node measure(CollectedRun& run) {
+/// Whether the run is the next string of the same operator, which has one array for the codes of all its strings, and
+/// starts where the one before it ends.
+bool continues(const CollectedRun& run, const CollectedRun& previous) {
+    constexpr double leastSpace = 0.2;  // em
+    if (run.codes != previous.codes + previous.count || run.positions != previous.positions + previous.count)
+        return false;
+    return double(distance(run.positions[0], previous.endOfLastGlyph())) <=
+           leastSpace * QUFixedOne * run.font->glyphScale;
+}
+
+/// The first runs, up to one that does not continue the one before it. Where texts overlap, as those of neighbouring
+/// cells in a table, ordering each string by itself would shuffle them together.
+Runs firstChain(Runs runs) {
+    size_t count = 1;
+    while (count < runs.size() && continues(*runs[count], *runs[count - 1])) ++count;
+    return runs.first(count);
+}
+
+Node measure(Runs runs) {
+    const CollectedRun& run = *runs.front();
     const int angle = QDMatrixAngle(run.matrix.a, run.matrix.b);
     const int nearestQuarterTurns = (angle + 44) / 90;
     const QUFixed halfWidth = run.font->widthInEm(run.widths[0]) / 2;
     const int64_t halfGlyph = distance(wideProduct(run.matrix.a, halfWidth), wideProduct(run.matrix.b, halfWidth));
-    return {.run = &run,
+    return {.runs = runs,
+            .run = &run,
             .angle = angle,
             .origin = turned(run.pointAt(0), nearestQuarterTurns),
             .halfLineHeight = halfLineHeightOf(run, angle),
@@ -45,7 +68,9 @@ bool repeats(const Node& node, const Node& placed) {
     const QUFixed slack = std::min(slackBetween(node, placed), QUFixedOne);
     return distance(node.origin.h, placed.origin.h) < slack && distance(node.origin.v, placed.origin.v) < slack &&
            node.run->form == placed.run->form && node.run->font == placed.run->font &&
-           std::ranges::equal(node.run->bytes(), placed.run->bytes());
+           std::ranges::equal(node.runs, placed.runs, [](const CollectedRun* first, const CollectedRun* second) {
+               return std::ranges::equal(first->bytes(), second->bytes());
+           });
 }
 
 bool isOnLineOf(const Node& node, const Node& placed, QUFixed tolerance) {
@@ -68,9 +93,9 @@ public:
         walkAndInsert(node, startsBefore(node, *cursor_));
     }
 
-    void copyTo(std::vector<CollectedRun*>& runs) const {
-        runs.clear();
-        for (const Node* node = ends_.next; node != &ends_; node = node->next) runs.push_back(node->run);
+    void appendTo(std::vector<CollectedRun*>& runs) const {
+        for (const Node* node = ends_.next; node != &ends_; node = node->next)
+            runs.insert(runs.end(), node->runs.begin(), node->runs.end());
     }
 
 private:
@@ -106,11 +131,13 @@ private:
 }  // namespace
 
 void QDTextRunsOrder(QDTextCollector& collector) {
+    const std::vector<CollectedRun*> shown = std::exchange(collector.runs, {});
     std::vector<Node> nodes;
-    nodes.reserve(collector.runs.size());
+    nodes.reserve(shown.size());
     RunList list;
-    for (CollectedRun* run : collector.runs) list.place(nodes.emplace_back(measure(*run)));
-    list.copyTo(collector.runs);
+    for (Runs rest = shown; !rest.empty(); rest = rest.subspan(nodes.back().runs.size()))
+        list.place(nodes.emplace_back(measure(firstChain(rest))));
+    list.appendTo(collector.runs);
 }
 
 }  // namespace nimbrel

@@ -60,8 +60,8 @@ struct CollectedRun {
     QUFixed endOfGlyph(int32_t index) const {
         return clampToFixed(int64_t(positions[index]) + font->widthInEm(widths[index]));
     }
-    /// Gaps are judged in em, or in widths of the first glyph where an em says nothing of the size of the glyphs.
-    float gapScale() const { return font->hasHugeEm ? widths[0] : font->glyphScale; }
+    /// In composite fonts, with the spacing that follows it.
+    QUFixed endOfLastGlyph() const { return font->isComposite ? end : endOfGlyph(count - 1); }
     QUFixedPoint pointAt(int32_t index) const { return mapPoint(matrix, positions[index]); }
 };
 
@@ -76,14 +76,14 @@ struct QDTextCollector {
 /// the visible text. Content that ends on an error gives the text before it.
 std::unique_ptr<QDTextCollector> QDPageCollectText(QDPage page, QDOCContext context);
 
-/// Cuts the runs of simple fonts where their glyphs are spaced too widely to make a word.
+/// Cuts runs where their glyphs are spaced too widely to make a word.
 void QDTextCollectorSplitRuns(QDTextCollector& collector);
 
 /// Keeps one of the runs that print the same glyphs exactly over each other, with the style of the last.
 void QDTextCollectorDropDuplicateRuns(QDTextCollector& collector);
 
 /// Sorts the runs that continue a line into their places on it, and drops those that nearly repeat another. Lines
-/// keep the order in which they were begun.
+/// keep the order in which they were begun, and the strings of one operator that touch stay together.
 void QDTextRunsOrder(QDTextCollector& collector);
 
 /// Takes the marked-content identifier from the runs whose identifier the structure tree does not know.

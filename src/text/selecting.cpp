@@ -95,22 +95,20 @@ std::vector<Stretch> mergedStretches(std::span<const QDHiliteEntry> entries) {
     return merged;
 }
 
+/// The words that share bytes with a stretch. Right-to-left words come in the reverse order of their bytes.
 Ranges rangesOfCodeBytes(const SelectableWords& words, std::span<const Stretch> stretches) {
-    int32_t index = 0;
-    const auto startOfWord = [&] { return int32_t(words[index].codeOffset); };
-    const auto advanceTo = [&](int32_t byte) {
-        while (index < words.count() && byte >= startOfWord() + int32_t(words[index].codeBytes)) ++index;
-        return index < words.count();
-    };
-
     Ranges ranges;
-    for (const auto [start, end] : stretches) {
-        if (!advanceTo(start)) break;
-        QDTextSelectRange& range = ranges.emplace_back();
-        range.first = index;
-        range.firstOffset = std::max(start - startOfWord(), 0);
-        range.lastCount = advanceTo(end - 1) ? std::max(end - startOfWord(), 0) : 0;
-        range.last = index;
+    const Stretch* previous = nullptr;
+    for (int32_t i = 0; i < words.count(); ++i) {
+        const auto start = int32_t(words[i].codeOffset), end = start + int32_t(words[i].codeBytes);
+        const auto stretch = std::ranges::upper_bound(stretches, start, {}, &Stretch::end);
+        const bool isChosen = stretch != stretches.end() && stretch->start < end;
+        if (isChosen && previous != &*stretch)
+            ranges.push_back({.first = i, .firstOffset = std::max(stretch->start - start, 0)});
+        previous = isChosen ? &*stretch : nullptr;
+        if (!isChosen) continue;
+        ranges.back().last = i;
+        ranges.back().lastCount = std::min(stretch->end, end) - start;
     }
     return ranges;
 }

@@ -8,9 +8,11 @@ bool printsOver(const WordCharacter& later, const WordCharacter& earlier) {
         return false;
     const auto startOf = [](const WordCharacter& c) { return c.run->pointAt(c.glyph); };
     const auto endOf = [](const WordCharacter& c) { return mapPoint(c.run->matrix, c.run->endOfGlyph(c.glyph)); };
-    const QUFixed tolerance = later.run->style->width / 20;
-    return gridDistance(startOf(later), startOf(earlier)) < tolerance &&
-           gridDistance(endOf(later), endOf(earlier)) < tolerance;
+    // Two narrow letters, as in "will", may lie that close beside each other.
+    const int64_t halfGlyph = gridDistance(startOf(later), endOf(later)) / 2;
+    const int64_t tolerance = std::min<int64_t>(later.run->style->width / 20, halfGlyph);
+    return gridDistance(startOf(later), startOf(earlier)) <= tolerance &&
+           gridDistance(endOf(later), endOf(earlier)) <= tolerance;
 }
 
 /// Some producers make text bold by showing each glyph several times.

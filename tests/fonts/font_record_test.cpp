@@ -84,6 +84,18 @@ TEST(FontRecord, Type3WidthsAreExactAndGlyphsKnowWhetherTheyHaveColour) {
     EXPECT_TRUE(QDFontGetGlyphProc(font, atom::c)->uncoloured);
     EXPECT_TRUE(QDFontGetGlyphProc(font, atom::d)->bad);
     EXPECT_EQ(QDFontGetGlyphProc(font, atom::e), nullptr);
+
+    const TestFont inWholeEm{"<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[500]>>"};
+    std::array<int16_t, 256> widths;
+    QDFontGetWidths(inWholeEm, widths.data());
+    EXPECT_EQ(widths['a'], 500);
+    EXPECT_EQ(inWholeEm.width('a'), 500);
+}
+
+TEST(FontRecord, UnnamedType3FontsOfADocumentHaveDifferentNames) {
+    const TestDoc doc(textPage("", {"[<</Subtype/Type3>><</Subtype/Type3>>]"}));
+    const auto nameOf = [&](size_t index) { return QDFontFromQabObj(at(doc.obj(5), index))->name; };
+    EXPECT_NE(nameOf(0), nameOf(1));
 }
 
 TEST(Encodings, TranslateByGlyphName) {

@@ -56,7 +56,9 @@ TEST(FontText, CodesBecomeUnicode) {
 }
 
 TEST(FontText, HostsGetWholeUnitsAndCanGoBackToCodes) {
-    const TestFont font{simpleWithToUnicode, stream("", "beginbfrange <41><45><00E0> <01><01><00A0> endbfrange")};
+    const TestFont font{simpleWithToUnicode, stream("",
+                                                    "beginbfrange <02><02><00660069> <41><45><00E0> <01><01><00A0> "
+                                                    "<46><46><0066> endbfrange")};
     const auto shown = reinterpret_cast<const uint8_t*>("AC");
     uint8_t out[4] = {9, 9, 9, 9};
     EXPECT_EQ(QDFontXlateToUCS(font, shown, 2, nullptr, 0), 4);
@@ -65,9 +67,9 @@ TEST(FontText, HostsGetWholeUnitsAndCanGoBackToCodes) {
     EXPECT_EQ(QDFontXlateToHost(font, shown, 2, out, 4), 2);
     EXPECT_EQ(out[1], 0xE2);
 
-    std::u16string units = u"\u00E2? ";
-    units.resize(QDFontGetCodeFromUCode(font, units.data(), 3));
-    EXPECT_EQ(units, u"C\1");
+    std::u16string units = u"\u00E2? f";
+    units.resize(QDFontGetCodeFromUCode(font, units.data(), 4));
+    EXPECT_EQ(units, u"C\1F") << "not the ligature of f and i";
 }
 
 TEST(FontText, StringsAndWidthsAreRearrangedForTheHost) {

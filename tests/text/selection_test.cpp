@@ -62,6 +62,12 @@ TEST_F(Selections, CountCodeBytesAndWords) {
 
     EXPECT_EQ(selectedText(byWords({{5, 9}, {0, 2}, {40, 1}})), "one two slanting ");
     EXPECT_EQ(byWords({}), nullptr);
+
+    const TextPage hebrew(
+        {show("/D 10 Tf(a b c)Tj"), font("D", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1/uni05D2]>>")});
+    const QDHiliteEntry firstTwo = {0, 3};
+    const PagePtr hebrewPage = hebrew.doc.page();
+    EXPECT_EQ(selectedText(Selection(QDTextSelectCreatePageHilite(hebrewPage.get(), &firstTwo, 1))), "\u05D1 \u05D0 ");
 }
 
 TEST_F(Selections, AreMadeOfRangesAndOfWords) {

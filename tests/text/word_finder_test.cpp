@@ -1,4 +1,5 @@
 // The finder's list, what hosts read of its words, and their optional content.
+#include <nimbrel/drawing.h>
 #include <nimbrel/notifications.h>
 #include <nimbrel/save.h>
 
@@ -82,7 +83,11 @@ TEST(WordFinder, EnumeratesUntilStopped) {
 
 TEST(WordFinder, SpellsInAHostsEncoding) {
     const TextPage page(
-        {show("/D 10 Tf(caf\\001 \\002x a-b)Tj"), font("D", "Courier", "/Encoding<</Differences[1/eacute/fi]>>")});
+        {.contents = show("/D 10 Tf(caf\\001 \\002x a-b)Tj/M 10 Tf 0 -20 Td<01 02 03>Tj"),
+         .fonts =
+             font("D", "Courier", "/Encoding<</Differences[1/eacute/fi]>>") +
+             font("M", "X", "/Encoding/WinAnsiEncoding/ToUnicode 5 0 R/FirstChar 1/LastChar 3/Widths[500 500 500]"),
+         .extra = {stream("", "3 beginbfchar <01><00E9> <02><FB01> <03><0416> endbfchar")}});
     const auto wordsBy = [](QDWordFinder finder) {
         std::string words;
         QDWordFinderEnumWords(finder, 0, nullptr, nullptr);
@@ -90,7 +95,9 @@ TEST(WordFinder, SpellsInAHostsEncoding) {
         return words;
     };
     const QDWordFinder own = QDDocGetWordFinder(page.doc, 0);
-    EXPECT_EQ(wordsBy(own), "caf\xE9|fix|a-|b|");
+    EXPECT_EQ(wordsBy(own),
+              "caf\xE9|fix|a-|b|\xE9"
+              "fi\3|");
     EXPECT_EQ(QDWordGetCharDelta(QDWordFinderGetNthWord(own, 1)), -1);
     QUFixedQuad quad;
     EXPECT_FALSE(QDWordGetCharQuad(QDWordFinderGetNthWord(own, 0), 0, &quad));
@@ -103,7 +110,7 @@ TEST(WordFinder, SpellsInAHostsEncoding) {
     names[' '] = "space";
     const char* const noLigatures[] = {""};
     EXPECT_EQ(wordsBy(QDDocCreateWordFinder(page.doc, types.data(), names.data(), noLigatures, 0, 0, nullptr)),
-              "cafE|\2x|a-b|");
+              "cafE|\2x|a-b|E\2\3|");
 }
 
 TEST(Words, TellTheirTypesAndStyles) {
@@ -167,6 +174,23 @@ TEST(Words, LieWherePdftotextFindsThem) {
     }
 }
 
+TEST(Words, OfType3FontsAreAsHighAsTheirGlyphs) {
+    for (const std::string box : {"0 0 0 0", "0 0 1 -1", "0 -20 50 90"}) {
+        const TextPage page({.contents = show("/T 0.2 Tf(ab)Tj"),
+                             .fonts = "/T<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/FontBBox[" +
+                                      box +
+                                      "]/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98"
+                                      "/Widths[50 50]>>"});
+        const QUFixedRect quad = boundsOf(quadOf(page[0]));
+        EXPECT_NEAR(QUFixedToFloat(quad.top), 118, 0.1) << box;
+        EXPECT_NEAR(QUFixedToFloat(quad.bottom), 96, 0.5) << box;
+        QUFixedRect content;
+        QDPageGetBBox(page.doc.page().get(), &content);
+        EXPECT_NEAR(content.top, quad.top, QUFixedOne) << box;
+        EXPECT_NEAR(content.bottom, quad.bottom, QUFixedOne) << box;
+    }
+}
+
 TEST(Words, PageQuadsCloseSmallGaps) {
     const TextPage page({show("(a b    c)Tj 0.7 0.7 -0.7 0.7 20 20 Tm(d e)Tj")});
     int32_t count = 0;
@@ -202,6 +226,7 @@ TEST(Words, FollowTheirLayers) {
     EXPECT_FALSE(QDWordIsCurrentlyVisible(page[0], 0, context));
     EXPECT_FALSE(QDWordIsCurrentlyVisible(page[1], 0, context));
     EXPECT_TRUE(QDWordIsCurrentlyVisible(page[2], 0, context));
+    EXPECT_FALSE(QDWordIsCurrentlyVisible(page[3], 0, context));
     EXPECT_RAISES(error::BadParameter, QDWordIsCurrentlyVisible(page[0], 1, context));
 
     EXPECT_TRUE(QDWordMakeVisible(page[0], 0, context));

@@ -46,7 +46,7 @@ TEST(WordFinding, TellsKerningFromGaps) {
                 {
                     {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
                     {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
-                    {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "a|b b|a\n"},
+                    {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "ab ba\n"},
                     {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
                     {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
                     {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
@@ -59,14 +59,21 @@ TEST(WordFinding, TellsKerningFromGaps) {
 }
 
 TEST(WordFinding, OrdersALineAndDropsOverprinting) {
-    expectWords({.resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(form)Tj"))}},
+    const std::string narrowFont =
+        font("N", "X", "/Encoding/WinAnsiEncoding/FirstChar 105/LastChar 119/Widths[20 0 0 20 0 0 0 0 0 0 0 0 0 0 60]");
+    expectWords({.fonts = narrowFont, .resources = "/XObject<</F 5 0 R>>", .extra = {form("", show("(form)Tj"))}},
                 {
+                    {"overlapping cells", show("/H 10 Tf[(a)4(b)4(c)4(d)4(e)4(f)4(g)]TJ 20 0 Td[(1)4(2)4(3)4(4)]TJ"),
+                     "abcdefg 1234\n"},
+                    {"a cell padded with spaces",
+                     show("/H 10 Tf[(A)4(  )4(  )4(  )4(  )4(  )]TJ 15 0 Td[(1)4(2)4(3)4(4)]TJ"), "A 1234\n"},
                     {"out of order", show("60 0 Td(c)Tj -60 0 Td(a)Tj 90 0 Td(d)Tj -60 0 Td(b)Tj"), "a b c d\n"},
                     {"a form keeps its turn", show("60 0 Td(page)Tj") + "/F Do", "page form\n"},
                     {"a form used twice", "/F Do 1 0 0 1 0 -20 cm/F Do", "form\nform\n"},
                     {"exactly", show("(bold)Tj 0 -12 Td(x)Tj 0 12 Td(bold)Tj"), "bold\nx\n"},
                     {"nearly", show("(bold)Tj 0.4 0.2 Td(bold)Tj"), "bold\n"},
                     {"by words", show("(a b)Tj 0 -12 Td(x)Tj 12.2 12 Td(b)Tj"), "a b\nx\n"},
+                    {"narrow letters beside each other", show("/N 100 Tf(willl)Tj"), "willl\n"},
                     {"by glyphs", show("-5.9 Tc(aa)Tj 0 Tc[-600(ll)]TJ"), "all\n"},
                     {"off the page", show("(in)Tj 265 0 Td(at out)Tj"), "in at\n"},
                 });
@@ -126,10 +133,13 @@ TEST(WordFinding, ReadsCompositeFonts) {
     expectWords(
         {.fonts = compositeFont("I", "Identity", "/Encoding/Identity-H/ToUnicode 5 0 R") + shiftJIS +
                   compositeFont("U", "Japan1", "/Encoding/UniJIS-UTF16-H") +
-                  compositeFont("G", "GB1", "/Encoding 6 0 R") +
+                  compositeFont("G", "GB1", "/Encoding 6 0 R") + compositeFont("E", "CNS1", "/Encoding/ETen-B5-H") +
+                  compositeFont("B", "GB1", "/Encoding/GBK-EUC-H") + compositeFont("F", "GB1", "/Encoding/GBK2K-H") +
                   compositeFont("K", "Korea1", "/Encoding/UniKS-UCS2-H") +
                   compositeFont("V", "Japan1", "/Encoding/Identity-V"),
-         .extra = {toUnicode("<0000><FFFF>", "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3>"),
+         .extra = {toUnicode("<0000><FFFF>",
+                             "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3> "
+                             "<0006><0031> <0007><0032>"),
                    stream("", "/Identity-H usecmap")}},
         {
             {"a map", show("/I 10 Tf[<0001 0002 0003 0001>-400<0001>]TJ"), "afi a a\n"},
@@ -138,9 +148,12 @@ TEST(WordFinding, ReadsCompositeFonts) {
             {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
             {"Unicode codes", show("/U 10 Tf<65E5 00E9>Tj/K 10 Tf 0 -20 Td<D55C AE00>Tj"), "日|é\n한글\n"},
             {"a surrogate pair", show("/U 10 Tf<65E5 D842DF9F>Tj"), "日|\U00020B9F\n"},
-            {"beyond the code page", show("/G 10 Tf<0022 0023>Tj"), "A|B\n"},
+            {"beyond the code page", show("/G 10 Tf<0022 0023>Tj"), "AB\n"},
+            {"characters that the code page lacks", show("/E 10 Tf<C6A1>Tj/B 10 Tf<A8BF>Tj"), "①ǹ\n"},
+            {"a code of four bytes", show("/F 10 Tf<4181308130 42>Tj"), "A|\U00108130|B\n"},
+            {"widely spaced digits", show("/I 10 Tf 40 Tc<0006 0007>Tj<0006>Tj"), "1 2 1\n"},
             {"columns", show("/V 10 Tf<0CD4 0E8A>Tj -20 0 Td<07A0>Tj"), "日|本\n語\n"},
-            {"numbers in a Japanese font", show("/V 10 Tf[<0012 0013>500<0014>]TJ"), "1|2 3\n"},
+            {"numbers in a Japanese font", show("/V 10 Tf[<0012 0013>500<0014>]TJ"), "12 3\n"},
         });
 
     std::string codes = "41";

@@ -22,8 +22,8 @@ Extent extentAcrossLine(const QDFontRec& font) {
         return {left - right / 2, right / 2};
     }
     if (font.subtype == atom::Type3) {
-        const YRipRect glyphs = YRipMatrixTransformRect(toRect(font.type3BBox), toMatrix(font.fontMatrixReal));
-        if (glyphs.height() > 0) return {glyphs.bottom, glyphs.top};
+        const YRipRect glyphs = type3GlyphBox(font);
+        return {glyphs.bottom, glyphs.top};
     }
     if (box.height() / unitsPerEm > smallestCredible) return {box.bottom / unitsPerEm, box.top / unitsPerEm};
     constexpr Extent ofUsualLetters = {-0.25f, 1};

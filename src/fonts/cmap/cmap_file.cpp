@@ -14,6 +14,16 @@ constexpr std::string_view cmapVersion2 = "Pelandi CMap file v2.0";
 constexpr std::string_view cidToUnicodeVersion1 = "Pelandi CID-UNI mapping 1.0";
 constexpr CodespaceRange big5OneByteCodes = {0x00, 0x80, 1}, big5TwoByteCodes = {0xA140, 0xFEFE, 2};
 
+/// The codes that a file has no room for. Without their ranges, a string would fall apart into wrong codes.
+struct LongCodes {
+    std::string_view family;
+    CodespaceRange range;
+};
+constexpr LongCodes longCodes[] = {
+    {"GBK2K-", {0x81308130, 0xFE39FE39, 4}},
+    {"CNS-EUC-", {0x8EA1A1A1, 0x8EA7FEFE, 4}},
+};
+
 // The sizes of the text fields.
 constexpr size_t shortText = 32;
 constexpr size_t longText = 128;
@@ -82,6 +92,8 @@ void readVersion1(FileReader& file, QDCMapRec& cmap) {
 
     cmap.spaces = readCodespace(file);
     if (cmap.name == atom::ETenms_B5_H && cmap.spaces.empty()) cmap.spaces = {big5OneByteCodes, big5TwoByteCodes};
+    for (const auto& [family, range] : longCodes)
+        if (atomName(cmap.name).starts_with(family) && !cmap.spaces.empty()) cmap.spaces.push_back(range);
     cmap.singleRanges = RangeTable(readRanges(file));
 
     std::vector<CIDRange> ranges = readRanges(file);
