@@ -184,6 +184,10 @@ NIMBREL_API void QDEElementRemoveOCMD(QDEElement element);
  *  which may be null. Never raises. */
 NIMBREL_API QUBool QDEElementIsCurrentlyVisible(QDEElement element, QDEContent content, QDOCContext context);
 
+/** Removes what the context hides, in forms too, and makes the rest ordinary content. Returns false on a failure, after
+ * which some layers may have been dealt with. */
+NIMBREL_API QUBool QDEContentFlattenOC(QDEContent content, QDOCContext context);
+
 /* Clips. Elements share them: change a copy unless the clip is new. A clip holds paths and texts, perhaps within
  * containers, groups and places. */
 
