@@ -27,8 +27,7 @@ struct HeldState {
             if (object) object->acquire();
     }
     ~HeldState() {
-        for (const QDEObject object : objects())
-            if (object) object->release();
+        for (const QDEObject object : objects()) QDEObjectRec::release(object);
     }
     HeldState(const HeldState&) = delete;
     HeldState& operator=(const HeldState&) = delete;

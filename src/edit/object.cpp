@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <unordered_set>
 
 #include "edit/address_set.h"
 #include "support/format.h"
@@ -13,6 +14,8 @@ namespace {
 struct Registry {
     std::mutex lock;
     AddressSet<QDEObjectRec> objects;
+    /// What has gone while the library destroyed all objects.
+    std::unordered_set<const QDEObjectRec*> gone;
 };
 
 Registry& registry() { return immortal<Registry>(); }
@@ -37,6 +40,13 @@ bool QDEObjIsLive(QDEObjectRec* object) {
     return registry().objects.contains(object);
 }
 
+/// Whether a reference that is still held leads nowhere.
+bool isGone(const QDEObjectRec* object) {
+    if (!referencesMayDangle.load(std::memory_order_relaxed)) return false;
+    const std::lock_guard lock(registry().lock);
+    return registry().gone.contains(object);
+}
+
 void destroyAllObjects() {
     referencesMayDangle = true;
     std::vector<QDEObjectRec*> objects;
@@ -48,20 +58,32 @@ void destroyAllObjects() {
         if (QDEObjIsLive(object)) delete object;
 }
 
-void QDEObjRegistryInit() { referencesMayDangle = false; }
+void QDEObjRegistryInit() {
+    const std::lock_guard lock(registry().lock);
+    referencesMayDangle = false;
+    registry().gone.clear();
+}
 
 }  // namespace nimbrel
 
 using namespace nimbrel;
 
 QDEObjectRec::QDEObjectRec(QDEType type) : type(type) {
-    const std::lock_guard lock(registry().lock);
-    registry().objects.insert(this);
+    if (type != QDETypeTextItem) QDEObjRegister();
 }
 
 QDEObjectRec::~QDEObjectRec() {
+    if (!registered_ && !referencesMayDangle.load(std::memory_order_relaxed)) return;
     const std::lock_guard lock(registry().lock);
-    registry().objects.erase(this);
+    if (registered_) registry().objects.erase(this);
+    if (referencesMayDangle) registry().gone.insert(this);
+}
+
+void QDEObjectRec::QDEObjRegister() {
+    if (registered_) return;
+    const std::lock_guard lock(registry().lock);
+    registry().objects.insert(this);
+    registered_ = true;
 }
 
 bool QDEObjectRec::acquireIfAlive() noexcept {
@@ -71,18 +93,18 @@ bool QDEObjectRec::acquireIfAlive() noexcept {
     return false;
 }
 
-void QDEObjectRec::release() noexcept {
-    if (referencesMayDangle.load(std::memory_order_relaxed) && !QDEObjIsLive(this)) return;
-    if (references_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+void QDEObjectRec::release(QDEObjectRec* object) noexcept {
+    if (!object || isGone(object)) return;
+    if (object->references_.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
 
     // Contents nest as deep as a page likes. So whatever goes because another object does waits until that has gone.
     thread_local constinit QDEObjectRec* doomed = nullptr;
     thread_local constinit bool destroying = false;
-    nextDoomed_ = std::exchange(doomed, this);
+    object->nextDoomed_ = std::exchange(doomed, object);
     if (std::exchange(destroying, true)) return;
-    while (QDEObjectRec* object = doomed) {
-        doomed = object->nextDoomed_;
-        delete object;
+    while (QDEObjectRec* next = doomed) {
+        doomed = next->nextDoomed_;
+        delete next;
     }
     destroying = false;
 }
@@ -94,9 +116,15 @@ QDEObjectRec& liveObject(QDEObject object) {
     return *object;
 }
 
-auto findTag(const QDEObjectRec& object, uint32_t client, uint32_t tag) {
-    return std::ranges::find_if(object.tags,
-                                [&](const Tag& entry) { return entry.client == client && entry.tag == tag; });
+/// The first of these numbers, or the end of the tags.
+auto findTag(std::vector<Tag>& tags, uint32_t client, uint32_t tag) {
+    return std::ranges::find_if(tags, [&](const Tag& entry) { return entry.client == client && entry.tag == tag; });
+}
+
+std::vector<Tag>& tagsOf(QDEObject object) {
+    auto& tags = liveObject(object).tags;
+    if (!tags) tags = std::make_unique<std::vector<Tag>>();
+    return *tags;
 }
 
 }  // namespace
@@ -108,7 +136,7 @@ QUBool QDEAcquire(QDEObject object) {
 
 void QDERelease(QDEObject object) {
     if (!QDEObjIsLive(object)) return;
-    if (object->type != QDETypeSysFont || object->references() > 1) object->release();
+    if (object->type != QDETypeSysFont || object->references() > 1) QDEObjectRec::release(object);
 }
 
 QDEType QDEObjectGetType(QDEObject object) {
@@ -116,20 +144,22 @@ QDEType QDEObjectGetType(QDEObject object) {
 }
 
 void QDEAddTag(QDEObject object, uint32_t clientID, uint32_t tag, void* value) {
-    guarded([&] { liveObject(object).tags.push_back({clientID, tag, value}); });
+    guarded([&] { tagsOf(object).push_back({clientID, tag, value}); });
 }
 
 void* QDEGetTag(QDEObject object, uint32_t clientID, uint32_t tag) {
     return guarded([&]() -> void* {
-        const auto found = findTag(liveObject(object), clientID, tag);
-        return found == object->tags.end() ? nullptr : found->value;
+        auto& tags = tagsOf(object);
+        const auto found = findTag(tags, clientID, tag);
+        return found == tags.end() ? nullptr : found->value;
     });
 }
 
 void QDERemoveTag(QDEObject object, uint32_t clientID, uint32_t tag) {
     guarded([&] {
-        const auto found = findTag(liveObject(object), clientID, tag);
-        if (found != object->tags.end()) object->tags.erase(found);
+        auto& tags = tagsOf(object);
+        const auto found = findTag(tags, clientID, tag);
+        if (found != tags.end()) tags.erase(found);
     });
 }
 

@@ -10,6 +10,7 @@
 #include <nimbrel/content_objects.h>
 
 #include <atomic>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -26,21 +27,25 @@ struct Tag {
 
 }  // namespace nimbrel
 
-/// The record behind every handle of editable content. It is live, and so its handle valid, from its construction to
-/// its destruction.
+/// The record behind every handle of editable content.
 struct QDEObjectRec {
     QDEObjectRec& operator=(const QDEObjectRec&) = delete;
     virtual ~QDEObjectRec();
 
     const QDEType type;
-    std::vector<nimbrel::Tag> tags;
+    /// Null while there are none.
+    std::unique_ptr<std::vector<nimbrel::Tag>> tags;
 
     void acquire() noexcept { references_.fetch_add(1, std::memory_order_relaxed); }
-    /// Destroys the object with its last reference.
-    void release() noexcept;
+    /// Destroys an object with its last reference. Null is fine, and so is one that went when the library stopped.
+    static void release(QDEObjectRec* object) noexcept;
     /// False when the last reference has gone already, perhaps on another thread.
     bool acquireIfAlive() noexcept;
     uint32_t references() const { return references_.load(std::memory_order_relaxed); }
+
+    /// Makes the object a valid handle until it is destroyed. All are from the start, but for the strings of texts:
+    /// there are very many, and hosts seldom ask for them.
+    void QDEObjRegister();
 
 protected:
     explicit QDEObjectRec(QDEType type);
@@ -49,6 +54,7 @@ protected:
 
 private:
     std::atomic<uint32_t> references_ = 1;
+    bool registered_ = false;
     QDEObjectRec* nextDoomed_ = nullptr;
 };
 
@@ -70,9 +76,7 @@ public:
     Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class Derived>
     requires std::derived_from<Derived, T> Ref(Ref<Derived> other) : object_(other.release()) {}
-    ~Ref() {
-        if (object_) object_->release();
-    }
+    ~Ref() { QDEObjectRec::release(object_); }
     Ref& operator=(Ref other) noexcept {
         std::swap(object_, other.object_);
         return *this;
@@ -105,7 +109,7 @@ Ref<T> QDEObjNew(Arguments&&... arguments) {
     return Ref<T>::adopt(new T(std::forward<Arguments>(arguments)...));
 }
 
-/// Whether an object has this address now.
+/// Whether this is a valid handle.
 bool QDEObjIsLive(QDEObjectRec* object);
 
 /// The object as one of that class, which may be the base of several kinds; null for null and for any other kind.

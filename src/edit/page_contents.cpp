@@ -39,6 +39,8 @@ struct QDEPageContentRecord {
     std::vector<QUAtom> filters;
     uint32_t flags = 0;
     int32_t acquired = 0;
+    /// Nothing is lost with the content, unless a host has changed it again.
+    bool writtenBack = false;
     /// Nobody holds the content, and it may be dropped for others.
     bool cached = false;
     /// Grows with each acquire.
@@ -80,11 +82,16 @@ public:
         std::erase_if(records_, [](const auto& entry) { return entry.second.acquired == 0; });
     }
 
+    /// Room is made earlier when nothing is lost by it.
     void QDEPageRecordTrim() {
         std::vector<uint64_t> uses;
-        for (const auto& [page, record] : records_)
-            if (record.cached) uses.push_back(record.lastUse);
-        if (uses.size() <= mostCached) return;
+        bool areWrittenBack = true;
+        for (const auto& [page, record] : records_) {
+            if (!record.cached) continue;
+            uses.push_back(record.lastUse);
+            areWrittenBack &= record.writtenBack;
+        }
+        if (uses.size() <= (areWrittenBack ? keptAfterTrim : mostCached)) return;
         std::ranges::sort(uses, std::greater());
         std::erase_if(records_, [&](const auto& entry) {
             const QDEPageContentRecord& record = entry.second;
@@ -180,6 +187,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
     QDDisplayListCacheInvalidatePage(page);
     page->contentBounds.reset();
     QDPageSetEditFlags(page, writtenBack);
+    record.writtenBack = true;
     Notify_PDPageContentsDidChange(page);
     Notify_PDPageContentsDidChangeEx(page, /*invalidateViews=*/false);
 }

@@ -106,7 +106,11 @@ int32_t QDETextGetRunForChar(QDEText text, int32_t character) {
 }
 
 QDETextItem QDETextGetItem(QDEText text, int32_t run) {
-    return guarded([&] { return &runOf(text, run); });
+    return guarded([&] {
+        QDETextItemRec& item = runOf(text, run);
+        item.QDEObjRegister();
+        return &item;
+    });
 }
 
 QDEFont QDETextGetFont(QDEText text, uint32_t flags, int32_t index) {
@@ -181,6 +185,7 @@ QDETextItem QDETextItemCreate(const uint8_t* codes, uint32_t length, QDEFont fon
                               const QUFixedMatrix* matrix) {
     return guarded([&] {
         auto item = QDEObjNew<QDETextItemRec>();
+        item->QDEObjRegister();
         setCodes(*item, codes, length);
         setFont(*item, font);
         setState(*item, state, stateSize);

@@ -23,7 +23,7 @@ struct GlyphMeaning {
 
 }  // namespace nimbrel
 
-/// One string, as an operator shows it.
+/// One string, as an operator shows it. It becomes a valid handle when a host asks for it.
 struct QDETextItemRec final : QDEObjectRec {
     static constexpr QDEType kind = QDETypeTextItem;
     QDETextItemRec() : QDEObjectRec(kind) {}
