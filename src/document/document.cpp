@@ -19,11 +19,6 @@ constexpr uint32_t clearableFlags = 0x7FFF010B;
 
 constexpr int32_t maxRevisionLabelBytes = 2048;
 
-std::string autoSavePath(QUPathName path) {
-    require(path != nullptr);
-    return QUFileSysGetPathString(QUGetDefaultFileSys(), path);
-}
-
 }  // namespace
 
 void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* data) {
@@ -128,20 +123,5 @@ void QDDocSetNewRevisionLabel(QDDoc doc, const char* label, int32_t length) {
         if (doc)
             doc->saveSettings.revisionLabel =
                 label ? std::string(label, std::clamp(length, 0, maxRevisionLabelBytes)) : "";
-    });
-}
-
-void QDDocCreateAutoSave(QDDoc doc, QUPathName path) {
-    guarded([&] { QabDocSetAutoSavePath(QDDocGetQabDoc(doc), autoSavePath(path)); });
-}
-
-void QDDocDoAutoSave(QDDoc doc) {
-    guarded([&] { QabDocAutoSave(QDDocGetQabDoc(doc)); });
-}
-
-void QDDocDoAutoSaveRecovery(QDDoc doc, QUPathName path, QUBool keep) {
-    guarded([&] {
-        QabDocAutoSaveRecover(QDDocGetQabDoc(doc), autoSavePath(path), keep);
-        QDDocBuildPageTable(doc);
     });
 }

@@ -4,6 +4,7 @@
 
 #include "document/document.h"
 #include "support/ascii.h"
+#include "support/files/local_file_system.h"
 
 namespace nimbrel {
 namespace {
@@ -22,7 +23,7 @@ bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
     const std::lock_guard lock(registry().filesLock);
     const QUFileSys fileSys = QUFileGetFileSys(file);
     if (QUFileGetFileSys(doc.file) != fileSys) return false;
-    if (fileSys == QUGetDefaultFileSys()) return isSameFile(fileSys, pathOf(doc.file), pathOf(file));
+    if (fileSys == QUGetDefaultFileSys()) return isLocalFileAt(doc.file, pathOf(file));
     return !diPath.empty() && lowerAscii(doc.diPath) == lowerAscii(diPath);
 }
 
@@ -45,9 +46,11 @@ bool QDDocIsRegistered(QDDoc doc) {
     return doc && std::ranges::find(registry().slots, doc) != registry().slots.end();
 }
 
-QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
+QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file, bool openedByPath) {
     const std::lock_guard lock(registry().lock);
     for (const QDDoc doc : registry().slots) {
+        // A host may close the file that it opened itself while others still use the document.
+        if (openedByPath && doc && !doc->ownsFile) continue;
         if (!doc || !doc->shareable || doc->closing || !readsSameFile(*doc, diPath, file)) continue;
         ++doc->references;
         return doc;

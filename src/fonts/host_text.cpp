@@ -11,11 +11,20 @@ namespace {
 
 constexpr size_t markBytes = 2;
 
-void translate(QUAtom from, QUAtom to, const char* in, char* out, int32_t length) {
+struct Encoding {
+    QUAtom name;
+    uint8_t euro;  ///< the tables go by the glyph names of before its time
+};
+
+constexpr Encoding pdfText{atom::PDFDocEncoding, 0xA0};
+constexpr Encoding hostText{atom::WinAnsiEncoding, 0x80};
+
+void translate(const Encoding& from, const Encoding& to, const char* in, char* out, int32_t length) {
     attempt([&] {
-        const auto table = QDEncodingGetXlateTable(from, to);
+        const auto table = QDEncodingGetXlateTable(from.name, to.name);
         for (int32_t i = 0; table && in && out && i < length; ++i) {
-            const int16_t code = (*table)[uint8_t(in[i])];
+            const auto source = uint8_t(in[i]);
+            const int16_t code = source == from.euro ? to.euro : (*table)[source];
             out[i] = code > 0 ? char(code) : ' ';
         }
     });
@@ -31,12 +40,10 @@ bool hasUnicodeMark(std::string_view text) {
 
 using namespace nimbrel;
 
-void QDXlateToHost(const char* in, char* out, int32_t length) {
-    translate(atom::PDFDocEncoding, atom::WinAnsiEncoding, in, out, length);
-}
+void QDXlateToHost(const char* in, char* out, int32_t length) { translate(pdfText, hostText, in, out, length); }
 
 int32_t QDXlateToPDFDocEnc(const char* in, char* out, int32_t length) {
-    translate(atom::WinAnsiEncoding, atom::PDFDocEncoding, in, out, length);
+    translate(hostText, pdfText, in, out, length);
     return length;
 }
 

@@ -1,5 +1,6 @@
 // Appending a cover: a whole second document, whose trailer says where the wrapped one ends.
 #include "document/document.h"
+#include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "objects/write/writer.h"
 #include "save/new_file.h"
@@ -28,6 +29,7 @@ void writeCover(QDDoc cover, QUAtom wrapperType, QUFile file, uint32_t wrapperOf
     QabDocGetInfoDict(cover->objects);
     const TemporaryObj trailer(makeCoverTrailer(cover, wrapperType, wrapperOffset));
 
+    const LoadWatch loads(*cover->objects);
     QabOutput out(file, wrapperOffset);
     writeHeader(out, {1, 7});
     out.write("\r\n");
@@ -36,6 +38,7 @@ void writeCover(QDDoc cover, QUAtom wrapperType, QUFile file, uint32_t wrapperOf
         const QabObj object = QabDocGetObjByID(cover->objects, number);
         if (!isNull(object) && !isFileStructure(object)) offsets[number] = QabWriteObject(out, object);
     }
+    loads.check();
     QabWriteXrefFull(out, cover->objects, offsets, trailer);
     out.flush();
 }

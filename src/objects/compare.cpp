@@ -53,6 +53,16 @@ struct Definition {
     uint16_t flags = 0;
 };
 
+/// Whether an object that is marked as changed since its file was read is still the same. What the library repairs in
+/// one revision it repairs in the other too.
+bool isMerelyRepaired(QabObj current, QabObj old) {
+    if (!isStream(current) || !isStream(old)) return QabObjCompare(current, old);
+    const QabStreamSource first = QabStreamGetSource(current);
+    const QabStreamSource second = QabStreamGetSource(old);
+    return !first.madeByCaller() && !second.madeByCaller() && first.position == second.position &&
+           QabObjCompare(first.dictionary, second.dictionary);
+}
+
 Definition definitionOf(QabDoc doc, uint32_t number) {
     const DocLock lock(doc->lock);
     const QabObjEntry* entry = doc->entries.find(number);
@@ -135,9 +145,11 @@ uint32_t* QabDocGetModifiedObj(QabDoc doc, QabDoc base, int32_t* count) {
             if (!(old.flags & QabObjEntry::Used) || (old.flags & QabObjEntry::XrefStream)) continue;
             if (handle::isIndirect(encrypt) && number == handle::number(encrypt)) continue;
             const Definition current = definitionOf(doc, number);
-            if (number >= fileObjectCount(doc) || current.place != old.place ||
-                (reachable[number] && (current.flags & QabObjEntry::Changed)))
-                modified.push_back(number);
+            const auto isEdited = [&] {
+                return reachable[number] && current.flags & QabObjEntry::Changed &&
+                       !isMerelyRepaired(QabDocGetObjByNum(doc, number), QabDocGetObjByNum(base, number));
+            };
+            if (number >= fileObjectCount(doc) || current.place != old.place || isEdited()) modified.push_back(number);
         }
         uint32_t* numbers = modified.empty() ? nullptr : arrayForHost(modified);
         *count = int32_t(modified.size());

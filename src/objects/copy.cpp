@@ -3,7 +3,7 @@
 
 #include <deque>
 
-#include "objects/document_record.h"
+#include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "support/checked.h"
 #include "support/work_budget.h"
@@ -29,9 +29,12 @@ public:
     QabObj copy(QabObj source) {
         if (handle::isDirectScalar(source)) return source;
         require(QabDocIndexOf(destination_).has_value());
+        const QabDoc origin = documentOf(source);
+        const auto loads = origin ? std::optional<LoadWatch>(*origin) : std::nullopt;
         ScopeExit forgetUnfinished([&] { table_.clear(); });
         const QabObj result = handle::isIndirect(source) ? copyOnce(source) : copyDirect(source, references_);
         for (; !unfilled_.empty(); unfilled_.pop_front()) fill(unfilled_.front().source, unfilled_.front().copy);
+        if (loads) loads->check();
         forgetUnfinished.dismiss();
         return result;
     }

@@ -1,5 +1,6 @@
 #include "objects/document_record.h"
 
+#include "ciphers/md5.h"
 #include "objects/closing.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
@@ -59,9 +60,34 @@ std::optional<uint32_t> QabDocIndexOf(QabDoc doc) {
     return std::nullopt;
 }
 
+SourceSeal::SourceSeal(QUFile file) {
+    if (!file) return;
+    length_ = QUFileGetEOF(file);
+    ownChanges_ = changesOf(file);
+    // Elsewhere every read may be slow, and other programs rarely write to such files.
+    if (QUFileGetFileSys(file) == QUGetDefaultFileSys()) ends_ = digestOfEnds(file, length_);
+}
+
+SourceSeal::EndsDigest SourceSeal::digestOfEnds(QUFile file, uint32_t length) {
+    constexpr uint32_t endBytes = 1024;
+    Bytes ends(2 * endBytes);
+    const size_t atStart = readFileAt(file, 0, std::span(ends).first(endBytes));
+    const uint32_t tail = length > endBytes ? length - endBytes : 0;
+    ends.resize(atStart + readFileAt(file, tail, std::span(ends).subspan(atStart, endBytes)));
+    return MD5Digest(ends);
+}
+
+void SourceSeal::check(QUFile file) const {
+    const uint32_t length = QUFileGetEOF(file);
+    require(length >= length_, error::FileIO);
+    if (!ends_ || changesOf(file) != ownChanges_) return;
+    require(length == length_ && digestOfEnds(file, length) == *ends_, error::FileIO);
+}
+
 void setSourceFile(QabDocRec& doc, QUFile file) {
     if (file != doc.ownedSource.get()) doc.ownedSource.reset();
     doc.source = file;
+    doc.sourceSeal = SourceSeal(file);
     doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
 }
 

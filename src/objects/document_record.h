@@ -28,6 +28,25 @@ struct Trailer {
     QabObj encrypt{};
 };
 
+/// Notices when another program has written to the file that a document reads. What is written through the file's own
+/// handle does not count.
+class SourceSeal {
+public:
+    SourceSeal() = default;
+    explicit SourceSeal(QUFile file);
+
+    /// Throws if the file is no longer as it was when it was sealed.
+    void check(QUFile file) const;
+
+private:
+    using EndsDigest = std::array<uint8_t, 16>;
+    static EndsDigest digestOfEnds(QUFile file, uint32_t length);
+
+    uint32_t length_ = 0;
+    uint32_t ownChanges_ = 0;
+    std::optional<EndsDigest> ends_;
+};
+
 /// A run of rows in a cross-reference table.
 struct XrefSubsection {
     uint32_t position;
@@ -122,6 +141,7 @@ struct QabDocRec {
     /// The PDF file; null for a created document. Change it with setSourceFile.
     QUFile source = nullptr;
     nimbrel::FilePtr ownedSource;
+    nimbrel::SourceSeal sourceSeal;
     /// Holds the data of streams made through the interface. Reach it with temporaryFileOf.
     nimbrel::TemporaryFile temporaryFile;
     /// Holds the objects that a save found unreachable but was asked to keep.
@@ -175,6 +195,9 @@ void setSourceFile(QabDocRec& doc, FilePtr file);
 
 /// The temporary file, which is made on first need.
 QUFile temporaryFileOf(QabDocRec& doc);
+
+/// After a save the autosave file holds nothing that is still to be recovered.
+void emptyAutoSave(QabDocRec& doc);
 
 /// Drops every object and all that was read from the file's cross-reference data.
 void forgetObjects(QabDocRec& doc);

@@ -16,6 +16,7 @@
 #include <mutex>
 #include <set>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace nimbrel::platform {
@@ -38,9 +39,9 @@ public:
         return files;
     }
 
-    bool add(FileIdentity identity, bool mustBeFirst) {
+    bool add(FileIdentity identity, bool mustBeAlone, bool isHeldByReplaced) {
         const std::lock_guard lock(lock_);
-        if (mustBeFirst && held_.contains(identity)) return false;
+        if (mustBeAlone && held_.count(identity) > size_t{isHeldByReplaced}) return false;
         held_.insert(identity);
         return true;
     }
@@ -80,8 +81,22 @@ int copyContents(const std::string& from, const std::string& to) {
     return target->close();
 }
 
+/// The owner and the group too, as far as this user may give files away.
 void copyPermissions(const std::string& from, const std::string& to) {
-    if (struct stat status; ::stat(from.c_str(), &status) == 0) ::chmod(to.c_str(), status.st_mode & ACCESSPERMS);
+    struct stat status;
+    if (::stat(from.c_str(), &status) != 0) return;
+    if (::chown(to.c_str(), status.st_uid, status.st_gid) != 0)
+        std::ignore = ::chown(to.c_str(), uid_t(-1), status.st_gid);
+    ::chmod(to.c_str(), status.st_mode & ACCESSPERMS);
+}
+
+/// Makes a change of names last through a crash.
+void syncFolderOf(const std::string& path) {
+    const std::string folder = path.substr(0, path.size() - nameOf(path).size());
+    const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    ::fsync(descriptor);
+    ::close(descriptor);
 }
 
 int moveAcrossDevices(const std::string& from, const std::string& to) {
@@ -101,7 +116,7 @@ bool createIfMissing(const std::string& path) {
 
 }  // namespace
 
-int SystemFile::open(const char* path, Access access, std::unique_ptr<SystemFile>& file) {
+int SystemFile::open(const char* path, Access access, std::unique_ptr<SystemFile>& file, const SystemFile* replaced) {
     const bool changes = access.write || access.create;
     const int flags = (changes ? O_RDWR : O_RDONLY) | (access.create ? O_CREAT : 0) | O_CLOEXEC;
     const int descriptor = TEMP_FAILURE_RETRY(::open(path, flags, newFileMode));
@@ -112,7 +127,8 @@ int SystemFile::open(const char* path, Access access, std::unique_ptr<SystemFile
     const FileIdentity identity{status.st_dev, status.st_ino};
     const bool regular = S_ISREG(status.st_mode);
     if (error == 0 && S_ISDIR(status.st_mode)) error = EACCES;
-    if (error == 0 && !OpenFiles::instance().add(identity, changes && regular)) error = EBUSY;
+    const bool isHeldByReplaced = replaced && replaced->identity_ == identity;
+    if (error == 0 && !OpenFiles::instance().add(identity, changes && regular, isHeldByReplaced)) error = EBUSY;
     if (error != 0) {
         ::close(descriptor);
         return error;
@@ -126,8 +142,14 @@ int SystemFile::open(const char* path, Access access, std::unique_ptr<SystemFile
 
 int SystemFile::close() {
     if (descriptor_ < 0) return 0;
-    OpenFiles::instance().remove(identity_);
+    if (listed_) OpenFiles::instance().remove(identity_);
     return resultOf(::close(std::exchange(descriptor_, -1)));
+}
+
+std::unique_ptr<SystemFile> SystemFile::duplicate() const {
+    const int descriptor = ::fcntl(descriptor_, F_DUPFD_CLOEXEC, 0);
+    if (descriptor < 0) return nullptr;
+    return std::make_unique<SystemFile>(descriptor, identity_, regular_, /*listed=*/false);
 }
 
 int SystemFile::readAt(uint64_t offset, std::span<uint8_t> out, size_t& count) const {
@@ -199,13 +221,15 @@ int removeFile(const char* path) { return resultOf(::unlink(path)); }
 
 int moveFile(const std::string& from, const std::string& to) {
     bool created = false;
-    if (temporaryFileOwner(nameOf(from)) && itemInfo(from.c_str())) {
+    const bool isTemporary = temporaryFileOwner(nameOf(from)) && itemInfo(from.c_str());
+    if (isTemporary) {
         created = createIfMissing(to);  // The only thread-safe way to learn what the umask allows.
         copyPermissions(to, from);
     }
     int error = resultOf(::rename(from.c_str(), to.c_str()));
     if (error == EXDEV) error = moveAcrossDevices(from, to);
     if (error != 0 && created) ::unlink(to.c_str());
+    if (error == 0 && isTemporary) syncFolderOf(to);
     return error;
 }
 

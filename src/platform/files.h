@@ -24,15 +24,21 @@ public:
     };
 
     /// A file that another SystemFile holds cannot be opened for writing: that gives EBUSY and leaves it untouched.
-    static int open(const char* path, Access access, std::unique_ptr<SystemFile>& file);
+    /// `replaced` is about to close, and does not count.
+    static int open(const char* path, Access access, std::unique_ptr<SystemFile>& file,
+                    const SystemFile* replaced = nullptr);
 
-    SystemFile(int descriptor, FileIdentity identity, bool regular)
-        : descriptor_(descriptor), identity_(identity), regular_(regular) {}
+    /// Unless it is `listed`, the file does not keep others from opening it for writing.
+    SystemFile(int descriptor, FileIdentity identity, bool regular, bool listed = true)
+        : descriptor_(descriptor), identity_(identity), regular_(regular), listed_(listed) {}
     SystemFile(const SystemFile&) = delete;
     SystemFile& operator=(const SystemFile&) = delete;
     ~SystemFile() { close(); }
 
     int close();
+
+    /// Another, unlisted way to the same bytes. It outlives this one, and the file's name. Null on failure.
+    std::unique_ptr<SystemFile> duplicate() const;
 
     /// `count` is short only at the end of the file.
     int readAt(uint64_t offset, std::span<uint8_t> out, size_t& count) const;
@@ -53,6 +59,7 @@ private:
     int descriptor_;
     FileIdentity identity_;
     bool regular_;
+    bool listed_;
     uint64_t position_ = 0;
 };
 

@@ -61,7 +61,7 @@ private:
         else
             writeTable(out, body);
         out.flush();
-        job_.checkSourceWasRead();
+        job_.loads.check();
         written_ = std::move(body.placements());
     }
 

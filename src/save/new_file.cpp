@@ -12,7 +12,7 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
 void NewFile::commit(const std::function<void()>& rebindObjects) {
     constexpr uint32_t keepsPageContentUncached = 0x200000;
     constexpr uint32_t lastingFlags = keepsPageContentUncached | QDDocFlagNoNewInfo;
-    job_.checkSourceWasRead();
+    job_.loads.check();
     target_.commit();
     id_.keep();
     if (job_.has(QDSaveCopy)) return;

@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
 #include "edit/wrapper.h"
+#include "features/metadata/document_xmp.h"
 #include "fonts/font_engine.h"
 #include "objects/write/rebind.h"
 #include "text/word_finder.h"
@@ -58,6 +59,7 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
                      const std::function<void()>& rebindObjects) {
     const QUErrorCode failure = attempt([&] {
         QabDocRec& objects = *doc->objects;
+        emptyAutoSave(objects);
         std::optional<FileChange> change;
         if (FilePtr file = target ? target->openForReading() : nullptr)
             change.emplace(doc, std::move(file), target->isOwnFile());
@@ -74,6 +76,13 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
 void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained) {
     QDDisplayListCachePurgeDoc(doc->objects);
     rebindKeepingObjects(*doc->objects, retained);
+}
+
+void rereadDocument(QDDoc doc) {
+    dropCachedRecords(doc);
+    doc->attachments.drop<DocumentXmp>();
+    rereadPages(doc);
+    doc->attachments.objectsRenumbered([](QabObj old) { return handle::isIndirect(old) ? old : nullObj; });
 }
 
 void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {

@@ -17,6 +17,10 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
 /// lacks, unless they are among the `retained` numbers, which keep their state.
 void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained);
 
+/// For objects that have changed behind the document's back: drops all that was worked out from the former ones, and
+/// reads the pages afresh.
+void rereadDocument(QDDoc doc);
+
 /// For a file in which `numberMap` gives each object's new number. All handles become stale, so whatever holds one is
 /// dropped or brought up to date.
 void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap);

@@ -49,8 +49,9 @@ SaveJob planSave(QDDoc doc, QDDocSaveParams& params) {
     if (job.large) params.flags &= ~QDSaveLinearized;
 
     job.flags = params.flags;
-    // An update can neither change the key nor point back at a section that was not sound.
-    if (isIncremental(job.flags) && (securityChanges(doc) || job.objects->file.repaired))
+    // An update can neither change the key nor point back at a section that was not sound, or that is in another file.
+    if (isIncremental(job.flags) &&
+        (securityChanges(doc) || job.objects->file.repaired || job.objects->source != doc->file))
         job.flags = (job.flags & ~QDSaveIncrementalToPath) | QDSaveFull | QDSaveNewSecurity;
     require(isIncremental(job.flags) || job.has(QDSaveFull));
 
@@ -70,33 +71,41 @@ QUBool QDDocMarkObjectForSave(QabObj object, QUBool mark) {
     return mark;
 }
 
-void callPreSaveProcedure(SaveJob& job) {
+/// Tells whether the procedure has changed the document.
+bool callPreSaveProcedure(SaveJob& job) {
     const QDDocSaveParams& params = job.params;
-    if (params.size < sizeWithCallbacks || !params.preSaveProc) return;
+    if (params.size < sizeWithCallbacks || !params.preSaveProc) return false;
+    const uint32_t changedBefore = QDDocGetFlags(job.doc) & QDDocFlagChanged;
+    QDDocClearFlags(job.doc, QDDocFlagChanged);
     QDDocPreSaveRecord record{sizeof record, QDDocMarkObjectForSave};
     params.preSaveProc(job.doc, &record, params.preSaveClient);
-    if (!params.objectWrittenProc) return;
-    job.objectWritten = [&params](QabObj object, uint32_t position, uint32_t length) {
-        params.objectWrittenProc(object, position, length, params.objectWrittenClient);
-    };
+    const bool changed = QDDocGetFlags(job.doc) & QDDocFlagChanged;
+    if (changedBefore) QDDocSetFlags(job.doc, QDDocFlagChanged);
+    if (params.objectWrittenProc) {
+        job.objectWritten = [&params](QabObj object, uint32_t position, uint32_t length) {
+            params.objectWrittenProc(object, position, length, params.objectWrittenClient);
+        };
+    }
+    return changed;
 }
 
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
 void loadObjects(const SaveJob& job) {
     const QabDocRec& objects = *job.objects;
-    require(QUFileGetEOF(objects.source) >= objects.file.length, error::FileIO);
+    objects.sourceSeal.check(objects.source);
     const auto load = [](QabObj object) { std::ignore = kindOf(object); };
     if (isIncremental(job.flags)) {
         load(objects.trailer.info);
         load(get(objects.trailer.root, atom::Metadata));
     } else {
-        for (uint32_t number = 1; number < objects.entries.count() && !job.sourceReads.failure(); ++number)
+        for (uint32_t number = 1; number < objects.entries.count() && !job.loads.failed(); ++number)
             load(QabDocGetObjByNum(job.objects, number));
     }
-    job.checkSourceWasRead();
+    job.loads.check();
 }
 
-void prepareDocument(SaveJob& job) {
+/// Tells whether the host's own procedure has changed the document on the way.
+bool prepareDocument(SaveJob& job) {
     QDEDocReleasePageContents(job.objects);
     if (QDDocRemoteBrowse(job.doc)) {
         QabDocFetchAllObjects(job.objects);
@@ -111,12 +120,13 @@ void prepareDocument(SaveJob& job) {
 
     const MetadataUpdate metadata(job);
     listEmbeddedFiles(job.doc);
-    callPreSaveProcedure(job);
+    const bool hostMadeChanges = callPreSaveProcedure(job);
     metadata.apply();
 
     if (shrinks && !job.has(QDSaveKeepUnreachable) && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources))
         removeUnusedImages(job.doc);
     for (const QDPage page : job.doc->pageCache.records()) page->editFlags = 0;
+    return hostMadeChanges;
 }
 
 void runWriter(const SaveJob& job) {
@@ -140,13 +150,13 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     const DocLock objectsLock(doc->objects->lock);
 
     // What the preparation changes is no reason to save a document that had none.
-    const bool wasClean = !(QDDocGetFlags(doc) & QDDocFlagChanged);
+    bool wasClean = !(QDDocGetFlags(doc) & QDDocFlagChanged);
     const ScopeExit stayClean([&] {
         if (wasClean) QDDocClearFlags(doc, QDDocFlagChanged);
     });
 
     SaveJob job = planSave(doc, params);
-    prepareDocument(job);
+    if (prepareDocument(job)) wasClean = false;
     if (job.has(QDSaveKeepUnreachable))
         runAnnouncedWriter(job, params);
     else

@@ -8,11 +8,6 @@
 
 namespace nimbrel {
 
-void SaveJob::checkSourceWasRead() const {
-    raiseIf(sourceReads.failure());
-    require(!objects->file.hasTakenTooMuchMemory(), error::OutOfMemory);
-}
-
 void SaveJob::checkCancelled() const {
     if (!params.cancelProc || has(QDSaveKeepUnreachable)) return;
     const ScopeExit resumeTicks([was = QabIdleTickSuspended.exchange(true)] { QabIdleTickSuspended = was; });

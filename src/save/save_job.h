@@ -7,14 +7,15 @@
 
 #include "document/document.h"
 #include "objects/access.h"
-#include "support/files/read_watch.h"
+#include "objects/load_watch.h"
 
 namespace nimbrel {
 
 struct SaveJob {
     QDDoc doc;
     QabDoc objects;
-    const QDDocSaveParams& params;
+    /// Its flags are corrected where the save has to differ from what they ask for.
+    QDDocSaveParams& params;
 
     /// What is really done, which need not be what the record asks.
     uint16_t flags = 0;
@@ -26,14 +27,11 @@ struct SaveJob {
     /// Empty unless the host has marked objects.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
 
-    ReadWatch sourceReads{doc->file};
+    LoadWatch loads{*doc->objects};
 
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
 
-    /// Throws if the document's file has failed to be read, or its objects to fit into memory. An object that cannot be
-    /// loaded looks like one that does not exist, and would be left out.
-    void checkSourceWasRead() const;
     /// Throws when the host wants the save to stop.
     void checkCancelled() const;
     void setProgress(int32_t percent) const;

@@ -45,6 +45,11 @@ void storePacket(QDDoc doc, std::string_view packet) {
 
 }  // namespace
 
+void storeXmpPacket(QDDoc doc) {
+    if (const auto packet = QabDocPrepareXMPForSave(doc)) storePacket(doc, *packet);
+    xmpOf(doc).wasStored();
+}
+
 MetadataUpdate::MetadataUpdate(const SaveJob& job) : doc_(job.doc), documentFlags_(QDDocGetFlags(doc_)) {
     const QabObj info = job.objects->trailer.info;
     const bool staysWithoutInfo = documentFlags_ & QDDocFlagNoNewInfo && pairsOf(info).empty();
@@ -57,7 +62,7 @@ MetadataUpdate::MetadataUpdate(const SaveJob& job) : doc_(job.doc), documentFlag
 void MetadataUpdate::apply() const {
     if (wanted_) {
         if (doc_->saveSettings.pdfaPart != 4) recordDates(doc_, documentFlags_ & QDDocFlagCreatedNew);
-        if (const auto packet = QabDocPrepareXMPForSave(doc_)) storePacket(doc_, *packet);
+        storeXmpPacket(doc_);
     }
     const auto stream = QabDocGetMetadataStream(doc_->objects);
     setMetadataNumber(doc_->objects, stream ? QabObjGetID(*stream) : 0);

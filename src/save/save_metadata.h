@@ -5,6 +5,9 @@
 
 namespace nimbrel {
 
+/// Puts the edited XMP packet into the catalog's Metadata stream.
+void storeXmpPacket(QDDoc doc);
+
 class MetadataUpdate {
 public:
     /// Decides whether there is anything to record, and makes the strings of Info direct.

@@ -2,6 +2,8 @@
 
 #include <nimbrel/memory.h>
 
+#include <cerrno>
+
 #include "platform/files.h"
 #include "support/files/local_file_system.h"
 #include "support/files/protected_files.h"
@@ -37,6 +39,16 @@ PathPtr resolvedLocalPath(QUFileSys fileSys, QUPathName path) {
     if (fileSys != localFileSystem()) return nullptr;
     const std::string resolved = platform::realPath(QUFileSysGetPathString(fileSys, path).c_str());
     return PathPtr(resolved.empty() ? nullptr : QUPathFromPlatformPath(resolved.c_str()));
+}
+
+/// Leaves a temporary file where it is, under a name that is not swept away with other temporary files.
+void keepForRescue(FilePtr file) {
+    const QUFileSys fileSys = QUFileGetFileSys(file.get());
+    const PathPtr path(QUFileAcquirePathName(file.get()), {fileSys});
+    file.reset();
+    if (fileSys != localFileSystem() || !path) return;
+    const std::string name = QUFileSysGetPathString(fileSys, path.get());
+    platform::moveFile(name, name + ".backup.pdf");
 }
 
 }  // namespace
@@ -97,12 +109,27 @@ void SaveTarget::commit() {
     output_.reset();
 }
 
+/// False where no file can take the target's place. Any other failure would only be made worse by writing over the
+/// target, and throws.
 bool SaveTarget::renameOntoTarget(QUPathName finished) const {
-    return renamedTo_ && renameFile(fileSys_, finished, renamedTo_.get()) == 0;
+    if (!renamedTo_) return false;
+    const int failure = platform::moveFile(QUFileSysGetPathString(fileSys_, finished),
+                                           QUFileSysGetPathString(fileSys_, renamedTo_.get()));
+    switch (failure) {
+        case 0: return true;
+        case EBUSY:
+        case EPERM:
+        case EACCES:
+        case EXDEV: return false;
+        case ENOSPC:
+        case EDQUOT: fail(error::DiskFull);
+        default: fail(error::FileIO);
+    }
 }
 
 void SaveTarget::copyOntoTarget(QUFile finished) {
     if (isOwnFile_) {
+        endReadersOf(doc_->file);
         reopenForUpdate(doc_);
         const ScopeExit readAgain([&] { QUFileReopen(doc_->file, fileMode::Read); });
         overwrite(doc_->file, finished);
@@ -125,9 +152,12 @@ void SaveTarget::copyOntoTarget(QUFile finished) {
 
 /// Without a rename there is no single step from old to new, so the old bytes are kept to be put back.
 void SaveTarget::overwrite(QUFile target, QUFile finished) const {
-    const TemporaryFile backup = openTemporaryFile();
+    TemporaryFile backup = openTemporaryFile();
     copyFileContents(target, backup.get());
-    ScopeExit putBack([&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); });
+    ScopeExit putBack([&] {
+        const auto restore = [&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); };
+        if (attempt(restore) != 0) keepForRescue(FilePtr(backup.release()));
+    });
     QUFileSetEOF(target, copyFileContents(finished, target));
     if (fileSys_->flush) QUFileFlush(target);
     putBack.dismiss();

@@ -63,7 +63,7 @@ QDPlayResult QDPageDraw::run(uint32_t timeBudget) {
     if (content_) {
         const QDPlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
-        if (result == Finished) page_->contentBounds = toFixed(content_->box());
+        if (result == Finished) page_->contentBounds.set(toFixed(content_->box()));
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;

@@ -15,7 +15,7 @@ void measureContent(QDPage page) {
     const WorkBudget budget(workAllowedFor(page->doc->objects));
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
-    if (context.execute() == QDPlayResult::Finished) page->contentBounds = toFixed(context.box());
+    if (context.execute() == QDPlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
 }
 
 void storeUserUnit(QDPage page, QUFixed size) {
@@ -30,8 +30,8 @@ void storeUserUnit(QDPage page, QUFixed size) {
 void QDPageGetBBox(QDPage page, QUFixedRect* box) {
     guarded([&] {
         require(page && box);
-        if (!page->contentBounds && has(page->object, atom::Contents)) measureContent(page);
-        const QUFixedRect bounds = page->contentBounds.value_or(QUFixedRect{});
+        if (!page->contentBounds.get() && has(page->object, atom::Contents)) measureContent(page);
+        const QUFixedRect bounds = page->contentBounds.get().value_or(QUFixedRect{});
         if (bounds.left < bounds.right && bounds.bottom < bounds.top)
             QUFixedRectIntersect(*box, bounds, page->cropBox);
         else

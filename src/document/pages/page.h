@@ -4,9 +4,31 @@
 #include <nimbrel/pages.h>
 
 #include <functional>
+#include <mutex>
 #include <optional>
 
 #include "support/ownership.h"
+
+namespace nimbrel {
+
+/// The bounds of what a page draws. Threads that draw one page at once may all measure them.
+class ContentBounds {
+public:
+    std::optional<QUFixedRect> get() const {
+        const std::lock_guard lock(lock_);
+        return bounds_;
+    }
+    void set(std::optional<QUFixedRect> bounds) {
+        const std::lock_guard lock(lock_);
+        bounds_ = bounds;
+    }
+
+private:
+    mutable std::mutex lock_;
+    std::optional<QUFixedRect> bounds_;
+};
+
+}  // namespace nimbrel
 
 struct QDPageRec {
     QDDoc doc = nullptr;
@@ -23,7 +45,7 @@ struct QDPageRec {
     int16_t rotation = 0;
 
     /// The bounds of what the page draws, from the last time that they were measured until its contents change.
-    std::optional<QUFixedRect> contentBounds;
+    nimbrel::ContentBounds contentBounds;
     /// Bits that the content-edit layer keeps.
     uint32_t editFlags = 0;
     /// A placeholder that stands in only until the file can be read again.

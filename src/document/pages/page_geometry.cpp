@@ -89,6 +89,13 @@ void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
     });
 }
 
+/// The crop box follows from the media box where the file states none, and never reaches beyond it.
+void readCropBox(QDPageRec& page) {
+    const QUFixedRect stated = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
+    page.cropBox = clipped(unlessBlank(stated, page.mediaBox), page.mediaBox);
+    QDFixedRectNormalize(&page.cropBox);
+}
+
 }  // namespace
 
 void QDFixedRectNormalize(QUFixedRect* box) {
@@ -99,10 +106,8 @@ void QDFixedRectNormalize(QUFixedRect* box) {
 void readPageGeometry(QDPageRec& page) {
     page.rotation = inheritedRotation(page.object);
     page.mediaBox = unlessBlank(readMediaBox(page), defaultMediaBox);
-    const QUFixedRect statedCropBox = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
-    page.cropBox = clipped(unlessBlank(statedCropBox, page.mediaBox), page.mediaBox);
+    readCropBox(page);
     QDFixedRectNormalize(&page.mediaBox);
-    QDFixedRectNormalize(&page.cropBox);
     for (const QUAtom name : {atom::ArtBox, atom::BleedBox, atom::TrimBox})
         *optionalBox(page, name) = asBox(get(page.object, name));
 }
@@ -136,6 +141,7 @@ void QDPageSetMediaBox(QDPage page, const QUFixedRect* box) {
         announceAndChangePage(page, QDPageMediaBoxSet, [&] {
             writeBox(*page, atom::MediaBox, *box);
             page->mediaBox = *box;
+            readCropBox(*page);
         });
     });
 }

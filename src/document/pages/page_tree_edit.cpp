@@ -160,7 +160,7 @@ void QDPageMakeSelfContained(QDPage page) {
         QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
     if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
     if (!has(dict, atom::Resources))
-        QabDictPut(dict, atom::Resources, QabObjCopyAll(objects, QDPageGetQabResources(page)));
+        QabDictPut(dict, atom::Resources, QabObjCopyDirect(objects, QDPageGetQabResources(page)));
 }
 
 void passPageEditGate(QDDoc doc) {

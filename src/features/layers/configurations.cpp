@@ -95,7 +95,8 @@ void QDDocEnumOCConfigs(QDDoc doc, QDOCConfigEnumProc proc, void* clientData) {
 QDOCConfig QDOCConfigCreate(QDDoc doc) {
     return guarded([&] {
         OptionalContent& content = optionalContentOf(doc);
-        const QabObj dict = makeDict(doc->objects);
+        // A direct dictionary could not be found again after a save that renumbers the objects.
+        const QabObj dict = makeIndirectDict(doc->objects);
         addToArray(obtainOCProperties(doc), "Configs"_atom, dict);
         return content.addConfig(dict);
     });

@@ -73,6 +73,7 @@ void DocumentXmp::setProperty(XmlNamespace space, std::string_view name, std::st
 bool DocumentXmp::mergeKeywords() { return packet().QDXMPMergeKeywords(listItems()); }
 
 void DocumentXmp::announceChange() {
+    edited_ = true;
     const TextPtr text = textOf(packet().text());
     QabDocSetDirty(doc_->objects, true);
     Notify_PDDocXAPMetadataDidChange(doc_, text.get());

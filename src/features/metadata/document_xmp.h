@@ -28,6 +28,10 @@ public:
     /// Marks the document as changed and tells the listeners.
     void announceChange();
 
+    /// Whether the packet has changed since it was read or stored.
+    bool isEdited() const { return edited_; }
+    void wasStored() { edited_ = false; }
+
     /// Whether saving the packet would destroy a Metadata stream that could not be understood.
     bool standsInForStream() const { return standsInForStream_; }
     /// The host has said what the metadata are to be.
@@ -41,6 +45,7 @@ private:
     std::string streamData_;
     std::optional<XmpPacket> packet_;
     bool standsInForStream_ = false;
+    bool edited_ = false;
 };
 
 /// Throws for a null document.

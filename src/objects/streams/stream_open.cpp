@@ -53,9 +53,8 @@ uint32_t declaredLength(QabObj stream) { return std::max(QabStreamLength(stream)
 
 StreamPtr openInternalData(QabObj stream, uint32_t length, CryptContextPtr decryptor = nullptr) {
     const QabStreamSource data = QabStreamGetSource(stream);
-    auto reader =
-        std::make_unique<QUFileRangeReader>(std::min(length, readBufferSize), &lockOf(QabObjGetDocOrNull(stream)));
-    reader->setSource(data.file, data.position, length, std::move(decryptor));
+    auto reader = std::make_unique<QUFileRangeReader>(std::min(length, readBufferSize));
+    reader->holdSource(data.file, data.position, length, std::move(decryptor));
     return reader;
 }
 

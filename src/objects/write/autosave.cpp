@@ -2,6 +2,7 @@
 // The table also shows as free what has been destroyed so far.
 #include <map>
 
+#include "objects/marks.h"
 #include "objects/read/lexer.h"
 #include "objects/read/loader.h"
 #include "objects/read/xref.h"
@@ -52,16 +53,37 @@ public:
 
     /// Returns the position of the newest section.
     uint32_t replayAll(bool keep) {
+        if (!doc_.file.repaired) dropChangesSinceOpening();
         const auto newest = QabFindStartxref(reader_, QUFileGetEOF(file_));
         require(newest.has_value(), error::ExpectedNumber);
         for (const auto& [number, row] : listRecords(*newest)) {
             if (row.type == XrefRow::InUse) QabAutoSaveReplayObj(number, row.offset, keep);
             if (row.type == XrefRow::Free) QabObjDestroy(QabDocGetObjByID(&doc_, number));
         }
+        const XrefSection section = readXrefSection(doc_, file_, reader_, *newest);
+        if (const QabObj info = get(section.trailer, atom::Info); isDict(info)) doc_.trailer.info = info;
         return *newest;
     }
 
 private:
+    /// New objects would share their numbers with those of the autosave file.
+    void dropChangesSinceOpening() {
+        const auto isNew = [this](QabObj object) {
+            return handle::isIndirect(object) && handle::number(object) >= doc_.file.objectCount;
+        };
+        if (isNew(doc_.trailer.info)) doc_.trailer.info = nullObj;
+        std::vector<QabObj> madeSince;
+        doc_.entries.forEachUsed([&](uint32_t number, QabObjEntry& entry) {
+            const QabObj object = referenceTo(doc_, number, entry.generation);
+            if (isNew(object)) return madeSince.push_back(object);
+            if (!entry.has(QabObjEntry::Changed)) return;
+            dropBody(entry);
+            for (const auto flag : {QabObjEntry::Changed, QabObjEntry::AutoSaved, QabObjEntry::DataReplaced})
+                entry.set(flag, false);
+        });
+        for (const QabObj object : madeSince) QabObjDestroy(object);
+    }
+
     /// The newest row of each number.
     std::map<uint32_t, XrefRow> listRecords(uint32_t newest) {
         std::map<uint32_t, XrefRow> records;
@@ -160,9 +182,24 @@ void QabDocAutoSave(QabDoc doc) {
         if (offsets[number] != notWritten) doc->entries.obtain(number).set(QabObjEntry::AutoSaved);
 }
 
+void emptyAutoSave(QabDocRec& doc) {
+    AutoSaveState& state = doc.autoSave;
+    if (state.path.empty()) return;
+    state.startsNewFile = true;
+    attempt([&] {
+        const FilePtr file = openFile(nullptr, pathFrom(state.path).get(), fileMode::Update);
+        QUFileSetEOF(file.get(), 0);
+    });
+}
+
 void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
     const DocLock lock(doc->lock);
     const FilePtr file = openFile(nullptr, pathFrom(std::string(path)).get(), fileMode::Read);
+    if (QUFileGetEOF(file.get()) == 0) {
+        // The document has been saved since.
+        if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = true};
+        return;
+    }
     const uint32_t newestSection = Recovery(*doc, file.get()).replayAll(keep);
     if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = false, .previousSection = newestSection};
 }

@@ -1,4 +1,5 @@
 // The primitives of writing.
+#include <charconv>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
@@ -75,9 +76,11 @@ std::string QabNameEscape(QUAtom name) {
     return escaped;
 }
 
-std::string formatReal(float value) {
+namespace {
+
+/// A few digits, which is all that a number from a page's layout needs.
+std::string briefReal(float value) {
     constexpr float largestWithDecimals = 99999;
-    if (std::isnan(value)) return "0";
     const float magnitude = std::min(std::abs(value), std::numeric_limits<float>::max());
     if (magnitude <= largestWithDecimals) return QURealToCString(value, decimalsFor(magnitude));
     if (magnitude < 0x1p31f) return std::to_string(int32_t(value));
@@ -87,6 +90,23 @@ std::string formatReal(float value) {
     size_t zeros = 0;
     for (; leading >= largestWithDecimals; ++zeros) leading /= 10;
     return std::to_string(int32_t(std::copysign(leading, value))) + std::string(zeros, '0') + ".0";
+}
+
+}  // namespace
+
+std::string formatReal(float value) {
+    if (std::isnan(value)) return "0";
+    constexpr float largest = std::numeric_limits<float>::max();
+    value = std::clamp(value, -largest, largest);
+    std::string text = briefReal(value);
+    if (float readBack = 0;
+        std::from_chars(text.data(), text.data() + text.size(), readBack).ec == std::errc() && readBack == value)
+        return text;
+
+    // What nobody has edited must read back as it was.
+    std::array<char, 64> exact;
+    const auto end = std::to_chars(exact.data(), exact.data() + exact.size(), value, std::chars_format::fixed).ptr;
+    return {exact.data(), end};
 }
 
 QabObj QabNewOffsetInteger(uint32_t offset) { return handle::scalar(QabInteger | handle::offsetMark, offset); }

@@ -1,5 +1,6 @@
 // The object-level save: every object under its own number, and one cross-reference table.
 #include "objects/copy.h"
+#include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "objects/read/open.h"
 #include "objects/write/writer.h"
@@ -33,6 +34,8 @@ QabObj prepareEncryption(QabDocRec& doc, const QabDocSaveParams& params) {
 }
 
 void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
+    doc.sourceSeal.check(doc.source);
+    const LoadWatch loads(doc);
     const QabObj encrypt = prepareEncryption(doc, params);
     const QabObj info = QabDocGetInfoDict(&doc);
     QabDocFetchAllObjects(&doc);
@@ -54,6 +57,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
                                                {atom::Encrypt, QabObjCopyDirect(&doc, encrypt)}}));
     QabWriteXrefFull(out, &doc, offsets, trailer, {.keepNewestOffset = true});
     out.flush();
+    loads.check();
     QUFileSetEOF(file, out.position());
     QUFileFlush(file);
 }
@@ -101,6 +105,7 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
             saveInPlace(*doc, given);
         keepOldKey.dismiss();
         rebindToSource(*doc, {.version = doc->version});
+        emptyAutoSave(*doc);
     });
 }
 

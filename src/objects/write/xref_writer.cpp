@@ -81,6 +81,8 @@ uint32_t QabWriteXrefAutosave(QabOutput& out, QabDoc doc, std::span<const uint32
     writeRuns(out, doc, offsets, 0);
     QabDocWriteFormat(out, "trailer\r<</Size %zu", offsets.size());
     if (previous != 0) QabDocWriteFormat(out, "/Prev %u", previous);
+    if (const QabObj info = doc->trailer.info; handle::isIndirect(info))
+        QabDocWriteFormat(out, "/Info %u %u R", handle::number(info), handle::generation(info));
     out.write(">>\r");
     writeStartxref(out, start);
     return start;

@@ -33,7 +33,10 @@ bool areDistinctObjects(std::span<const QabObj> pages, QabObj catalog) {
 void QDDocWriteLinearized(const SaveJob& job) {
     const std::vector<QabObj> pages = pageObjectsOf(job.doc);
     require(!pages.empty(), error::Internal);
-    if (!areDistinctObjects(pages, catalogOf(job.doc))) return QDDocWriteFull(job);
+    if (!areDistinctObjects(pages, catalogOf(job.doc))) {
+        job.params.flags &= ~QDSaveLinearized;
+        return QDDocWriteFull(job);
+    }
 
     const Layout layout = chooseLayout(job);
     NewFile file(job, chooseVersion(job, layout));

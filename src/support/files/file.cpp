@@ -12,14 +12,25 @@
 #include "support/ownership.h"
 
 struct QUFileRec {
+    QUFileRec(QUFileSys openedOn, uint16_t openedIn) : fileSys(openedOn), mode(openedIn) {}
+
     QUFileSys fileSys;
+    uint16_t mode;
     nimbrel::PathPtr path;
     QUMDFile handle = nullptr;
-    uint16_t mode;
     uint32_t flags = 0;
+    uint32_t changes = 0;
     bool readFailed = false;
-    uint32_t readFailures = 0;
-    QUErrorCode lastReadFailure = 0;
+    std::atomic<uint32_t> readFailures = 0;
+    std::atomic<QUErrorCode> lastReadFailure = 0;
+
+    /// Held while a read moves the position of a file that has no other way to read at an offset.
+    std::recursive_mutex positionLock;
+    std::shared_ptr<nimbrel::FileBytes> bytes;
+
+    ~QUFileRec() {
+        if (bytes) bytes->fileCloses();
+    }
 };
 
 namespace nimbrel {
@@ -81,9 +92,24 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
         if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
         return count;
     }
+    const std::lock_guard lock(file->positionLock);
     const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
     QUFileSetPos(file, uint32_t(offset));
     return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
+}
+
+void reopenLocally(QUFile file, uint16_t mode) {
+    const QUMDFile before = file->handle;
+    const QUErrorCode code = reopenLocalFile(file->handle, pathOf(file), mode);
+    // Closing may have failed, which can mean lost bytes, but the file is open again all the same.
+    if (file->handle != before) file->mode = mode;
+    QUFileSetPos(file, 0);
+    raiseIf(code);
+}
+
+void recordReadFailure(QUFile file) {
+    file->lastReadFailure = currentErrorCode();
+    ++file->readFailures;
 }
 
 }  // namespace
@@ -102,16 +128,48 @@ size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     try {
         return readAt(file, offset, out);
     } catch (...) {
-        file->lastReadFailure = currentErrorCode();
-        ++file->readFailures;
+        recordReadFailure(file);
         throw;
     }
 }
 
-ReadWatch::ReadWatch(QUFile file) : file_(file), failuresBefore_(file ? file->readFailures : 0) {}
+FileBytes::FileBytes(QUFile file)
+    : file_(file), own_(file->fileSys == localFileSystem() ? duplicateLocalHandle(file->handle) : nullptr) {}
+
+FileBytes::~FileBytes() {
+    if (own_) localFileSystem()->close(own_);
+}
+
+size_t FileBytes::readAt(uint64_t offset, std::span<uint8_t> out) {
+    if (offset >= UINT32_MAX) return 0;
+    size_t count = 0;
+    if (!gone_ && own_ && readLocalFileAt(own_, offset, out, count)) return count;
+    const std::lock_guard lock(lock_);
+    require(file_ && !gone_, error::FileIO);
+    return readFileAt(file_, offset, out);
+}
+
+void FileBytes::fileCloses() {
+    const std::lock_guard lock(lock_);
+    file_ = nullptr;
+}
+
+std::shared_ptr<FileBytes> bytesOf(QUFile file) {
+    require(file != nullptr, error::NotImplemented);
+    const std::lock_guard lock(file->positionLock);
+    if (!file->bytes) file->bytes = std::make_shared<FileBytes>(file);
+    return file->bytes;
+}
+
+void endReadersOf(QUFile file) {
+    const std::lock_guard lock(file->positionLock);
+    if (const auto bytes = std::exchange(file->bytes, nullptr)) bytes->fileIsOverwritten();
+}
+
+ReadWatch::ReadWatch(QUFile file) : file_(file), failuresBefore_(file ? file->readFailures.load() : 0) {}
 
 QUErrorCode ReadWatch::failure() const {
-    return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure : 0;
+    return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure.load() : 0;
 }
 
 bool isLocalFileAt(QUFile file, QUPathName path) { return isLocalHandleOf(file->handle, path); }
@@ -124,6 +182,8 @@ void writeFile(QUFile file, ByteView bytes) {
 QUPathName pathOf(QUFile file) { return file->path.get(); }
 
 uint16_t modeOf(QUFile file) { return file->mode; }
+
+uint32_t changesOf(QUFile file) { return file->changes; }
 
 QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mode) {
     QUFile file = nullptr;
@@ -223,7 +283,7 @@ QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, uint16_t mode,
     if (!fileSys || !fileSys->open) return cannotOpenAtAll;
     return attempt([&] {
         require(file);
-        auto record = std::make_unique<QUFileRec>(QUFileRec{.fileSys = fileSys, .mode = mode});
+        auto record = std::make_unique<QUFileRec>(fileSys, mode);
         raiseIf(fileSys->open(path, mode, &record->handle));
         FilePtr opened(record.release());
         opened->path = PathPtr(QUFileSysCopyPath(fileSys, path), {fileSys});
@@ -245,6 +305,7 @@ QUErrorCode QUFileReopen(QUFile file, uint16_t mode) {
     return attempt([&] {
         const auto open = slotOf(file, &QUFileSysRec::open);
         if (mode == file->mode) return QUFileSetPos(file, 0);
+        if (file->fileSys == localFileSystem()) return reopenLocally(file, mode);
         raiseIf(slotOf(file, &QUFileSysRec::close)(std::exchange(file->handle, nullptr)));
         const QUErrorCode result = open(pathOf(file), mode, &file->handle);
         if (result == 0) {
@@ -276,6 +337,7 @@ int32_t QUFileWrite(QUFile file, const void* buffer, int32_t count) {
         const auto write = slotOf(file, &QUFileSysRec::write);
         QUErrorCode code = 0;
         const int32_t result = write(buffer, 1, count, file->handle, &code);
+        ++file->changes;
         require(result > 0, code != 0 ? code : error::FileWrite);
         return result;
     });
@@ -291,7 +353,10 @@ uint32_t QUFileGetPos(QUFile file) {
 
 void QUFileSetEOF(QUFile file, uint32_t length) {
     if (file && file->mode == fileMode::Read) return;
-    guarded([&] { position(file, &QUFileSysRec::setEOF, length); });
+    guarded([&] {
+        position(file, &QUFileSysRec::setEOF, length);
+        ++file->changes;
+    });
 }
 
 uint32_t QUFileGetEOF(QUFile file) {

@@ -4,8 +4,10 @@
 #include <nimbrel/files.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -48,6 +50,34 @@ FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode);
 /// file; fails like QUFileRead.
 size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out);
 
+/// The bytes of an open file, for readers that may outlive it. On the default file system they stay readable when the
+/// file closes or another takes its place; elsewhere reading then fails.
+class FileBytes {
+public:
+    explicit FileBytes(QUFile file);
+    ~FileBytes();
+    FileBytes(const FileBytes&) = delete;
+    FileBytes& operator=(const FileBytes&) = delete;
+
+    /// Like readFileAt. It throws once the bytes are gone.
+    size_t readAt(uint64_t offset, std::span<uint8_t> out);
+
+    void fileCloses();
+    void fileIsOverwritten() { gone_ = true; }
+
+private:
+    std::recursive_mutex lock_;
+    QUFile file_;   ///< null once it has closed
+    QUMDFile own_;  ///< a handle of the default file system, or null
+    std::atomic<bool> gone_ = false;
+};
+
+/// All readers of one file share these.
+std::shared_ptr<FileBytes> bytesOf(QUFile file);
+
+/// Lets readers fail that hold the bytes of a file which is about to be overwritten.
+void endReadersOf(QUFile file);
+
 /// Writes all of `bytes` at the file's position, or throws.
 void writeFile(QUFile file, ByteView bytes);
 
@@ -56,6 +86,9 @@ QUPathName pathOf(QUFile file);
 
 /// The mode that `file` is open in.
 uint16_t modeOf(QUFile file);
+
+/// How often the file has been written to, or cut, through this very handle.
+uint32_t changesOf(QUFile file);
 
 /// The device-independent form of a path; empty when its file system has none.
 std::string diPathOf(QUFileSys fileSys, QUPathName path);

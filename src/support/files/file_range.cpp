@@ -10,18 +10,24 @@ constexpr size_t cipherSlack = 64;
 
 }  // namespace
 
-QUFileRangeReader::QUFileRangeReader(size_t bufferSize, std::recursive_mutex* lock)
-    : bufferSize_(std::max<size_t>(bufferSize, 1)), lock_(lock) {}
+QUFileRangeReader::QUFileRangeReader(size_t bufferSize) : bufferSize_(std::max<size_t>(bufferSize, 1)) {}
 
 void QUFileRangeReader::setSource(QUFile file, uint64_t start, uint64_t length,
                                   std::unique_ptr<StreamDecryptor> decryptor) {
     restartAt(0);
     buffer_.reset();
     file_ = file;
+    held_.reset();
     start_ = next_ = start;
     end_ = start + length;
     decryptor_ = std::move(decryptor);
     if (decryptor_) decryptor_->setLength(static_cast<uint32_t>(length));
+}
+
+void QUFileRangeReader::holdSource(QUFile file, uint64_t start, uint64_t length,
+                                   std::unique_ptr<StreamDecryptor> decryptor) {
+    setSource(file, start, length, std::move(decryptor));
+    if (file) held_ = bytesOf(file);
 }
 
 void QUFileRangeReader::adoptSource(FilePtr file) {
@@ -63,8 +69,8 @@ size_t QUFileRangeReader::readBeyondBlock(std::span<uint8_t> out) {
 
 size_t QUFileRangeReader::fetch(std::span<uint8_t> out) {
     if (!file_ || next_ >= end_) return 0;
-    const auto guard = lock_ ? std::unique_lock(*lock_) : std::unique_lock<std::recursive_mutex>();
-    const size_t count = readFileAt(file_, next_, out.first(std::min<uint64_t>(out.size(), end_ - next_)));
+    const auto wanted = out.first(std::min<uint64_t>(out.size(), end_ - next_));
+    const size_t count = held_ ? held_->readAt(next_, wanted) : readFileAt(file_, next_, wanted);
     next_ += count;
     return count;
 }

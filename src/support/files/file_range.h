@@ -4,8 +4,6 @@
 #include "support/files/file.h"
 #include "support/files/stream.h"
 
-#include <mutex>
-
 namespace nimbrel {
 
 /// Decrypts the data of one stream, piece by piece.
@@ -28,11 +26,14 @@ public:
     /// The length of a range that runs to the end of the file.
     static constexpr uint64_t ToEndOfFile = UINT32_MAX;
 
-    /// Makes a reader without data. `lock`, when given, is held around each access to the file.
-    explicit QUFileRangeReader(size_t bufferSize, std::recursive_mutex* lock = nullptr);
+    /// Makes a reader without data.
+    explicit QUFileRangeReader(size_t bufferSize);
 
     /// Points the reader at a range of `file` and forgets all buffered bytes.
     void setSource(QUFile file, uint64_t start, uint64_t length, std::unique_ptr<StreamDecryptor> decryptor = {});
+
+    /// The same for a reader that may outlive `file`.
+    void holdSource(QUFile file, uint64_t start, uint64_t length, std::unique_ptr<StreamDecryptor> decryptor = {});
 
     /// Points the reader at the whole of `file`, which closes with the reader.
     void adoptSource(FilePtr file);
@@ -49,7 +50,7 @@ private:
     size_t fetch(std::span<uint8_t> out);
 
     size_t bufferSize_;
-    std::recursive_mutex* lock_;
+    std::shared_ptr<FileBytes> held_;
     std::unique_ptr<uint8_t[]> buffer_;
     QUFile file_ = nullptr;
     FilePtr ownedFile_;

@@ -48,12 +48,16 @@ QUErrorCode onFile(QUMDFile handle, Operation succeeds) {
     return succeeds(*fileOf(handle)) ? 0 : error::FileIO;
 }
 
-QUErrorCode open(QUPathName path, uint16_t mode, QUMDFile* handle) {
+QUErrorCode openInPlaceOf(const SystemFile* replaced, QUPathName path, uint16_t mode, QUMDFile* handle) {
     const SystemFile::Access access{.write = (mode & QUFileModeWrite) != 0, .create = (mode & QUFileModeCreate) != 0};
     std::unique_ptr<SystemFile> file;
-    const int result = SystemFile::open(textOf(path), access, file);
+    const int result = SystemFile::open(textOf(path), access, file, replaced);
     *handle = file.release();
     return QUWin32ErrorFromOS(result);
+}
+
+QUErrorCode open(QUPathName path, uint16_t mode, QUMDFile* handle) {
+    return openInPlaceOf(nullptr, path, mode, handle);
 }
 
 QUErrorCode close(QUMDFile handle) {
@@ -389,6 +393,14 @@ void setTemporaryFolder(std::string_view folder) {
 bool readLocalFileAt(QUMDFile handle, uint64_t offset, std::span<uint8_t> out, size_t& count) {
     return handle && fileOf(handle)->readAt(offset, out, count) == 0;
 }
+
+QUErrorCode reopenLocalFile(QUMDFile& handle, QUPathName path, uint16_t mode) {
+    QUMDFile opened = nullptr;
+    if (const QUErrorCode code = openInPlaceOf(fileOf(handle), path, mode, &opened)) return code;
+    return close(std::exchange(handle, opened));
+}
+
+QUMDFile duplicateLocalHandle(QUMDFile handle) { return handle ? fileOf(handle)->duplicate().release() : nullptr; }
 
 bool isLocalHandleOf(QUMDFile handle, QUPathName path) {
     const auto item = platform::itemInfo(textOf(path));
