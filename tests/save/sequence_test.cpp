@@ -6,6 +6,7 @@
 #include "common/picture.h"
 #include "objects/copy.h"
 #include "save_fixture.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {

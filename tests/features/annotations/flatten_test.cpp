@@ -58,6 +58,14 @@ TEST(AnnotationList, FollowsTheKeysOfTheHostsViewer) {
     EXPECT_EQ(getInt(QDPageGetAnnot(page.get(), 0), atom::K), -2);
 }
 
+TEST(Flattening, ClosesWhatThePageLeavesOpen) {
+    const TestDoc doc(onePage("q q Q .5 0 0 .5 0 0 cm q BI/W 1/H 1/BPC 8/CS/G ID q EI", "", {redForm},
+                              "/MediaBox[0 0 100 100]/Annots[<</Subtype/Stamp/Rect[60 60 90 90]/AP<</N 5 0 R>>>>]"));
+    QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll);
+    EXPECT_EQ(drawPage(doc).at(75, 75), red);
+    EXPECT_RAISES(error::BadParameter, QDPageAnnotationFlattenAll(nullptr, nullptr, 0, true, QDFlattenRemoveAll));
+}
+
 TEST(Flattening, LeavesThePageLookingAsItDid) {
     const TestDoc doc(
         pageWithAnnots("<</Subtype/Stamp/Rect[10 10 50 30]/AP<</N 6 0 R>>>>"

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "content/interpreter/inline_image.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/entries.h"
 #include "document/pages/page.h"
@@ -41,6 +43,21 @@ std::optional<YRipMatrix> placementOf(QDAnnot annot, QabObj form) {
     const std::optional<YRipRect> box = isStream(form) ? appearanceBox(form) : std::nullopt;
     if (!box || box->width() < smallestFormSide || box->height() < smallestFormSide) return std::nullopt;
     return appearanceFit(annot, form);
+}
+
+/// How many q of the page's content have no Q, up to its end or to the first fault.
+size_t countOpenSaves(QDPage page) {
+    const WorkBudget budget(workAllowedFor(page->doc->objects));
+    size_t open = 0;
+    attempt([&] {
+        ContentReader content(get(page->object, atom::Contents));
+        for (ContentToken token = content.next(); token.kind != ContentToken::Kind::End; token = content.next()) {
+            if (token.isKeyword("q")) ++open;
+            if (token.isKeyword("Q") && open > 0) --open;
+            if (token.isKeyword("BI")) readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
+        }
+    });
+    return open;
 }
 
 /// The operators that draw annotations on one page.
@@ -82,10 +99,13 @@ private:
     /// because other pages may share the one that it has.
     void QDPageWrapContents() {
         const QabDoc doc = page_->doc->objects;
+        std::string operators = " Q ";
+        for (size_t open = countOpenSaves(page_); open > 0; --open) operators += "Q ";
+        operators += operators_.text();
         const QabObj contents = makeArray(doc, {makeStream(doc, asBytes("q "))});
         for (const QabObj part : listOf(get(page_->object, atom::Contents)))
             if (isStream(part)) append(contents, part);
-        append(contents, makeStream(doc, asBytes(" Q " + operators_.text()),
+        append(contents, makeStream(doc, asBytes(operators),
                                     makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}})));
         QabDictPut(page_->object, atom::Contents, contents);
     }
@@ -136,6 +156,7 @@ void QDPageAnnotationFlatten(QDPage page, const int32_t* indices, int32_t count,
 void QDPageAnnotationFlattenAll(QDPage page, const QUAtom* excluded, int32_t excludedCount, QUBool skipHidden,
                                 uint16_t removeMode) {
     guarded([&] {
+        require(page != nullptr);
         const std::span<const QUAtom> excludedSubtypes = hostArray(excluded, excludedCount);
         std::vector<int32_t> indices;
         for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, QDDrawAnnots))
