@@ -105,8 +105,8 @@ private:
         const QabObj contents = makeArray(doc, {makeStream(doc, asBytes("q "))});
         for (const QabObj part : listOf(get(page_->object, atom::Contents)))
             if (isStream(part)) append(contents, part);
-        append(contents, makeStream(doc, asBytes(operators),
-                                    makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}})));
+        append(contents,
+               makeStream(doc, asBytes(operators), makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}})));
         QabDictPut(page_->object, atom::Contents, contents);
     }
 

@@ -79,6 +79,7 @@ void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained) {
 }
 
 void rereadDocument(QDDoc doc) {
+    QDEDocDetachObjects(doc->objects, handle::isIndirect);
     dropCachedRecords(doc);
     doc->attachments.drop<DocumentXmp>();
     rereadPages(doc);

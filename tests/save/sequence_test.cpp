@@ -11,16 +11,15 @@
 namespace nimbrel::test {
 namespace {
 
-
 /// One page with an image whose data take many reads.
 Objects largeImage() {
     constexpr int side = 400;
     std::string samples;
     for (int i = 0; i < side * side; ++i) samples += char(i * 7 + i / side);
-    return onePage("100 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
-                   {stream(formatted("/Subtype/Image/Width %d/Height %d/BitsPerComponent 8/ColorSpace/DeviceGray", side,
-                                     side),
-                           samples)});
+    return onePage(
+        "100 0 0 100 0 0 cm /I Do", "/XObject<</I 5 0 R>>",
+        {stream(formatted("/Subtype/Image/Width %d/Height %d/BitsPerComponent 8/ColorSpace/DeviceGray", side, side),
+                samples)});
 }
 
 void appendTo(const std::string& path, std::string_view text) { std::ofstream(path, std::ios::app) << text; }
