@@ -46,6 +46,7 @@ bool shareCachedTransform(const QCColorContext& context, QCColorTransform& trans
         if (other.shared && other.dest == transform.dest && haveSameProfile(*other.source, *transform.source)) {
             transform.shared = other.shared;
             transform.throughRGB = other.throughRGB;
+            transform.fromRGB = other.fromRGB;
             return true;
         }
     }
@@ -77,6 +78,10 @@ QCColorTransform QCColorTransformBuild(const QCColorContext& context, const QCCo
     if (takesLabFormula(transform)) return transform;
     if (QCColorTransform direct = transform; linkDirectly(context, direct)) return direct;
     transform.throughRGB = linkProfiles(transform, Profile::sRGB());
+    if (!transform.shared && QCColorSpaceIsLab(transform.dest)) {
+        transform.shared = QCSharedTransform::create(Profile::sRGB(), QCColorSpaceOpenProfile(*transform.dest));
+        transform.fromRGB = transform.shared != nullptr;
+    }
     return transform;
 }
 

@@ -89,6 +89,8 @@ QCColorValue QCColorTransformApply(const QCColorTransform* transform, const QCCo
     const QCColorSpaceRec& source = *transform->source;
     if (transform->kind == QCColorTransform::Kind::DeviceFormulas)
         return QCDeviceColorConvert(source.type, transform->dest->type, color);
+    if (transform->fromRGB)
+        return transform->shared->convert(QCDeviceColorConvert(deviceFamilyFor(source), ColorFamily::DeviceRGB, color));
     if (transform->shared && !transform->throughRGB) return transform->shared->convert(color);
 
     const ColorFamily dest = deviceFamilyFor(*transform->dest);

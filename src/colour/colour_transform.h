@@ -24,6 +24,9 @@ struct QCColorTransform {
 
     /// The destination has no usable profile: `shared` delivers sRGB, and the device formulas do the rest.
     bool throughRGB = false;
+
+    /// The source has no usable profile: the device formulas take its colours to sRGB, and `shared` goes on from there.
+    bool fromRGB = false;
 };
 
 /// Converts one colour. A null transform copies it. Never raises.

@@ -103,6 +103,14 @@ TEST_F(Conversion, EveryFamilyReachesTheDeviceSpaces) {
     }
 }
 
+TEST_F(Conversion, CmykReachesLabByWayOfRGB) {
+    const QCColorSpaceRec* lab = space("[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]");
+    const QCColorValue red{0, 0xFFFF, 0xFFFF, 0};
+    const QCColorValue direct = QCColorConvertFromCMYK(&context, red, &context.rgbRec);
+    EXPECT_EQ(QCColorConvertFromCMYK(&context, red, lab), QCColorConvertFromRGB(&context, direct, lab));
+    EXPECT_GT(QCColorConvertFromCMYK(&context, red, lab).byte(1), 128 + 50);
+}
+
 TEST_F(Conversion, RefusesLoopsAndTooManyComponents) {
     EXPECT_RAISES(error::BadColorSpace, QCColorSpaceFromObj(&context, pdf.obj(7)));
     EXPECT_RAISES(error::BadColorSpace, space("[/ICCBased 9 0 R]"));

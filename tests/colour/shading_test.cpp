@@ -154,6 +154,22 @@ TEST_F(Shading, MeshesOfEveryTypeDrawTheSameRectangle) {
     }
 }
 
+TEST_F(Shading, MeshesApplyTheirFunctionToEachPixel) {
+    // Blending the colours of the vertices would give half gray in the middle, instead of a quarter.
+    const std::string square = "/Function<</FunctionType 2/Domain[0 1]/N 2>>";
+    for (const std::string& object :
+         {mesh(4, bytes({0, 10, 40, 0, 0, 10, 10, 0, 0, 70, 10, 255, 2, 70, 40, 255}), square),
+          mesh(6, bytes({0,  10, 10, 10, 20, 10, 30, 10, 40, 30, 40, 50, 40,  70, 40,
+                         70, 30, 70, 20, 70, 10, 50, 10, 30, 10, 0,  0,  255, 255}),
+               square)}) {
+        ASSERT_TRUE(render({object})) << object;
+        EXPECT_TRUE(shows([](double x, double y) {
+            const double t = within((x - 10) / 60, 0, 1);
+            return within(y, 10, 40) < 0 || t < 0 ? unpainted : t * t;
+        })) << object;
+    }
+}
+
 TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
     // Both long edges bulge by 3/4 of 40 pixels; only one corner is white.
     render({mesh(6, bytes({0,  5,  5,  5,  25, 5, 45, 5,  65, 35, 105, 65, 105, 95, 65,

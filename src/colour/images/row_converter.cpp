@@ -140,6 +140,7 @@ std::optional<ColorFamily> deviceSourceOf(const QCColorTransform& transform) {
 
 /// The quick ways for the samples of a space without a tint transform; null when none applies.
 RowConverter directConverter(const QCColorTransform& transform, std::span<const DecodeRange> decode) {
+    if (transform.fromRGB) return nullptr;
     const std::optional<ColorFamily> source = deviceSourceOf(transform);
     const ColorFamily dest = deviceFamilyFor(*transform.dest);
     if (source == dest) return decodeOnly(decode);

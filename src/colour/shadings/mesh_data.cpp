@@ -8,7 +8,18 @@
 
 namespace nimbrel {
 
-MeshColors::MeshColors(const YRipShading& shading) : components_(size_t(QCColorSpaceGetNumComps(shading.colorSpace))) {}
+namespace {
+
+/// Where the Decode pairs of the colour values start, after those of x and y.
+constexpr size_t firstColorPair = 2;
+
+size_t valuesPerColor(const YRipShading& shading) {
+    return shading.functions.empty() ? size_t(QCColorSpaceGetNumComps(shading.colorSpace)) : 1;
+}
+
+}  // namespace
+
+MeshColors::MeshColors(const YRipShading& shading) : shading_(shading), components_(valuesPerColor(shading)) {}
 
 uint32_t MeshColors::add(const QCColorValue& color) {
     require(values_.size() * sizeof(uint16_t) < limit::colourDataBytes, error::TooComplex);
@@ -23,15 +34,22 @@ const std::vector<TargetColor>& MeshColors::converted(const ShadingColors& color
         QCColorValue color;
         for (size_t first = 0; first < values_.size(); first += components_) {
             for (size_t index = 0; index < components_; ++index) color[index] = values_[first + index];
-            result.push_back(colors.convert(color));
+            result.push_back(shading_.functions.empty() ? colors.convert(color) : TargetColor{color[0]});
         }
         return result;
     });
 }
 
-MeshReader::MeshReader(const YRipShading& shading)
-    : shading_(shading),
-      valuesPerColor_(shading.functions.empty() ? size_t(QCColorSpaceGetNumComps(shading.colorSpace)) : 1) {
+TriangleColoring MeshColors::coloring(const ShadingColors& colors) {
+    if (shading_.functions.empty()) return {colors.tolerance()};
+    const ColorRamp& ramp = ramp_.get(colors, [&] {
+        const float* ends = &shading_.decode[2 * firstColorPair];
+        return ColorRamp(colors, ends[0], ends[1], bandCount);
+    });
+    return {fullComponent / int32_t(bandCount), &ramp};
+}
+
+MeshReader::MeshReader(const YRipShading& shading) : shading_(shading), valuesPerColor_(valuesPerColor(shading)) {
     for (const int32_t bits : {shading.bitsPerCoordinate, shading.bitsPerComponent, shading.bitsPerFlag})
         require(bits >= 0 && bits <= 32, error::BadShading);
     require(shading.bitsPerCoordinate > 0 && shading.decode.size() >= 4 + 2 * valuesPerColor_, error::BadShading);
@@ -62,13 +80,16 @@ YRipPoint MeshReader::readPoint() {
 }
 
 QCColorValue MeshReader::readColor() {
-    const auto readValue = [&](size_t index) { return YRipShadingDecodeValue(shading_.bitsPerComponent, 2 + index); };
-    if (!shading_.functions.empty())
-        return YRipShadingEvalColor(shading_, std::array{QUDoubleToFixedClamped(readValue(0))});
-
     QCColorValue color;
+    if (!shading_.functions.empty()) {
+        const uint32_t raw = YRipShadingReadBits(shading_.bitsPerComponent);
+        const uint32_t largest = QDFunctionSampleMax(shading_.bitsPerComponent);
+        color[0] = largest == 0 ? 0 : uint16_t(uint64_t{raw} * fullComponent / largest);
+        return color;
+    }
     for (size_t index = 0; index < valuesPerColor_; ++index)
-        color[index] = encodeComponent(*shading_.colorSpace, int32_t(index), readValue(index));
+        color[index] = encodeComponent(*shading_.colorSpace, int32_t(index),
+                                       YRipShadingDecodeValue(shading_.bitsPerComponent, firstColorPair + index));
     return color;
 }
 

@@ -1,25 +1,35 @@
 // The packed vertices of triangle and patch meshes.
 #pragma once
 
-#include "colour/shadings/shading_colours.h"
+#include "colour/shadings/colour_ramp.h"
+#include "colour/shadings/shading_canvas.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
 
-/// The colours of a mesh, by their numbers. Only the components in use are stored.
+/// The colours of a mesh, by their numbers. Only the components in use are stored. With functions a vertex has a
+/// parameter in place of a colour, which is interpolated as it is: the functions apply to each pixel.
 class MeshColors {
 public:
     explicit MeshColors(const YRipShading& shading);
 
     uint32_t add(const QCColorValue& color);
 
-    /// All the colours in the target's space.
+    /// All the colours in the target's space, or the parameters.
     const std::vector<TargetColor>& converted(const ShadingColors& colors);
 
+    /// How triangles with these colours are filled; valid until the next call.
+    TriangleColoring coloring(const ShadingColors& colors);
+
 private:
+    /// A parameter's range in bands of colour.
+    static constexpr size_t bandCount = 4096;
+
+    const YRipShading& shading_;
     size_t components_;
     std::vector<uint16_t> values_;
     KeptColors<std::vector<TargetColor>> converted_;
+    KeptColors<ColorRamp> ramp_;
 };
 
 /// Reads the fields of a mesh's stream in their order.
@@ -36,6 +46,7 @@ public:
     /// Only the low two bits of a flag count. A lattice has no flags, and gives 0.
     uint32_t readFlag() { return YRipShadingReadBits(shading_.bitsPerFlag) & 3; }
     YRipPoint readPoint();
+    /// With functions, the only component is the place of the parameter between the ends of its Decode pair.
     QCColorValue readColor();
     void skipToByte() { position_ = (position_ + 7) / 8 * 8; }
 

@@ -52,7 +52,7 @@ double sizeOf(YRipPoint vector) { return std::abs(vector.x) + std::abs(vector.y)
 /// Draws patches that have been mapped to the canvas.
 class PatchFiller {
 public:
-    PatchFiller(ShadingCanvas& canvas, int32_t tolerance) : canvas_(canvas), tolerance_(tolerance) {}
+    PatchFiller(ShadingCanvas& canvas, const TriangleColoring& coloring) : canvas_(canvas), coloring_(coloring) {}
 
     /// `colors` are those at (u, v) = (0, 0), (1, 0), (0, 1) and (1, 1).
     void fill(const ControlNet& net, const std::array<TargetColor, 4>& colors) {
@@ -67,8 +67,8 @@ public:
             line_.swap(lineBefore_);
             evaluateLine(net, colors, uSteps, double(step) / vSteps);
             for (size_t cell = 0; cell < size_t(uSteps); ++cell) {
-                YRipShadingFillTriangle(canvas_, {lineBefore_[cell], lineBefore_[cell + 1], line_[cell]}, tolerance_);
-                YRipShadingFillTriangle(canvas_, {line_[cell + 1], lineBefore_[cell + 1], line_[cell]}, tolerance_);
+                YRipShadingFillTriangle(canvas_, {lineBefore_[cell], lineBefore_[cell + 1], line_[cell]}, coloring_);
+                YRipShadingFillTriangle(canvas_, {line_[cell + 1], lineBefore_[cell + 1], line_[cell]}, coloring_);
             }
         }
     }
@@ -92,7 +92,7 @@ private:
         for (size_t index = 0; index < colors[0].size(); ++index)
             twist =
                 std::max(twist, std::abs(colors[0][index] - colors[1][index] - colors[2][index] + colors[3][index]));
-        return std::sqrt(twist / 4.0 / std::max(tolerance_, 1));
+        return std::sqrt(twist / 4.0 / std::max(coloring_.tolerance, 1));
     }
 
     /// The chords of a cubic curve in n steps stray from it by at most 3/4 of its second differences over n squared.
@@ -119,7 +119,7 @@ private:
     }
 
     ShadingCanvas& canvas_;
-    int32_t tolerance_;
+    TriangleColoring coloring_;
     std::vector<YRipShadingVertex> line_;
     std::vector<YRipShadingVertex> lineBefore_;
 };
@@ -164,7 +164,9 @@ struct YRipShadingPatchList final : ShadingPainter {
 
     void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& target) override {
         const std::vector<TargetColor>& converted = colors.converted(target);
-        PatchFiller filler(canvas, int32_t(target.tolerance() / 1.3));
+        TriangleColoring coloring = colors.coloring(target);
+        coloring.tolerance = int32_t(coloring.tolerance / 1.3);
+        PatchFiller filler(canvas, coloring);
         for (const auto& [points, corners] : patches) {
             if (canvas.isOverpainted()) return;
             filler.fill(mapped(points, matrix),

@@ -59,13 +59,14 @@ private:
     Levels max_;
 };
 
-void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPlane& plane) {
+/// Paints a run with `pixelOf`, which makes a pixel of components with 16 bits of fraction.
+template <class PixelOf>
+void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPlane& plane, PixelOf pixelOf) {
     run = run.within(canvas.paintable(y));
     if (run.empty()) return;
     const ColorPlane::Levels first = plane.atPixel(run.start, y);
     const ColorPlane::Levels last = plane.atPixel(run.end - 1, y);
 
-    // Stepping is done with 16 bits of fraction.
     const float perStep = 0x10000 / float(std::max(run.end - 1 - run.start, 1));
     std::array<int32_t, 4> color;
     std::array<int32_t, 4> step;
@@ -73,11 +74,10 @@ void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPl
         color[index] = int32_t(first[index] * 0x10000);
         step[index] = int32_t((last[index] - first[index]) * perStep);
     }
-    canvas.paint(y, run, [color, step](int32_t) mutable {
-        const auto next = [&](size_t index) {
-            return uint8_t(std::exchange(color[index], color[index] + step[index]) >> 16);
-        };
-        return TargetPixel{next(0), next(1), next(2), next(3)};
+    canvas.paint(y, run, [color, step, pixelOf](int32_t) mutable {
+        const TargetPixel pixel = pixelOf(color);
+        for (size_t index = 0; index < color.size(); ++index) color[index] += step[index];
+        return pixel;
     });
 }
 
@@ -86,9 +86,10 @@ void YRipShadingFillTriangleFlat(ShadingCanvas& canvas, std::span<const YRipPoin
     for (int32_t y = rows.start; y < rows.end; ++y) canvas.fill(y, touchedRun(corners, y), pixel);
 }
 
+template <class PixelOf>
 void YRipShadingFillTriangleGouraud(ShadingCanvas& canvas, std::span<const YRipPoint> corners, PixelRun rows,
-                                    const ColorPlane& plane) {
-    for (int32_t y = rows.start; y < rows.end; ++y) paintGradient(canvas, y, touchedRun(corners, y), plane);
+                                    const ColorPlane& plane, PixelOf pixelOf) {
+    for (int32_t y = rows.start; y < rows.end; ++y) paintGradient(canvas, y, touchedRun(corners, y), plane, pixelOf);
 }
 
 }  // namespace
@@ -116,7 +117,7 @@ PixelRun ShadingCanvas::rowsTouching(const Extent& extent) const {
 }
 
 void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShadingVertex, 3>& vertices,
-                             int32_t tolerance) {
+                             const TriangleColoring& coloring) {
     const std::array corners{vertices[0].point, vertices[1].point, vertices[2].point};
     const PixelRun rows = canvas.rowsTouching(Extent::of(corners));
     spendWork(cost::edgePoint + std::max(rows.end - rows.start, 0) * cost::run);
@@ -126,10 +127,19 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
 
     const std::array colors{vertices[0].color, vertices[1].color, vertices[2].color};
     const double doubleArea = cross(corners[1] - corners[0], corners[2] - corners[0]);
-    if (agreeWithin(colors, tolerance) || !(std::abs(doubleArea) > negligible))
-        YRipShadingFillTriangleFlat(canvas, corners, rows, pixelOf(averageOf(colors)));
-    else
-        YRipShadingFillTriangleGouraud(canvas, corners, rows, ColorPlane(vertices, doubleArea));
+    const bool isFlat = agreeWithin(colors, coloring.tolerance) || !(std::abs(doubleArea) > negligible);
+    if (coloring.ramp) {
+        const auto pixelAt = [lookup = coloring.ramp->lookup()](double place) { return lookup(place / fullComponent); };
+        if (isFlat) return YRipShadingFillTriangleFlat(canvas, corners, rows, pixelAt(averageOf(colors)[0]));
+        YRipShadingFillTriangleGouraud(canvas, corners, rows, ColorPlane(vertices, doubleArea),
+                                       [pixelAt](const auto& color) { return pixelAt(color[0] / 256.0); });
+    } else {
+        if (isFlat) return YRipShadingFillTriangleFlat(canvas, corners, rows, pixelOf(averageOf(colors)));
+        YRipShadingFillTriangleGouraud(canvas, corners, rows, ColorPlane(vertices, doubleArea), [](const auto& color) {
+            return TargetPixel{uint8_t(color[0] >> 16), uint8_t(color[1] >> 16), uint8_t(color[2] >> 16),
+                               uint8_t(color[3] >> 16)};
+        });
+    }
 }
 
 }  // namespace nimbrel

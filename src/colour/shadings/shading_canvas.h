@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "colour/shadings/shading_colours.h"
+#include "colour/shadings/colour_ramp.h"
 #include "geometry/affine.h"
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/component_count.h"
@@ -82,9 +82,15 @@ struct YRipShadingVertex {
     TargetColor color;
 };
 
-/// Paints every pixel that the triangle touches: in one colour when those of the vertices differ by no more than
-/// `tolerance`, and otherwise with Gouraud shading.
+/// What the colours of a triangle's vertices mean.
+struct TriangleColoring {
+    int32_t tolerance = 0;            ///< vertices that differ by no more give a triangle of one colour
+    const ColorRamp* ramp = nullptr;  ///< when set, the first component is a place on the ramp
+};
+
+/// Paints every pixel that the triangle touches: in one colour when those of the vertices agree, and otherwise with
+/// Gouraud shading.
 void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShadingVertex, 3>& vertices,
-                             int32_t tolerance);
+                             const TriangleColoring& coloring);
 
 }  // namespace nimbrel

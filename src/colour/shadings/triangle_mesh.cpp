@@ -37,13 +37,13 @@ struct YRipShadingMesh final : ShadingPainter {
 
     void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& target) override {
         const std::vector<TargetColor>& converted = colors.converted(target);
-        const int32_t tolerance = target.tolerance();
+        const TriangleColoring coloring = colors.coloring(target);
         const auto vertex = [&](uint32_t index) {
             return YRipShadingVertex{matrix.map(points[index]), converted[index]};
         };
         for (const auto& [first, second, third] : triangles) {
             if (canvas.isOverpainted()) return;
-            YRipShadingFillTriangle(canvas, {vertex(first), vertex(second), vertex(third)}, tolerance);
+            YRipShadingFillTriangle(canvas, {vertex(first), vertex(second), vertex(third)}, coloring);
         }
     }
 };

@@ -1,4 +1,5 @@
 // Finds the kinds of colour that a page paints with, by playing its content without drawing it.
+#include "colour/colour_transform.h"
 #include "colour/document_colour.h"
 #include "content/draw/colours.h"
 #include "content/draw/forms.h"
@@ -29,8 +30,11 @@ struct Findings {
 /// Without a value, any colour of the space may occur.
 void QDProbeClassify(const QCColorSpaceRec* space, const QCColorValue* value, QDColorUse& use) {
     const auto neutral = [&](uint16_t level) { (level == 0 ? use.blackAndWhite : use.gray) = true; };
-    const QCColorValue notNeutral{1, 2, 3, 4};
-    const QCColorValue& color = value ? *value : notNeutral;
+    QCColorValue color{1, 2, 3, 4};
+    if (value) {
+        color = *value;
+        space = resolveSpecialSpaces(space, color);
+    }
     switch (QCColorSpaceGetBaseNumComps(space)) {
         case 1: neutral(color[0]); break;
         case 3:
@@ -126,8 +130,11 @@ private:
 
     void QDProbeColor(const QDContentColor& color) {
         if (!color.isPattern() || color.compCount > 0) {
-            const ParsedColor solid = parseColor(color, findings_.colors);
-            QDProbeClassify(solid.space, &solid.value, findings_.use);
+            // A colour space that cannot be read costs only what is painted with it.
+            attempt([&] {
+                const ParsedColor solid = parseColor(color, findings_.colors);
+                QDProbeClassify(solid.space, &solid.value, findings_.use);
+            });
         }
         if (QDPatternIsTiling(color))
             probeStream(color.pattern, nullObj, QDPatternGetCellDesc(color).matrix, nullptr);
