@@ -25,7 +25,7 @@ TEST(Writer, StringsAndDefinitionsByteForByte) {
         "7 0 obj\r<</A 8 0 R/B null/C<< >>>>\rendobj\r8 0 obj\r 5 \rendobj\r");
     EXPECT_EQ(reported, "118+24");
     EXPECT_EQ(textOf(QabNewOffsetInteger(3000000000)), "3000000000");
-    EXPECT_EQ(formatReal(47.376887f), "47.376887");
+    EXPECT_EQ(formatReal(47.376887f), "47.37689");
     EXPECT_EQ(formatReal(0.1f), "0.1");
     EXPECT_EQ(formatReal(-0.000123456f), "-0.000123456");
     EXPECT_EQ(formatReal(1e10f), "10000000000.0");

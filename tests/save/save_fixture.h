@@ -84,13 +84,14 @@ inline Objects richDocument() {
     };
 }
 
-inline bool passesCheck(const std::string& path) {
+inline testing::AssertionResult passesCheck(const std::string& path) {
     const CommandResult result = run("qpdf --check " + path + " 2>&1");
-    if (result.status == 0) return true;
     // The order of a linearized file's objects draws remarks, but nothing else may.
-    return result.output.find("File is linearized") != std::string::npos &&
-           result.output.find("length mismatch") == std::string::npos &&
-           result.output.find("offset mismatch") == std::string::npos && run("qpdf " + path + " /dev/null").status == 0;
+    const bool drawsOnlyRemarks =
+        contains(result.output, "File is linearized") && !contains(result.output, "length mismatch") &&
+        !contains(result.output, "offset mismatch") && run("qpdf " + path + " /dev/null").status == 0;
+    if (result.status == 0 || drawsOnlyRemarks) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << result.output;
 }
 
 /// The pictures, the text, the structure and the attachment, as other programs see them.

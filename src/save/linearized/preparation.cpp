@@ -35,13 +35,6 @@ void QDLinInheritResources(QabDoc objects, QabObj page) {
     if (!isNull(inherited)) QabDictPut(page, atom::Resources, QabObjCopyDirect(objects, inherited));
 }
 
-/// Now that every page says itself what it used to inherit, the nodes above must say nothing (ISO 32000-1, F.3.4).
-void clearInheritedEntries(QabObj page, VisitedSet& cleared) {
-    for (QabObj node = get(page, atom::Parent); isDict(node) && cleared.insert(node); node = get(node, atom::Parent))
-        for (const QUAtom key : {atom::MediaBox, atom::CropBox, atom::Rotate, atom::Resources})
-            QabDictRemove(node, key);
-}
-
 /// Drops the annotations that have no subtype, and makes the integers and names of the others direct.
 void QDSaveCleanAnnots(QabObj annots) {
     for (size_t i = lengthOf(annots); i-- > 0;) {
@@ -126,8 +119,6 @@ void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, La
     // The tree is about to be flattened, and a page finds what it inherits only through its Parent.
     QDPageTreeFixParents(get(catalogOf(job.doc), atom::Pages));
     QDLinPreparePages(job, pages, layout);
-    VisitedSet cleared;
-    for (const QabObj page : pages) clearInheritedEntries(page, cleared);
     makeLengthsDirect(job.objects);
     QDSaveCheckOpenAction(catalogOf(job.doc));
 }
