@@ -63,7 +63,7 @@ void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page) {
     page->doc = doc;
     page->number = number;
     page->object = object;
-    page->contentBounds.set(std::nullopt);
+    page->contentBounds.reset();
     readPageGeometry(*page);
 }
 

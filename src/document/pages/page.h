@@ -22,6 +22,7 @@ public:
         const std::lock_guard lock(lock_);
         bounds_ = bounds;
     }
+    void reset() { set(std::nullopt); }
 
 private:
     mutable std::mutex lock_;

@@ -18,7 +18,7 @@ constinit std::atomic<void (*)(QDPage)> displayListInvalidator = nullptr;
 /// Drops what is known of the page's look.
 void forgetDrawing(QDPage page) {
     if (const auto invalidate = displayListInvalidator.load()) invalidate(page);
-    page->contentBounds.set(std::nullopt);
+    page->contentBounds.reset();
 }
 
 QabObj dictOf(QDPage page) {
