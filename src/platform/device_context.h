@@ -119,8 +119,6 @@ struct QUDeviceContextRec {
     virtual void restore() = 0;
     /// Cuts the clip to the path.
     virtual void clipPath(const nimbrel::DevicePath& path, nimbrel::DeviceFillRule rule) = 0;
-    /// Gives up the clip for the whole area that the context was created with.
-    virtual void resetClip() = 0;
 
     virtual void fillRect(const QUDeviceRect& rect, Color color) = 0;
     virtual void fillPath(const nimbrel::DevicePath& path, nimbrel::DeviceFillRule rule, Color color) = 0;

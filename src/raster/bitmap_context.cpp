@@ -94,8 +94,7 @@ public:
         resolution = dpi;
         YRipIRect area = YRipIRect::at(0, 0, columns, rows);
         if (clip) area = YRipIRectIntersect(area, toRaster(*clip));
-        wholeArea_ = std::make_shared<const YRipSpanList>(YRipSpanListFromRect(area));
-        clip_ = wholeArea_;
+        clip_ = std::make_shared<const YRipSpanList>(YRipSpanListFromRect(area));
     }
 
     QUDeviceRect clipBox() const override { return toContext(clip_->bbox); }
@@ -111,8 +110,6 @@ public:
     void clipPath(const DevicePath& path, DeviceFillRule rule) override {
         clip_ = std::make_shared<const YRipSpanList>(pixelsWithin(toPath(path), rule, {}));
     }
-
-    void resetClip() override { clip_ = wholeArea_; }
 
     void fillRect(const QUDeviceRect& rect, Color color) override {
         forEachSpanWithin(*clip_, toRaster(rect), [&](const YRipSpan& span) { fillSpan(span, color); });
@@ -211,7 +208,6 @@ private:
 
     uint8_t* pixels_;
     ptrdiff_t stride_;
-    std::shared_ptr<const YRipSpanList> wholeArea_;
     std::shared_ptr<const YRipSpanList> clip_;
     std::vector<std::shared_ptr<const YRipSpanList>> saved_;
 };

@@ -100,12 +100,10 @@ TEST(BitmapContext, CutsEverythingToAClipThatIsSavedAndRestored) {
         const QUDeviceRect box = context.clipBox();
         EXPECT_EQ((std::array{box.left, box.top, box.right, box.bottom}), (std::array{1, 1, 3, 3}));
         fillAll(context, 3);
-        context.resetClip();
-        context.fillRect({0, 0, 1, 1}, {0, 0, 4});
         context.restore();
         context.fillRect({0, 3, 9, 4}, {0, 0, 5});
     };
-    EXPECT_EQ(drawn(draw, &clipBox), "411111..\n133221..\n133221..\n155551..\n........\n");
+    EXPECT_EQ(drawn(draw, &clipBox), "111111..\n133221..\n133221..\n155551..\n........\n");
 }
 
 TEST(BitmapContext, StretchesImagesAndMasksToTheNearestSamples) {

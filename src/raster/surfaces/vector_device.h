@@ -15,8 +15,6 @@ public:
     virtual void save() = 0;
     virtual void restore() = 0;
     virtual void clipPath(const DevicePath& path, DeviceFillRule rule) = 0;
-    /// Makes the path the clip. Only between a save and its restore.
-    virtual void replaceClip(const DevicePath& path, DeviceFillRule rule) = 0;
 
     virtual void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) = 0;
     virtual void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) = 0;

@@ -26,8 +26,6 @@ public:
     void save() override { YRipPSGSave(out); }
     void restore() override { YRipPSGRestore(out); }
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out, path, rule); }
-    /// Clips always intersect, which makes no difference for a path within the present clip.
-    void replaceClip(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out, path, rule); }
 
     void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override;
     void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) override;

@@ -64,7 +64,6 @@ public:
     }
 
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out_, path, rule); }
-    void resetClip() override { out_.print("initclip\n"); }
 
     void fillRect(const QUDeviceRect& rect, Color color) override { nimbrel::fillRect(out_, rect, color); }
     void fillPath(const DevicePath& path, DeviceFillRule rule, Color color) override {

@@ -26,11 +26,6 @@ public:
 
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { context_.clipPath(wholePixels(path), rule); }
 
-    void replaceClip(const DevicePath& path, DeviceFillRule rule) override {
-        context_.resetClip();
-        clipPath(path, rule);
-    }
-
     void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override {
         context_.fillPath(wholePixels(path), rule, contextColor(pixel));
     }

@@ -21,7 +21,6 @@ public:
     void save() override { ++depth; }
     void restore() override { --depth; }
     void clipPath(const DevicePath&, DeviceFillRule) override { EXPECT_GT(depth, 0); }
-    void replaceClip(const DevicePath&, DeviceFillRule) override {}
 
     void fillPath(const DevicePath& path, DeviceFillRule, YRipPixel pixel) override {
         const auto [left, right] = std::ranges::minmax(path.points, {}, &DevicePoint::x);

@@ -35,11 +35,8 @@ void drawEverything(DeviceContext& context) {
     context.clipPath(triangle(), DeviceFillRule::NonZero);
     const uint8_t samples[] = {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0};
     context.drawImage({0, 0, 60, 40}, {.rows = {samples + 6, -6, 2, 2}});
-    context.save();
-    context.resetClip();
+    context.restore();
     context.fillRect({2, 2, 10, 10}, red);
-    context.restore();
-    context.restore();
     context.strokePath(triangle(), {.width = 4, .cap = 1, .join = 1}, blue);
 
     const uint8_t indices[] = {0x1B, 0x1B};
