@@ -27,8 +27,10 @@
 #include <nimbrel/error_codes.h>
 #include <nimbrel/errors.h>
 #include <nimbrel/files.h>
+#include <nimbrel/font_creation.h>
 #include <nimbrel/font_tables.h>
 #include <nimbrel/fonts.h>
+#include <nimbrel/form_fonts.h>
 #include <nimbrel/function_tables.h>
 #include <nimbrel/geometry.h>
 #include <nimbrel/graphics.h>

@@ -67,6 +67,8 @@ static_assert(sizeof(SysFontNumbers) == 136);
 
 enum class SysFontKind { Installed, OfDocument, OfHost, OfArchive };
 
+struct SysFontCharacters;
+
 }  // namespace nimbrel
 
 /// Names are in the host's code page unless said otherwise.
@@ -87,6 +89,8 @@ struct YTFSysFontEntry : nimbrel::SysFontNumbers {
 
     /// The UTF-16 units that it maps, found on first use under the table's lock.
     mutable std::shared_ptr<const std::bitset<nimbrel::codeCount16>> coverage;
+    /// Their glyphs and widths, likewise.
+    mutable std::shared_ptr<const nimbrel::SysFontCharacters> characters;
 };
 
 namespace nimbrel {

@@ -162,6 +162,15 @@ SysFontPtr YTFFindSysFontForOrdering(const YTFSysFontRequest& request) {
     return best;
 }
 
+std::string_view usualFontOf(CodePage page) {
+    switch (page) {
+        case codePage::Japanese: return "MSPMincho";
+        case codePage::SimplifiedChinese: return "SimSun";
+        case codePage::Korean: return "Batang";
+        default: return "PMingLiU";
+    }
+}
+
 }  // namespace
 
 SysFontMatch YTFFindSysFont(YTFSysFontRequest& request, SysFontSearchFlags flags) {
@@ -189,6 +198,18 @@ SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* own
     for (const SysFontPtr& entry : candidatesFor(owner, flags))
         if (withoutSpaces(unitsFromBytes(entry->unicodeFullName)) == wanted) return entry;
     return nullptr;
+}
+
+SysFontPtr YTFGetCJKFallbackFont(uint32_t page) {
+    if (!codePage::isDoubleByte(page)) return nullptr;
+    const LockedSysFonts fonts;
+    SysFontPtr largest;
+    for (const auto& entry : fonts->installed) {
+        if (entry->language != languageOfCodePage(page)) continue;
+        if (entry->keyName == usualFontOf(page)) return entry;
+        if (!largest || entry->glyphCount > largest->glyphCount) largest = entry;
+    }
+    return largest;
 }
 
 }  // namespace nimbrel

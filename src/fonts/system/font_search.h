@@ -39,4 +39,7 @@ inline SysFontMatch YTFFindSysFontDefault(YTFSysFontRequest& request) { return Y
 SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily = false);
 SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* owner, SysFontSearchFlags flags);
 
+/// The usual font of a CJK code page, or else the largest of its language; null for any other code page.
+SysFontPtr YTFGetCJKFallbackFont(uint32_t codePage);
+
 }  // namespace nimbrel

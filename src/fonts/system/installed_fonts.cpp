@@ -95,8 +95,27 @@ uint32_t YTFGetSysFontCodePage(const YTFSysFontEntry& entry) {
     return cjkCodePageOf(entry.language).value_or(codePage::Western);
 }
 
+std::vector<uint32_t> YTFGetCJKCodePages() {
+    const LockedSysFonts fonts;
+    std::vector<uint32_t> pages;
+    for (const auto& [language, page] : cjkLanguages)
+        if (std::ranges::count(fonts->installed, language, &YTFSysFontEntry::language)) pages.push_back(page);
+    if (!pages.empty() && codePage::isDoubleByte(QUGetACP())) {
+        std::erase(pages, QUGetACP());
+        pages.insert(pages.begin(), QUGetACP());
+    }
+    return pages;
+}
+
 bool YTFSysFontHasUnicode(const YTFSysFontEntry& entry, char16_t unit) {
     return YTFSysFontBuildUnicodeMap(entry)[unit];
+}
+
+bool YTFSysFontHasPrivateUse(const YTFSysFontEntry& entry) {
+    const auto& coverage = YTFSysFontBuildUnicodeMap(entry);
+    for (char16_t unit = 0xE000; unit <= 0xEFFF; ++unit)
+        if (coverage[unit]) return true;
+    return false;
 }
 
 }  // namespace nimbrel

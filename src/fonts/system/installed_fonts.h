@@ -38,6 +38,11 @@ void YTFSysFontRemoveOwnerFonts(const void* owner);
 /// The code page of the entry's language.
 uint32_t YTFGetSysFontCodePage(const YTFSysFontEntry& entry);
 
+/// The code pages of the installed CJK fonts; when there are any, a CJK host's own comes first.
+std::vector<uint32_t> YTFGetCJKCodePages();
+
 bool YTFSysFontHasUnicode(const YTFSysFontEntry& entry, char16_t unit);
+/// Whether it maps anything from U+E000 to U+EFFF.
+bool YTFSysFontHasPrivateUse(const YTFSysFontEntry& entry);
 
 }  // namespace nimbrel

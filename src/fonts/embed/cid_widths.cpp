@@ -1,0 +1,36 @@
+#include "fonts/embed/cid_widths.h"
+
+namespace nimbrel {
+
+QabObj QDFontEncodeWArray(QabDoc doc, std::span<const CIDWidth> widths) {
+    if (widths.empty()) return nullObj;
+    const auto followsOn = [&](size_t i) {
+        return i > 0 && i < widths.size() && widths[i].cid == widths[i - 1].cid + 1;
+    };
+    const QabObj array = makeArray(doc);
+    QabObj list = nullObj;  // Of single widths, which the next consecutive CID may join.
+    for (size_t i = 0, end; i < widths.size(); i = end) {
+        for (end = i + 1; followsOn(end) && widths[end].width == widths[i].width;) ++end;
+        if (end - i > 1 || widths.size() == 1) {
+            for (const int32_t number : {+widths[i].cid, +widths[end - 1].cid, +widths[i].width})
+                append(array, makeInt(number));
+            list = nullObj;
+            continue;
+        }
+        if (isNull(list) || !followsOn(i)) {
+            append(array, makeInt(widths[i].cid));
+            append(array, list = makeArray(doc));
+        }
+        append(list, makeInt(widths[i].width));
+    }
+    return array;
+}
+
+QabObj QDEFontBuildCIDWidthsArray(QabDoc doc, std::vector<CIDWidth> widths) {
+    std::ranges::stable_sort(widths, {}, &CIDWidth::cid);
+    const auto repeated = std::ranges::unique(widths, {}, &CIDWidth::cid);
+    widths.erase(repeated.begin(), repeated.end());
+    return QDFontEncodeWArray(doc, widths);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,82 @@
+#include "fonts/embed/default_resources.h"
+
+#include "fonts/embed/font_dictionaries.h"
+#include "fonts/embed/short_names.h"
+
+namespace nimbrel {
+namespace {
+
+/// The dictionary under `key`, which is made when it is missing.
+QabObj dictUnder(QabDoc doc, QabObj parent, QUAtom key) {
+    if (const auto dict = getDict(parent, key)) return *dict;
+    QabDictPut(parent, key, makeDict(doc));
+    return get(parent, key);
+}
+
+QabObj sharedFonts(QabDoc doc) {
+    const QabObj form = dictUnder(doc, QabDocGetRoot(doc), atom::AcroForm);
+    return dictUnder(doc, dictUnder(doc, form, atom::DR), atom::Font);
+}
+
+bool servesKind(QabObj font, FormFontKind kind) {
+    const QUAtom encoding = getName(font, atom::Encoding).value_or(0);
+    switch (kind) {
+        case FormFontKind::Standard: return true;
+        case FormFontKind::Latin: return encoding == atom::WinAnsiEncoding;
+        case FormFontKind::UnicodeCMap:
+            return encoding == atom::UniCNS_UCS2_H || encoding == atom::UniGB_UCS2_H ||
+                   encoding == atom::UniKS_UCS2_H || encoding == atom::UniJIS_UCS2_H;
+        default: return false;
+    }
+}
+
+/// Any number of dictionaries may refer to a font, so it has to be an object of its own.
+QabObj madeIndirect(QabDoc doc, QabObj fonts, QUAtom name) {
+    const QabObj font = get(fonts, name);
+    if (QabObjIsIndirect(font)) return font;
+    const QabObj indirect = makeIndirectDict(doc);
+    for (const auto& [key, value] : pairsOf(font)) QabDictPut(indirect, key, QabObjCopy(value, doc, /*deep=*/false));
+    QabDictPut(fonts, name, indirect);
+    return indirect;
+}
+
+QabObj makeFont(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind, QUAtom resourceName,
+                std::u16string_view characters) {
+    const std::vector<uint16_t> codes(characters.begin(), characters.end());
+    if (kind == FormFontKind::Standard) return QDFontObjCreateStd14(doc, fontName);
+    require(installed != nullptr, error::BadParameter);
+    switch (kind) {
+        case FormFontKind::Latin: return QDFontObjCreateTrueTypeDefault(doc, fontName, *installed);
+        case FormFontKind::UnicodeCMap: return QDFontObjCreateCIDDict(doc, fontName, *installed);
+        default: {
+            const bool embed = kind == FormFontKind::EmbeddedIdentity;
+            return QDFontObjCreateType0Identity(doc, fontName, *installed, {codes}, embed, resourceName);
+        }
+    }
+}
+
+}  // namespace
+
+FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind,
+                                  bool addToDR, std::u16string_view characters) {
+    if (kind == FormFontKind::EmbeddedIdentity)
+        return {makeFont(doc, fontName, installed, kind, /*resourceName=*/0, characters), 0};
+
+    const auto standard = QDFontStdToShortName(fontName, /*withSymbolic=*/true);
+    std::string name(atomName(standard ? standard->shortName : fontName));
+    if (kind == FormFontKind::Identity) name += "CID";
+    const QabObj fonts = addToDR ? sharedFonts(doc) : nullObj;
+    for (QabObj there; !isNull(there = get(fonts, atomOf(name))) && has(there, atom::BaseFont);) {
+        if (servesKind(there, kind)) return {madeIndirect(doc, fonts, atomOf(name)), atomOf(name)};
+        name += kind == FormFontKind::Latin ? "_Win" : "_S";
+    }
+
+    const QabObj font = makeFont(doc, fontName, installed, kind, atomOf(name), characters);
+    if (!isNull(font)) {
+        QabDictPut(font, atom::Name, makeName(atomOf(name)));
+        if (addToDR) QabDictPut(fonts, atomOf(name), font);
+    }
+    return {font, atomOf(name)};
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,230 @@
+#include "fonts/embed/font_dictionaries.h"
+
+#include <nimbrel/fonts.h>
+
+#include <map>
+
+#include "fonts/cmap/cmap_registry.h"
+#include "fonts/embed/cid_widths.h"
+#include "fonts/embed/differences.h"
+#include "fonts/embed/font_file.h"
+#include "fonts/embed/short_names.h"
+#include "fonts/embed/to_unicode_writer.h"
+#include "fonts/encodings.h"
+#include "fonts/glyph_names.h"
+#include "fonts/system/languages.h"
+#include "support/format_tokens.h"
+
+namespace nimbrel {
+namespace {
+
+QUAtom nameOf(const YTFSysFontEntry& font, QUAtom name) {
+    return font.postScriptName.empty() ? name : atomOf(font.postScriptName);
+}
+
+std::shared_ptr<const SfntFace> openFace(const YTFSysFontEntry& font) {
+    auto face = SfntFace::open(font.path, font.faceIndex);
+    require(face != nullptr, error::CannotSubsetFont);
+    return face;
+}
+
+QabObj makeSystemInfo(QabDoc doc, std::string_view ordering, int32_t supplement) {
+    return makeDict(doc, {{atom::Supplement, makeInt(supplement)},
+                          {atom::Ordering, makeString(doc, ordering)},
+                          {atom::Registry, makeString(doc, token::cidRegistry)}});
+}
+
+// ---- Composite fonts ----
+
+struct Collection {
+    uint32_t language;
+    const char* ordering;
+    int32_t supplement;
+    QUAtom encoding;
+};
+
+constexpr Collection collections[] = {
+    {language::TraditionalChinese, "CNS1", 3, atom::UniCNS_UCS2_H},
+    {language::Japanese, "Japan1", 4, atom::UniJIS_UCS2_H},
+    {language::Korean, "Korea1", 1, atom::UniKS_UCS2_H},
+    {language::SimplifiedChinese, "GB1", 4, atom::UniGB_UCS2_H},
+};
+
+/// The widths that differ from the default, by the CIDs that the encoding gives the characters.
+QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, QUAtom encoding) {
+    const CMapPtr cmap = encoding == atom::Identity_H ? nullptr : QDCMapGetByName(encoding);
+    std::map<uint16_t, int16_t> widths;
+    for (const auto& [unit, glyph, width] : characters) {
+        const uint16_t cid = cmap ? cmap->cidOf({unit, 2}) : glyph;
+        if (cid != 0 && cid != noCID && width != SysFontCharacters::defaultWidth) widths[cid] = int16_t(width);
+    }
+    std::vector<CIDWidth> list;
+    for (const auto& [cid, width] : widths) list.push_back({cid, width});
+    return QDFontEncodeWArray(doc, list);
+}
+
+QabObj makeToUnicode(QabDoc doc, std::span<const SysFontCharacter> characters) {
+    std::vector<CodeText> texts;
+    for (const SysFontCharacter& character : characters)
+        if (character.unit) texts.push_back({character.glyph, {character.unit}});
+    return QDFontBuildToUnicodeCMap(doc, texts);
+}
+
+/// The font and its descendant, which is still to be described further.
+struct CompositeFont {
+    QabObj font, cidFont, descriptor;
+
+    CompositeFont(QabDoc doc, QUAtom name, const YTFSysFontEntry& entry, QUAtom encoding, QabObj systemInfo)
+        : descriptor(QDSysFontCreateDescriptor(doc, name, entry, GlyphSet::Symbolic)) {
+        const QUAtom subtype = entry.hasCFF ? atom::CIDFontType0 : atom::CIDFontType2;
+        cidFont = makeIndirectDict(doc, {{atom::Subtype, makeName(subtype)},
+                                         {atom::BaseFont, makeName(name)},
+                                         {atom::Type, makeName(atom::Font)},
+                                         {atom::DW, makeInt(SysFontCharacters::defaultWidth)},
+                                         {atom::CIDSystemInfo, systemInfo},
+                                         {atom::FontDescriptor, descriptor}});
+        font = makeIndirectDict(doc, {{atom::Subtype, makeName(atom::Type0)},
+                                      {atom::BaseFont, makeName(name)},
+                                      {atom::Encoding, makeName(encoding)},
+                                      {atom::Type, makeName(atom::Font)},
+                                      {atom::DescendantFonts, makeArray(doc, {cidFont})}});
+    }
+};
+
+// ---- Simple fonts ----
+
+QabObj makeSimpleWidths(QabDoc doc, const YTFSysFontEntry& font) {
+    const QabObj widths = makeArray(doc);
+    for (const uint16_t width : charactersOf(font).widthsByWinAnsi) append(widths, makeInt(width));
+    return widths;
+}
+
+/// Glyph 0 at least, since a subset for no glyphs is the whole font.
+std::vector<uint16_t> glyphsOf(std::span<const SysFontCharacter> characters) {
+    std::vector<uint16_t> glyphs;
+    for (const SysFontCharacter& character : characters) glyphs.push_back(character.glyph);
+    if (glyphs.empty()) glyphs.push_back(0);
+    return glyphs;
+}
+
+/// PDFDocEncoding, for readers that start from StandardEncoding.
+QabObj makeDocEncoding(QabDoc doc) {
+    constexpr uint8_t euroCode = 160;
+    QDEncoding glyphs = QDEncodingGetGlyphNames(atom::PDFDocEncoding, 0);
+    const QDEncoding standard = QDEncodingGetGlyphNames(atom::StandardEncoding, 0);
+    for (size_t code = 0; code < glyphs.size(); ++code)
+        if (glyphs[code] == standard[code]) glyphs[code] = 0;
+    glyphs[euroCode] = "Euro"_atom;
+    return makeIndirectDict(
+        doc, {{atom::Differences, makeDifferences(doc, glyphs)}, {atom::Type, makeName(atom::Encoding)}});
+}
+
+}  // namespace
+
+bool needsCIDFont(const YTFSysFontEntry& font) {
+    const auto face = font.hasCFF ? SfntFace::open(font.path, font.faceIndex) : nullptr;
+    return face && isCidKeyed(*face);
+}
+
+QabObj QDSysFontCreateDescriptor(QabDoc doc, QUAtom name, const YTFSysFontEntry& font, GlyphSet glyphSet) {
+    const uint32_t pitch = font.pitchAndFamily & fontPitch::Mask, family = font.pitchAndFamily & fontFamily::Mask;
+    uint32_t flags = glyphSet == GlyphSet::Symbolic ? QDFontSymbolic : QDFontNonsymbolic;
+    if (family & fontFamily::Roman) flags |= QDFontSerif;
+    if (pitch & fontPitch::Fixed && !(pitch & fontPitch::Variable)) flags |= QDFontFixedPitch;
+    if (font.italicAngle != 0) flags |= QDFontItalic;
+    const QUFixedRect& box = font.boundingBox;
+    const QabObj fontBBox =
+        makeArray(doc, {makeFixed(box.left), makeFixed(box.bottom), makeFixed(box.right), makeFixed(box.top)});
+    return makeIndirectDict(doc, {{atom::FontBBox, fontBBox},
+                                  {atom::Descent, makeInt(font.descent)},
+                                  {atom::Ascent, makeInt(font.ascent)},
+                                  {atom::FontName, makeName(name)},
+                                  {"FontWeight"_atom, makeInt(int32_t(font.weight))},
+                                  {atom::ItalicAngle, makeInt(font.italicAngle)},
+                                  {atom::StemV, makeInt(int32_t(font.stemWidth))},
+                                  {atom::XHeight, makeInt(font.xHeight)},
+                                  {atom::CapHeight, makeInt(font.capHeight)},
+                                  {atom::Flags, makeInt(int32_t(flags))},
+                                  {atom::Type, makeName(atom::FontDescriptor)}});
+}
+
+QabObj QDFontObjCreateCIDDict(QabDoc doc, QUAtom name, const YTFSysFontEntry& font) {
+    const auto collection = std::ranges::find(collections, font.language, &Collection::language);
+    if (collection == std::end(collections)) return nullObj;
+    name = nameOf(font, name);
+    const CompositeFont made(doc, name, font, collection->encoding,
+                             makeSystemInfo(doc, collection->ordering, collection->supplement));
+    const QabObj widths = QDFontBuildWArrayFromPairs(doc, charactersOf(font).all, collection->encoding);
+    if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
+    QabDictPut(made.font, atom::Name, makeName(name));
+    return made.font;
+}
+
+QabObj QDFontObjCreateType0Identity(QabDoc doc, QUAtom name, const YTFSysFontEntry& font,
+                                    const WantedCharacters& wanted, bool embed, QUAtom resourceName) {
+    name = nameOf(font, name);
+    const std::vector<SysFontCharacter> characters = selectCharacters(font, wanted);
+    const CompositeFont made(doc, name, font, atom::Identity_H, makeSystemInfo(doc, "Identity", 0));
+    if (!font.hasCFF) QabDictPut(made.cidFont, atom::CIDToGIDMap, makeName(atom::Identity));
+    if (embed) {
+        const FontFile file =
+            makeFontFile(doc, subsetForCIDFont(*openFace(font), glyphsOf(characters)), FontFileUse::CIDFont);
+        QabDictPut(made.descriptor, file.key, file.stream);
+        const QabObj tagged = makeName(QDFontMakeSubsetTag(name, {made.font, made.cidFont, made.descriptor}));
+        QabDictPut(made.descriptor, atom::FontName, tagged);
+        for (const QabObj dict : {made.font, made.cidFont}) QabDictPut(dict, atom::BaseFont, tagged);
+    } else if (resourceName != 0 && resourceName != QUAtomNull) {
+        QabDictPut(made.font, atom::Name, makeName(resourceName));
+    }
+    const QabObj widths = QDFontBuildWArrayFromPairs(doc, characters, atom::Identity_H);
+    if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
+    QabDictPut(made.font, atom::ToUnicode, makeToUnicode(doc, characters));
+    return made.font;
+}
+
+QabObj QDFontObjCreateTrueType(QabDoc doc, QUAtom name, const YTFSysFontEntry& font, const WantedCharacters& wanted,
+                               bool embed) {
+    name = nameOf(font, name);
+    const QabObj dict = makeIndirectDict(doc);
+    const QabObj descriptor = QDSysFontCreateDescriptor(doc, name, font, GlyphSet::Latin);
+    QUAtom baseFont = name;
+    if (const auto face = openFace(font); embed && face->isEmbeddable() && !isCidKeyed(*face)) {
+        const FontFile file = makeFontFile(doc, subsetForSimpleFont(*face, glyphsOf(selectCharacters(font, wanted))),
+                                           FontFileUse::SimpleFont);
+        QabDictPut(descriptor, file.key, file.stream);
+        baseFont = QDFontMakeSubsetTag(name, {dict, descriptor, file.stream});
+        QabDictPut(descriptor, atom::FontName, makeName(baseFont));
+    }
+    for (const auto& [key, value] :
+         std::initializer_list<DictPair>{{atom::Subtype, makeName(font.hasCFF ? atom::Type1 : atom::TrueType)},
+                                         {atom::Name, makeName(name)},
+                                         {atom::FirstChar, makeInt(0)},
+                                         {atom::LastChar, makeInt(255)},
+                                         {atom::BaseFont, makeName(baseFont)},
+                                         {atom::Encoding, makeName(atom::WinAnsiEncoding)},
+                                         {atom::Type, makeName(atom::Font)},
+                                         {atom::Widths, makeSimpleWidths(doc, font)},
+                                         {atom::FontDescriptor, descriptor}})
+        QabDictPut(dict, key, value);
+    return dict;
+}
+
+QabObj QDFontObjCreateTrueTypeDefault(QabDoc doc, QUAtom name, const YTFSysFontEntry& font) {
+    std::array<uint16_t, 256> units;
+    for (size_t code = 0; code < units.size(); ++code) units[code] = winAnsiToUnicode(uint8_t(code));
+    return QDFontObjCreateTrueType(doc, name, font, {units}, /*embed=*/true);
+}
+
+QabObj QDFontObjCreateStd14(QabDoc doc, QUAtom standardFont) {
+    const auto names = QDFontStdToShortName(standardFont, /*withSymbolic=*/true);
+    if (!names) return nullObj;
+    const QabObj font = makeIndirectDict(doc, {{atom::Subtype, makeName(atom::Type1)},
+                                               {atom::Type, makeName(atom::Font)},
+                                               {atom::BaseFont, makeName(standardFont)},
+                                               {atom::Name, makeName(names->shortName)}});
+    if (QDFontStdToShortName(standardFont, /*withSymbolic=*/false))
+        QabDictPut(font, atom::Encoding, makeDocEncoding(doc));
+    return font;
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,333 @@
+#include <nimbrel/form_fonts.h>
+
+#include "fonts/embed/default_resources.h"
+#include "fonts/embed/font_dictionaries.h"
+#include "fonts/embed/short_names.h"
+#include "fonts/encodings.h"
+#include "fonts/font_record.h"
+#include "fonts/glyph_names.h"
+#include "fonts/standard_fonts.h"
+#include "fonts/system/font_search.h"
+#include "fonts/system/installed_fonts.h"
+#include "support/memory.h"
+#include "support/text/code_pages.h"
+#include "support/text/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+/// Stands for all characters that a font has outside its own code page.
+constexpr CodePage unicodePage = 1200;
+
+// ---- Code pages ----
+
+/// Those that a character may be counted to, the best first.
+std::vector<CodePage> candidatePages(CodePage preferred) {
+    constexpr CodePage others[] = {1250, 1253, 1254, 1251, 1255, 1256, 1257, 874};
+    std::vector<CodePage> pages{preferred};
+    if (preferred != codePage::Western) pages.push_back(codePage::Western);
+    const std::vector<uint32_t> cjk = YTFGetCJKCodePages();
+    if (preferred != codePage::Western) pages.insert(pages.end(), cjk.begin(), cjk.end());
+    pages.insert(pages.end(), std::begin(others), std::end(others));
+    if (preferred == codePage::Western) pages.insert(pages.end(), cjk.begin(), cjk.end());
+    return pages;
+}
+
+struct Character {
+    char16_t unit;
+    CodePage page;  ///< 0 when no code page has it.
+};
+
+std::vector<Character> sortByCodePage(std::u16string_view units, CodePage preferred) {
+    const std::vector<CodePage> pages = candidatePages(preferred);
+    std::vector<Character> characters;
+    for (const char16_t unit : units) {
+        const auto page = std::ranges::find_if(pages, [&](CodePage page) { return QUCodePageCanEncode(page, unit); });
+        characters.push_back({unit, page == pages.end() ? 0 : *page});
+    }
+    return characters;
+}
+
+/// The code in PDFDocEncoding of a character that Windows code page 1252 has too; 0 for any other.
+uint8_t docCodeOf(char16_t unit) {
+    constexpr char16_t euro = 0x20AC, noBreakSpace = 0xA0, softHyphen = 0xAD;
+    constexpr uint8_t euroCode = 160;
+    if (unit == euro) return euroCode;
+    if (unit < ' ' || (unit > '~' && unit <= noBreakSpace) || unit == softHyphen) return 0;
+    if (unit <= 0xFF) return uint8_t(unit);
+    const auto code = encodeCharacter(codePage::Western, unit);
+    return code ? uint8_t(std::max<int16_t>(
+                      QDEncodingTranslateCode(atom::WinAnsiEncoding, atom::PDFDocEncoding, uint8_t(*code)), 0))
+                : 0;
+}
+
+// ---- Records ----
+
+/// Characters and the font that shows them.
+struct FontPart {
+    std::u16string units;
+    std::vector<uint16_t> codes, widths;
+    FormFont font{};
+    bool embedded = false;
+    uint32_t kind = QDFormCodesUnicode;
+};
+
+struct FontGroup {
+    CodePage page;
+    FontPart main, fallback;
+};
+
+/// The font that was asked for, and what may be done to the document.
+struct FormFontRequest {
+    QabDoc doc;
+    QUAtom name;
+    SysFontPtr installed;  ///< Null for a standard font.
+    CodePage page = codePage::Western;
+    bool addToDR, embed;
+};
+
+bool isSymbolic(QUAtom standardFont) { return standardFont == atom::Symbol || standardFont == atom::ZapfDingbats; }
+
+/// The code of a character in a font whose encoding others may have chosen.
+uint8_t codeInFont(const QDFontRec& font, char16_t unit, uint8_t usualCode) {
+    const auto shows = [&](size_t code) { return QDGlyphNameToUnicode(atomName(font.glyphNames[code])) == unit; };
+    if (shows(usualCode)) return usualCode;
+    for (size_t code = ' '; code < font.glyphNames.size(); ++code)
+        if (shows(code)) return uint8_t(code);
+    return usualCode;
+}
+
+void useStandardFont(FontPart& part, const FormFontRequest& request) {
+    part.font = QDPelandiFormNewFontDict(request.doc, request.name, nullptr, FormFontKind::Standard, request.addToDR);
+    part.kind = QDFormCodesOneByte;
+    const auto record = QDFontRecNew(part.font.dict);
+    for (const char16_t unit : part.units) {
+        const uint8_t usualCode = isSymbolic(request.name) ? uint8_t(unit) : docCodeOf(unit);
+        const uint8_t code = isSymbolic(request.name) ? usualCode : codeInFont(*record, unit, usualCode);
+        part.codes.push_back(code);
+        part.widths.push_back(record->widths[code]);
+    }
+}
+
+/// Chooses the kind of font that suits characters of `page` in a font of `fontPage`.
+FormFontKind kindFor(CodePage page, CodePage fontPage, const YTFSysFontEntry& font, bool embed) {
+    if (codePage::isDoubleByte(page)) return FormFontKind::UnicodeCMap;
+    if (page == codePage::Western && fontPage == codePage::Western) return FormFontKind::Latin;
+    return embed && font.embeddingAllowed ? FormFontKind::EmbeddedIdentity : FormFontKind::Identity;
+}
+
+void useInstalledFont(FontPart& part, CodePage page, const FormFontRequest& request) {
+    if (!request.installed || part.units.empty()) return;
+    const YTFSysFontEntry& font = *request.installed;
+    const FormFontKind kind = kindFor(page, request.page, font, request.embed);
+    part.font = QDPelandiFormNewFontDict(request.doc, request.name, &font, kind, request.addToDR, part.units);
+    part.embedded = kind == FormFontKind::EmbeddedIdentity;
+    part.kind = kind == FormFontKind::UnicodeCMap ? QDFormCodesUnicode
+                : kind == FormFontKind::Latin     ? QDFormCodesOneByte
+                                                  : QDFormCodesTwoBytes;
+    const bool unicode = kind == FormFontKind::UnicodeCMap;
+    const bool oneWidth = unicode && !has(at(get(part.font.dict, atom::DescendantFonts), 0), atom::W);
+    for (const char16_t unit : part.units) {
+        const auto [width, code] =
+            QDSysFontGetCodeWidth(font, unit, kind == FormFontKind::Latin ? atom::TrueType : atom::Type0);
+        part.codes.push_back(unicode ? unit : code);
+        part.widths.push_back(oneWidth ? SysFontCharacters::defaultWidth : width);
+    }
+}
+
+SysFontPtr fallbackFontFor(CodePage page) {
+    constexpr CodePage thai = 874;
+    if (codePage::isDoubleByte(page)) return YTFGetCJKFallbackFont(page);
+    SysFontPtr font;
+    if (page == thai) font = YTFFindSysFontByName("Tahoma", nullptr);
+    if (page == thai && !font) font = YTFFindSysFontByName("CordiaNew", nullptr);
+    return font ? font : YTFFindSysFontByName("Arial", nullptr);
+}
+
+// ---- Sharing the characters out ----
+
+std::vector<FontGroup> groupCharacters(std::vector<Character> characters, const FormFontRequest& request) {
+    std::vector<FontGroup> groups;
+    const auto groupOf = [&](CodePage page) -> FontGroup& {
+        const auto known = std::ranges::find(groups, page, &FontGroup::page);
+        return known != groups.end() ? *known : groups.emplace_back(FontGroup{page, {}, {}});
+    };
+    const YTFSysFontEntry& font = *request.installed;
+    const auto inWinAnsi = [](const Character& c) { return encodeCharacter(codePage::Western, c.unit).has_value(); };
+    const bool allWinAnsi = std::ranges::all_of(characters, inWinAnsi);
+    const bool byCodePage = allWinAnsi || (!YTFSysFontHasPrivateUse(font) && request.page != codePage::Western);
+    if (!byCodePage) groupOf(unicodePage);
+    for (auto& [unit, page] : characters) {
+        const bool hasGlyph = YTFSysFontHasUnicode(font, unit);
+        if (!byCodePage && hasGlyph) page = unicodePage;
+        const bool inMainFont = hasGlyph && (!byCodePage || page == request.page);
+        FontGroup& group = groupOf(page);
+        (inMainFont ? group.main : group.fallback).units += unit;
+    }
+    return groups;
+}
+
+/// A standard font shows what it can, and an installed one the rest.
+std::vector<FontGroup> QDPelandiFormBuildFontRes(std::vector<Character> characters, FormFontRequest request) {
+    FontGroup standard{codePage::Western, {}, {}};
+    if (!request.installed) {
+        const bool symbolic = isSymbolic(request.name);
+        const auto rest = std::ranges::stable_partition(characters, [&](const Character& c) {
+            return c.page == codePage::Western && (symbolic ? c.unit <= '~' : docCodeOf(c.unit) != 0);
+        });
+        for (const Character& c : std::span(characters.begin(), rest.begin())) standard.main.units += c.unit;
+        if (!standard.main.units.empty() || rest.empty()) useStandardFont(standard.main, request);
+        if (rest.empty()) return {standard};
+        characters.assign(rest.begin(), rest.end());
+        const auto names = QDFontStdToShortName(request.name, /*withSymbolic=*/true);
+        request.name = names ? names->installedFont : atom::Arial;
+        request.installed = YTFFindSysFontByName(atomName(request.name), request.doc);
+        if (!request.installed) return {standard};
+    }
+
+    std::vector<FontGroup> groups = groupCharacters(std::move(characters), request);
+    for (auto& [page, main, fallback] : groups) {
+        useInstalledFont(main, page, request);
+        FormFontRequest other = request;
+        if (fallback.units.empty() || !(other.installed = fallbackFontFor(page))) continue;
+        other.name = atomOf(other.installed->styledName);
+        other.page = YTFGetSysFontCodePage(*other.installed);
+        useInstalledFont(fallback, page, other);
+    }
+    if (standard.main.units.empty()) return groups;
+    if (groups.front().main.units.empty() && groups.front().fallback.units.empty())
+        groups.front() = std::move(standard);
+    else
+        groups.push_back(std::move(standard));
+    return groups;
+}
+
+// ---- The request of a host ----
+
+/// The characters of a text, each once and in order.
+std::u16string charactersOfText(std::string_view text, int32_t form) {
+    const bool swapped = form == QDFormTextUTF16Swapped || text.starts_with("\xFE\xFF");
+    std::u16string units = form == QDFormTextPDF
+                               ? decodePdfText(text).unicode
+                               : unitsFromBytes(text, swapped ? std::endian::big : std::endian::little);
+    std::ranges::sort(units);
+    const auto repeated = std::ranges::unique(units);
+    units.erase(repeated.begin(), repeated.end());
+    std::erase_if(units, [](char16_t unit) { return unit < ' '; });
+    return units;
+}
+
+/// Symbol and ZapfDingbats are installed only under their own names. Fonts that look alike have other codes.
+SysFontPtr findFormFont(QUAtom name, QabDoc doc) {
+    YTFSysFontRequest request{.name = std::string(atomName(name)), .owner = doc};
+    if (isSymbolic(name))
+        return YTFFindSysFontDefault(request) != SysFontMatch::None && !request.viaAlias ? request.entry : nullptr;
+    return YTFFindSysFontByName(atomName(name), doc);
+}
+
+FormFontRequest requestFor(QabDoc doc, QUAtom fontName, bool addToDR, bool embed) {
+    FormFontRequest request{.doc = doc, .name = QDFontShortNameToStd(fontName), .addToDR = addToDR, .embed = embed};
+    if (QDFontStdToShortName(request.name, /*withSymbolic=*/false)) return request;
+    request.installed = findFormFont(request.name, doc);
+    if (!request.installed && !isSymbolic(request.name)) {
+        request.name = atom::Arial;
+        request.installed = findFormFont(request.name, doc);
+    }
+    if (request.installed) request.page = YTFGetSysFontCodePage(*request.installed);
+    return request;
+}
+
+QUFixedRect boxOf(const FormFontRequest& request) {
+    if (request.installed) return request.installed->boundingBox;
+    QDFontMetrics metrics;
+    QDFontGetStdMetrics(request.name, metrics);
+    return metrics.fontBBox;
+}
+
+QDPelandiFormFontRes recordOf(const FontGroup& group) {
+    const auto& [page, main, fallback] = group;
+    const auto sizeOf = [](const FontPart& part) { return int32_t(part.units.size()); };
+    // Where there is no font, the codes and widths are zeros.
+    const auto arrayOf = [](const FontPart& part, const std::vector<uint16_t>& values) {
+        return arrayForHost(values, /*spare=*/part.units.size() - values.size());
+    };
+    return {
+        .codePage = uint16_t(page),
+        .count = sizeOf(main),
+        .filled = sizeOf(main),
+        .units = arrayForHost(main.units),
+        .codes = arrayOf(main, main.codes),
+        .widths = arrayOf(main, main.widths),
+        .font = main.font.dict,
+        .embedded = main.embedded,
+        .name = main.font.name,
+        .kind = main.kind,
+        .fallbackCount = sizeOf(fallback),
+        .fallbackFilled = sizeOf(fallback),
+        .fallbackUnits = arrayForHost(fallback.units),
+        .fallbackCodes = arrayOf(fallback, fallback.codes),
+        .fallbackWidths = arrayOf(fallback, fallback.widths),
+        .fallbackFont = fallback.font.dict,
+        .fallbackEmbedded = fallback.embedded,
+        .fallbackName = fallback.font.name,
+        .fallbackKind = fallback.kind,
+    };
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document, const char* text, int32_t length, int32_t textForm,
+                                                    QUAtom fontName, int32_t* count, QUBool addToDR, QUBool embed,
+                                                    QUFixedRect* box) {
+    return guarded([&] {
+        require(document && count, error::BadParameter);
+        const FormFontRequest request = requestFor(document, fontName, addToDR, embed);
+        const std::u16string units = charactersOfText({text, text ? size_t(std::max(length, 0)) : 0}, textForm);
+        const std::vector<FontGroup> groups = QDPelandiFormBuildFontRes(sortByCodePage(units, request.page), request);
+        auto* records = allocateForHost<QDPelandiFormFontRes>(groups.size());
+        std::ranges::transform(groups, records, recordOf);
+        setIfGiven(box, boxOf(request));
+        *count = int32_t(groups.size());
+        return records;
+    });
+}
+
+QDPelandiFormFontRes* QDPelandiFormAcquireFontRes(QabDoc document, const char* text, int32_t length, int32_t textForm,
+                                                  QUAtom fontName, int32_t* count, QUBool addToDR, QUFixedRect* box) {
+    return QDPelandiFormAcquireFontResEx(document, text, length, textForm, fontName, count, addToDR, /*embed=*/true,
+                                         box);
+}
+
+void QDPelandiFormReleaseFontRes(QDPelandiFormFontRes* records, int32_t count) {
+    for (const auto& record : hostArray(records, count))
+        for (void* array : std::initializer_list<void*>{record.units, record.codes, record.widths, record.fallbackUnits,
+                                                        record.fallbackCodes, record.fallbackWidths})
+            QUfree(array);
+    QUfree(records);
+}
+
+QabObj QDPelandiFormCreateFont(QabDoc document, QUAtom fontName) {
+    return guarded([&] {
+        QUAtom name = QDFontShortNameToStd(fontName);
+        const bool standard = QDFontStdToShortName(name, /*withSymbolic=*/true).has_value();
+        const SysFontPtr installed = standard ? nullptr : findFormFont(name, document);
+        if (!standard && !installed) name = atom::Helvetica;
+        const FormFontKind kind = !installed ? FormFontKind::Standard
+                                  : codePage::isDoubleByte(YTFGetSysFontCodePage(*installed))
+                                      ? FormFontKind::UnicodeCMap
+                                      : FormFontKind::Latin;
+        return QDPelandiFormNewFontDict(document, name, installed.get(), kind, /*addToDR=*/true).dict;
+    });
+}
+
+void QDGetCodePageFromUnicodeString(const char16_t* units, int32_t count, uint16_t preferredCodePage,
+                                    uint16_t* codePages) {
+    guarded([&] {
+        const std::span text = hostArray(units, count);
+        for (const Character& character : sortByCodePage({text.data(), text.size()}, preferredCodePage))
+            *codePages++ = uint16_t(character.page);
+    });
+}
