@@ -20,6 +20,7 @@
 #include <nimbrel/content_pages.h>
 #include <nimbrel/content_paths.h>
 #include <nimbrel/content_state.h>
+#include <nimbrel/content_system_fonts.h>
 #include <nimbrel/content_text.h>
 #include <nimbrel/content_tokens.h>
 #include <nimbrel/document.h>

@@ -1,5 +1,6 @@
 #include "edit/lifecycle.h"
 
+#include "edit/fonts/font.h"
 #include "edit/object.h"
 #include "edit/page_contents.h"
 #include "edit/wrapper.h"
@@ -9,12 +10,17 @@ namespace nimbrel {
 
 void QDEInit() {
     QDEObjRegistryInit();
-    setClosingProc([](QabDoc doc) { QDEDocDetachObjects(doc); });
+    setClosingProc([](QabDoc doc) {
+        QDEFontsDropDoc(doc);
+        QDEDocDetachObjects(doc);
+        QDSysFontReleaseForDoc(doc);
+    });
     QDEPageRecordListInit();
 }
 
 void QDEFin() {
     setClosingProc(nullptr);
+    QDSysFontPurgeTempFiles();
     destroyAllObjects();
     QDEScratchDocFin();
 }

@@ -38,20 +38,6 @@ QUAtom defaultEncoding(QUAtom baseFont, bool standard, uint32_t descriptorFlags)
     return standard && isSymbolFont(baseFont) ? baseFont : atom::StandardEncoding;
 }
 
-QDEncoding readDifferences(QabObj differences) {
-    QDEncoding glyphs{};
-    int64_t code = 0;
-    for (const QabObj element : elementsOf(differences)) {
-        if (isInteger(element)) {
-            code = *asInt(element);
-        } else if (const auto name = asName(element)) {
-            if (code >= 0 && code < 256) glyphs[code] = *name;
-            ++code;
-        }
-    }
-    return glyphs;
-}
-
 QUAtom QDFontBuildEncodingFromDict(QDFontData& font, QabObj dict, QUAtom fallback) {
     const auto base = getName(dict, atom::BaseEncoding);
     font.namesBaseEncoding = base.has_value();
@@ -225,6 +211,20 @@ void QDFontRecClear(QDFontRec& font) {
 QUAtom readBaseFont(QabObj fontDict) {
     if (const auto text = getString(fontDict, atom::BaseFont)) return atomOf(*text);
     return getName(fontDict, atom::BaseFont).value_or(0);
+}
+
+QDEncoding readDifferences(QabObj differences) {
+    QDEncoding glyphs{};
+    int64_t code = 0;
+    for (const QabObj element : elementsOf(differences)) {
+        if (isInteger(element)) {
+            code = *asInt(element);
+        } else if (const auto name = asName(element)) {
+            if (code >= 0 && code < 256) glyphs[code] = *name;
+            ++code;
+        }
+    }
+    return glyphs;
 }
 
 QabObj descendantDictOf(const QDFontData& font) {

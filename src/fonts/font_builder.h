@@ -14,6 +14,9 @@ QUAtom readBaseFont(QabObj fontDict);
 /// The CID font dictionary of a Type0 font.
 QabObj descendantDictOf(const QDFontData& font);
 
+/// The glyph names of a Differences array; 0 for the codes that it leaves out.
+QDEncoding readDifferences(QabObj differences);
+
 struct WidthRange {
     int32_t first, last;
     QabObj widths;

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "fonts/system/font_search.h"
+
 namespace nimbrel {
 
 /// Fails when the folder holds no substitute face.
@@ -24,5 +26,16 @@ void QDRenderFontPurgeDoc(QabDoc document);
 
 /// Up to `capacity` of the errors that drawing met in a document's fonts. Each is reported once.
 std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity);
+
+struct InstalledFontChoice {
+    SysFontPtr entry;
+    SysFontMatch match = SysFontMatch::None;
+};
+
+/// The installed font that would stand in for a font, whether that is embedded or not.
+InstalledFontChoice QDFindSysFontForPDFFont(QDFont font);
+
+/// The installed font that draws a font; null when something else does.
+SysFontPtr QDFindSysFontForRenderFont(QDFont font);
 
 }  // namespace nimbrel

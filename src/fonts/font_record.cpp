@@ -87,6 +87,22 @@ QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created) {
     return font;
 }
 
+void QDFontRecRebuild(QabObj fontObject) {
+    bool created = false;
+    const QDFont font = QDResCacheAcquireFont(fontObject, &created);
+    if (font && !created) QDFontRecBuild(*font, fontObject);
+}
+
+void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> entries) {
+    const QDFont font = QDResCacheAcquireFont(fontObject);
+    if (!font) return;
+    const auto toUnicode = std::make_shared<QDToUnicode>();
+    toUnicode->setEntries(std::move(entries));
+    const std::lock_guard lock(font->lock);
+    font->rankedCodePage.reset();
+    font->toUnicode = toUnicode;
+}
+
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
     if (font->subtype == atom::Type3) return font->type3BBox;
     const LineBox box = withUsualProportions(credibleLineBox(*font));

@@ -21,6 +21,7 @@ namespace nimbrel {
 class DocumentFonts;
 struct QDRenderFont;
 struct QDToUnicode;
+struct ToUnicodeEntry;
 
 struct CIDWidthRange {
     uint32_t low, high;
@@ -135,6 +136,13 @@ namespace nimbrel {
 std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject);
 /// The cached record, built on first use; null for an object that is no dictionary.
 QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created = nullptr);
+
+// Bringing a record up to date with a dictionary that has changed. First drop whatever was made with the record:
+// display lists, the render font and word lists.
+
+void QDFontRecRebuild(QabObj fontObject);
+/// Has the record read codes in this way, whatever the dictionary says.
+void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> entries);
 
 // Accessors
 

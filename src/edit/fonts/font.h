@@ -1,8 +1,16 @@
 // The fonts of texts.
 #pragma once
 
+#include <bitset>
+#include <map>
+
+#include "edit/fonts/encoding.h"
+#include "edit/fonts/system_font.h"
+#include "edit/text/text.h"
 #include "edit/wrapper.h"
 #include "fonts/font_widths.h"
+
+struct QDEFontRec;
 
 namespace nimbrel {
 
@@ -27,12 +35,76 @@ private:
     QDFont font_;
 };
 
+/// A font made from an installed one, as a document has it that its text was written into.
+struct FontInDocument {
+    Ref<QDEFontRec> font;
+    QabObj dict() const;
+    QabDoc doc() const { return QabObjGetDocOrNull(dict()); }
+
+    std::bitset<codeCount16> used;           ///< Glyph numbers, CIDs or bytes.
+    std::map<uint16_t, GlyphMeaning> texts;  ///< What hosts have said that glyphs stand for.
+    bool textsAreStale = false;              ///< Codes were used since ToUnicode was written.
+};
+
 }  // namespace nimbrel
 
 /// Stands for a font dictionary.
 struct QDEFontRec final : nimbrel::Wrapper {
     static constexpr QDEType kind = QDETypeFont;
     explicit QDEFontRec(QabObj dictionary) : Wrapper(kind, dictionary) {}
+    ~QDEFontRec() override;
 
     nimbrel::FontCodes codes() const { return nimbrel::FontCodes(QDFontFromQabObj(object)); }
+    /// Null for a Type0 font without a CMap that can be read.
+    const nimbrel::Ref<QDSysEncodingRec>& encoding();
+    void setEncoding(nimbrel::Ref<QDSysEncodingRec> encoding) { encoding_ = std::move(encoding); }
+
+    void QDEObjRebind(QabObj copy) override;
+
+    // A font made from an installed one has its dictionary in the scratch document, and a copy in each document that
+    // uses it.
+    nimbrel::Ref<QDSysFontRec> sysFont;
+    uint32_t flags = 0;  ///< QDEFontEmbed and its fellows; 0 for a font that a document has.
+    std::vector<std::unique_ptr<nimbrel::FontInDocument>> copies;
+
+    bool isComposite() const;
+    /// Whether the codes are glyph numbers.
+    bool hasGlyphCodes() const;
+
+private:
+    friend struct FontMaker;
+    nimbrel::Ref<QDSysEncodingRec> encoding_;
 };
+
+inline QabObj nimbrel::FontInDocument::dict() const { return font->object; }
+
+namespace nimbrel {
+
+/// The CID font of a Type0 font; the null object for any other.
+QabObj descendantOf(QabObj fontDict);
+QabObj descriptorOf(QabObj fontDict);
+
+QDEFontAttrs attrsOf(QDEFontRec& font);
+
+/// The font dictionary that the text of a document refers to. A font made from an installed one gets a copy there.
+QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc);
+
+/// Forgets the copies of fonts that a document has, before it closes.
+void QDEFontsDropDoc(QabDoc doc);
+
+/// Notes what a document shows in its copy of a font, so that the copy can be completed.
+void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::span<const GlyphMeaning> texts);
+
+/// The system font that a font was made from, or else the one of its name; null when there is none.
+Ref<QDSysFontRec> findSystemFontFor(QDEFontRec& font, uint32_t flags);
+
+struct GlyphCodes {
+    Bytes codes;  ///< Glyph numbers of two bytes each.
+    std::vector<GlyphMeaning> meanings;
+    bool substituted = false;  ///< Some character is shown as a full stop.
+};
+/// Turns a string, whose characters are in the font's encoding, into glyph numbers. Characters that the font lacks are
+/// left out, or become full stops.
+GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute);
+
+}  // namespace nimbrel

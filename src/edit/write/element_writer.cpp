@@ -63,7 +63,7 @@ ElementWriter::ElementWriter(uint32_t flags, QabDoc target)
       target_(target),
       resources_(nullObj, [target](QabObj resource) { return adoptResource(resource, target); }),
       state_(out_, resources_, (flags & writeKind) == QDEWriteForForm ? StartState::Inherited : StartState::Known),
-      texts_(out_, resources_, state_) {}
+      texts_(out_, resources_, state_, target) {}
 
 void ElementWriter::QDEContentWriteElems(const QDEContentRec& content) {
     const ContentLevel level;

@@ -100,7 +100,7 @@ void TextWriter::setFont(const QDETextItemRec& run) {
     if (run.font != font_) {
         font_ = run.font;
         codes_ = run.font->codes();
-        fontName_ = resources_.nameOf(atom::Font, "F", run.font->object);
+        fontName_ = resources_.nameOf(atom::Font, "F", QDEFontGetDictForDoc(*run.font, target_));
     }
     state_.setFont(fontName_, textStateOf(run).fontSize);
 }
@@ -123,6 +123,7 @@ void TextWriter::writeRun(const QDETextItemRec& run) {
     adjustTo(run, start + run.adjustment);
 
     strings_.string(asText(run.codes));
+    QDEFontMarkCodesUsed(*run.font, target_, run.codes, run.glyphTexts);
     ++stringCount_;
     lineIsEmpty_ = false;
     const RunGeometry geometry(run, codes_);

@@ -9,8 +9,8 @@ namespace nimbrel {
 
 class TextWriter {
 public:
-    TextWriter(OperatorWriter& out, ResourceNamer& resources, StateWriter& state)
-        : out_(out), resources_(resources), state_(state) {}
+    TextWriter(OperatorWriter& out, ResourceNamer& resources, StateWriter& state, QabDoc target)
+        : out_(out), resources_(resources), state_(state), target_(target) {}
 
     /// Paints a text. It takes one text object, unless a run needs what cannot be set within one.
     void QDEWriteText(const QDETextRec& text);
@@ -30,6 +30,7 @@ private:
     OperatorWriter& out_;
     ResourceNamer& resources_;
     StateWriter& state_;
+    const QabDoc target_;
 
     /// The font of the last run, and the name that it has among the resources.
     Ref<QDEFontRec> font_;

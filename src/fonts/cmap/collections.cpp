@@ -71,6 +71,11 @@ std::optional<uint32_t> standardCodePageOf(QUAtom ordering) {
 
 uint32_t QDCMapOrderingToCodePage(QUAtom ordering) { return standardCodePageOf(ordering).value_or(QUGetACP()); }
 
+QUAtom QDCMapCodePageToOrdering(uint32_t codePage) {
+    const auto found = std::ranges::find(collections, codePage, &Collection::codePage);
+    return found == std::end(collections) ? atom::Identity : found->ordering;
+}
+
 QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering) {
     if (const Collection* collection = collectionOf(ordering))
         return isNativeTo(*collection, atomName(encoding)) ? encoding : collection->defaultCMap;

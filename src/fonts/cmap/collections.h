@@ -50,6 +50,9 @@ std::optional<uint32_t> standardCodePageOf(QUAtom ordering);
 /// The same, with the host's code page for any other ordering.
 uint32_t QDCMapOrderingToCodePage(QUAtom ordering);
 
+/// The ordering whose code page it is; Identity for none.
+QUAtom QDCMapCodePageToOrdering(uint32_t codePage);
+
 /// The CMap whose codes are those of the ordering's code page: `encoding` itself when it is such a one.
 QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering);
 

@@ -68,6 +68,11 @@ std::shared_ptr<QDRenderFont> QDRenderFontAcquire(QDFont font) {
     return font->renderFont;
 }
 
+SysFontPtr QDFindSysFontForRenderFont(QDFont font) {
+    const auto renderFont = QDRenderFontAcquire(font);
+    return renderFont && renderFont->face ? renderFont->face->installedFont : nullptr;
+}
+
 void QDRenderFontProbe(QDFont font, bool force) {
     const std::lock_guard lock(font->lock);
     if (!font->renderFont && (force || !font->embedded)) QDRenderFontNew(*font);

@@ -3,6 +3,7 @@
 #include "fonts/cmap/collections.h"
 #include "fonts/engine/embedded_program.h"
 #include "fonts/engine/face_manager.h"
+#include "fonts/font_engine.h"
 #include "fonts/font_names.h"
 #include "fonts/font_text.h"
 #include "fonts/font_widths.h"
@@ -272,6 +273,29 @@ std::unique_ptr<QDRenderFace> QDRenderFaceOpen(QDRenderFont& renderFont) {
         renderFont.flags |= QDFontNonsymbolic;
     return font.subtype == atom::Type0 ? QDRenderFaceOpenCID(renderFont, !hasProgram)
                                        : openSimpleFont(renderFont, hasProgram);
+}
+
+InstalledFontChoice QDFindSysFontForPDFFont(QDFont font) {
+    const bool composite = font->subtype == atom::Type0;
+    if (!composite && font->subtype != atom::Type1 && font->subtype != atom::MMType1 && font->subtype != atom::TrueType)
+        return {};
+    std::string_view name = atomName(font->baseFont);
+    name.remove_prefix(name.find('+') + 1);
+
+    YTFSysFontRequest request = requestFor(*font);
+    if (composite) {
+        request.ordering = font->ordering;
+        request.pitchAndFamily =
+            fontPitch::Fixed | (font->flags & QDFontSerif ? fontFamily::Roman : fontFamily::Modern);
+    } else if (const QUAtom standard = QDFontNormalizeStdName(atomOf(name))) {
+        name = atomName(standard);
+    }
+    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact : search(request, name);
+    if (const auto page = composite && match == None ? QDFontGetCodePage(font) : std::nullopt) {
+        request.ordering = QDCMapCodePageToOrdering(*page);
+        match = search(request, name);
+    }
+    return {match == None ? nullptr : request.entry, match};
 }
 
 LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest& request, std::string_view name) {

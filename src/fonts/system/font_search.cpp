@@ -57,24 +57,6 @@ SysFontPtr YTFFindSysFontByKeyName(std::string key, std::string_view name, Lette
     return byPostScriptName;
 }
 
-/// The key of the font that has the metrics of a font which files count on but few systems have; else empty.
-std::string aliasOf(std::string_view key) {
-    constexpr std::pair<std::string_view, std::string_view> families[] = {
-        {"Arial", "LiberationSans"},      {"TimesNewRoman", "LiberationSerif"}, {"TimesNewRomanPS", "LiberationSerif"},
-        {"CourierNew", "LiberationMono"}, {"CourierNewPS", "LiberationMono"},
-    };
-    if (key == "Symbol") return "StandardSymbolsPS";
-    if (key == "ZDingbatsMedium") return "D050000L";
-    for (const auto& [family, lookAlike] : families) {
-        if (!key.starts_with(family)) continue;
-        const std::string_view style = key.substr(family.size());
-        if (style == "MT") return std::string(lookAlike);
-        if (style.empty() || style == "Bold" || style == "Italic" || style == "BoldItalic")
-            return std::string(lookAlike) + std::string(style);
-    }
-    return {};
-}
-
 bool findByKeyOrAlias(YTFSysFontRequest& request, const std::string& key, SysFontSearchFlags flags) {
     request.entry = YTFFindSysFontByKeyName(key, request.name, LetterCase::Matters, request.owner, flags);
     if (request.entry) return true;
@@ -198,6 +180,23 @@ SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* own
     for (const SysFontPtr& entry : candidatesFor(owner, flags))
         if (withoutSpaces(unitsFromBytes(entry->unicodeFullName)) == wanted) return entry;
     return nullptr;
+}
+
+std::string aliasOf(std::string_view key) {
+    constexpr std::pair<std::string_view, std::string_view> families[] = {
+        {"Arial", "LiberationSans"},      {"TimesNewRoman", "LiberationSerif"}, {"TimesNewRomanPS", "LiberationSerif"},
+        {"CourierNew", "LiberationMono"}, {"CourierNewPS", "LiberationMono"},
+    };
+    if (key == "Symbol") return "StandardSymbolsPS";
+    if (key == "ZDingbatsMedium") return "D050000L";
+    for (const auto& [family, lookAlike] : families) {
+        if (!key.starts_with(family)) continue;
+        const std::string_view style = key.substr(family.size());
+        if (style == "MT") return std::string(lookAlike);
+        if (style.empty() || style == "Bold" || style == "Italic" || style == "BoldItalic")
+            return std::string(lookAlike) + std::string(style);
+    }
+    return {};
 }
 
 SysFontPtr YTFGetCJKFallbackFont(uint32_t page) {

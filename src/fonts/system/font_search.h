@@ -39,6 +39,10 @@ inline SysFontMatch YTFFindSysFontDefault(YTFSysFontRequest& request) { return Y
 SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily = false);
 SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* owner, SysFontSearchFlags flags);
 
+/// The key of the font that has the metrics of a font which files count on but few systems have; else empty.
+/// "ArialBold" gives "LiberationSansBold".
+std::string aliasOf(std::string_view key);
+
 /// The usual font of a CJK code page, or else the largest of its language; null for any other code page.
 SysFontPtr YTFGetCJKFallbackFont(uint32_t codePage);
 

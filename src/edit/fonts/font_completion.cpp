@@ -1,0 +1,295 @@
+// Completes the copies that documents have of installed fonts, for the codes that are shown there.
+#include <mutex>
+#include <unordered_set>
+
+#include "content/display_list/cache.h"
+#include "content/page/progressive.h"
+#include "edit/errors.h"
+#include "edit/fonts/new_font.h"
+#include "fonts/cmap/cmap_registry.h"
+#include "fonts/embed/cid_widths.h"
+#include "fonts/embed/installed_characters.h"
+#include "fonts/embed/to_unicode_writer.h"
+#include "fonts/font_engine.h"
+#include "fonts/font_record.h"
+#include "fonts/to_unicode.h"
+#include "objects/document.h"
+#include "platform/code_page_conversion.h"
+#include "support/ownership.h"
+#include "support/text/pdf_text.h"
+#include "text/word_finder.h"
+
+namespace nimbrel {
+namespace {
+
+/// The fonts that documents have copies of.
+struct CopiedFonts {
+    std::mutex lock;
+    std::unordered_set<QDEFontRec*> fonts;
+};
+
+CopiedFonts& copiedFonts() { return immortal<CopiedFonts>(); }
+
+FontInDocument* QDEFontFindBinding(const QDEFontRec& font, QabDoc doc) {
+    for (const auto& copy : font.copies)
+        if (isDict(copy->dict()) && copy->doc() == doc) return copy.get();
+    return nullptr;
+}
+
+std::vector<uint16_t> QDEFontBindingListCodes(const FontInDocument& copy) {
+    std::vector<uint16_t> codes;
+    for (size_t code = 0; code < copy.used.size(); ++code)
+        if (copy.used[code]) codes.push_back(uint16_t(code));
+    return codes;
+}
+
+/// Display lists, word lists and hosts point at the record of a font, so that has to be changed in place.
+void dropUsersOfFonts(QabDoc doc) {
+    QDRenderFontPurgeDoc(doc);
+    QDDisplayListCachePurgeDoc(doc);
+    const QDDoc client = QabDocGetClientDoc(doc);
+    if (!client) return;
+    abandonProgressiveDraws(client);
+    detachWordListsFromFonts(client);
+}
+
+void reread(const FontInDocument& copy) {
+    dropUsersOfFonts(copy.doc());
+    QDFontRecRebuild(copy.dict());
+}
+
+/// Puts a new stream in the place of one that nothing else refers to.
+void replaceStream(QabObj dict, QUAtom key, QabObj stream) {
+    const QabObj old = get(dict, key);
+    QabDictPut(dict, key, stream);
+    if (isStream(old)) QabObjDestroy(old);
+}
+
+// ---- The font program ----
+
+void QDEFontSetSubsetName(const FontInDocument& copy, QUAtom name) {
+    std::string seed = QUFormatPDFDate();
+    const QabObj font = copy.dict(), cidFont = descendantOf(font), descriptor = descriptorOf(font);
+    for (const QabObj object : {font, cidFont, descriptor})
+        seed.append(reinterpret_cast<const char*>(&object), sizeof object);
+    const QabObj tagged = makeName(subsetNameOf(name, seed));
+    QabDictPut(font, atom::BaseFont, tagged);
+    if (!isNull(cidFont)) QabDictPut(cidFont, atom::BaseFont, tagged);
+    QabDictPut(descriptor, atom::FontName, tagged);
+}
+
+bool hasProgram(QabObj descriptor) { return has(descriptor, atom::FontFile2) || has(descriptor, atom::FontFile3); }
+
+void embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
+    const QabDoc doc = copy.doc();
+    if (!subset && hasProgram(descriptorOf(copy.dict()))) return;
+    std::u16string characters;
+    const auto units = font.encoding()->units();
+    for (const uint16_t code : QDEFontBindingListCodes(copy)) characters += units[code & 0xFF];
+    const FontFile file = QDSysFontEmbedStream(doc, *font.sysFont,
+                                               subset ? std::optional<std::u16string_view>(characters) : std::nullopt);
+    replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
+}
+
+void embedType0(QDEFontRec& font, FontInDocument& copy) {
+    const QDCMapRec* cmap = font.hasGlyphCodes() ? nullptr : font.encoding()->cmap.get();
+    const auto [file, cidToGidMap] =
+        QDSysFontCreateType0Dict(copy.doc(), *font.sysFont, cmap, QDEFontBindingListCodes(copy));
+    replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
+    if (!isNull(cidToGidMap)) replaceStream(descendantOf(copy.dict()), atom::CIDToGIDMap, cidToGidMap);
+}
+
+// ---- Widths ----
+
+/// The full W, as new texts need it.
+void writeAllWidths(const QDEFontRec& font, FontInDocument& copy) {
+    const QabObj widths = get(descendantOf(font.object), atom::W);
+    if (isArray(widths)) QabDictPut(descendantOf(copy.dict()), atom::W, QabObjCopy(widths, copy.doc(), /*deep=*/true));
+}
+
+/// Cuts W down to the codes that are used.
+void QDEFontWriteWidths(const QDEFontRec& font, FontInDocument& copy) {
+    const QDFont full = QDFontFromQabObj(font.object);
+    std::vector<CIDWidth> widths;
+    for (const uint16_t cid : QDEFontBindingListCodes(copy))
+        if (const CIDWidthRange* range = full->cid->widths.find(cid)) widths.push_back({cid, int16_t(range->width)});
+    const QabObj array = QDEFontBuildCIDWidthsArray(copy.doc(), std::move(widths));
+    if (isNull(array))
+        QabDictRemove(descendantOf(copy.dict()), atom::W);
+    else
+        QabDictPut(descendantOf(copy.dict()), atom::W, array);
+}
+
+// ---- Text ----
+
+std::u16string textOf(const GlyphMeaning& meaning) {
+    std::u16string text;
+    for (uint32_t i = 0; i < meaning.count; ++i) appendUtf16(text, meaning.values[i]);
+    return text;
+}
+
+/// What the used codes stand for. Hosts know that better than the font, which may use one glyph for many characters.
+std::vector<CodeText> textsOf(const QDEFontRec& font, const FontInDocument& copy) {
+    std::vector<CodeText> texts;
+    if (!font.hasGlyphCodes()) {
+        for (const auto& [code, meaning] : copy.texts) texts.push_back({code, textOf(meaning)});
+        return texts;
+    }
+    const SysFontCharacters& characters = charactersOf(*font.sysFont->entry);
+    for (const uint16_t glyph : QDEFontBindingListCodes(copy)) {
+        const auto stated = copy.texts.find(glyph);
+        const SysFontCharacter* character = characters.findGlyph(glyph);
+        std::u16string text = stated != copy.texts.end() ? textOf(stated->second) : u"";
+        if (text.empty() || text[0] == 0) text = character ? character->unit : replacementCharacter;
+        texts.push_back({glyph, text});
+    }
+    return texts;
+}
+
+void writeToUnicode(const QDEFontRec& font, FontInDocument& copy) {
+    if (!copy.textsAreStale && has(copy.dict(), atom::ToUnicode)) return;
+    const std::vector<CodeText> texts = textsOf(font, copy);
+    copy.textsAreStale = false;
+    if (texts.empty()) return;
+    const CodeLength length = font.isComposite() ? CodeLength::TwoBytes : CodeLength::OneByte;
+    replaceStream(copy.dict(), atom::ToUnicode, QDFontBuildToUnicodeCMap(copy.doc(), texts, length));
+}
+
+void tellToUnicode(const QDEFontRec& font, const FontInDocument& copy) {
+    std::vector<ToUnicodeEntry> entries;
+    for (const auto& [code, text] : textsOf(font, copy)) entries.push_back({code, code, text});
+    if (entries.empty()) return;
+    dropUsersOfFonts(copy.doc());
+    QDFontSetToUnicodeRanges(copy.dict(), std::move(entries));
+}
+
+// ---- The operations ----
+
+enum class Program { Subset, Whole };
+
+void complete(QDEFontRec& font, QabDoc doc, Program program) {
+    if (!font.sysFont || !(font.flags & QDEFontNeedsEmbedding)) return;
+    const YTFSysFontEntry& entry = *font.sysFont->entry;
+    const auto face = SfntFace::open(entry.path, entry.faceIndex);
+    require(face && face->isEmbeddable(), error::FontIsLicensed);
+    FontInDocument* copy = QDEFontFindBinding(font, doc);
+    if (!copy) return;
+
+    const bool subset = font.isComposite() || program == Program::Subset;
+    if (font.isComposite())
+        embedType0(font, *copy);
+    else
+        embedSimple(font, *copy, subset);
+    if (subset) QDEFontSetSubsetName(*copy, getName(font.object, atom::BaseFont).value_or(QUAtomNull));
+    if (font.isComposite()) QDEFontWriteWidths(font, *copy);
+    writeToUnicode(font, *copy);
+    reread(*copy);
+}
+
+/// Runs an operation on the copy that a document has of a font made from an installed one.
+template <class Operation>
+void onCopy(QDEFont font, QabDoc doc, Operation operation) {
+    guarded([&] {
+        QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
+        FontInDocument* copy = record && record->sysFont ? QDEFontFindBinding(*record, doc) : nullptr;
+        if (copy) operation(*record, *copy);
+    });
+}
+
+}  // namespace
+
+QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
+    if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.object;
+    if (const FontInDocument* copy = QDEFontFindBinding(font, doc)) return copy->dict();
+    auto copy = std::make_unique<FontInDocument>();
+    copy->font = QDEWrapperCacheLookup<QDEFontRec>(QabObjCopy(font.object, doc, /*deep=*/true));
+    const QabObj dict = copy->dict();
+    const std::lock_guard lock(copiedFonts().lock);
+    copiedFonts().fonts.insert(&font);
+    font.copies.push_back(std::move(copy));
+    return dict;
+}
+
+void QDEFontsDropDoc(QabDoc doc) {
+    std::vector<std::unique_ptr<FontInDocument>> dropped;  // They go after the lock.
+    const std::lock_guard lock(copiedFonts().lock);
+    for (QDEFontRec* font : copiedFonts().fonts)
+        for (auto& copy : font->copies)
+            if (copy->doc() == doc) dropped.push_back(std::move(copy));
+    for (QDEFontRec* font : copiedFonts().fonts) std::erase(font->copies, nullptr);
+}
+
+void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::span<const GlyphMeaning> texts) {
+    if (!font.sysFont) return;
+    FontInDocument* copy = QDEFontFindBinding(font, doc);
+    require(copy != nullptr);
+    const QDCMapRec* cmap = font.isComposite() && !font.hasGlyphCodes() ? font.encoding()->cmap.get() : nullptr;
+    const size_t unitLength = font.hasGlyphCodes() ? 2 : 1;
+    while (codes.size() >= unitLength) {
+        const CharCode code =
+            cmap ? cmap->nextCode(codes) : CharCode{bigEndianValue(codes.first(unitLength)), uint8_t(unitLength)};
+        const uint16_t value = cmap ? cmap->cidOf(code) : uint16_t(code.value);
+        if (!copy->used[value]) copy->textsAreStale = true;
+        copy->used.set(value);
+        codes = codes.subspan(std::min<size_t>(code.length, codes.size()));
+    }
+    for (const GlyphMeaning& text : texts) copy->textsAreStale |= copy->texts.emplace(text.code, text).second;
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDEFontRec::~QDEFontRec() {
+    const std::lock_guard lock(copiedFonts().lock);
+    copiedFonts().fonts.erase(this);
+}
+
+void QDEFontEmbedNow(QDEFont font, QabDoc doc) {
+    guarded([&] {
+        QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
+        if (record) complete(*record, doc, record->flags & QDEFontSubset ? Program::Subset : Program::Whole);
+    });
+}
+
+void QDEFontSubsetNow(QDEFont font, QabDoc doc) { QDEFontEmbedNow(font, doc); }
+
+void QDEFontEmbedNowDontSubset(QDEFont font, QabDoc doc) {
+    guarded([&] {
+        if (QDEFontRec* record = checkedOrNull<QDEFontRec>(font)) complete(*record, doc, Program::Whole);
+    });
+}
+
+void QDEFontCreateWidthsNow(QDEFont font, QabDoc doc) {
+    onCopy(font, doc, [](const QDEFontRec& record, FontInDocument& copy) {
+        if (record.isComposite()) writeAllWidths(record, copy);
+        reread(copy);
+        tellToUnicode(record, copy);
+    });
+}
+
+void QDEFontGetWidthsNow(QDEFont font, QabDoc doc) { QDEFontCreateWidthsNow(font, doc); }
+
+void QDEFontCreateToUnicodeNow(QDEFont font, QabDoc doc) {
+    onCopy(font, doc, [](QDEFontRec& record, FontInDocument& copy) {
+        writeToUnicode(record, copy);
+        reread(copy);
+    });
+}
+
+void QDEFontCreateToUnicodeNowEx(QDEFont font, QabDoc doc) {
+    onCopy(font, doc, [](const QDEFontRec& record, const FontInDocument& copy) { tellToUnicode(record, copy); });
+}
+
+QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
+    return valueOr<QDFont>(nullptr, [&] {
+        QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
+        if (!record) return QDFont(nullptr);
+        const FontInDocument* copy = QDEFontFindBinding(*record, doc);
+        return QDFontFromQabObj(copy ? copy->dict() : record->object);
+    });
+}
+
+uint32_t QDEFontGetCreateNeedFlags(QDEFont font) {
+    return valueOr<uint32_t>(0, [&] { return checked<QDEFontRec>(font).flags & 0xFF0000; });
+}

@@ -1,0 +1,78 @@
+// The font programs of system fonts in documents.
+#include "edit/errors.h"
+#include "edit/fonts/new_font.h"
+#include "fonts/cmap/collections.h"
+
+namespace nimbrel {
+namespace {
+
+std::shared_ptr<const SfntFace> openFace(const QDSysFontRec& font) {
+    auto face = font.entry ? SfntFace::open(font.entry->path, font.entry->faceIndex) : nullptr;
+    require(face != nullptr, error::CannotSubsetFont);
+    return face;
+}
+
+uint16_t glyphOf(const QDSysFontRec& font, char16_t unit) {
+    const SysFontCharacter* character = findCharacter(font, unit);
+    return character ? character->glyph : 0;
+}
+
+/// The glyph numbers by CID, two bytes each.
+QabObj makeCIDToGIDMap(QabDoc doc, std::span<const uint32_t> cids, std::span<const uint16_t> glyphs) {
+    Bytes map(cids.empty() ? 0 : 2 * (size_t(std::ranges::max(cids)) + 1));
+    for (size_t i = 0; i < cids.size(); ++i) {
+        map[2 * cids[i]] = uint8_t(glyphs[i] >> 8);
+        map[2 * cids[i] + 1] = uint8_t(glyphs[i]);
+    }
+    return makeStream(doc, map, makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}}));
+}
+
+}  // namespace
+
+FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optional<std::u16string_view> characters) {
+    const auto face = openFace(font);
+    std::vector<uint16_t> glyphs;
+    for (const char16_t unit : characters.value_or(u"")) glyphs.push_back(glyphOf(font, unit));
+    // A subset for no glyphs would be the whole font.
+    if (characters && glyphs.empty()) glyphs.push_back(0);
+    return makeFontFile(doc, subsetForSimpleFont(*face, glyphs), FontFileUse::SimpleFont);
+}
+
+CIDFontFile QDSysFontCreateType0Dict(QabDoc doc, const QDSysFontRec& font, const QDCMapRec* cmap,
+                                     std::span<const uint16_t> cids) {
+    const auto face = openFace(font);
+    if (!cmap)
+        return {makeFontFile(doc, subsetForCIDFont(*face, cids), FontFileUse::CIDFont),
+                font.hasCFF() ? nullObj : makeName(atom::Identity)};
+
+    const CIDToUnicode collection(cmap->ordering, /*findVerticalForms=*/true);
+    std::vector<uint32_t> shown;
+    std::vector<uint16_t> glyphs;
+    for (const uint16_t cid : cids) {
+        const std::u16string text = collection.textOf(cid);
+        const uint16_t glyph = text.empty() ? 0 : glyphOf(font, text.front());
+        if (!glyph) continue;
+        shown.push_back(cid);
+        glyphs.push_back(glyph);
+    }
+    return {makeFontFile(doc, subsetForCIDFont(*face, glyphs, shown), FontFileUse::CIDFont),
+            font.hasCFF() ? nullObj : makeCIDToGIDMap(doc, shown, glyphs)};
+}
+
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDEmbedSysFontForQDEFont(QDEFont handle, uint32_t flags) {
+    guarded([&] {
+        QDEFontRec& font = checked<QDEFontRec>(handle);
+        require(!(font.flags & QDEFontSubset) && !font.isComposite());
+        const Ref<QDSysFontRec> installed = findSystemFontFor(font, flags);
+        require(installed && installed->entry, error::FontToEmbedNotFound);
+        const QabDoc doc = QabObjGetDoc(font.object);
+        const FontFile file = QDSysFontEmbedStream(doc, *installed, std::nullopt);
+        const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrsOf(*installed));
+        QabDictPut(descriptor, file.key, file.stream);
+        QabDictPut(font.object, atom::FontDescriptor, descriptor);
+    });
+}

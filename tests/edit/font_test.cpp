@@ -1,0 +1,259 @@
+// Fonts of editable text: those of documents, those that hosts make, and the installed ones behind them.
+#include <nimbrel/content_system_fonts.h>
+#include <nimbrel/save.h>
+
+#include "common/saved_copy.h"
+#include "edit/fonts/font.h"
+#include "fonts/font_fixture.h"
+#include "fonts/to_unicode.h"
+#include "platform/code_page_conversion.h"
+#include "support/ownership.h"
+#include "support/text/pdf_text.h"
+
+namespace nimbrel::test {
+namespace {
+
+using Object = Owned<QDEObject, QDERelease>;
+
+QDSysFont findFont(const char* name, QUAtom type = 0, uint16_t writingMode = 0) {
+    const QDEFontAttrs query{.name = atomOf(name), .type = type, .writingMode = writingMode};
+    return QDFindSysFont(&query, sizeof query, type ? QDSysFontMatchType : 0);
+}
+
+std::string foundName(QDSysFont font) { return font ? std::string(atomName(QDSysFontGetName(font))) : ""; }
+
+TEST(SystemFonts, AreFoundByAnyOfTheirNamesOrInPlaceOfAStandardFont) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"LiberationSans,Bold", "LiberationSans,Bold"},
+        {"ABCDEF+LiberationSans-Bold", "LiberationSans,Bold"},
+        {"Liberation Sans Bold", "LiberationSans,Bold"},
+        {"Helvetica-Bold", "LiberationSans,Bold"},
+        {"Courier", "LiberationMono"},
+        {"Times-Roman", "LiberationSerif"},
+        {"Arial,Regular", "LiberationSans"},
+        {"No Such Font", ""},
+    };
+    for (const auto& [name, found] : cases) EXPECT_EQ(foundName(findFont(name)), found) << name;
+    EXPECT_EQ(findFont("LiberationSans", atom::Type1), nullptr) << "it has TrueType outlines";
+    EXPECT_EQ(foundName(QDFindSysFontForDoc(atom::Helvetica, true, true, nullptr, nullptr)),
+              "LiberationSans,BoldItalic");
+
+    const QDSysFont upright = findFont("Noto Sans CJK JP"), vertical = findFont("Noto Sans CJK JP", 0, 1);
+    EXPECT_NE(upright, vertical);
+    QDSysFontInfo info;
+    QDSysFontGetInfo(vertical, &info, sizeof info);
+    EXPECT_EQ(atomName(info.encoding), "90msp-RKSJ-V");
+    EXPECT_EQ(info.type, atom::Type0);
+
+    int32_t all = 0, horizontal = 0;
+    const auto count = [](QDSysFont, void* counter, int32_t) -> QUBool { return ++*static_cast<int32_t*>(counter); };
+    QDEnumSysFontsAll(count, &all);
+    QDEnumSysFonts(count, &horizontal);
+    EXPECT_GT(all, horizontal);
+}
+
+TEST(SystemFonts, AreDescribed) {
+    QDEFontAttrs attrs;
+    QDSysFontGetAttrs(findFont("Noto Sans CJK JP"), &attrs, sizeof attrs);
+    EXPECT_EQ(attrs.cidFontType, atom::CIDFontType0) << "it has CFF outlines";
+    EXPECT_EQ(attrs.ordering, atom::Japan1);
+    EXPECT_EQ(attrs.supplement, 2);
+    const QDSysFont sans = findFont("Liberation Sans");
+    QDSysFontGetAttrs(sans, &attrs, sizeof attrs);
+    EXPECT_EQ(attrs.psName, "LiberationSans"_atom);
+    EXPECT_EQ(attrs.flags, uint32_t(QDFontNonsymbolic));
+    EXPECT_EQ(attrs.ordering, QUAtomNull);
+
+    int16_t widths[256];
+    QDSysFontGetWidths(sans, widths);
+    EXPECT_EQ(widths['W'], 944);
+    EXPECT_EQ(widths[0x80], 556) << "the Euro sign, by its code";
+    uint16_t values[2];
+    EXPECT_EQ(QDSysFontWidthFromUCodeStr(sans, u"i\u03C9", 2, values), 1);
+    EXPECT_EQ(values[1], 781);
+    QDSysFontUnicodeCheck(sans, u"i\u65E5", 2, values);
+    EXPECT_EQ(std::vector(values, values + 2), (std::vector<uint16_t>{1, 0}));
+
+    QDSysFontPlatformData* data = QDSysFontAcquirePlatformData(findFont("Liberation Sans,Bold"));
+    EXPECT_STREQ(data->logFont->faceName, "Liberation Sans");
+    EXPECT_EQ(data->logFont->weight, 700);
+    QDSysFontReleasePlatformData(data);
+    QUBool whole;
+    EXPECT_GT(QDSysFontGetVyrFont(sans, nullptr, &whole, false), 100000);
+    EXPECT_TRUE(whole);
+}
+
+TEST(SystemFonts, OfADocumentGoWithIt) {
+    const std::string program = readFile(resourceFont("LiberationMono-Bold.ttf"));
+    QDSysFont added = nullptr;
+    const auto take = [](QDSysFont font, void* result) -> QUBool {
+        *static_cast<QDSysFont*>(result) = font;
+        return true;
+    };
+    {
+        const TestDoc doc(textPage("", {"<</Type/Font/Subtype/TrueType/BaseFont/Own/FontDescriptor 6 0 R>>",
+                                        "<</Type/FontDescriptor/FontName/Own/FontFile2 7 0 R>>", stream("", program)}));
+        QDSysFontAddFontFromDR(get(doc.obj(3), atom::Resources));
+        QDEnumSysFontsForDoc(take, doc, &added);
+        EXPECT_EQ(foundName(added), "LiberationMono,Bold");
+        QUBool fromDocument = false;
+        EXPECT_EQ(QDFindSysFontForDoc("Own"_atom, true, false, doc, &fromDocument), added);
+        EXPECT_TRUE(fromDocument);
+        EXPECT_NE(findFont("LiberationMono,Bold"), added);
+    }
+    EXPECT_RAISES(QUErrWrongContentObject, QDSysFontGetName(added));
+}
+
+// ---- Text in installed fonts ----
+
+struct InstalledFontCase {
+    const char *name, *encoding;
+    uint32_t flags;
+    std::u16string text;
+    std::string codes;  ///< Empty to have them made.
+    const char* listed;
+};
+
+TEST(InstalledFonts, ShowTextInOtherPrograms) {
+    constexpr uint32_t unicodeText =
+        QDEFontEmbed | QDEFontSubset | QDEFontUnicodeText | QDEFontToUnicode | QDEFontAnyOrdering;
+    const InstalledFontCase cases[] = {
+        {"Liberation Sans", "Identity-H", unicodeText, u"R\u00E9sum\u00E9 \u2013 5", "",
+         "CID TrueType      Identity-H       yes yes yes"},
+        {"Noto Sans CJK JP", "Identity-H", unicodeText, u"\u91D1-\u8A9E", "",
+         "CID Type 0C       Identity-H       yes yes yes"},
+        {"Liberation Sans", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u20ACa",
+         "\x80"
+         "a",
+         "TrueType          WinAnsi          yes yes no"},
+        {"Liberation Sans", "WinAnsiEncoding", QDEFontEmbed, u"\u20ACa",
+         "\x80"
+         "a",
+         "TrueType          WinAnsi          yes no  no"},
+        {"Noto Sans CJK JP", "90ms-RKSJ-H", QDEFontEmbed | QDEFontSubset, u"\u65E5a",
+         "\x93\xFA"
+         "a",
+         "CID Type 0C       90ms-RKSJ-H      yes yes no"},
+    };
+    for (const auto& [name, encodingName, flags, text, given, listed] : cases) {
+        SCOPED_TRACE(listed);
+        const QUAtom encodingAtom = atomOf(encodingName);
+        const Object encoding(encodingAtom == atom::WinAnsiEncoding
+                                  ? QDSysEncodingCreateFromBaseName(encodingAtom, nullptr)
+                                  : QDSysEncodingCreateFromCMapName(encodingAtom));
+        const Object handle(QDEFontCreateFromSysFontAndEncoding(findFont(name), encoding.get(), 0, flags));
+        QDEFontRec& font = *as<QDEFontRec>(handle.get());
+        GlyphCodes made;
+        if (given.empty())
+            made = QDEFontStringToGlyphCodes(font, asBytes(unitsToBytes(text)), false, false);
+        else
+            made.codes.assign(given.begin(), given.end());
+
+        const TestDoc doc(onePage("", "/Font<<>>", {}, "/MediaBox[0 0 300 90]"));
+        std::string content = "BT/F 20 Tf 5 30 Td<";
+        for (const uint8_t byte : made.codes) content += formatted("%02X", byte);
+        QabDictPut(doc.obj(3), atom::Contents, makeStream(doc.objects(), asBytes(content + ">Tj ET")));
+        QabDictPut(get(get(doc.obj(3), atom::Resources), atom::Font), "F"_atom,
+                   QDEFontGetDictForDoc(font, doc.objects()));
+        QDEFontMarkCodesUsed(font, doc.objects(), made.codes, made.meanings);
+        const int32_t width = QDEFontSumWidths(handle.get(), made.codes.data(), int32_t(made.codes.size()));
+        QDEFontEmbedNow(handle.get(), doc.objects());
+        const QDFont record = QDEFontGetFontByDoc(handle.get(), doc.objects());
+        EXPECT_EQ(
+            width,
+            std::lround(QUFixedToFloat(QDFontSumWidth(record, made.codes.data(), int32_t(made.codes.size()))) * 1000));
+
+        const SavedCopy copy(doc);
+        EXPECT_TRUE(passesQpdfCheck(copy.path()));
+        const std::string fonts = run("pdffonts " + copy.path() + " | tail -1").output;
+        EXPECT_NE(fonts.find(listed), fonts.npos) << fonts;
+        EXPECT_EQ(run("pdftotext " + copy.path() + " - | head -1").output, toUtf8(text) + "\n");
+    }
+}
+
+TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
+    const Object encoding(QDSysEncodingCreateFromCMapName(atom::Identity_H));
+    const Object handle(
+        QDEFontCreateFromSysFontAndEncoding(findFont("Liberation Sans"), encoding.get(), 0, QDEFontUnicodeText));
+    QDEFontRec& font = *as<QDEFontRec>(handle.get());
+    const uint8_t glyph[] = {0, 36};
+    for (int i = 0; i < 2; ++i) {
+        const TestDoc doc(onePage("", "/Font<<>>", {}, "", "/Spare(x)"));
+        const QabObj copy = QDEFontGetDictForDoc(font, doc.objects());
+        QabDictPut(get(get(doc.obj(3), atom::Resources), atom::Font), "F"_atom, copy);
+        QDEFontMarkCodesUsed(font, doc.objects(), glyph, {});
+        // Such a save gives all objects new numbers.
+        QDDocSave(doc, QDSaveFull | QDSaveLinearized, nullptr, nullptr, nullptr, nullptr);
+        QDEFontEmbedNow(handle.get(), doc.objects());
+        const QabObj used = get(get(get(doc.page()->object, atom::Resources), atom::Font), "F"_atom);
+        EXPECT_TRUE(has(descriptorOf(used), atom::FontFile2));
+        EXPECT_EQ(font.copies.size(), 1u);
+    }
+    EXPECT_TRUE(font.copies.empty()) << "a document that closes takes its fonts along";
+}
+
+TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
+    const Object japanese(QDSysEncodingCreateFromCMapName("90ms-RKSJ-H"_atom));
+    EXPECT_RAISES(QUErrBadParameter,
+                  QDEFontCreateFromSysFontAndEncoding(findFont("Noto Sans CJK KR"), japanese.get(), 0, 0));
+    EXPECT_RAISES(QUErrBadParameter, QDSysEncodingCreateFromCMapName("Missing-H"_atom));
+    EXPECT_EQ(QDSysFontGetCreateFlags(findFont("Noto Sans CJK JP"), japanese.get()), 0);
+}
+
+// ---- Fonts that hosts describe, and those of documents ----
+
+TEST(ContentFonts, AreMadeFromAttributes) {
+    QDEFontAttrs attrs{.name = "Made"_atom, .type = atom::TrueType, .flags = QDFontNonsymbolic};
+    const int16_t width = 321;
+    const Object simple(
+        QDEFontCreate(&attrs, sizeof attrs, 'x', 'x', &width, nullptr, atom::WinAnsiEncoding, nullptr, 0, 0, 0));
+    int16_t widths[256];
+    QDEFontGetWidths(simple.get(), widths);
+    EXPECT_EQ(widths['x'], width);
+
+    attrs = {.name = "Wide"_atom,
+             .type = atom::Type0,
+             .encoding = atom::UniJIS_UCS2_H,
+             .flags = QDFontSymbolic,
+             .cidFontType = atom::CIDFontType0,
+             .registry = atomOf(token::cidRegistry),
+             .ordering = atom::Japan1};
+    const uint16_t pairs[] = {'i', 250, 'm', 800};
+    const Object composite(QDEFontCreateCID(&attrs, sizeof attrs, pairs, 2, 1000));
+    const uint8_t codes[] = {0, 'i', 0, 'm', 0x65, 0xE5};
+    EXPECT_EQ(QDEFontSumWidths(composite.get(), codes, sizeof codes), 2050);
+    EXPECT_EQ(QDEFontGetNumCodeBytes(composite.get(), codes, sizeof codes), 2);
+    QDEFontAttrs read;
+    QDEFontGetAttrs(composite.get(), &read, sizeof read);
+    EXPECT_EQ(read.encoding, atom::UniJIS_UCS2_H);
+    EXPECT_EQ(read.ordering, atom::Japan1);
+    EXPECT_RAISES(QUErrNoFontWidths, QDEFontGetWidths(composite.get(), widths));
+}
+
+TEST(ContentFonts, AreReadFromTheirDictionaries) {
+    const TestPdf pdf{
+        "<</Type/Font/Subtype/Type1/BaseFont/Arial#2CItalic"
+        "/Encoding<</BaseEncoding/MacRomanEncoding/Differences[-3/x 250/a/b/c/d/e/f/g]>>/ToUnicode 2 0 R>>",
+        stream("",
+               "1 begincodespacerange<00><FF>endcodespacerange 4 beginbfrange"
+               "<01><02>[<0061><0062>]<03><05><0041><06><06><006600660069><07><07><007A>endbfrange")};
+    const QabObj dict = pdf.obj(1);
+    const Object font(QDEFontCreateFromQabObj(&dict));
+    QUAtom glyphs[256];
+    ASSERT_EQ(QDEFontGetOneByteEncoding(font.get(), glyphs), 1);
+    EXPECT_EQ(atomName(glyphs[250]), "a");
+    EXPECT_EQ(atomName(glyphs[255]), "f");
+    EXPECT_EQ(atomName(glyphs[0x8A]), "adieresis");
+    QDEFontAttrs attrs;
+    QDEFontGetAttrs(font.get(), &attrs, sizeof attrs);
+    EXPECT_EQ(attrs.italicAngle, -12) << "a standard font needs no descriptor";
+
+    const uint8_t codes[] = {2, 4, 6, 7, 9};
+    uint8_t text[8] = {};
+    EXPECT_EQ(QDEFontTranslateGlyphIdsToUnicode(font.get(), codes, sizeof codes, nullptr, 0), 6);
+    EXPECT_EQ(QDEFontTranslateGlyphIdsToUnicode(font.get(), codes, sizeof codes, text, sizeof text), 0);
+    EXPECT_EQ(unitsFromBytes({reinterpret_cast<char*>(text), 6}), u"bBz") << "an entry of several units is left out";
+}
+
+}  // namespace
+}  // namespace nimbrel::test
