@@ -255,5 +255,19 @@ TEST(ContentFonts, AreReadFromTheirDictionaries) {
     EXPECT_EQ(unitsFromBytes({reinterpret_cast<char*>(text), 6}), u"bBz") << "an entry of several units is left out";
 }
 
+TEST(ContentFonts, OfType3HaveTheirWidthsInThousandthsWhateverTheirUnit) {
+    for (const char* entries : {"/FontMatrix[0.5 0 0 0.5 0 0]/Widths[1]", "/FontMatrix[1 0 0 1 0 0]/Widths[500]",
+                                "/FontMatrix[0.001 0 0 0.001 0 0]/Widths[500]"}) {
+        const TestDoc doc(textPage(
+            "", {"<</Type/Font/Subtype/Type3/FirstChar 97/LastChar 97/CharProcs<<>>" + std::string(entries) + ">>"}));
+        const QabObj dict = doc.obj(5);
+        const Object font(QDEFontCreateFromQabObj(&dict));
+        int16_t widths[256];
+        QDEFontGetWidths(font.get(), widths);
+        EXPECT_EQ(widths['a'], 500) << entries;
+        EXPECT_EQ(QDEFontSumWidths(font.get(), reinterpret_cast<const uint8_t*>("aa"), 2), 1000) << entries;
+    }
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -209,7 +209,8 @@ void QDEFontGetWidths(QDEFont font, int16_t* widths) {
         const QDEFontRec& record = checked<QDEFontRec>(font);
         if (!widths) return;
         require(!record.isComposite(), error::NoFontWidths);
-        std::ranges::copy(widthsByCode(QDFontFromQabObj(record.object)), widths);
+        const QDFont font = QDFontFromQabObj(record.object);
+        for (uint32_t code = 0; code < 256; ++code) widths[code] = QDFontGetCodeWidthCore(font, {code, 1}).thousandths;
     });
 }
 
