@@ -2,21 +2,6 @@
 
 namespace nimbrel {
 
-YRipMatrix YRipMatrixInvert(const YRipMatrix& m) {
-    if (m.b == 0 && m.c == 0) {
-        if (m.a == 0 || m.d == 0) return {};
-        const float a = 1 / m.a;
-        const float d = 1 / m.d;
-        return {a, 0, 0, d, -(a * m.e), -(d * m.f)};
-    }
-    const float determinant = m.d * m.a - m.c * m.b;
-    if (determinant == 0) return {};
-    YRipMatrix inverse{m.d / determinant, -(m.b / determinant), -(m.c / determinant), m.a / determinant};
-    inverse.e = -(inverse.c * m.f + inverse.a * m.e);
-    inverse.f = -(inverse.d * m.f + inverse.b * m.e);
-    return inverse;
-}
-
 std::optional<YRipMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom) {
     const float height = rect.height() * zoom;
     switch (rotation) {

@@ -82,7 +82,7 @@ using Affine = BasicMatrix<double>;
 inline YRipMatrix YRipMatrixConcat(const YRipMatrix& first, const YRipMatrix& second) { return first.then(second); }
 
 /// The inverse, or the identity for a singular matrix.
-YRipMatrix YRipMatrixInvert(const YRipMatrix& m);
+inline YRipMatrix YRipMatrixInvert(const YRipMatrix& m) { return m.inverse().value_or(YRipMatrix()); }
 
 /// The matrix that scales, then applies `m`.
 inline YRipMatrix YRipMatrixScale(const YRipMatrix& m, float sx, float sy) {

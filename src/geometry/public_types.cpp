@@ -79,9 +79,7 @@ QUFixedQuad QURealQuadToFixed(const QURealQuad& quad) {
     return result;
 }
 
-QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) {
-    return toReal(toMatrix(matrix).inverse().value_or(YRipMatrix()));
-}
+QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) { return toReal(YRipMatrixInvert(toMatrix(matrix))); }
 
 bool QURealMatrixIsInvertible(const QURealMatrix& m) {
     constexpr double smallestDeterminant = 2.33e-15;
