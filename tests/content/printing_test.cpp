@@ -62,6 +62,15 @@ void expectLikeScreen(const Objects& page, const Sheet& sheet, int tolerance = 3
 
 void expectLikeScreen(const Objects& page, int dotsPerUnit = 1) { expectLikeScreen(page, print(page, dotsPerUnit)); }
 
+/// Samples for an image of 64 x 64 pixels, each quarter of which has one colour. Smaller ones would lose their colours
+/// on the way to a printer.
+std::string quarters(std::string_view first, std::string_view second, std::string_view third, std::string_view fourth) {
+    std::string samples;
+    for (int i = 0; i < 64 * 64; ++i)
+        samples += i < 2048 ? (i % 64 < 32 ? first : second) : (i % 64 < 32 ? third : fourth);
+    return samples + ">";
+}
+
 Objects pageOf(std::string_view content) {
     return onePage(
         content,
@@ -74,14 +83,13 @@ Objects pageOf(std::string_view content) {
                 "0 0 10 20 re f"),
          "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1"
          "/C0[1 0 0]/C1[0 0 1]>>>>",
-         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB"
-                "/Filter/ASCIIHexDecode",
-                "FF0000 00FF00 0000FF 000000>"),
+         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+                quarters("FF0000", "00FF00", "0000FF", "000000")),
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode", "40 80>"),
          form("0 0 1 rg 0 0 40 40 re f", "/BBox[0 0 30 100]/Matrix[1 0 0 1 20 20]"),
-         stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
+         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
                 "/Filter/ASCIIHexDecode",
-                "00 FF 80 00>")});
+                quarters("00", "FF", "80", "00"))});
 }
 
 /// A page for each thing that a printer must know how to draw.
@@ -95,7 +103,7 @@ std::vector<Objects> opaquePages() {
              "/Pattern cs/P scn" + cover, "/Cs cs 0 1 0/U scn" + cover, "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
              "/Pattern cs/S scn 20 20 60 60 re f", "20 20 60 60 re W n /S sh", "/X Do 1 0 0 rg 80 0 20 20 re f",
              "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
-             "q 70 70 -70 70 97 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
+             "q 70 70 -70 70 95 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
              "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q", "q 80 0 0 80 0 0 cm/K Do Q"})
         pages.push_back(pageOf(content));
     return pages;
@@ -120,9 +128,9 @@ Objects transparentPage(std::string_view content) {
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode/SMask "
                 "14 0 R",
                 "FF0000 00FF00 0000FF 000000>"),
-         stream(
-             "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]/Filter/ASCIIHexDecode",
-             "00 FF 80 00>"),
+         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 "
+                "9]/Filter/ASCIIHexDecode",
+                quarters("00", "FF", "80", "00")),
          "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 "
          "0]/C1[0 0 1]>>>>",
          form("/X sh", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading<</X 11 0 R>>>>"),
@@ -140,6 +148,7 @@ std::vector<Objects> transparentPages() {
                                             red + "/M gs 1 1 0 rg 40 40 60 60 re f",
                                             red + "/D gs" + blue,
                                             red + "/H gs /G Do",
+                                            "1 0 0 rg 34 34 12 12 re f /H gs /G Do",
                                             red + "/M gs /G Do",
                                             red + "/H gs /K Do",
                                             "/K Do",

@@ -6,6 +6,7 @@
 #include "render/flatten/point_colour.h"
 #include "render/flatten/replay.h"
 #include "render/frontend/front.h"
+#include "render/postscript/device.h"
 #include "render/printer/image_output.h"
 #include "render/printer/path_output.h"
 #include "support/error.h"
@@ -43,7 +44,7 @@ public:
 
     void print(const YRipDLRegion& region) {
         const YRipDLObject& object = *region.stack.top();
-        if (region.cover != Cover::Blends && object.kind == Kind::PT_Image) return YRipDLImageToDevice(region, object);
+        if (region.cover != Cover::Blends && object.kind == Kind::PT_Image) return printImage(region, object);
         const int32_t weight = region.stack.weight();
         if (weight == YRipDLObject::flat)
             YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
@@ -80,13 +81,27 @@ private:
         draw();
     }
 
-    void YRipDLImageToDevice(const YRipDLRegion& region, const YRipDLObject& object) {
+    void printImage(const YRipDLRegion& region, const YRipDLObject& object) {
         QUDebugLog("YRipDLOutput PT_Image...\n");
+        auto* page = dynamic_cast<YRipPSDevice*>(&printer_);
+        drawClipped(region, [&] {
+            page ? YRipDLImageToPS(*page, *object.image, colorOf(region, GlyphMasks::Include))
+                 : YRipDLImageToDevice(region, object);
+        });
+    }
+
+    /// PostScript places and scales images by itself.
+    void YRipDLImageToPS(YRipPSDevice& page, const YRipImageState& image, YRipPixel colorOfStencil) {
+        if (image.imageMask) YRipPSSetRGB(page.out, contextColor(colorOfStencil));
+        YRipPSConcat(page.out, placeOf(image).then(Affine::from(toPrinter_)));
+        YRipPSWriteImage(page.out, page.level, image);
+    }
+
+    void YRipDLImageToDevice(const YRipDLRegion& region, const YRipDLObject& object) {
         YRipSpanList spans;
         YRipPathFillToSpans(region.path, YRipFillRule::EvenOdd, {},
                             {.width = scope_.bounds().width(), .height = scope_.bounds().height()}, spans);
-        drawClipped(region,
-                    [&] { YRipDeviceDrawImage(scope_, printer_, *object.image, spans, object.paint, factors_); });
+        YRipDeviceDrawImage(scope_, printer_, *object.image, spans, object.paint, factors_);
     }
 
     void printGlyph(const YRipDLRegion& region) {
