@@ -47,7 +47,7 @@ void pageSizedGroup(benchmark::State& state, YRipIRect painted, uint16_t opacity
     for (auto _ : state) {
         Layer group(page, page.bounds(), false, false);
         paintArea(group, painted, {color.data(), opacity});
-        YRipGroupComposite(group, page, painted, {.opacity = half});
+        compositeGroup(group, page, painted, {.opacity = half});
     }
     state.SetItemsProcessed(state.iterations() * painted.width() * painted.height());
 }

@@ -23,12 +23,12 @@ QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallback
     playState().resources = source.resources;
     if (source.owner) {
         const QDDisplayListKey key{source.owner, source.contents, source.region};
-        QDDisplayListLookup lookup = QDDisplayListCacheFind(key);
+        QDDisplayListLookup lookup = findDisplayList(key);
         list_ = std::move(lookup.list);
         if (!list_) {
             cacheKey_ = key;
             cacheTicket_ = lookup.ticket;
-            cacheBudget_ = QDDisplayListCacheBudget();
+            cacheBudget_ = displayListBudget();
         }
     }
     if (!list_) {
@@ -102,7 +102,7 @@ QDPlayResult QDContentContext::finish() {
     machine_.reset();
     if (cacheKey_) {
         recording_->analyse();
-        QDDisplayListCacheAdd(*cacheKey_, cacheTicket_, list_);
+        cacheDisplayList(*cacheKey_, cacheTicket_, list_);
     }
     recording_ = nullptr;
     return list_->error() ? Failed : Finished;

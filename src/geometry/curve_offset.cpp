@@ -80,7 +80,7 @@ private:
     }
 
     YRipPoint YRipOffsetPoint(YRipPoint point, YRipPoint direction) const {
-        return point + YRipOffsetVector(direction, halfWidth_, side_);
+        return point + offsetVector(direction, halfWidth_, side_);
     }
 
     YRipPoint trueOffsetAt(const YRipCubic& curve, double t) const {

@@ -174,7 +174,7 @@ private:
 
         for (size_t index = 1; index < first.count; ++index)
             YRipPathAppendElem(dashes_, YRipPathElem(dashes_.elements[first.first + index]));
-        YRipPathRemoveSubpath(dashes_, firstDash);
+        removeSubpath(dashes_, firstDash);
     }
 
     void addLine(YRipPoint from, YRipPoint to) {
@@ -260,8 +260,8 @@ private:
 
 }  // namespace
 
-bool YRipPathToDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
-                      const std::optional<YRipRect>& visible) {
+bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
+                   const std::optional<YRipRect>& visible) {
     YRipPathFree(dashes);
     if (!path.finite || !std::ranges::all_of(state.dashPattern(), [](float entry) { return entry >= 0; })) return true;
     Dasher dasher(state, visible, dashes);

@@ -12,7 +12,7 @@ namespace nimbrel {
 /// rectangle `visible`, dashes that cannot reach it are left out. A pattern with a negative entry gives no dashes.
 ///
 /// False when there would be more dashes than can be drawn in reasonable time: stroke the path solid then.
-[[nodiscard]] bool YRipPathToDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
-                                    const std::optional<YRipRect>& visible);
+[[nodiscard]] bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
+                                 const std::optional<YRipRect>& visible);
 
 }  // namespace nimbrel

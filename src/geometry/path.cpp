@@ -92,7 +92,7 @@ void YRipPathFree(YRipPath& path) {
     path.finite = true;
 }
 
-void YRipPathRemoveSubpath(YRipPath& path, size_t index) {
+void removeSubpath(YRipPath& path, size_t index) {
     const YRipSubpath removed = path.subpaths[index];
     const auto elements = path.elements.begin() + static_cast<ptrdiff_t>(removed.first);
     path.elements.erase(elements, elements + static_cast<ptrdiff_t>(removed.count));

@@ -71,7 +71,7 @@ void YRipPathAddCorners(YRipPath& path, const YRipRect& rect);
 void YRipPathFree(YRipPath& path);
 
 /// Takes a subpath out. The box stays as it is.
-void YRipPathRemoveSubpath(YRipPath& path, size_t index);
+void removeSubpath(YRipPath& path, size_t index);
 
 /// Adds copies of the subpaths of `source` whose boxes do not overlap `box`.
 void YRipPathCopyOutside(YRipPath& path, const YRipPath& source, const YRipRect& box);

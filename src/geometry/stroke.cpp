@@ -106,7 +106,7 @@ private:
             YRipStrokeCurveSide(YRipCubic::of(segment.start, *segment.element), halfWidth_, state_.ctm, side, sides_);
     }
 
-    YRipPoint offset(YRipPoint direction, YRipSide side) const { return YRipOffsetVector(direction, halfWidth_, side); }
+    YRipPoint offset(YRipPoint direction, YRipSide side) const { return offsetVector(direction, halfWidth_, side); }
 
     void addEdges(YRipPoint point, YRipPoint direction) {
         for (const YRipSide side : bothSides) sides_.append(side, point + offset(direction, side));
@@ -213,8 +213,8 @@ void YRipSubpathAppendReverse(std::span<const YRipPathElem> elements, YRipPath& 
 
 }  // namespace
 
-void YRipStrokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
-                     const std::function<void()>& drain) {
+void strokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
+                 const std::function<void()>& drain) {
     if (!path.finite) return;
     Stroker stroker(state, outline, drain);
     for (const YRipSubpath& subpath : path.subpaths) stroker.YRipStrokeSubpath(subpath, path.elementsOf(subpath));
@@ -224,10 +224,10 @@ void YRipStrokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeSt
 void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state, bool antialias,
                          bool outlineThin) {
     YRipPath dashes;
-    if (YRipDashIsInvisible(state, antialias) || !YRipPathToDashes(path, dashes, state, std::nullopt))
-        return YRipStrokeSolid(path, outline, state);
+    if (YRipDashIsInvisible(state, antialias) || !cutIntoDashes(path, dashes, state, std::nullopt))
+        return strokeSolid(path, outline, state);
     if (outlineThin || !YRipLineIsThin(state, antialias ? thinLine::antialiased : thinLine::aliased))
-        return YRipStrokeSolid(dashes, outline, state);
+        return strokeSolid(dashes, outline, state);
     for (const YRipSubpath& dash : dashes.subpaths) YRipSubpathAppendReverse(dashes.elementsOf(dash), outline);
 }
 

@@ -13,7 +13,7 @@ enum class YRipSide { Left, Right };
 inline YRipSide opposite(YRipSide side) { return side == YRipSide::Left ? YRipSide::Right : YRipSide::Left; }
 
 /// The vector of length `distance` that points from a unit direction to one side.
-inline YRipPoint YRipOffsetVector(YRipPoint direction, double distance, YRipSide side) {
+inline YRipPoint offsetVector(YRipPoint direction, double distance, YRipSide side) {
     return (side == YRipSide::Left ? distance : -distance) * leftNormal(direction);
 }
 
@@ -53,8 +53,8 @@ public:
     /// Rounds a point at which the path turns back, which makes the sides change places.
     void appendReversal(YRipPoint centre, YRipPoint direction, double radius) {
         YRipRoundCapArcs(centre, direction, radius);
-        append(YRipSide::Right, centre + YRipOffsetVector(direction, radius, YRipSide::Right));
-        append(YRipSide::Right, centre + YRipOffsetVector(direction, radius, YRipSide::Left));
+        append(YRipSide::Right, centre + offsetVector(direction, radius, YRipSide::Right));
+        append(YRipSide::Right, centre + offsetVector(direction, radius, YRipSide::Left));
     }
 
     /// Ends the outline, which is left open for the fill to close. The next element starts another.

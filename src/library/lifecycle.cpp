@@ -60,7 +60,7 @@ void QUSupportInit(const Folders& folders) {
 void QUSupportFin() {
     QUFileTableFin();
     QUCabRegistryFin();
-    QUTextRegistryFin();
+    freeTexts();
     QUErrorStringsFin();
     QUAtomFin();
     QUExceptionFin();

@@ -53,15 +53,15 @@ TEST(XObject, DeliversImagesInRowsAndFollowsChanges) {
         QDXObjectGetData(image, addRow, &rows);
         return rows;
     };
-    const QDXObject image = QDResCacheAcquireXObject(doc.obj(5)), mask = QDResCacheAcquireXObject(doc.obj(6));
+    const QDXObject image = acquireXObject(doc.obj(5)), mask = acquireXObject(doc.obj(6));
     EXPECT_EQ(QDXObjectGetDataLength(image), 12);
     EXPECT_EQ(rowsOf(image), "1234|5678||");
     EXPECT_EQ(QDXObjectGetDataLength(mask), 4);
     EXPECT_EQ(rowsOf(mask), "12|3|");
-    EXPECT_RAISES(error::UnknownXObjectType, QDResCacheAcquireXObject(doc.obj(7)));
+    EXPECT_RAISES(error::UnknownXObjectType, acquireXObject(doc.obj(7)));
 
     QabDictPut(doc.obj(5), atom::Width, makeInt(0));
-    EXPECT_EQ(QDResCacheAcquireXObject(doc.obj(5)), image);
+    EXPECT_EQ(acquireXObject(doc.obj(5)), image);
     EXPECT_EQ(rowsOf(image), "|");
 }
 

@@ -15,7 +15,7 @@ YRipStrokeState dashed(const std::vector<float>& pattern, float phase = 0) {
 
 YRipPath dashesOf(const char* path, const YRipStrokeState& state, std::optional<YRipRect> visible = {}) {
     YRipPath dashes;
-    EXPECT_TRUE(YRipPathToDashes(pathOf(path), dashes, state, visible));
+    EXPECT_TRUE(cutIntoDashes(pathOf(path), dashes, state, visible));
     return dashes;
 }
 

@@ -208,10 +208,10 @@ TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
     const YRipStrokeState pen{.lineWidth = 3};
     const YRipScanTarget target{1000, 1000, true};
     YRipPath outline;
-    YRipStrokeSolid(spiral, outline, pen);
+    strokeSolid(spiral, outline, pen);
     const YRipSpanList whole = fillOf(outline, target);
     YRipSpanList batched;
-    YRipPathStrokeToSpans(spiral, pen, target, batched);
+    strokeToSpans(spiral, pen, target, batched);
 
     // The cuts change which cells an inner corner touches, but nothing more.
     for (const auto& [a, b] : {std::tie(whole, std::as_const(batched)), std::tie(std::as_const(batched), whole)}) {

@@ -154,7 +154,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<ShadingPainter> YRipShadingFunctionInit(const YRipShading& shading) {
+std::unique_ptr<ShadingPainter> functionPainter(const YRipShading& shading) {
     return shading.functions.empty() ? nullptr : std::make_unique<FunctionPainter>(shading);
 }
 

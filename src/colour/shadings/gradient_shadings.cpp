@@ -158,12 +158,12 @@ private:
 
 }  // namespace
 
-std::unique_ptr<ShadingPainter> YRipShadingAxialInit(const YRipShading& shading) {
+std::unique_ptr<ShadingPainter> axialPainter(const YRipShading& shading) {
     if (shading.coords.size() < 4 || shading.functions.empty()) return nullptr;
     return std::make_unique<AxialPainter>(shading);
 }
 
-std::unique_ptr<ShadingPainter> YRipShadingRadialInit(const YRipShading& shading) {
+std::unique_ptr<ShadingPainter> radialPainter(const YRipShading& shading) {
     if (shading.coords.size() < 6 || shading.functions.empty()) return nullptr;
     return std::make_unique<RadialPainter>(shading);
 }

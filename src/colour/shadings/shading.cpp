@@ -71,9 +71,9 @@ void readEntriesOfType(YRipShading& shading) {
 
 std::unique_ptr<ShadingPainter> makePainter(const YRipShading& shading) {
     switch (shading.shadingType) {
-        case ShadingType::Function: return YRipShadingFunctionInit(shading);
-        case ShadingType::Axial: return YRipShadingAxialInit(shading);
-        case ShadingType::Radial: return YRipShadingRadialInit(shading);
+        case ShadingType::Function: return functionPainter(shading);
+        case ShadingType::Axial: return axialPainter(shading);
+        case ShadingType::Radial: return radialPainter(shading);
         case ShadingType::FreeForm: return YRipShadingMeshFreeFormInit(shading);
         case ShadingType::Lattice: return YRipShadingMeshLatticeInit(shading);
         case ShadingType::Coons:

@@ -17,9 +17,9 @@ public:
 
 // Each of these gives null when the shading has nothing to draw.
 
-std::unique_ptr<ShadingPainter> YRipShadingFunctionInit(const YRipShading& shading);
-std::unique_ptr<ShadingPainter> YRipShadingAxialInit(const YRipShading& shading);
-std::unique_ptr<ShadingPainter> YRipShadingRadialInit(const YRipShading& shading);
+std::unique_ptr<ShadingPainter> functionPainter(const YRipShading& shading);
+std::unique_ptr<ShadingPainter> axialPainter(const YRipShading& shading);
+std::unique_ptr<ShadingPainter> radialPainter(const YRipShading& shading);
 std::unique_ptr<ShadingPainter> YRipShadingMeshFreeFormInit(const YRipShading& shading);
 std::unique_ptr<ShadingPainter> YRipShadingMeshLatticeInit(const YRipShading& shading);
 std::unique_ptr<ShadingPainter> YRipShadingPatchInit(const YRipShading& shading);

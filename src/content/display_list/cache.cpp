@@ -86,7 +86,7 @@ void QDDisplayListCacheFin() {
     cache.budget = 0;
 }
 
-size_t QDDisplayListCacheBudget() {
+size_t displayListBudget() {
     const std::lock_guard lock(theCache().lock);
     return theCache().budget;
 }
@@ -99,7 +99,7 @@ size_t QDDisplayListCacheBytes(QabDoc doc) {
     return bytes;
 }
 
-QDDisplayListLookup QDDisplayListCacheFind(const QDDisplayListKey& key) {
+QDDisplayListLookup findDisplayList(const QDDisplayListKey& key) {
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     const auto found = cache.byPage.find(ObjKey(key.page->object));
@@ -110,7 +110,7 @@ QDDisplayListLookup QDDisplayListCacheFind(const QDDisplayListKey& key) {
     return {.list = found->second->list};
 }
 
-void QDDisplayListCacheAdd(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list) {
+void cacheDisplayList(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list) {
     const QDDoc doc = key.page->doc;
     // Content that was cut short because its medium went away must be read again.
     if (QUFileReadProbeFailed(doc->file)) return QDDisplayListCachePurgeDoc(doc->objects);

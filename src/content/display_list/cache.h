@@ -26,13 +26,13 @@ struct QDDisplayListLookup {
 void QDDisplayListCacheInit(int32_t megabytes = 50);
 void QDDisplayListCacheFin();
 
-size_t QDDisplayListCacheBudget();
+size_t displayListBudget();
 /// The size of the lists of one document, or of all for null.
 size_t QDDisplayListCacheBytes(QabDoc doc);
 
-QDDisplayListLookup QDDisplayListCacheFind(const QDDisplayListKey& key);
+QDDisplayListLookup findDisplayList(const QDDisplayListKey& key);
 /// Keeps the list, unless something has been invalidated since the ticket was given out.
-void QDDisplayListCacheAdd(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
+void cacheDisplayList(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
 
 void QDDisplayListCacheInvalidatePage(QDPage page);
 /// Drops a document's lists. They point into its resource cache, so this comes before that is purged.

@@ -23,7 +23,7 @@ void QDDisplayListRecordXObject(QDContentMachine& machine) {
 
     const bool isForm = subtype == atom::Form;
     require(isForm || subtype == atom::Image, error::UnknownXObjectType);
-    const QDXObject xobject = valueOr<QDXObject>(nullptr, [&] { return QDResCacheAcquireXObject(stream); });
+    const QDXObject xobject = valueOr<QDXObject>(nullptr, [&] { return acquireXObject(stream); });
     if (!xobject) return;  // One that cannot be read counts as missing.
 
     const YRipMatrix& ctm = machine.state().ctmReal;

@@ -50,7 +50,7 @@ void QDXObjectRefresh(QDXObjectRec& xobject) {
 
 }  // namespace
 
-QDXObject QDResCacheAcquireXObject(QabObj stream) {
+QDXObject acquireXObject(QabObj stream) {
     require(isDictOrStream(stream), error::UnknownXObjectType);
     bool created = false;
     const auto xobject = QDResCacheAcquire<QDXObjectRec>(
@@ -59,9 +59,9 @@ QDXObject QDResCacheAcquireXObject(QabObj stream) {
     return xobject.get();
 }
 
-QDXObject QDResCacheAcquireXObject(QUAtom name, QabObj resources) {
+QDXObject acquireXObject(QUAtom name, QabObj resources) {
     const QabObj stream = findResource(resources, atom::XObject, name);
-    return isNull(stream) ? nullptr : QDResCacheAcquireXObject(stream);
+    return isNull(stream) ? nullptr : acquireXObject(stream);
 }
 
 void QDImageReadDecode(QabObj image, QDImageAttrs* attrs) {

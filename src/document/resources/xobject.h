@@ -23,10 +23,10 @@ struct QDXObjectRec {
 namespace nimbrel {
 
 /// The cached record of a stream, brought up to date. Fails for anything but a form or an image.
-QDXObject QDResCacheAcquireXObject(QabObj stream);
+QDXObject acquireXObject(QabObj stream);
 
 /// The same for the XObject that `resources` name; null when they have no XObjects at all.
-QDXObject QDResCacheAcquireXObject(QUAtom name, QabObj resources);
+QDXObject acquireXObject(QUAtom name, QabObj resources);
 
 /// Fills all of `attrs` from an image's dictionary.
 void QDImageAttrsRead(QabObj image, QDImageAttrs* attrs);

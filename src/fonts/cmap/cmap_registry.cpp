@@ -162,7 +162,7 @@ CMapPtr QDCMapGetByName(QUAtom name) {
     return cmap;
 }
 
-std::shared_ptr<const QDCIDToUnicodeRec> QDCMapGetCIDToUnicode(QUAtom fileName) {
+std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
     const std::lock_guard lock(registry().lock);
     auto& table = registry().collections[fileName];
     if (table) return table;

@@ -51,7 +51,7 @@ CIDToUnicode::CIDToUnicode(QUAtom ordering, bool findVerticalForms) {
     const Collection* collection = collectionOf(ordering);
     if (!collection) return;
     standard_ = true;
-    table_ = QDCMapGetCIDToUnicode(collection->unicodeFile);
+    table_ = cidToUnicodeFile(collection->unicodeFile);
     if (findVerticalForms) verticalForms_ = QDCMapGetByName(collection->verticalUnicodeCMap);
 }
 

@@ -24,7 +24,7 @@ struct QDCIDToUnicodeRec {
 };
 
 /// The CID-to-Unicode file of that name in the codemap folder, read on first use; null when there is none.
-std::shared_ptr<const QDCIDToUnicodeRec> QDCMapGetCIDToUnicode(QUAtom fileName);
+std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName);
 
 /// Converts the CIDs of one ordering. In an ordering that is not one of the standard ones a CID stands for itself.
 class CIDToUnicode {

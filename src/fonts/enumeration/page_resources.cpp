@@ -27,7 +27,7 @@ bool enumerateCategory(QabObj resources, DictPair category, const QDResourceEnum
         if (category.key == atom::Font && procs.font)
             return procs.font(QDResCacheAcquireFont(entry.key, resources), text(entry.key), clientData);
         if (category.key == atom::XObject && procs.xobject)
-            return procs.xobject(QDResCacheAcquireXObject(entry.key, resources), text(entry.key), clientData);
+            return procs.xobject(acquireXObject(entry.key, resources), text(entry.key), clientData);
         return true;
     });
 }

@@ -78,7 +78,7 @@ QabDoc QabDocOpenRemote(QUFile file, const QabDocOpenParams& params) {
 
     Linearization& values = doc->file.linearization = readLinearization(*doc);
     const uint32_t tailStart = doc->file.length - std::min(doc->file.length, tailLength);
-    QUFilePrefetch(doc->source, {{{0, values.firstPageEnd}, {tailStart, doc->file.length - tailStart}}});
+    prefetchRanges(doc->source, {{{0, values.firstPageEnd}, {tailStart, doc->file.length - tailStart}}});
     values.hintStream = findHintStream(*doc);
 
     const auto start = QabFindStartxref(doc->reader, doc->file.length);
@@ -108,8 +108,8 @@ bool QabDocRequestByteRanges(QabDoc doc, std::vector<ByteRange> data, std::vecto
     return doc->source && !attempt([&] {
                QabByteRangesMerge(xrefRows);
                QabByteRangesMerge(data);
-               QUFilePrefetch(doc->source, xrefRows);
-               QUFilePrefetch(doc->source, data);
+               prefetchRanges(doc->source, xrefRows);
+               prefetchRanges(doc->source, data);
                for (const ByteRange& rows : xrefRows)
                    if (rows.offset >= table)
                        QabXrefReadRowsAt(*doc, (rows.offset - table) / xrefRowSize, rows.length / xrefRowSize);
@@ -119,7 +119,7 @@ bool QabDocRequestByteRanges(QabDoc doc, std::vector<ByteRange> data, std::vecto
 void QabDocFetchAllObjects(QabDoc doc) {
     const DocLock lock(doc->lock);
     if (doc->file.linearization.fileLength == 0) return;
-    QUFilePrefetch(doc->source, {{{0, doc->file.length}}});
+    prefetchRanges(doc->source, {{{0, doc->file.length}}});
     if (!doc->file.newestSectionIsStream) QabXrefReadRowsAt(*doc, 0, doc->file.objectCount);
 }
 

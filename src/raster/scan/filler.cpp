@@ -38,7 +38,7 @@ template <int SampleShift>
 class Filler {
 public:
     void scan(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target, YRipScanOutputs outputs) {
-        const YRipIRect bounds = YRipScannableBounds(target);
+        const YRipIRect bounds = scannableBounds(target);
         if (edges.chains.empty() || YRipIRectIsEmpty(bounds)) return;
         begin(edges, rule, bounds, outputs);
 

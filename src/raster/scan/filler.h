@@ -13,7 +13,7 @@ struct YRipScanOutputs {
 };
 
 /// The target's pixels whose coordinates fit 16.16.
-inline YRipIRect YRipScannableBounds(const YRipScanTarget& target) {
+inline YRipIRect scannableBounds(const YRipScanTarget& target) {
     return YRipIRectIntersect(target.bounds(), YRipIRect::at(0, 0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1));
 }
 

@@ -31,7 +31,7 @@ public:
     Scan& operator=(const Scan&) = delete;
 
     void add(const YRipPath& path, const YRipMatrix& matrix) {
-        const YRipIRect bounds = YRipScannableBounds(target_);
+        const YRipIRect bounds = scannableBounds(target_);
         if (YRipIRectIsEmpty(bounds)) return;
         const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
         const YRipIRect box{bounds.left - margin, bounds.top + margin, bounds.right + margin, bounds.bottom - margin};
@@ -94,13 +94,13 @@ void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const 
     scanPath(path, rule, matrix, target, {&fill, &hairline});
 }
 
-void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
-                           YRipSpanList& stroke) {
+void strokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
+                   YRipSpanList& stroke) {
     struct Outline : YRipPath {};
     YRipPath& outline = perThread<Outline>();
     YRipPathFree(outline);
     Scan scan(target, {.fill = &stroke});
-    YRipStrokeSolid(path, outline, pen, [&] {
+    strokeSolid(path, outline, pen, [&] {
         scan.add(outline, pen.ctm);
         YRipPathFree(outline);
     });

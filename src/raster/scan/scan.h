@@ -42,7 +42,7 @@ void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const 
                                  const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline);
 
 /// The area that the pen covers along the path, without dashes.
-void YRipPathStrokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
-                           YRipSpanList& stroke);
+void strokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
+                   YRipSpanList& stroke);
 
 }  // namespace nimbrel

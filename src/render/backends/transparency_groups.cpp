@@ -61,7 +61,7 @@ void CompositingRenderer::endGroup(YRipRenderer& group) {
     const YRipIRect& place = finished->layer_.areaInParent();
     YRipIRect area = YRipIRectOffset(finished->changed_, place.left, place.bottom);
     const PaintSettings settings = beginPainting(area, state.fillAlpha);
-    YRipGroupComposite(finished->layer_, layer_, area, settings);
+    compositeGroup(finished->layer_, layer_, area, settings);
 }
 
 }  // namespace nimbrel

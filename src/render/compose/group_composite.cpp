@@ -88,7 +88,7 @@ const uint8_t* ownColors(const Layer& group, const Layer& parent, const PaintRun
 
 }  // namespace
 
-void YRipGroupComposite(const Layer& group, Layer& parent, const YRipIRect& area, PaintSettings settings) {
+void compositeGroup(const Layer& group, Layer& parent, const YRipIRect& area, PaintSettings settings) {
     if (YRipIRectIsEmpty(area)) return;
     parent.prepare(area);
     settings.alphaIncludesShape = true;

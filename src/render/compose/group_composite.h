@@ -6,6 +6,6 @@ namespace nimbrel {
 
 /// Paints a finished transparency group into its parent as one object.
 /// `area`, in the parent's pixels, must lie within the group's prepared area.
-void YRipGroupComposite(const Layer& group, Layer& parent, const YRipIRect& area, PaintSettings settings);
+void compositeGroup(const Layer& group, Layer& parent, const YRipIRect& area, PaintSettings settings);
 
 }  // namespace nimbrel

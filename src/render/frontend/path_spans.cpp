@@ -58,12 +58,12 @@ StrokePlan planStroke(const YRipRenderer& renderer, const YRipScanTarget& target
 void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stroke) {
     YRipPath dashes;
     const bool dashed =
-        plan.isDashed() && YRipPathToDashes(path, dashes, plan.pen, YRipIRectToFloat(plan.target.bounds()));
+        plan.isDashed() && cutIntoDashes(path, dashes, plan.pen, YRipIRectToFloat(plan.target.bounds()));
     const YRipPath& lines = dashed ? dashes : path;
     if (plan.hairline)
         YRipPathHairlineToSpans(lines, plan.pen.ctm, plan.target, stroke);
     else
-        YRipPathStrokeToSpans(lines, plan.pen, plan.target, stroke);
+        strokeToSpans(lines, plan.pen, plan.target, stroke);
 }
 
 bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {

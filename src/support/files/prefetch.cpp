@@ -11,7 +11,7 @@ std::atomic<PrefetchProcedure> prefetchProcedure;
 
 void setPrefetchProcedure(PrefetchProcedure procedure) { prefetchProcedure = procedure; }
 
-void QUFilePrefetch(QUFile file, std::span<const ByteRange> ranges) {
+void prefetchRanges(QUFile file, std::span<const ByteRange> ranges) {
     const PrefetchProcedure procedure = prefetchProcedure;
     if (procedure && !ranges.empty()) procedure(file, ranges);
 }

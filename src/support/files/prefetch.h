@@ -21,6 +21,6 @@ using PrefetchProcedure = void (*)(QUFile file, std::span<const ByteRange> range
 void setPrefetchProcedure(PrefetchProcedure procedure);
 
 /// Announces ranges that will soon be read. For a local file there is nothing to do.
-void QUFilePrefetch(QUFile file, std::span<const ByteRange> ranges);
+void prefetchRanges(QUFile file, std::span<const ByteRange> ranges);
 
 }  // namespace nimbrel

@@ -159,7 +159,7 @@ std::string pdfStringOf(QUText text) {
     return encodePdfText({record.asUnicode(), record.language, record.country});
 }
 
-void QUTextRegistryFin() { liveTexts().clear(); }
+void freeTexts() { liveTexts().clear(); }
 
 }  // namespace nimbrel
 

@@ -21,6 +21,6 @@ inline void setUtf8(QUText text, const std::string& utf8) { QUTextSetUnicode(tex
 std::string pdfStringOf(QUText text);
 
 /// Frees the texts that are still alive.
-void QUTextRegistryFin();
+void freeTexts();
 
 }  // namespace nimbrel

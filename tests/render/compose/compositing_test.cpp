@@ -77,9 +77,9 @@ TEST(Compositing, NestedGroupsFollowTheStandard) {
                 expectedInner.paint(object);
             }
 
-            YRipGroupComposite(inner, outer, wholeRow, {.opacity = pixel::fromOpacity(0.8F)});
+            compositeGroup(inner, outer, wholeRow, {.opacity = pixel::fromOpacity(0.8F)});
             expectedOuter.paint(expectedInner.result(0.8, BlendMode::Normal));
-            YRipGroupComposite(outer, top, wholeRow, {.blendMode = BlendMode::Darken});
+            compositeGroup(outer, top, wholeRow, {.blendMode = BlendMode::Darken});
             expectedTop.paint(expectedOuter.result(1, BlendMode::Darken));
             expectMatches(top, expectedTop);
         }
