@@ -27,6 +27,9 @@ enum {
     QDDrawThinLines = 0x8000000   /**< Paths are stroked with hairlines. */
 };
 
+/** A draw flag: a PostScript printer too draws text with the fonts of its context. By default it is sent the glyphs. */
+#define QDDrawSystemFonts 0x80000000u
+
 /** The values of `pixelFormat`. */
 enum {
     QDPixelsMono = 0,     /**< One bit, set where anything is painted. */

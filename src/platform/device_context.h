@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -140,6 +141,9 @@ struct QUDeviceContextRec {
     /// Whether the context is a PostScript printer, which takes program text for its current page.
     virtual bool takesPostScript() const { return false; }
     virtual void passThrough(std::string_view /*text*/) {}
+
+    /// Whoever keeps something for the context can tell by a weak pointer whether that still exists.
+    const std::shared_ptr<const void> lifetime = std::make_shared<char>();
 
     int32_t width = 0;  ///< of the whole bitmap or sheet
     int32_t height = 0;

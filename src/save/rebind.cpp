@@ -10,6 +10,7 @@
 #include "edit/wrapper.h"
 #include "features/metadata/document_xmp.h"
 #include "fonts/font_engine.h"
+#include "fonts/print/print_job.h"
 #include "objects/write/rebind.h"
 #include "text/word_finder.h"
 
@@ -42,6 +43,7 @@ void dropCachedRecords(QDDoc doc) {
     abandonProgressiveDraws(doc);
     QDDisplayListCachePurgeDoc(doc->objects);
     QDRenderFontPurgeDoc(doc->objects);
+    QDPSFontCacheForgetDoc(doc);
     detachWordListsFromFonts(doc);
     QDResCachePurgeDoc(doc->objects);
     doc->attachments.drop<QCColorContext>();

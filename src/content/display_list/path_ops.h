@@ -1,4 +1,4 @@
-// Building, walking and measuring the flat arrays of path operations that a display list keeps.
+// Building and measuring the flat arrays of path operations that a display list keeps.
 #pragma once
 
 #include <vector>
@@ -8,17 +8,6 @@
 #include "render/frontend/front.h"
 
 namespace nimbrel {
-
-/// Calls `visit(op, coordinates)` for each operation until it answers false, and tells whether it got through.
-template <class Visit>
-bool forEachPathOp(std::span<const float> ops, Visit visit) {
-    while (!ops.empty()) {
-        const auto op = YRipPathOp(int(ops.front()));
-        if (!visit(op, ops.subspan(1, coordinateCount(op)))) return false;
-        ops = ops.subspan(1 + coordinateCount(op));
-    }
-    return true;
-}
 
 /// The bounds of all points and control points.
 YRipRect QDOpBufferBounds(std::span<const float> ops);

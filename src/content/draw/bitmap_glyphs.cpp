@@ -74,9 +74,9 @@ bool isReducedGlyphBitmap(const YRipRenderer& renderer, const QDImageAttrs& imag
         return samples > 0 && samples <= mostSamplesAcross && std::abs(pixels) <= float(samples);
     };
     const YRipMatrix& m = YRipGetCTM(renderer);
-    return image.imageMask && YRipGetDrawOption(renderer) && !YRipGetTextFlag(renderer) &&
-           (isUpright(m) || isQuarterTurned(m)) && std::isfinite(m.e + m.f) && isReduced(m.a + m.b, image.width) &&
-           isReduced(m.c + m.d, image.height);
+    const bool smooths = YRipGetDrawOption(renderer) && renderer.printerText() != PrinterText::Direct;
+    return image.imageMask && smooths && !YRipGetTextFlag(renderer) && (isUpright(m) || isQuarterTurned(m)) &&
+           std::isfinite(m.e + m.f) && isReduced(m.a + m.b, image.width) && isReduced(m.c + m.d, image.height);
 }
 
 void paintGlyphBitmap(YRipRenderer& renderer, const QDImageAttrs& image, ByteView samples) {

@@ -5,6 +5,7 @@
 #include "content/page/page_draw.h"
 #include "content/page/transparency_scan.h"
 #include "document/pages/page.h"
+#include "fonts/print/print_job.h"
 #include "raster/surfaces/context_units.h"
 #include "raster/surfaces/surface.h"
 #include "render/postscript/device.h"
@@ -65,6 +66,8 @@ constexpr bool isPostScriptLevel(uint32_t level) { return level == 2 || level ==
 /// Draws the shapes. False when the host has stopped it.
 bool printShapes(QDPage page, DeviceContext& printer, const QDDrawRequest& request, uint32_t psLevel) {
     if (!isPostScriptLevel(psLevel)) return QDPageDrawCore(page, *YRipPrinterDeviceCreate(printer), request);
+    if (request.flags & QDDrawStartsJob) QDPSFontCacheAdd(QDPageGetDoc(page), printer);
+    QDPSSendProcSet(printer);
     YRipPSDevice device(printer, int32_t(psLevel));
     return QDPageDrawCore(page, device, request);
 }

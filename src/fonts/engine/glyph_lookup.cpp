@@ -84,7 +84,8 @@ QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& fac
     const int32_t angle = face.kind == RenderFaceKind::Substitute ? renderFont.italicAngle : 0;
     const YRipMatrix glyphMatrix = QDTextMatrixApplyOblique(matrix, angle, /*vertical=*/false);
     const YRipPoint pixels = QDFontMatrixScaleFactors(glyphMatrix);
-    return {&renderFont, &face, splitGlyphMatrix(glyphMatrix), saturate(pixels.x + 0.5), saturate(pixels.y + 0.5)};
+    return {&renderFont, &face, splitGlyphMatrix(glyphMatrix), saturate(pixels.x + 0.5), saturate(pixels.y + 0.5),
+            matrix};
 }
 
 std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMode mode, CodeKind kind,
@@ -103,6 +104,13 @@ std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMo
         if (!result) result = &strike->add(id, rasterise(face, strike->key(), *glyph, width));
     }
     return strike;
+}
+
+std::vector<uint32_t> glyphNumbers(const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> shown) {
+    const std::lock_guard lock(scaler.face->engineFace->lock);
+    std::vector<uint32_t> numbers;
+    for (const ShownGlyph& entry : shown) numbers.push_back(glyphToDraw(scaler, kind, entry).value_or(0));
+    return numbers;
 }
 
 }  // namespace nimbrel

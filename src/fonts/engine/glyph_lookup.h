@@ -13,6 +13,7 @@ struct QDGlyphScaler {
     QDRenderFace* face;  ///< Never a composite.
     FaceScale scale;
     int32_t xPixels, yPixels;  ///< Of an em, rounded.
+    YRipMatrix matrix;         ///< From em to device pixels, without a synthetic slant.
 };
 
 /// `matrix` maps em to device pixels. A substitute is slanted here when it stands in for an italic font.
@@ -40,5 +41,8 @@ struct ShownGlyph {
 /// Fills `found` with the glyph of each entry, or null. The glyphs stay valid while the returned strike is held.
 [[nodiscard]] std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMode mode, CodeKind kind,
                                                           std::span<const ShownGlyph> shown, const QDGlyph** found);
+
+/// The glyph numbers of the entries in the face, or 0 for those that draw nothing.
+std::vector<uint32_t> glyphNumbers(const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> shown);
 
 }  // namespace nimbrel

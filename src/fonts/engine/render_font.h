@@ -8,6 +8,8 @@
 
 namespace nimbrel {
 
+struct QDGDIFontRecord;
+
 enum class RenderFaceKind {
     Embedded,     ///< Its glyphs are found by name.
     EmbeddedCFF,  ///< Likewise: a CFF program in a TrueType font.
@@ -41,6 +43,10 @@ struct QDRenderFace {
         uint32_t glyph = 0;
     };
     std::array<CodeGlyph, 256> codeToGlyph;
+
+    // What printers draw its text with, once one has asked.
+    std::once_flag printerFontTried;
+    std::shared_ptr<const QDGDIFontRecord> printerFont;
 };
 
 struct QDRenderFont {

@@ -1,5 +1,7 @@
 #include "fonts/text/glyph_painting.h"
 
+#include "fonts/print/mono_glyph_list.h"
+#include "fonts/print/native_text.h"
 #include "render/frontend/front.h"
 
 namespace nimbrel {
@@ -19,6 +21,7 @@ GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, 
         return GlyphMode::Outline;
 
     const QDDrawClient* client = YRipGetClientData(renderer);
+    if (renderer.printerText() == PrinterText::Recorded) return GlyphMode::Mono;
     if (client && client->printerDC) return GlyphMode::Outline;
     if (!YRipGetDrawOption(renderer)) return GlyphMode::Mono;
     return client && client->lcd ? GlyphMode::Lcd : GlyphMode::Gray;
@@ -64,26 +67,50 @@ void overpaint(YRipRenderer& renderer, YRipGlyphBitmap bitmap, GlyphMode mode) {
 /// The renderer takes paths in user space, where the stroke's width and dashes apply.
 void paintOutline(YRipRenderer& renderer, std::span<const float> path, float x, float y) {
     const YRipMatrix toUserSpace = YRipMatrixConcat({.e = x, .f = y}, YRipMatrixInvert(YRipGetCTM(renderer)));
-    const float* next = path.data();
-    const auto point = [&] {
-        QURealPoint p{next[0], next[1]};
-        next += 2;
-        YRipMatrixTransformPoint(toUserSpace, p.x, p.y);
-        return p;
-    };
-    while (next != path.data() + path.size()) {
-        const auto operation = YRipPathOp(int(*next++));
-        if (operation == YRipPathOp::Close) {
-            YRipClosePath(renderer);
-        } else if (operation == YRipPathOp::CurveTo) {
-            const QURealPoint first = point(), second = point(), end = point();
-            YRipCurveTo(renderer, first.x, first.y, second.x, second.y, end.x, end.y);
-        } else {
-            const QURealPoint end = point();
-            (operation == YRipPathOp::MoveTo ? YRipMoveTo : YRipLineTo)(renderer, end.x, end.y);
+    forEachPathOp(path, [&](YRipPathOp operation, std::span<const float> coordinates) {
+        std::array<float, 6> v{};
+        std::ranges::copy(coordinates, v.begin());
+        for (size_t i = 0; i < coordinates.size(); i += 2) YRipMatrixTransformPoint(toUserSpace, v[i], v[i + 1]);
+        switch (operation) {
+            case YRipPathOp::MoveTo: YRipMoveTo(renderer, v[0], v[1]); break;
+            case YRipPathOp::LineTo: YRipLineTo(renderer, v[0], v[1]); break;
+            case YRipPathOp::CurveTo: YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]); break;
+            default: YRipClosePath(renderer);
         }
-    }
+        return true;
+    });
     YRipPaintGlyphPath(renderer, YRipFillRule::NonZero);
+}
+
+/// `text` lets the printer of a recording renderer draw the same glyphs.
+void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> glyphs,
+                TextMode renderMode, const std::shared_ptr<const RecordedText>& text = nullptr) {
+    const GlyphMode mode = chooseMode(renderer, scaler, renderMode);
+    const QDDrawClient* client = YRipGetClientData(renderer);
+    const bool bold = scaler.face->embolden && !(client && client->transparency);
+    const int32_t em = std::max(scaler.xPixels, scaler.yPixels);
+    const bool merges = renderer.printerText() == PrinterText::Recorded;
+    QDMonoGlyphList merged(renderer.device->bounds());
+    Bytes shifted;
+
+    const auto paint = [&](const QDGlyph& glyph, const ShownGlyph& shown) {
+        if (!glyph.path.empty()) paintOutline(renderer, glyph.path, shown.x, shown.y);
+        if (glyph.pixels.empty()) return;
+        const float left = shown.x + float(credibleOffset(glyph.left, glyph.width, em));
+        const float top = shown.y - float(credibleOffset(glyph.top, glyph.rows, em));
+        const YRipGlyphBitmap bitmap = QDGlyphBitmapPlace(glyph, mode, left, top, shifted);
+        if (merges) return merged.add(bitmap);
+        fillBitmap(renderer, bitmap, mode);
+        if (bold) overpaint(renderer, bitmap, mode);
+    };
+    for (size_t start = 0; start < glyphs.size(); start += batchSize) {
+        const auto batch = glyphs.subspan(start, std::min(batchSize, glyphs.size() - start));
+        std::array<const QDGlyph*, batchSize> found;
+        const auto strike = QDGlyphLookup(scaler, mode, kind, batch, found.data());
+        for (size_t i = 0; i < batch.size(); ++i)
+            if (found[i]) paint(*found[i], batch[i]);
+    }
+    merged.flush(renderer, text);
 }
 
 }  // namespace
@@ -104,28 +131,13 @@ YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x
 
 void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
                       std::span<const ShownGlyph> glyphs, TextMode renderMode) {
-    const GlyphMode mode = chooseMode(renderer, scaler, renderMode);
-    const QDDrawClient* client = YRipGetClientData(renderer);
-    const bool bold = scaler.face->embolden && !(client && client->transparency);
-    const int32_t em = std::max(scaler.xPixels, scaler.yPixels);
-    Bytes shifted;
-
-    const auto paint = [&](const QDGlyph& glyph, const ShownGlyph& shown) {
-        if (!glyph.path.empty()) paintOutline(renderer, glyph.path, shown.x, shown.y);
-        if (glyph.pixels.empty()) return;
-        const float left = shown.x + float(credibleOffset(glyph.left, glyph.width, em));
-        const float top = shown.y - float(credibleOffset(glyph.top, glyph.rows, em));
-        const YRipGlyphBitmap bitmap = QDGlyphBitmapPlace(glyph, mode, left, top, shifted);
-        fillBitmap(renderer, bitmap, mode);
-        if (bold) overpaint(renderer, bitmap, mode);
-    };
-    for (size_t start = 0; start < glyphs.size(); start += batchSize) {
-        const auto batch = glyphs.subspan(start, std::min(batchSize, glyphs.size() - start));
-        std::array<const QDGlyph*, batchSize> found;
-        const auto strike = QDGlyphLookup(scaler, mode, kind, batch, found.data());
-        for (size_t i = 0; i < batch.size(); ++i)
-            if (found[i]) paint(*found[i], batch[i]);
-    }
+    const PrinterText printerText = renderMode == TextMode::Fill ? renderer.printerText() : PrinterText::Shapes;
+    if (printerText == PrinterText::Shapes) return drawShapes(renderer, scaler, kind, glyphs, renderMode);
+    if (printerText == PrinterText::Direct)
+        return drawShapes(renderer, scaler, kind, drawNativeText(renderer, scaler, kind, glyphs), renderMode);
+    const RecordableRun run = recordNativeText(renderer, scaler, kind, glyphs);
+    drawShapes(renderer, scaler, kind, run.glyphs, renderMode, run.text);
+    drawShapes(renderer, scaler, kind, run.others, renderMode);
 }
 
 }  // namespace nimbrel

@@ -46,6 +46,7 @@ public:
     YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
     void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) override;
+    PrinterText printerText() const override { return PrinterText::Recorded; }
 
 protected:
     /// The renderer of a page with `area` as its pixels.

@@ -110,8 +110,12 @@ private:
         if (!glyph) return;
         const YRipGlyphBitmap& bitmap = glyph->bitmap;
         const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, /*paintedBit=*/true};
+        const YRipPixel pixel = colorOf(region, GlyphMasks::Include);
         drawClipped(region, [&] {
-            printer_.drawStencil(magnified(bitmap.bounds(), factors_), mask, colorOf(region, GlyphMasks::Include));
+            if (bitmap.text)
+                (*bitmap.text)(contextColor(pixel));
+            else
+                printer_.drawStencil(magnified(bitmap.bounds(), factors_), mask, pixel);
         });
     }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 
 namespace nimbrel {
 
@@ -17,6 +18,17 @@ constexpr size_t coordinateCount(YRipPathOp op) {
         case YRipPathOp::CurveTo: return 6;
         default: return 0;
     }
+}
+
+/// Calls `visit(op, coordinates)` for each operation until it answers false, and tells whether it got through.
+template <class Visit>
+bool forEachPathOp(std::span<const float> ops, Visit visit) {
+    while (!ops.empty()) {
+        const auto op = YRipPathOp(int(ops.front()));
+        if (!visit(op, ops.subspan(1, coordinateCount(op)))) return false;
+        ops = ops.subspan(1 + coordinateCount(op));
+    }
+    return true;
 }
 
 }  // namespace nimbrel

@@ -2,6 +2,8 @@
 // the current path and hand the painting to the operations of a back end.
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -21,6 +23,10 @@ struct YRipImageState;
 /// An image that is being drawn in batches of rows.
 using YRipImageHandle = std::shared_ptr<YRipImageState>;
 
+/// Lets a printer draw text in place of the bitmap that shows it, with the bitmap's clip and in any colour. It owns all
+/// that it needs but the printer.
+using RecordedText = std::function<void(DeviceContext::Color)>;
+
 /// A glyph's pixels. Row r lies on device row y + r and starts at bits + r x pitch.
 struct YRipGlyphBitmap {
     const uint8_t* bits = nullptr;
@@ -29,11 +35,19 @@ struct YRipGlyphBitmap {
     int32_t x = 0;
     int32_t y = 0;
     ptrdiff_t pitch = 0;  ///< may be negative
+    std::shared_ptr<const RecordedText> text = nullptr;
 
     YRipIRect bounds() const { return YRipIRect::at(x, y, width, height); }
 };
 
 enum class YRipTextRunPlace { Outside = 0, PartlyInside = 1, Inside = 2 };
+
+/// What a renderer does with text that its printer could draw by itself.
+enum class PrinterText : uint8_t {
+    Shapes,    ///< it has no printer, or paints on something else first
+    Direct,    ///< the printer may draw it at once
+    Recorded,  ///< one-bit bitmaps may bring their text along
+};
 
 /// A form or a transparency group.
 struct YRipGroupDesc {
@@ -109,6 +123,8 @@ public:
 
     /// Puts a soft mask in force, whose content may be run now or when a paint needs it.
     virtual void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) = 0;
+
+    virtual PrinterText printerText() const { return PrinterText::Shapes; }
 
     // Called after the state is saved or restored, for the back ends that mirror it on a device.
     virtual void saveHook() {}

@@ -65,6 +65,7 @@ public:
     void endGroup(YRipRenderer&) override { YRipEndFormInPlace(*this); }
     void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
 
+    PrinterText printerText() const override { return PrinterText::Direct; }
     void saveHook() override { page_.save(); }
     void restoreHook() override { page_.restore(); }
 

@@ -41,7 +41,10 @@ void PostScriptWriter::addReal(double number) {
     const bool isSmall = number != 0 && std::abs(number) < small;
     const auto result = std::to_chars(digits, std::end(digits), std::isfinite(number) ? number : 0,
                                       isSmall ? std::chars_format::general : std::chars_format::fixed, decimals);
-    text_.append(digits, result.ptr);
+    std::string_view text(digits, size_t(result.ptr - digits));
+    if (!isSmall) text = text.substr(0, text.find_last_not_of('0') + 1);
+    if (text.ends_with('.')) text.remove_suffix(1);
+    text_ += text;
 }
 
 void writeAscii85(PostScriptWriter& out, StreamPtr data) {

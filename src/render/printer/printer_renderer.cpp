@@ -90,6 +90,7 @@ public:
     void endGroup(YRipRenderer& group) override;
     void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
 
+    PrinterText printerText() const override { return PrinterText::Direct; }
     void saveHook() override { printer_.save(); }
     void restoreHook() override { printer_.restore(); }
 

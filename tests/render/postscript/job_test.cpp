@@ -83,11 +83,11 @@ TEST(PostScriptJob, HasSheetsOfTheirOwnSizeAndReportsFailures) {
     QUPostScriptJobBeginPage(job.context, 50, 300);
     EXPECT_EQ(job.finish(),
               "%!PS\n"
-              "<< /PageSize [100.000000 50.000000] >> setpagedevice\n"
-              "gsave [0.500000 0 0 -0.500000 0 50.000000] concat\n"
+              "<< /PageSize [100 50] >> setpagedevice\n"
+              "gsave [0.5 0 0 -0.5 0 50] concat\n"
               "gsave\ngsave grestore\ngrestore\ngrestore showpage\n"
-              "<< /PageSize [25.000000 150.000000] >> setpagedevice\n"
-              "gsave [0.500000 0 0 -0.500000 0 150.000000] concat\n"
+              "<< /PageSize [25 150] >> setpagedevice\n"
+              "gsave [0.5 0 0 -0.5 0 150] concat\n"
               "grestore showpage\n%%EOF\n");
 
     const auto refuse = [](const void*, int32_t, void*) -> QUErrorCode { return error::FileIO; };

@@ -1,0 +1,119 @@
+#include "fonts/print/native_text.h"
+
+#include <nimbrel/drawing.h>
+#include <nimbrel/objects.h>
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "fonts/print/system_text.h"
+#include "fonts/print/type3_fonts.h"
+#include "raster/surfaces/context_units.h"
+#include "render/flatten/vector_renderers.h"
+#include "render/frontend/front.h"
+#include "render/postscript/device.h"
+#include "render/postscript/renderer.h"
+#include "support/format.h"
+
+namespace nimbrel {
+namespace {
+
+/// The PostScript page that is printed; null for any other printer.
+YRipPSDevice* pageOf(const QDDrawClient& client) { return dynamic_cast<YRipPSDevice*>(client.device); }
+
+bool usesType3Fonts(const QDDrawClient& client) { return pageOf(client) && !(client.flags & QDDrawSystemFonts); }
+
+// ---- Fonts that a PostScript printer is given ----
+
+struct Type3Run {
+    std::vector<PlacedType3Glyph> placed;
+    std::vector<ShownGlyph> shown;   ///< the glyphs that these stand for
+    std::vector<ShownGlyph> others;  ///< must be drawn as shapes
+};
+
+/// The factors lead from the places of the glyphs to those on the printer.
+Type3Run type3Run(const QDDrawClient& client, const QDGlyphScaler& scaler, CodeKind kind,
+                  std::span<const ShownGlyph> glyphs, YRipResolutionFactors factors = {}) {
+    const QDDoc document = QDDocFromQabDoc(QabObjGetDoc(scaler.renderFont->font->fontDict));
+    const auto fonts = document ? downloadOf(document, *client.printerDC) : nullptr;
+    Type3Run run;
+    for (const ShownGlyph& glyph : glyphs) {
+        const auto found = fonts ? fonts->QDPSType3AddGlyph(*pageOf(client), scaler, kind, glyph) : std::nullopt;
+        (found ? run.shown : run.others).push_back(glyph);
+        if (found) run.placed.push_back({*found, glyph.x * float(factors.x), glyph.y * float(factors.y)});
+    }
+    return run;
+}
+
+/// Around a run of which only the origins of the glyphs are known.
+YRipIRect roomyBoxAround(std::span<const PlacedType3Glyph> glyphs, const YRipMatrix& matrix) {
+    constexpr double em = 2;
+    const double reach = em * std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+    const auto [left, right] = std::ranges::minmax(glyphs, {}, &PlacedType3Glyph::x);
+    const auto [bottom, top] = std::ranges::minmax(glyphs, {}, &PlacedType3Glyph::y);
+    return YRipRectRoundOut(
+        {float(left.x - reach), float(top.y + reach), float(right.x + reach), float(bottom.y - reach)});
+}
+
+std::string colorText(DeviceContext::Color color) {
+    constexpr double full = 255;
+    return formatted("%.3f %.3f %.3f setrgbcolor ", color.red / full, color.green / full, color.blue / full);
+}
+
+// ---- Fonts of the printer's system ----
+
+DeviceContext::Color fillColorOf(const YRipRenderer& renderer) {
+    QCColorValue color = renderer.state.fillPaint.color;
+    YRipApplyTransfer(renderer, renderer.params.colorSpace, color);
+    return contextColor(renderer.device->colorToPixel({color.data(), QCColorValue::inlineComponents}));
+}
+
+void showSystemText(const QDDrawClient& client, const SystemText& text, DeviceContext::Color color) {
+    // The context writes behind what the page has written so far.
+    if (YRipPSDevice* page = pageOf(client)) page->out.flush();
+    text.QDGDIShowGlyphs(*client.printerDC, color);
+}
+
+}  // namespace
+
+std::vector<ShownGlyph> drawNativeText(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
+                                       std::span<const ShownGlyph> glyphs) {
+    const QDDrawClient& client = *YRipGetClientData(renderer);
+    const YRipPaint& paint = renderer.state.fillPaint;
+    if (paint.sepNone) return {};
+    if (usesType3Fonts(client)) {
+        Type3Run run = type3Run(client, scaler, kind, glyphs);
+        if (!run.placed.empty() && YRipPSSetBoxPaint(renderer, roomyBoxAround(run.placed, scaler.matrix)))
+            QDPSType3ShowText(*pageOf(client), run.placed, scaler.matrix, " ");
+        return std::move(run.others);
+    }
+
+    const bool inProcedure = pageOf(client) && pageOf(client)->out.isInProcedure();
+    const auto text = paint.pattern || inProcedure ? std::nullopt : systemText(scaler, kind, glyphs);
+    if (!text) return {glyphs.begin(), glyphs.end()};
+    showSystemText(client, *text, fillColorOf(renderer));
+    return {};
+}
+
+RecordableRun recordNativeText(const YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
+                               std::span<const ShownGlyph> glyphs) {
+    const QDDrawClient& client = *YRipGetClientData(renderer);
+    const YRipResolutionFactors factors = YRipVectorRendererGetScaleDown(renderer);
+    const YRipMatrix matrix = YRipMatrixConcat(scaler.matrix, {float(factors.x), 0, 0, float(factors.y)});
+    if (usesType3Fonts(client)) {
+        Type3Run run = type3Run(client, scaler, kind, glyphs, factors);
+        const auto show = [page = pageOf(client), placed = std::move(run.placed), matrix](DeviceContext::Color color) {
+            QDPSType3ShowText(*page, placed, matrix, colorText(color));
+        };
+        return {std::make_shared<RecordedText>(show), std::move(run.shown), std::move(run.others)};
+    }
+
+    auto text = systemText(scaler, kind, glyphs, factors);
+    if (!text) return {nullptr, {}, {glyphs.begin(), glyphs.end()}};
+    const auto show = [client, text = std::move(*text)](DeviceContext::Color color) {
+        showSystemText(client, text, color);
+    };
+    return {std::make_shared<RecordedText>(show), {glyphs.begin(), glyphs.end()}, {}};
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,18 @@
+// What the printing of a document's pages as PostScript does for their text.
+#pragma once
+
+#include <nimbrel/document.h>
+
+#include "platform/device_context.h"
+
+namespace nimbrel {
+
+/// Starts the fonts of a new job, in place of those of the document's last one.
+void QDPSFontCacheAdd(QDDoc document, const DeviceContext& printer);
+/// Must be called when the document's font records go.
+void QDPSFontCacheForgetDoc(QDDoc document);
+/// Sends the abbreviations that the fonts and the text rely on. Each page needs them, and the first one before its
+/// fonts.
+void QDPSSendProcSet(DeviceContext& printer);
+
+}  // namespace nimbrel
