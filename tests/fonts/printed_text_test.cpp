@@ -27,7 +27,6 @@ public:
     void save() override {}
     void restore() override {}
     void clipPath(const DevicePath&, DeviceFillRule) override {}
-    void resetClip() override {}
     void fillRect(const QUDeviceRect&, Color) override {}
     void fillPath(const DevicePath&, DeviceFillRule, Color) override { ++shapes; }
     void strokePath(const DevicePath&, const DevicePen&, Color) override {}
