@@ -1,6 +1,7 @@
 // What contents become when they are parsed into elements.
 #include "edit/parse/parser.h"
 #include <nimbrel/content_forms.h>
+#include "edit/write/content_writer.h"
 
 #include "common/document_fixture.h"
 #include "edit/form.h"
@@ -185,6 +186,24 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     EXPECT_EQ(box.top, 110 * QUFixedOne);
     EXPECT_EQ(describe(*form.obtainContent()), "P1");
     EXPECT_EQ(form.obtainContent(), form.obtainContent());
+}
+
+TEST(ContentParser, ElementsOutliveTheirDocument) {
+    const std::string everything =
+        "/Half gs /Spot cs 1 scn BT/F 9 Tf(ab)Tj/T3 9 Tf(a)Tj ET /Form Do /Image Do /Stencil Do /Sh sh "
+        "/Tinted cs 1 0 0 /Tiles scn 0 0 9 9 re W f /P<</MCID 1>>BDC/Layer/Layer DP EMC "
+        "BI/W 1/H 1/BPC 8/CS[/I/RGB 0<010203>]ID a EI 0 0 9 9 re S";
+    Ref<QDEContentRec> content;
+    {
+        const ParsedPage page(everything);
+        page.element<QDEFormRec>(1).obtainContent();
+        content = page.parsed;
+    }
+    const std::string before = describe(*content);
+    content->boundingBox();
+    const TestDoc other;
+    const auto [stream, resources] = QDEContentWrite(*content, QDEWriteForPage, nullptr, other.objects());
+    EXPECT_EQ(describe(*QDEContentParse(stream, resources)), before);
 }
 
 TEST(ContentForms, TakeNewContents) {

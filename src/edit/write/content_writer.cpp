@@ -5,6 +5,7 @@
 #include "document/number_arrays.h"
 #include "edit/resources/colour_space.h"
 #include "edit/write/element_writer.h"
+#include "objects/copy.h"
 #include "objects/streams/stream.h"
 #include "support/memory.h"
 
@@ -58,8 +59,8 @@ int32_t flateLevelFor(size_t length) {
     return length <= veryLong ? 5 : 1;
 }
 
-void addDefaultSpace(ResourceNamer& resources, QUAtom name, const QDEColorSpaceRec* space) {
-    if (space) resources.add(atom::ColorSpace, name, space->object);
+void addDefaultSpace(ResourceNamer& resources, QUAtom name, const QDEColorSpaceRec* space, QabDoc target) {
+    if (space) resources.add(atom::ColorSpace, name, storableIn(target, space->object));
 }
 
 QabObj makeResources(QabDoc doc, const ResourceNamer& resources) {
@@ -82,9 +83,9 @@ WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDE
     ElementWriter elements(flags, target);
     elements.QDEContentWriteElems(content);
     elements.finish();
-    addDefaultSpace(elements.resources(), atom::DefaultGray, content.defaultGray.get());
-    addDefaultSpace(elements.resources(), atom::DefaultRGB, content.defaultRGB.get());
-    addDefaultSpace(elements.resources(), "DefaultCMYK"_atom, content.defaultCMYK.get());
+    addDefaultSpace(elements.resources(), atom::DefaultGray, content.defaultGray.get(), target);
+    addDefaultSpace(elements.resources(), atom::DefaultRGB, content.defaultRGB.get(), target);
+    addDefaultSpace(elements.resources(), "DefaultCMYK"_atom, content.defaultCMYK.get(), target);
 
     const QabObj dict = (flags & writeKind) == QDEWriteForForm ? formDict(target, attributes) : makeDict(target);
     QabObj encodeParms = putFilters(target, dict, filters);
