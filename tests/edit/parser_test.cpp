@@ -87,7 +87,7 @@ TEST(ContentParser, MakesElements) {
         // Whatever comes between strings parts the text.
         {"BT/F 9 Tf(a)Tj/Span<</MCID 0>>BDC(b)Tj EMC[(a)9(b)]TJ()Tj 0 0 m S(a)' ET BT ET",
          "(a) Span<(b)> (a)(b) P1 (a)"},
-        {"BT/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (a)"},
+        {"BT[9]TJ/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (a)"},
         // All that a text object adds to the clip is one element of it, from the end on.
         {"BT/F 9 Tf 7 Tr(a)Tj/Span BMC 5 Tr(b)Tj EMC ET 0 0 m S", "Span<(b)> P1[1]"},
     };

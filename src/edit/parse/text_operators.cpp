@@ -20,7 +20,7 @@ void show(QDEParser& parser, const Operand& string) {
 /// How far a number in an array moves what follows it, in text space.
 YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
     const double distance = -thousandths / 1000 * state.fontSize;
-    if (state.font->codes.isVertical()) return {0, distance};
+    if (state.font && state.font->codes.isVertical()) return {0, distance};
     return {distance * toFloat(state.text.horizontalScale) / 100, 0};
 }
 
@@ -63,12 +63,13 @@ void showString(QDEParser& parser) { show(parser, parser.operands.pop()); }
 
 void showArray(QDEParser& parser) {
     const auto pieces = parser.operands.topArray();
-    require(pieces && parser.state().font, error::WrongOperandType);
+    require(pieces.has_value(), error::WrongOperandType);
     double thousandths = 0;
     for (const Operand& piece : *pieces) {
         require(piece.isNumber() || piece.isString(), error::WrongOperandType);
         thousandths += piece.number;
         if (piece.length == 0) continue;
+        require(parser.state().font, error::WrongOperandType);
         parser.QDEParserTextRun(parser.operands.bytesOf(piece),
                                 adjustmentOf(parser.state(), std::exchange(thousandths, 0)));
     }
