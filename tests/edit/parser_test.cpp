@@ -1,6 +1,7 @@
 // What contents become when they are parsed into elements.
 #include "edit/parse/parser.h"
 #include <nimbrel/content_forms.h>
+#include <nimbrel/preferences.h>
 #include "edit/write/content_writer.h"
 
 #include "common/document_fixture.h"
@@ -108,6 +109,14 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
         {"/Tinted cs/Nowhere scn", error::PatternMissing},
     };
     for (const auto& [content, code] : cases) EXPECT_RAISES(code, ParsedPage{content}) << content;
+}
+
+TEST(ContentParser, JoinsTextsIfAsked) {
+    const std::string_view content =
+        "BT/F 9 Tf(a)Tj ET BT(b)Tj ET q BT(a)Tj ET Q BT(b)Tj ET 1 0 0 1 9 9 cm BT(a)Tj ET";
+    QDSetPreference(QDPrefMergeText, 1);
+    const ScopeExit restore([] { QDSetPreference(QDPrefMergeText, 0); });
+    EXPECT_EQ(describe(*ParsedPage(content).parsed), "(a)(b)(a) (b) (a)");
 }
 
 TEST(ContentParser, FollowsColours) {
