@@ -84,6 +84,7 @@ TEST(ContentParser, MakesElements) {
         {"BI/W 2/H 1/BPC 8/CS/G ID ab EI q Q Q 1 2 foo", "I ?foo"},
         // A clip starts behind the painting of its own path, and ends with its level.
         {"q 0 0 9 9 re W f 0 0 9 9 re W* n 0 0 m S Q 0 0 m S W n 0 0 m S", "P2 P1[2] P1 P1"},
+        {"0 0 9 9 re W n 0 0 8 8 re W n 0 0 m S 0 0 9 9 re W n 0 0 m S", "P1[2] P1[2]"},
         {"/A BMC 0 0 m S /B<</X 1>>BDC EMC EMC EMC /C MP /C/Layer DP /D BMC 0 0 m S", "A<P1 B<>> . . < P1"},
         // Whatever comes between strings parts the text.
         {"BT/F 9 Tf(a)Tj/Span<</MCID 0>>BDC(b)Tj EMC[(a)9(b)]TJ()Tj 0 0 m S(a)' ET BT ET",
@@ -112,8 +113,7 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
 }
 
 TEST(ContentParser, JoinsTextsIfAsked) {
-    const std::string_view content =
-        "BT/F 9 Tf(a)Tj ET BT(b)Tj ET q BT(a)Tj ET Q BT(b)Tj ET 1 0 0 1 9 9 cm BT(a)Tj ET";
+    const std::string_view content = "BT/F 9 Tf(a)Tj ET BT(b)Tj ET q BT(a)Tj ET Q BT(b)Tj ET 1 0 0 1 9 9 cm BT(a)Tj ET";
     QDSetPreference(QDPrefMergeText, 1);
     const ScopeExit restore([] { QDSetPreference(QDPrefMergeText, 0); });
     EXPECT_EQ(describe(*ParsedPage(content).parsed), "(a)(b)(a) (b) (a)");

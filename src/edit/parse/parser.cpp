@@ -35,6 +35,12 @@ double takeSizeIntoMatrix(QDETextItemRec& run, double size) {
     return size;
 }
 
+bool isSamePath(QDEElementRec& a, QDEElementRec& b) {
+    const auto *first = as<QDEPathRec>(&a), *second = as<QDEPathRec>(&b);
+    return first && second && first->paintOp == second->paintOp && first->segments == second->segments &&
+           toMatrix(first->realMatrix) == toMatrix(second->realMatrix);
+}
+
 }  // namespace
 
 QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
@@ -134,13 +140,14 @@ void QDEParser::finishPath(uint32_t paintOp) {
 }
 
 void QDEParser::narrowClip(Ref<QDEElementRec> element) {
+    // Priced so that the budget bounds the memory of all the clips that a page can make by adding to one.
+    constexpr int64_t costOfElement = 300;
     Ref<QDEClipRec>& clip = state().clip;
-    if (!clip) {
-        clip = QDEObjNew<QDEClipRec>();
-    } else if (clip->references() > 1) {
-        spendWork(std::ssize(clip->elements) * int64_t(sizeof element) * cost::keptByte);
-        clip = QDEObjNew<QDEClipRec>(*clip);
-    }
+    if (!clip) clip = QDEObjNew<QDEClipRec>();
+    spendWork(std::ssize(clip->elements) * costOfElement);
+    // Some pages set the same clip again and again without a Q between.
+    if (std::ranges::any_of(clip->elements, [&](const auto& other) { return isSamePath(*other, *element); })) return;
+    if (clip->references() > 1) clip = QDEObjNew<QDEClipRec>(*clip);
     clip->elements.push_back(std::move(element));
 }
 
