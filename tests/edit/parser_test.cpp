@@ -188,6 +188,10 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     EXPECT_TRUE(has(get(glyphResources, atom::Font), atomOf("F")));
     EXPECT_TRUE(has(get(glyphResources, atom::ExtGState), atomOf("Half")));
     EXPECT_EQ(pairsOf(get(glyphResources, atom::XObject)).size(), 1u);
+    // Another page with the font may have what the first one lacked.
+    QabDictRemove(glyphResources, atom::ExtGState);
+    QDEContentParse(page.doc.obj(4), get(page.doc.obj(3), atom::Resources));
+    EXPECT_TRUE(has(get(glyphResources, atom::ExtGState), atomOf("Half")));
 
     auto& form = page.element<QDEFormRec>(1);
     const QUFixedRect box = form.boundingBox();
