@@ -23,6 +23,15 @@ if(NIMBREL_WERROR)
     add_compile_options(-Werror)
 endif()
 
+if(NOT NIMBREL_SANITIZE)
+    # A stack that overflows must meet its guard page, however large a frame is.
+    add_compile_options(-fstack-clash-protection)
+    # The hardening that Debian builds its packages with.
+    add_compile_options(-fstack-protector-strong -Wformat -Werror=format-security)
+    add_compile_options($<$<CONFIG:Release,RelWithDebInfo,MinSizeRel>:-U_FORTIFY_SOURCE$<SEMICOLON>-D_FORTIFY_SOURCE=2>)
+    add_link_options(-Wl,-z,relro)
+endif()
+
 if(NIMBREL_SANITIZE)
     add_compile_options(-fsanitize=${NIMBREL_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${NIMBREL_SANITIZE})
