@@ -52,6 +52,7 @@
 #include <nimbrel/standard_security.h>
 #include <nimbrel/streams.h>
 #include <nimbrel/structure.h>
+#include <nimbrel/structure_content.h>
 #include <nimbrel/system_fonts.h>
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>

@@ -1,17 +1,10 @@
 #include "features/structure/page_references.h"
 
+#include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
 
 namespace nimbrel {
 namespace {
-
-QabObj QDSKidGetPage(QabObj element, QabObj kid) { return getDict(kid, atom::Pg).value_or(get(element, atom::Pg)); }
-
-/// Marked content, or a reference to an object: anything that is on a page, as opposed to an element.
-bool isContentItem(QabObj kid) {
-    const std::optional<QUAtom> type = getName(kid, atom::Type);
-    return isInteger(kid) || (isDict(kid) && (type == atom::MCR || type == atom::OBJR));
-}
 
 /// Walks the tree bottom-up without recursion, since an element's fate depends on that of its kids.
 class PageRefRemoval {
