@@ -92,6 +92,70 @@ NIMBREL_API void QDETextRunSetGState(QDEText text, int32_t run, const QDEGraphic
 NIMBREL_API void QDETextRunSetTextState(QDEText text, int32_t run, const QDETextState* state, int32_t size);
 NIMBREL_API void QDETextRunSetState(QDEText text, int32_t run, const QDETextState* state, int32_t size);
 
+/* Adding text. With QDETextChar in `flags`, `index` is that of the character which the new text is put before; else it
+ * is that of a run. Beyond the end it adds to the end. */
+
+/** Adds a run of `length` bytes in a font. They are codes; for a font made with QDEFontUnicodeText they are characters
+ * in the font's encoding, and those that the font lacks are left out. `textState` may be null; of its fields, the size
+ * and those with a set flag are taken. The sizes of both records are not read. `matrix` is that of QDETextRunSetMatrix,
+ * and `strokeMatrix` null or that of QDETextRunSetStrokeMatrix. */
+NIMBREL_API void QDETextAdd(QDEText text, uint32_t flags, int32_t index, const uint8_t* codes, uint32_t length,
+                            QDEFont font, const QDEGraphicState* state, int32_t stateSize,
+                            const QDETextState* textState, int32_t textStateSize, const QUFixedMatrix* matrix,
+                            const QUFixedMatrix* strokeMatrix);
+
+/** One glyph with its place and its meaning. */
+typedef struct QDEGlyphRec {
+    uint16_t code;               /**< As in a string of the font; 0 for that of the first character it stands for. */
+    const int16_t* valueIndexes; /**< Which of the run's values it stands for, up to three. May be null. */
+    int32_t indexCount;
+    float x, y; /**< In the space of the text; both 0 for a glyph that follows the one before. */
+} QDEGlyphRec;
+
+typedef struct QDEGlyphRun {
+    const QDEGlyphRec* glyphs;
+    int32_t glyphCount;
+    const uint32_t* values; /**< Unicode values that the glyphs refer to. May be null. */
+    int32_t valueCount;
+} QDEGlyphRun;
+
+/** Adds glyphs in a font that was made from an installed one: a run for each glyph that has a place, which those that
+ *  follow it join. A first glyph without a place is at that of `matrix`. Then it joins all runs of the text that
+ * continue one another. Raises QUErrBadParameter for any other font. */
+NIMBREL_API void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyphRun* glyphs, QDEFont font,
+                                  const QDEGraphicState* state, int32_t stateSize, const QDETextState* textState,
+                                  int32_t textStateSize, const QUFixedMatrix* matrix,
+                                  const QUFixedMatrix* strokeMatrix);
+
+/** Adds a string as run `run`. The text gets a reference of its own. */
+NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
+
+/* Removing and replacing text. What follows in the same run moves up. */
+
+/** Removes runs or characters. Runs that the text does not have are ignored. */
+NIMBREL_API void QDETextRemove(QDEText text, uint32_t flags, int32_t index, int32_t count);
+/** The same for runs. */
+NIMBREL_API void QDETextRemoveItems(QDEText text, int32_t run, int32_t count);
+
+/** Replaces all codes of a run or, with QDETextChar, as many bytes as are given from a character on. The run grows when
+ *  it has fewer. */
+NIMBREL_API void QDETextReplaceChars(QDEText text, uint32_t flags, int32_t index, const uint8_t* codes,
+                                     uint32_t length);
+
+/** Makes a character the first of a run. */
+NIMBREL_API void QDETextSplitRunAt(QDEText text, int32_t character);
+
+/* Another font */
+
+/** Gives the codes that show the text of a run in another font, and leaves the run as it is. Returns their length: that
+ *  of all without a buffer, else that of as many as fit. It is 0 when the font cannot show text from Unicode, and -1
+ * when the codes of one of two Type0 fonts cannot be read. `lossy`, which may be null, is set when a full stop stands
+ * in for some character. The document is not read. */
+NIMBREL_API int32_t QDETextGetNewTextEx(QDEText text, int32_t run, QDEFont font, uint8_t* buffer, int32_t size,
+                                        QabDoc doc, QUBool* lossy);
+NIMBREL_API int32_t QDETextGetNewText(QDEText text, int32_t run, QDEFont font, uint8_t* buffer, int32_t size,
+                                      QabDoc doc);
+
 /* Strings by themselves. The same string can be in several texts. */
 
 /** Makes a string of `length` bytes. `matrix` is the one of QDETextItemSetTextMatrix. */
@@ -113,6 +177,11 @@ NIMBREL_API void QDETextItemSetFont(QDETextItem item, QDEFont font);
 NIMBREL_API void QDETextItemSetGState(QDETextItem item, const QDEGraphicState* state, int32_t size);
 NIMBREL_API void QDETextItemSetTextState(QDETextItem item, const QDETextState* state, int32_t size);
 NIMBREL_API void QDETextItemReplaceText(QDETextItem item, const uint8_t* codes, uint32_t length);
+/** Removes characters, counted from 0. Nothing changes when the string has fewer. */
+NIMBREL_API void QDETextItemRemoveChars(QDETextItem item, int32_t character, int32_t count);
+/** Replaces bytes from a character on, up to the end of the string. A character that it does not have means the first.
+ */
+NIMBREL_API void QDETextItemReplaceChars(QDETextItem item, int32_t character, const uint8_t* codes, uint32_t length);
 
 /** Gives a colour as red, green and blue from 0 to 1. Returns false, and grey, for a Pattern or DeviceN space and for
  * one that is not known. */

@@ -1,5 +1,6 @@
 #include "edit/lifecycle.h"
 
+#include "document/resources/resource_cache.h"
 #include "edit/fonts/font.h"
 #include "edit/object.h"
 #include "edit/page_contents.h"
@@ -14,6 +15,8 @@ void QDEInit() {
         QDEFontsDropDoc(doc);
         QDEDocDetachObjects(doc);
         QDSysFontReleaseForDoc(doc);
+        // Those of a document that was only opened for its objects; others have dropped theirs by now.
+        QDResCachePurgeDoc(doc);
     });
     QDEPageRecordListInit();
 }

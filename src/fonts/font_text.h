@@ -29,6 +29,9 @@ struct HostTranslation {
 };
 HostTranslation hostTranslation(const QDFontRec& font);
 
+/// A string of one encoding in another. Codes that have no counterpart stay as they are.
+Bytes recodeBetween(QUAtom source, QUAtom target, ByteView codes);
+
 /// What a code page gives for a character that it lacks: a question mark, or a unit of private use.
 constexpr bool isCodePageStandIn(char16_t unit) {
     return unit == u'?' || unit == u'\uFFFD' || (unit >= u'\uE000' && unit <= u'\uF8FF');

@@ -9,23 +9,23 @@
 namespace nimbrel {
 namespace {
 
+Bytes translated(const QDXlateTable* table, ByteView bytes) {
+    Bytes result(bytes.begin(), bytes.end());
+    for (uint8_t& byte : result)
+        if (table && (*table)[byte] > 0) byte = uint8_t((*table)[byte]);
+    return result;
+}
+
 std::shared_ptr<const QDXlateTable> hostTable(const QDFontRec& font) {
     const auto [source, target] = hostTranslation(font);
     return QDEncodingGetXlateTable(source, target);
-}
-
-std::string translated(const QDXlateTable* table, ByteView bytes) {
-    std::string result(asText(bytes));
-    for (char& byte : result)
-        if (table && (*table)[uint8_t(byte)] > 0) byte = char((*table)[uint8_t(byte)]);
-    return result;
 }
 
 std::string hostText(const QDFontRec& font, ByteView bytes) {
     const auto toUnicode = QDFontGetToUnicode(&font);
     if (toUnicode->identity || !toUnicode->entries.empty()) return toCodePage(QUGetACP(), shownText(&font, bytes));
     if (font.subtype == atom::Type0) return QDCMapRecodeString(font.ordering, font.encoding, bytes);
-    return translated(hostTable(font).get(), bytes);
+    return std::string(asText(translated(hostTable(font).get(), bytes)));
 }
 
 ByteView hostBytes(const uint8_t* bytes, int32_t length) {
@@ -41,6 +41,10 @@ int32_t deliver(std::string_view bytes, size_t unitSize, uint8_t* out, int32_t o
 }
 
 }  // namespace
+
+Bytes recodeBetween(QUAtom source, QUAtom target, ByteView codes) {
+    return translated(QDEncodingGetXlateTable(source, target).get(), codes);
+}
 
 HostTranslation hostTranslation(const QDFontRec& font) {
     if (isNull(font.encodingObj))
@@ -66,7 +70,7 @@ void QDFontXlateTableRelease(const int16_t* table) { QDEncodingReleaseXlateTable
 QUBool QDFontXlateString(QDFont font, const uint8_t* in, uint8_t* out, int32_t length) {
     return guarded([&]() -> QUBool {
         const auto table = hostTable(*font);
-        deliver(translated(table.get(), hostBytes(in, length)), 1, out, length);
+        deliver(asText(translated(table.get(), hostBytes(in, length))), 1, out, length);
         return table != nullptr;
     });
 }

@@ -140,21 +140,27 @@ QDEFontAttrs attrsOf(QDEFontRec& font) {
     return attrs;
 }
 
-GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute) {
+GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool substitute) {
     require(font.sysFont && font.sysFont->entry);
-    const bool anyOrdering = ignoreOrdering || (font.flags & QDEFontAnyOrdering);
     const YTFSysFontEntry& entry = *font.sysFont->entry;
     const uint16_t fullStop = QDSysFontGetCodeWidth(entry, u'.', atom::Type0).code;
-    const QDCMapRec* cmap = font.encoding() ? font.encoding()->cmap.get() : nullptr;
     GlyphCodes result;
-    for (const char16_t unit : QDSysFontStringToUnicode(cmap, anyOrdering ? 0 : font.sysFont->ordering(), string)) {
-        uint16_t glyph = QDSysFontGetCodeWidth(entry, unit, atom::Type0).code;
+    for (const char16_t unit : text) {
+        const uint16_t glyph = QDSysFontGetCodeWidth(entry, unit, atom::Type0).code;
         if (!glyph && !substitute) continue;
         if (!glyph) result.substituted = true;
         result.meanings.push_back({glyph ? glyph : fullStop, 1, {glyph ? unit : u'.'}});
         appendBigEndian(result.codes, result.meanings.back().code, 2);
     }
     return result;
+}
+
+GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute) {
+    require(font.sysFont != nullptr);
+    const bool anyOrdering = ignoreOrdering || (font.flags & QDEFontAnyOrdering);
+    const QDCMapRec* cmap = font.encoding() ? font.encoding()->cmap.get() : nullptr;
+    return glyphCodesOf(font, QDSysFontStringToUnicode(cmap, anyOrdering ? 0 : font.sysFont->ordering(), string),
+                        substitute);
 }
 
 }  // namespace nimbrel

@@ -103,8 +103,10 @@ struct GlyphCodes {
     std::vector<GlyphMeaning> meanings;
     bool substituted = false;  ///< Some character is shown as a full stop.
 };
-/// Turns a string, whose characters are in the font's encoding, into glyph numbers. Characters that the font lacks are
-/// left out, or become full stops.
+/// Turns a text into the glyph numbers of a font that was made from an installed one. Characters that the font lacks
+/// are left out, or become full stops.
+GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool substitute);
+/// The same for a string, whose characters are in the font's encoding.
 GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute);
 
 }  // namespace nimbrel

@@ -8,7 +8,6 @@
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/embed/to_unicode_writer.h"
-#include "platform/code_page_conversion.h"
 
 namespace nimbrel {
 namespace {
@@ -65,12 +64,9 @@ std::vector<CIDWidth> widthsByGlyph(const YTFSysFontEntry& entry) {
 }
 
 std::vector<CIDWidth> widthsByCID(const YTFSysFontEntry& entry, const QDCMapRec& cmap) {
-    const CodePage page = QDCMapOrderingToCodePage(cmap.ordering);
     std::vector<CIDWidth> widths;
     for (const auto& [unit, glyph, width] : charactersOf(entry).all) {
-        const auto code = cmap.unicodeKeyed ? std::optional<uint16_t>(unit) : encodeCharacter(page, unit);
-        const uint8_t length = cmap.unicodeKeyed || code.value_or(0) > 0xFF ? 2 : 1;
-        const uint16_t cid = code ? cmap.cidOf({*code, length}) : noCID;
+        const uint16_t cid = cidOfCharacter(cmap, cmap.ordering, unit);
         if (cid != noCID && width != SysFontCharacters::defaultWidth) widths.push_back({cid, int16_t(width)});
     }
     return widths;

@@ -7,7 +7,6 @@
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"
 #include "fonts/standard_fonts.h"
-#include "platform/code_page_conversion.h"
 #include "support/format_tokens.h"
 #include "support/memory.h"
 
@@ -68,14 +67,10 @@ QDEFont fontOf(QabObj dict) { return QDEFontCreateFromQabObj(&dict); }
 
 /// The widths by CID, from pairs of a UTF-16 unit and its width.
 std::vector<CIDWidth> widthsByCID(const QDCMapRec& cmap, QUAtom ordering, std::span<const uint16_t> pairs) {
-    const CodePage page = QDCMapOrderingToCodePage(ordering);
     std::vector<CIDWidth> widths;
-    for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
-        const auto code = cmap.unicodeKeyed ? std::optional(pairs[i]) : encodeCharacter(page, pairs[i]);
-        const uint8_t length = cmap.unicodeKeyed || code.value_or(0) > 0xFF ? 2 : 1;
-        const uint16_t cid = code ? cmap.cidOf({*code, length}) : noCID;
-        if (cid != noCID) widths.push_back({cid, int16_t(pairs[i + 1])});
-    }
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2)
+        if (const uint16_t cid = cidOfCharacter(cmap, ordering, pairs[i]); cid != noCID)
+            widths.push_back({cid, int16_t(pairs[i + 1])});
     return widths;
 }
 

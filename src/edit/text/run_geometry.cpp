@@ -5,13 +5,10 @@ namespace {
 
 double toDouble(QUFixed value) { return double(value) / QUFixedOne; }
 
-/// What the fields of a string without a text state are.
-constexpr QDETextState defaults = {.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
-
 }  // namespace
 
 RunGeometry::RunGeometry(const QDETextItemRec& run, const FontCodes& codes) : run_(run), font_(codes) {
-    const QDETextState state = run.textState.value_or(defaults);
+    const QDETextState state = run.textState.value_or(defaultTextState);
     size_ = toDouble(state.fontSize);
     scale_ = toDouble(state.horizontalScale) / 100;
     rise_ = toDouble(state.rise);
@@ -68,6 +65,11 @@ std::array<YRipPoint, 4> RunGeometry::cornersOf(const TextPart& part, Spacing sp
     const Affine matrix = glyphMatrixAt(part.offset);
     return {matrix.map(YRipPoint{left, top}), matrix.map(YRipPoint{right, top}), matrix.map(YRipPoint{left, bottom}),
             matrix.map(YRipPoint{right, bottom})};
+}
+
+Affine toAffine(const QUFixedMatrix& matrix) {
+    const QURealMatrix m = QUFixedMatrixToReal(matrix);
+    return {m.a, m.b, m.c, m.d, m.h, m.v};
 }
 
 QUFixedMatrix toFixed(const Affine& m) {

@@ -48,6 +48,7 @@ private:
     double charSpacing_ = 0, wordSpacing_ = 0;
 };
 
+Affine toAffine(const QUFixedMatrix& matrix);
 QUFixedMatrix toFixed(const Affine& matrix);
 QUFixedPoint toFixed(YRipPoint point);
 

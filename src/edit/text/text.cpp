@@ -38,12 +38,6 @@ void copyNormalized(const QDETextItemRec& run, QDETextState* state, int32_t size
     copyRecord(record ? &*record : nullptr, state, size);
 }
 
-/// The functions for strings say nothing of null.
-QDETextItemRec& stringOf(QDETextItem item) {
-    require(item != nullptr, error::WrongContentObject);
-    return checked<QDETextItemRec>(item);
-}
-
 void setCodes(QDETextItemRec& run, const uint8_t* codes, uint32_t length) {
     require(codes != nullptr || length == 0);
     run.codes.assign(codes, codes + length);

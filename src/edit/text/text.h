@@ -14,6 +14,9 @@ struct QDEFontRec;
 
 namespace nimbrel {
 
+/// What text is set with where nothing else is said.
+inline constexpr QDETextState defaultTextState = {.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
+
 /// What the glyph of a code stands for: one to three Unicode values.
 struct GlyphMeaning {
     uint16_t code;

@@ -25,11 +25,6 @@ QURealQuad quadOf(const PlacedPart& placed, Spacing spacing) {
     return quad;
 }
 
-Affine toAffine(const QUFixedMatrix& matrix) {
-    const QURealMatrix m = QUFixedMatrixToReal(matrix);
-    return {m.a, m.b, m.c, m.d, m.h, m.v};
-}
-
 void place(QDETextItemRec& run, const QUFixedMatrix& matrix) {
     run.textMatrix = toAffine(matrix);
     run.lineOffset = run.stringOffset = run.adjustment = {};
@@ -185,8 +180,5 @@ void QDETextItemGetTextMatrix(QDETextItem item, int32_t character, QUFixedMatrix
 }
 
 void QDETextItemSetTextMatrix(QDETextItem item, const QUFixedMatrix* matrix) {
-    guarded([&] {
-        require(item != nullptr, error::WrongContentObject);
-        placeForSizeOne(checked<QDETextItemRec>(item), matrix);
-    });
+    guarded([&] { placeForSizeOne(stringOf(item), matrix); });
 }

@@ -1,6 +1,7 @@
 #include "edit/text/text_part.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace nimbrel {
 namespace {
@@ -41,6 +42,20 @@ QDETextItemRec& runOf(QDEText text, int32_t index) {
     const auto& runs = checked<QDETextRec>(text).runs;
     require(index >= 0 && size_t(index) < runs.size());
     return *runs[index];
+}
+
+QDETextItemRec& stringOf(QDETextItem item) {
+    require(item != nullptr, error::WrongContentObject);
+    return checked<QDETextItemRec>(item);
+}
+
+bool looksTheSame(const QDETextItemRec& a, const QDETextItemRec& b) {
+    const auto sameMatrix = [](const std::optional<QURealMatrix>& x, const std::optional<QURealMatrix>& y) {
+        return x.has_value() == y.has_value() && (!x || std::memcmp(&*x, &*y, sizeof *x) == 0);
+    };
+    const QDETextState first = a.textState.value_or(defaultTextState), second = b.textState.value_or(defaultTextState);
+    return a.gstate == b.gstate && a.font == b.font && sameMatrix(a.strokeMatrix, b.strokeMatrix) &&
+           std::memcmp(&first, &second, sizeof first) == 0;
 }
 
 size_t offsetOfCharacter(const QDETextItemRec& run, int32_t character) {

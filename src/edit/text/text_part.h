@@ -31,6 +31,17 @@ TextPart QDETextLookup(QDEText text, uint32_t flags, int32_t index);
 /// The run of a text that a host numbers.
 QDETextItemRec& runOf(QDEText text, int32_t index);
 
+/// The string behind a handle. Null fails as a stale handle does.
+QDETextItemRec& stringOf(QDETextItem item);
+
+/// Gives a text a string of its own before codes move from it to another one: a host or another text may have it too.
+inline void unshare(Ref<QDETextItemRec>& run) {
+    if (run->references() > 1) run = QDEObjNew<QDETextItemRec>(*run);
+}
+
+/// Whether two runs differ in nothing but their codes and places.
+bool looksTheSame(const QDETextItemRec& a, const QDETextItemRec& b);
+
 /// The state of a string for a font of size 1.
 QDETextState normalized(QDETextState state);
 

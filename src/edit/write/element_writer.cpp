@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "edit/text/joined_runs.h"
 #include "objects/copy.h"
 
 namespace nimbrel {
@@ -72,7 +73,7 @@ void ElementWriter::QDEContentWriteElems(const QDEContentRec& content) {
 
 void ElementWriter::QDEWriteElem(QDEElementRec& element) {
     switch (element.type) {
-        case QDETypeText: return writeText(static_cast<const QDETextRec&>(element));
+        case QDETypeText: return writeText(static_cast<QDETextRec&>(element));
         case QDETypePath: return QDEWritePath(static_cast<const QDEPathRec&>(element));
         case QDETypeImage: return QDEWriteImage(static_cast<QDEImageRec&>(element));
         case QDETypeForm: return QDEWriteForm(static_cast<const QDEFormRec&>(element));
@@ -104,7 +105,8 @@ void ElementWriter::QDEWriteClipElem(QDEElementRec& element) {
 
 // Painted elements
 
-void ElementWriter::writeText(const QDETextRec& text) {
+void ElementWriter::writeText(QDETextRec& text) {
+    if (!(flags_ & QDEWriteKeepRuns)) QDETextMergeRuns(text);
     if (text.runs.empty()) {
         if (flags_ & writeKind) out_.op("BT").op("ET");
         return;

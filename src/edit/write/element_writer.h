@@ -25,7 +25,7 @@ public:
 
 private:
     void QDEWriteElem(QDEElementRec& element);
-    void writeText(const QDETextRec& text);
+    void writeText(QDETextRec& text);
     void QDEWritePath(const QDEPathRec& path);
     void QDEWriteImage(QDEImageRec& image);
     void writeInlineImage(QDEImageRec& image);

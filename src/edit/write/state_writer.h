@@ -1,13 +1,12 @@
 // What is in force while a content stream is written: the operators for the next element only say what it changes.
 #pragma once
 
-#include <nimbrel/content_text.h>
-
 #include <vector>
 
 #include "document/resources/resource_namer.h"
 #include "edit/clip.h"
 #include "edit/graphics_state.h"
+#include "edit/text/text.h"
 #include "geometry/affine.h"
 #include "geometry/public_types.h"
 #include "objects/write/operator_writer.h"
@@ -55,8 +54,6 @@ struct QDEWriterLevel {
 };
 
 inline Affine toAffine(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
-
-inline constexpr QDETextState defaultTextState = {.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
 
 class StateWriter {
 public:

@@ -13,15 +13,6 @@ bool equal(YRipPoint a, YRipPoint b) { return a.x == b.x && a.y == b.y; }
 
 const QDETextState& textStateOf(const QDETextItemRec& run) { return run.textState ? *run.textState : defaultTextState; }
 
-/// Whether nothing but a position has to be set between two runs.
-bool looksTheSame(const QDETextItemRec& a, const QDETextItemRec& b) {
-    const auto sameMatrix = [](const std::optional<QURealMatrix>& x, const std::optional<QURealMatrix>& y) {
-        return x.has_value() == y.has_value() && (!x || std::memcmp(&*x, &*y, sizeof *x) == 0);
-    };
-    return a.gstate == b.gstate && a.font == b.font && sameMatrix(a.strokeMatrix, b.strokeMatrix) &&
-           std::memcmp(&textStateOf(a), &textStateOf(b), sizeof(QDETextState)) == 0;
-}
-
 uint32_t paintedFields(int32_t renderMode) {
     enum { Fill, Stroke, FillAndStroke };
     switch (renderMode) {

@@ -82,6 +82,12 @@ QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering) {
     return ordering == atom::Identity && encoding != atom::Identity_H ? atom::Identity_V : atom::Identity_H;
 }
 
+uint16_t cidOfCharacter(const QDCMapRec& cmap, QUAtom ordering, char16_t unit) {
+    if (cmap.unicodeKeyed) return cmap.cidOf({unit, 2});
+    const auto code = encodeCharacter(QDCMapOrderingToCodePage(ordering), unit);
+    return code ? cmap.cidOf({*code, uint8_t(*code > 0xFF ? 2 : 1)}) : noCID;
+}
+
 bool QDCMapInUnicodeRange(ByteView bigEndianCodes) {
     for (size_t i = 0; i < bigEndianCodes.size(); i += 2)
         if (!QDCMapInUnicodeRange(uint32_t(bigEndianCodes[i]) << 8)) return false;

@@ -56,6 +56,9 @@ QUAtom QDCMapCodePageToOrdering(uint32_t codePage);
 /// The CMap whose codes are those of the ordering's code page: `encoding` itself when it is such a one.
 QUAtom QDCMapGetDefaultForOrdering(QUAtom encoding, QUAtom ordering);
 
+/// The CID that a CMap of an ordering gives a character; noCID for none.
+uint16_t cidOfCharacter(const QDCMapRec& cmap, QUAtom ordering, char16_t unit);
+
 /// Whether a code of a Unicode-keyed CMap can be trusted to be the character that is shown.
 constexpr bool QDCMapInUnicodeRange(uint32_t value) { return value < 0x2800 || (value >= 0x3000 && value < 0xA000); }
 bool QDCMapInUnicodeRange(ByteView bigEndianCodes);

@@ -1,0 +1,94 @@
+#include "edit/text/joined_runs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "edit/text/run_geometry.h"
+
+namespace nimbrel {
+namespace {
+
+/// What is too small to see, in the space of a page and relative to what is smaller.
+constexpr double tolerance = 0.001;
+
+/// Whether its matrix alone says where a run starts.
+bool isPlacedByMatrix(const QDETextItemRec& run) {
+    const auto isZero = [](YRipPoint offset) { return offset.x == 0 && offset.y == 0; };
+    return !run.inArray && isZero(run.lineOffset) && isZero(run.stringOffset) && isZero(run.adjustment);
+}
+
+double largestEntry(const Affine& m) { return std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)}); }
+
+bool scalesTheSame(const Affine& m, const Affine& n) {
+    const double most = tolerance * std::min(1.0, largestEntry(m));
+    const Affine difference = {m.a - n.a, m.b - n.b, m.c - n.c, m.d - n.d};
+    return largestEntry(difference) <= most;
+}
+
+bool couldJoin(const QDETextItemRec& first, const QDETextItemRec& run) {
+    return isPlacedByMatrix(first) && isPlacedByMatrix(run) && looksTheSame(first, run) &&
+           scalesTheSame(first.textMatrix, run.textMatrix);
+}
+
+YRipPoint startOf(const QDETextItemRec& run) { return {run.textMatrix.e, run.textMatrix.f}; }
+
+YRipPoint advanceOf(const QDETextItemRec& run) {
+    const RunGeometry geometry(run);
+    return run.textMatrix.mapVector(geometry.sizing().mapVector(geometry.advance(run.codes)));
+}
+
+bool startsAt(const QDETextItemRec& run, YRipPoint place) {
+    const double size = std::abs(QUFixedToFloat(run.textState.value_or(defaultTextState).fontSize));
+    const double most = tolerance * std::min(1.0, size * largestEntry(run.textMatrix));
+    const YRipPoint gap = startOf(run) - place;
+    return std::abs(gap.x) <= most && std::abs(gap.y) <= most;
+}
+
+/// Finds out which runs continue the one before them. They are compared with all that they would be joined to, so that
+/// small differences do not add up.
+class JoinedRuns {
+public:
+    explicit JoinedRuns(const QDETextItemRec& first) : first_(&first), last_(&first), startOfLast_(startOf(first)) {}
+
+    bool continuesWith(const QDETextItemRec& run) {
+        if (couldJoin(*first_, run)) {
+            startOfLast_ = startOfLast_ + advanceOf(*last_);
+            last_ = &run;
+            if (startsAt(run, startOfLast_)) return true;
+        }
+        *this = JoinedRuns(run);
+        return false;
+    }
+
+private:
+    const QDETextItemRec *first_, *last_;
+    YRipPoint startOfLast_;
+};
+
+void append(Ref<QDETextItemRec>& run, const QDETextItemRec& next) {
+    unshare(run);
+    run->codes.insert(run->codes.end(), next.codes.begin(), next.codes.end());
+    run->glyphTexts.insert(run->glyphTexts.end(), next.glyphTexts.begin(), next.glyphTexts.end());
+    run->characterCount = -1;
+}
+
+}  // namespace
+
+void QDETextMergeRuns(QDETextRec& text) {
+    auto& runs = text.runs;
+    if (runs.empty()) return;
+    std::vector<bool> joins(runs.size());
+    JoinedRuns joined(*runs.front());
+    for (size_t i = 1; i < runs.size(); ++i) joins[i] = joined.continuesWith(*runs[i]);
+
+    size_t last = 0;
+    for (size_t i = 1; i < runs.size(); ++i) {
+        if (joins[i])
+            append(runs[last], *std::exchange(runs[i], nullptr));
+        else
+            last = i;
+    }
+    std::erase(runs, Ref<QDETextItemRec>());
+}
+
+}  // namespace nimbrel
