@@ -8,6 +8,7 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 /// A cipher as the Standard security handler describes it.
 struct Cipher {
@@ -16,6 +17,7 @@ struct Cipher {
 
 struct Options {
     std::string input, output;
+    std::vector<std::string> inputs;  ///< Of a verb that takes several, in place of `input`.
     std::string password;
     int firstPage = 1, lastPage = INT32_MAX;  ///< Counted from 1.
     double dpi = 144;
@@ -67,6 +69,9 @@ Document openDocument(const Options& options);
 /// Whether the password, in UTF-8, gives QDPermOpen or QDPermOwner.
 bool presentPassword(QDDoc doc, uint32_t access, const std::string& password);
 
+/// Saves to the file `output`, with the flags and options in `params`.
+void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params);
+
 /// Makes the next save encrypt with the cipher and the passwords of the options.
 void chooseEncryption(QDDoc doc, const Options& options);
 
@@ -84,3 +89,4 @@ void renderPages(const Options& options);
 void printPages(const Options& options);
 void printText(const Options& options);
 void saveDocument(const Options& options);
+void mergeDocuments(const Options& options);

@@ -19,11 +19,16 @@ struct Request {
     std::string resources;
 };
 
-CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
+CLI::App& addCommand(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
     CLI::App& command = *app.add_subcommand(name, description);
     command.fallthrough();
     command.callback([&request, verb] { request.verb = verb; });
     command.add_option("--password", request.options.password, "The user's or the owner's password");
+    return command;
+}
+
+CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
+    CLI::App& command = addCommand(app, request, name, description, verb);
     command.add_option("IN", request.options.input, "A PDF file, or an http or https URL")->required();
     return command;
 }
@@ -94,6 +99,19 @@ void describeCommandLine(CLI::App& app, Request& request) {
     save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
     addEncryption(save, request.options);
     save.add_option("OUT", request.options.output, "The PDF file to write")->required();
+
+    CLI::App& merge =
+        addCommand(app, request, "merge", "Puts the pages of several documents into a new one", mergeDocuments);
+    const auto takeFiles = [&options = request.options](std::vector<std::string> files) {
+        options.output = std::move(files.back());
+        files.pop_back();
+        options.inputs = std::move(files);
+    };
+    merge
+        .add_option_function<std::vector<std::string>>("FILES", takeFiles, "The documents, and then the file to write")
+        ->type_name("")
+        ->expected(2, INT32_MAX)
+        ->required();
 }
 
 std::string resourcesBesideProgram() {
@@ -101,8 +119,9 @@ std::string resourcesBesideProgram() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / "../share/nimbrel";
 }
 
+/// The message itself names the file when `file` is empty.
 ExitCode complain(const std::string& file, const char* message) {
-    std::fprintf(stderr, "nimbrel: %s: %s\n", file.c_str(), message);
+    std::fprintf(stderr, "nimbrel: %s%s%s\n", file.c_str(), file.empty() ? "" : ": ", message);
     return Failure;
 }
 

@@ -41,23 +41,27 @@ uint16_t saveFlags(const Options& options) {
 
 }  // namespace
 
+void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params) {
+    const Owned<QUPathName, releaseLocalPath> path(QUPathFromPlatformPath(output.c_str()));
+    params.size = sizeof params;
+    params.path = path.get();
+    try {
+        QDDocSaveWithParams(doc, &params);
+    } catch (const LibraryError& failure) {
+        throw std::runtime_error(output + " cannot be written: " + failure.what());
+    }
+}
+
 void saveDocument(const Options& options) {
     const Document doc = openDocument(options);
     if (options.title) setTitle(doc.get(), *options.title);
     if (options.rewrite) rewriteContents(doc.get(), options);
     if (options.cipher) chooseEncryption(doc.get(), options);
 
-    const Owned<QUPathName, releaseLocalPath> path(QUPathFromPlatformPath(options.output.c_str()));
     QDDocSaveParams params{};
-    params.size = sizeof params;
     params.flags = saveFlags(options);
-    params.path = path.get();
     if (options.objectStreams) params.options = QDSaveOptionObjectStreams | QDSaveOptionCompressStreams;
     // The library raises the version by itself for the older ciphers only.
     if (options.cipher && options.cipher->method == StdSecurityAESV3) params.majorVersion = 2;
-    try {
-        QDDocSaveWithParams(doc.get(), &params);
-    } catch (const LibraryError& failure) {
-        throw std::runtime_error(options.output + " cannot be written: " + failure.what());
-    }
+    writeDocument(doc.get(), options.output, params);
 }

@@ -5,6 +5,7 @@
 #include <nimbrel/actions.h>
 #include <nimbrel/annotations.h>
 #include <nimbrel/articles.h>
+#include <nimbrel/assembly.h>
 #include <nimbrel/atoms.h>
 #include <nimbrel/bookmarks.h>
 #include <nimbrel/cabinets.h>

@@ -1,8 +1,7 @@
 // Copies objects within and between documents.
 #include "objects/copy.h"
 
-#include <deque>
-
+#include "objects/cross_copy.h"
 #include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "support/checked.h"
@@ -17,23 +16,46 @@ enum class References {
     CopyExceptInStreams,  ///< the members of a stream that stays in its document are shared
     ShareOrDrop,          ///< null where they belong to another document
     Share,                ///< an error where they do
+    CopyButPages,         ///< null for pages, and shared where they are in the destination already
 };
+
+/// Whether an object is a page or a node of a page tree, which leads to every page.
+bool isInPageTree(QabObj object) {
+    if (!isDict(object)) return false;
+    const auto isPart = [](std::optional<QUAtom> type) { return type == atom::Page || type == atom::Pages; };
+    const std::optional<QUAtom> type = getName(object, atom::Type);
+    return type ? isPart(type) : getName(get(object, atom::Parent), atom::Type) == atom::Pages;
+}
+
+/// Whether a member of `dict` leads to a destination by name, or to an element of the logical structure.
+bool isOpenLink(QabObj dict, const DictPair& member) {
+    if (member.key == atom::Dest) return isName(member.value) || isString(member.value);
+    if (member.key == atom::D)
+        return (isName(member.value) || isString(member.value)) && isName(get(dict, atom::S), atom::GoTo);
+    if (member.key == "SD"_atom) return isDict(at(member.value, 0));
+    return member.key == "SE"_atom && isDict(member.value) && has(dict, atom::Title);
+}
 
 /// An indirect object is first made empty and filled later, so that a chain of references of any length
 /// needs no recursion, and one that leads back finds its copy.
 class Copier {
 public:
-    Copier(QabDoc destination, References references, CopyTable& table)
-        : destination_(destination), references_(references), table_(table) {}
+    Copier(QabDoc destination, References references, CopyTable& table, std::vector<OpenLink>* openLinks = nullptr)
+        : destination_(destination), references_(references), table_(table), openLinks_(openLinks) {}
 
-    QabObj copy(QabObj source) {
+    /// `skippedKey` is left out of `source` itself, if that is a dictionary.
+    QabObj copy(QabObj source, QUAtom skippedKey = QUAtomNull) {
         if (handle::isDirectScalar(source)) return source;
         require(QabDocIndexOf(destination_).has_value());
         const QabDoc origin = documentOf(source);
         const auto loads = origin ? std::optional<LoadWatch>(*origin) : std::nullopt;
-        ScopeExit forgetUnfinished([&] { table_.clear(); });
+        ScopeExit forgetUnfinished([&, linksBefore = openLinks_ ? openLinks_->size() : 0] {
+            for (const Reserved& object : reserved_) table_.erase(object.source);
+            if (openLinks_) openLinks_->resize(linksBefore);
+        });
+        skippedKey_ = skippedKey;
         const QabObj result = handle::isIndirect(source) ? copyOnce(source) : copyDirect(source, references_);
-        for (; !unfilled_.empty(); unfilled_.pop_front()) fill(unfilled_.front().source, unfilled_.front().copy);
+        for (size_t next = 0; next < reserved_.size(); ++next) fill(reserved_[next].source, reserved_[next].copy);
         if (loads) loads->check();
         forgetUnfinished.dismiss();
         return result;
@@ -46,22 +68,23 @@ public:
         const auto* string = std::get_if<StringBody>(&body);
         countWork(int64_t(sizeof(DirectSlot) + (string ? string->bytes.size() : 0)) * cost::keptByte);
         const DocLock lock(destination_->lock);
-        return addDirectObject(*destination_, std::move(body));
+        return holdOpenLinks(addDirectObject(*destination_, std::move(body)));
     }
 
 private:
-    struct Unfilled {
+    struct Reserved {
         QabObj source, copy;
     };
 
     QabObj copyOnce(QabObj source) {
+        if (references_ == References::CopyButPages && documentOf(source) == destination_) return source;
         const auto known = table_.QabCopyTblFind(source, destination_->slot);
         if (known && QabObjIsValid(*known)) return *known;
         const QabKind kind = kindOf(source);
-        if (kind == QabNull) return nullObj;
+        if (kind == QabNull || (references_ == References::CopyButPages && isInPageTree(source))) return nullObj;
         const QabObj copy = kind == QabStream ? copyStreamData(source) : reserve(kind);
         table_.QabCopyTblAdd(source, copy);
-        unfilled_.push_back({source, copy});
+        reserved_.push_back({source, copy});
         return copy;
     }
 
@@ -83,6 +106,7 @@ private:
         QabObjBody body = QabObjCopyRec(source, references_);
         const DocLock lock(destination_->lock);
         replaceBody(*destination_, handle::number(copy), std::move(body));
+        holdOpenLinks(copy);
     }
 
     void fillStreamDict(QabObj source, QabObj copy) {
@@ -103,7 +127,8 @@ private:
     QabObj copyMember(QabObj member, References references) {
         if (handle::isDirectScalar(member)) return member;
         if (!handle::isIndirect(member)) return copyDirect(member, references);
-        if (references == References::Copy || references == References::CopyExceptInStreams) return copyOnce(member);
+        const bool shares = references == References::Share || references == References::ShareOrDrop;
+        if (!shares) return copyOnce(member);
         if (documentOf(member) == destination_) return member;
         require(references == References::ShareOrDrop, error::AlreadyInContainer);
         return nullObj;
@@ -119,7 +144,11 @@ private:
         }
         if (isDictOrStream(source)) {
             std::vector<DictPair> pairs = pairsOf(source);
+            if (const QUAtom skipped = std::exchange(skippedKey_, QUAtomNull); skipped != QUAtomNull)
+                std::erase_if(pairs, [&](const DictPair& pair) { return pair.key == skipped; });
+            const std::vector<DictPair> openLinks = takeOpenLinks(source, pairs);
             for (DictPair& pair : pairs) pair.value = copyMember(pair.value, references);
+            for (const auto& [key, value] : openLinks) openLinks_->push_back({nullObj, key, value});
             std::erase_if(pairs, [](const DictPair& pair) { return pair.value.bits == 0; });
             return DictBody(std::move(pairs));
         }
@@ -128,10 +157,34 @@ private:
         return locked.as<QabObj>() ? *locked.as<QabObj>() : nullObj;
     }
 
+    std::vector<DictPair> takeOpenLinks(QabObj dict, std::vector<DictPair>& members) const {
+        std::vector<DictPair> links;
+        if (!openLinks_) return links;
+        std::erase_if(members, [&](const DictPair& member) {
+            if (!isOpenLink(dict, member)) return false;
+            links.push_back(member);
+            return true;
+        });
+        return links;
+    }
+
+    /// The handle of a copy is known only after its members.
+    QabObj holdOpenLinks(QabObj copy) {
+        if (openLinks_)
+            for (auto link = openLinks_->rbegin(); link != openLinks_->rend() && isUnheld(*link); ++link)
+                link->holder = copy;
+        return copy;
+    }
+
+    static bool isUnheld(const OpenLink& link) { return link.holder.bits == nullObj.bits; }
+
     QabDoc destination_;
     References references_;
     CopyTable& table_;
-    std::deque<Unfilled> unfilled_;
+    std::vector<OpenLink>* openLinks_;
+    QUAtom skippedKey_ = QUAtomNull;
+    /// In the order in which they are filled.
+    std::vector<Reserved> reserved_;
     int depth_ = 0;
 };
 
@@ -145,6 +198,16 @@ QabObj copyAfresh(QabObj source, QabDoc destination, References references) {
 QabObj QabCopyTblLookup(QabObj source, QabDoc destination) {
     require(QabDocIndexOf(destination).has_value());
     return Copier(destination, References::Copy, destination->copyTable).copy(source);
+}
+
+QDCopyTable::QDCopyTable(QabDoc destination) : destination_(destination) {
+    require(QabDocIndexOf(destination).has_value());
+    destinationSlot_ = destination->slot;
+}
+
+QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey) {
+    return Copier(copies.destination_, References::CopyButPages, copies.copies_, &copies.openLinks)
+        .copy(source, skippedKey);
 }
 
 QabObj QabObjCopyAll(QabDoc destination, QabObj source) {

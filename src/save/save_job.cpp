@@ -2,16 +2,15 @@
 
 #include <nimbrel/pages.h>
 
+#include "document/progress.h"
 #include "objects/copy.h"
 #include "objects/document_record.h"
-#include "objects/idle_tick.h"
 
 namespace nimbrel {
 
 void SaveJob::checkCancelled() const {
-    if (!params.cancelProc || has(QDSaveKeepUnreachable)) return;
-    const ScopeExit resumeTicks([was = QabIdleTickSuspended.exchange(true)] { QabIdleTickSuspended = was; });
-    require(!params.cancelProc(params.cancelClient), error::SaveCancelled);
+    if (!has(QDSaveKeepUnreachable))
+        require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
 }
 
 void SaveJob::setProgress(int32_t percent) const {

@@ -55,6 +55,19 @@ TEST_F(Host, WritesContentsAnewAndKeepsThoseItCannotRead) {
     EXPECT_NE(readFile(folder.file("out.pdf")).find("/Missing 9 Tf"), std::string::npos);
 }
 
+TEST_F(Host, MergesInputsAndWritesNothingWhenOneCannotBeCopied) {
+    expect("save --title locked --encrypt aes-256 --user-password u --owner-password o in.pdf locked.pdf", 0);
+    expect("merge --password o in.pdf locked.pdf in.pdf out.pdf", 0);
+    EXPECT_EQ(run("qpdf --check " + folder.file("out.pdf")).status, 0);
+    expect("info out.pdf", 0, "Pages: 3\n");
+
+    expect("merge in.pdf locked.pdf none.pdf", 1, "nimbrel: locked.pdf: ");
+    expect("merge --password wrong in.pdf locked.pdf none.pdf", 1, "nimbrel: locked.pdf: The password is wrong.");
+    expect("merge in.pdf missing.pdf none.pdf", 1, "nimbrel: missing.pdf: ");
+    expect("info none.pdf", 1);
+    expect("merge in.pdf", 2);
+}
+
 TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
     folder.write("junk.pdf", "not a document");
     expect("info missing.pdf", 1, "nimbrel: missing.pdf: ");

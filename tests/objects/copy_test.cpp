@@ -1,8 +1,11 @@
 #include "objects/copy.h"
 
+#include "objects/cross_copy.h"
+
 #include <thread>
 
 #include "objects/object_text.h"
+#include "support/limits.h"
 
 namespace nimbrel::test {
 namespace {
@@ -49,6 +52,47 @@ TEST(Copy, PersistentTablesForgetAClosedDocument) {
         EXPECT_TRUE(QabObjEqual(QabObjCopyEx1(lasting.obj(1), passing.doc()), copy));
         EXPECT_EQ(asString(QabCopyTblLookup(passing.obj(1), lasting.doc())), text);
     }
+}
+
+TEST(CrossCopy, SharesCopiesAndLeavesPagesOut) {
+    const TestPdf source(
+        {"<</Self 1 0 R/P 2 0 R/In<</P 3 0 R>>/Shared 4 0 R/Long 5 0 R>>", "<</Type/Page/Parent 6 0 R>>",
+         "<</Parent 6 0 R/Text(untyped)>>", stream("/Filter/FlateDecode/Link 2 0 R", "raw"),
+         "[2 0 R 0 null 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 4 0 R null]", "<</Type/Pages/Kids[2 0 R 3 0 R]>>"});
+    const QabDocPtr other(QabDocCreate(0));
+    QDCopyTable copies(other.get());
+    const QabObj seeded = makeIndirectDict(other.get());
+    copies.set(source.obj(2), seeded);
+
+    const QabObj copy = QDObjDeepCopy(copies, source.obj(1), atom::P);
+    EXPECT_TRUE(QabObjEqual(get(copy, "Self"_atom), copy));
+    EXPECT_FALSE(has(copy, atom::P));
+    EXPECT_EQ(textOf(get(copy, "In"_atom)), "<<>>");
+    const QabObj shared = get(copy, "Shared"_atom);
+    EXPECT_EQ(asText(openStream(shared, QabOpenInternalRaw)->readAll()), "raw");
+    EXPECT_TRUE(QabObjEqual(get(shared, "Link"_atom), seeded));
+    EXPECT_EQ(lengthOf(get(copy, "Long"_atom)), 20u);
+    EXPECT_TRUE(QabObjEqual(at(get(copy, "Long"_atom), 18), shared));
+    EXPECT_TRUE(QabObjEqual(QDObjDeepCopy(copies, source.obj(4)), shared));
+    EXPECT_TRUE(QabObjEqual(QDObjDeepCopy(copies, copy), copy));
+
+    copies.set(source.obj(4), nullObj);
+    EXPECT_TRUE(isNull(QDObjDeepCopy(copies, source.obj(4))));
+}
+
+TEST(CrossCopy, AFailureForgetsOnlyWhatItHadBegun) {
+    const TestPdf source({"<</Next 2 0 R>>", "<<>>"});
+    QabObj nested = makeArray(source.doc());
+    for (int i = 0; i <= limit::nesting; ++i) nested = makeArray(source.doc(), {nested});
+    QabDictPut(source.obj(1), "Deep"_atom, nested);
+
+    const QabDocPtr other(QabDocCreate(0));
+    QDCopyTable copies(other.get());
+    const QabObj seeded = makeIndirectDict(other.get());
+    copies.set(source.obj(2), seeded);
+    EXPECT_RAISES(error::ObjectTooComplex, QDObjDeepCopy(copies, source.obj(1)));
+    EXPECT_TRUE(isNull(copies.find(source.obj(1))));
+    EXPECT_TRUE(QabObjEqual(copies.find(source.obj(2)), seeded));
 }
 
 TEST(Copy, TwoThreadsMayCopyStreamsInOppositeDirections) {

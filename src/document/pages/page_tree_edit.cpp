@@ -122,6 +122,17 @@ void setParent(QabObj kid, QabObj parent) {
     if (QabObjIsIndirect(parent) && isDict(kid)) QabDictPut(kid, atom::Parent, parent);
 }
 
+QabObj QDPagesNodeNew(QabDoc objects, std::span<const QabObj> kids) {
+    const QabObj node = makeNode(objects, 0);
+    int64_t pages = 0;
+    for (const QabObj kid : kids) {
+        adopt(node, kid);
+        pages += pagesBelow(kid);
+    }
+    addToCount(node, pages);
+    return node;
+}
+
 QabObj makePageTreeRoot(QDDoc doc, std::initializer_list<QabObj> kids, int32_t pageCount) {
     const QabObj root = makeNode(doc->objects, pageCount);
     QabDictPut(catalogOf(doc), atom::Pages, root);
@@ -129,14 +140,14 @@ QabObj makePageTreeRoot(QDDoc doc, std::initializer_list<QabObj> kids, int32_t p
     return root;
 }
 
-void QDPageTreeInsertNear(QDDoc doc, QabObj page, QabObj neighbour, Side side) {
+void QDPageTreeInsertNear(QDDoc doc, QabObj inserted, QabObj neighbour, Side side) {
     const QabObj parent = get(neighbour, atom::Parent);
     const int32_t index = indexAmongKids(neighbour, parent);
-    QabArrayInsert(get(parent, atom::Kids), side == Side::After ? index + 1 : index, page);
-    setParent(page, parent);
+    QabArrayInsert(get(parent, atom::Kids), side == Side::After ? index + 1 : index, inserted);
+    setParent(inserted, parent);
 
     const std::vector<QabObj> ancestors = ancestorsOf(neighbour);
-    for (const QabObj node : ancestors) addToCount(node, 1);
+    for (const QabObj node : ancestors) addToCount(node, pagesBelow(inserted));
     QDPageTreeSplitNode(doc, ancestors);
 }
 
@@ -180,9 +191,10 @@ PageTreeEdit::~PageTreeEdit() {
     if (!patched_) attempt([&] { QDDocBuildPageTable(doc_); });
 }
 
-void PageTreeEdit::inserted(int32_t number, QabObj page) {
-    doc_->pageCache.renumber(number, [](QDPage record) { return record->number + 1; });
-    if (patchable_) doc_->pageTable.insert(number, page);
+void PageTreeEdit::inserted(int32_t number, std::span<const QabObj> pages) {
+    doc_->pageCache.renumber(number, [&](QDPage record) { return record->number + int32_t(pages.size()); });
+    if (patchable_)
+        for (const QabObj page : pages) doc_->pageTable.insert(number++, page);
     patched_ = patchable_;
 }
 
@@ -220,7 +232,7 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
             PageTreeEdit edit(doc);
             const QabObj page = makePageDict(doc->objects, *mediaBox);
             linkPage(doc, page, after);
-            edit.inserted(after + 1, page);
+            edit.inserted(after + 1, {&page, 1});
         };
         runAnnounced([&] { Notify_PDDocWillInsertPages(doc, after, nullptr, 0, 0); }, insert,
                      [&](QUErrorCode failure) {

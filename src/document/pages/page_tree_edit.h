@@ -4,6 +4,7 @@
 #include <nimbrel/pages.h>
 
 #include <initializer_list>
+#include <span>
 
 namespace nimbrel {
 
@@ -16,14 +17,17 @@ QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox);
 /// Does nothing for a direct parent, to which nothing can refer.
 void setParent(QabObj kid, QabObj parent);
 
+/// A new node over pages or nodes, which is in no tree yet.
+QabObj QDPagesNodeNew(QabDoc objects, std::span<const QabObj> kids);
+
 /// Makes a new node over `kids` the root of the document's page tree.
 QabObj makePageTreeRoot(QDDoc doc, std::initializer_list<QabObj> kids, int32_t pageCount);
 
 enum class Side { Before, After };
 
-/// Puts a page beside another, corrects the counts above it and splits nodes that grow wide. Fails when the
-/// neighbour's parent does not list it.
-void QDPageTreeInsertNear(QDDoc doc, QabObj page, QabObj neighbour, Side side);
+/// Puts a page, or a node over several, beside another, corrects the counts above it and splits nodes that grow wide.
+/// Fails when the neighbour's parent does not list it.
+void QDPageTreeInsertNear(QDDoc doc, QabObj inserted, QabObj neighbour, Side side);
 
 /// Takes a page out of its tree, together with the nodes that held nothing else.
 void QDPageTreeUnlink(QabObj page);
@@ -44,7 +48,7 @@ public:
     PageTreeEdit& operator=(const PageTreeEdit&) = delete;
 
     // One of these is called once the tree has been changed.
-    void inserted(int32_t number, QabObj page);
+    void inserted(int32_t number, std::span<const QabObj> pages);
     void erased(int32_t first, int32_t count);
     void moved(int32_t from, int32_t to);
 

@@ -1,0 +1,56 @@
+/* Page assembly: bringing pages of one document into another. */
+#ifndef NIMBREL_ASSEMBLY_H
+#define NIMBREL_ASSEMBLY_H
+
+#include <nimbrel/pages.h>
+
+NIMBREL_BEGIN_C
+
+/** What comes along with inserted pages. */
+enum {
+    QDInsertBookmarks = 0x0001,    /**< The source's bookmarks, below one that is named after its file. */
+    QDInsertAll = 0x1000,          /**< Every page, whichever are asked for, with the bookmarks, article threads, named
+                                    *   destinations, logical structure and document information. */
+    QDInsertNameBookmark = 0x2000, /**< The bookmark of the file is made even when the source has no others, and is
+                                    *   named without ".pdf". */
+    QDInsertSignedFields = 0x4000, /**< Signature fields that are signed. */
+    QDInsertMergeBookmarks = 0x8000, /**< The source's bookmarks join the top level, without one for the file. */
+};
+
+/** For QDDocInsertPagesExt: needs the right to copy the source, instead of the owner's rights. */
+enum { QDInsertByCopying = 0x0001 };
+
+/** As a count of pages: all that the source has. */
+enum { QDAllPages = -3 };
+
+/* Inserting copies of pages.
+ *
+ * * Pages go behind page `after` (or QDBeforeFirstPage, QDLastPage) of `doc`. Nothing happens when `source` is the same
+ *   document, or for no pages.
+ * * What the pages use comes along. Their form fields join those of the same name, and their layers and their logical
+ *   structure are added to the document's. Links to pages that stay behind lead nowhere.
+ * * Page labels, attachments and output intents are left behind.
+ * * Raises QUErrBadParameter for pages that do not exist, and QUErrNotPermitted when the security of either document
+ *   forbids it. Later errors leave the document usable, with the pages in it or not.
+ * * When `cancel` answers true, no pages are inserted, but the form fields and threads that were merged stay. Nothing
+ * is raised. */
+
+/** Inserts `count` pages (or QDAllPages) from page `first` on. `flags` are QDInsertBookmarks and the like. */
+NIMBREL_API void QDDocInsertPages(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count, uint16_t flags,
+                                  const QDProgressMonitor* monitor, void* monitorData, QDCancelProc cancel,
+                                  void* cancelData);
+
+/** As QDDocInsertPages, with QDInsertByCopying or 0 as `access`. */
+NIMBREL_API void QDDocInsertPagesExt(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count,
+                                     uint16_t flags, uint16_t access, const QDProgressMonitor* monitor,
+                                     void* monitorData, QDCancelProc cancel, void* cancelData);
+
+/** Inserts the listed pages, in order of their numbers if `sort` is set and else in that of the list. A page that is
+ *  listed again becomes a page of its own. */
+NIMBREL_API void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, const int32_t* pages, int32_t count,
+                                      QUBool sort, const QDProgressMonitor* monitor, void* monitorData,
+                                      QDCancelProc cancel, void* cancelData);
+
+NIMBREL_END_C
+
+#endif

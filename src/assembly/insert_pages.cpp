@@ -1,0 +1,155 @@
+// Inserting pages of one document into another: the order of its steps.
+#include <nimbrel/assembly.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "assembly/document_parts.h"
+#include "assembly/page_copies.h"
+#include "document/document.h"
+#include "document/progress.h"
+#include "document/remote.h"
+#include "support/memory.h"
+#include "support/plugins/notifications.h"
+
+namespace nimbrel {
+namespace {
+
+/// The procedures of a host that accompany an insertion. Any may be null.
+struct Companions {
+    const QDProgressMonitor* monitor;
+    void* monitorData;
+    QDCancelProc cancel;
+    void* cancelData;
+};
+
+/// False when the host has cancelled the insertion.
+bool copyPages(Insertion& insertion, const Progress& progress, const Companions& host) {
+    for (size_t index = 0; index < insertion.pages.size(); ++index) {
+        progress.set(int32_t(index));
+        if (isCancelled(host.cancel, host.cancelData)) return false;
+        copyPage(insertion, insertion.pages[index]);
+    }
+    return true;
+}
+
+/// Everything that changes the destination. The form comes before the pages that show its widgets, and what describes
+/// the pages after them.
+bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const Companions& host) {
+    QDDocStopRemoteBrowse(insertion.destination);
+    const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
+    const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
+
+    reservePages(insertion, numbers);
+    if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
+    if (!copyPages(insertion, progress, host)) return false;
+    linkPages(insertion);
+    closeLinks(insertion);
+    if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
+    return true;
+}
+
+void raiseVersion(const Insertion& insertion) {
+    const PdfVersion version = QabDocGetVersion(insertion.source->objects);
+    if (version > QabDocGetVersion(insertion.destination->objects))
+        QabDocSetVersion(insertion.destination->objects, version);
+}
+
+void QDDocInsertPagesCore(Insertion insertion, std::span<const int32_t> numbers, bool isRange, const Companions& host) {
+    const QDDoc doc = insertion.destination;
+    const int32_t after = insertion.after;
+    const int32_t pageCount = QDDocGetNumPages(doc);
+    const int32_t threadCount = QDDocGetNumThreads(doc);
+    bool isComplete = true;
+
+    const auto announceEnd = [&](QUErrorCode failure) {
+        QDDocSetFlags(doc, QDDocFlagChanged);
+        if (!isComplete) return;
+        if (isRange) Notify_PDDocDidInsertPages(doc, after, insertion.source, numbers.front(), numbers.back(), failure);
+        Notify_PDDocDidChangePages(doc, QDPagesInserted, after, pageCount + int32_t(numbers.size()), failure);
+        Notify_PDDocDidChangeThumbs(doc);
+        if (failure != 0) return;
+        raiseVersion(insertion);
+        for (int32_t index = threadCount; index < QDDocGetNumThreads(doc); ++index)
+            Notify_PDDocDidAddThread(doc, QDDocGetThread(doc, index));
+    };
+    runAnnounced(
+        [&] {
+            if (isRange) Notify_PDDocWillInsertPages(doc, after, insertion.source, numbers.front(), numbers.back());
+        },
+        [&] { isComplete = insertPages(insertion, numbers, host); }, announceEnd);
+}
+
+/// Resolves QDLastPage, and fails for a place that the document does not have.
+int32_t placeIn(QDDoc doc, int32_t after) {
+    const int32_t last = QDDocGetNumPages(doc) - 1;
+    if (after == QDLastPage) return last;
+    require(after >= QDBeforeFirstPage && after <= last);
+    return after;
+}
+
+void requireRights(QDDoc doc, QDDoc source, uint16_t access) {
+    require(QDDocCanModifyPages(doc), error::NotPermitted);
+    const uint32_t operation = access & QDInsertByCopying ? QDPermOpCopy : QDPermOpSecure;
+    require(QDDocPermRequest(source, QDPermObjDoc, operation, nullptr) == QDPermGranted, error::NotPermitted);
+}
+
+void insertRange(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count, uint16_t flags, uint16_t access,
+                 const Companions& host) {
+    if (doc == source) return;
+    require(doc && source);
+    const int32_t sourceCount = QDDocGetNumPages(source);
+    if (flags & QDInsertAll) {
+        first = 0;
+        count = sourceCount;
+        flags |= QDInsertBookmarks;
+    }
+    if (count == QDAllPages) count = sourceCount;
+    require(first >= 0 && first < sourceCount && count >= 0 && count <= sourceCount - first);
+    after = placeIn(doc, after);
+    requireRights(doc, source, access);
+    if (count == 0) return;
+
+    std::vector<int32_t> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), first);
+    QDDocInsertPagesCore({doc, source, after, flags}, numbers, /*isRange=*/true, host);
+}
+
+void insertList(QDDoc doc, int32_t after, QDDoc source, std::vector<int32_t> numbers, const Companions& host) {
+    if (doc == source) return;
+    require(doc && source);
+    const int32_t sourceCount = QDDocGetNumPages(source);
+    require(std::ranges::all_of(numbers, [&](int32_t number) { return number >= 0 && number < sourceCount; }));
+    after = placeIn(doc, after);
+    requireRights(doc, source, /*access=*/0);
+    if (!numbers.empty()) QDDocInsertPagesCore({doc, source, after, /*flags=*/0}, numbers, /*isRange=*/false, host);
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+void QDDocInsertPages(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count, uint16_t flags,
+                      const QDProgressMonitor* monitor, void* monitorData, QDCancelProc cancel, void* cancelData) {
+    QDDocInsertPagesExt(doc, after, source, first, count, flags, /*access=*/0, monitor, monitorData, cancel,
+                        cancelData);
+}
+
+void QDDocInsertPagesExt(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count, uint16_t flags,
+                         uint16_t access, const QDProgressMonitor* monitor, void* monitorData, QDCancelProc cancel,
+                         void* cancelData) {
+    guarded([&] {
+        insertRange(doc, after, source, first, count, flags, access, {monitor, monitorData, cancel, cancelData});
+    });
+}
+
+void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, const int32_t* pages, int32_t count, QUBool sort,
+                          const QDProgressMonitor* monitor, void* monitorData, QDCancelProc cancel, void* cancelData) {
+    guarded([&] {
+        require(pages && count >= 0);
+        std::vector<int32_t> numbers(pages, pages + count);
+        if (sort) std::ranges::sort(numbers);
+        insertList(doc, after, source, std::move(numbers), {monitor, monitorData, cancel, cancelData});
+    });
+}

@@ -1,0 +1,45 @@
+// What the steps of an insertion of pages share.
+#pragma once
+
+#include <nimbrel/assembly.h>
+
+#include <vector>
+
+#include "document/document.h"
+#include "objects/cross_copy.h"
+
+namespace nimbrel {
+
+/// A widget annotation of an inserted page.
+struct InsertedWidget {
+    QabObj source;
+    /// What stands for it in the destination's form. A widget without a copy is left off its page.
+    QabObj copy{};
+};
+
+struct InsertedPage {
+    /// The page's number in the source, and its dictionary; null for a page that cannot be read.
+    int32_t number;
+    QabObj source;
+    /// The new page, which is empty until the pages are copied.
+    QabObj copy;
+    /// Set when an earlier page of the insertion has the same source. References to the source lead to that one.
+    bool isRepeated = false;
+    /// In the order of the page's annotations.
+    std::vector<InsertedWidget> widgets{};
+};
+
+struct Insertion {
+    QDDoc destination;
+    QDDoc source;
+    /// The number of the page that the new ones follow, or -1.
+    int32_t after;
+    uint16_t flags;
+    std::vector<InsertedPage> pages{};
+    /// Knows every new page before anything is copied.
+    QDCopyTable copies{destination->objects};
+
+    bool has(uint16_t flag) const { return flags & flag; }
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,177 @@
+#include "assembly/page_copies.h"
+
+#include "document/document.h"
+#include "document/number_arrays.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
+#include "document/pages/page_tree_edit.h"
+
+namespace nimbrel {
+namespace {
+
+/// How many pages or nodes a new node of the page tree holds.
+constexpr size_t newNodeKids = 5;
+
+bool isWidget(QabObj annot) { return isName(get(annot, atom::Subtype), atom::Widget); }
+
+/// A page may have a single annotation in place of an array.
+std::vector<QabObj> annotationsOf(QabObj page) {
+    const QabObj annots = get(page, atom::Annots);
+    return isDict(annots) ? std::vector{annots} : elementsOf(annots);
+}
+
+std::vector<InsertedWidget> QDPageCollectWidgets(QabObj page) {
+    std::vector<InsertedWidget> widgets;
+    for (const QabObj annot : annotationsOf(page))
+        if (isWidget(annot)) widgets.push_back({annot});
+    return widgets;
+}
+
+/// While it lasts, references to a page that is inserted again, and to its annotations, lead to new copies.
+class RepeatedPage {
+public:
+    RepeatedPage(Insertion& insertion, const InsertedPage& page) : copies_(insertion.copies) {
+        if (!page.isRepeated) return;
+        remember(page.source);
+        copies_.set(page.source, page.copy);
+        for (const QabObj annot : annotationsOf(page.source)) {
+            remember(annot);
+            copies_.forget(annot);
+        }
+    }
+
+    ~RepeatedPage() {
+        for (const auto& [source, copy] : firstCopies_) copies_.set(source, copy);
+    }
+
+    RepeatedPage(const RepeatedPage&) = delete;
+    RepeatedPage& operator=(const RepeatedPage&) = delete;
+
+private:
+    void remember(QabObj source) { firstCopies_.emplace_back(source, copies_.find(source)); }
+
+    QDCopyTable& copies_;
+    std::vector<std::pair<QabObj, QabObj>> firstCopies_;
+};
+
+QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
+    const RepeatedPage ownCopies(insertion, page);
+    const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
+    auto widget = page.widgets.begin();
+    for (const QabObj annot : annotationsOf(page.source)) {
+        if (isNull(annot)) continue;
+        require(isDict(annot), error::ExpectedDict);
+        const QabObj copy = isWidget(annot) ? (widget++)->copy : QDObjDeepCopy(insertion.copies, annot);
+        if (isNull(copy)) continue;
+        if (page.isRepeated) QabDictPut(copy, atom::P, page.copy);
+        append(array, copy);
+    }
+    if (lengthOf(array) > 0) return array;
+    QabObjDestroy(array);
+    return nullObj;
+}
+
+/// The new page has other ancestors, so it gets a value of its own for all that pages inherit.
+void copyInherited(Insertion& insertion, const InsertedPage& page) {
+    const QabDoc objects = insertion.destination->objects;
+    const PagePtr record = acquirePage(insertion.source, page.number);
+    const auto complete = [&](QUAtom key, auto makeValue) {
+        if (!has(page.copy, key)) QabDictPut(page.copy, key, makeValue());
+    };
+    complete(atom::Rotate, [&] { return record->rotation ? makeInt(record->rotation) : nullObj; });
+    complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->cropBox); });
+    complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->mediaBox); });
+    complete(atom::Resources, [&] { return QDObjDeepCopy(insertion.copies, QDPageGetQabResources(record.get())); });
+}
+
+/// A part of a page tree in which every page lies that many levels down.
+struct Subtree {
+    QabObj node;
+    size_t height;
+};
+
+/// Builds a tree over the new pages from below.
+Subtree balancedTree(QabDoc objects, std::vector<QabObj> level) {
+    for (size_t height = 1;; ++height) {
+        std::vector<QabObj> nodes;
+        for (std::span<const QabObj> rest = level; !rest.empty();) {
+            const size_t count = std::min(newNodeKids, rest.size());
+            nodes.push_back(QDPagesNodeNew(objects, rest.first(count)));
+            rest = rest.subspan(count);
+        }
+        if (nodes.size() == 1) return {nodes.front(), height};
+        level = std::move(nodes);
+    }
+}
+
+/// The page, or the ancestor at most `height` levels up that begins or ends with it. A new tree goes beside one of its
+/// own height, or pages that are inserted one by one would each lie a level deeper than the last.
+QabObj neighbourFor(size_t height, QabObj page, Side side) {
+    std::vector<QabObj> nodes = ancestorsOf(page);
+    if (!nodes.empty()) nodes.pop_back();  // Nothing goes beside the root.
+    QabObj neighbour = page;
+    for (const QabObj node : nodes) {
+        const QabObj kids = get(node, atom::Kids);
+        const QabObj end = at(kids, side == Side::After ? lengthOf(kids) - 1 : 0);
+        if (height-- == 0 || ObjKey(end) != ObjKey(neighbour)) break;
+        neighbour = node;
+    }
+    return neighbour;
+}
+
+void linkTree(QDDoc doc, Subtree tree, int32_t after) {
+    if (doc->pageTable.size() == 0) return QabDictPut(catalogOf(doc), atom::Pages, tree.node);
+    const Side side = after < 0 ? Side::Before : Side::After;
+    const QabObj page = doc->pageTable.page(std::max(after, 0));
+    QDPageTreeInsertNear(doc, tree.node, neighbourFor(tree.height, page, side), side);
+}
+
+/// Keeps the pages from what their new ancestors hand down and the old ones did not.
+void shieldFromAncestors(QabDoc objects, QabObj node, std::span<const QabObj> pages) {
+    const bool isRotated = asInt(QDDictGetInherited(node, atom::Rotate)).value_or(0) != 0;
+    const bool hasResources = !isNull(QDDictGetInherited(node, atom::Resources));
+    for (const QabObj page : pages) {
+        if (isRotated && !has(page, atom::Rotate)) QabDictPut(page, atom::Rotate, makeInt(0));
+        if (hasResources && !has(page, atom::Resources)) QabDictPut(page, atom::Resources, makeDict(objects));
+    }
+}
+
+}  // namespace
+
+void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
+    VisitedSet seen;
+    for (const int32_t number : numbers) {
+        const PagePtr record = acquirePage(insertion.source, number);
+        require(!record->awaitsFile, error::FileTimeout);
+        const QabObj source = record->object;
+        const QabObj copy = makeIndirectDict(insertion.destination->objects);
+        const bool isRepeated = !isNull(source) && !seen.insert(source);
+        if (!isNull(source) && !isRepeated) insertion.copies.set(source, copy);
+        insertion.pages.push_back({number, source, copy, isRepeated, QDPageCollectWidgets(source)});
+    }
+}
+
+void copyPage(Insertion& insertion, const InsertedPage& page) {
+    for (const auto& [key, value] : pairsOf(page.source)) {
+        if (key == atom::Parent || (key == atom::B && !insertion.has(QDInsertAll))) continue;
+        QabDictPut(
+            page.copy, key,
+            key == atom::Annots ? QDAnnotsCopyForInsert(insertion, page) : QDObjDeepCopy(insertion.copies, value));
+    }
+    if (!has(page.copy, atom::Type)) QabDictPut(page.copy, atom::Type, makeName(atom::Page));
+    copyInherited(insertion, page);
+}
+
+void linkPages(Insertion& insertion) {
+    const QDDoc doc = insertion.destination;
+    std::vector<QabObj> pages;
+    for (const InsertedPage& page : insertion.pages) pages.push_back(page.copy);
+
+    PageTreeEdit edit(doc);
+    const Subtree tree = balancedTree(doc->objects, pages);
+    linkTree(doc, tree, insertion.after);
+    shieldFromAncestors(doc->objects, tree.node, pages);
+    edit.inserted(insertion.after + 1, pages);
+}
+
+}  // namespace nimbrel

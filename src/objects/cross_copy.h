@@ -1,0 +1,53 @@
+// Copying what pages need into another document, in any number of steps that share their copies.
+#pragma once
+
+#include <nimbrel/atoms.h>
+
+#include <vector>
+
+#include "objects/copy_table.h"
+
+namespace nimbrel {
+
+/// A link that leads to a destination by name (Dest, or the D of a GoTo action) or to an element of the logical
+/// structure (SD, SE). It is left out of the copy, because only the end of the operation tells what it has to say.
+struct OpenLink {
+    /// The copied dictionary that lacks `key`.
+    QabObj holder;
+    QUAtom key;
+    /// The value in the source document.
+    QabObj value;
+};
+
+/// What has become of the objects of one document in another. The owner of an operation may settle that for some of
+/// them itself, before or between the copies that it makes.
+class QDCopyTable {
+public:
+    explicit QDCopyTable(QabDoc destination);
+
+    /// Null for an object that has no copy, or was left out.
+    QabObj find(QabObj source) const { return copies_.QabCopyTblFind(source, destinationSlot_).value_or(nullObj); }
+
+    /// Makes every later reference to `source` lead to `copy`. The null object leaves such references out.
+    void set(QabObj source, QabObj copy) { copies_.QabCopyTblAdd(source, copy); }
+
+    /// Has the next reference to `source` make a new copy.
+    void forget(QabObj source) { copies_.erase(source); }
+
+    /// The links of all copies so far.
+    std::vector<OpenLink> openLinks;
+
+private:
+    friend QabObj QDObjDeepCopy(QDCopyTable&, QabObj, QUAtom);
+
+    QabDoc destination_;
+    uint32_t destinationSlot_;
+    CopyTable copies_;
+};
+
+/// The copy of `source`, which is made together with all that it refers to unless the table has it. A page that is not
+/// in the table copies to null, and an object of the destination is its own copy. `skippedKey` is left out of the
+/// dictionary `source`, but not of those in it. A failure forgets only the copies that the call has begun.
+QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey = QUAtomNull);
+
+}  // namespace nimbrel

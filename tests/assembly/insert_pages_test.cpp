@@ -1,0 +1,238 @@
+#include <nimbrel/assembly.h>
+
+#include "common/notification_log.h"
+#include "common/saved_copy.h"
+#include "document/pages/inherited.h"
+#include "objects/object_text.h"
+
+namespace nimbrel::test {
+namespace {
+
+void insert(QDDoc doc, int32_t after, QDDoc source, int32_t first = 0, int32_t count = QDAllPages, uint16_t flags = 0) {
+    QDDocInsertPages(doc, after, source, first, count, flags, nullptr, nullptr, nullptr, nullptr);
+}
+
+void insertListed(QDDoc doc, QDDoc source, const std::vector<int32_t>& pages, bool sort = false) {
+    QDDocInsertPagesExt2(doc, QDLastPage, source, pages.data(), int32_t(pages.size()), sort, nullptr, nullptr, nullptr,
+                         nullptr);
+}
+
+QabObj pageOf(QDDoc doc, int32_t number) { return QDDocGetPageObjByNum(doc, number); }
+
+/// What the content of each page shows: "Page 3" as "3".
+std::string numbersShown(QDDoc doc) {
+    std::string numbers;
+    for (int32_t i = 0; i < QDDocGetNumPages(doc); ++i) {
+        const std::string content = dataOf(get(pageOf(doc, i), atom::Contents));
+        const size_t start = content.find("(Page ") + 6;
+        numbers += content.substr(start, content.find(')') - start) + " ";
+    }
+    return numbers;
+}
+
+/// The kids of a page-tree node: pages as "p", nodes with their count and kids.
+std::string shapeOf(QabObj node) {
+    std::string shape = std::to_string(getInt(node, atom::Count).value_or(-1)) + "(";
+    for (const QabObj kid : elementsOf(get(node, atom::Kids))) {
+        EXPECT_TRUE(QabObjEqual(get(kid, atom::Parent), node));
+        shape += isArray(get(kid, atom::Kids)) ? shapeOf(kid) : "p";
+    }
+    return shape + ")";
+}
+
+TEST(InsertPages, GoWhereTheyAreAskedFor) {
+    const std::tuple<int32_t, int32_t, int32_t, std::string> cases[] = {
+        {QDBeforeFirstPage, 1, 2, "2 3 1 2 "}, {0, 0, 1, "1 1 2 "}, {1, 0, QDAllPages, "1 2 1 2 3 "},
+        {QDLastPage, 2, 1, "1 2 3 "},          {0, 0, 0, "1 2 "},
+    };
+    const TestDoc source(numberedPages(3));
+    for (const auto& [after, first, count, numbers] : cases) {
+        const TestDoc doc(numberedPages(2));
+        insert(doc, after, source, first, count);
+        EXPECT_EQ(numbersShown(doc), numbers);
+        EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
+    }
+
+    const TestDoc doc(numberedPages(1));
+    insertListed(doc, source, {2, 0, 1});
+    insertListed(doc, source, {2, 0, 1}, /*sort=*/true);
+    EXPECT_EQ(numbersShown(doc), "1 3 1 2 1 2 3 ");
+}
+
+TEST(InsertPages, FormABalancedTree) {
+    const std::pair<int, std::string> cases[] = {
+        {1, "1(p)"}, {7, "7(5(ppppp)2(pp))"}, {26, "26(25(5(ppppp)5(ppppp)5(ppppp)5(ppppp)5(ppppp))1(1(p)))"}};
+    for (const auto& [count, shape] : cases) {
+        const TestDoc source(numberedPages(count));
+        const DocPtr created(QDDocCreate());
+        insert(created.get(), QDLastPage, source);
+        EXPECT_EQ(shapeOf(get(catalogOf(created.get()), atom::Pages)), shape);
+        const TestDoc doc(numberedPages(2));
+        insert(doc, 0, source);
+        EXPECT_EQ(shapeOf(doc.obj(2)), std::to_string(count + 2) + "(p" + shape + "p)");
+    }
+}
+
+TEST(InsertPages, OneByOneStayInAShallowTree) {
+    const TestDoc source(numberedPages(1));
+    for (const bool atStart : {true, false}) {
+        const TestDoc doc(numberedPages(1));
+        for (int i = 0; i < 300; ++i) insert(doc, atStart ? QDBeforeFirstPage : QDLastPage, source);
+        size_t depth = 0;
+        for (int i = 0; i <= 300; ++i) depth = std::max(depth, ancestorsOf(pageOf(doc, i)).size());
+        EXPECT_LE(depth, 6u);
+    }
+}
+
+/// Three pages below a node that hands down everything, with links from the first to the others.
+Objects linkedPages() {
+    Objects objects =
+        numberedPages(3, "/Dests<</Old[5 0 R/Fit]>>/Names<</Dests<</Names[(near)[5 0 R/Fit](far)[7 0 R/Fit]]>>>>");
+    objects[1].insert(2, "/Rotate 90");
+    objects[2].insert(2, "/Annots[9 0 R null 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]");
+    for (const char* link : {"/Dest[5 0 R/XYZ null null null]", "/Dest[7 0 R/Fit]", "/Dest(near)", "/Dest(far)",
+                             "/A<</S/GoTo/D/Old>>", "/A<</S/GoTo/D[5 0 R/Fit]/SD[15 0 R/Fit]>>"})
+        objects.push_back("<</Subtype/Link/P 3 0 R" + std::string(link) + ">>");
+    objects.push_back("<</S/P/Pg 5 0 R/P 16 0 R>>");
+    objects.push_back("<</Type/StructTreeRoot/K 15 0 R/Content 8 0 R>>");
+    return objects;
+}
+
+std::string linkOf(QDDoc doc, size_t annot, QabObj page) {
+    const QabObj link = at(get(page, atom::Annots), annot);
+    EXPECT_TRUE(QabObjEqual(get(link, atom::P), page));
+    std::string text = textOf(isNull(get(link, atom::A)) ? get(link, atom::Dest) : get(link, atom::A));
+    const std::string target = formatted(" %u 0 R", QabObjGetID(pageOf(doc, 2)));
+    return text.find(target) == text.npos ? text : replaced(text, target, "next");
+}
+
+TEST(InsertPages, BringWhatTheyUseAndNoMore) {
+    const TestDoc source(linkedPages());
+    const TestDoc doc(numberedPages(1));
+    insert(doc, 0, source, 0, 2);
+    EXPECT_EQ(linkOf(doc, 0, pageOf(doc, 1)), "[next/XYZ null null null]");
+    EXPECT_EQ(linkOf(doc, 1, pageOf(doc, 1)), "[null/Fit]");
+    EXPECT_EQ(linkOf(doc, 2, pageOf(doc, 1)), "[next/Fit]");
+    EXPECT_EQ(linkOf(doc, 3, pageOf(doc, 1)), "null");
+    EXPECT_EQ(linkOf(doc, 4, pageOf(doc, 1)), "<</S/GoTo/D[next/Fit]>>");
+    EXPECT_EQ(linkOf(doc, 5, pageOf(doc, 1)), "<</S/GoTo/D[next/Fit]>>");
+    EXPECT_EQ(run("grep -ac 'Page 3' " + SavedCopy(doc).path()).output, "0\n");
+}
+
+TEST(InsertPages, LookAsInTheirSource) {
+    const TestDoc upright(numberedPages(2)), rotated(linkedPages());
+    for (const auto& [source, target, rotation] :
+         {std::tuple(&upright, &rotated, 0), std::tuple(&rotated, &upright, 90)}) {
+        const int32_t count = QDDocGetNumPages(*target);
+        insertListed(*target, *source, {0, 0});
+        for (const int32_t number : {count, count + 1}) {
+            const PagePtr page = target->page(number);
+            EXPECT_EQ(page->rotation, rotation);
+            EXPECT_EQ(page->mediaBox.right, 100 * QUFixedOne);
+            EXPECT_TRUE(isDict(get(get(QDPageGetQabResources(page.get()), atom::Font), atom::F)));
+        }
+    }
+}
+
+TEST(InsertPages, APageListedTwiceSharesAllButItsAnnotations) {
+    const TestDoc source(linkedPages());
+    const TestDoc doc(numberedPages(1));
+    insertListed(doc, source, {0, 1, 0});
+    const QabObj first = pageOf(doc, 1), second = pageOf(doc, 3);
+    EXPECT_FALSE(QabObjEqual(first, second));
+    EXPECT_TRUE(QabObjEqual(get(first, atom::Contents), get(second, atom::Contents)));
+    EXPECT_FALSE(QabObjEqual(at(get(first, atom::Annots), 0), at(get(second, atom::Annots), 0)));
+    EXPECT_EQ(linkOf(doc, 0, second), "[next/XYZ null null null]");
+    EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
+}
+
+TEST(InsertPages, AreAnnouncedUnlessCancelled) {
+    struct Host {
+        static void log(int32_t value, void* host) { static_cast<Host*>(host)->text += std::to_string(value) + " "; }
+        std::string text;
+        int pagesAllowed;
+    } host{"", 2};
+    const QDProgressMonitor monitor{sizeof monitor, nullptr, [](void* host) { Host::log(-1, host); }, Host::log,
+                                    Host::log};
+    const auto cancel = [](void* host) -> QUBool { return static_cast<Host*>(host)->pagesAllowed-- == 0; };
+
+    NotificationLog log;
+    WATCH(log, PDDocWillInsertPages);
+    WATCH(log, PDDocDidInsertPages);
+    WATCH(log, PDDocDidChangePages);
+    WATCH(log, PDDocDidChangeThumbs);
+    const TestDoc source(numberedPages(3)), doc(numberedPages(2));
+    QDDocInsertPages(doc, 0, source, 1, 2, 0, &monitor, &host, cancel, &host);
+    EXPECT_EQ(log.take(),
+              "PDDocWillInsertPages 0 1 2; PDDocDidInsertPages 0 1 2 ok; PDDocDidChangePages 0 0 4 ok; "
+              "PDDocDidChangeThumbs");
+    EXPECT_EQ(std::exchange(host.text, ""), "2 0 0 1 -1 ");
+
+    QDDocInsertPages(doc, 0, source, 1, 2, 0, &monitor, &host, cancel, &host);
+    EXPECT_EQ(log.take(), "PDDocWillInsertPages 0 1 2");
+    EXPECT_EQ(host.text, "2 0 0 -1 ");
+    EXPECT_EQ(numbersShown(doc), "1 2 3 2 ");
+}
+
+TEST(InsertPages, RefuseWhatCannotBe) {
+    const TestDoc source(numberedPages(3)), doc(numberedPages(2));
+    EXPECT_RAISES(error::BadParameter, insert(nullptr, 0, source));
+    EXPECT_RAISES(error::BadParameter, insert(doc, 0, nullptr));
+    EXPECT_RAISES(error::BadParameter, insert(doc, 2, source));
+    EXPECT_RAISES(error::BadParameter, insert(doc, -3, source));
+    EXPECT_RAISES(error::BadParameter, insert(doc, 0, source, 1, QDAllPages));
+    EXPECT_RAISES(error::BadParameter, insert(doc, 0, source, 1, INT32_MAX));
+    EXPECT_RAISES(error::BadParameter, insert(doc, 0, source, 3, 0));
+    EXPECT_RAISES(error::BadParameter, insertListed(doc, source, {0, 3}));
+
+    static constexpr QDCryptHandler allowsCopying = {
+        .size = sizeof allowsCopying,
+        .authorize = [](QDDoc, void*, uint32_t) -> uint32_t { return QDPermCopy; },
+        .getSecurityInfo = [](QDDoc, uint32_t* granted) { *granted = QDPermCopy; }};
+    source.get()->security = {.handler = &allowsCopying, .encryptDict = source.parse("<</R 3>>")};
+    EXPECT_RAISES(error::NotPermitted, insert(doc, 0, source));
+    QDDocInsertPagesExt(doc, 0, source, 0, 1, 0, QDInsertByCopying, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(QDDocGetNumPages(doc), 3);
+    EXPECT_RAISES(error::NotPermitted, insert(source, 0, doc));
+}
+
+TEST(InsertPages, ADamagedAnnotationLeavesTheDocumentUsable) {
+    Objects objects = numberedPages(2);
+    objects[4].insert(2, "/Annots[(none)]");
+    const TestDoc source(objects), doc(numberedPages(1));
+    EXPECT_RAISES(error::ExpectedDict, insert(doc, 0, source));
+    insert(doc, 0, source, 0, 1);
+    EXPECT_EQ(numbersShown(doc), "1 1 ");
+}
+
+TEST(InsertPages, BringThreadsAndInformation) {
+    Objects objects = numberedPages(1, "/Threads[5 0 R]");
+    objects[2].insert(2, "/B[6 0 R]");
+    objects.push_back("<</F 6 0 R/I<</Title(Story)>>>>");
+    objects.push_back("<</T 5 0 R/N 6 0 R/V 6 0 R/P 3 0 R/R[0 0 9 9]>>");
+    objects.push_back("<</Title(Source)/Author(Ada)/Other(no)>>");
+    const TestDoc source(objects, "/Root 1 0 R/Info 7 0 R");
+    Objects target = numberedPages(1);
+    target.push_back("<</Title(Target)>>");
+
+    NotificationLog log;
+    WATCH(log, PDDocDidAddThread);
+    const TestDoc doc(target, "/Root 1 0 R/Info 5 0 R");
+    insert(doc, 0, source);
+    EXPECT_EQ(log.take(), "");
+    EXPECT_FALSE(has(pageOf(doc, 1), atom::B));
+    EXPECT_EQ(textOf(doc.obj(5)), "<</Title(Target)>>");
+
+    insert(doc, 1, source, 0, 1, QDInsertAll);
+    EXPECT_EQ(log.take(), "PDDocDidAddThread");
+    const QabObj bead = get(QDDocGetThread(doc, 0), atom::F);
+    EXPECT_TRUE(QabObjEqual(get(bead, atom::P), pageOf(doc, 2)));
+    EXPECT_TRUE(QabObjEqual(at(get(pageOf(doc, 2), atom::B), 0), bead));
+    EXPECT_EQ(getString(doc.obj(5), atom::Title), "Target");
+    EXPECT_EQ(getString(doc.obj(5), atom::Author), "Ada");
+    EXPECT_FALSE(has(doc.obj(5), "Other"_atom));
+    EXPECT_TRUE(has(doc.obj(5), atom::ModDate));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
