@@ -40,9 +40,14 @@ void addColorSpaces(DistinctObjects& spaces, const PaintedElement& element) {
 using namespace nimbrel;
 
 QUFixedRect QDEContentRec::boundingBox() const {
+    FormBoxes boxes;
+    return boundingBox(boxes);
+}
+
+QUFixedRect QDEContentRec::boundingBox(FormBoxes& known) const {
     const ContentLevel level;
     QUFixedRect box = noBox;
-    for (const auto& element : elements) addBox(box, element->contentBox());
+    for (const auto& element : elements) addBox(box, element->contentBox(known));
     return box;
 }
 
@@ -53,7 +58,14 @@ Ref<QDEContentRec> QDEContentRec::copy() const {
     return copy;
 }
 
-QUFixedRect QDEGroupRec::boundingBox() { return content ? content->boundingBox() : noBox; }
+void QDEContentRec::takeOver(QDEContentRec& other) {
+    attributes = other.attributes;
+    elements = std::move(other.elements);
+    inlineObjects = std::move(other.inlineObjects);
+    defaultGray = std::move(other.defaultGray);
+    defaultRGB = std::move(other.defaultRGB);
+    defaultCMYK = std::move(other.defaultCMYK);
+}
 
 Ref<QDEElementRec> QDEGroupRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);

@@ -22,8 +22,11 @@ struct QDEContentRec final : QDEObjectRec {
 
     /// Around everything that the elements paint; noBox when that is nothing.
     QUFixedRect boundingBox() const;
+    QUFixedRect boundingBox(nimbrel::FormBoxes& known) const;
     /// With copies of the elements, which share their clips and graphics states.
     nimbrel::Ref<QDEContentRec> copy() const;
+    /// Puts all that another content holds in the place of its own.
+    void takeOver(QDEContentRec& other);
 };
 
 struct QDEGroupRec final : QDEElementRec {
@@ -33,7 +36,10 @@ struct QDEGroupRec final : QDEElementRec {
     /// May be null.
     nimbrel::Ref<QDEContentRec> content;
 
-    QUFixedRect boundingBox() override;
+    QUFixedRect boundingBox() override { return content ? content->boundingBox() : nimbrel::noBox; }
+    QUFixedRect contentBox(nimbrel::FormBoxes& known) override {
+        return content ? content->boundingBox(known) : nimbrel::noBox;
+    }
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 };
 
@@ -64,6 +70,9 @@ struct QDEContainerRec final : nimbrel::MarkedElement {
     void setContent(nimbrel::Ref<QDEContentRec> content);
 
     QUFixedRect boundingBox() override { return group ? group->boundingBox() : nimbrel::noBox; }
+    QUFixedRect contentBox(nimbrel::FormBoxes& known) override {
+        return group ? group->contentBox(known) : nimbrel::noBox;
+    }
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 };
 

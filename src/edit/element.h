@@ -3,10 +3,13 @@
 
 #include <nimbrel/content_elements.h>
 
+#include <unordered_map>
+
 #include "edit/clip.h"
 #include "edit/graphics_state.h"
 #include "edit/object.h"
 #include "geometry/public_types.h"
+#include "objects/access.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -29,6 +32,10 @@ class ContentLevel {
     DepthGuard guard_{depth, limit::nesting};
 };
 
+/// The boxes of what forms paint, by their streams. One walk looks at each stream only once, however many forms draw
+/// it.
+using FormBoxes = std::unordered_map<ObjKey, QUFixedRect>;
+
 }  // namespace nimbrel
 
 struct QDEElementRec : QDEObjectRec {
@@ -44,7 +51,7 @@ struct QDEElementRec : QDEObjectRec {
     /// Where the element paints, or noBox. The default is for elements that paint nothing.
     virtual QUFixedRect boundingBox() { return nimbrel::noBox; }
     /// The same, but for a form it is where its content paints, and not the box that the form is clipped to.
-    virtual QUFixedRect contentBox() { return boundingBox(); }
+    virtual QUFixedRect contentBox(nimbrel::FormBoxes&) { return boundingBox(); }
     virtual QUFixedQuad quad() { return nimbrel::cornersOf(boundingBox()); }
 
     /// A new element of the same kind; for `flags` see QDECopyState.

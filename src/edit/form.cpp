@@ -122,9 +122,11 @@ QUFixedRect QDEFormRec::boundingBox() {
     return bounds;
 }
 
-QUFixedRect QDEFormRec::contentBox() {
-    const ContentLevel level;
-    const QUFixedRect box = obtainContent()->boundingBox();
+QUFixedRect QDEFormRec::contentBox(FormBoxes& known) {
+    // A form that draws itself paints nothing more by that.
+    const auto [found, isNew] = known.try_emplace(ObjKey(xobject->object), noBox);
+    QUFixedRect& box = found->second;
+    if (isNew) box = obtainContent()->boundingBox(known);
     if (isNoBox(box)) return box;
     QUFixedRect bounds;
     placed(box, bounds);

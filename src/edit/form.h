@@ -29,7 +29,7 @@ struct QDEFormRec final : nimbrel::PaintedElement {
 
     /// The form's BBox on the page.
     QUFixedRect boundingBox() override;
-    QUFixedRect contentBox() override;
+    QUFixedRect contentBox(nimbrel::FormBoxes& known) override;
     QUFixedQuad quad() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 

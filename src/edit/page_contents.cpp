@@ -168,7 +168,7 @@ void QDPageReloadQDEContent(QDPage page) {
     if (record->acquired == 0) return QDPageDiscardQDEContent(page->doc, page->object);
     QDEPageContentRecord fresh;
     readContents(page, fresh);
-    record->content->elements = std::move(fresh.content->elements);
+    record->content->takeOver(*fresh.content);
     record->filters = std::move(fresh.filters);
     record->flags = 0;
 }

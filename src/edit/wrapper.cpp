@@ -78,10 +78,16 @@ private:
 
 QDEWrapperCache& cache() { return immortal<QDEWrapperCache>(); }
 
-void rebind(const Ref<Wrapper>& wrapper, QabObj object) {
-    const bool wasShared = cache().unshare(*wrapper);
-    attempt([&] { wrapper->QDEObjRebind(object); });
-    if (wasShared) shareWrapper(wrapper);
+/// Gives each wrapper the object that `objectFor` returns for its own.
+template <class ObjectFor>
+void rebindAll(const std::vector<Ref<Wrapper>>& wrappers, ObjectFor objectFor) {
+    // An object may get the number that another is about to lose, so no wrapper is found while they change.
+    std::vector<bool> wereShared;
+    for (const Ref<Wrapper>& wrapper : wrappers) wereShared.push_back(cache().unshare(*wrapper));
+    for (size_t i = 0; i < wrappers.size(); ++i) {
+        attempt([&] { wrappers[i]->QDEObjRebind(objectFor(wrappers[i]->object)); });
+        if (wereShared[i]) shareWrapper(wrappers[i]);
+    }
 }
 
 struct ScratchDocument {
@@ -119,13 +125,13 @@ void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& s
     static std::mutex copying;
     const std::lock_guard lock(copying);
     QabObjClearCopyTbl(target);
-    for (const Ref<Wrapper>& wrapper : wrappers)
-        rebind(wrapper, valueOr(nullObj, [&] { return QabCopyTblLookup(wrapper->object, target); }));
+    rebindAll(wrappers,
+              [&](QabObj object) { return valueOr(nullObj, [&] { return QabCopyTblLookup(object, target); }); });
     QabObjClearCopyTbl(target);
 }
 
 void QDEDocRenumberObjects(QabDoc doc, const ObjectRenumbering& renumbering) {
-    for (const Ref<Wrapper>& wrapper : cache().of(doc)) rebind(wrapper, renumbering(wrapper->object));
+    rebindAll(cache().of(doc), renumbering);
 }
 
 Wrapper::Wrapper(QDEType type, QabObj object) : QDEObjectRec(type), object(object) { cache().add(*this); }

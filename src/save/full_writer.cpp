@@ -1,7 +1,9 @@
 // Writes a whole document, every object under its own number.
 #include "content/page/page_work.h"
+#include "edit/wrapper.h"
 #include "features/structure/structure_objects.h"
 #include "objects/copy.h"
+#include "objects/write/rebind.h"
 #include "save/new_file.h"
 #include "save/rebind.h"
 #include "save/recompression.h"
@@ -214,7 +216,20 @@ private:
             retained.push_back(number);
         }
         std::swap(objects_->sideFile, sideFile_);
+        if (!job_.has(QDSaveKeepUnreachable)) detachFromDropped();
         rebindSameNumbers(job_.doc, retained);
+    }
+
+    bool wasWritten(uint32_t number) const { return number < fates_.size() && fates_[number] != Fate::Dropped; }
+
+    /// Elements that are on no page at the time may still be put on one, with their resources.
+    void detachFromDropped() {
+        QDEDocDetachObjects(objects_, [&](QabObj object) {
+            if (const uint32_t holder = numberOfHolder(object)) return wasWritten(holder);
+            std::vector<QabObj> references;
+            QabDocCollectRefs(object, references);
+            return std::ranges::all_of(references, [&](QabObj each) { return wasWritten(handle::number(each)); });
+        });
     }
 
     const SaveJob& job_;

@@ -1,4 +1,5 @@
 // The contents of pages, from acquiring them to writing them back.
+#include <nimbrel/content_images.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/content_paths.h>
 #include <nimbrel/save.h>
@@ -70,10 +71,16 @@ TEST(PageContents, FollowChangesThatOthersMake) {
     const TestDoc doc(onePage("0 0 50 50 re f"));
     const PagePtr page = doc.page();
     const QDEContent content = QDPageAcquireQDEContent(page.get());
-    QDPageAddQabContents(page.get(), makeStream(doc.objects(), asBytes("0 0 5 5 re f 1 1 2 2 re f")));
+    QDPageAddQabContents(page.get(), makeStream(doc.objects(), asBytes("0 0 5 5 re f /P<</MCID 1>>BDC EMC")));
     QDPageNotifyContentsDidChange(page.get());
     EXPECT_EQ(QDEContentGetNumElems(content), 2);
     EXPECT_EQ(QDPageAcquireQDEContent(page.get()), content);
+
+    // The property list of one element may go on to another.
+    QabObj properties;
+    QDEContainerGetDict(QDEContentGetElem(content, 1), &properties, nullptr);
+    QDEContentRemoveElem(content, 1);
+    EXPECT_EQ(getInt(properties, atom::MCID), 1);
 }
 
 TEST(PageContents, HandOldResourcesToWhatHasNone) {
@@ -111,6 +118,37 @@ TEST(PageContents, StayValidWhenASaveRenumbersTheDocument) {
     ASSERT_TRUE(QDPageSetQDEContent(page.get()));
     const auto states = pairsOf(get(get(page->object, atom::Resources), atom::ExtGState));
     EXPECT_TRUE(std::ranges::any_of(states, [](auto& state) { return getNumber(state.value, atom::CA) == 0.5F; }));
+}
+
+TEST(PageContents, KeepElementsThatWereOffThePageWhenItWasSaved) {
+    const TestDoc doc(onePage("/Masked gs /Image Do",
+                              "/ExtGState<</Masked<</SMask<</S/Alpha/G 6 0 R>>>>>>/XObject<</Image 5 0 R>>",
+                              {stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x"),
+                               stream("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")}));
+    const PagePtr page = doc.page();
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    const Ref image(static_cast<QDEElementRec*>(QDEContentGetElem(content, 0)));
+    QDEContentRemoveElem(content, 0);
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    const TempFolder folder;
+    const PathPtr path(QUPathFromPlatformPath(folder.file("saved.pdf").c_str()));
+    QDDocSave(doc, QDSaveFull, path.get(), nullptr, nullptr, nullptr);
+
+    QDEContentAddElem(content, 0, image.get());
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    const QabObj resources = get(page->object, atom::Resources);
+    const auto images = pairsOf(get(resources, atom::XObject)), states = pairsOf(get(resources, atom::ExtGState));
+    ASSERT_EQ(images.size(), 1U);
+    EXPECT_EQ(readStream(images[0].value, 9), std::vector<uint8_t>({'x'}));
+    ASSERT_EQ(states.size(), 1U);
+    EXPECT_TRUE(isStream(get(get(states[0].value, atom::SMask), atom::G)));
+
+    // A resource that has gone for good is no reason to write a page without it.
+    QabObjDestroy(images[0].value);
+    QabObj own;
+    QDEImageGetQabObj(image.get(), &own);
+    QabObjDestroy(own);
+    EXPECT_FALSE(QDPageSetQDEContent(page.get()));
 }
 
 TEST(PageContents, DoNotPileUp) {

@@ -36,6 +36,7 @@ class QDETextBoxCollect {
 public:
     void visit(const QDEContentRec& content, const QUFixedMatrix& matrix) {
         const ContentLevel level;
+        spendWork(cost::contentStream + std::ssize(content.elements));
         for (const auto& element : content.elements) {
             if (auto* text = as<QDETextRec>(element.get()))
                 add(*text, matrix);
@@ -54,7 +55,9 @@ private:
         if (!openForms_.insert(stream)) return;
         QUFixedMatrix placement = form.placement();
         QUFixedMatrixConcat(&placement, &matrix, &placement);
-        visit(*form.obtainContent(), placement);
+        Ref<QDEContentRec>& content = contents_[ObjKey(stream)];
+        if (!content) content = form.obtainContent();
+        visit(*content, placement);
         openForms_.erase(stream);
     }
 
@@ -90,6 +93,8 @@ private:
 
     /// A form may draw itself.
     VisitedSet openForms_;
+    /// By the streams of their forms, each of which is read only once.
+    std::unordered_map<ObjKey, Ref<QDEContentRec>> contents_;
 };
 
 /// Blocks of spaces are for nobody to see.

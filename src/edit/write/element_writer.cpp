@@ -11,6 +11,8 @@ namespace {
 /// A resource as the target's Resources may refer to it.
 QabObj adoptResource(QabObj resource, QabDoc target) {
     if (isName(resource)) return resource;
+    // It went with its document, or was destroyed.
+    require(!isNull(resource), error::ResourceMissing);
     if (QabObjGetDocOrNull(resource) != target) return QabCopyTblLookup(resource, target);
     return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target, /*deep=*/false);
 }
@@ -141,7 +143,8 @@ void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
 void ElementWriter::QDEWriteShading(const QDEShadingRec& shading) {
     if (!shading.shading) return;
     enterClip(shading.clip.get());
-    state_.enter({.matrix = shading.realMatrix, .graphics = state_.stateOf(shading.gstate)});
+    state_.enter(
+        {.matrix = shading.realMatrix, .graphics = state_.stateOf(shading.gstate), .painted = QDERenderIntentSet});
     out_.name(resources_.nameOf(atom::Shading, "Sh", shading.shading->object)).op("sh");
 }
 

@@ -74,4 +74,12 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     ++doc.rebindCount;
 }
 
+uint32_t numberOfHolder(QabObj object) {
+    const QabDoc doc = QabObjGetDocOrNull(object);
+    if (!doc) return 0;
+    const DocLock lock(doc->lock);
+    while (const DirectSlot* slot = slotOf(*doc, object)) object = slot->parent;
+    return handle::isIndirect(object) ? handle::number(object) : 0;
+}
+
 }  // namespace nimbrel

@@ -10,4 +10,8 @@ namespace nimbrel {
 /// but for the `retained` numbers, whose entries are kept whole. The document's lock must be held.
 void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained);
 
+/// The number of the indirect object that a direct one is in, at whatever depth, or 0 when it is in none. An indirect
+/// object gives its own.
+uint32_t numberOfHolder(QabObj object);
+
 }  // namespace nimbrel
