@@ -79,13 +79,18 @@ private:
 
 GStatePtr QDEGStateIntern(const QDEGraphicState& state) { return immortal<QDEGStateTable>().intern(state); }
 
+QDEGraphicState initialGState(QDEObject gray) {
+    return {.fillColor = {.space = gray},
+            .strokeColor = {.space = gray},
+            .lineWidth = QUFixedOne,
+            .miterLimit = 10 * QUFixedOne};
+}
+
 GStatePtr defaultGState() {
     const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
-    return QDEGStateIntern({.setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet,
-                            .fillColor = {.space = gray.get()},
-                            .strokeColor = {.space = gray.get()},
-                            .lineWidth = QUFixedOne,
-                            .miterLimit = 10 * QUFixedOne});
+    QDEGraphicState state = initialGState(gray.get());
+    state.setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet;
+    return QDEGStateIntern(state);
 }
 
 void takeStateFromHost(GStatePtr& current, const QDEGraphicState& state, int32_t size) {

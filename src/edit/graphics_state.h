@@ -15,7 +15,10 @@ using GStatePtr = std::shared_ptr<const QDEGraphicState>;
 /// The shared copy of a record, whose handles are borrowed. Null handles are fine; stale ones fail.
 GStatePtr QDEGStateIntern(const QDEGraphicState& state);
 
-/// What is in force where a page begins: black, and lines of width 1. Its set flags are those of the colours.
+/// What is in force where a page begins: black, and lines of width 1. `gray` is the space DeviceGray; nothing counts as
+/// set.
+QDEGraphicState initialGState(QDEObject gray);
+/// The same for new elements: it counts the colours as set.
 GStatePtr defaultGState();
 
 /// Changes a state to one that a host gives, unless its first `size` bytes are as they were. Stale handles in it fail.

@@ -43,17 +43,7 @@ private:
         if (const auto own = getDict(heir, atom::Resources))
             waiting_.push_back(*own);
         else
-            QabDictPut(heir, atom::Resources, sharedResources());
-    }
-
-    /// The resources as an object that any number of others can refer to.
-    QabObj sharedResources() {
-        if (isNull(resources_) || QabObjIsIndirect(resources_)) return resources_;
-        const QabDoc doc = QabObjGetDoc(resources_);
-        const QabObj shared = makeIndirectDict(doc);
-        for (const auto& [category, entries] : pairsOf(resources_))
-            QabDictPut(shared, category, QabObjCopyDirect(doc, entries));
-        return resources_ = shared;
+            QabDictPut(heir, atom::Resources, resources_ = shareableResources(resources_));
     }
 
     QabObj resources_;
@@ -62,6 +52,15 @@ private:
 };
 
 }  // namespace
+
+QabObj shareableResources(QabObj resources) {
+    if (!isDict(resources) || QabObjIsIndirect(resources)) return resources;
+    const QabDoc doc = QabObjGetDoc(resources);
+    const QabObj shared = makeIndirectDict(doc);
+    for (const auto& [category, entries] : pairsOf(resources))
+        QabDictPut(shared, category, QabObjCopyDirect(doc, entries));
+    return shared;
+}
 
 void handDownResources(QabObj page, QabObj resources, VisitedSet& finished) {
     Heirs(resources, finished).visitPage(page);

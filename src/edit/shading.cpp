@@ -37,7 +37,6 @@ QUFixedRect QDEShadingRec::boundingBox() {
 Ref<QDEElementRec> QDEShadingRec::copy(uint32_t flags) const { return copyOf(*this, flags); }
 
 Ref<QDEShadingRec> nimbrel::shadingOf(QabObj dictionary) {
-    if (!QabObjIsIndirect(dictionary)) dictionary = QabObjCopy(dictionary, QDEScratchDocGet(), /*deep=*/true);
     auto shading = QDEObjNew<QDEShadingRec>();
     const QabObj space = get(dictionary, atom::ColorSpace);
     shading->colorSpace = colorSpaceOf(isNull(space) ? makeName(atom::DeviceGray) : space);
@@ -48,7 +47,9 @@ Ref<QDEShadingRec> nimbrel::shadingOf(QabObj dictionary) {
 QDEShading QDEShadingCreateFromQabObj(const QabObj* shading, const QUFixedMatrix* matrix) {
     return guarded([&] {
         require(shading && matrix);
-        auto element = shadingOf(*shading);
+        // A host may destroy a direct dictionary.
+        const bool isSafe = QabObjIsIndirect(*shading);
+        auto element = shadingOf(isSafe ? *shading : QabObjCopy(*shading, QDEScratchDocGet(), /*deep=*/true));
         element->setMatrix(*matrix);
         return element.release();
     });

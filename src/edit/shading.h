@@ -19,7 +19,7 @@ struct QDEShadingRec final : nimbrel::PaintedElement {
 
 namespace nimbrel {
 
-/// A new element for a shading dictionary. A direct one is copied, so that it outlives whatever holds it.
+/// A new element for a shading dictionary.
 Ref<QDEShadingRec> shadingOf(QabObj dictionary);
 
 }  // namespace nimbrel

@@ -1,6 +1,7 @@
 // What contents become when they are parsed into elements.
 #include "edit/parse/parser.h"
 #include <nimbrel/content_forms.h>
+#include <nimbrel/content_layout.h>
 #include <nimbrel/preferences.h>
 #include "edit/write/content_writer.h"
 
@@ -8,6 +9,8 @@
 #include "edit/form.h"
 #include "edit/images/image.h"
 #include "edit/resources/ext_gstate.h"
+#include "edit/shading.h"
+#include "objects/marks.h"
 
 namespace nimbrel::test {
 namespace {
@@ -201,6 +204,29 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     EXPECT_EQ(form.obtainContent(), form.obtainContent());
 }
 
+TEST(ContentParser, SharesWhatSeveralElementsUse) {
+    const TestDoc doc(onePage("/Sh sh /Sh sh /A Do /B Do",
+                              "/Shading<</Sh<</ShadingType 2>>>>/XObject<</A 5 0 R/B 6 0 R>>",
+                              {stream("/Subtype/Form", ""), stream("/Subtype/Form", "/B Do")}));
+    const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
+    const auto shadingOf = [&](size_t index) {
+        return dynamic_cast<QDEShadingRec&>(*content->elements.at(index)).shading;
+    };
+    EXPECT_EQ(shadingOf(0), shadingOf(1));
+    EXPECT_EQ(ObjKey(get(doc.obj(5), atom::Resources)), ObjKey(get(doc.obj(6), atom::Resources)));
+    EXPECT_TRUE(QabObjIsIndirect(get(doc.obj(5), atom::Resources)));
+}
+
+TEST(ContentParser, FreesWhatInlineImagesHold) {
+    auto page = std::optional<ParsedPage>(
+        "BI/W 1/H 1/BPC 8/CS[/I/RGB 0<010203>]ID a EI BI/W 1/H 1/BPC 8/CS[/Indexed/RGB 0<010203>]ID a EI");
+    std::vector<QabObj> spaces;
+    for (const size_t index : {0, 1}) spaces.push_back(page->element<QDEImageRec>(index).colorSpace->object);
+    for (const QabObj space : spaces) EXPECT_TRUE(isName(at(space, 0), atom::Indexed));
+    page.reset();
+    for (const QabObj space : spaces) EXPECT_FALSE(QabObjIsValid(space));
+}
+
 TEST(ContentParser, ElementsOutliveTheirDocument) {
     const std::string everything =
         "/Half gs /Spot cs 1 scn BT/F 9 Tf(ab)Tj/T3 9 Tf(a)Tj ET /Form Do /Image Do /Stencil Do /Sh sh "
@@ -217,6 +243,22 @@ TEST(ContentParser, ElementsOutliveTheirDocument) {
     const TestDoc other;
     const auto [stream, resources] = QDEContentWrite(*content, QDEWriteForPage, nullptr, other.objects());
     EXPECT_EQ(describe(*QDEContentParse(stream, resources)), before);
+}
+
+/// Each form draws the next one twice, and the last draws itself, so there are far more drawings than forms.
+TEST(ContentForms, AreReadOnceHoweverOftenTheyAreDrawn) {
+    constexpr uint32_t count = 40, first = 5;
+    Objects forms;
+    for (uint32_t i = 0; i < count; ++i) {
+        const uint32_t next = std::min(first + i + 1, first + count - 1);
+        forms.push_back(stream(formatted("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</X %u 0 R>>>>", next),
+                               i + 1 < count ? "/X Do /X Do" : "0 0 50 60 re f /X Do"));
+    }
+    const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>", forms));
+    const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
+    EXPECT_EQ(content->boundingBox().top, 62.5 * QUFixedOne);
+    QDETextBoxList boxes;
+    EXPECT_RAISES(error::TooComplex, QDPageGetQDETextBBox(content.get(), &fixedIdentity, &boxes));
 }
 
 TEST(ContentForms, TakeNewContents) {

@@ -79,7 +79,7 @@ constexpr QURealMatrix shifted = {1, 0, 0, 1, 50, 0};
 
 TEST(ExtGStates, MergeWhatEachOperatorSets) {
     const TestPdf pdf({"<</Type/Catalog>>", "<</CA 0.5>>", "<</Type/ExtGState/CA 0.3>>", "<</ca 0.5/TR<<>>/HT[1]>>",
-                       "<</CA 0.5/OP true>>"});
+                       "<</CA 0.5/OP true>>", "<</OP true/op false/TR2/Default>>", "<</OP true/TR/Identity>>"});
     ExtGStateMerger merger;
     const auto merge = [&](const Ref<QDEExtGStateRec>& current, uint32_t number) {
         return merger.QDEExtGStateMerge(current, pdf.obj(number), realIdentity);
@@ -97,6 +97,12 @@ TEST(ExtGStates, MergeWhatEachOperatorSets) {
     // Overprinting stays on, and coming back to a state gives the same object.
     const auto overprinting = merge(merge(nullptr, 5), 2);
     EXPECT_TRUE(QDEExtGStateGetOPStroke(overprinting.get()));
+    // OP stands for op too, and TR for TR2, where a dictionary has only the one.
+    const auto onlyLines = merge(half, 6);
+    EXPECT_FALSE(QDEExtGStateGetOPFill(onlyLines.get()));
+    const auto everything = merge(onlyLines, 7);
+    EXPECT_FALSE(has(everything->object, "op"_atom) || has(everything->object, "TR2"_atom));
+    EXPECT_TRUE(has(everything->object, atom::CA));
     const auto changed = merge(both, 3);
     EXPECT_EQ(merge(merge(changed, 2), 3), changed);
 }

@@ -69,6 +69,8 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
         {"lines start where the last did",
          "BT /F 10 Tf 12 TL 10 80 Td [-500(a)] TJ T* (b) Tj 0 -12 Td [(c)300(d)-300(e)] TJ "
          "T* (f) Tj (g) Tj 10 0 Td 2 Tc 50 Tz (hij) Tj 0 0 Td (K) Tj ET"},
+        {"a text goes on behind a level within it",
+         "BT /F 20 Tf 10 10 Td q 1 0 0 rg (A) Tj Q (B) Tj q 0 40 Td Q (C) Tj ET"},
         {"a space has a first colour",
          "1 0 0 rg /Spot cs 0 0 40 40 re f .5 scn 50 0 40 40 re f /DeviceRGB cs 0 50 40 40 re f"},
         {"a path is painted before it clips", "6 w 20 20 40 40 re W S 1 0 0 rg 0 0 100 100 re f"},
@@ -118,6 +120,19 @@ TEST(Rewriting, MakesAFormWithTheGivenEntries) {
     EXPECT_EQ(textOf(formResources), "<</ProcSet[/PDF/Text/ImageB/ImageC/ImageI]/XObject<</Fm0 7 0 R>>>>");
     EXPECT_RAISES(QUErrBadParameter,
                   QDEContentToQabObj(nullptr, 0, nullptr, 0, doc.objects(), nullptr, &stream, &formResources));
+}
+
+TEST(Rewriting, EndsFieldsThatHardlyShow) {
+    const TestDoc doc(onePage("q /Perceptual ri 9 i 0 0 9 9 re S Q 0 0 9 9 re f /Sh sh",
+                              "/Shading<</Sh<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 1 1]>>>>"));
+    rewrite(doc);
+    const auto content = QDEContentParse(get(doc.obj(3), atom::Contents), get(doc.obj(3), atom::Resources));
+    const auto stateOf = [&](size_t index) {
+        return dynamic_cast<PaintedElement&>(*content->elements.at(index)).gstate;
+    };
+    EXPECT_EQ(stateOf(0)->flatness, 9 * QUFixedOne);
+    EXPECT_EQ(stateOf(1)->flatness, 0);
+    EXPECT_NE(stateOf(2)->renderIntent, "Perceptual"_atom);
 }
 
 /// The state that a form is drawn in is not its own to set, and what it does set must not reach its later elements.

@@ -241,8 +241,12 @@ void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::spa
 using namespace nimbrel;
 
 QDEFontRec::~QDEFontRec() {
-    const std::lock_guard lock(copiedFonts().lock);
-    copiedFonts().fonts.erase(this);
+    {
+        const std::lock_guard lock(copiedFonts().lock);
+        copiedFonts().fonts.erase(this);
+    }
+    // Nothing else refers to the objects of a font that was made from an installed one.
+    if (sysFont) QabObjDestroyDeep(object, /*withIndirect=*/true);
 }
 
 void QDEFontEmbedNow(QDEFont font, QabDoc doc) {

@@ -10,12 +10,9 @@ namespace {
 
 /// The state of a new image: the default one, but for the colour to fill with.
 GStatePtr stateOf(QDEColorSpaceRec* fillSpace, const QDEColorValue* color) {
-    const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
-    QDEGraphicState state{.setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet,
-                          .fillColor = {.space = fillSpace ? fillSpace : gray.get()},
-                          .strokeColor = {.space = gray.get()},
-                          .lineWidth = QUFixedOne,
-                          .miterLimit = 10 * QUFixedOne};
+    const GStatePtr defaults = defaultGState();
+    QDEGraphicState state = *defaults;
+    if (fillSpace) state.fillColor.space = fillSpace;
     if (color) {
         checkedOrNull<QDEDeviceNColorsRec>(color->deviceNColors);
         checkedOrNull<QDEPatternRec>(color->pattern);

@@ -16,14 +16,19 @@ Ref<QDEColorSpaceRec> fillSpace(QDEParser& parser) {
 
 Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
     const KeepDirtyState unchanged(parser.doc);
-    auto form = formOf(stream, parser.resources.dictionary());
+    auto form = formOf(stream, has(stream, atom::Resources) ? nullObj : parser.resources.forForms());
     form->textState = parser.state().text;
     return form;
 }
 
-Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, QabObj space) {
+Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, const QDEImageRec& image) {
+    const QabObj space = get(image.inlineDict, atom::CS, atom::ColorSpace);
     if (isNull(space)) return QDEColorSpaceFromFamily(atom::DeviceGray);
-    if (isArray(space)) return colorSpaceOf(QabObjCopy(space, QDEScratchDocGet(), /*deep=*/false));
+    if (isArray(space)) {
+        auto own = QDEObjNew<QDEColorSpaceRec>(space);
+        if (!own->owner) own->owner = image.dictOwner;
+        return own;
+    }
     const auto name = asName(space);
     if (!name) return nullptr;
     return isDeviceFamily(fullFamilyName(*name)) ? QDEColorSpaceFromFamily(*name)
@@ -76,7 +81,7 @@ void QDEParserInlineImage(QDEParser& parser) {
     image->dictOwner = parser.keep(read.dict.release());
     image->data = std::move(read.data);
     image->data.resize(read.layout.dataSize);
-    image->colorSpace = inlineSpace(parser, get(image->inlineDict, atom::CS, atom::ColorSpace));
+    image->colorSpace = inlineSpace(parser, *image);
     parser.addPainted(std::move(image));
 }
 

@@ -178,7 +178,7 @@ void QDEParser::beginText() {
     inText_ = true;
     state().textMatrix = {};
     state().lineOffset = {};
-    state().lineAdvance = {};
+    lineAdvance = {};
     mayJoin_ = joinsTexts_ && lastTextMatrix_ == state().ctm;
 }
 
@@ -211,14 +211,14 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoin
     run->textState = now.text;
     run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
     run->lineOffset = now.lineOffset;
-    run->stringOffset = now.lineAdvance;
+    run->stringOffset = lineAdvance;
     run->adjustment = adjustment.value_or(YRipPoint{});
     run->inArray = adjustment.has_value();
 
-    now.lineAdvance = now.lineAdvance + run->adjustment;
+    lineAdvance = lineAdvance + run->adjustment;
     const double unit = takeSizeIntoMatrix(*run, now.fontSize);
     const RunGeometry geometry(*run, now.font->codes);
-    now.lineAdvance = now.lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
+    lineAdvance = lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
     if (!inText_) return;
     run->gstate = now.forText();
     addRun(std::move(run));

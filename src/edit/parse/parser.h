@@ -55,6 +55,9 @@ public:
     ParsedResources resources;
     QDEContentAttrs attributes{};
 
+    /// How far the current line of text has been filled, in text space. Some pages save and restore the graphics state
+    /// between two strings, and the second still follows the first.
+    YRipPoint lineAdvance{};
     Ref<QDEPathRec> path = QDEObjNew<QDEPathRec>();
     /// The rule by which the current path is to clip; QDEPathInvisible when it does not.
     uint32_t clipRule = QDEPathInvisible;

@@ -16,11 +16,7 @@ QUFixed scaled(QUFixed length, double scale) { return QUDoubleToFixedClamped(len
 
 }  // namespace
 
-QDEParseGState::QDEParseGState(QDEColorSpaceRec* gray) {
-    paint_.fillColor.space = paint_.strokeColor.space = gray;
-    paint_.lineWidth = QUFixedOne;
-    paint_.miterLimit = 10 * QUFixedOne;
-}
+QDEParseGState::QDEParseGState(QDEColorSpaceRec* gray) : paint_(initialGState(gray)) {}
 
 void QDEParseGState::setFontSize(float size) {
     fontSize = size;

@@ -29,8 +29,8 @@ public:
     const ParsedFont* font = nullptr;
     QUFixed leading = 0;
     YRipMatrix textMatrix;
-    /// Where the current line starts, and how far it has been filled, in text space.
-    YRipPoint lineOffset{}, lineAdvance{};
+    /// Where the current line starts, in text space.
+    YRipPoint lineOffset{};
 
     void setFontSize(float size);
 
@@ -47,7 +47,7 @@ public:
     const GStatePtr& forText();
 
 private:
-    QDEGraphicState paint_{};
+    QDEGraphicState paint_;
     // Null while it is out of date.
     GStatePtr forElements_;
     GStatePtr forText_;

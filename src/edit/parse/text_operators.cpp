@@ -9,7 +9,7 @@ void moveLine(QDEParser& parser, float x, float y) {
     require(parser.isInText(), error::OutsideText);
     QDEParseGState& state = parser.state();
     state.lineOffset = state.lineOffset + YRipPoint{x, y};
-    state.lineAdvance = {};
+    parser.lineAdvance = {};
 }
 
 void show(QDEParser& parser, const Operand& string) {
@@ -56,7 +56,7 @@ void setTextMatrix(QDEParser& parser) {
     QDEParseGState& state = parser.state();
     state.textMatrix = {a, b, c, d, e, f};
     state.lineOffset = {};
-    state.lineAdvance = {};
+    parser.lineAdvance = {};
 }
 
 void showString(QDEParser& parser) { show(parser, parser.operands.pop()); }
@@ -73,8 +73,7 @@ void showArray(QDEParser& parser) {
         parser.QDEParserTextRun(parser.operands.bytesOf(piece),
                                 adjustmentOf(parser.state(), std::exchange(thousandths, 0)));
     }
-    QDEParseGState& state = parser.state();
-    state.lineAdvance = state.lineAdvance + adjustmentOf(state, thousandths);
+    parser.lineAdvance = parser.lineAdvance + adjustmentOf(parser.state(), thousandths);
     parser.operands.dropArray(*pieces);
 }
 

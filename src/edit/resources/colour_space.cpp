@@ -116,7 +116,9 @@ Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family) {
 using namespace nimbrel;
 
 QDEColorSpaceRec::QDEColorSpaceRec(QabObj object) : Wrapper(kind, object), family(fullFamilyName(familyName(object))) {
-    if (isArray(object) && isName(at(object, 0), atom::I)) this->object = QDEColorSpaceExpandInline(object);
+    if (!isArray(object) || !isName(at(object, 0), atom::I)) return;
+    this->object = QDEColorSpaceExpandInline(object);
+    owner = std::make_shared<const InlineObject>(this->object);
 }
 
 QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object) {

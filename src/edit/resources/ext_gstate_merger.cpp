@@ -21,17 +21,30 @@ std::string keyOf(std::string key, const std::optional<QURealMatrix>& maskMatrix
     return key;
 }
 
+/// Some parameters have a second entry, which counts where a dictionary has both. Whether `key` is one, and `next` sets
+/// the parameter by the first alone.
+bool isReplacedByFirst(QUAtom key, QabObj next) {
+    const std::pair<QUAtom, QUAtom> firstEntries[] = {
+        {"op"_atom, atom::OP}, {"TR2"_atom, atom::TR}, {"BG2"_atom, atom::BG}, {"UCR2"_atom, atom::UCR}};
+    const auto found = std::ranges::find(firstEntries, key, &std::pair<QUAtom, QUAtom>::first);
+    return found != std::end(firstEntries) && has(next, found->second) && !has(next, key);
+}
+
 /// Whether `next` sets all that `current` has set, and so takes its place.
 bool QDExtGStateKeysMatch(QabObj current, QabObj next) {
-    return std::ranges::all_of(pairsOf(current),
-                               [&](const DictPair& entry) { return entry.key == atom::Type || has(next, entry.key); });
+    return std::ranges::all_of(pairsOf(current), [&](const DictPair& entry) {
+        return entry.key == atom::Type || has(next, entry.key) || isReplacedByFirst(entry.key, next);
+    });
 }
 
 /// Whether `next` sets nothing that is not in force already.
 bool changesNothing(QabObj current, QabObj next) {
-    return std::ranges::all_of(pairsOf(next), [&](const DictPair& entry) {
-        return entry.key == atom::Type || QabObjEqual(get(current, entry.key), entry.value);
-    });
+    return std::ranges::all_of(pairsOf(next),
+                               [&](const DictPair& entry) {
+                                   return entry.key == atom::Type || QabObjEqual(get(current, entry.key), entry.value);
+                               }) &&
+           std::ranges::none_of(pairsOf(current),
+                                [&](const DictPair& entry) { return isReplacedByFirst(entry.key, next); });
 }
 
 /// Whether a value can be taken over into another dictionary: an array or a dictionary only where one makes sense.
@@ -49,6 +62,8 @@ QabObj mergedDictionary(QabObj current, QabObj next) {
     const QabDoc doc = QabObjGetDoc(current);
     const KeepDirtyState keepDirty(doc);
     const QabObj merged = directCopyOf(current);
+    for (const DictPair& entry : pairsOf(current))
+        if (isReplacedByFirst(entry.key, next)) QabDictRemove(merged, entry.key);
     for (const DictPair& entry : pairsOf(next))
         if (canMerge(entry)) QabDictPut(merged, entry.key, QabObjCopyDirect(doc, entry.value));
     return merged;

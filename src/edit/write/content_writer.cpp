@@ -3,9 +3,11 @@
 #include <cstring>
 
 #include "document/number_arrays.h"
+#include "edit/images/filters.h"
 #include "edit/resources/colour_space.h"
 #include "edit/write/element_writer.h"
 #include "objects/copy.h"
+#include "objects/marks.h"
 #include "objects/streams/stream.h"
 #include "support/memory.h"
 
@@ -26,31 +28,6 @@ QabObj formDict(QabDoc doc, const QDEContentAttrs* attributes) {
         QabDictPut(dict, atom::Matrix, matrix);
     }
     return dict;
-}
-
-/// One value, or an array of them for several filters. The null object when all are null.
-QabObj oneOrMany(QabDoc doc, std::span<const QDEFilterSpec> filters, QabObj QDEFilterSpec::*value) {
-    if (std::ranges::all_of(filters, [&](const QDEFilterSpec& filter) { return isNull(filter.*value); }))
-        return nullObj;
-    if (filters.size() == 1) return filters.front().*value;
-    const QabObj array = makeArray(doc);
-    for (const QDEFilterSpec& filter : filters) append(array, filter.*value);
-    return array;
-}
-
-/// Puts the filters into the dictionary of a stream, and returns the parameters of their encoders.
-QabObj putFilters(QabDoc doc, QabObj dict, std::span<const QDEFilterSpec> filters) {
-    if (filters.empty()) return nullObj;
-    QabObj names = makeName(filters.front().name);
-    if (filters.size() > 1) {
-        names = makeArray(doc);
-        for (const QDEFilterSpec& filter : filters) append(names, makeName(filter.name));
-    }
-    QabDictPut(dict, atom::Filter, names);
-    const QabObj decodeParms = oneOrMany(doc, filters, &QDEFilterSpec::decodeParms);
-    if (!isNull(decodeParms))
-        QabDictPut(dict, atom::DecodeParms, filters.size() > 1 ? decodeParms : makeArray(doc, {decodeParms}));
-    return oneOrMany(doc, filters, &QDEFilterSpec::encodeParms);
 }
 
 /// Higher levels take much longer and hardly make content smaller.
@@ -88,11 +65,17 @@ WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDE
     addDefaultSpace(elements.resources(), "DefaultCMYK"_atom, content.defaultCMYK.get(), target);
 
     const QabObj dict = (flags & writeKind) == QDEWriteForForm ? formDict(target, attributes) : makeDict(target);
-    QabObj encodeParms = putFilters(target, dict, filters);
+    FilterEntries entries = filterEntries(target, filters);
     const std::string& text = elements.text();
-    if (filters.size() == 1 && filters[0].name == atom::FlateDecode) encodeParms = makeInt(flateLevelFor(text.size()));
+    if (filters.size() == 1) {
+        destroyIfDirect(std::exchange(entries.names, makeName(filters[0].name)));
+        if (filters[0].name == atom::FlateDecode) entries.encodeParms = makeInt(flateLevelFor(text.size()));
+    }
+    if (!isNull(entries.names)) QabDictPut(dict, atom::Filter, entries.names);
+    if (!isNull(entries.decodeParms)) QabDictPut(dict, atom::DecodeParms, entries.decodeParms);
     MemoryStream source(asBytes(text));
-    const QabObj stream = QabNewStreamEx(target, source, /*encode=*/true, dict, encodeParms, /*length=*/-1, keyOwner);
+    const QabObj stream =
+        QabNewStreamEx(target, source, /*encode=*/true, dict, entries.encodeParms, /*length=*/-1, keyOwner);
     return {stream, makeResources(target, elements.resources())};
 }
 
@@ -107,8 +90,7 @@ void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttr
         QDEContentAttrs given{};
         if (attrs) std::memcpy(&given, attrs, std::clamp<size_t>(std::max(size, 0), 0, sizeof given));
         const auto written =
-            QDEContentWrite(checked<QDEContentRec>(content), flags, attrs ? &given : nullptr, doc,
-                            filters ? hostArray(filters->filters, filters->count) : std::span<const QDEFilterSpec>());
+            QDEContentWrite(checked<QDEContentRec>(content), flags, attrs ? &given : nullptr, doc, filtersIn(filters));
         *contents = written.stream;
         *resources = written.resources;
     });

@@ -5,9 +5,8 @@
 //   up, and an element that is read back has the matrix that it had before.
 // - Levels stay open for as long as the elements that follow can use them, and may end after a marked-content sequence
 //   in which they began.
-// - Numbers have the digits that it takes to read the same float or fixed-point number again. With one digit less,
-// edges
-//   that lie between two pixels can move by one.
+// - Numbers have the digits that it takes to read the same float or fixed-point number again. With one digit less, an
+//   edge that lies between two pixels can move by one.
 #pragma once
 
 #include <nimbrel/content_images.h>

@@ -94,13 +94,7 @@ bool equal(const QURealMatrix& a, const QURealMatrix& b) {
     return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d && a.h == b.h && a.v == b.v;
 }
 
-GStatePtr makeUnsetState() {
-    const Ref<QDEColorSpaceRec> gray = QDEColorSpaceFromFamily(atom::DeviceGray);
-    return QDEGStateIntern({.fillColor = {.space = gray.get()},
-                            .strokeColor = {.space = gray.get()},
-                            .lineWidth = QUFixedOne,
-                            .miterLimit = 10 * QUFixedOne});
-}
+GStatePtr makeUnsetState() { return QDEGStateIntern(initialGState(QDEColorSpaceFromFamily(atom::DeviceGray).get())); }
 
 }  // namespace
 

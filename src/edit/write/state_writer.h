@@ -16,7 +16,7 @@ namespace nimbrel {
 /// The fields that filling and stroking depend on, and all together.
 inline constexpr uint32_t fillColorFields = QDEFillColorSet | QDEFillSpaceSet;
 inline constexpr uint32_t strokeColorFields = QDEStrokeColorSet | QDEStrokeSpaceSet;
-inline constexpr uint32_t fillFields = fillColorFields | QDERenderIntentSet;
+inline constexpr uint32_t fillFields = fillColorFields | QDERenderIntentSet | QDEFlatnessSet;
 inline constexpr uint32_t strokeFields = strokeColorFields | QDEDashSet | QDELineWidthSet | QDEMiterLimitSet |
                                          QDEFlatnessSet | QDELineCapSet | QDELineJoinSet | QDERenderIntentSet;
 inline constexpr uint32_t allFields = fillFields | strokeFields;
