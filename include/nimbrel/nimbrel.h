@@ -24,6 +24,7 @@
 #include <nimbrel/content_system_fonts.h>
 #include <nimbrel/content_text.h>
 #include <nimbrel/content_tokens.h>
+#include <nimbrel/direct_drawing.h>
 #include <nimbrel/document.h>
 #include <nimbrel/drawing.h>
 #include <nimbrel/error_codes.h>

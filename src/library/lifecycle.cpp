@@ -7,6 +7,7 @@
 #include "colour/device_colour.h"
 #include "content/display_list/cache.h"
 #include "document/resources/resource_cache.h"
+#include "drawing/editing.h"
 #include "edit/lifecycle.h"
 #include "features/annotations/handlers.h"
 #include "features/navigation/action_handlers.h"
@@ -123,7 +124,10 @@ void start(Step step, const Folders& folders) {
 
         case FontEngine: QDFontEngineInit(folders.fonts); break;
 
-        case ContentEditing: QDEInit(); break;
+        case ContentEditing:
+            QDEInit();
+            listenForChangedPages();
+            break;
     }
 }
 

@@ -7,6 +7,7 @@
 #include "content/page/progressive.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
+#include "drawing/context.h"
 #include "edit/wrapper.h"
 #include "features/metadata/document_xmp.h"
 #include "fonts/font_engine.h"
@@ -41,6 +42,7 @@ private:
 
 void dropCachedRecords(QDDoc doc) {
     abandonProgressiveDraws(doc);
+    abandonOpenDraws(doc);
     QDDisplayListCachePurgeDoc(doc->objects);
     QDRenderFontPurgeDoc(doc->objects);
     QDPSFontCacheForgetDoc(doc);

@@ -55,8 +55,6 @@ std::unique_ptr<QDFormRun> QDDrawFormBegin(const QDPainter& painter, QabObj form
 /// Only a stencil mask is painted with the fill colour.
 SyncNeeds needsOf(const QDImageAttrs& image) { return {.patterns = image.imageMask ? dirty::FillColor : 0u}; }
 
-bool hasExternalData(QabObj image) { return isDict(get(image, atom::F)) || isString(get(image, atom::F)); }
-
 }  // namespace
 
 QDPlayResult QDPainter::drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) {

@@ -103,6 +103,18 @@ YRipSurfacePtr QDSurfaceFromBitmapDesc(const QDBitmapDesc& desc, void* buffer) {
     return surface;
 }
 
+int32_t QDPageDrawVyrCore(QDPage page, const QDPassFilter& filter, const QURealMatrix& matrix, const QDBitmapDesc& desc,
+                          void* buffer, QDDrawRequest request) {
+    const bool comesAfter = filter.kind == QDPassFilter::AfterTarget;
+    if (filter.target != QUAtomNull)
+        request.passFilter = filter;
+    else if (comesAfter)
+        request.passMode = QDPassMode::TextOnly;
+    request.approximateBlending = comesAfter;
+    request.moviePosters = true;
+    return QDPageDrawToMemoryCore(page, &matrix, &desc, buffer, std::move(request), /*announces=*/false);
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;

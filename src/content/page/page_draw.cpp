@@ -37,7 +37,7 @@ QDPageDraw::QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request)
       request_(std::move(request)),
       allowedWork_(workAllowedFor(page->doc->objects, &device)),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
-    beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : QDPassMode::Normal);
+    beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : request_.passMode);
 }
 
 void QDPageDraw::beginContent(QDPassMode pass) {
@@ -67,7 +67,8 @@ QDPlayResult QDPageDraw::run(uint32_t timeBudget) {
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;
-    if (!context_.painter() || std::exchange(annotationsDrawn_, true)) return Finished;
+    if (!context_.painter() || request_.passMode == QDPassMode::TextOnly) return Finished;
+    if (std::exchange(annotationsDrawn_, true)) return Finished;
     return QDPageDrawAnnots(page_, *context_.painter(), request_);
 }
 

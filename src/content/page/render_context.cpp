@@ -16,21 +16,12 @@ namespace {
 QUBool askToAbort(void* poll) { return static_cast<AbortPoll*>(poll)->ask(); }
 
 QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
-    const QDBitmapDesc options = request.outlines ? QDBitmapDesc{} : request.options;
-    return {.baseMatrix = request.matrix,
-            .colorSpace = QCColorContextGetRGBSpace(colors),
-            .directDraw = !transparency,
-            .cancelProc = poll.hasProcedure() ? askToAbort : nullptr,
-            .cancelData = &poll,
-            .textAntialias = options.textAntialias != 0,
-            .antialias = options.antialias != 0,
-            .smoothImages = options.smoothImages != 0,
-            .exactAntialias = options.exactAntialias != 0,
-            .prefWord3 = options.prefWord3,
-            .prefWord2 = options.prefWord2,
-            .optionFlag72 = options.optionFlag72 == 1,
-            .isolated = true,
-            .printerDraw = request.printerDraw};
+    QDDrawParams params = drawParamsOf(request.matrix, request.outlines ? QDBitmapDesc{} : request.options, colors);
+    params.directDraw = !transparency;
+    params.cancelProc = poll.hasProcedure() ? askToAbort : nullptr;
+    params.cancelData = &poll;
+    params.printerDraw = request.printerDraw;
+    return params;
 }
 
 std::unique_ptr<YRipRenderer> createRenderer(YRipDevice& device, const QDDrawParams& params, QCColorContext* colors,
@@ -41,6 +32,19 @@ std::unique_ptr<YRipRenderer> createRenderer(YRipDevice& device, const QDDrawPar
 }
 
 }  // namespace
+
+QDDrawParams drawParamsOf(const YRipMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors) {
+    return {.baseMatrix = matrix,
+            .colorSpace = QCColorContextGetRGBSpace(colors),
+            .textAntialias = options.textAntialias != 0,
+            .antialias = options.antialias != 0,
+            .smoothImages = options.smoothImages != 0,
+            .exactAntialias = options.exactAntialias != 0,
+            .prefWord3 = options.prefWord3,
+            .prefWord2 = options.prefWord2,
+            .optionFlag72 = options.optionFlag72 == 1,
+            .isolated = true};
+}
 
 QDBitmapDesc optionsFromPreferences() {
     return {.size = sizeof(QDBitmapDesc),

@@ -26,6 +26,8 @@ struct QDDrawRequest {
     bool approximateBlending = false;
     /// It holds for a page's content, and not for its annotations.
     QDPassFilter passFilter;
+    /// TextOnly leaves out the annotations too.
+    QDPassMode passMode = QDPassMode::Normal;
     /// Movie annotations show their posters.
     bool moviePosters = false;
     /// Annotations follow their rules for printing, even without QDDrawForPrinting.
@@ -43,6 +45,9 @@ QDBitmapDesc optionsFromPreferences();
 
 /// A copy of a host's descriptor, with zeros for the fields beyond its size.
 QDBitmapDesc completeDesc(const QDBitmapDesc& desc);
+
+/// What a renderer needs to know of a host's options, for a matrix from user space to pixels.
+QDDrawParams drawParamsOf(const YRipMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors);
 
 /// None for a null pointer, and else at least one.
 std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count = 1);

@@ -64,6 +64,8 @@ QDXObject acquireXObject(QUAtom name, QabObj resources) {
     return isNull(stream) ? nullptr : acquireXObject(stream);
 }
 
+bool hasExternalData(QabObj image) { return isDict(get(image, atom::F)) || isString(get(image, atom::F)); }
+
 void QDImageReadDecode(QabObj image, QDImageAttrs* attrs) {
     const QabObj decode = get(image, atom::Decode, atom::D);
     attrs->hasDecode = !isNull(decode);

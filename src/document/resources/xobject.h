@@ -28,6 +28,9 @@ QDXObject acquireXObject(QabObj stream);
 /// The same for the XObject that `resources` name; null when they have no XObjects at all.
 QDXObject acquireXObject(QUAtom name, QabObj resources);
 
+/// Whether an image's data are in another file, which drawing never opens.
+bool hasExternalData(QabObj image);
+
 /// Fills all of `attrs` from an image's dictionary.
 void QDImageAttrsRead(QabObj image, QDImageAttrs* attrs);
 

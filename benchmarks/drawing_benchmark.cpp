@@ -1,0 +1,51 @@
+// Redrawing a part of a page under the pointer must cost by that part, whatever the page holds and however large it is.
+#include <benchmark/benchmark.h>
+#include <nimbrel/direct_drawing.h>
+
+#include "document/pages/page.h"
+#include "edit/graphics_state.h"
+#include "generated_file.h"
+#include "geometry/public_types.h"
+
+namespace nimbrel {
+namespace {
+
+test::Objects pageOfShapes(int64_t count) {
+    std::string content;
+    for (int64_t i = 0; i < count; ++i)
+        content += formatted("%d %d m %d %d %d %d 300 400 c f ", int(i % 600), int(i % 700), int(i * 7 % 600),
+                             int(i * 11 % 700), int(i * 13 % 600), int(i * 17 % 700));
+    return test::onePage(content, "", {}, "/MediaBox[0 0 600 800]");
+}
+
+/// Begins a draw, fills a small rectangle and ends it. The arguments are the side of the updated square, the shapes on
+/// the page, and its magnification.
+void redrawFromThePicture(benchmark::State& state) {
+    const TemporaryFile file = generatedFile(pageOfShapes(state.range(1)));
+    const DocPtr doc = openDocument(file);
+    const PagePtr page = acquirePage(doc.get(), 0);
+    const auto side = int32_t(state.range(0)), scale = int32_t(state.range(2));
+    const QURealMatrix pageMatrix{float(scale), 0, 0, float(scale), 0, 0};
+    const QUFixedRect pageRect{0, 800 * QUFixedOne, 600 * QUFixedOne, 0};
+    const QUFixedRect updated{0, side * QUFixedOne / scale, side * QUFixedOne / scale, 0}, shape{0, QUFixedOne, 9, 0};
+    const QDBitmapDesc desc{.size = sizeof desc,
+                            .pixelFormat = QDPixelsBGR24,
+                            .width = uint32_t(side),
+                            .height = uint32_t(side),
+                            .stride = 3 * side};
+    Bytes pixels(size_t(desc.stride) * side);
+
+    VyrEditingBegin(doc.get());
+    const auto draw = [&] {
+        const VyrDrawContext context = VyrPageDrawBegin(doc.get(), page.get(), 0, &pageMatrix, &pageRect, &pageMatrix,
+                                                        &updated, 1, &desc, pixels.data(), nullptr, nullptr);
+        VyrFillRect(context, &shape, defaultGState().get(), sizeof(QDEGraphicState));
+        VyrPageDrawEnd(context);
+    };
+    draw();
+    for (auto _ : state) draw();
+}
+BENCHMARK(redrawFromThePicture)->ArgsProduct({{32, 512}, {10, 10000}, {1, 4}})->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace nimbrel

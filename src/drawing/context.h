@@ -1,0 +1,42 @@
+// The record behind a VyrDrawContext.
+#pragma once
+
+#include <nimbrel/direct_drawing.h>
+
+#include "content/draw/session.h"
+#include "drawing/editing.h"
+#include "raster/surfaces/surface.h"
+#include "render/frontend/renderer.h"
+
+namespace nimbrel {
+
+/// Gives up the draws that are open on a document, before the colours that they paint with go.
+void abandonOpenDraws(QDDoc doc);
+
+}  // namespace nimbrel
+
+struct VyrDrawContextRec {
+    VyrDrawContextRec(QDDoc owner, const QUFixedRect* rects, int32_t count, const QDBitmapDesc& desc, void* pixels);
+    ~VyrDrawContextRec();
+
+    /// Makes the renderer, unless the host's bitmap is of another kind.
+    void VyrCreateRenderTarget(const QURealMatrix& matrix);
+    /// Copies the page's picture, or part of it, into the host's bitmap.
+    void blit(nimbrel::BlitPass pass);
+
+    /// Null once the document has closed.
+    QDDoc doc;
+    /// Null when there is no page, and when the draw reaches beyond it.
+    nimbrel::PicturePtr picture;
+    std::vector<QUFixedRect> updateRects;
+    QDBitmapDesc target;
+    void* buffer;
+
+    /// What the renderer's patterns draw with.
+    nimbrel::QDDrawSession session;
+    nimbrel::YRipSurfacePtr surface;
+    /// Null when nothing can be drawn.
+    std::unique_ptr<nimbrel::YRipRenderer> renderer;
+    /// How many calls of VyrSetClip are in force.
+    int32_t clipDepth = 0;
+};
