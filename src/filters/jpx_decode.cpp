@@ -4,6 +4,7 @@
 #include "filters/jpx.h"
 #include "filters/stage.h"
 #include "platform/jpeg2000.h"
+#include "platform/jpeg2000_demand.h"
 #include "support/limits.h"
 #include "support/ownership.h"
 #include "support/work_budget.h"
@@ -226,9 +227,12 @@ private:
 }  // namespace
 
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
-    auto image = platform::decodeJpeg2000(source.readAll(limit::bufferBytes), options.convertColour);
+    const Bytes data = source.readAll(limit::bufferBytes);
+    const platform::JpxDemand demand = platform::judgeJpeg2000(data);
+    require(demand.bytes <= limit::bufferBytes, error::TooComplex);
+    spendWork(int64_t(std::min(demand.nanoseconds, 1e12)));
+    auto image = platform::decodeJpeg2000(data, options.convertColour);
     if (!image) return nullptr;
-    for (const JpxComponent& part : image->components) countWork(int64_t{part.width} * part.height * cost::jpxSample);
     return std::make_unique<Decoder>(std::move(*image), options);
 }
 

@@ -7,6 +7,8 @@
 #include <bit>
 #include <new>
 
+#include "platform/jpeg2000_demand.h"
+
 namespace nimbrel::platform {
 namespace {
 
@@ -16,14 +18,7 @@ using CodecStream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>
 using Image = std::shared_ptr<opj_image_t>;
 
 constexpr size_t streamBufferSize = 64 * 1024;
-constexpr uint64_t maxSampleBytes = uint64_t{1} << 30;
-// The decoder takes about a kilobyte for each of these, whether there are data for them or not.
-constexpr uint64_t maxTileComponents = 1 << 18;
-constexpr uint64_t maxCodeBlocks = 1 << 20;
 constexpr OPJ_SIZE_T streamFailure = OPJ_SIZE_T(-1);
-
-constexpr uint8_t codeStreamStart[] = {0xFF, 0x4F, 0xFF, 0x51};
-constexpr uint8_t codeStreamBoxType[] = {'j', 'p', '2', 'c'};
 
 struct Input {
     ByteView bytes;
@@ -61,40 +56,6 @@ CodecStream openInput(Input& input) {
 
 std::span<opj_image_comp_t> componentsOf(const opj_image_t& image) { return {image.comps, image.numcomps}; }
 
-bool hasAcceptableSize(const opj_image_t& image) {
-    const uint64_t points = uint64_t{image.x1 - image.x0} * (image.y1 - image.y0);
-    return points != 0 && image.numcomps != 0 && points <= maxSampleBytes / sizeof(int32_t) / image.numcomps;
-}
-
-/// Judges the SIZ segment (ITU-T T.800, A.5.1), as merely reading the header sets all tiles up.
-bool hasAcceptableTiling(ByteView codeStream) {
-    constexpr size_t gridSize = 8, tileSize = 24, tileOrigin = 32, componentCount = 40;
-    if (codeStream.size() < componentCount + 2) return false;
-    const auto number = [&](size_t offset, size_t bytes) {
-        uint64_t value = 0;
-        for (const uint8_t byte : codeStream.subspan(offset, bytes)) value = value << 8 | byte;
-        return double(value);
-    };
-    double count = number(componentCount, 2);
-    for (const size_t axis : {0, 4})
-        count *=
-            (number(gridSize + axis, 4) - number(tileOrigin + axis, 4)) / std::max(number(tileSize + axis, 4), 1.0);
-    return count <= maxTileComponents;
-}
-
-/// Those of one tile, as tiles are decoded one at a time.
-bool hasAcceptableCodeBlocks(opj_codec_t* codec, const opj_image_t& image) {
-    const auto destroy = [](opj_codestream_info_v2_t* info) { opj_destroy_cstr_info(&info); };
-    const std::unique_ptr<opj_codestream_info_v2_t, decltype(destroy)> info(opj_get_cstr_info(codec));
-    if (!info || !info->m_default_tile_info.tccp_info) return false;
-    const uint64_t points =
-        uint64_t{std::min(info->tdx, image.x1 - image.x0)} * std::min(info->tdy, image.y1 - image.y0);
-    uint64_t blocks = 0;
-    for (const opj_tccp_info_t& coding : std::span(info->m_default_tile_info.tccp_info, info->nbcomps))
-        blocks += points >> (coding.cblkw + coding.cblkh);
-    return blocks <= maxCodeBlocks;
-}
-
 bool isComplete(const opj_image_comp_t& component) {
     return component.data && component.w != 0 && component.h != 0 && component.dx != 0 && component.dy != 0 &&
            component.prec >= 1 && component.prec <= 31;
@@ -113,16 +74,9 @@ Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping
     opj_image_t* header = nullptr;
     const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
     const Image image(header, opj_image_destroy);
-    const bool decoded = hasHeader && hasAcceptableSize(*image) && hasAcceptableCodeBlocks(codec.get(), *image) &&
-                         opj_decode(codec.get(), stream.get(), image.get()) &&
+    const bool decoded = hasHeader && image->numcomps != 0 && opj_decode(codec.get(), stream.get(), image.get()) &&
                          std::ranges::all_of(componentsOf(*image), isComplete);
     return decoded ? image : nullptr;
-}
-
-/// What follows the header of the first code-stream box, found without trusting any box's length.
-ByteView codeStreamIn(ByteView file) {
-    const ByteView box(std::ranges::search(file, codeStreamBoxType).begin(), file.end());
-    return {std::ranges::search(box, codeStreamStart).begin(), box.end()};
 }
 
 JpxColourSpace colourSpaceOf(const opj_image_t& image) {
@@ -199,10 +153,8 @@ OPJ_SIZE_T appendOutput(void* buffer, OPJ_SIZE_T count, void* output) try {
 }  // namespace
 
 std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping) {
-    const bool isRaw = bytes.size() >= sizeof codeStreamStart &&
-                       std::ranges::equal(bytes.first<sizeof codeStreamStart>(), codeStreamStart);
-    const ByteView codeStream = isRaw ? bytes : codeStreamIn(bytes);
-    if (!hasAcceptableTiling(codeStream)) return std::nullopt;
+    const ByteView codeStream = codeStreamIn(bytes);
+    const bool isRaw = codeStream.size() == bytes.size();
     Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping);
     if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false);
     if (!image) return std::nullopt;

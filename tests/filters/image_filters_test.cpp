@@ -9,6 +9,7 @@
 #include "platform/jpeg2000.h"
 #include "support/format.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -229,15 +230,26 @@ TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
     EXPECT_EQ(QUJpxDecoderOpen(*sourceOf("rubbish")), nullptr);
 }
 
-TEST(Jpx, RefusesAHeaderThatAsksForGigabytes) {
+TEST(Jpx, RefusesHeadersThatAskForTooMuch) {
     const std::string sound = drain(QUFilterOpenJPXEncode(sourceOf(gradient(20, 20, 3)), 20, 20, 3, 0));
-    const size_t siz = sound.find("\xFF\x51");
-    const std::pair<uint32_t, uint32_t> sidesOfImageAndTile[] = {{16000, 16000}, {8000, 16}};
-    for (const auto& [image, tile] : sidesOfImageAndTile) {
+    const size_t size = sound.find("\xFF\x51"), style = sound.find("\xFF\x52"), part = sound.find("\xFF\x90");
+    const auto withSides = [&](uint32_t image, uint32_t tile) {
         std::string vast = sound;
-        vast.replace(siz + 6, 8, fromHex(formatted("%08x%08x", image, image)));
-        vast.replace(siz + 22, 8, fromHex(formatted("%08x%08x", tile, tile)));
-        EXPECT_EQ(QUJpxDecoderOpen(*sourceOf(vast)), nullptr) << tile;
+        vast.replace(size + 6, 8, fromHex(formatted("%08x%08x", image, image)));
+        vast.replace(size + 22, 8, fromHex(formatted("%08x%08x", tile, tile)));
+        return vast;
+    };
+    std::string layered = withSides(8000, 64);
+    layered.replace(style + 6, 2, "\xFF\xFF");
+    // Only its one tile has blocks of four by four samples.
+    std::string smallBlocks = withSides(4000, 4000), styleOfTile = sound.substr(style, 14);
+    styleOfTile.replace(10, 2, 2, '\0');
+    smallBlocks.replace(part + 6, 4, fromHex("00000000"));
+    smallBlocks.insert(part + 12, styleOfTile);
+
+    for (const std::string& file : {withSides(16000, 16000), withSides(8000, 16), layered, smallBlocks}) {
+        const WorkBudget budget(5'000'000'000);
+        EXPECT_RAISES(error::TooComplex, QUJpxDecoderOpen(*sourceOf(file)));
     }
 }
 

@@ -1,0 +1,19 @@
+// What decoding a JPEG 2000 file takes. A few bytes of its headers can ask for any amount.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace nimbrel::platform {
+
+/// The code-stream in a JP2 or JPX file, or the whole of a raw one; empty if there is none. A damaged file's is found
+/// without the lengths of its boxes.
+std::span<const uint8_t> codeStreamIn(std::span<const uint8_t> file);
+
+struct JpxDemand {
+    double nanoseconds, bytes;
+};
+
+JpxDemand judgeJpeg2000(std::span<const uint8_t> file);
+
+}  // namespace nimbrel::platform
