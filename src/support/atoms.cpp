@@ -8,6 +8,7 @@
 #include "support/error.h"
 #include "support/format_tokens.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -55,6 +56,7 @@ QUAtom atomOf(std::string_view name) {
     QUAtomTable& atoms = table();
     const std::lock_guard lock(atoms.lock);
     if (const auto found = atoms.numbers.find(name); found != atoms.numbers.end()) return found->second;
+    countWork(cost::atom + std::ssize(name) * cost::atomByte);
     const QUAtom number = atom::predefinedCount + atoms.addedNames.size();
     atoms.numbers.emplace(atoms.addedNames.emplace_back(name), number);
     return number;

@@ -173,6 +173,14 @@ TEST(Interpreter, LetsTheNewestParameterDictionaryWin) {
     EXPECT_EQ(state.fontSize, 8);
 }
 
+TEST(Interpreter, TakesOnlyNamesThatAreKeptIntoTheAtomTable) {
+    const auto state =
+        stateAfter("/NewIntent ri /NewTag BMC EMC /NewState gs", "/ExtGState 5 0 R", {"<</NewState<</LW 7>>>>"});
+    EXPECT_EQ(state.lineWidth, 7 * QUFixedOne);
+    EXPECT_TRUE(findAtom("NewTag"));
+    EXPECT_FALSE(findAtom("NewIntent"));
+}
+
 TEST(Interpreter, KeepsALayersMarkUntilItsOwnEnd) {
     const QDContentGState state = stateAfter("/OC/a BDC q /OC/b BDC /Span BMC EMC Q /OC/c BDC EMC");
     EXPECT_EQ(*state.ocMarks, (std::vector{atomOf("a"), atomOf("b")}));

@@ -13,6 +13,7 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
       lenientXObjects(!source.owner),
       displayList(list),
       content(source.contents, source.data),
+      operands(source.resources),
       gstates(source.baseState) {}
 
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }

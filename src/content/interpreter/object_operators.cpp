@@ -37,9 +37,7 @@ void QDDisplayListRecordXObject(QDContentMachine& machine) {
 
 /// Marked content never fails: a tag that is missing or no name reads as 0.
 QUAtom popTag(OperandStack& operands) {
-    if (operands.size() == 0) return 0;
-    const Operand tag = operands.pop();
-    return tag.type == Operand::Name ? tag.bits : 0;
+    return valueOr(QUAtom(0), [&] { return operands.popNewName(); });
 }
 
 QabObj popProperties(QDContentMachine& machine) {

@@ -25,6 +25,7 @@ public:
             case Operand::Integer: return makeInt(int32_t(operand.bits));
             case Operand::Real: return makeReal(operand.number);
             case Operand::Name: return makeName(operand.bits);
+            case Operand::NewName: return makeName(atomOf(operands_.bytesOf(operand)));
             case Operand::Boolean: return makeBool(operand.bits);
             case Operand::Null: return nullObj;
             case Operand::String:
@@ -87,20 +88,30 @@ private:
 
 QUFixed QDOperandToFixed(const Operand& operand) { return QUDoubleToFixedClamped(operand.number); }
 
+OperandStack::OperandStack(QabObj resources) {
+    for (const auto& [category, members] : pairsOf(resources)) kindOf(members);
+}
+
 void OperandStack::push(const ContentToken& token) {
     switch (token.kind) {
         case ContentToken::Kind::Integer:
             return push({.type = Operand::Integer, .number = float(token.integer), .bits = uint32_t(token.integer)});
         case ContentToken::Kind::Real: return push({.type = Operand::Real, .number = token.real});
-        case ContentToken::Kind::Name: return push({.type = Operand::Name, .bits = atomOf(token.text.substr(1))});
-        default: break;
+        case ContentToken::Kind::Name: {
+            const std::string_view name = token.text.substr(1);
+            const auto atom = findAtom(name);
+            return atom ? push({.type = Operand::Name, .bits = *atom}) : pushText(Operand::NewName, name);
+        }
+        case ContentToken::Kind::HexString: return pushText(Operand::HexString, token.text);
+        default: return pushText(Operand::String, token.text);
     }
+}
+
+void OperandStack::pushText(Operand::Type type, std::string_view text) {
     if (operands_.empty()) stringBytes_.clear();
     require(stringBytes_.size() < limit::contentBytes, error::TooComplex);
-    push({.type = token.kind == ContentToken::Kind::HexString ? Operand::HexString : Operand::String,
-          .bits = uint32_t(stringBytes_.size()),
-          .length = uint32_t(token.text.size())});
-    stringBytes_ += token.text;
+    push({.type = type, .bits = uint32_t(stringBytes_.size()), .length = uint32_t(text.size())});
+    stringBytes_ += text;
 }
 
 int32_t OperandStack::popInteger() {
@@ -111,8 +122,16 @@ int32_t OperandStack::popInteger() {
 
 QUAtom OperandStack::popName() {
     const Operand operand = pop();
+    if (operand.type == Operand::NewName) return QUAtomNull;
     require(operand.type == Operand::Name, error::WrongOperandType);
     return operand.bits;
+}
+
+QUAtom OperandStack::popNewName() {
+    const Operand operand = top(1).front();
+    if (operand.type != Operand::NewName) return popName();
+    drop(1);
+    return atomOf(bytesOf(operand));
 }
 
 std::optional<std::span<const Operand>> OperandStack::topArray() const {

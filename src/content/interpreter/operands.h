@@ -19,6 +19,7 @@ struct Operand {
         Integer,
         Real,
         Name,
+        NewName,  ///< One that is no atom yet, and so names nothing.
         String,
         HexString,
         Boolean,
@@ -32,7 +33,7 @@ struct Operand {
     Type type = Null;
     /// Of an integer or a real; 0 for every other type.
     float number = 0;
-    /// An integer, a boolean, a name's atom, or where a string starts among the stack's bytes.
+    /// An integer, a boolean, a name's atom, or where a string or a new name starts among the stack's bytes.
     uint32_t bits = 0;
     uint32_t length = 0;
 
@@ -46,6 +47,9 @@ QUFixed QDOperandToFixed(const Operand& operand);
 /// Operands that an operator does not take stay for the next one. Taking too many fails with "Too few operands".
 class OperandStack {
 public:
+    /// The names of these resources are atoms from then on, so that a content need not make atoms of its own.
+    explicit OperandStack(QabObj resources);
+
     size_t size() const { return operands_.size(); }
 
     void push(const Operand& operand) {
@@ -72,7 +76,10 @@ public:
 
     QUFixed popFixed() { return QDOperandToFixed(pop()); }
     int32_t popInteger();
+    /// The name of something that exists, as a resource does. Any other gives an atom that names nothing.
     QUAtom popName();
+    /// Any name at all. It becomes an atom.
+    QUAtom popNewName();
 
     /// Anything but a number counts as 0.
     template <size_t Count>
@@ -99,6 +106,8 @@ public:
     std::string_view bytesOf(const Operand& string) const { return {stringBytes_.data() + string.bits, string.length}; }
 
 private:
+    void pushText(Operand::Type type, std::string_view text);
+
     std::vector<Operand> operands_;
     std::string stringBytes_;
 };

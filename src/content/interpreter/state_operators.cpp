@@ -75,7 +75,8 @@ void setDash(QDContentMachine& machine) {
     const auto lengths = machine.operands.topArray();
     require(lengths.has_value(), error::BadDash);
     for (const Operand& length : *lengths)
-        if (length.type != Operand::Name) addDashLength(dash, QDOperandToFixed(length));
+        if (length.type != Operand::Name && length.type != Operand::NewName)
+            addDashLength(dash, QDOperandToFixed(length));
     machine.operands.dropArray(*lengths);
     machine.recordState(QD_DL_DASH, dash);
 }

@@ -46,7 +46,7 @@ PropertyList popProperties(QDEParser& parser) {
 template <class Element>
 Ref<Element> markedElement(QDEParser& parser) {
     PropertyList properties = popProperties(parser);
-    const QUAtom tag = parser.operands.popName();
+    const QUAtom tag = parser.operands.popNewName();
     return QDEObjNew<Element>(tag, std::move(properties));
 }
 
@@ -86,14 +86,14 @@ void QDEParserInlineImage(QDEParser& parser) {
 }
 
 void beginMarkedContent(QDEParser& parser) {
-    parser.beginMarkedContent(QDEObjNew<BeginContainer>(parser.operands.popName()));
+    parser.beginMarkedContent(QDEObjNew<BeginContainer>(parser.operands.popNewName()));
 }
 
 void beginMarkedContentWithProperties(QDEParser& parser) {
     parser.beginMarkedContent(markedElement<BeginContainer>(parser));
 }
 
-void markPoint(QDEParser& parser) { parser.add(QDEObjNew<QDEPlaceRec>(parser.operands.popName())); }
+void markPoint(QDEParser& parser) { parser.add(QDEObjNew<QDEPlaceRec>(parser.operands.popNewName())); }
 
 void markPointWithProperties(QDEParser& parser) { parser.add(markedElement<QDEPlaceRec>(parser)); }
 

@@ -46,6 +46,7 @@ bool isSamePath(QDEElementRec& a, QDEElementRec& b) {
 QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
     : doc(QabObjGetDoc(contents)),
       content(contents),
+      operands(resources),
       resources(resources),
       keepEmptyTexts_(keepEmptyTexts),
       joinsTexts_(wantsJoinedTexts(doc)) {

@@ -58,7 +58,7 @@ void setDash(QDEParser& parser) {
 
 void setIntent(QDEParser& parser) {
     QDEGraphicState& paint = parser.state().changePaint();
-    paint.renderIntent = parser.operands.popName();
+    paint.renderIntent = parser.operands.popNewName();
     paint.setFlags |= QDERenderIntentSet;
 }
 
