@@ -1,7 +1,7 @@
 // One open face of the rasteriser, and its way from codes and names to glyph numbers.
 #pragma once
 
-#include <freetype/freetype.h>
+#include <freetype/ftglyph.h>
 
 #include <array>
 #include <memory>
@@ -51,6 +51,19 @@ struct SubstituteAxes {
     std::unordered_map<uint32_t, AdvanceCorners> advances;
 };
 
+struct GlyphCloser {
+    void operator()(FT_Glyph glyph) const { FT_Done_Glyph(glyph); }
+};
+using GlyphPtr = std::unique_ptr<FT_GlyphRec, GlyphCloser>;
+
+/// A glyph's outline at a large size, from which it is scaled to smaller ones.
+struct MasterGlyph {
+    uint32_t pixels = 0;
+    /// Why there is no outline.
+    FT_Error error = 0;
+    GlyphPtr outline;
+};
+
 /// Documents and threads share faces: hold `lock` for every use, and never while drawing.
 struct QDFontFaceRec {
     /// `program` must be what `face` was opened from, if that was memory.
@@ -66,6 +79,9 @@ struct QDFontFaceRec {
     std::mutex lock;
     FaceScale scale;
     std::array<uint32_t, 2> pixelSize{};  ///< What the rasteriser was last told.
+    std::unordered_map<uint32_t, MasterGlyph> masters;
+    size_t masterBytes = 0;
+    GlyphPtr scaledGlyph;  ///< What the glyph slot shows, when it is scaled from a master.
     std::optional<SubstituteAxes> axes;
     std::optional<GlyphPairs> verticalPairs;
 

@@ -31,9 +31,9 @@ FT_Error loadWithOwnHints(FT_Face face, uint32_t glyph, FT_Int32 flags) {
     return FT_Load_Glyph(face, glyph, flags);
 }
 
-/// Loads the outline at the whole pixel sizes of the face's scale.
-FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
-    const std::array size = {face.scale.width, face.scale.height};
+using PixelSize = std::array<uint32_t, 2>;
+
+FT_Error runProgram(QDFontFaceRec& face, uint32_t glyph, PixelSize size, FT_Int32 flags) {
     if (face.pixelSize != size) {
         if (const FT_Error error = FT_Set_Pixel_Sizes(face.face, size[0], size[1])) return error;
         face.pixelSize = size;
@@ -41,6 +41,50 @@ FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     if (const FT_Error error = (face.nativeHinting ? loadWithOwnHints : FT_Load_Glyph)(face.face, glyph, flags))
         return error;
     return face.face->glyph->format == FT_GLYPH_FORMAT_OUTLINE ? FT_Err_Ok : FT_Err_Invalid_Glyph_Format;
+}
+
+const FT_Outline& outlineOf(const GlyphPtr& glyph) { return reinterpret_cast<FT_OutlineGlyph>(glyph.get())->outline; }
+
+void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int32 flags) {
+    FT_Glyph copy = nullptr;
+    master.error = runProgram(face, glyph, {master.pixels, master.pixels}, flags);
+    if (!master.error) master.error = FT_Get_Glyph(face.face->glyph, &copy);
+    master.outline.reset(copy);
+    const size_t points = copy ? outlineOf(master.outline).n_points : 0;
+    const size_t bytes = sizeof(MasterGlyph) + sizeof(FT_OutlineGlyphRec) + points * (sizeof(FT_Vector) + 1);
+    face.masterBytes += bytes;
+    countWork(int64_t(bytes) * cost::keptByte);
+}
+
+/// Puts a glyph into the slot at the whole pixel sizes of the face's scale. The program of a glyph can run for long, so
+/// it runs for a large size only, from which the others are scaled.
+FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
+    constexpr uint32_t smallestMaster = 256;
+    constexpr size_t mostMasterBytes = size_t(16) << 20;
+    const PixelSize size = {face.scale.width, face.scale.height};
+    if (face.axes || flags & FT_LOAD_FORCE_AUTOHINT) return runProgram(face, glyph, size, flags);
+
+    if (face.masterBytes > mostMasterBytes) {
+        face.masters.clear();
+        face.masterBytes = 0;
+    }
+    MasterGlyph& master = face.masters[glyph];
+    if (const uint32_t largest = std::max({size[0], size[1], smallestMaster}); master.pixels < largest) {
+        master.pixels = std::bit_ceil(largest);
+        loadMaster(face, master, glyph, flags);
+    }
+    if (master.error) return master.error;
+
+    FT_Glyph scaled = nullptr;
+    if (const FT_Error error = FT_Glyph_Copy(master.outline.get(), &scaled)) return error;
+    face.scaledGlyph.reset(scaled);
+    FT_GlyphSlot slot = face.face->glyph;
+    slot->format = FT_GLYPH_FORMAT_OUTLINE;
+    slot->outline = outlineOf(face.scaledGlyph);
+    const FT_Fixed unit = fixedOne / master.pixels;
+    const FT_Matrix matrix{size[0] * unit, 0, 0, size[1] * unit};
+    FT_Outline_Transform(&slot->outline, &matrix);
+    return FT_Err_Ok;
 }
 
 void applyResidual(QDFontFaceRec& face) {
@@ -56,12 +100,24 @@ FT_Error loadOutline(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     return FT_Err_Ok;
 }
 
+/// About how long the edges are together, with a pixel for each point.
+int64_t lengthOf(const FT_Outline& outline) {
+    int64_t length = 0;
+    FT_Vector last{};
+    for (const FT_Vector& point : std::span(outline.points, size_t(outline.n_points))) {
+        length += std::abs(point.x - last.x) + std::abs(point.y - last.y) + pixel;
+        last = point;
+    }
+    return length;
+}
+
 FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
     FT_BBox box;
     FT_Outline_Get_CBox(&face.face->glyph->outline, &box);
     if (std::max(box.xMax - box.xMin, box.yMax - box.yMin) > limit::glyphBitmapSide * pixel)
         return FT_Err_Raster_Overflow;
-    countWork(cost::rasterisedGlyph + (box.yMax - box.yMin) / pixel * cost::plainRun((box.xMax - box.xMin) / pixel));
+    countWork(cost::rasterisedGlyph + lengthOf(face.face->glyph->outline) / pixel * cost::edgeInBand +
+              (box.yMax - box.yMin) / pixel * cost::plainRun((box.xMax - box.xMin) / pixel));
     return FT_Render_Glyph(face.face->glyph, mode == GlyphMode::Mono  ? FT_RENDER_MODE_MONO
                                              : mode == GlyphMode::Lcd ? FT_RENDER_MODE_LCD
                                                                       : FT_RENDER_MODE_NORMAL);
