@@ -151,6 +151,35 @@ TEST(PageDraw, DrawsOnSeveralThreads) {
     }
 }
 
+TEST(PageDraw, NeedsOnlyASmallStackForPatternsInsideEachOther) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || !defined(__OPTIMIZE__)
+    constexpr size_t stackBytes = 8 << 20;
+#else
+    constexpr size_t stackBytes = 512 << 10;
+#endif
+    const std::string font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>", text = "BT/F 99 Tf(A)Tj ET";
+    Objects patterns;
+    for (int next = 6; next < 66; ++next)
+        patterns.push_back(stream(formatted("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 99]/XStep 99/YStep 99"
+                                            "/Resources<</Pattern<</P %d 0 R>>",
+                                            next) +
+                                      font + ">>",
+                                  "/Pattern cs/P scn " + text));
+    const TestDoc doc(onePage("/Pattern cs/P scn " + text, font + "/Pattern<</P 5 0 R>>", patterns));
+
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, stackBytes);
+    const auto draw = [](void* page) -> void* {
+        attempt([&] { drawPage(*static_cast<const TestDoc*>(page)); });
+        return nullptr;
+    };
+    pthread_t thread;
+    ASSERT_EQ(pthread_create(&thread, &attributes, draw, const_cast<TestDoc*>(&doc)), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+}
+
 TEST(PageDraw, PlaysAPageThatIsTooLargeForTheCache) {
     std::string content;
     for (int i = 0; i < 20000; ++i) content += "q 1 0 0 rg 0 0 9 9 re f Q ";

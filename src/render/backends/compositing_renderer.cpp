@@ -27,6 +27,14 @@ PaintRun runOf(const YRipPaintSource& source, const YRipSpan& span) {
             .alpha = source.alpha.empty() ? nullptr : source.alpha.at(span.xStart, span.y)};
 }
 
+/// Calls `paint` with a painter in a stack frame of its own. It is a large one, and patterns that are drawn before it
+/// is needed run inside each other.
+template <class Paint>
+[[gnu::noinline]] void withPainter(Layer& layer, const PaintSettings& settings, const Paint& paint) {
+    RunPainter painter(layer, settings);
+    paint(painter);
+}
+
 }  // namespace
 
 CompositingRenderer::CompositingRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context,
@@ -81,8 +89,9 @@ void CompositingRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint&
     const PaintSettings settings = beginPainting(area, opacity);
     if (YRipIRectIsEmpty(area)) return;
     forEachPaintSource(scope(), area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
-        RunPainter painter(layer_, withColor(settings, source));
-        forEachSpanWithin(spans, part, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
+        withPainter(layer_, withColor(settings, source), [&](RunPainter& painter) {
+            forEachSpanWithin(spans, part, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
+        });
     });
 }
 
@@ -91,17 +100,18 @@ void CompositingRenderer::paintGlyph(const Glyph& glyph) {
     const PaintSettings settings = beginPainting(area, state.fillAlpha);
     if (YRipIRectIsEmpty(area)) return;
     const YRipPaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
-    RunPainter painter(layer_, withColor(settings, source));
     glyphRow_.resize(static_cast<size_t>(bounds().width()));
 
     // Bilevel text keeps hard edges, also where a smooth clip cuts it.
     const bool ignoresClipCoverage = glyph.kind == Glyph::Kind::Bits && scope().recordsColor() && !layer_.knockout;
-    forEachClippedRect(state.clip.get(), area, [&](const YRipIRect& rect, int32_t coverage) {
-        for (int32_t y = rect.bottom; y < rect.top; ++y) {
-            PaintRun run = runOf(source, {rect.left, rect.right, y, ignoresClipCoverage ? fullCoverage : coverage});
-            run.shape = glyph.coverage(run.x, y, run.count, glyphRow_.data());
-            painter.paint(run);
-        }
+    withPainter(layer_, withColor(settings, source), [&](RunPainter& painter) {
+        forEachClippedRect(state.clip.get(), area, [&](const YRipIRect& rect, int32_t coverage) {
+            for (int32_t y = rect.bottom; y < rect.top; ++y) {
+                PaintRun run = runOf(source, {rect.left, rect.right, y, ignoresClipCoverage ? fullCoverage : coverage});
+                run.shape = glyph.coverage(run.x, y, run.count, glyphRow_.data());
+                painter.paint(run);
+            }
+        });
     });
 }
 
@@ -118,13 +128,14 @@ void CompositingRenderer::paintImageRows(YRipImageState& image) {
     const PaintSettings settings = beginPainting(area, state.fillAlpha, usesSoftMask);
     if (YRipIRectIsEmpty(area)) return;
     const auto source = image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : YRipPaintSource{};
-    RunPainter painter(layer_, withColor(settings, source));
-    forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
-        const ImageRow row = sampleImage(image, span);
-        PaintRun run = runOf(source, span);
-        if (row.pixels) run.pixels = row.pixels;
-        run.shape = row.mask;
-        painter.paint(run);
+    withPainter(layer_, withColor(settings, source), [&](RunPainter& painter) {
+        forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
+            const ImageRow row = sampleImage(image, span);
+            PaintRun run = runOf(source, span);
+            if (row.pixels) run.pixels = row.pixels;
+            run.shape = row.mask;
+            painter.paint(run);
+        });
     });
 }
 
