@@ -18,6 +18,9 @@ typedef struct QDOCMDRec* QDOCMD;
 /** A configuration: the initial states of the groups, and how a viewer lists them. */
 typedef struct QDOCConfigRec* QDOCConfig;
 
+/** An error code. */
+enum { QUErrGroupsOfTwoDocuments = 0x40030066 };
+
 /** When a membership dictionary is visible. */
 enum { QDOCMDAllOn = 0, QDOCMDAnyOn = 1, QDOCMDAnyOff = 2, QDOCMDAllOff = 3 };
 
@@ -58,6 +61,28 @@ NIMBREL_API void QDDocEnumOCConfigs(QDDoc doc, QDOCConfigEnumProc proc, void* cl
  *  groups has been edited, the groups that left it are freed and the context starts over from the default
  *  configuration. */
 NIMBREL_API QDOCContext QDDocGetOCContext(QDDoc doc);
+
+/* Pages */
+
+/** Returns a new list of the groups that the page's contents, forms and annotations use; null when there are none. */
+NIMBREL_API QDOCG* QDPageGetOCGs(QDPage page);
+
+/** Calls `proc`, if there is one, for each of them. Only a null page raises. */
+NIMBREL_API void QDPageEnumOCGs(QDPage page, QDOCGEnumProc proc, void* clientData);
+
+/** Puts `newGroup` in the place of `oldGroup` wherever a page uses that, and takes the old one out of the order of the
+ *  default configuration. The old one stays a group of the document. Raises QUErrGroupsOfTwoDocuments for groups that
+ * do not belong together. */
+NIMBREL_API void QDDocReplaceOCG(QDOCG oldGroup, QDOCG newGroup);
+
+/** Removes the content and the annotations of a page that the context hides, and makes the rest ordinary content. A
+ * null context shows every group. Returns false, and leaves the contents as they were, when the content cannot be
+ * changed; raises what is wrong with content that cannot be read. */
+NIMBREL_API QUBool QDPageFlattenOC(QDPage page, QDOCContext context);
+
+/** Flattens every page and then removes the groups from the document. Never raises. Returns false when a page cannot be
+ *  flattened: that and the later pages keep their layers, and the document its groups. */
+NIMBREL_API QUBool QDDocFlattenOC(QDDoc doc, QDOCContext context);
 
 /* Groups */
 

@@ -15,6 +15,8 @@ namespace nimbrel {
 
 class OptionalContent;
 
+enum class ContextOwner { Host, Document };
+
 struct GroupState {
     QDOCG group;
     bool on;
@@ -25,10 +27,14 @@ struct GroupState {
 struct QDOCContextRec {
 public:
     /// Every group is on.
-    QDOCContextRec(QDDoc document, const nimbrel::OptionalContent& content) : doc(document), content_(content) {}
+    QDOCContextRec(QDDoc document, const nimbrel::OptionalContent& content,
+                   nimbrel::ContextOwner owner = nimbrel::ContextOwner::Host)
+        : doc(document), owner(owner), content_(content) {}
 
     const QDDoc doc;
-    bool ownedByDocument = false;
+    const nimbrel::ContextOwner owner;
+    /// Whether a walk over marked content may use the context itself in place of a copy.
+    bool takesMarks = true;
     QUBool nonOCDrawing = true;
     uint8_t drawType = QDOCDrawVisible;
     std::vector<QUAtom> intents;

@@ -50,7 +50,7 @@ void announceAndSetStates(QDOCContext context, std::span<const GroupState> state
 
 void QDOCContextPushOCDict(QDOCContext context, QabObj properties) {
     if (!context) return;
-    require(!context->ownedByDocument);
+    require(context->takesMarks);
     // A membership that content has used is one that QDOCMDFindOrCreate can find.
     if (isMembershipDict(properties) && QabObjIsIndirect(properties)) QDOCMDGetFromQabObj(properties);
     context->pushUnchanging(markOf(properties));
@@ -115,7 +115,7 @@ void QDOCContextInit(QDOCContext context, uint8_t init, QDOCContext source, QDOC
 }
 
 void QDOCContextFree(QDOCContext context) {
-    if (context && !context->ownedByDocument) delete context;
+    if (context && context->owner == ContextOwner::Host) delete context;
 }
 
 QDDoc QDOCContextGetQDDoc(QDOCContext context) {
@@ -219,7 +219,7 @@ void QDOCContextSetIntent(QDOCContext context, const QUAtom* intents) {
 void QDOCContextPushOCMD(QDOCContext context, QDOCMD membership) {
     if (!context) return;
     guarded([&] {
-        require(!context->ownedByDocument);
+        require(context->takesMarks);
         context->push(membership ? membership->dict : nullObj);
     });
 }
@@ -227,7 +227,7 @@ void QDOCContextPushOCMD(QDOCContext context, QDOCMD membership) {
 void QDOCContextPopOCMD(QDOCContext context) {
     if (!context) return;
     guarded([&] {
-        require(!context->ownedByDocument);
+        require(context->takesMarks);
         context->pop();
     });
 }

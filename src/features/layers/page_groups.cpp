@@ -1,32 +1,37 @@
 #include "features/layers/page_groups.h"
 
+#include <array>
+
 #include "document/document.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
+#include "features/layers/lists.h"
 #include "features/layers/records.h"
 #include "support/limits.h"
 
 namespace nimbrel {
 namespace {
 
-/// Visits everything through which a page can refer to a group, the groups included.
+/// Visits everything through which pages can refer to a group, the groups included.
 class GroupSearch {
 public:
     bool reached(QDOCG group) const { return visited_.contains(group->dict); }
+    /// All that was reached, what is nearest first.
+    const std::vector<QabObj>& objects() const { return objects_; }
 
     void searchPage(QabObj page) {
-        follow(QDDictGetInherited(page, atom::Resources));
-        follow(get(page, atom::Annots));
-        while (!pending_.empty()) {
-            const QabObj object = pending_.back();
-            pending_.pop_back();
-            search(object);
-        }
+        searchFrom(QDDictGetInherited(page, atom::Resources));
+        searchFrom(get(page, atom::Annots));
+    }
+
+    void searchFrom(QabObj object) {
+        follow(object);
+        while (next_ < objects_.size()) search(objects_[next_++]);
     }
 
 private:
     void follow(QabObj object) {
-        if ((isDictOrStream(object) || isArray(object)) && visited_.insert(object)) pending_.push_back(object);
+        if ((isDictOrStream(object) || isArray(object)) && visited_.insert(object)) objects_.push_back(object);
     }
 
     void followValues(QabObj dict) {
@@ -42,8 +47,64 @@ private:
         for (const DictPair& appearance : pairsOf(get(object, atom::AP))) followValues(appearance.value);
     }
 
-    std::vector<QabObj> pending_;
+    std::vector<QabObj> objects_;
+    size_t next_ = 0;
     VisitedSet visited_, listed_;
+};
+
+/// Puts one group in the place of another wherever pages refer to it.
+class GroupReplacement {
+public:
+    GroupReplacement(QabObj oldGroup, QabObj newGroup) : oldGroup_(oldGroup), newGroup_(newGroup) {}
+
+    /// Returns whether the contents of the page are affected.
+    bool QDOCReplaceOCGInResources(QabObj page) {
+        // Pages often share their resources.
+        const auto [affected, isNew] = affected_.try_emplace(ObjKey(QDDictGetInherited(page, atom::Resources)));
+        if (isNew) affected->second = replaceBelow(affected->first.object());
+        return affected->second;
+    }
+
+    void QDOCReplaceOCGInAppearance(QabObj page) { replaceBelow(get(page, atom::Annots)); }
+
+private:
+    bool replaceBelow(QabObj start) {
+        GroupSearch search;
+        search.searchFrom(start);
+        bool affected = false;
+        for (const QabObj object : search.objects()) {
+            if (replaceIn(object)) changed_.insert(object);
+            affected |= changed_.contains(object);
+        }
+        return affected;
+    }
+
+    bool replaceIn(QabObj object) {
+        bool changed = false;
+        const std::vector<QabObj> elements = elementsOf(object);
+        for (size_t index = 0; index < elements.size(); ++index) {
+            if (!isOld(elements[index])) continue;
+            QabArrayPut(object, int32_t(index), newGroup_);
+            changed = true;
+        }
+        for (const QUAtom key : {atom::OC, atom::OCGs}) changed |= QDOCReplaceOCGInEntry(object, key);
+        const QabObj properties = get(object, "Properties"_atom);
+        for (const DictPair& pair : pairsOf(properties)) changed |= QDOCReplaceOCGInEntry(properties, pair.key);
+        return changed;
+    }
+
+    bool QDOCReplaceOCGInEntry(QabObj dict, QUAtom key) {
+        if (!isOld(get(dict, key))) return false;
+        QabDictPut(dict, key, newGroup_);
+        return true;
+    }
+
+    bool isOld(QabObj object) const { return ObjKey(object) == ObjKey(oldGroup_); }
+
+    QabObj oldGroup_, newGroup_;
+    VisitedSet changed_;
+    /// By the pages' resources.
+    std::unordered_map<ObjKey, bool> affected_;
 };
 
 class OrderCleaner {
@@ -67,7 +128,23 @@ private:
     VisitedSet leaving_, cleaned_;
 };
 
+std::vector<QDOCG> groupsUsedBy(QabObj page) {
+    GroupSearch search;
+    search.searchPage(page);
+    std::vector<QDOCG> groups;
+    for (const QabObj object : search.objects())
+        if (const QDOCG group = QDOCGGetFromQabObj(object)) groups.push_back(group);
+    return groups;
+}
+
 }  // namespace
+
+bool refersToLayers(QabObj object) {
+    GroupSearch search;
+    search.searchFrom(object);
+    return std::ranges::any_of(search.objects(),
+                               [](QabObj reached) { return isGroupDict(reached) || isMembershipDict(reached); });
+}
 
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last) {
     std::vector<QDOCG> groups = optionalContentOf(doc).groups();
@@ -88,3 +165,44 @@ void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups) {
 }
 
 }  // namespace nimbrel
+
+using namespace nimbrel;
+
+QDOCG* QDPageGetOCGs(QDPage page) {
+    return guarded([&] {
+        require(page != nullptr);
+        return valueOr<QDOCG*>(nullptr, [&] { return listForHostOrNull(groupsUsedBy(page->object)); });
+    });
+}
+
+void QDPageEnumOCGs(QDPage page, QDOCGEnumProc proc, void* clientData) {
+    if (!proc) return;
+    guarded([&] {
+        require(page != nullptr);
+        attempt([&] {
+            for (const QDOCG group : groupsUsedBy(page->object))
+                if (optionalContentOf(page->doc).holds(group) && !proc(group, clientData)) return;
+        });
+    });
+}
+
+void QDDocReplaceOCG(QDOCG oldGroup, QDOCG newGroup) {
+    guarded([&] {
+        const QDDoc doc = QDOCGGetQDDoc(oldGroup);
+        require(doc == QDOCGGetQDDoc(newGroup), QUErrGroupsOfTwoDocuments);
+        if (oldGroup == newGroup) return;
+
+        GroupReplacement replacement(oldGroup->dict, newGroup->dict);
+        for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number) {
+            attempt([&] {
+                const PagePtr page = acquirePage(doc, number);
+                const bool affected = replacement.QDOCReplaceOCGInResources(page->object);
+                replacement.QDOCReplaceOCGInAppearance(page->object);
+                if (affected) QDPageNotifyContentsDidChange(page.get());
+            });
+        }
+        QabObj order = nullObj;
+        QDOCConfigGetOCGOrder(QDDocGetOCConfig(doc), &order);
+        QDOCOrderRemoveOCGs(order, std::array{oldGroup});
+    });
+}

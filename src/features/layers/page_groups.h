@@ -8,6 +8,9 @@
 
 namespace nimbrel {
 
+/// Whether a page's resources, its annotations or an XObject name any layer.
+bool refersToLayers(QabObj object);
+
 /// The document's groups that no page outside the range uses.
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last);
 

@@ -16,11 +16,14 @@ QabObj QDOCConfigRec::dict() const {
 
 namespace nimbrel {
 
-OptionalContent::OptionalContent(QDDoc doc) : doc_(doc), defaultConfig_{doc, std::nullopt}, context_(doc, *this) {
-    context_.ownedByDocument = true;
+OptionalContent::OptionalContent(QDDoc doc)
+    : doc_(doc),
+      defaultConfig_{doc, std::nullopt},
+      context_(std::make_unique<QDOCContextRec>(doc, *this, ContextOwner::Document)) {
+    context_->takesMarks = false;
     for (const QabObj element : elementsOf(takeChangedGroupArray().value_or(nullObj)))
         if (isGroupDict(element)) addGroup(element);
-    context_.startFrom(&defaultConfig_);
+    context_->startFrom(&defaultConfig_);
 }
 
 // Groups
@@ -88,7 +91,7 @@ void OptionalContent::syncGroups() {
         Notify_PDDocOCDidChange(doc_, QDOCGroupCreated, addGroup(element), 0);
         changed = true;
     }
-    if (changed) context_.startFrom(&defaultConfig_);
+    if (changed) context_->startFrom(&defaultConfig_);
 }
 
 // Memberships and configurations
@@ -115,6 +118,21 @@ QDOCConfig OptionalContent::addConfig(QabObj dict) {
 void OptionalContent::removeConfig(QDOCConfig config) {
     std::erase_if(configByDict_, [&](const auto& entry) { return entry.second == config; });
     std::erase_if(configs_, [&](const auto& record) { return record.get() == config; });
+}
+
+void OptionalContent::forgetAll() {
+    const auto retire = [&](auto& records) {
+        retired_.push_back(std::make_shared<std::remove_reference_t<decltype(records)>>(std::exchange(records, {})));
+    };
+    retire(groups_);
+    retire(memberships_);
+    retire(configs_);
+    retire(context_);
+    indexGroups();
+    membershipByDict_.clear();
+    configByDict_.clear();
+    takeChangedGroupArray();
+    context_ = std::make_unique<QDOCContextRec>(doc_, *this, ContextOwner::Document);
 }
 
 void OptionalContent::objectsRenumbered(const ObjectRenumbering& newHandle) {

@@ -37,7 +37,7 @@ public:
     /// Reads the catalog's groups and starts the document's context from the default configuration.
     explicit OptionalContent(QDDoc doc);
 
-    QDOCContext context() { return &context_; }
+    QDOCContext context() { return context_.get(); }
 
     /// In the order of the catalog's array. A dictionary listed twice has two records, which share one state.
     std::vector<QDOCG> groups() const;
@@ -59,6 +59,9 @@ public:
     QDOCConfig addConfig(QabObj dict);
     void removeConfig(QDOCConfig config);
 
+    /// Starts over for a document that has no optional content any more. The handles that hosts hold stay valid.
+    void forgetAll();
+
     void objectsRenumbered(const ObjectRenumbering& newHandle);
 
 private:
@@ -77,7 +80,9 @@ private:
     std::unordered_map<ObjKey, QDOCMD> membershipByDict_;
     std::unordered_map<ObjKey, QDOCConfig> configByDict_;
     QDOCConfigRec defaultConfig_;
-    QDOCContextRec context_;
+    std::unique_ptr<QDOCContextRec> context_;
+    /// What forgetAll has replaced.
+    std::vector<std::shared_ptr<void>> retired_;
 };
 
 /// Throws for a null document.

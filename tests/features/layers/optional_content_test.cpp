@@ -4,6 +4,7 @@
 #include "common/picture.h"
 #include "features/layers/lists.h"
 #include "features/layers/visibility.h"
+#include "objects/object_text.h"
 #include "support/text/text.h"
 
 namespace nimbrel::test {
@@ -294,6 +295,31 @@ TEST(OptionalContent, DeletedPagesTakeTheirGroupsOutOfTheOrder) {
     QDOCConfigGetOCGOrder(QDDocGetOCConfig(doc), &order);
     ASSERT_EQ(lengthOf(order), 1u);
     EXPECT_TRUE(QabObjEqual(at(order, 0), doc.obj(8)));
+}
+
+TEST(OptionalContent, GroupsOfAPageAreFoundAndReplaced) {
+    const TestDoc doc(
+        layeredPage("/Order[(Layers)[5 0 R 6 0 R]]", "", "/XObject<</X 7 0 R>>",
+                    {form("", "/BBox[0 0 9 9]/Resources<</XObject<</X 7 0 R>>/Properties<</M 8 0 R>>>>"),
+                     "<</Type/OCMD/OCGs[5 0 R]/VE[/And 5 0 R[/Not 5 0 R]]>>",
+                     "<</Type/Annot/Subtype/Stamp/OC 5 0 R/AP<</N 10 0 R>>>>", form("", "/BBox[0 0 9 9]/OC 5 0 R")}));
+    QabDictPut(doc.obj(3), atom::Annots, doc.parse("[9 0 R]"));
+    const PagePtr page = doc.page();
+    EXPECT_EQ(namesOf(QDPageGetOCGs(page.get())), "A");
+
+    NotificationLog log;
+    WATCH(log, PDPageContentsDidChange);
+    QDDocReplaceOCG(groupOf(doc, 5), groupOf(doc, 5));
+    EXPECT_EQ(log.take(), "");
+    QDDocReplaceOCG(groupOf(doc, 5), groupOf(doc, 6));
+    EXPECT_EQ(log.take(), "PDPageContentsDidChange");
+    EXPECT_EQ(namesOf(QDPageGetOCGs(page.get())), "B");
+    EXPECT_EQ(textOf(doc.obj(8)), "<</Type/OCMD/OCGs[ 6 0 R]/VE[/And 6 0 R[/Not 6 0 R]]>>");
+    EXPECT_EQ(textOf(get(get(get(doc.obj(1), "OCProperties"_atom), atom::D), "Order"_atom)), "[(Layers)[ 6 0 R]]");
+    EXPECT_EQ(QDDocGetNumOCGs(doc), 2);
+
+    const TestDoc other(layeredPage(""));
+    EXPECT_RAISES(QUErrGroupsOfTwoDocuments, QDDocReplaceOCG(groupOf(doc, 5), groupOf(other, 5)));
 }
 
 }  // namespace

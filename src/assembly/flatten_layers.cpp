@@ -1,0 +1,91 @@
+// Turning what a context shows into ordinary content, and removing the rest.
+#include <nimbrel/annotations.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
+
+#include "document/document.h"
+#include "document/pages/page.h"
+#include "edit/form.h"
+#include "features/layers/page_groups.h"
+#include "features/layers/records.h"
+#include "features/layers/visibility.h"
+#include "support/plugins/notifications.h"
+
+namespace nimbrel {
+namespace {
+
+bool flattenContents(QDPage page, QDOCContext context) {
+    if (!refersToLayers(QDPageGetQabResources(page))) return true;
+    const QDEContent content = QDPageAcquireQDEContent(page);
+    const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
+    return QDEContentFlattenOC(content, context) && QDPageSetQDEContent(page);
+}
+
+bool flattenAppearance(QabObj stream, QDOCContext context) {
+    if (!refersToLayers(stream)) return true;
+    const Ref<QDEFormRec> form = formOf(stream, nullObj);
+    const auto content = QDEObjNew<QDEContentRec>();
+    content->elements.push_back(form);
+    if (!QDEContentFlattenOC(content.get(), context)) return false;
+    // A hidden appearance becomes an empty one, since viewers would make up for a missing one.
+    QDEContentRec& rest = content->elements.empty() ? *content : *form->obtainContent();
+    QDEFormUpdateFromContent(*form, rest, /*newBox=*/false);
+    QabDictRemove(stream, atom::OC);
+    return true;
+}
+
+bool flattenAppearances(QDAnnot annot, QDOCContext context) {
+    for (const DictPair& mode : pairsOf(get(annot, atom::AP))) {
+        if (isStream(mode.value) && !flattenAppearance(mode.value, context)) return false;
+        for (const DictPair& state : pairsOf(isDict(mode.value) ? mode.value : nullObj))
+            if (isStream(state.value) && !flattenAppearance(state.value, context)) return false;
+    }
+    return true;
+}
+
+bool flattenAnnots(QDPage page, QDOCContext context) {
+    if (!refersToLayers(get(page->object, atom::Annots))) return true;
+    VisitedSet hidden;
+    for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;) {
+        const QDAnnot annot = QDPageGetAnnot(page, index);
+        if (QDAnnotIsCurrentlyVisible(annot, context)) {
+            if (!flattenAppearances(annot, context)) return false;
+            if (has(annot, atom::OC)) QDAnnotRemoveOCMD(annot);
+        } else {
+            hidden.insert(annot);
+            hidden.insert(get(annot, atom::Popup));
+        }
+    }
+    for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;)
+        if (hidden.contains(QDPageGetAnnot(page, index))) QDPageRemoveAnnot(page, index);
+    return true;
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+QUBool QDPageFlattenOC(QDPage page, QDOCContext context) {
+    return guarded([&] {
+        require(page != nullptr);
+        const OCContextPtr states(context ? QDOCContextMakeCopy(context)
+                                          : QDOCContextNew(QDOCInitOn, nullptr, nullptr, page->doc));
+        return flattenContents(page, states.get()) && flattenAnnots(page, states.get());
+    });
+}
+
+QUBool QDDocFlattenOC(QDDoc doc, QDOCContext context) {
+    return valueOr<QUBool>(false, [&] {
+        require(doc != nullptr);
+        runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCFlattened, nullptr); },
+                     [&] {
+                         for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number)
+                             require(QDPageFlattenOC(acquirePage(doc, number).get(), context), error::InvalidObject);
+                         QabDictRemove(catalogOf(doc), "OCProperties"_atom);
+                         optionalContentOf(doc).forgetAll();
+                     },
+                     [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCFlattened, nullptr, failure); });
+        return true;
+    });
+}
