@@ -6,7 +6,9 @@
 enum {
     /* General */
     QUErrInternal = 0x40000001,
+    QUErrOutOfMemory = 0x40000002, /**< Memory ran out, or a file asks for more than QDPrefBoundFactor allows. */
     QUErrBadParameter = 0x40000003,
+    QUErrTooComplex = 0x40000004, /**< A file asks for more work than QDPrefBoundFactor allows. */
     QUErrReleaseUnlocked = 0x40000005,
     QUErrNotImplemented = 0x40000009,
 

@@ -20,6 +20,12 @@ enum {
     QDPrefMergeText = 10,        /**< [0] Joins adjacent text when content is parsed for editing. */
     QDPrefReplaceColors = 11,    /**< [0] Draws with the colours of QDPrefColorReplacement. */
     QDPrefColorReplacement = 12, /**< Set from the address of a QDColorReplacement; it cannot be read. */
+
+    /** [1] Multiplies the bounds on the work and the memory that a file may ask for; 0 lifts them. A call that meets
+     *  one raises QUErrTooComplex or QUErrOutOfMemory. */
+    QDPrefBoundFactor = 0x100,
+    /** [0] Lets the streams of a document take their data from other files in its folder. */
+    QDPrefExternalStreams = 0x101,
 };
 
 /** The bits of QDColorReplacement.flags: replace only what is nearly white or black; replace in paths too. */
@@ -33,10 +39,10 @@ typedef struct QDColorReplacement {
 } QDColorReplacement;
 static_assert(sizeof(QDColorReplacement) == 28, "hosts fill this record");
 
-/** Returns preference 1 to 11; 0 for any other number. */
+/** Returns the preference; 0 for 12 and any number that is not listed above. */
 NIMBREL_API int64_t QDGetPreference(uint16_t number);
 
-/** Sets preference 1 to 12, cut to its width. Any other number changes nothing. */
+/** Sets the preference, cut to its width. A number that is not listed above changes nothing. */
 NIMBREL_API void QDSetPreference(uint16_t number, int64_t value);
 
 /** Returns false and stores nothing. */

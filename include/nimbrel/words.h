@@ -102,7 +102,8 @@ NIMBREL_API uint16_t QDWordFinderGetLatestAlgVersion(QDWordFinder finder);
 
 /** Finds the words of a page, those of its annotations and of hidden layers included. `words` gets the array in
  *  content order, and `readingOrder` its words from top to bottom and then from left to right; both belong to the
- *  finder. Any output may be null. A bad page number and a page that cannot be read give no words. */
+ *  finder. Any output may be null. A bad page number and a page that cannot be read give no words.
+ *  Raises QUErrTooComplex or QUErrOutOfMemory for a page that asks for too much. */
 NIMBREL_API void QDWordFinderAcquireWordList(QDWordFinder finder, int32_t page, QDWord* words, QDWord** readingOrder,
                                              void* reserved, int32_t* count);
 
@@ -121,7 +122,7 @@ NIMBREL_API QDWord QDWordFinderGetNthWord(QDWordFinder finder, int32_t index);
 typedef QUBool (*QDWordProc)(QDWordFinder finder, QDWord word, int32_t page, void* clientData);
 
 /** Acquires a page's words and calls `proc`, if given, with each in content order. Returns false when it was stopped,
- *  and for a bad page number. Raises what `proc` raises. */
+ *  and for a bad page number. Raises what `proc` raises, and like QDWordFinderAcquireWordList. */
 NIMBREL_API QUBool QDWordFinderEnumWords(QDWordFinder finder, int32_t page, QDWordProc proc, void* clientData);
 
 /** The same without what is hidden in `context`; null stands for the document's. */

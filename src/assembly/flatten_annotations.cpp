@@ -57,6 +57,7 @@ size_t countOpenSaves(QDPage page) {
             if (token.isKeyword("BI")) readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
         }
     });
+    budget.check();
     return open;
 }
 

@@ -7,11 +7,8 @@
 namespace nimbrel {
 
 std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream) {
-    constexpr size_t bytesPerRun = 256;
-    if (runs_ >= limit::formRuns || !hasWorkLeft()) return std::make_shared<const Bytes>();
-    std::shared_ptr<const Bytes> content = decodedOnce(stream);
-    runs_ += int(content->size() / bytesPerRun);
-    return content;
+    spendWork(cost::contentStream);
+    return decodedOnce(stream);
 }
 
 std::shared_ptr<const Bytes> NestingContext::decodedOnce(QabObj stream) {
@@ -27,18 +24,12 @@ std::shared_ptr<const Bytes> NestingContext::decodedOnce(QabObj stream) {
 }
 
 RunningStream::RunningStream(const RunningStream& invoker, QabObj stream)
-    : context_(invoker.context_),
-      invoker_(&invoker),
-      stream_(stream),
-      repeats_(invoker.repeats_ + !context_.everRun_.insert(stream)) {
-    // Repeats inside repeats are what makes the work grow exponentially, so they use up the allowance sooner.
-    constexpr int weightOfRepeats[] = {1, 1, 4, 16, 64, 256, 1024};
+    : context_(invoker.context_), invoker_(&invoker), stream_(stream) {
     ++context_.depth_;
-    context_.runs_ += weightOfRepeats[std::min<size_t>(repeats_, std::size(weightOfRepeats) - 1)];
 }
 
 bool RunningStream::mayInvoke(QabObj stream) const {
-    if (context_.depth_ > limit::formDepth || context_.runs_ >= limit::formRuns) return false;
+    require(context_.depth_ <= limit::formDepth, error::TooComplex);
     for (const RunningStream* link = this; link; link = link->invoker_)
         if (link->stream_ == ObjKey(stream)) return false;
     return true;

@@ -9,11 +9,10 @@
 
 namespace nimbrel {
 
-/// What all streams of one walk through a page share: the decoded bytes, and the bounds on depth and work.
+/// What all streams of one walk through a page share: the decoded bytes, and the bound on depth.
 class NestingContext {
 public:
-    /// A stream is decoded once, however often it is used. What cannot be decoded is left out. Each call
-    /// counts as work, by the length of the content.
+    /// A stream is decoded once, however often it is used. What cannot be decoded is left out.
     std::shared_ptr<const Bytes> contentOf(QabObj stream);
 
 private:
@@ -23,9 +22,7 @@ private:
 
     std::unordered_map<ObjKey, std::shared_ptr<const Bytes>> decoded_;
     size_t decodedBytes_ = 0;
-    VisitedSet everRun_;
     size_t depth_ = 0;
-    int runs_ = 0;
 };
 
 /// A stream while it runs, as a link in the chain of those that have invoked it.
@@ -38,15 +35,13 @@ public:
     RunningStream(const RunningStream&) = delete;
     RunningStream& operator=(const RunningStream&) = delete;
 
-    /// False for a stream that would run inside itself, and when the nesting has gone too deep or on too long.
+    /// False for a stream that would run inside itself. Fails when the nesting has gone too deep.
     bool mayInvoke(QabObj stream) const;
 
 private:
     NestingContext& context_;
     const RunningStream* invoker_ = nullptr;
     ObjKey stream_;
-    /// How many links of the chain, this one included, have run before.
-    int repeats_ = 0;
 };
 
 /// A form's own resources, or else those of its invoker.

@@ -6,11 +6,11 @@
 #include "colour/document_colour.h"
 #include "content/page/memory_target.h"
 #include "document/pages/page.h"
-#include "document/preferences.h"
 #include "drawing/host_fonts.h"
 #include "geometry/public_types.h"
 #include "render/backends/renderer_factory.h"
 #include "render/frontend/front.h"
+#include "support/preferences.h"
 
 namespace nimbrel {
 

@@ -109,7 +109,7 @@ struct FileState {
 
     /// A few compressed bytes can stand for millions of objects. From here on no composite object is loaded.
     bool hasTakenTooMuchMemory() const {
-        return memoryTaken > limit::loadedObjectBytes + length * limit::loadedObjectBytesPerFileByte;
+        return memoryTaken > limit::scaled(limit::loadedObjectBytes + length * limit::loadedObjectBytesPerFileByte);
     }
 
     /// Throws when that is too much.

@@ -33,8 +33,15 @@ inline void require(bool condition, QUErrorCode code = error::BadParameter) {
 /// Turns a code that was returned, by `attempt` or by a host's procedure, into a failure. 0 passes.
 inline void raiseIf(QUErrorCode code) { require(code == 0, code); }
 
+/// Whether a failure is that of a bound on work or memory, and not of what the file holds.
+constexpr bool isBound(QUErrorCode code) { return code == error::TooComplex || code == error::OutOfMemory; }
+
 /// The code of the exception being handled: an Error's own, out of memory, or else internal error.
 QUErrorCode currentErrorCode() noexcept;
+
+/// The same, for code that goes on without what has failed. If a bound was met, that is remembered for the end of the
+/// call (see WorkBudget::check), since it says nothing about the file.
+QUErrorCode survivedErrorCode() noexcept;
 
 /// Whether the calling thread's newest exception frame is a LibraryFrame rather than a host's.
 extern constinit thread_local bool newestFrameIsOurs;
@@ -76,7 +83,7 @@ QUErrorCode attempt(Body&& body) noexcept {
         body();
         return 0;
     } catch (...) {
-        return currentErrorCode();
+        return survivedErrorCode();
     }
 }
 

@@ -9,9 +9,9 @@ namespace nimbrel::error {
 
 // General
 inline constexpr QUErrorCode Internal = QUErrInternal;
-inline constexpr QUErrorCode OutOfMemory = 0x40000002;
+inline constexpr QUErrorCode OutOfMemory = QUErrOutOfMemory;
 inline constexpr QUErrorCode BadParameter = QUErrBadParameter;
-inline constexpr QUErrorCode TooComplex = 0x40000004;
+inline constexpr QUErrorCode TooComplex = QUErrTooComplex;
 inline constexpr QUErrorCode ReleaseUnlocked = QUErrReleaseUnlocked;
 inline constexpr QUErrorCode NotImplemented = QUErrNotImplemented;
 

@@ -10,6 +10,7 @@
 #include "platform/system.h"
 #include "support/error.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -78,6 +79,12 @@ QUErrorCode currentErrorCode() noexcept {
     } catch (...) {
         return error::Internal;
     }
+}
+
+QUErrorCode survivedErrorCode() noexcept {
+    const QUErrorCode code = currentErrorCode();
+    rememberBound(code);
+    return code;
 }
 
 LibraryFrame::LibraryFrame() noexcept

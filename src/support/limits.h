@@ -6,6 +6,9 @@
 
 namespace nimbrel::limit {
 
+/// A bound on work or on a document's memory as the host wants it: multiplied, or lifted.
+uint64_t scaled(uint64_t bound) noexcept;
+
 /// Arrays and dictionaries inside each other, and cabinets likewise.
 inline constexpr int nesting = 512;
 
@@ -106,10 +109,6 @@ inline constexpr size_t formDepth = 48;
 
 /// Transparency groups, soft masks and pattern cells inside each other.
 inline constexpr int rendererNesting = 128;
-
-/// How often one draw runs nested content in all. A few forms that each use the next twice would otherwise never end,
-/// so a repeated run inside other repeated runs counts many times.
-inline constexpr int formRuns = 1 << 23;
 
 /// The character codes of one page that words are made of, and the steps of each search among its runs or its words.
 inline constexpr size_t pageTextBytes = size_t(1) << 21;

@@ -1,8 +1,12 @@
 #include "support/work_budget.h"
 
+#include <nimbrel/preferences.h>
+
 #include <algorithm>
+#include <utility>
 
 #include "support/error.h"
+#include "support/limits.h"
 
 namespace nimbrel {
 namespace {
@@ -10,11 +14,36 @@ namespace {
 /// It starts as centuries of work.
 thread_local int64_t unitsLeft = INT64_MAX;
 
+/// The newest bound that content was lost to; 0 for none.
+thread_local QUErrorCode boundMet = 0;
+
 }  // namespace
 
-WorkBudget::WorkBudget(int64_t units) : withheld_(std::max(unitsLeft, units) - units) { unitsLeft -= withheld_; }
+uint64_t limit::scaled(uint64_t bound) noexcept {
+    const auto factor = uint64_t(QDGetPreference(QDPrefBoundFactor));
+    uint64_t scaled;
+    return factor == 0 || __builtin_mul_overflow(bound, factor, &scaled) ? UINT64_MAX : scaled;
+}
 
-WorkBudget::~WorkBudget() { unitsLeft += withheld_; }
+WorkBudget::WorkBudget(int64_t units) : boundMetBefore_(std::exchange(boundMet, 0)) {
+    const auto allowed = int64_t(std::min<uint64_t>(limit::scaled(units), INT64_MAX));
+    withheld_ = std::max(unitsLeft, allowed) - allowed;
+    unitsLeft -= withheld_;
+}
+
+WorkBudget::~WorkBudget() {
+    unitsLeft += withheld_;
+    boundMet = boundMetBefore_;
+}
+
+void WorkBudget::check() const {
+    require(hasWorkLeft(), error::TooComplex);
+    raiseIf(boundMet);
+}
+
+void rememberBound(QUErrorCode code) noexcept {
+    if (isBound(code)) boundMet = code;
+}
 
 void countWork(int64_t units) noexcept { unitsLeft -= units; }
 

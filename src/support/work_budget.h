@@ -1,9 +1,12 @@
 // The bound on the work of one call. A few bytes of a file can ask for any amount of it, by repeating and nesting
 // things that are each within their limits, so whatever does the work counts it against the calling thread's budget.
 // It is counted rather than timed, so that a page comes out the same on every machine.
+//
+// Whatever bound costs a call some of its content, the call reports it. Code that leaves out what it cannot read need
+// not tell damage from bounds: `attempt` remembers the bounds, and `check` raises them at the end of the call.
 #pragma once
 
-#include <cstdint>
+#include <nimbrel/types.h>
 
 namespace nimbrel {
 
@@ -48,8 +51,8 @@ constexpr int64_t plainRun(int64_t length) { return run + length / 4; }
 
 }  // namespace cost
 
-/// While one lives, its thread may do that much work, and no more than an enclosing budget has left.
-/// Outside every budget work is free.
+/// While one lives, its thread may do that much work, times the host's factor, and no more than an enclosing budget has
+/// left. Outside every budget work is free.
 class WorkBudget {
 public:
     explicit WorkBudget(int64_t units);
@@ -57,10 +60,18 @@ public:
     WorkBudget(const WorkBudget&) = delete;
     WorkBudget& operator=(const WorkBudget&) = delete;
 
+    /// Fails if the budget is spent, or if `attempt` has met a bound since this was made. Work that loses nothing by
+    /// stopping early leaves this out, and an enclosing budget never hears of it.
+    void check() const;
+
 private:
     /// What the enclosing budget has beyond this one.
     int64_t withheld_;
+    QUErrorCode boundMetBefore_;
 };
+
+/// Takes note of a failure that the calling thread goes on from, if it is that of a bound.
+void rememberBound(QUErrorCode code) noexcept;
 
 /// Counts work without failing, for code whose failure would be taken for damage in the file.
 void countWork(int64_t units) noexcept;

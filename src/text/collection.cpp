@@ -2,7 +2,6 @@
 #include <nimbrel/annotations.h>
 
 #include "content/page/page_draw.h"
-#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "document/resources/xobject.h"
@@ -129,7 +128,6 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
 }  // namespace
 
 std::unique_ptr<QDTextCollector> QDPageCollectText(QDPage page, QDOCContext context) {
-    const WorkBudget budget(workAllowedFor(page->doc->objects));
     auto collector = std::make_unique<QDTextCollector>();
     Collection collection{.doc = page->doc->objects, .layers = context, .store = RunStore(*collector)};
     collectContents(collection, page);

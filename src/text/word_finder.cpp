@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "content/page/page_work.h"
+#include "document/document.h"
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"
@@ -18,6 +20,7 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     OCContextPtr context;
     if (visibility) context.reset(QDOCContextMakeCopy(*visibility ? *visibility : QDDocGetOCContext(finder->doc)));
 
+    const WorkBudget budget(workAllowedFor(page->doc->objects));
     WordList list{.collector = QDPageCollectText(page, context.get())};
     QDTextRunsOrder(*list.collector);
     attempt([&] { untagUnknownRuns(finder->doc, *list.collector); });
@@ -25,6 +28,7 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     dropRepeatsAndSort(list, page->rotation);
     markGapsAndLineEnds(list.words);
     reorderRightToLeft(list.words);
+    budget.check();
     return list;
 }
 
@@ -38,7 +42,8 @@ bool holdsAllWordsOf(QDWordFinder finder, QDPage page) {
            std::memcmp(&finder->cropBox, &page->cropBox, sizeof page->cropBox) == 0;
 }
 
-/// False for a bad page number, which leaves the finder as it is. A page that cannot be read leaves it empty.
+/// False for a bad page number, which leaves the finder as it is. A page that cannot be read leaves it empty; one that
+/// asks for too much fails.
 bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibility visibility) {
     if (!finder || number < 0 || number >= valueOr(0, [&] { return QDDocGetNumPages(finder->doc); })) return false;
     const QUErrorCode failure = attempt([&] {
@@ -52,16 +57,21 @@ bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibi
         finder->stale = visibility.has_value();
     });
     if (failure) dropList(finder);
+    require(!isBound(failure), failure);
     return true;
 }
 
 void acquireAndHandOut(QDWordFinder finder, int32_t page, Visibility visibility, QDWord* words, QDWord** readingOrder,
                        int32_t* count) {
-    WordList none;
-    WordList& list = QDWordFinderAcquirePageWordList(finder, page, visibility) ? finder->list : none;
-    if (words) *words = list.words.data();
-    if (readingOrder) *readingOrder = list.readingOrder.data();
-    if (count) *count = int32_t(list.words.size());
+    if (words) *words = nullptr;
+    if (readingOrder) *readingOrder = nullptr;
+    if (count) *count = 0;
+    guarded([&] {
+        if (!QDWordFinderAcquirePageWordList(finder, page, visibility)) return;
+        if (words) *words = finder->list.words.data();
+        if (readingOrder) *readingOrder = finder->list.readingOrder.data();
+        if (count) *count = int32_t(finder->list.words.size());
+    });
 }
 
 QUBool enumerate(QDWordFinder finder, int32_t page, Visibility visibility, QDWordProc proc, void* clientData) {

@@ -160,14 +160,6 @@ TEST(Painting, SkipsContentThatRunsInsideItself) {
     for (const int drawn : {0, 2, 3, 4}) expectPixels(pages[drawn], {{50, 50, red}});
 }
 
-TEST(Painting, BoundsFormsThatMultiplyEachOther) {
-    Objects forms;
-    for (int next = 6; next < 46; ++next)
-        forms.push_back(form("/X Do /X Do", formatted("/BBox[0 0 100 100]/Resources<</XObject<</X %d 0 R>>>>", next)));
-    forms.push_back(form("1 0 0 rg 0 0 9 9 re f"));
-    expectPixels(onePage("/X Do 50 50 9 9 re f", "/XObject<</X 5 0 R>>", forms), {{5, 5, red}, {55, 55, black}});
-}
-
 TEST(Painting, UnwindsAFormThatFails) {
     expectPixels(onePage("/X Do 50 0 50 100 re f", "/XObject<</X 5 0 R>>",
                          {form("1 0 0 rg q 0 0 20 20 re W n q 0 0 100 100 re f BT 9 J")}),

@@ -1,5 +1,6 @@
 // Small files that ask for hours of work. A smaller budget than the draw's own keeps the test short.
 #include "support/work_budget.h"
+#include <nimbrel/preferences.h>
 #include "common/picture.h"
 #include "common/sample_data.h"
 
@@ -96,6 +97,36 @@ TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {
     const TestDoc doc(onePage("/Pattern cs /P scn -30000 -30000 60000 60000 re f 0 g 0 0 1 1 re f",
                               "/Pattern<</P 5 0 R>>", {pattern}));
     EXPECT_EQ(drawPage(doc).at(50, 50), red);
+}
+
+TEST(WorkBudget, ReportsContentThatWasLostToABound) {
+    const WorkBudget budget(1000);
+    {
+        // Work that loses nothing by failing.
+        const WorkBudget own(1000);
+        attempt([] { fail(error::OutOfMemory); });
+        EXPECT_RAISES(error::OutOfMemory, own.check());
+    }
+    attempt([] { fail(error::BadDict); });
+    budget.check();
+    attempt([] { fail(error::TooComplex); });
+    EXPECT_RAISES(error::TooComplex, budget.check());
+}
+
+TEST(WorkBudget, GrowsWithTheHostsFactor) {
+    const ScopeExit restore([] { QDSetPreference(QDPrefBoundFactor, 1); });
+    const struct {
+        int factor;
+        int64_t allowed;
+    } cases[] = {{1, 1000}, {3, 3000}, {0, int64_t(1) << 60}};
+    for (const auto [factor, allowed] : cases) {
+        QDSetPreference(QDPrefBoundFactor, factor);
+        const WorkBudget budget(1000);
+        spendWork(allowed);
+        if (factor != 0) {
+            EXPECT_RAISES(error::TooComplex, spendWork(1));
+        }
+    }
 }
 
 TEST(WorkBudget, LeavesTheDocumentFitForTheNextDraw) {

@@ -3,8 +3,8 @@
 #include "colour/colour_context.h"
 #include "content/draw/forms.h"
 #include "content/ext_gstate.h"
-#include "document/preferences.h"
 #include "document/resources/color_components.h"
+#include "support/preferences.h"
 
 namespace nimbrel {
 namespace {

@@ -25,7 +25,7 @@ void QDContentMachine::QDContentParseLoop() {
         while (interpretNextToken())
             if (last.next) return;
     } catch (...) {
-        code = currentErrorCode();
+        code = survivedErrorCode();
     }
     while (gstates.depth() > 0) op::restore(*this);
     displayList.recordEnd(code);

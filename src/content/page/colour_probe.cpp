@@ -178,6 +178,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
         for (const PlacedAppearance& appearance : drawnAppearances(page, {.flags = flags}))
             if (shows(appearance.annot) && shows(appearance.form))
                 attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
+        budget.check();
 
         if (use) *use = findings.use;
         if (imageResolution)

@@ -60,6 +60,12 @@ void QDPageDraw::endContent() {
 
 QDPlayResult QDPageDraw::run(uint32_t timeBudget) {
     const WorkBudget budget(allowedWork_);
+    const QDPlayResult result = play(timeBudget);
+    if (result != Aborted) budget.check();
+    return result;
+}
+
+QDPlayResult QDPageDraw::play(uint32_t timeBudget) {
     if (content_) {
         const QDPlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
@@ -113,6 +119,7 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& 
     }
     const QDPlayResult result = drawWholeForm(*painter, run);
     context.end(result);
+    if (result != Aborted) budget.check();
     return result != Aborted;
 }
 

@@ -28,6 +28,7 @@ public:
 private:
     void beginContent(QDPassMode pass);
     void endContent();
+    QDPlayResult play(uint32_t timeBudget);
 
     QDPage page_;
     QDDrawRequest request_;

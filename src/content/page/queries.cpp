@@ -16,6 +16,7 @@ void measureContent(QDPage page) {
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
     if (context.execute() == QDPlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
+    budget.check();
 }
 
 void storeUserUnit(QDPage page, QUFixed size) {

@@ -77,6 +77,7 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
         const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(contents)));
         const QUErrorCode code = attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts).parse(); });
         raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
+        budget.check();
     }
     parsed->defaultGray = defaultSpace(resources, atom::DefaultGray);
     parsed->defaultRGB = defaultSpace(resources, atom::DefaultRGB);

@@ -119,6 +119,7 @@ void QDPageGetQDETextBBox(QDEContent content, const QUFixedMatrix* matrix, QDETe
         runs.visit(checked<QDEContentRec>(content), *matrix);
         std::vector<QURealRect> blocks = QDETextBoxGroup(runs.boxes);
         QDETextBoxClearSpaceBlocks(runs.boxes, blocks);
+        budget.check();
         *list = {.boxes = arrayForHost(runs.boxes),
                  .boxCount = int32_t(runs.boxes.size()),
                  .blocks = arrayForHost(blocks),

@@ -28,7 +28,7 @@ inline void requireElement(QabObj element) { requireParameter(QDSElementIsValid(
 constexpr QUErrorCode QDSMapError(QUErrorCode code) {
     constexpr QUErrorCode systemBits = 0x00FF0000;
     const bool isOurs = (code & systemBits) == (error::BadStructure & systemBits);
-    return code == 0 || isOurs ? code : error::BadStructure;
+    return code == 0 || isOurs || isBound(code) ? code : error::BadStructure;
 }
 
 /// guarded(), raising only the codes of this family.
@@ -43,14 +43,15 @@ auto guardedStructure(Body body) {
     });
 }
 
-/// guarded(), raising `code` whatever went wrong.
+/// guarded(), raising `code` for whatever is wrong with the file or the parameters.
 template <class Body>
 auto guardedStructure(QUErrorCode code, Body body) {
     return guarded([&] {
         try {
             return body();
         } catch (...) {
-            fail(code);
+            const QUErrorCode failure = currentErrorCode();
+            fail(isBound(failure) ? failure : code);
         }
     });
 }

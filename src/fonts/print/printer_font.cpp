@@ -126,7 +126,7 @@ std::unique_ptr<QDGDIFontRecord> buildFont(QDFont font, CodeKind kind, std::span
         glyph.advance = coded.width;
         glyph.code = codes.codeOf(coded);
         const uint16_t number = builder.add(glyph);
-        require(number != 0, error::TooComplex);
+        require(number != 0, error::NumberOutOfRange);
         record->glyphs[coded.code] = number;
     }
     const QabDoc document = QabObjGetDoc(font->fontDict);

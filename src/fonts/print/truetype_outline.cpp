@@ -75,12 +75,12 @@ private:
 
     static int16_t wholeUnit(double value) {
         const double rounded = std::floor(value + 0.5);
-        require(rounded >= INT16_MIN && rounded <= INT16_MAX, error::TooComplex);
+        require(rounded >= INT16_MIN && rounded <= INT16_MAX, error::NumberOutOfRange);
         return int16_t(rounded);
     }
 
     void add(YRipPoint point, bool onCurve) {
-        require(points_.size() < UINT16_MAX, error::TooComplex);
+        require(points_.size() < UINT16_MAX, error::NumberOutOfRange);
         points_.push_back({wholeUnit(point.x), wholeUnit(point.y), onCurve});
     }
 
@@ -127,7 +127,8 @@ QDTrueTypeGlyph GlyphPoints::encoded() const {
         return isShort ? shortFlag | (delta > 0 ? sameOrPositive : 0) : 0;
     };
     for (Point last{}; const Point& point : points_) {
-        require(std::abs(point.x - last.x) <= INT16_MAX && std::abs(point.y - last.y) <= INT16_MAX, error::TooComplex);
+        require(std::abs(point.x - last.x) <= INT16_MAX && std::abs(point.y - last.y) <= INT16_MAX,
+                error::NumberOutOfRange);
         flags.push_back((point.onCurve ? OnCurve : 0) | encode(point.x - last.x, ShortX, SameOrPositiveX, xs) |
                         encode(point.y - last.y, ShortY, SameOrPositiveY, ys));
         last = point;

@@ -7,6 +7,7 @@
 #include "render/frontend/front.h"
 #include "render/frontend/shared_operations.h"
 #include "support/error.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -81,6 +82,7 @@ RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDr
 // ---- Areas
 
 bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
+    const WorkBudget unlimited(INT64_MAX);  // A bound loses nothing here.
     const QUErrorCode code = attempt(operation);
     if (code && code != error::TooComplex) fail(code);
     if (code) draw_->leftover.updateShadingRect(currentClip().bbox);
