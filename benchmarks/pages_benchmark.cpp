@@ -1,5 +1,6 @@
 // The cost of a page must not grow with the number of pages.
 #include <benchmark/benchmark.h>
+#include <nimbrel/assembly.h>
 
 #include "document/pages/page.h"
 #include "generated_file.h"
@@ -38,6 +39,24 @@ void appendPages(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range());
 }
 BENCHMARK(appendPages)->Arg(1000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
+/// One call for each page, as by a host that picks pages from many documents.
+void insertPagesOneByOne(benchmark::State& state) {
+    const auto pages = int32_t(state.range());
+    test::Objects objects = flatPageTree(pages);
+    const int font = int(objects.size()) + 1;
+    objects[1].insert(2, formatted("/Resources<</Font<</F %d 0 R>>>>", font));
+    objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+    const TemporaryFile file = generatedFile(objects);
+    const DocPtr source = openDocument(file);
+    for (auto _ : state) {
+        const DocPtr doc(QDDocCreate());
+        for (int32_t i = 0; i < pages; ++i)
+            QDDocInsertPages(doc.get(), QDLastPage, source.get(), i, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    }
+    state.SetItemsProcessed(state.iterations() * pages);
+}
+BENCHMARK(insertPagesOneByOne)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace nimbrel

@@ -1,25 +1,11 @@
 #include "assembly/document_parts.h"
 
-#include <nimbrel/actions.h>
-
 #include "document/document.h"
 #include "document/info.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {
-
-/// A destination is an array, in which the page or the structure element comes first.
-QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
-    const bool isCarried = !isNull(insertion.copies.find(at(destination, 0)));
-    return isCarried ? QDObjDeepCopy(insertion.copies, destination) : nullObj;
-}
-
-QabObj closedLink(Insertion& insertion, const OpenLink& link) {
-    if (link.key == "SE"_atom) return insertion.copies.find(link.value);
-    if (link.key == "SD"_atom) return copyIfCarried(insertion, link.value);
-    return copyIfCarried(insertion, QDViewDestResolve(link.value, insertion.source));
-}
 
 bool isCarried(QUAtom infoKey) {
     return std::ranges::count(std::initializer_list<QUAtom>{atom::Author, atom::CreationDate, atom::Creator,
@@ -44,11 +30,6 @@ void QDDocMergeThreads(Insertion& insertion) {
             QabDictPut(catalog, atom::Threads, QabNewArray(insertion.destination->objects, /*indirect=*/true, 1));
         append(get(catalog, atom::Threads), copy);
     }
-}
-
-void closeLinks(Insertion& insertion) {
-    for (const OpenLink& link : std::exchange(insertion.copies.openLinks, {}))
-        QabDictPut(link.holder, link.key, closedLink(insertion, link));
 }
 
 void mergeInfo(const Insertion& insertion) {

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <numeric>
 
+#include "assembly/bookmarks.h"
 #include "assembly/document_parts.h"
+#include "assembly/named_destinations.h"
 #include "assembly/page_copies.h"
 #include "document/document.h"
 #include "document/progress.h"
@@ -40,11 +42,14 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
 
+    anchorBookmarks(insertion);
     reservePages(insertion, numbers);
     if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
     if (!copyPages(insertion, progress, host)) return false;
     linkPages(insertion);
-    closeLinks(insertion);
+    bringBookmarks(insertion);
+    bringScripts(insertion);
+    closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : DestinationNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
     return true;
 }
