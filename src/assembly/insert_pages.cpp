@@ -6,6 +6,7 @@
 
 #include "assembly/bookmarks.h"
 #include "assembly/document_parts.h"
+#include "assembly/form_fields.h"
 #include "assembly/named_destinations.h"
 #include "assembly/page_copies.h"
 #include "document/document.h"
@@ -44,6 +45,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
 
     anchorBookmarks(insertion);
     reservePages(insertion, numbers);
+    QDDocMergeFormFields(insertion);
     if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
     if (!copyPages(insertion, progress, host)) return false;
     linkPages(insertion);

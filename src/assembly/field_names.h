@@ -1,0 +1,54 @@
+// Finding the fields of a form by their full names.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+
+/// The names of a field and its ancestors as text, from the top-level field down.
+using FieldName = std::vector<std::u16string>;
+
+/// Empty for a field that has no name anywhere.
+FieldName QDFieldGetFullName(QabObj field);
+
+/// Whether the kids of a field are fields themselves, and not its widgets.
+bool QDFieldKidsAreFields(QabObj field);
+
+/// What a form has under a name.
+struct FieldPlace {
+    enum Kind { Free, Field, Conflict };
+
+    Kind kind;
+    /// For a free name, the deepest field whose name begins it, or null for the form itself. Else the field.
+    QabObj field;
+    /// How many parts of the name that field has.
+    size_t depth;
+};
+
+/// The fields of a form by name. It reads the kids of a field when it first passes it.
+class FieldNames {
+public:
+    explicit FieldNames(QabObj topFields) : topFields_(topFields) {}
+
+    FieldPlace QDFieldsFindByName(const FieldName& name);
+
+    /// The array that lists the kids of a field, or with null the top-level fields.
+    QabObj kidsOf(QabObj parent) const;
+
+    /// Notes that `field` now has that name among the kids of `parent`.
+    void set(QabObj parent, const std::u16string& name, QabObj field) { namesIn(parent)[name] = field; }
+
+private:
+    using Names = std::unordered_map<std::u16string, QabObj>;
+
+    Names& namesIn(QabObj parent);
+
+    QabObj topFields_;
+    std::unordered_map<ObjKey, Names> names_;
+};
+
+}  // namespace nimbrel

@@ -1,0 +1,239 @@
+#include "assembly/field_values.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "document/entries.h"
+#include "document/pages/inherited.h"
+#include "support/error.h"
+#include "support/text/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr uint32_t isPushButton = 0x10000, isRadioButton = 0x8000, isCombo = 0x20000, inUnison = 0x2000000;
+
+constexpr QUAtom inheritableKeys[] = {atom::FT, atom::Ff, atom::V, atom::DV, atom::DA, atom::Q, atom::MaxLen};
+constexpr QUAtom valueKeys[] = {atom::V, atom::DV};
+
+/// The value in the field or its ancestors, or else in its first kid, that one's first kid, and so on.
+QabObj QDFieldGetInheritedValue(QabObj field, QUAtom key) {
+    if (const QabObj value = QDDictGetInherited(field, key); !isNull(value)) return value;
+    VisitedSet visited;
+    for (QabObj kid = field; isDict(kid) && visited.insert(kid); kid = at(get(kid, atom::Kids), 0))
+        if (has(kid, key)) return get(kid, key);
+    return nullObj;
+}
+
+FieldKind kindOfType(QUAtom type, uint32_t flags) {
+    switch (type) {
+        case atom::Btn:
+            if (flags & isPushButton) return FieldKind::PushButton;
+            return flags & isRadioButton ? FieldKind::RadioButton : FieldKind::CheckBox;
+        case atom::Tx: return FieldKind::Text;
+        case atom::Ch: return flags & isCombo ? FieldKind::ComboBox : FieldKind::ListBox;
+        case atom::Sig: return FieldKind::Signature;
+        default: return FieldKind::Other;
+    }
+}
+
+// The states of check boxes and radio buttons
+
+QUAtom QDWidgetGetOnState(QabObj widget) {
+    for (const DictPair& state : pairsOf(get(get(widget, atom::AP), atom::N)))
+        if (state.key != atom::Off) return state.key;
+    return QUAtomNull;
+}
+
+/// Widgets may share their appearances, so this one gets dictionaries of its own.
+void QDWidgetSetOnStateName(QabObj widget, QUAtom name) {
+    const QabDoc objects = QabObjGetDocOrNull(widget);
+    const QabObj appearances = makeDict(objects);
+    for (const auto& [key, value] : pairsOf(get(widget, atom::AP))) {
+        QabObj states = value;
+        if (isDict(value)) {
+            states = makeDict(objects);
+            bool isRenamed = false;
+            for (const DictPair& state : pairsOf(value)) {
+                const bool isOn =
+                    state.key != atom::Off && !std::exchange(isRenamed, isRenamed || state.key != atom::Off);
+                QabDictPut(states, isOn ? name : state.key, state.value);
+            }
+        }
+        QabDictPut(appearances, key, states);
+    }
+    QabDictPut(widget, atom::AP, appearances);
+    if (const auto shown = getName(widget, atom::AS); shown && shown != atom::Off)
+        QabDictPut(widget, atom::AS, makeName(name));
+}
+
+/// What a state stands for where the field lists its options: state "1" for the second of them.
+std::optional<std::string_view> optionOfState(QabObj options, QUAtom state, int32_t widgetIndex) {
+    const std::string_view name = atomName(state);
+    int32_t index = -1;
+    const auto [end, problem] = std::from_chars(name.data(), name.data() + name.size(), index);
+    const bool isNumber = problem == std::errc() && end == name.data() + name.size();
+    if (!isNumber) index = widgetIndex;
+    return index >= 0 ? asString(at(options, index)) : std::nullopt;
+}
+
+/// Names the states of a widget after its field's options, which count the widgets that the field had in its source.
+void nameStatesByOptions(QabObj target, QabObj widget, QabObj options) {
+    const QUAtom state = QDWidgetGetOnState(widget);
+    const int32_t index = QDArrayFindObj(get(get(widget, atom::Parent), atom::Kids), widget);
+    const auto option = optionOfState(options, state, index);
+    if (state == QUAtomNull || !option || option->empty()) return;
+
+    const QabDoc objects = QabObjGetDocOrNull(target);
+    const bool isUnicode = QUIsUnicodeBOM(*option);
+    if (isUnicode) QabDictPut(target, atom::Opt, makeArray(objects, {makeString(objects, *option)}));
+    const QUAtom name = isUnicode ? atomOf("0") : atomOf(*option);
+    QDWidgetSetOnStateName(target, name);
+    for (const QUAtom key : valueKeys) {
+        const auto value = getName(target, key);
+        if (!value || value == atom::Off) continue;
+        const auto chosen = optionOfState(options, *value, /*widgetIndex=*/-1);
+        if (value == state)
+            QabDictPut(target, key, makeName(name));
+        else if (chosen && !chosen->empty() && !QUIsUnicodeBOM(*chosen))
+            QabDictPut(target, key, makeName(atomOf(*chosen)));
+    }
+}
+
+std::string QDWidgetGetExportValue(QabObj widget) {
+    if (const auto own = asString(at(get(widget, atom::Opt), 0))) return std::string(*own);
+    return std::string(atomName(QDWidgetGetOnState(widget)));
+}
+
+size_t QDOptFindString(QabObj options, std::string_view text) {
+    const std::vector<QabObj> all = elementsOf(options);
+    const auto found = std::ranges::find_if(all, [&](QabObj option) { return asString(option) == text; });
+    return found == all.end() ? 0 : found - all.begin();
+}
+
+bool selects(QabObj field, QUAtom key, QUAtom state) {
+    return state != QUAtomNull && isName(QDDictGetInherited(field, key), state);
+}
+
+/// Lists the export values of the field's widgets as its options, and names their states by number. `source` is the
+/// newest widget's, or null.
+void QDFieldBuildOpt(QabObj field, const FieldType& type, QabObj source) {
+    const QabDoc objects = QabObjGetDocOrNull(field);
+    if (!isArray(get(field, atom::Opt))) QabDictPut(field, atom::Opt, makeArray(objects));
+    const QabObj options = get(field, atom::Opt);
+    const std::vector<QabObj> kids = elementsOf(get(field, atom::Kids));
+    const std::array oldValues{getName(field, atom::V), getName(field, atom::DV)};
+
+    for (size_t i = lengthOf(options); i < kids.size(); ++i) {
+        const std::string exported = QDWidgetGetExportValue(kids[i]);
+        append(options, makeString(objects, exported));
+        QabDictRemove(kids[i], atom::Opt);
+        const QUAtom oldState = QDWidgetGetOnState(kids[i]);
+        if (oldState == QUAtomNull) continue;
+        const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
+        const QUAtom state = atomOf(std::to_string(isOneOfMany ? i : QDOptFindString(options, exported)));
+        QDWidgetSetOnStateName(kids[i], state);
+        for (size_t value = 0; value < std::size(valueKeys); ++value) {
+            const bool isNewest = i + 1 == kids.size();
+            const bool isSelected =
+                isNewest ? selects(source, valueKeys[value], QDWidgetGetOnState(source)) : oldValues[value] == oldState;
+            if (isSelected) QabDictPut(field, valueKeys[value], makeName(state));
+        }
+    }
+}
+
+void showValue(QabObj field, QabObj widget) {
+    const QUAtom state = QDWidgetGetOnState(widget);
+    if (state != QUAtomNull) QabDictPut(widget, atom::AS, makeName(selects(field, atom::V, state) ? state : atom::Off));
+}
+
+// The keys of a field and its widgets
+
+/// The keys that a field has for all its widgets, beside its type and flags.
+std::vector<QUAtom> sharedKeys(FieldKind kind) {
+    switch (kind) {
+        case FieldKind::PushButton: return {atom::T, atom::DA};
+        case FieldKind::CheckBox:
+        case FieldKind::RadioButton: return {atom::T, atom::DA, atom::DV, atom::V};
+        case FieldKind::ComboBox:
+        case FieldKind::ListBox: return {atom::T, atom::DA, atom::I, atom::DV, atom::V, atom::Opt};
+        case FieldKind::Text:
+            return {atom::T, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::AA, atom::Q, "DataPrep"_atom};
+        default: return {};
+    }
+}
+
+/// The keys that a further widget loses to its field.
+std::vector<QUAtom> surplusKeys(FieldKind kind) {
+    switch (kind) {
+        case FieldKind::PushButton: return {atom::T, atom::FT, atom::Ff};
+        case FieldKind::CheckBox:
+        case FieldKind::RadioButton: return {atom::T, atom::FT, atom::DV, atom::V, atom::Opt};
+        case FieldKind::ComboBox:
+        case FieldKind::ListBox: return {atom::T, atom::FT, atom::Ff, atom::I, atom::DV, atom::V, atom::Opt};
+        case FieldKind::Text:
+            return {atom::T, atom::FT,     atom::Ff, atom::DA, atom::DV,
+                    atom::V, atom::MaxLen, atom::RV, atom::AA, atom::Q};
+        default: return {};
+    }
+}
+
+bool sharesFlags(FieldKind kind) { return kind != FieldKind::CheckBox; }
+
+}  // namespace
+
+FieldType QDFieldGetKind(QabObj field) {
+    const auto type = asName(QDFieldGetInheritedValue(field, atom::FT));
+    require(type.has_value(), error::ExpectedName);
+    const QabObj value = QDFieldGetInheritedValue(field, atom::Ff);
+    const uint32_t flags = isInteger(value) ? uint32_t(asInt(value).value_or(0)) : 0;
+    return {kindOfType(*type, flags), *type, flags};
+}
+
+void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
+    const FieldType type = QDFieldGetKind(widget);
+    for (const auto& [key, value] : pairsOf(widget))
+        if (key != atom::Parent && key != atom::T) QabDictPut(target, key, QDObjDeepCopy(copies, value));
+
+    const QabObj parent = get(widget, atom::Parent);
+    const QabObj options = type.isChoiceOfStates() ? QDDictGetInherited(parent, atom::Opt) : nullObj;
+    const auto complete = [&](QUAtom key, QabObj value) {
+        if (!has(target, key)) QabDictPut(target, key, QDObjDeepCopy(copies, value));
+    };
+    for (const auto& [key, value] : pairsOf(parent))
+        if (key != atom::Kids && key != atom::Parent && key != atom::T &&
+            !(key == atom::Opt && type.isChoiceOfStates()))
+            complete(key, value);
+    for (const QUAtom key : inheritableKeys) complete(key, QDDictGetInherited(parent, key));
+    if (lengthOf(options) > 0) nameStatesByOptions(target, widget, options);
+}
+
+void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {
+    for (const QUAtom key : sharedKeys(type.kind)) {
+        const QabObj value = get(widget, key);
+        if (isNull(value)) continue;
+        QabDictRemove(widget, key);
+        QabDictPut(field, key, value);
+    }
+    QabDictPut(field, atom::FT, makeName(type.name));
+    QabDictRemove(widget, atom::FT);
+    if (!sharesFlags(type.kind)) return;
+    if (type.flags != 0) QabDictPut(field, atom::Ff, makeInt(int32_t(type.flags)));
+    QabDictRemove(widget, atom::Ff);
+}
+
+void joinWidget(QabObj field, QabObj widget, const FieldType& type, QabObj source) {
+    if (type.isChoiceOfStates()) {
+        const bool haveOptions = lengthOf(get(field, atom::Opt)) > 0 || lengthOf(get(widget, atom::Opt)) > 0;
+        const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
+        if (haveOptions || isOneOfMany) QDFieldBuildOpt(field, type, source);
+        if (isNull(source)) showValue(field, widget);
+    }
+    for (const QUAtom key : surplusKeys(type.kind)) QabDictRemove(widget, key);
+    if (type.kind == FieldKind::Text && getInt(widget, "DataPrep"_atom) == getInt(field, "DataPrep"_atom))
+        QabDictRemove(widget, "DataPrep"_atom);
+    QabDictPut(widget, atom::Parent, field);
+}
+
+}  // namespace nimbrel

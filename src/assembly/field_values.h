@@ -1,0 +1,33 @@
+// The keys of form fields: what a field's type is, and which keys it shares with its widgets (ISO 32000-1, 12.7.3).
+#pragma once
+
+#include "objects/cross_copy.h"
+
+namespace nimbrel {
+
+enum class FieldKind { Other, PushButton, CheckBox, RadioButton, ComboBox, ListBox, Text, Signature };
+
+struct FieldType {
+    FieldKind kind;
+    QUAtom name;
+    uint32_t flags;
+
+    /// Whether its widgets have states with names of their own.
+    bool isChoiceOfStates() const { return kind == FieldKind::CheckBox || kind == FieldKind::RadioButton; }
+};
+
+/// The type of a field or widget. Fails when neither it nor its ancestors say it.
+FieldType QDFieldGetKind(QabObj field);
+
+/// Copies a widget of another document, with all that it has from its ancestors but its name and place in the form.
+void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget);
+
+/// Moves what a field shares among its widgets from a field that was its own widget to `field`, its new parent.
+void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type);
+
+/// Completes the newest kid of `field`: the keys that the field has for all its widgets go, and the states of buttons
+/// are numbered as their options are. Where the field's value came with the widget's `source`, it follows the new
+/// names; with null, the widget shows the value that the field has.
+void joinWidget(QabObj field, QabObj widget, const FieldType& type, QabObj source);
+
+}  // namespace nimbrel

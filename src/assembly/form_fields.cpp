@@ -1,0 +1,192 @@
+#include "assembly/form_fields.h"
+
+#include <algorithm>
+
+#include "assembly/field_names.h"
+#include "assembly/field_values.h"
+#include "document/entries.h"
+#include "document/pages/inherited.h"
+#include "support/error.h"
+#include "support/format.h"
+#include "support/text/pdf_text.h"
+
+namespace nimbrel {
+namespace {
+
+/// The nearest dictionary that has a name, from the widget up.
+QabObj terminalFieldOf(QabObj widget) {
+    if (has(widget, atom::T)) return widget;
+    for (const QabObj ancestor : ancestorsOf(widget))
+        if (has(ancestor, atom::T)) return ancestor;
+    return widget;
+}
+
+class FormMerger {
+public:
+    FormMerger(Insertion& insertion, QabObj form, QabObj sourceForm)
+        : insertion_(insertion),
+          objects_(insertion.destination->objects),
+          form_(form),
+          sourceForm_(sourceForm),
+          names_(get(form, atom::Fields)) {}
+
+    void place(InsertedWidget& widget, bool isRepeated) {
+        const FieldType type = QDFieldGetKind(widget.source);
+        const bool isSignature = type.kind == FieldKind::Signature;
+        const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget.source, atom::V));
+        if (isSigned && !insertion_.has(QDInsertSignedFields)) return;
+
+        FieldName name = QDFieldGetFullName(widget.source);
+        if (name.empty()) return;
+        FieldPlace place = names_.QDFieldsFindByName(name);
+        if (place.kind == FieldPlace::Field && isSignature) {
+            if (!insertion_.has(QDInsertSignedFields)) return;
+            place = makeUnique(name);
+        }
+        if (place.kind == FieldPlace::Conflict) return;
+
+        const QabObj copy = makeIndirectDict(objects_);
+        if (!isRepeated) insertion_.copies.set(widget.source, copy);
+        const QUErrorCode failure = attempt([&] {
+            QDFieldFillFromWidget(insertion_.copies, copy, widget.source);
+            if (place.kind == FieldPlace::Free)
+                QDFieldCreateUnder(place, name, copy, widget.source);
+            else
+                QDFieldAddWidget(place.field, name.back(), copy, {widget.source, isRepeated});
+        });
+        if (failure == 0) {
+            widget.copy = copy;
+            return;
+        }
+        if (!isRepeated) insertion_.copies.set(widget.source, nullObj);
+        QabObjDestroy(copy);
+    }
+
+    /// Adds the source's fields to the order of calculation. What the document's entries name may be a widget by now.
+    void mergeCalculationOrder() {
+        if (!isArray(get(form_, "CO"_atom)) && !isArray(get(sourceForm_, "CO"_atom))) return;
+        const QabObj order = makeArray(objects_);
+        VisitedSet listed;
+        const auto list = [&](QabObj field) {
+            if (isDict(field) && listed.insert(field)) append(order, field);
+        };
+        for (const QabObj field : elementsOf(get(form_, "CO"_atom))) list(terminalFieldOf(field));
+        for (const QabObj field : elementsOf(get(sourceForm_, "CO"_atom)))
+            if (const QabObj copy = copyOfField(field); !isNull(copy)) list(terminalFieldOf(copy));
+        QabDictPut(form_, "CO"_atom, order);
+    }
+
+private:
+    struct Newcomer {
+        QabObj source;
+        bool isRepeated;
+    };
+
+    /// Gives the last part of a name that is taken the first number that makes the name free.
+    FieldPlace makeUnique(FieldName& name) {
+        const std::u16string taken = name.back();
+        for (int number = 1;; ++number) {
+            name.back() = taken;
+            for (const char digit : formatted("_%04d", number)) name.back() += char16_t(digit);
+            const FieldPlace place = names_.QDFieldsFindByName(name);
+            if (place.kind == FieldPlace::Free) return place;
+        }
+    }
+
+    void QDFieldCreateUnder(const FieldPlace& place, const FieldName& name, QabObj field, QabObj source) {
+        QabObj parent = place.field;
+        for (size_t depth = place.depth; depth < name.size(); ++depth) {
+            const bool isLast = depth + 1 == name.size();
+            const QabObj node = isLast ? field : makeIndirectDict(objects_);
+            if (!isLast) QabDictPut(node, atom::Kids, makeArray(objects_));
+            QabDictPut(node, atom::T, makeString(objects_, encodePdfText({.unicode = name[depth]})));
+            if (!isNull(parent)) QabDictPut(node, atom::Parent, parent);
+            append(names_.kidsOf(parent), node);
+            names_.set(parent, name[depth], node);
+            parent = node;
+        }
+        sources_[ObjKey(field)] = ObjKey(terminalFieldOf(source));
+    }
+
+    /// Makes the new widget one of those of a field that exists.
+    void QDFieldAddWidget(QabObj field, const std::u16string& name, QabObj widget, const Newcomer& newcomer) {
+        const FieldType type = QDFieldGetKind(field);
+        require(type.kind != FieldKind::Other && type.kind != FieldKind::Signature);
+        const bool isMerged = lengthOf(get(field, atom::Kids)) == 0;
+        const QabObj shared = isMerged ? splitOffWidget(field, name, type) : field;
+        const QabObj kids = get(shared, atom::Kids);
+        append(kids, widget);
+        ScopeExit withdraw([&] { QabArrayRemove(kids, widget); });
+        // The field's own value counts. Only its source can tell which of the new widgets that value selects.
+        const auto source = sources_.find(ObjKey(shared));
+        const bool isOfSameField =
+            source != sources_.end() && source->second == ObjKey(terminalFieldOf(newcomer.source));
+        joinWidget(shared, widget, type, isOfSameField && !newcomer.isRepeated ? newcomer.source : nullObj);
+        withdraw.dismiss();
+    }
+
+    /// Puts a new field in the place of one that is its own widget, which becomes the new one's first kid.
+    QabObj splitOffWidget(QabObj widget, const std::u16string& name, const FieldType& type) {
+        const QabObj parent = getDict(widget, atom::Parent).value_or(nullObj);
+        const QabObj siblings = names_.kidsOf(parent);
+        const int32_t index = QDArrayFindObj(siblings, widget);
+        require(index >= 0, error::BadStructure);
+
+        const QabObj field = makeIndirectDict(objects_, {{atom::Parent, parent}, {atom::Kids, makeArray(objects_)}});
+        moveFieldKeys(widget, field, type);
+        QabDictPut(widget, atom::Parent, field);
+        append(get(field, atom::Kids), widget);
+        QabArrayRemoveNth(siblings, index);
+        QabArrayInsert(siblings, index, field);
+        names_.set(parent, name, field);
+        if (const auto source = sources_.find(ObjKey(widget)); source != sources_.end())
+            sources_[ObjKey(field)] = source->second;
+        return field;
+    }
+
+    /// What stands for a field of the source: it may have been a widget itself, or have had some.
+    QabObj copyOfField(QabObj field) const {
+        for (const QabObj kid : elementsOf(get(field, atom::Kids)))
+            if (const QabObj copy = insertion_.copies.find(kid); isDict(copy)) return copy;
+        return insertion_.copies.find(field);
+    }
+
+    Insertion& insertion_;
+    QabDoc objects_;
+    QabObj form_, sourceForm_;
+    FieldNames names_;
+    /// The fields of the source that this insertion has made fields from.
+    std::unordered_map<ObjKey, ObjKey> sources_;
+};
+
+/// Completes the destination's form with what its new fields need to be shown.
+QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
+    const QabDoc objects = insertion.destination->objects;
+    const QabObj form = obtainDict(catalogOf(insertion.destination), atom::AcroForm, Storage::Indirect);
+    if (!isArray(get(form, atom::Fields))) QabDictPut(form, atom::Fields, makeArray(objects));
+    if (!isString(get(form, atom::DA)))
+        QabDictPut(form, atom::DA, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DA)));
+    if (!isDict(get(form, atom::DR)))
+        QabDictPut(form, atom::DR, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DR)));
+    return form;
+}
+
+}  // namespace
+
+void QDDocMergeFormFields(Insertion& insertion) {
+    const auto hasWidgets = [](const InsertedPage& page) { return !page.widgets.empty(); };
+    if (std::ranges::none_of(insertion.pages, hasWidgets)) return;
+
+    const QabObj sourceForm = get(catalogOf(insertion.source), atom::AcroForm);
+    attempt([&] {
+        const QabObj form = prepareForm(insertion, sourceForm);
+        FormMerger merger(insertion, form, sourceForm);
+        for (InsertedPage& page : insertion.pages)
+            for (InsertedWidget& widget : page.widgets) attempt([&] { merger.place(widget, page.isRepeated); });
+        merger.mergeCalculationOrder();
+        if (QabObjIsTrueValue(get(sourceForm, "NeedAppearances"_atom)))
+            QabDictPut(form, "NeedAppearances"_atom, makeBool(true));
+    });
+}
+
+}  // namespace nimbrel

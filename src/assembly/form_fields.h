@@ -1,0 +1,13 @@
+// Bringing the form fields of inserted pages into the document's form.
+#pragma once
+
+#include "assembly/insertion.h"
+
+namespace nimbrel {
+
+/// Gives each widget of the inserted pages its place in the destination's form, beside those of the same name. Widgets
+/// without a name, or whose name the destination uses for a group of fields, get no copy. Raises nothing for a form
+/// that is damaged: only the widgets that meet the damage are left out.
+void QDDocMergeFormFields(Insertion& insertion);
+
+}  // namespace nimbrel

@@ -1,0 +1,142 @@
+// The form fields of inserted pages.
+#include <nimbrel/assembly.h>
+
+#include "common/saved_copy.h"
+#include "objects/object_text.h"
+#include "platform/code_page_conversion.h"
+#include "support/text/pdf_text.h"
+
+namespace nimbrel::test {
+namespace {
+
+/// A document whose only page shows the widgets, which are objects 5 and up. Their appearances are form 100.
+Objects form(const std::string& fields, const std::vector<std::string>& widgets, const std::string& formEntries = "") {
+    Objects objects = numberedPages(1, "/AcroForm<</Fields[" + fields + "]" + formEntries + ">>");
+    std::string annots;
+    for (size_t i = 0; i < widgets.size(); ++i) {
+        const bool isWidget = widgets[i].find("/Kids") == std::string::npos;
+        if (isWidget) annots += formatted("%zu 0 R ", 5 + i);
+        objects.push_back((isWidget ? "<</Subtype/Widget/P 3 0 R/Rect[9 9 20 20]" : "<<") + widgets[i] + ">>");
+    }
+    objects[2].insert(2, "/Annots[" + annots + "]");
+    return objects;
+}
+
+std::string states(const std::string& on) { return "/AS/" + on + "/AP<</N<</" + on + " 4 0 R/Off 4 0 R>>>>"; }
+
+/// A field with its type, value, options and kids: widgets as "w", or as the state that they show.
+std::string describe(QabObj field) {
+    std::string text;
+    if (const auto name = getString(field, atom::T)) text = toUtf8(decodePdfText(*name).unicode);
+    if (text.empty()) text = has(field, atom::AS) ? std::string(atomName(*getName(field, atom::AS))) : "w";
+    if (const auto type = getName(field, atom::FT)) text += ":" + std::string(atomName(*type));
+    if (has(field, atom::V)) text += "=" + textOf(get(field, atom::V));
+    if (has(field, atom::Opt)) text += textOf(get(field, atom::Opt));
+    const std::vector<QabObj> kids = elementsOf(get(field, atom::Kids));
+    if (kids.empty()) return text;
+    text += "{";
+    for (const QabObj kid : kids) {
+        EXPECT_TRUE(QabObjEqual(get(kid, atom::Parent), field));
+        text += (kid.bits == kids.front().bits ? "" : " ") + describe(kid);
+    }
+    return text + "}";
+}
+
+std::string describeForm(QDDoc doc) {
+    std::string text;
+    for (const QabObj field : elementsOf(get(get(catalogOf(doc), atom::AcroForm), atom::Fields)))
+        text += (text.empty() ? "" : " ") + describe(field);
+    return text;
+}
+
+size_t widgetsOn(QDDoc doc, int32_t page) { return lengthOf(get(QDDocGetPageObjByNum(doc, page), atom::Annots)); }
+
+void append(QDDoc doc, QDDoc source, uint16_t flags = 0) {
+    QDDocInsertPages(doc, QDLastPage, source, 0, QDAllPages, flags, nullptr, nullptr, nullptr, nullptr);
+}
+
+const std::string text = "/FT/Tx/T(Name)/V(";
+
+TEST(InsertedFields, TakeTheirPlaceByName) {
+    const std::string button = "/Parent 5 0 R" + states("On");
+    struct Case {
+        Objects target, source;
+        std::string fields;
+        size_t placed;
+    };
+    const Case cases[] = {
+        {numberedPages(1), form("5 0 R", {text + "new)"}), "Name:Tx=(new)", 1},
+        {form("5 0 R", {text + "old)"}), form("5 0 R", {text + "new)"}), "Name:Tx=(old){w w}", 1},
+        // A name in another encoding, and one that holds the byte of a full stop.
+        {form("5 0 R", {text + "old)"}), form("5 0 R", {"/FT/Tx/T<FEFF004E0061006D0065>"}), "Name:Tx=(old){w w}", 1},
+        {form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), "⸮:Tx{w w}", 1},
+        // The type comes from two levels up. An unnamed field of the target is in nobody's way.
+        {form("5 0 R 6 0 R", {"/FT/Tx", "/T(a)/Kids[7 0 R]", "/T(b)/Parent 6 0 R/FT/Tx"}),
+         form("5 0 R", {"/T(a)/FT/Tx/Kids[6 0 R]", "/T(c)/Parent 5 0 R/Kids[7 0 R]", "/T(d)/Parent 6 0 R"}),
+         "w:Tx a{b:Tx c{d:Tx}}", 1},
+        // Names that the target uses for a group or within a field, no name, and no type.
+        {form("5 0 R 7 0 R", {"/T(a)/Kids[6 0 R]", "/T(b)/Parent 5 0 R/FT/Tx", "/T(c)/FT/Tx"}),
+         form("5 0 R 6 0 R 8 0 R 9 0 R 10 0 R",
+              {"/T(a)/FT/Tx", "/T(c)/Kids[7 0 R]", "/T(d)/FT/Tx/Parent 6 0 R", "/FT/Tx", "/T(e)", "/T(f)/FT/Tx"}),
+         "a{b:Tx} c:Tx f:Tx", 1},
+    };
+    for (const Case& test : cases) {
+        const TestDoc doc(test.target), source(test.source);
+        append(doc, source);
+        EXPECT_EQ(describeForm(doc), test.fields);
+        EXPECT_EQ(widgetsOn(doc, 1), test.placed);
+        EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
+    }
+}
+
+TEST(InsertedFields, KeepWhatButtonsHaveChosen) {
+    const auto group = [](const std::string& entries, const std::array<const char*, 3>& names, const char* shown) {
+        std::vector<std::string> widgets = {"/T(r)/FT/Btn/Kids[6 0 R 7 0 R 8 0 R]/V/" + std::string(shown) + entries};
+        for (const std::string name : names)
+            widgets.push_back(
+                replaced("/Parent 5 0 R" + states(name), "/AS/" + name, name == shown ? "/AS/" + name : "/AS/Off"));
+        return form("5 0 R", widgets);
+    };
+    const std::string radio = "/Ff 32768";
+    const std::pair<Objects, std::string> cases[] = {
+        {group(radio, {"x", "y", "z"}, "y"), "r:Btn=/1[(x)(y)(z)]{Off 1 Off}"},
+        {group(radio, {"2", "0", "1"}, "0"), "r:Btn=/1[(2)(0)(1)]{Off 1 Off}"},
+        {group(radio + "/Opt[(x)(x)(y)]", {"0", "1", "2"}, "1"), "r:Btn=/1[(x)(x)(y)]{Off 1 Off}"},
+        {group(radio + "/Opt[(x)<FEFF03B1>(z)]", {"0", "1", "2"}, "1"), "r:Btn=/1[(x)(\xFE\xFF\x3\xB1)(z)]{Off 1 Off}"},
+    };
+    for (const auto& [objects, fields] : cases) {
+        const TestDoc doc(numberedPages(1)), source(objects);
+        append(doc, source);
+        EXPECT_EQ(describeForm(doc), fields);
+        // The form that is there keeps its choice, and the widgets that join it show that.
+        append(doc, source);
+        EXPECT_EQ(widgetsOn(doc, 2), 3u);
+        EXPECT_TRUE(describeForm(doc).starts_with("r:Btn=/1["));
+        EXPECT_TRUE(describeForm(doc).ends_with("{Off 1 Off Off Off Off}"));
+    }
+}
+
+TEST(InsertedFields, BringSignaturesUnderNamesOfTheirOwn) {
+    const TestDoc source(form("5 0 R", {"/FT/Sig/T(s)/V<</Type/Sig>>"})), doc(numberedPages(1));
+    append(doc, source);
+    EXPECT_EQ(widgetsOn(doc, 1), 0u);
+    for (int i = 0; i < 3; ++i) append(doc, source, QDInsertSignedFields);
+    EXPECT_EQ(describeForm(doc), "s:Sig=<</Type/Sig>> s_0001:Sig=<</Type/Sig>> s_0002:Sig=<</Type/Sig>>");
+}
+
+TEST(InsertedFields, JoinTheOrderOfCalculation) {
+    const TestDoc doc(form("5 0 R", {text + "1)"}, "/CO[5 0 R]"));
+    const TestDoc source(form("5 0 R 6 0 R",
+                              {text + "2)", "/T(t)/Kids[7 0 R 8 0 R]/FT/Tx", "/Parent 6 0 R", "/Parent 6 0 R"},
+                              "/CO[6 0 R 5 0 R]/NeedAppearances true/DA(/F 9 Tf)"));
+    append(doc, source);
+    std::string order;
+    const QabObj merged = get(catalogOf(doc), atom::AcroForm);
+    for (const QabObj field : elementsOf(get(merged, "CO"_atom))) order += describe(field) + " ";
+    EXPECT_EQ(order, "Name:Tx=(1){w w} t:Tx{w w} ");
+    EXPECT_EQ(getBool(merged, "NeedAppearances"_atom), true);
+    EXPECT_EQ(getString(merged, atom::DA), "/F 9 Tf");
+}
+
+}  // namespace
+}  // namespace nimbrel::test
