@@ -13,6 +13,10 @@ export PKG_CONFIG_PATH=$(dirname "$(find "$scratch/prefix" -name nimbrel.pc)")
 cc -std=c11 "$host" -o "$scratch/host" $(pkg-config --cflags --libs nimbrel)
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir nimbrel) "$scratch/host" "$(pkg-config --variable=resourcedir nimbrel)"
 
+cc -std=c11 -Wall -Wextra -Werror examples/make_document.c -o "$scratch/make_document" $(pkg-config --cflags --libs nimbrel)
+LD_LIBRARY_PATH=$(pkg-config --variable=libdir nimbrel) \
+    "$scratch/make_document" "$(pkg-config --variable=resourcedir nimbrel)" "$scratch/made.pdf"
+
 cat >"$scratch/CMakeLists.txt" <<END
 cmake_minimum_required(VERSION 3.25)
 project(Host C)

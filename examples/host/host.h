@@ -23,7 +23,8 @@ struct Options {
     double dpi = 144;
     int32_t printDpi = 300;
     uint32_t psLevel = 3;
-    std::optional<std::string> title;
+    std::optional<std::string> title, font;
+    std::string text;
     bool incremental = false, linearize = false, objectStreams = false, rewrite = false;
     std::optional<Cipher> cipher;
     std::string userPassword, ownerPassword;
@@ -69,6 +70,9 @@ Document openDocument(const Options& options);
 /// Whether the password, in UTF-8, gives QDPermOpen or QDPermOwner.
 bool presentPassword(QDDoc doc, uint32_t access, const std::string& password);
 
+/// The flags for a full save, or for the kind that the options ask for.
+uint16_t saveFlags(const Options& options);
+
 /// Saves to the file `output`, with the flags and options in `params`.
 void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params);
 
@@ -90,3 +94,4 @@ void printPages(const Options& options);
 void printText(const Options& options);
 void saveDocument(const Options& options);
 void mergeDocuments(const Options& options);
+void stampPages(const Options& options);

@@ -112,6 +112,13 @@ void describeCommandLine(CLI::App& app, Request& request) {
         ->type_name("")
         ->expected(2, INT32_MAX)
         ->required();
+
+    CLI::App& stamp = addVerb(app, request, "stamp", "Adds a line of text at the lower left of pages", stampPages);
+    addPageRange(stamp, request.options);
+    stamp.add_option("--font", request.options.font, "An installed font (default: one that has every character)")
+        ->type_name("FAMILY");
+    stamp.add_option("--text", request.options.text, "The line of text")->required();
+    stamp.add_option("OUT", request.options.output, "The PDF file to write")->required();
 }
 
 std::string resourcesBesideProgram() {

@@ -31,6 +31,8 @@ void rewriteContents(QDDoc doc, const Options& options) {
     });
 }
 
+}  // namespace
+
 uint16_t saveFlags(const Options& options) {
     uint16_t flags = options.incremental ? QDSaveIncrementalToPath : QDSaveFull;
     if (options.linearize) flags |= QDSaveLinearized;
@@ -38,8 +40,6 @@ uint16_t saveFlags(const Options& options) {
     std::error_code missing;
     return std::filesystem::equivalent(options.input, options.output, missing) ? flags : flags | QDSaveCopy;
 }
-
-}  // namespace
 
 void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params) {
     const Owned<QUPathName, releaseLocalPath> path(QUPathFromPlatformPath(output.c_str()));

@@ -68,6 +68,25 @@ TEST_F(Host, MergesInputsAndWritesNothingWhenOneCannotBeCopied) {
     expect("merge in.pdf", 2);
 }
 
+TEST_F(Host, StampsPagesWhereTheirViewersSeeTheLowerLeft) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/MediaBox[50 60 250 360]", R"(xMin="18.0000)"},
+        {"/MediaBox[50 60 250 360]/Rotate 90", R"(xMin="18.000000" yMin="172.2)"},
+        {"/MediaBox[50 60 250 360]/CropBox[60 60 250 300]/Rotate 270", R"(xMin="78.000000" yMin="162.2)"},
+        {"/MediaBox[0 0 200 300]/UserUnit 2", R"(xMin="9.000000" yMin="286.1)"}};
+    for (const auto& [entries, place] : cases) {
+        folder.write("page.pdf", buildPdf(onePage("2 0 0 2 0 0 cm", "", {}, entries)));
+        EXPECT_EQ(nimbrel("stamp --text Quax page.pdf out.pdf").output, "");
+        const std::string words = run("pdftotext -bbox " + folder.file("out.pdf") + " -").output;
+        EXPECT_NE(words.find(place), std::string::npos) << entries << words;
+    }
+    EXPECT_EQ(nimbrel("stamp --text 検印 --font NotoSansCJKJP in.pdf seal.pdf").output, "");
+    EXPECT_NE(nimbrel("text seal.pdf").output.find("検印"), std::string::npos);
+    expect("stamp --text 検印 --font 'Liberation Sans' in.pdf none.pdf", 1, "lacks some character");
+    expect("stamp --text a --font 'No Such' in.pdf none.pdf", 1, "no font");
+    EXPECT_EQ(readFile(folder.file("none.pdf")), "");
+}
+
 TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
     folder.write("junk.pdf", "not a document");
     expect("info missing.pdf", 1, "nimbrel: missing.pdf: ");
@@ -79,6 +98,21 @@ TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
     for (const char* arguments : {"", "print in.pdf", "render in.pdf", "text --pages 3-1 in.pdf",
                                   "save --incremental --linearize in.pdf out.pdf"})
         expect(arguments, 2);
+}
+
+TEST_F(Host, InCMakesADocumentWithTextAPathAndAnImage) {
+    const std::string made = folder.file("made.pdf");
+    EXPECT_EQ(run("'" MAKE_DOCUMENT_PROGRAM "' '" RESOURCE_FOLDER "' " + made).status, 0);
+    EXPECT_EQ(run("qpdf --check " + made).status, 0);
+    EXPECT_EQ(run("pdftotext " + made + " - | head -1").output, "Made with Nimbrel\n");
+    EXPECT_NE(run("pdffonts " + made).output.find("yes yes"), std::string::npos) << "an embedded subset";
+    // The middle of the triangle and of a square of the image.
+    const std::string picture = run("pdftoppm -r 72 " + made).output;
+    const auto pixel = [&](size_t x, size_t y) {
+        return picture.substr(picture.size() - 3 * ((300 - y) * 400 - x), 3);
+    };
+    EXPECT_EQ(pixel(110, 200), std::string("\0\0\xFF", 3));
+    EXPECT_EQ(pixel(230, 110), "\xE6\x3C\x3C");
 }
 
 }  // namespace
