@@ -3,7 +3,8 @@
 #include <nimbrel/save.h>
 
 #include "common/saved_copy.h"
-#include "edit/fonts/font.h"
+#include "edit/fonts/new_font.h"
+#include "fonts/cmap/cmap_registry.h"
 #include "fonts/font_fixture.h"
 #include "fonts/to_unicode.h"
 #include "platform/code_page_conversion.h"
@@ -198,6 +199,37 @@ TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
                   QDEFontCreateFromSysFontAndEncoding(findFont("Noto Sans CJK KR"), japanese.get(), 0, 0));
     EXPECT_RAISES(QUErrBadParameter, QDSysEncodingCreateFromCMapName("Missing-H"_atom));
     EXPECT_EQ(QDSysFontGetCreateFlags(findFont("Noto Sans CJK JP"), japanese.get()), 0);
+}
+
+TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
+    const TestPdf pdf{"<</Type/Font/Subtype/TrueType/BaseFont/LiberationSans>>",
+                      "<</Type/Font/Subtype/Type1/BaseFont/NotoSansCJKjp-Regular>>"};
+    const auto fontOf = [&](uint32_t number) {
+        const QabObj dict = pdf.obj(number);
+        return Object(QDEFontCreateFromQabObj(&dict));
+    };
+    const Object sans = fontOf(1), cjk = fontOf(2);
+    EXPECT_FALSE(QDEFontIsEmbedded(sans.get()));
+    QDEmbedSysFontForQDEFont(sans.get(), 0);
+    EXPECT_TRUE(QDEFontIsEmbedded(sans.get())) << "what is known of the font changes with it";
+    EXPECT_RAISES(error::CannotSubsetFont, QDEmbedSysFontForQDEFont(cjk.get(), 0));
+    EXPECT_FALSE(has(pdf.obj(2), atom::FontDescriptor));
+
+    const auto japanese = QDCMapGetByName("90ms-RKSJ-H"_atom);
+    const uint16_t cids[] = {1};
+    const auto entry = std::make_shared<YTFSysFontEntry>();
+    entry->path = urwOpenType;
+    entry->hasCFF = true;
+    QDSysFontRec named;
+    named.entry = entry;
+    EXPECT_EQ(attempt([&] { QDSysFontCreateType0Dict(pdf.doc(), named, japanese.get(), cids); }),
+              error::CannotSubsetFont)
+        << "its glyphs have names, and no CIDs";
+    const auto& noto = *as<QDSysFontRec>(findFont("Noto Sans CJK JP"));
+    for (const QDCMapRec* cmap : {japanese.get(), static_cast<const QDCMapRec*>(nullptr)}) {
+        const CIDFontFile empty = QDSysFontCreateType0Dict(pdf.doc(), noto, cmap, {});
+        EXPECT_LT(QabStreamReadAll(empty.file.stream).size(), 100'000U) << "no codes need no glyphs";
+    }
 }
 
 // ---- Fonts that hosts describe, and those of documents ----

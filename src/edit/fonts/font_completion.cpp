@@ -53,11 +53,6 @@ void dropUsersOfFonts(QabDoc doc) {
     detachWordListsFromFonts(client);
 }
 
-void reread(const FontInDocument& copy) {
-    dropUsersOfFonts(copy.doc());
-    QDFontRecRebuild(copy.dict());
-}
-
 /// Puts a new stream in the place of one that nothing else refers to.
 void replaceStream(QabObj dict, QUAtom key, QabObj stream) {
     const QabObj old = get(dict, key);
@@ -183,7 +178,7 @@ void complete(QDEFontRec& font, QabDoc doc, Program program) {
     if (subset) QDEFontSetSubsetName(*copy, getName(font.object, atom::BaseFont).value_or(QUAtomNull));
     if (font.isComposite()) QDEFontWriteWidths(font, *copy);
     writeToUnicode(font, *copy);
-    reread(*copy);
+    reread(copy->dict());
 }
 
 /// Runs an operation on the copy that a document has of a font made from an installed one.
@@ -197,6 +192,11 @@ void onCopy(QDEFont font, QabDoc doc, Operation operation) {
 }
 
 }  // namespace
+
+void reread(QabObj fontDict) {
+    dropUsersOfFonts(QabObjGetDoc(fontDict));
+    QDFontRecRebuild(fontDict);
+}
 
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
     if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.object;
@@ -267,7 +267,7 @@ void QDEFontEmbedNowDontSubset(QDEFont font, QabDoc doc) {
 void QDEFontCreateWidthsNow(QDEFont font, QabDoc doc) {
     onCopy(font, doc, [](const QDEFontRec& record, FontInDocument& copy) {
         if (record.isComposite()) writeAllWidths(record, copy);
-        reread(copy);
+        reread(copy.dict());
         tellToUnicode(record, copy);
     });
 }
@@ -277,7 +277,7 @@ void QDEFontGetWidthsNow(QDEFont font, QabDoc doc) { QDEFontCreateWidthsNow(font
 void QDEFontCreateToUnicodeNow(QDEFont font, QabDoc doc) {
     onCopy(font, doc, [](QDEFontRec& record, FontInDocument& copy) {
         writeToUnicode(record, copy);
-        reread(copy);
+        reread(copy.dict());
     });
 }
 

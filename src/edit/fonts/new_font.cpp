@@ -6,8 +6,8 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"
+#include "fonts/embed/font_dictionaries.h"
 #include "fonts/standard_fonts.h"
-#include "support/format_tokens.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -143,15 +143,6 @@ QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs) {
                                   {atom::FontName, makeName(attrs.name)},
                                   {atom::ItalicAngle, makeInt(attrs.italicAngle)},
                                   {atom::StemV, makeInt(attrs.stemV)}});
-}
-
-QabObj QDEFontBuildCIDSystemInfo(QabDoc doc, QUAtom registry, QUAtom ordering, int32_t supplement) {
-    const auto textOf = [&](QUAtom atom, std::string_view usual) {
-        return makeString(doc, atom == QUAtomNull ? usual : atomName(atom));
-    };
-    return makeDict(doc, {{atom::Registry, textOf(registry, token::cidRegistry)},
-                          {atom::Ordering, textOf(ordering, "Identity")},
-                          {atom::Supplement, makeInt(std::max(supplement, 0))}});
 }
 
 }  // namespace nimbrel

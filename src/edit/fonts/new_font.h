@@ -9,18 +9,19 @@ namespace nimbrel {
 /// A FontDescriptor without a font program.
 QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs);
 
-/// A CIDSystemInfo dictionary. An atom that is QUAtomNull gives the values of a font of its own.
-QabObj QDEFontBuildCIDSystemInfo(QabDoc doc, QUAtom registry, QUAtom ordering, int32_t supplement);
-
-/// The whole program of a system font, or a subset that shows `characters`.
+/// The whole program of a system font, or a subset that shows `characters`. Fails for one that only CID fonts can use.
 FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optional<std::u16string_view> characters);
 
 struct CIDFontFile {
     FontFile file;
     QabObj cidToGidMap;  ///< Of a CIDFontType2, else the null object.
 };
-/// A subset for CIDs of a CMap, or for glyph numbers without one.
+/// A subset for CIDs of a CMap, or for glyph numbers without one. Fails for a CMap and a CFF program with glyph names,
+/// whose CIDs are always its glyph numbers (ISO 32000-1, 9.7.4.2).
 CIDFontFile QDSysFontCreateType0Dict(QabDoc doc, const QDSysFontRec& font, const QDCMapRec* cmap,
                                      std::span<const uint16_t> cids);
+
+/// Brings what the library knows of a font up to date with its dictionary.
+void reread(QabObj fontDict);
 
 }  // namespace nimbrel

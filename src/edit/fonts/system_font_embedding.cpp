@@ -17,9 +17,9 @@ uint16_t glyphOf(const QDSysFontRec& font, char16_t unit) {
     return character ? character->glyph : 0;
 }
 
-/// The glyph numbers by CID, two bytes each.
+/// The glyph numbers by CID, two bytes each. There is one at least.
 QabObj makeCIDToGIDMap(QabDoc doc, std::span<const uint32_t> cids, std::span<const uint16_t> glyphs) {
-    Bytes map(cids.empty() ? 0 : 2 * (size_t(std::ranges::max(cids)) + 1));
+    Bytes map(2 * (size_t(std::ranges::max(cids)) + 1));
     for (size_t i = 0; i < cids.size(); ++i) {
         map[2 * cids[i]] = uint8_t(glyphs[i] >> 8);
         map[2 * cids[i] + 1] = uint8_t(glyphs[i]);
@@ -31,6 +31,7 @@ QabObj makeCIDToGIDMap(QabDoc doc, std::span<const uint32_t> cids, std::span<con
 
 FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optional<std::u16string_view> characters) {
     const auto face = openFace(font);
+    require(!isCidKeyed(*face), error::CannotSubsetFont);
     std::vector<uint16_t> glyphs;
     for (const char16_t unit : characters.value_or(u"")) glyphs.push_back(glyphOf(font, unit));
     // A subset for no glyphs would be the whole font.
@@ -40,14 +41,18 @@ FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optiona
 
 CIDFontFile QDSysFontCreateType0Dict(QabDoc doc, const QDSysFontRec& font, const QDCMapRec* cmap,
                                      std::span<const uint16_t> cids) {
+    // A subset for no glyphs would be the whole font.
+    constexpr uint16_t missingGlyph = 0;
     const auto face = openFace(font);
     if (!cmap)
-        return {makeFontFile(doc, subsetForCIDFont(*face, cids), FontFileUse::CIDFont),
+        return {makeFontFile(doc, subsetForCIDFont(*face, cids.empty() ? std::span(&missingGlyph, 1) : cids),
+                             FontFileUse::CIDFont),
                 font.hasCFF() ? nullObj : makeName(atom::Identity)};
+    require(!font.hasCFF() || isCidKeyed(*face), error::CannotSubsetFont);
 
     const CIDToUnicode collection(cmap->ordering, /*findVerticalForms=*/true);
-    std::vector<uint32_t> shown;
-    std::vector<uint16_t> glyphs;
+    std::vector<uint32_t> shown{0};
+    std::vector<uint16_t> glyphs{missingGlyph};
     for (const uint16_t cid : cids) {
         const std::u16string text = collection.textOf(cid);
         const uint16_t glyph = text.empty() ? 0 : glyphOf(font, text.front());
@@ -74,5 +79,6 @@ void QDEmbedSysFontForQDEFont(QDEFont handle, uint32_t flags) {
         const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrsOf(*installed));
         QabDictPut(descriptor, file.key, file.stream);
         QabDictPut(font.object, atom::FontDescriptor, descriptor);
+        reread(font.object);
     });
 }

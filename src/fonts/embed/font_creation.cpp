@@ -12,7 +12,6 @@
 #include "fonts/system/font_search.h"
 #include "platform/code_page_conversion.h"
 #include "support/ascii.h"
-#include "support/format_tokens.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -140,17 +139,15 @@ QabObj makeFontFromData(QabDoc doc, QUAtom name, ByteView bytes) {
               {atom::CapHeight, makeInt(top)},
               {atom::FontName, makeName(name)},
               {atom::Type, makeName(atom::FontDescriptor)}});
-    const QabObj systemInfo = makeDict(doc, {{atom::Ordering, makeString(doc, "Identity")},
-                                             {atom::Registry, makeString(doc, token::cidRegistry)},
-                                             {atom::Supplement, makeInt(0)}});
-    const QabObj cidFont = makeIndirectDict(doc, {{atom::BaseFont, makeName(name)},
-                                                  {atom::DW, makeInt(SysFontCharacters::defaultWidth)},
-                                                  {atom::W, QDFontEncodeWArray(doc, data.widths())},
-                                                  {atom::FontDescriptor, descriptor},
-                                                  {atom::CIDSystemInfo, systemInfo},
-                                                  {atom::CIDToGIDMap, makeName(atom::Identity)},
-                                                  {atom::Subtype, makeName(atom::CIDFontType2)},
-                                                  {atom::Type, makeName(atom::Font)}});
+    const QabObj cidFont =
+        makeIndirectDict(doc, {{atom::BaseFont, makeName(name)},
+                               {atom::DW, makeInt(SysFontCharacters::defaultWidth)},
+                               {atom::W, QDFontEncodeWArray(doc, data.widths())},
+                               {atom::FontDescriptor, descriptor},
+                               {atom::CIDSystemInfo, QDEFontBuildCIDSystemInfo(doc, QUAtomNull, QUAtomNull, 0)},
+                               {atom::CIDToGIDMap, makeName(atom::Identity)},
+                               {atom::Subtype, makeName(atom::CIDFontType2)},
+                               {atom::Type, makeName(atom::Font)}});
     return makeIndirectDict(doc, {{atom::BaseFont, makeName(name)},
                                   {atom::Encoding, makeName(atom::Identity_H)},
                                   {atom::Subtype, makeName(atom::Type0)},

@@ -28,26 +28,20 @@ std::shared_ptr<const SfntFace> openFace(const YTFSysFontEntry& font) {
     return face;
 }
 
-QabObj makeSystemInfo(QabDoc doc, std::string_view ordering, int32_t supplement) {
-    return makeDict(doc, {{atom::Supplement, makeInt(supplement)},
-                          {atom::Ordering, makeString(doc, ordering)},
-                          {atom::Registry, makeString(doc, token::cidRegistry)}});
-}
-
 // ---- Composite fonts ----
 
 struct Collection {
     uint32_t language;
-    const char* ordering;
+    QUAtom ordering;
     int32_t supplement;
     QUAtom encoding;
 };
 
 constexpr Collection collections[] = {
-    {language::TraditionalChinese, "CNS1", 3, atom::UniCNS_UCS2_H},
-    {language::Japanese, "Japan1", 4, atom::UniJIS_UCS2_H},
-    {language::Korean, "Korea1", 1, atom::UniKS_UCS2_H},
-    {language::SimplifiedChinese, "GB1", 4, atom::UniGB_UCS2_H},
+    {language::TraditionalChinese, atom::CNS1, 3, atom::UniCNS_UCS2_H},
+    {language::Japanese, atom::Japan1, 4, atom::UniJIS_UCS2_H},
+    {language::Korean, atom::Korea1, 1, atom::UniKS_UCS2_H},
+    {language::SimplifiedChinese, atom::GB1, 4, atom::UniGB_UCS2_H},
 };
 
 /// The widths that differ from the default, by the CIDs that the encoding gives the characters.
@@ -126,6 +120,15 @@ bool needsCIDFont(const YTFSysFontEntry& font) {
     return face && isCidKeyed(*face);
 }
 
+QabObj QDEFontBuildCIDSystemInfo(QabDoc doc, QUAtom registry, QUAtom ordering, int32_t supplement) {
+    const auto textOf = [&](QUAtom atom, std::string_view usual) {
+        return makeString(doc, atom == QUAtomNull ? usual : atomName(atom));
+    };
+    return makeDict(doc, {{atom::Registry, textOf(registry, token::cidRegistry)},
+                          {atom::Ordering, textOf(ordering, "Identity")},
+                          {atom::Supplement, makeInt(std::max(supplement, 0))}});
+}
+
 QabObj QDSysFontCreateDescriptor(QabDoc doc, QUAtom name, const YTFSysFontEntry& font, GlyphSet glyphSet) {
     const uint32_t pitch = font.pitchAndFamily & fontPitch::Mask, family = font.pitchAndFamily & fontFamily::Mask;
     uint32_t flags = glyphSet == GlyphSet::Symbolic ? QDFontSymbolic : QDFontNonsymbolic;
@@ -153,7 +156,7 @@ QabObj QDFontObjCreateCIDDict(QabDoc doc, QUAtom name, const YTFSysFontEntry& fo
     if (collection == std::end(collections)) return nullObj;
     name = nameOf(font, name);
     const CompositeFont made(doc, name, font, collection->encoding,
-                             makeSystemInfo(doc, collection->ordering, collection->supplement));
+                             QDEFontBuildCIDSystemInfo(doc, QUAtomNull, collection->ordering, collection->supplement));
     const QabObj widths = QDFontBuildWArrayFromPairs(doc, charactersOf(font).all, collection->encoding);
     if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
     QabDictPut(made.font, atom::Name, makeName(name));
@@ -164,7 +167,8 @@ QabObj QDFontObjCreateType0Identity(QabDoc doc, QUAtom name, const YTFSysFontEnt
                                     const WantedCharacters& wanted, bool embed, QUAtom resourceName) {
     name = nameOf(font, name);
     const std::vector<SysFontCharacter> characters = selectCharacters(font, wanted);
-    const CompositeFont made(doc, name, font, atom::Identity_H, makeSystemInfo(doc, "Identity", 0));
+    const CompositeFont made(doc, name, font, atom::Identity_H,
+                             QDEFontBuildCIDSystemInfo(doc, QUAtomNull, QUAtomNull, 0));
     if (!font.hasCFF) QabDictPut(made.cidFont, atom::CIDToGIDMap, makeName(atom::Identity));
     if (embed) {
         const FontFile file =

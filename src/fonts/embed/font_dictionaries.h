@@ -7,6 +7,9 @@
 
 namespace nimbrel {
 
+/// A CIDSystemInfo dictionary. An atom that is QUAtomNull gives the values of a font of its own.
+QabObj QDEFontBuildCIDSystemInfo(QabDoc doc, QUAtom registry, QUAtom ordering, int32_t supplement);
+
 enum class GlyphSet { Symbolic, Latin };
 
 /// Without a font program.
