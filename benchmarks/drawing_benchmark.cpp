@@ -1,5 +1,6 @@
 // Redrawing a part of a page under the pointer must cost by that part, whatever the page holds and however large it is.
 #include <benchmark/benchmark.h>
+#include <nimbrel/content_fonts.h>
 #include <nimbrel/direct_drawing.h>
 
 #include "document/pages/page.h"
@@ -46,6 +47,32 @@ void redrawFromThePicture(benchmark::State& state) {
     for (auto _ : state) draw();
 }
 BENCHMARK(redrawFromThePicture)->ArgsProduct({{32, 512}, {10, 10000}, {1, 4}})->Unit(benchmark::kMicrosecond);
+
+/// The same with a string in an installed font, whose face and glyphs are kept.
+void drawStrings(benchmark::State& state) {
+    const TemporaryFile file = generatedFile(
+        test::onePage("", "/Font<</F 5 0 R>>", {"<</Type/Font/Subtype/TrueType/BaseFont/LiberationSans>>"}));
+    const DocPtr doc = openDocument(file);
+    const QabObj dict = QabDocGetObjByID(doc->objects, 5);
+    const Owned<QDEFont, QDERelease> font(QDEFontCreateFromQabObj(&dict));
+    constexpr int32_t side = 100;
+    const QUFixedRect updated{0, side * QUFixedOne, side * QUFixedOne, 0};
+    const QDBitmapDesc desc{
+        .size = sizeof desc, .pixelFormat = QDPixelsBGR24, .width = side, .height = side, .stride = 3 * side};
+    Bytes pixels(size_t(desc.stride) * side);
+    const QUFixedPoint origin{0, side * QUFixedOne / 2};
+    const QDETextState textState{.setFlags = QDEFontSizeSet, .fontSize = 12 * QUFixedOne};
+    const std::u16string_view text = u"Sixteen letters.";
+    for (auto _ : state) {
+        const VyrDrawContext context = VyrPageDrawBegin(doc.get(), nullptr, 0, &realIdentity, &updated, &realIdentity,
+                                                        &updated, 1, &desc, pixels.data(), nullptr, nullptr);
+        VyrDrawString(context, &origin, /*usePoints=*/false, text.data(), nullptr, int32_t(text.size()), font.get(),
+                      defaultGState().get(), sizeof(QDEGraphicState), &textState, sizeof textState, &realIdentity,
+                      /*bold=*/false, /*obliqueAngle=*/0);
+        VyrPageDrawEnd(context);
+    }
+}
+BENCHMARK(drawStrings)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace nimbrel

@@ -49,10 +49,13 @@ std::vector<int16_t> HostFont::widthsOfGlyphs(std::span<const uint16_t> glyphs) 
 
 const HostFont& HostFonts::obtain(QDEFontRec& font) {
     const auto known = std::ranges::find(fonts_, &font, [](const HostFont& entry) { return entry.font.get(); });
-    if (known == fonts_.end())
-        fonts_.emplace_front(font);
-    else
+    if (known != fonts_.end() && known->installed.entry) {
         fonts_.splice(fonts_.begin(), fonts_, known);
+        return fonts_.front();
+    }
+    // The host may have added a font that was missing.
+    if (known != fonts_.end()) fonts_.erase(known);
+    fonts_.emplace_front(font);
     if (fonts_.size() > mostKept) fonts_.pop_back();
     return fonts_.front();
 }

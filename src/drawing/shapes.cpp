@@ -98,15 +98,19 @@ void VyrDrawPath(VyrDrawContext context, QDEPath path) {
 void VyrDrawImage(VyrDrawContext context, QDEImage image, const QUFixedMatrix* matrix) {
     if (!context) return;
     guarded([&] {
-        const auto& record = checked<QDEImageRec>(image);
+        auto& record = checked<QDEImageRec>(image);
         if (!context->renderer || !record.xobject || hasExternalData(record.xobject->object)) return;
-        YRipRenderer& renderer = *context->renderer;
-        const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(record.xobject->object), renderer.device));
-        const ForeignColors foreign(*renderer.colorContext, context->session.doc, {record.xobject->object});
-        const SavedRenderState saved(renderer);
-        YRipSetCTM(renderer, matrix ? toMatrix(*matrix) : toMatrix(record.realMatrix));
-        if (const YRipImageHandle rows = YRipFrontImageBegin(renderer, record.xobject->object))
-            while (YRipFrontImageData(renderer, *rows)) continue;
+        const QabObj stream = record.xobject->object;
+        const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(stream), context->surface.get()));
+        const ForeignColors foreign(*context->renderer->colorContext, context->session.doc, {stream});
+        // Only a stencil takes its colour from the state.
+        const bool usesState = record.gstate && attributesOf(record).flags & QDEImageIsMask;
+        paintInState(*context, usesState ? record.gstate : defaultGState(), QDReplacementMode::None,
+                     [&](YRipRenderer& renderer) {
+                         YRipSetCTM(renderer, matrix ? toMatrix(*matrix) : toMatrix(record.realMatrix));
+                         if (const YRipImageHandle rows = YRipFrontImageBegin(renderer, stream))
+                             while (YRipFrontImageData(renderer, *rows)) continue;
+                     });
     });
 }
 

@@ -60,6 +60,16 @@ TEST(PagePicture, CoversTheHostsDrawingWithWhatFollowsAForm) {
     EXPECT_EQ(canvas.at(60, 10), green);
 }
 
+TEST(PagePicture, ShowsThePostersOfMovies) {
+    const TestDoc doc(
+        onePage("", "", {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB", "abc")},
+                "/MediaBox[0 0 100 100]"
+                "/Annots[<</Subtype/Movie/Rect[0 0 100 100]/Movie<</Poster 5 0 R>>>>]"));
+    Canvas canvas(doc);
+    canvas.draw();
+    EXPECT_EQ(canvas.at(50, 50), Color{0x616263});
+}
+
 TEST(PagePicture, IsCutToThePageAndToTheBitmap) {
     const TestDoc doc(scannedPage());
     struct Case {

@@ -66,7 +66,8 @@ TEST(Shapes, LookLikeTheSameContentOnAPage) {
                 "q 20 5 -5 20 72 45 cm /I Do Q",
                 "/XObject<</I 5 0 R>>",
                 {stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
-                        "FF000000FF000000FFFFFF00>")}));
+                        "FF000000FF000000FFFFFF00>"),
+                 stream("/Subtype/Image/Width 1/Height 2/ImageMask true/Filter/ASCIIHexDecode", "0080>")}));
     Canvas canvas(doc);
     const QDEContent content = QDPageAcquireQDEContent(canvas.page.get());
     canvas.page.reset();
