@@ -83,7 +83,8 @@ TEST(LinearizedSave, CopesWithOddDocuments) {
         for (const auto& [objects, trailer] : {std::pair{onePage(""), longId}, {pageTwice, "/Root 1 0 R"}}) {
             const TestDoc doc(objects, trailer);
             const int32_t pages = QDDocGetNumPages(doc);
-            save(doc, "", linearized, layout);
+            // The hints need a page object for each page.
+            EXPECT_EQ(save(doc, "", linearized, layout) & QDSaveLinearized, pages == 1 ? QDSaveLinearized : 0);
             EXPECT_EQ(run("pdfinfo " + doc.file().path() + " | sed -n 's/Pages: *//p'").output,
                       formatted("%d\n", pages));
         }

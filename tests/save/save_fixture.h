@@ -26,8 +26,8 @@ inline constexpr SaveKind everyKindOfSave[] = {
     {"incremental", QDSaveIncrementalToPath, 0},
 };
 
-/// An empty path is the document's own file.
-inline void save(QDDoc doc, const std::string& path, uint16_t flags, uint32_t options = 0,
+/// An empty path is the document's own file. Returns the flags that the save went by.
+inline uint16_t save(QDDoc doc, const std::string& path, uint16_t flags, uint32_t options = 0,
                  QDDocSaveParams params = {}) {
     const PathPtr pathName(path.empty() ? nullptr : QUPathFromPlatformPath(path.c_str()));
     params.size = sizeof params;
@@ -35,6 +35,7 @@ inline void save(QDDoc doc, const std::string& path, uint16_t flags, uint32_t op
     params.options = options;
     params.path = pathName.get();
     QDDocSaveWithParams(doc, &params);
+    return params.flags;
 }
 
 inline void setTitle(QDDoc doc, std::string_view title) { QDDocSetInfo(doc, "Title", title.data(), title.size()); }

@@ -1,8 +1,8 @@
 // The front of a linearized file and its hint stream describe what follows them. So the body is written first, behind
 // room for the front, and is then moved on by the length of the hint stream.
 //
-//     with tables:   front, catalog, hints, Encrypt, first page, later pages, groups, main table
-//     with streams:  front, hints, catalog, Encrypt, first page, later pages, groups, main stream
+//     with tables:   front, catalog, hints, Encrypt, opening, first page, later pages, groups, main table
+//     with streams:  front, hints, catalog, Encrypt, opening, first page, later pages, groups, main stream
 //
 // The front holds the header, the linearization dictionary and the first page's cross-references.
 #include "save/linearized/assembly.h"
@@ -116,6 +116,7 @@ private:
         hintPosition_ = usesStreams_ ? frontLength_ : out_.position();
         if (!usesStreams_ && plan_.firstXrefNumber != 0) writeHybridStream();
         for (const QabObj object : plan_.security.plain) body_.writeInTheClear(object);
+        writeSection(plan_.opening);
         writeSection(plan_.firstPage);
         std::ranges::for_each(plan_.laterPages, writeSection);
         std::ranges::for_each(plan_.groups, writeSection);

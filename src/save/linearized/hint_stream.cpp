@@ -113,29 +113,25 @@ private:
     uint32_t startOf(const Section& section) const { return placements_[section.firstNumber].start; }
     uint32_t endOf(const Section& section) const { return placements_[section.endNumber() - 1].end; }
 
+    /// Readers find the entries of the first page by adding up their lengths, so every object there has one.
     void listSharedGroups() {
-        QDSaveIdList firstPage = order_.pages.front().own;
-        std::ranges::copy(order_.pages.front().shareable, std::back_inserter(firstPage));
-        sharedGroups_ = QDHintDistinctGroups(firstPage);
-        std::ranges::sort(sharedGroups_);
-        firstPageGroups_ = uint32_t(sharedGroups_.size());
-
-        const Section& shared = plan_.groups[NumberPlan::Shared];
-        for (uint32_t number = shared.firstNumber; number < shared.endNumber(); ++number)
-            sharedGroups_.push_back(number);
+        for (const Section* section : {&plan_.firstPage, &plan_.groups[NumberPlan::Shared]})
+            for (uint32_t number = section->firstNumber; number < section->endNumber(); ++number)
+                sharedGroups_.push_back(number);
         sharedIndex_.resize(plan_.size);
         for (uint32_t index = 0; index < sharedGroups_.size(); ++index) sharedIndex_[sharedGroups_[index]] = index;
     }
 
     void writePageOffsetTable() {
         constexpr uint32_t numeratorWidth = 4, denominator = 8;
-        const uint32_t firstPageStart = placements_[groupOf(order_.pages.front().own.front())].start;
-        Values objectCounts{firstPageGroups_};
+        const uint32_t firstPageStart = startOf(plan_.firstPage);
+        Values objectCounts{plan_.firstPage.count()};
         Values lengths{endOf(plan_.firstPage) - firstPageStart};
-        Values referenceCounts{firstPageGroups_};
-        Values identifiers(firstPageGroups_);
+        Values referenceCounts{0};  // All that the first page needs is in its own section.
+        Values identifiers;
         for (size_t page = 1; const Section& section : plan_.laterPages) {
-            const Values references = identifiersOf(order_.pages[page++].sharedReferences);
+            Values references = identifiersOf(order_.pages[page++].sharedReferences);
+            std::erase(references, 0);  // No page is drawn with the page object of another.
             objectCounts.push_back(section.count());
             lengths.push_back(endOf(section) - startOf(section));
             referenceCounts.push_back(uint32_t(references.size()));
@@ -176,7 +172,7 @@ private:
         const Coding lengthCoding = codingOf(lengths, /*slack=*/2);
 
         writeStart(plan_.groups[NumberPlan::Shared]);
-        out_.put32(firstPageGroups_);
+        out_.put32(plan_.firstPage.count());
         out_.put32(uint32_t(sharedGroups_.size()));
         out_.put16(0);  // Every group is one object,
         out_.put(lengthCoding);
@@ -250,7 +246,6 @@ private:
     /// The entries of the shared object table, those of the first page first, and the index of each by its number.
     Values sharedGroups_;
     Values sharedIndex_;
-    uint32_t firstPageGroups_ = 0;
     TablePacker out_;
 };
 

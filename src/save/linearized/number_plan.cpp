@@ -46,19 +46,15 @@ private:
     void place(Section& section, std::span<const uint32_t> numbers) { place(section, numbers, usesStreams_); }
     void placePlain(Section& section, uint32_t number) { place(section, {&number, 1}, /*packs=*/false); }
 
-    void placeOpeningObjects() {
-        place(plan_.firstPage, order_.documentLevel);
-        place(plan_.firstPage, order_.nameTrees);
-    }
-
     void placeFirstPage() {
         const PageObjects& page = order_.pages.front();
         plan_.security.plain.assign(request_.placedElsewhere.begin(), request_.placedElsewhere.end());
-        if (!usesStreams_) placeOpeningObjects();
+        place(plan_.opening, order_.documentLevel);
+        place(plan_.opening, order_.nameTrees);
+        // The hints speak of one run of objects that begins with the page's own.
         placePlain(plan_.firstPage, page.own.front());
         place(plan_.firstPage, page.own);
         place(plan_.firstPage, page.shareable);
-        if (usesStreams_) placeOpeningObjects();
     }
 
     void placeLaterPages() {
@@ -115,8 +111,10 @@ private:
         numberEach(std::array{QabDocGetRoot(request_.objects)});
         numberSection(plan_.security);
         if (usesStreams_) plan_.hintNumber = next_++;
+        numberSection(plan_.opening);
         numberSection(plan_.firstPage);
         if (usesStreams_ || hasPackedObjects) plan_.firstXrefNumber = next_++;
+        numberEach(plan_.opening.packed);
         numberEach(plan_.firstPage.packed);
         if (!usesStreams_) plan_.hintNumber = next_++;
         plan_.size = next_;

@@ -43,7 +43,8 @@ struct NumberPlan {
 
     /// The Encrypt dictionary with what it refers to. It follows the catalog.
     Section security;
-    /// With the objects that a viewer needs on opening.
+    /// What a viewer needs on opening.
+    Section opening;
     Section firstPage;
     std::vector<Section> laterPages;
     std::array<Section, groupCount> groups;

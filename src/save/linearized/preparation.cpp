@@ -93,6 +93,16 @@ void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout
     }
 }
 
+/// Every page has its own by now. A linearized file must not have any that are inherited.
+void removeInheritableEntries(std::span<const QabObj> pages) {
+    VisitedSet nodes;
+    for (const QabObj page : pages) {
+        for (QabObj node = get(page, atom::Parent); isDict(node) && nodes.insert(node); node = get(node, atom::Parent))
+            for (const QUAtom key : {atom::MediaBox, atom::CropBox, atom::Rotate, atom::Resources})
+                QabDictRemove(node, key);
+    }
+}
+
 /// A stream means the same afterwards, so a later update need not write it again.
 void makeLengthsDirect(QabDoc objects) {
     for (uint32_t number = 1, count = QabDocGetObjCount(objects); number < count; ++number) {
@@ -119,6 +129,7 @@ void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, La
     // The tree is about to be flattened, and a page finds what it inherits only through its Parent.
     QDPageTreeFixParents(get(catalogOf(job.doc), atom::Pages));
     QDLinPreparePages(job, pages, layout);
+    removeInheritableEntries(pages);
     makeLengthsDirect(job.objects);
     QDSaveCheckOpenAction(catalogOf(job.doc));
 }

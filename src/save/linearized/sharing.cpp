@@ -17,6 +17,8 @@ class SharedGraph {
 public:
     SharedGraph(QabDoc objects, std::vector<bool> members) : objects_(objects), members_(std::move(members)) {}
 
+    bool describes(uint32_t number) const { return members_[number]; }
+
     const QDSaveIdList& referencesOf(uint32_t number) {
         const auto [known, isNew] = references_.try_emplace(number);
         if (!isNew) return known->second;
@@ -25,7 +27,7 @@ public:
         for (const QabObj element : elementsOf(object)) QabDocCollectRefs(element, references);
         for (const DictPair& entry : pairsOf(object)) QabDocCollectRefs(entry.value, references);
         for (const QabObj reference : references)
-            if (const uint32_t target = handle::number(reference); target < members_.size() && members_[target])
+            if (const uint32_t target = handle::number(reference); target < members_.size() && describes(target))
                 known->second.push_back(target);
         return known->second;
     }
@@ -60,7 +62,10 @@ void QDLinClassifyShared(ObjectOrder& order, uint32_t objectCount) {
 
 void QDLinCollectSharedRefs(ObjectOrder& order, QabDoc objects) {
     const uint32_t objectCount = QabDocGetObjCount(objects);
-    SharedGraph graph(objects, sharedOrOnFirstPage(order, objectCount));
+    std::vector<bool> members = sharedOrOnFirstPage(order, objectCount);
+    // A link to the first page needs nothing of it.
+    members[order.pages.front().own.front()] = false;
+    SharedGraph graph(objects, std::move(members));
     std::vector<const PageObjects*> lastUser(objectCount);
     // Every page may reach every shared object. Hints are only hints, so beyond the limit they name the nearest ones.
     size_t followed = 0;
@@ -70,6 +75,10 @@ void QDLinCollectSharedRefs(ObjectOrder& order, QabDoc objects) {
             if (std::exchange(lastUser[number], &page) != &page) found.push_back(number);
         };
         std::ranges::for_each(page.shareable, add);
+        for (const uint32_t number : page.own) {
+            if (graph.describes(number)) add(number);
+            std::ranges::for_each(graph.referencesOf(number), add);
+        }
         for (size_t i = 0; i < found.size() && followed < limit::sharedObjectHints; ++i) {
             const QDSaveIdList& references = graph.referencesOf(found[i]);
             followed += references.size();
