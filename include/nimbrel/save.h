@@ -7,7 +7,10 @@
 NIMBREL_BEGIN_C
 
 /* A save fails when another program has written to the document's own file since it was opened or last saved. What a
- * host writes through the file of QDDocGetFile does not count; one that writes by other means has to reopen it. */
+ * host writes through the file of QDDocGetFile does not count; one that writes by other means has to reopen it.
+ *
+ * QabDocSaveToFile writes the objects of a document elsewhere and leaves the document on its own file; only when it
+ * writes over that, without a new key, does it keep the encryption. */
 
 /** Save flags. Without any, the changes are appended to the document's own file. A save that changes the security, and
  *  any save of a repaired document, is a full one whatever the flags say. */

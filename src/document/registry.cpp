@@ -46,11 +46,11 @@ bool QDDocIsRegistered(QDDoc doc) {
     return doc && std::ranges::find(registry().slots, doc) != registry().slots.end();
 }
 
-QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file, bool openedByPath) {
+QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
     const std::lock_guard lock(registry().lock);
     for (const QDDoc doc : registry().slots) {
-        // A host may close the file that it opened itself while others still use the document.
-        if (openedByPath && doc && !doc->ownsFile) continue;
+        // A host may close the file that it opened itself while others would still use the document.
+        if (doc && !doc->ownsFile && doc->file != file) continue;
         if (!doc || !doc->shareable || doc->closing || !readsSameFile(*doc, diPath, file)) continue;
         ++doc->references;
         return doc;

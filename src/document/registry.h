@@ -15,9 +15,9 @@ void QDDocRegistryRemove(QDDoc doc);
 /// Whether the pointer is an open document.
 bool QDDocIsRegistered(QDDoc doc);
 
-/// The shareable document of the same file, with a new reference; null when there is none. `openedByPath` leaves out
-/// the documents that read a host's own file.
-QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file, bool openedByPath);
+/// The shareable document of the same file, with a new reference; null when there is none. A document that reads a
+/// host's own file is shared only over that very file.
+QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file);
 
 /// Records that an open document now reads `file`. Other threads look at every document's file when they open one.
 void changeFile(QDDoc doc, QUFile file);

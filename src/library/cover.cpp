@@ -55,6 +55,8 @@ void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
         QUFileReopen(file, fileMode::Read);
         QUFileSetPos(file, position);
     });
+    // Reopening goes by the path, where another program may have put a file of its own.
+    require(isOwnFile(doc, nullptr, nullptr), error::CannotOpenForWriting);
     raiseIf(QUFileReopen(file, fileMode::Update));
 
     ScopeExit dropPartialCover([&] { QUFileSetEOF(file, length); });

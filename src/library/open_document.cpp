@@ -48,9 +48,7 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
     return guarded([&] {
         require(path != nullptr);
         FilePtr file = openFile(fileSys, path, fileMode::Read);
-        OpenRequest byPath = request;
-        byPath.byPath = true;
-        const QDDoc doc = QDDocOpenCore(file.get(), byPath);
+        const QDDoc doc = QDDocOpenCore(file.get(), request);
         return handOverFile(doc, std::move(file));
     });
 }
@@ -108,8 +106,7 @@ QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
 
 QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
     require(file != nullptr);
-    if (const QDDoc shared = request.reuse ? QDDocRegistryFind(diPathOf(file), file, request.byPath) : nullptr)
-        return shared;
+    if (const QDDoc shared = request.reuse ? QDDocRegistryFind(diPathOf(file), file) : nullptr) return shared;
 
     const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);

@@ -15,8 +15,6 @@ struct OpenRequest {
     bool repair = false;
     /// Returns the open document of the same file, if there is one, and lets later opens share a new one.
     bool reuse = true;
-    /// The document will own its file, and shares only one that does too.
-    bool byPath = false;
     bool announce = true;
 };
 

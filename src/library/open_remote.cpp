@@ -41,7 +41,7 @@ NewDocument openByHints(QUFile file, const OpenRequest& request) {
 }
 
 QDDoc acquireDocumentOver(QUFile file) {
-    const QDDoc doc = QDDocRegistryFind(diPathOf(file), file, /*openedByPath=*/false);
+    const QDDoc doc = QDDocRegistryFind(diPathOf(file), file);
     if (!doc || doc->file == file) return doc;
     QDDocClose(doc);
     return nullptr;

@@ -36,6 +36,7 @@ void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     require(!(copy.flags & QDCopyOnlyChanges && fileSys == local && QUFileGetFileSys(doc->file) == local),
             error::CannotWrite);
 
+    requireSoundFile(doc);
     SaveTarget target(doc, fileSys, copy.path, SaveTarget::Use::Copy);
     const uint64_t wholeBlocks = std::max<uint64_t>(QUFileGetEOF(doc->file) / blockSize, 1);
     copyFileContents(doc->file, target.output(), blockSize, [&](uint32_t copied) {

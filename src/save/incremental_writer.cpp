@@ -9,11 +9,6 @@
 namespace nimbrel {
 namespace {
 
-/// Whether the document's file lacks the object as it is now.
-bool isUnsaved(const QabObjEntry& entry) {
-    return entry.has(QabObjEntry::Changed) || entry.kind == QabObjEntry::Kind::SideFile;
-}
-
 class IncrementalWriter {
 public:
     explicit IncrementalWriter(const SaveJob& job)

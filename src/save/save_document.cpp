@@ -10,6 +10,7 @@
 #include "save/recompression.h"
 #include "save/save_metadata.h"
 #include "save/save_security.h"
+#include "save/save_target.h"
 #include "save/unused_images.h"
 #include "save/writers.h"
 #include "security/prepare_save.h"
@@ -49,9 +50,8 @@ SaveJob planSave(QDDoc doc, QDDocSaveParams& params) {
     if (job.large) params.flags &= ~QDSaveLinearized;
 
     job.flags = params.flags;
-    // An update can neither change the key nor point back at a section that was not sound, or that is in another file.
-    if (isIncremental(job.flags) &&
-        (securityChanges(doc) || job.objects->file.repaired || job.objects->source != doc->file))
+    // An update can neither change the key nor point back at a section that was not sound.
+    if (isIncremental(job.flags) && (securityChanges(doc) || job.objects->file.repaired))
         job.flags = (job.flags & ~QDSaveIncrementalToPath) | QDSaveFull | QDSaveNewSecurity;
     require(isIncremental(job.flags) || job.has(QDSaveFull));
 
@@ -91,8 +91,8 @@ bool callPreSaveProcedure(SaveJob& job) {
 
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
 void loadObjects(const SaveJob& job) {
+    requireSoundFile(job.doc);
     const QabDocRec& objects = *job.objects;
-    objects.sourceSeal.check(objects.source);
     const auto load = [](QabObj object) { std::ignore = kindOf(object); };
     if (isIncremental(job.flags)) {
         load(objects.trailer.info);

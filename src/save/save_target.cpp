@@ -156,7 +156,9 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
     copyFileContents(target, backup.get());
     ScopeExit putBack([&] {
         const auto restore = [&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); };
-        if (attempt(restore) != 0) keepForRescue(FilePtr(backup.release()));
+        if (attempt(restore) == 0) return;
+        keepForRescue(FilePtr(backup.release()));
+        if (target == doc_->file) doc_->attachments.obtain<DamagedFile>();
     });
     QUFileSetEOF(target, copyFileContents(finished, target));
     if (fileSys_->flush) QUFileFlush(target);
@@ -165,6 +167,11 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
 
 FilePtr SaveTarget::openForReading() const {
     return overwroteOwnFile_ ? nullptr : openFile(fileSys_, path_.get(), fileMode::Read);
+}
+
+void requireSoundFile(QDDoc doc) {
+    require(!doc->attachments.find<DamagedFile>(), error::FileIO);
+    doc->objects->sourceSeal.check(doc->objects->source);
 }
 
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {

@@ -52,6 +52,12 @@ private:
     bool overwroteOwnFile_ = false;
 };
 
+/// Attached to a document whose file a save has damaged and could not put back.
+struct DamagedFile {};
+
+/// Throws if that has happened, or if another program has written to the document's file.
+void requireSoundFile(QDDoc doc);
+
 /// Whether a save to `path` would replace the file that the document reads. A null path is the one that it was opened
 /// from, where another program may have put a different file since.
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path);

@@ -5,7 +5,6 @@
 
 namespace nimbrel::test {
 
-/// The document goes on reading from the copy, so close it first or leave it alone afterwards.
 class SavedCopy {
 public:
     explicit SavedCopy(QDDoc doc) : target_(""), file_(openFile(nullptr, target_.pathName(), fileMode::UpdateNew)) {

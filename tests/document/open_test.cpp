@@ -1,5 +1,7 @@
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "common/notification_log.h"
 #include "common/saved_copy.h"
 #include "support/atoms.h"
@@ -33,6 +35,22 @@ TEST(Open, SharesTheDocumentOfTheSameFileUnlessAskedNotTo) {
     EXPECT_EQ(log.take(), "PDDocWillClose; PDDocDidClose");
     QDDocClose(first);
     EXPECT_RAISES(error::BadParameter, QDDocAcquirePage(first, 0));
+}
+
+TEST(Open, SharesNoFileThatAHostMayCloseOrThatHasBeenReplaced) {
+    const TestFile file(buildPdf(onePage("0 w")));
+    FilePtr hosts = openFile(nullptr, file.pathName(), fileMode::Read);
+    const FilePtr another = openFile(nullptr, file.pathName(), fileMode::Read);
+    DocPtr first(QDDocOpenFromQUFile(hosts.get(), nullptr, false));
+    const DocPtr same(QDDocOpenFromQUFile(hosts.get(), nullptr, false));
+    EXPECT_EQ(same.get(), first.get());
+    const DocPtr byPath(QDDocOpen(file.pathName(), nullptr, nullptr, false));
+    EXPECT_NE(byPath.get(), first.get());
+    EXPECT_EQ(DocPtr(QDDocOpenFromQUFile(another.get(), nullptr, false)).get(), byPath.get());
+
+    std::filesystem::rename(file.folder().write("new.pdf", buildPdf(numberedPages(2))), file.path());
+    EXPECT_EQ(QDDocGetNumPages(DocPtr(QDDocOpen(file.pathName(), nullptr, nullptr, false)).get()), 2);
+    EXPECT_EQ(QDDocGetNumPages(byPath.get()), 1);
 }
 
 TEST(Open, TellsWhyAFileIsRefused) {

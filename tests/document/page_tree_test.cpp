@@ -163,6 +163,27 @@ TEST(PageTree, EditsAreAnnouncedAndRefusedEditsChangeNothing) {
     EXPECT_EQ(QDPageGetNumber(held.get()), 1);
 }
 
+TEST(PageTree, AMovedPageKeepsItsBoxesAndSharesWhatItInherited) {
+    const TestDoc doc({catalog,
+                       "<</Type/Pages/Count 3/Kids[5 0 R 3 0 R]/MediaBox[0 0 100 100]"
+                       "/Resources<</Font<</F 6 0 R>>/Properties<</L 7 0 R>>>>>>",
+                       "<</Type/Pages/Parent 2 0 R/Count 2/Kids[4 0 R 8 0 R]>>", "<</Type/Page/Parent 3 0 R>>",
+                       "<</Type/Page/Parent 2 0 R>>", "<</Type/Font>>", "<</Type/OCG>>",
+                       "<</Type/Page/Parent 3 0 R>>"});
+    const QUFixedRect larger = {0, 200 * QUFixedOne, 200 * QUFixedOne, 0}, beyond = {0, larger.top, 999 << 16, 0};
+    QDPageSetMediaBox(doc.page(1).get(), &larger);
+    EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
+    QDPageSetCropBox(doc.page(1).get(), &beyond);
+    EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
+    QDDocMovePage(doc, QDBeforeFirstPage, 1);
+
+    const PagePtr moved = doc.page(0);
+    const QabObj resources = get(moved->object, atom::Resources);
+    EXPECT_EQ(moved->cropBox.right, larger.right);
+    EXPECT_TRUE(QabObjEqual(get(get(resources, atom::Font), atom::F), doc.obj(6)));
+    EXPECT_TRUE(QabObjEqual(get(get(resources, "Properties"_atom), atom::L), doc.obj(7)));
+}
+
 TEST(PageTree, DeletingAPageRemovesItsWidgetsAndStructureKeys) {
     const TestDoc doc(
         {"<</Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R]>>/StructTreeRoot<</ParentTree<</Nums[0[]1[]2[]]>>>>>>",

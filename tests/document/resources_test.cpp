@@ -156,7 +156,9 @@ TEST(HostText, ConvertsBothFormsOfPdfText) {
     EXPECT_EQ(QDXlateToHostEx("\xFE\xFF\0A\0B", 6, out, 1), 0);
     // The em dash moves, and the ligature fi does not exist on the host.
     EXPECT_EQ(result(QDXlateToHostEx("a\x84\x93", 3, out, sizeof out)), "a\x97 ");
-    EXPECT_EQ(result(QDXlateToPDFDocEnc("a\x97", out, 2)), "a\x84");
+    EXPECT_EQ(result(QDXlateToPDFDocEnc("a\x97\x80", out, 3)), "a\x84\xA0");
+    QDXlateToHost("\xA0", out, 1);
+    EXPECT_EQ(result(1), "\x80");
     EXPECT_EQ(result(QDXlateToPDFDocEncEx(true, "\x80", 1, out, sizeof out)), "\xFE\xFF\x20\xAC");
     EXPECT_EQ(QDXlateToPDFDocEncEx(true, "AB", 2, nullptr, 0), 6);
     EXPECT_EQ(QDXlateToPDFDocEncEx(true, "AB", 2, out, 5), 2);

@@ -147,6 +147,21 @@ TEST(Compare, TwoRevisions) {
     QUfree(numbers);
 }
 
+TEST(Compare, RepairsAreNoModification) {
+    std::string text = buildPdf({"<</A 2 0 R/B 3 0 R>>", stream("", "0123456789"), stream("", "data")});
+    text.replace(text.find("/Length 10") + 8, 2, "99");
+    const OpenedPdf base(text), copy(text);
+    for (const uint32_t number : {0, 3}) {
+        if (number != 0) QabDictPut(copy.obj(number), atom::A, makeInt(1));
+        for (const OpenedPdf* pdf : {&base, &copy}) EXPECT_EQ(getInt(pdf->obj(2), atom::Length), 10);
+        int32_t count = 0;
+        uint32_t* const numbers = QabDocGetModifiedObj(copy.doc(), base.doc(), &count);
+        EXPECT_EQ(count, number != 0);
+        EXPECT_EQ(numbers ? *numbers : 0, number);
+        QUfree(numbers);
+    }
+}
+
 TEST(Reachability, PagesOutsideTheTreeAreLeftOut) {
     const TestPdf pdf({"<</Pages 2 0 R/Link 4 0 R>>", "<</Kids[3 0 R 2 0 R]>>", "<</Type/Page>>",
                        "<</Type/Page/A 5 0 R>>", "5", "<<>>"},

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "common/picture.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {
@@ -44,6 +45,32 @@ TEST(NewSecurity, IsTakenOnByEveryKindOfSave) {
         EXPECT_EQ(titleOf(path), "secret");
         EXPECT_TRUE(passesCheck(path));
         EXPECT_EQ(asOthersSee(path), seenBefore);
+    }
+}
+
+TEST(NewSecurity, OutlastsASaveOfTheObjectsAlone) {
+    const std::string seenBefore = asOthersSee(TestDoc(richDocument()).file().path());
+    for (const bool inPlace : {false, true}) {
+        for (const uint16_t flags : std::array<uint16_t, 2>{0, QDSaveFull}) {
+            const TestDoc doc(richDocument());
+            const std::string& path = doc.file().path();
+            chooseEncryption(doc);
+            save(doc, "", QDSaveFull);
+            const Picture drawn = drawPage(doc);
+
+            const TestFile elsewhere("");
+            const FilePtr file = openFile(nullptr, elsewhere.pathName(), fileMode::UpdateNew);
+            QabDocSaveToFile(doc.objects(), inPlace ? nullptr : file.get(), 0, nullptr);
+            EXPECT_TRUE(passesCheck(inPlace ? path : elsewhere.path()));
+            EXPECT_EQ(drawPage(doc).differences(drawn.pixels), 0u);
+
+            setTitle(doc, "secret");
+            save(doc, "", flags);
+            EXPECT_FALSE(contains(readFile(path), "secret"));
+            EXPECT_EQ(titleOf(path), "secret");
+            EXPECT_TRUE(passesCheck(path));
+            EXPECT_EQ(asOthersSee(path), seenBefore);
+        }
     }
 }
 

@@ -1,28 +1,46 @@
 // No failure and no cancel may cost a file or an edit.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <set>
 
 #include "objects/copy.h"
 #include "save_fixture.h"
+#include "support/files/local_file_system.h"
+
+/// The path that no file can be renamed to, and the reason.
+static std::string blockedName;
+static int blockedBy = 0;
+
+/// Stands in for the C library's.
+extern "C" int rename(const char* from, const char* to) noexcept {
+    if (to != blockedName) return renameat(AT_FDCWD, from, AT_FDCWD, to);
+    errno = blockedBy;
+    return -1;
+}
 
 namespace nimbrel::test {
 namespace {
 
-/// Counts the writes of a file system down. The one at 0 stores half of its bytes and fails.
+/// Counts the writes of a file system down. The one at 0 stores half of its bytes and fails, as do all that follow if
+/// the disk stays full.
 class FailingWrite {
 public:
-    FailingWrite(QUFileSys fileSys, int& countdown) : fileSys_(fileSys) {
+    FailingWrite(QUFileSys fileSys, int& countdown, bool staysFull = false) : fileSys_(fileSys) {
         countdown_ = &countdown;
+        staysFull_ = staysFull;
         realWrite_ = std::exchange(fileSys->write, write);
     }
     ~FailingWrite() { fileSys_->write = realWrite_; }
 
 private:
     static int32_t write(const void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
-        if ((*countdown_)-- != 0) return realWrite_(buffer, size, count, handle, error);
+        const int left = (*countdown_)--;
+        if (left > 0 || (left < 0 && !staysFull_)) return realWrite_(buffer, size, count, handle, error);
         realWrite_(buffer, size, count / 2, handle, error);
         *error = error::DiskFull;
         return 0;
@@ -30,6 +48,7 @@ private:
 
     QUFileSys fileSys_;
     static inline int* countdown_;
+    static inline bool staysFull_;
     static inline decltype(QUFileSysRec::write) realWrite_;
 };
 
@@ -108,12 +127,19 @@ TEST(FailedSave, ItMayBeCancelledAtEveryPoint) {
     });
 }
 
+/// A host's file system on which the read at 0 of a countdown fails.
+struct FailingReads : QUFileSysRec {
+    FailingReads() : QUFileSysRec(*QUGetDefaultFileSys()) {
+        read = [](void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
+            return countdown-- == 0 ? -1 : QUGetDefaultFileSys()->read(buffer, size, count, handle, error);
+        };
+    }
+    static inline int countdown = -1;
+};
+
 TEST(FailedSave, EachReadOfTheSourceMayFail) {
-    static int countdown;
-    static QUFileSysRec hosts = *QUGetDefaultFileSys();
-    hosts.read = [](void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
-        return countdown-- == 0 ? -1 : QUGetDefaultFileSys()->read(buffer, size, count, handle, error);
-    };
+    static FailingReads hosts;
+    int& countdown = hosts.countdown;
     // The objects lie too far apart to be read together, and the document opens without most of them.
     Objects objects = richDocument();
     for (const size_t i : {3, 6, 8, 9, 17, 21}) objects[i] += std::string(70'000, ' ');
@@ -145,6 +171,48 @@ TEST(FailedSave, EachReadOfTheSourceMayFail) {
     }
 }
 
+size_t objectsIn(const std::string& path) {
+    const TestDoc doc(readFile(path), Repair::Refused);
+    return std::ranges::count(QabDocMarkReachable(doc.objects()), true);
+}
+
+TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
+    static FailingReads hosts;
+    const size_t all = objectsIn(TestDoc(richDocument()).file().path());
+    // Each returns how many objects it has written.
+    size_t (*const operations[])(QDDoc, const std::string&) = {
+        [](QDDoc doc, const std::string& path) {
+            QabDocSaveToFile(doc->objects, nullptr, 0, nullptr);
+            return objectsIn(path);
+        },
+        [](QDDoc doc, const std::string&) {
+            const QabDocPtr other(QabDocCreate(0));
+            QabObjCopy(catalogOf(doc), other.get(), true);
+            return size_t(QabDocGetObjCount(other.get()) - 2);
+        },
+        [](QDDoc doc, const std::string&) {
+            const TestDoc wrapped;
+            const QDCoverParams cover{.size = sizeof cover, .path = pathOf(doc->file), .fileSys = &hosts};
+            raiseIf(QDDocAppendCover(wrapped, &cover, "Sealed"_atom));
+            return objectsIn(wrapped.file().path());
+        }};
+    for (size_t i = 0; i < std::size(operations); ++i) {
+        int turns = 0;
+        for (bool hasFailed = true; hasFailed; ++turns) {
+            SCOPED_TRACE(formatted("operation %zu, turn %d", i, turns));
+            const TestFile file(buildPdf(richDocument()));
+            const DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+            hosts.countdown = turns;
+            size_t written = 0;
+            const QUErrorCode failure = attempt([&] { written = operations[i](doc.get(), file.path()); });
+            hasFailed = std::exchange(hosts.countdown, -1) < 0;
+            ASSERT_TRUE(failure != 0 ? hasFailed : written >= all) << written;
+            ASSERT_GE(objectsIn(file.path()), all);
+        }
+        EXPECT_GT(turns, 1);
+    }
+}
+
 TEST(SaveTarget, ThatAnotherProgramHasReplacedOrRemovedCostsNoEdit) {
     const std::string seenBefore = asOthersSee(TestDoc(richDocument()).file().path());
     for (const std::string meddling : {"rm $F", "echo other >$F.new; mv $F.new $F"}) {
@@ -162,6 +230,67 @@ TEST(SaveTarget, ThatAnotherProgramHasReplacedOrRemovedCostsNoEdit) {
     const TestDoc cutShort(richDocument());
     std::filesystem::resize_file(cutShort.file().path(), 100);
     EXPECT_RAISES(error::FileIO, save(cutShort, "", QDSaveFull));
+}
+
+TEST(SaveTarget, IsWrittenOverOnlyWhereNoFileCanTakeItsPlace) {
+    const std::pair<int, QUErrorCode> cases[] = {
+        {EIO, error::FileIO}, {ENOSPC, error::DiskFull}, {EBUSY, 0}, {EPERM, 0}, {EACCES, 0}};
+    for (const auto& [reason, expected] : cases) {
+        for (const char* name : {"test.pdf", "existing.pdf"}) {
+            SCOPED_TRACE(formatted("%s, %d", name, reason));
+            const TestDoc doc(richDocument());
+            const std::string target = doc.file().folder().file(name);
+            if (target != doc.file().path()) doc.file().folder().write(name, "precious");
+            const std::string before = readFile(target);
+            edit(doc);
+
+            blockedName = target;
+            blockedBy = reason;
+            EXPECT_RAISES(expected, save(doc, target, QDSaveFull));
+            blockedName.clear();
+            if (expected != 0) {
+                EXPECT_EQ(readFile(target), before);
+                save(doc, target, QDSaveFull);
+            }
+            expectEditsIn(target);
+            setTitle(doc, "edited");
+            save(doc, "", QDSaveFull);
+            expectEditsIn(target);
+        }
+    }
+}
+
+TEST(SaveTarget, SurvivesADiskThatStaysFullIfOnlyAsABackup) {
+    const TempFolder temporary;
+    const ScopeExit defaultFolder([] { setTemporaryFolder(""); });
+    int rescued = 0;
+    for (int turn = 0, countdown = -1; countdown < 0; ++turn) {
+        SCOPED_TRACE(turn);
+        const TestDoc doc(richDocument());
+        const std::string original = readFile(doc.file().path());
+        edit(doc);
+        setTemporaryFolder(temporary.path());
+        blockedName = doc.file().path();
+        blockedBy = EBUSY;
+        countdown = turn;
+        const QUErrorCode failure = attempt([&] {
+            const FailingWrite failing(QUGetDefaultFileSys(), countdown, /*staysFull=*/true);
+            save(doc, "", QDSaveFull);
+        });
+        blockedName.clear();
+        ASSERT_EQ(failure, countdown < 0 ? QUErrorCode(error::DiskFull) : 0);
+        if (failure == 0 || readFile(doc.file().path()) == original) continue;
+
+        ++rescued;
+        setTemporaryFolder(temporary.path());  // Sweeps it, as the next start does.
+        std::string backup;
+        for (const auto& entry : std::filesystem::directory_iterator(temporary.path()))
+            if (entry.path().extension() == ".pdf") backup = entry.path();
+        ASSERT_EQ(readFile(backup), original);
+        std::filesystem::remove(backup);
+        EXPECT_RAISES(error::FileIO, save(doc, doc.file().folder().file("new.pdf"), QDSaveFull));
+    }
+    EXPECT_GT(rescued, 0);
 }
 
 TEST(SaveTarget, RefusesWhatItMust) {
@@ -183,9 +312,13 @@ TEST(SaveTarget, KeepsLinksPermissionsAndDevices) {
     const TestDoc doc;
     const std::string real = doc.file().folder().write("real.pdf", "old"), link = doc.file().folder().file("link.pdf");
     ASSERT_EQ(chmod(real.c_str(), 0640), 0);
+    // Only some users may give files away.
+    std::ignore = chown(real.c_str(), 12, 34);
+    const std::string owner = run("stat -c '%u %g' " + real).output;
     ASSERT_EQ(symlink("real.pdf", link.c_str()), 0);
     save(doc, link, QDSaveFull);
     EXPECT_EQ(run("stat -c '%F %a' " + link + " " + real).output, "symbolic link 777\nregular file 640\n");
+    EXPECT_EQ(run("stat -c '%u %g' " + real).output, owner);
     EXPECT_TRUE(passesCheck(real));
 
     const std::string pipe = doc.file().folder().file("pipe");

@@ -28,7 +28,7 @@ inline constexpr SaveKind everyKindOfSave[] = {
 
 /// An empty path is the document's own file. Returns the flags that the save went by.
 inline uint16_t save(QDDoc doc, const std::string& path, uint16_t flags, uint32_t options = 0,
-                 QDDocSaveParams params = {}) {
+                     QDDocSaveParams params = {}) {
     const PathPtr pathName(path.empty() ? nullptr : QUPathFromPlatformPath(path.c_str()));
     params.size = sizeof params;
     params.flags = flags;

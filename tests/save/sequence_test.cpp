@@ -97,17 +97,6 @@ TEST(Sequence, EditsOfAHostsProcedureOutlastACopy) {
     EXPECT_EQ(titleOf(doc.file().path()), "procedure");
 }
 
-TEST(Sequence, AnUpdateAfterTheObjectsMovedElsewhereIsAWholeSave) {
-    const TestDoc doc(richDocument());
-    const TestFile elsewhere("");
-    const FilePtr file = openFile(nullptr, elsewhere.pathName(), fileMode::UpdateNew);
-    QabDocSaveToFile(doc.objects(), file.get(), 0, nullptr);
-    setTitle(doc, "edited");
-    save(doc, "", 0);
-    EXPECT_TRUE(passesCheck(doc.file().path()));
-    EXPECT_EQ(titleOf(doc.file().path()), "edited");
-}
-
 class AutosaveSequence : public testing::Test {
 protected:
     TempFolder folder;
@@ -130,6 +119,26 @@ TEST_F(AutosaveSequence, NothingIsTakenBackAfterASave) {
         recover(reopened);
         EXPECT_EQ(getString(QabDocGetInfoDict(reopened.objects()), atom::Title), "second");
         EXPECT_EQ(QDDocGetNumPages(reopened), 3);
+    }
+}
+
+TEST_F(AutosaveSequence, RecoveryBringsBackWhatASaveHadLeftOut) {
+    for (const SaveKind& kind : everyKindOfSave) {
+        // Any other save ends the handles of what it leaves out.
+        if (!(kind.flags & (QDSaveKeepUnreachable | QDSaveIncrementalToPath))) continue;
+        SCOPED_TRACE(kind.name);
+        const TestDoc doc(richDocument());
+        QDDocCreateAutoSave(doc, path.get());
+        const QabObj late = makeStream(doc.objects(), asBytes("late"));
+        QabDictPut(catalogOf(doc), "Other"_atom, makeIndirectDict(doc.objects()));
+        QDDocDoAutoSave(doc);
+        save(doc, "", kind.flags, kind.options);
+        QabDictPut(catalogOf(doc), "Late"_atom, late);
+        QDDocDoAutoSave(doc);
+
+        const TestDoc reopened(readFile(doc.file().path()), Repair::Refused);
+        recover(reopened);
+        EXPECT_EQ(asText(readStream(get(catalogOf(reopened), "Late"_atom), 99).value_or(Bytes())), "late");
     }
 }
 

@@ -70,6 +70,13 @@ TEST(Files, AnOpenFileCannotBeOverwrittenUnderAnyName) {
     QUFileSetEOF(reader.get(), 3);
     writeFile(reader.get(), asBytes("sent"));
     EXPECT_EQ(readFile(folder.file("a")), "present");
+
+    // A file that cannot be opened in another way stays open in the old one.
+    std::filesystem::remove(folder.file("a"));
+    EXPECT_EQ(QUFileReopen(reader.get(), fileMode::Read), QUErrorCode(error::FileNotFound));
+    QUFileSetPos(reader.get(), 0);
+    writeFile(reader.get(), asBytes("still"));
+    EXPECT_EQ(readFile(folder.file("b")), "stillnt");
 }
 
 TEST(Files, FailuresGiveTheirCodes) {

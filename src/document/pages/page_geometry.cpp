@@ -89,11 +89,15 @@ void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
     });
 }
 
-/// The crop box follows from the media box where the file states none, and never reaches beyond it.
-void readCropBox(QDPageRec& page) {
-    const QUFixedRect stated = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
+/// The crop box never reaches beyond the media box, whatever was stated.
+void takeCropBox(QDPageRec& page, const QUFixedRect& stated) {
     page.cropBox = clipped(unlessBlank(stated, page.mediaBox), page.mediaBox);
     QDFixedRectNormalize(&page.cropBox);
+}
+
+/// It follows from the media box where the file states none.
+void readCropBox(QDPageRec& page) {
+    takeCropBox(page, asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox));
 }
 
 }  // namespace
@@ -158,7 +162,7 @@ void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
             if (optional) {
                 *optional = *box;
             } else {
-                page->cropBox = *box;
+                takeCropBox(*page, *box);
                 QabDictRemove(page->object, atom::Thumb);
             }
         });

@@ -13,8 +13,12 @@ namespace {
 
 constexpr size_t maxPathLength = 511;
 
-bool awaitsAutoSave(const QabObjEntry& entry) {
-    return entry.has(QabObjEntry::Changed) && !entry.has(QabObjEntry::AutoSaved);
+bool isNewToAutoSave(const QabObjEntry& entry) { return isUnsaved(entry) && !entry.has(QabObjEntry::AutoSaved); }
+
+/// A new autosave file has none of what earlier ones were given.
+void startAutoSaveAfresh(QabDocRec& doc) {
+    doc.autoSave.startsNewFile = true;
+    doc.entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
 }
 
 PathPtr pathFrom(const std::string& text) {
@@ -37,7 +41,9 @@ FilePtr openForAppend(AutoSaveState& state) {
 uint32_t writeRecord(QabOutput& out, QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
     const QabObj object = referenceTo(doc, number, entry.generation);
     const bool isNew = number >= doc.file.objectCount;
-    const bool replaced = entry.has(QabObjEntry::DataReplaced);
+    // A save may have left a stream out that nothing referred to then.
+    const bool replaced =
+        entry.has(QabObjEntry::DataReplaced) || (isStream(object) && QabStreamGetSource(object).file != doc.source);
     const bool isEncryptDict = ObjKey(object) == ObjKey(doc.trailer.encrypt);
     return QabWriteObject(out, object,
                           {.encryption = isEncryptDict ? std::nullopt : std::optional(CryptMode::Read),
@@ -149,10 +155,17 @@ private:
 
 }  // namespace
 
+bool isUnsaved(const QabObjEntry& entry) {
+    return entry.has(QabObjEntry::Changed) || entry.kind == QabObjEntry::Kind::SideFile;
+}
+
 bool QabDocHasChanges(QabDoc doc) {
     const DocLock lock(doc->lock);
     bool found = false;
-    doc->entries.forEachUsed([&](uint32_t, const QabObjEntry& entry) { found |= awaitsAutoSave(entry); });
+    // What a save left out matters only once an edit refers to it again.
+    doc->entries.forEachUsed([&](uint32_t, const QabObjEntry& entry) {
+        found |= entry.has(QabObjEntry::Changed) && isNewToAutoSave(entry);
+    });
     return found;
 }
 
@@ -160,9 +173,8 @@ void QabDocSetAutoSavePath(QabDoc doc, std::string_view path) {
     if (!doc) return;
     const DocLock lock(doc->lock);
     require(path.size() <= maxPathLength);
-    doc->autoSave = {.path = std::string(path), .startsNewFile = true};
-    // The new file has none of what earlier ones were given.
-    doc->entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
+    doc->autoSave = {.path = std::string(path)};
+    startAutoSaveAfresh(*doc);
 }
 
 void QabDocAutoSave(QabDoc doc) {
@@ -172,7 +184,7 @@ void QabDocAutoSave(QabDoc doc) {
     QabOutput out(file.get(), QUFileGetEOF(file.get()));
     std::vector<uint32_t> offsets(doc->entries.count(), notWritten);
     doc->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
-        if (awaitsAutoSave(entry)) offsets[number] = writeRecord(out, *doc, number, entry);
+        if (isNewToAutoSave(entry)) offsets[number] = writeRecord(out, *doc, number, entry);
     });
     const uint32_t section = QabWriteXrefAutosave(out, doc, offsets, doc->autoSave.previousSection);
     out.flush();
@@ -183,11 +195,10 @@ void QabDocAutoSave(QabDoc doc) {
 }
 
 void emptyAutoSave(QabDocRec& doc) {
-    AutoSaveState& state = doc.autoSave;
-    if (state.path.empty()) return;
-    state.startsNewFile = true;
+    if (doc.autoSave.path.empty()) return;
+    startAutoSaveAfresh(doc);
     attempt([&] {
-        const FilePtr file = openFile(nullptr, pathFrom(state.path).get(), fileMode::Update);
+        const FilePtr file = openFile(nullptr, pathFrom(doc.autoSave.path).get(), fileMode::Update);
         QUFileSetEOF(file.get(), 0);
     });
 }

@@ -3,6 +3,7 @@
 #include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "objects/read/open.h"
+#include "objects/write/rebind.h"
 #include "objects/write/writer.h"
 
 using namespace nimbrel;
@@ -88,7 +89,11 @@ void saveInPlace(QabDocRec& doc, const QabDocSaveParams& params) {
     require(QUFileClose(temporary.release()) == 0, error::FileGeneral);
     require(renameFile(fileSys, temporaryPath.get(), path.get()) == 0, error::CannotRenameTemp);
     removeTemporary.dismiss();
-    setSourceFile(doc, openFile(fileSys, path.get(), fileMode::Read));
+    if (!doc.owner) return setSourceFile(doc, openFile(fileSys, path.get(), fileMode::Read));
+    // The upper layer reads through the same record, which opens the new file only in a mode that it is not in yet.
+    const uint16_t mode = modeOf(doc.source) & fileMode::Update;
+    raiseIf(QUFileReopen(doc.source, mode == fileMode::Read ? fileMode::Update : fileMode::Read));
+    raiseIf(QUFileReopen(doc.source, mode));
 }
 
 }  // namespace
@@ -99,12 +104,19 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
         const DocLock lock(doc->lock);
         const QabDocSaveParams given = params ? *params : QabDocSaveParams();
         ScopeExit keepOldKey([&, old = doc->saveCrypt] { doc->saveCrypt = old; });
-        if (file && file != doc->source)
-            saveToOtherFile(*doc, file, given);
-        else
+        const bool elsewhere = file && file != doc->source;
+        if (doc->owner) {
+            // Its pages, fonts and passwords go with its own file.
+            if (elsewhere) return writeWholeFile(*doc, file, given);
+            doc->saveCrypt = doc->fileCrypt;
             saveInPlace(*doc, given);
-        keepOldKey.dismiss();
-        rebindToSource(*doc, {.version = doc->version});
+            keepOldKey.dismiss();
+            rebindKeepingObjects(*doc, {});
+        } else {
+            elsewhere ? saveToOtherFile(*doc, file, given) : saveInPlace(*doc, given);
+            keepOldKey.dismiss();
+            rebindToSource(*doc, {.version = doc->version});
+        }
         emptyAutoSave(*doc);
     });
 }

@@ -89,6 +89,11 @@ QabObj QabNewOffsetInteger(uint32_t offset);
 void QabDocSetSaveObjList(QabDoc doc, std::span<const QabObj> objects);
 bool QabDocInSaveObjList(QabDoc doc, QabObj object);
 
+struct QabObjEntry;
+
+/// Whether the document's file lacks the object as it is now.
+bool isUnsaved(const QabObjEntry& entry);
+
 /// Whether an object has changed since the last autosave.
 bool QabDocHasChanges(QabDoc doc);
 

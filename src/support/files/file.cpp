@@ -100,9 +100,15 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
 
 void reopenLocally(QUFile file, uint16_t mode) {
     const QUMDFile before = file->handle;
+    const bool wasReplaced = !isLocalHandleOf(before, pathOf(file));
     const QUErrorCode code = reopenLocalFile(file->handle, pathOf(file), mode);
     // Closing may have failed, which can mean lost bytes, but the file is open again all the same.
-    if (file->handle != before) file->mode = mode;
+    if (file->handle != before) {
+        file->mode = mode;
+        // Those who read the old file go on with it, and others start with the new one.
+        const std::lock_guard lock(file->positionLock);
+        if (wasReplaced && file->bytes) std::exchange(file->bytes, nullptr)->fileCloses();
+    }
     QUFileSetPos(file, 0);
     raiseIf(code);
 }

@@ -177,11 +177,16 @@ TEST(OptionalContent, StatesOutlastARenumberingSave) {
     const TestDoc doc(layeredPage("", "/OC/M BDC 0 0 100 100 re f EMC", "/Properties<</M 6 0 R>>"));
     const QDOCG b = groupOf(doc, 6);
     QDOCGSetCurrentState(b, QDDocGetOCContext(doc), false);
+    const QDOCConfig config = QDOCConfigCreate(doc);
+    QDOCGSetInitialState(b, config, false);
 
     const PathPtr path(QUPathFromPlatformPath(folder.file("saved.pdf").c_str()));
     QDDocSave(doc, QDSaveFull | QDSaveLinearized, path.get(), nullptr, nullptr, nullptr);
     EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "10");
     EXPECT_EQ(QDOCGGetFromQabObj(QDOCGGetQabObj(b)), b);
+    QUBool state = true;
+    EXPECT_TRUE(QDOCGGetInitialState(b, config, &state));
+    EXPECT_FALSE(state);
     EXPECT_EQ(drawPage(doc).at(50, 50), white);
 }
 
