@@ -122,6 +122,16 @@ TEST_F(EditedTexts, JoinRunsThatContinueOneAnother) {
         QDETextMergeRuns(*as<QDETextRec>(text.get()));
         EXPECT_EQ(strings(), expected);
     }
+
+    // Downwards, where two codes take 20.
+    const Object tall = font(4);
+    for (const std::string& codes : {std::string("\0A\0B", 4), std::string("\0A\0", 3)}) {
+        QDETextRemoveItems(text.get(), 0, 9);
+        add(QDETextRun, 9, codes, tall);
+        add(QDETextRun, 9, codes, tall, at(0, -20));
+        QDETextMergeRuns(*as<QDETextRec>(text.get()));
+        EXPECT_EQ(runs().size(), codes.size() == 4 ? 1U : 2U) << "half a code would take in the next one";
+    }
 }
 
 TEST_F(EditedTexts, JoinRunsAsTheyAreWrittenUnlessHostsWantToKeepThem) {

@@ -44,6 +44,17 @@ bool startsAt(const QDETextItemRec& run, YRipPoint place) {
     return std::abs(gap.x) <= most && std::abs(gap.y) <= most;
 }
 
+/// Whether the codes stay the same when the strings become one. A damaged string may end within a code, which would
+/// then take in bytes of the next one.
+bool endsWithWholeCode(const QDETextItemRec& run, const QDETextItemRec& next) {
+    constexpr size_t longestCode = 4;
+    const size_t lastCode = offsetOfCharacter(run, charactersOf(run) - 1);
+    Bytes bytes(run.codes.begin() + lastCode, run.codes.end());
+    const size_t length = bytes.size();
+    bytes.insert(bytes.end(), next.codes.begin(), next.codes.begin() + std::min(next.codes.size(), longestCode));
+    return length == 0 || codesOf(run).next(bytes).length == length;
+}
+
 /// Finds out which runs continue the one before them. They are compared with all that they would be joined to, so that
 /// small differences do not add up.
 class JoinedRuns {
@@ -53,8 +64,9 @@ public:
     bool continuesWith(const QDETextItemRec& run) {
         if (couldJoin(*first_, run)) {
             startOfLast_ = startOfLast_ + advanceOf(*last_);
+            const bool continues = startsAt(run, startOfLast_) && endsWithWholeCode(*last_, run);
             last_ = &run;
-            if (startsAt(run, startOfLast_)) return true;
+            if (continues) return true;
         }
         *this = JoinedRuns(run);
         return false;

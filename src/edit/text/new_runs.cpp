@@ -1,5 +1,6 @@
 // Text that hosts add: strings, and glyphs that each have their place.
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "edit/text/joined_runs.h"
@@ -166,9 +167,10 @@ void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyp
         if (glyphs->glyphCount < 1) return;
         const RunStyle style{checked<QDEFontRec>(font), state, textState, strokeMatrix};
         require(style.font.flags != 0 && matrix);
-        const auto runs = makeRuns(*glyphs, style, toAffine(*matrix));
+        auto runs = makeRuns(*glyphs, style, toAffine(*matrix));
         const size_t place = placeFor(record, flags, index);
-        record.runs.insert(record.runs.begin() + place, runs.begin(), runs.end());
+        record.runs.insert(record.runs.begin() + place, std::make_move_iterator(runs.begin()),
+                           std::make_move_iterator(runs.end()));
         QDETextMergeRuns(record);
     });
 }
