@@ -51,6 +51,17 @@ NIMBREL_API void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, co
                                       QUBool sort, const QDProgressMonitor* monitor, void* monitorData,
                                       QDCancelProc cancel, void* cancelData);
 
+/** Gives `count` pages of `doc`, from `first` on, the contents, resources, rotation, boxes and thumbnails of as many
+ *  pages of `source`, which may be the same document. They stay the same pages, with their annotations and all that
+ *  refers to them. `unused` has no effect.
+ *
+ *  Raises QUErrNotPermitted unless pages of `doc` may be changed and `source` is open with its owner's rights, and
+ *  QUErrBadParameter for pages that do not exist. When `cancel` answers true, or after an error, some pages are
+ *  replaced and the others are as they were. */
+NIMBREL_API void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFirst, int32_t count,
+                                   int32_t unused, const QDProgressMonitor* monitor, void* monitorData,
+                                   QDCancelProc cancel, void* cancelData);
+
 NIMBREL_END_C
 
 #endif

@@ -154,7 +154,7 @@ enum {
 enum { QDOCStatesSet = 0, QDOCDrawEnumTypeSet = 1, QDOCNonOCDrawingSet = 2, QDOCIntentSet = 3 };
 
 /** The `kind` of PDDocOCWillChange and PDDocOCDidChange. */
-enum { QDOCGroupCreated = 0, QDOCGroupDestroyed = 3, QDOCPagesRemoved = 7, QDOCFlattened = 9 };
+enum { QDOCGroupCreated = 0, QDOCGroupDestroyed = 3, QDOCPagesChanged = 7, QDOCFlattened = 9 };
 
 /** Registers a procedure; `owner` is only compared. An id out of range or a null procedure is ignored. */
 NIMBREL_API void __QVAppRegisterNotification(int32_t id, void* owner, QUProc procedure, void* clientData);

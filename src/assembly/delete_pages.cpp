@@ -120,12 +120,12 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
             const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
             if (unused.empty()) return deletePages(doc, first, last, monitor, monitorData);
             const QDOCConfig config = QDDocGetOCConfig(doc);
-            runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesRemoved, config); },
+            runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
                          [&] {
                              deletePages(doc, first, last, monitor, monitorData);
                              QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
                          },
-                         [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesRemoved, config, failure); });
+                         [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
         };
         runAnnounced(
             [&] {

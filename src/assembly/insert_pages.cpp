@@ -7,6 +7,8 @@
 #include "assembly/bookmarks.h"
 #include "assembly/document_parts.h"
 #include "assembly/form_fields.h"
+#include "assembly/merge_layers.h"
+#include "assembly/merge_structure.h"
 #include "assembly/named_destinations.h"
 #include "assembly/page_copies.h"
 #include "document/document.h"
@@ -49,6 +51,8 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
     if (!copyPages(insertion, progress, host)) return false;
     linkPages(insertion);
+    QDDocMergeStructTree(insertion);
+    QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
     bringBookmarks(insertion);
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : DestinationNames());

@@ -27,8 +27,13 @@ bool isInPageTree(QabObj object) {
     return type ? isPart(type) : getName(get(object, atom::Parent), atom::Type) == atom::Pages;
 }
 
-/// Whether a member of `dict` leads to a destination by name, or to an element of the logical structure.
+bool isStructureKey(const DictPair& member) {
+    return (member.key == atom::StructParents || member.key == atom::StructParent) && isInteger(member.value);
+}
+
+/// Whether a member of `dict` leads to a destination by name, or into the logical structure.
 bool isOpenLink(QabObj dict, const DictPair& member) {
+    if (isStructureKey(member)) return true;
     if (member.key == atom::Dest) return isName(member.value) || isString(member.value);
     if (member.key == atom::D)
         return (isName(member.value) || isString(member.value)) && isName(get(dict, atom::S), atom::GoTo);
@@ -206,8 +211,16 @@ QDCopyTable::QDCopyTable(QabDoc destination) : destination_(destination) {
 }
 
 QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey) {
-    return Copier(copies.destination_, References::CopyButPages, copies.copies_, &copies.openLinks)
-        .copy(source, skippedKey);
+    std::vector<OpenLink> links;
+    const QabObj copy =
+        Copier(copies.destination_, References::CopyButPages, copies.copies_, &links).copy(source, skippedKey);
+    for (const OpenLink& link : links) {
+        if (isStructureKey({link.key, link.value}))
+            copies.structureKeys.push_back({link.holder, link.key, *asInt(link.value)});
+        else
+            copies.openLinks.push_back(link);
+    }
+    return copy;
 }
 
 QabObj QabObjCopyAll(QabDoc destination, QabObj source) {

@@ -19,6 +19,16 @@ struct OpenLink {
     QabObj value;
 };
 
+/// An object that belongs to the logical structure: a page or a form with marked content (StructParents), or a whole
+/// object (StructParent). Its key is left out of the copy, since it would lead to an element of the other document.
+struct StructureKey {
+    /// The copied dictionary that lacks `entry`.
+    QabObj holder;
+    QUAtom entry;
+    /// In the parent tree of the source document.
+    int32_t key;
+};
+
 /// What has become of the objects of one document in another. The owner of an operation may settle that for some of
 /// them itself, before or between the copies that it makes.
 class QDCopyTable {
@@ -36,6 +46,7 @@ public:
 
     /// The links of all copies so far.
     std::vector<OpenLink> openLinks;
+    std::vector<StructureKey> structureKeys;
 
 private:
     friend QabObj QDObjDeepCopy(QDCopyTable&, QabObj, QUAtom);

@@ -6,8 +6,8 @@
 namespace nimbrel {
 namespace {
 
-/// A leaf is split before it gets more pairs than this.
-constexpr size_t fullLeafPairs = 64;
+/// A node is split before it gets more pairs or kids than this.
+constexpr size_t fullNode = 64;
 constexpr size_t scannedLeafPairs = 8;
 
 /// A node, and which of its kids the way down takes.
@@ -73,23 +73,39 @@ public:
         }
     }
 
-    /// Turns a leaf into the parent of two leaves.
-    void split() {
+    bool isFull() const { return (isLeaf() ? pairCount() : kidCount()) >= fullNode; }
+
+    /// Moves the upper half of what the node holds into a new one.
+    QabObj splitOff() {
         const QabDoc doc = QabObjGetDoc(dict_);
-        const QabObj first = pairs(), second = makeArray(doc);
-        const std::vector<QabObj> elements = elementsOf(first);
+        const QabObj lower = get(dict_, contentEntry()), upper = makeArray(doc);
+        const std::vector<QabObj> elements = elementsOf(lower);
         const size_t middle = elements.size() / 4 * 2;
-        for (size_t index = elements.size(); index-- > middle;) QabArrayRemoveNth(first, int32_t(index));
-        for (const QabObj element : std::span(elements).subspan(middle)) append(second, element);
-        QabDictRemove(dict_, Keys::pairsEntry);
-        QabDictPut(dict_, atom::Kids, makeArray(doc, {makeLeaf(doc, first), makeLeaf(doc, second)}));
+        for (size_t index = elements.size(); index-- > middle;) QabArrayRemoveNth(lower, int32_t(index));
+        for (const QabObj element : std::span(elements).subspan(middle)) append(upper, element);
+        if (!isArray(get(dict_, atom::Limits))) QabDictPut(dict_, atom::Limits, makeArray(doc));
+        updateLimits();
+        return makeNode(doc, contentEntry(), upper);
+    }
+
+    /// Puts what the root holds into two new nodes.
+    void splitRoot() {
+        const QabDoc doc = QabObjGetDoc(dict_);
+        const QUAtom entry = contentEntry();
+        const QabObj content = get(dict_, entry);
+        QabDictRemove(dict_, entry);
+        const QabObj lower = makeNode(doc, entry, content);
+        const QabObj upper = Node(lower).splitOff();
+        QabDictPut(dict_, atom::Kids, makeArray(doc, {lower, upper}));
     }
 
 private:
-    static QabObj makeLeaf(QabDoc doc, QabObj pairs) {
-        const QabObj leaf = makeIndirectDict(doc, {{Keys::pairsEntry, pairs}, {atom::Limits, makeArray(doc)}});
-        Node(leaf).updateLimits();
-        return leaf;
+    QUAtom contentEntry() const { return isLeaf() ? Keys::pairsEntry : atom::Kids; }
+
+    static QabObj makeNode(QabDoc doc, QUAtom entry, QabObj content) {
+        const QabObj node = makeIndirectDict(doc, {{entry, content}, {atom::Limits, makeArray(doc)}});
+        Node(node).updateLimits();
+        return node;
     }
 
     QabObj dict_;
@@ -132,14 +148,27 @@ std::optional<QabObj> searchLeaves(QabObj root, typename Keys::Key key, Admits a
     return value;
 }
 
-/// The way to the leaf where a key belongs, splitting that leaf when it is full.
+/// Splits the full node at the end of a path, and lets the path go on to the half where the key belongs.
+template <class Keys>
+void splitEndOf(Path& path, typename Keys::Key key) {
+    Node<Keys> node(path.back().node);
+    if (path.size() == 1) return node.splitRoot();
+    Step& parent = path[path.size() - 2];
+    const QabObj upper = node.splitOff();
+    QabArrayInsert(Node<Keys>(parent.node).kids(), int32_t(parent.kid + 1), upper);
+    if (!node.endsBefore(key)) return;
+    ++parent.kid;
+    path.back().node = upper;
+}
+
+/// The way to the leaf where a key belongs. Full nodes are split on the way, so there is always room for one half more.
 template <class Keys>
 Path descendForPut(QabObj root, typename Keys::Key key) {
     VisitedSet visited;
     for (Path path = {{root}};;) {
         require(visited.insert(path.back().node), error::InvalidObject);
-        Node<Keys> node(path.back().node);
-        if (node.isLeaf() && node.pairCount() >= fullLeafPairs) node.split();
+        if (Node<Keys>(path.back().node).isFull()) splitEndOf<Keys>(path, key);
+        const Node<Keys> node(path.back().node);
         if (!node.isLeaf() && node.kidCount() == 0) {
             QabDictRemove(path.back().node, atom::Kids);
             QabDictPut(path.back().node, Keys::pairsEntry, QabNewArray(QabObjGetDoc(root), Keys::indirectRootPairs, 0));
@@ -147,6 +176,8 @@ Path descendForPut(QabObj root, typename Keys::Key key) {
         if (node.isLeaf()) return path;
 
         size_t& kid = path.back().kid;
+        // Most keys are put behind all others.
+        if (node.kidCount() > 1 && Node<Keys>(node.kid(node.kidCount() - 2)).endsBefore(key)) kid = node.kidCount() - 1;
         while (kid + 1 < node.kidCount() && Node<Keys>(node.kid(kid)).endsBefore(key)) ++kid;
         path.push_back({node.kid(kid)});
     }

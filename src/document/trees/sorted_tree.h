@@ -29,7 +29,7 @@ struct NumberKeys {
     static QabObj make(QabDoc, Key key) { return makeInt(key); }
 };
 
-/// Keys that are put in rising order make a tree one level deeper for every 32 keys, so nothing here recurses.
+/// Files may have trees of any depth, so nothing here recurses.
 template <class Keys>
 class SortedTree {
 public:

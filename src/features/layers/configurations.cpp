@@ -15,12 +15,6 @@ using GroupListPtr = Owned<QDOCG*, QUfree>;
 /// By QDOCBaseState... code.
 constexpr std::array<std::string_view, 3> baseStateNames = {"OFF", "ON", "Unchanged"};
 
-uint8_t baseStateOf(QabObj config) {
-    const auto name = getName(config, "BaseState"_atom);
-    const auto found = std::ranges::find(baseStateNames, atomName(name.value_or(QUAtomNull)));
-    return found == baseStateNames.end() ? uint8_t(QDOCBaseStateOn) : uint8_t(found - baseStateNames.begin());
-}
-
 QabObj dictOf(QDOCConfig config) { return recordOf(config).dict(); }
 
 /// The dictionary to write to, which the default configuration is given if it has none.
@@ -59,6 +53,12 @@ bool includes(const std::vector<QDOCG>& groups, QDOCG wanted) {
 }
 
 }  // namespace
+
+uint8_t baseStateOf(QabObj config) {
+    const auto name = getName(config, "BaseState"_atom);
+    const auto found = std::ranges::find(baseStateNames, atomName(name.value_or(QUAtomNull)));
+    return found == baseStateNames.end() ? uint8_t(QDOCBaseStateOn) : uint8_t(found - baseStateNames.begin());
+}
 
 InitialStates::InitialStates(QabObj config) : baseState_(baseStateOf(config)) {
     for (const QabObj group : elementsOf(get(config, atom::ON))) on_.insert(group);

@@ -9,6 +9,9 @@
 
 namespace nimbrel {
 
+/// A QDOCBaseState... value.
+uint8_t baseStateOf(QabObj config);
+
 /// The states in which a configuration dictionary starts the groups.
 class InitialStates {
 public:

@@ -9,13 +9,6 @@
 namespace nimbrel {
 namespace {
 
-/// Gives a group dictionary a record and lists it in the catalog.
-QDOCG QDDocAddOCG(QDDoc doc, QabObj dict) {
-    OptionalContent& content = optionalContentOf(doc);
-    addToArray(obtainOCProperties(doc), atom::OCGs, dict);
-    return content.addGroup(dict);
-}
-
 QabObj makeGroupDict(QDDoc doc, QUText name) {
     const QabObj dict = makeIndirectDict(doc->objects, {{atom::Type, makeName("OCG"_atom)}});
     writeText(dict, atom::Name, name);
@@ -23,6 +16,13 @@ QabObj makeGroupDict(QDDoc doc, QUText name) {
 }
 
 }  // namespace
+
+QDOCG QDDocAddOCG(QDDoc doc, QabObj dict) {
+    OptionalContent& content = optionalContentOf(doc);
+    addToArray(obtainOCProperties(doc), atom::OCGs, dict);
+    return content.addGroup(dict);
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;

@@ -146,17 +146,20 @@ bool refersToLayers(QabObj object) {
                                [](QabObj reached) { return isGroupDict(reached) || isMembershipDict(reached); });
 }
 
-std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last) {
-    std::vector<QDOCG> groups = optionalContentOf(doc).groups();
-    const int32_t pageCount = QDDocGetNumPages(doc);
+void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last) {
     GroupSearch search;
     // The search ends early once every group has been reached.
-    for (int32_t number = 0; number < pageCount && !groups.empty(); ++number) {
-        if (number >= first && number <= last) continue;
+    for (int32_t number = first; number <= last && !groups.empty(); ++number) {
         search.searchPage(QDDocGetPageObjByNum(doc, number));
         while (!groups.empty() && search.reached(groups.back())) groups.pop_back();
     }
     std::erase_if(groups, [&](QDOCG group) { return search.reached(group); });
+}
+
+std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last) {
+    std::vector<QDOCG> groups = optionalContentOf(doc).groups();
+    removeUsedGroups(groups, doc, 0, first - 1);
+    removeUsedGroups(groups, doc, last + 1, QDDocGetNumPages(doc) - 1);
     return groups;
 }
 

@@ -11,6 +11,9 @@ namespace nimbrel {
 /// Whether a page's resources, its annotations or an XObject name any layer.
 bool refersToLayers(QabObj object);
 
+/// Takes those groups out of a list that any of the pages uses.
+void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last);
+
 /// The document's groups that no page outside the range uses.
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last);
 

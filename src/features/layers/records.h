@@ -48,6 +48,8 @@ public:
     void removeGroup(QDOCG group);
     /// Follows edits of the catalog's array of groups.
     void syncGroups();
+    /// Takes the array as it is for what the records say.
+    void acceptGroupArray() { takeChangedGroupArray(); }
 
     /// Oldest first.
     const std::vector<std::unique_ptr<QDOCMDRec>>& memberships() const { return memberships_; }
@@ -96,6 +98,9 @@ bool isMembershipDict(QabObj object);
 
 /// The catalog's OCProperties, which may be any object.
 QabObj QDDocGetOCProperties(QDDoc doc);
+/// Gives a group dictionary a record and lists it in the catalog, without announcing it.
+QDOCG QDDocAddOCG(QDDoc doc, QabObj dict);
+
 /// Makes the entry if it is missing, which alone does not count as a change of the document.
 QabObj obtainOCProperties(QDDoc doc);
 

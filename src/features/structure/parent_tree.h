@@ -3,15 +3,33 @@
 
 #include <nimbrel/trees.h>
 
+#include <optional>
+#include <unordered_map>
+
 namespace nimbrel {
 
 /// The parent tree of the object's document, or the null object. Fails when the document has no structure tree.
 QDNumTree QDSGetParentTree(QabObj object);
 
-/// A key that is above all of a parent tree's.
-int32_t keyAbove(QDNumTree tree);
+/// Looks many keys up, also in a tree that is out of order.
+class ParentTreeReader {
+public:
+    /// Any object may stand for a tree without entries.
+    explicit ParentTreeReader(QabObj tree) : tree_(tree) {}
 
-/// Takes a new key for an object's document, whose parent tree is made if need be.
+    /// The null object for a key that is not there.
+    QabObj find(int32_t key);
+
+private:
+    QabObj tree_;
+    /// Made for the first key that the order of the tree does not lead to.
+    std::optional<std::unordered_map<int32_t, QabObj>> index_;
+};
+
+/// The key for the next entry of the root's parent tree, which is made if need be.
+int32_t nextParentTreeKey(QabObj root);
+
+/// Takes that key for an object's document.
 int32_t takeParentTreeKey(QabObj object);
 
 }  // namespace nimbrel

@@ -1,0 +1,112 @@
+#include "assembly/structure_selection.h"
+
+#include <algorithm>
+
+#include "features/structure/content_items.h"
+
+namespace nimbrel {
+namespace {
+
+/// Finds kids in arrays so long that looking through them for every inserted page would take too much time. It stays
+/// with the source document, from which a host may insert one page after the other.
+class KidPositions {
+public:
+    /// In their order, the kids that are one of `elements` or lie on one of `pages`.
+    std::vector<QabObj> find(QabObj node, std::span<const QabObj> elements, std::span<const InsertedPage> pages) {
+        const QabObj kids = get(node, atom::K);
+        Positions& positions = positions_[ObjKey(node)];
+        if (positions.array != ObjKey(kids) || positions.length != lengthOf(kids)) positions = positionsIn(node, kids);
+
+        std::vector<uint32_t> found;
+        const auto add = [&](QabObj key) {
+            const auto [first, last] = positions.byKey.equal_range(ObjKey(key));
+            for (auto position = first; position != last; ++position) found.push_back(position->second);
+        };
+        for (const QabObj element : elements) add(element);
+        for (const InsertedPage& page : pages) add(page.source);
+        std::ranges::sort(found);
+        found.erase(std::ranges::unique(found).begin(), found.end());
+
+        std::vector<QabObj> result;
+        for (const uint32_t position : found) result.push_back(at(kids, position));
+        return result;
+    }
+
+    void objectsRenumbered(const ObjectRenumbering&) { positions_.clear(); }
+
+private:
+    struct Positions {
+        ObjKey array;
+        size_t length = 0;
+        std::unordered_multimap<ObjKey, uint32_t> byKey{};
+    };
+
+    static Positions positionsIn(QabObj node, QabObj array) {
+        const std::vector<QabObj> kids = elementsOf(array);
+        Positions positions{ObjKey(array), kids.size()};
+        for (uint32_t position = 0; position < kids.size(); ++position) {
+            const QabObj kid = kids[position];
+            positions.byKey.emplace(isContentItem(kid) ? QDSKidGetPage(node, kid) : kid, position);
+        }
+        return positions;
+    }
+
+    std::unordered_map<ObjKey, Positions> positions_;
+};
+
+}  // namespace
+
+StructureSelection::StructureSelection(const Insertion& insertion, QabObj root, ParentTreeReader& parents,
+                                       std::span<const StructureKey> keys)
+    : insertion_(insertion), root_(root) {
+    if (insertion.has(QDInsertAll)) return;
+    if (getDict(root, atom::ParentTree)) {
+        VisitedSet examined;
+        for (const StructureKey& key : keys)
+            for (const QabObj element : listOf(parents.find(key.key)))
+                if (examined.insert(element) && QDStructElemHasCopiedContent(element)) select(element);
+    } else {
+        findContentItem(root, [&](QabObj element, QabObj kid) {
+            if (isCarried(element, kid)) select(element);
+            return false;
+        });
+    }
+}
+
+void StructureSelection::select(QabObj element) {
+    while (isDict(element) && ObjKey(element) != ObjKey(root_) && selected_.insert(element)) {
+        const QabObj parent = get(element, atom::P);
+        selectedKids_[ObjKey(parent)].push_back(element);
+        element = parent;
+    }
+}
+
+bool StructureSelection::isCarried(QabObj node, QabObj kid) const {
+    if (!isContentItem(kid)) return isDict(kid) && (insertion_.has(QDInsertAll) || selected_.contains(kid));
+    const QabObj object = get(kid, isObjectReference(kid) ? atom::Obj : atom::Stm);
+    return !isNull(insertion_.copies.find(isDictOrStream(object) ? object : QDSKidGetPage(node, kid)));
+}
+
+bool StructureSelection::QDStructElemHasCopiedContent(QabObj element) const {
+    return std::ranges::any_of(candidatesIn(element),
+                               [&](QabObj kid) { return isContentItem(kid) && isCarried(element, kid); });
+}
+
+std::vector<QabObj> StructureSelection::candidatesIn(QabObj node) const {
+    constexpr size_t fewKids = 100;
+    const QabObj kids = get(node, atom::K);
+    const auto selected = selectedKids_.find(ObjKey(node));
+    const std::span<const QabObj> elements =
+        selected == selectedKids_.end() ? std::span<const QabObj>() : selected->second;
+    const bool isWorthSearching = lengthOf(kids) > fewKids + 4 * (elements.size() + insertion_.pages.size());
+    if (insertion_.has(QDInsertAll) || !isWorthSearching) return listOf(kids);
+    return insertion_.source->attachments.obtain<KidPositions>().find(node, elements, insertion_.pages);
+}
+
+std::vector<QabObj> StructureSelection::kidsOf(QabObj node) const {
+    std::vector<QabObj> kids = candidatesIn(node);
+    std::erase_if(kids, [&](QabObj kid) { return !isCarried(node, kid); });
+    return kids;
+}
+
+}  // namespace nimbrel
