@@ -46,8 +46,8 @@ enum {
 
 /** Makes or finds the fonts that show the text, in the font of that name as far as possible. `fontName` may be a short
  *  name such as Helv. With `addToDR` the fonts are registered in the form's default resources; a font there that has
- *  another encoding stays as it is. Without `embed` no font program goes into the document. `box` may be null, or
- *  receives the bounding box of the chosen font. Gives the number of records in `count`.
+ *  another encoding stays as it is. Without `embed` only fonts for Western text bring their program. `box` may be null,
+ *  or receives the bounding box of the chosen font. Gives the number of records in `count`.
  *  Give the records back with QDPelandiFormReleaseFontRes. */
 NIMBREL_API QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document, const char* text, int32_t length,
                                                                 int32_t textForm, QUAtom fontName, int32_t* count,

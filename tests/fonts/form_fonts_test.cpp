@@ -96,6 +96,28 @@ TEST(FormFonts, ASharedFontOfAnotherEncodingStaysAsItIs) {
     EXPECT_EQ(FontResources(doc, u"c", "LiberationMono")[0].font.bits, resources[0].font.bits) << "it is used again";
 }
 
+TEST(FormFonts, WithoutEmbeddingOneFontServesAllTexts) {
+    const TestDoc doc(onePage(""));
+    QabObj first{};
+    for (const char16_t unit : {u'\u03BB', u'\u03BC', u'\u0416'}) {
+        int32_t count = 0;
+        QDPelandiFormFontRes* records =
+            QDPelandiFormAcquireFontResEx(doc.objects(), reinterpret_cast<const char*>(&unit), 2, QDFormTextUTF16,
+                                          "LiberationSans"_atom, &count, /*addToDR=*/true, /*embed=*/false, nullptr);
+        ASSERT_EQ(count, 1);
+        if (isNull(first)) first = records->font;
+        EXPECT_EQ(records->font.bits, first.bits);
+        const QDFont font = QDFontFromQabObj(records->font);
+        int16_t width = 0;
+        QDFontGetCodeWidth(font, records->codes[0], &width, false);
+        EXPECT_EQ(width, records->widths[0]);
+        QDPelandiFormReleaseFontRes(records, count);
+    }
+    const QabObj descendant = at(get(first, atom::DescendantFonts), 0);
+    EXPECT_FALSE(has(get(descendant, atom::FontDescriptor), atom::FontFile2));
+    EXPECT_TRUE(isArray(get(get(doc.obj(1), atom::AcroForm), atom::Fields)));
+}
+
 TEST(FormFonts, ASecondDocumentIsServedAfterTheFirstHasClosed) {
     for (int i = 0; i < 2; ++i) {
         const TestDoc doc(onePage(""));

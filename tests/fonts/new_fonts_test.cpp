@@ -143,7 +143,9 @@ TEST(NewFonts, StandardAndUnembeddedOnesAreDescribedByTheirEncodings) {
 TEST(NewFonts, DamagedFontDataAreRefused) {
     const TestDoc doc = emptyPage();
     const std::string file = readFile(resourceFont("LiberationSans-Regular.ttf"));
-    for (const std::string& data : {std::string("junk"), file.substr(0, 300), readFile(urwOpenType)})
+    // The last two are a font that is cut in its glyphs, and a collection of one font.
+    for (const std::string& data : {std::string("junk"), file.substr(0, 300), readFile(urwOpenType),
+                                    file.substr(0, file.size() / 2), "ttcf" + file.substr(4)})
         EXPECT_RAISES(QUErrCannotSubsetFont,
                       FontObjCreateFromOTF(doc.objects(), "F", asBytes(data).data(), int32_t(data.size())));
 }

@@ -45,6 +45,14 @@ std::vector<uint16_t> glyphNamesOf(const QDCffParser& program) {
     return names;
 }
 
+/// The first glyph of each name.
+std::vector<uint16_t> glyphsByNameOf(const QDCffParser& program) {
+    const std::vector<uint16_t> names = glyphNamesOf(program);
+    std::vector<uint16_t> glyphs(UINT16_MAX + 1);
+    for (size_t glyph = names.size(); glyph-- > 0;) glyphs[names[glyph]] = uint16_t(glyph);
+    return glyphs;
+}
+
 }  // namespace
 
 AccentedGlyphs::AccentedGlyphs(const QDCffParser& program) : program_(program) {
@@ -58,10 +66,10 @@ std::vector<uint16_t> AccentedGlyphs::QDCffFindSeac(size_t glyph) {
     std::vector<uint16_t> parts;
     if (run(program_.charStrings[glyph], 0) != Outcome::Ended || numbers_.size() < operandCount) return parts;
 
-    if (glyphNames_.empty()) glyphNames_ = glyphNamesOf(program_);
+    if (glyphsByName_.empty()) glyphsByName_ = glyphsByNameOf(program_);
     for (const int32_t code : {numbers_.end()[-2], numbers_.end()[-1]}) {
-        const auto found = std::ranges::find(glyphNames_, QDCffStdCodeToSID(uint8_t(code)));
-        if (found != glyphNames_.end()) parts.push_back(uint16_t(found - glyphNames_.begin()));
+        const uint16_t name = QDCffStdCodeToSID(uint8_t(code));
+        if (const uint16_t part = glyphsByName_[name]; part != 0 || name == 0) parts.push_back(part);
     }
     return parts;
 }

@@ -21,7 +21,7 @@ private:
 
     const QDCffParser& program_;
     QDCffIndex subrs_;
-    std::vector<uint16_t> glyphNames_;  ///< Made when the first accented glyph is found.
+    std::vector<uint16_t> glyphsByName_;  ///< Made when the first accented glyph is found. 0 where there is none.
     std::vector<int32_t> numbers_;
     int tokensLeft_ = 0;
 };

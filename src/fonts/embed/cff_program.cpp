@@ -92,6 +92,7 @@ QDCffParser::QDCffParser(ByteView bytes) : bytes_(bytes) {
     top = CffDict(topDicts[0]);
     charStrings = QDCffIndex(at(cff::CharStrings));
     require(top.has(cff::CharStrings) && glyphCount() > 0, damaged);
+    if (top.has(cff::FontDictSelect)) fontDictSelect_ = at(cff::FontDictSelect);
 }
 
 std::optional<CffPrivate> QDCffParser::privateOf(const CffDict& owner) const {
@@ -129,8 +130,8 @@ size_t QDCffParser::QDCffEncodingSize() const {
 
 uint8_t QDCffParser::QDCffFDSelectLookup(size_t glyph) const {
     constexpr size_t firstRange = 3, rangeSize = 3;
-    if (!top.has(cff::FontDictSelect)) return 0;
-    const FontTable table = at(cff::FontDictSelect);
+    const FontTable& table = fontDictSelect_;
+    if (table.empty()) return 0;
     const uint8_t format = table.u8(0);
     if (format == 0) return table.u8(1 + glyph);
     require(format == 3, damaged);

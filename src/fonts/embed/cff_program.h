@@ -107,6 +107,8 @@ private:
     FontTable partFrom(size_t offset) const { return bytes_.part(offset); }
 
     FontTable bytes_;
+    /// Is looked into for every glyph.
+    FontTable fontDictSelect_;
 };
 
 }  // namespace nimbrel

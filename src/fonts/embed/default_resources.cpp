@@ -1,6 +1,7 @@
 #include "fonts/embed/default_resources.h"
 
 #include "fonts/embed/font_dictionaries.h"
+#include "fonts/embed/installed_characters.h"
 #include "fonts/embed/short_names.h"
 
 namespace nimbrel {
@@ -15,6 +16,7 @@ QabObj dictUnder(QabDoc doc, QabObj parent, QUAtom key) {
 
 QabObj sharedFonts(QabDoc doc) {
     const QabObj form = dictUnder(doc, QabDocGetRoot(doc), atom::AcroForm);
+    if (!has(form, atom::Fields)) QabDictPut(form, atom::Fields, makeArray(doc));
     return dictUnder(doc, dictUnder(doc, form, atom::DR), atom::Font);
 }
 
@@ -26,6 +28,12 @@ bool servesKind(QabObj font, FormFontKind kind) {
         case FormFontKind::UnicodeCMap:
             return encoding == atom::UniCNS_UCS2_H || encoding == atom::UniGB_UCS2_H ||
                    encoding == atom::UniKS_UCS2_H || encoding == atom::UniJIS_UCS2_H;
+        // Ours have all characters of the installed font. One with a program of its own may have any glyphs.
+        case FormFontKind::Identity: {
+            const QabObj descriptor = get(at(get(font, atom::DescendantFonts), 0), atom::FontDescriptor);
+            return encoding == atom::Identity_H && !has(descriptor, atom::FontFile2) &&
+                   !has(descriptor, atom::FontFile3);
+        }
         default: return false;
     }
 }
@@ -41,8 +49,7 @@ QabObj madeIndirect(QabDoc doc, QabObj fonts, QUAtom name) {
 }
 
 QabObj makeFont(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind, QUAtom resourceName,
-                std::u16string_view characters) {
-    const std::vector<uint16_t> codes(characters.begin(), characters.end());
+                const std::vector<uint16_t>& units) {
     if (kind == FormFontKind::Standard) return QDFontObjCreateStd14(doc, fontName);
     require(installed != nullptr, error::BadParameter);
     switch (kind) {
@@ -50,17 +57,28 @@ QabObj makeFont(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, F
         case FormFontKind::UnicodeCMap: return QDFontObjCreateCIDDict(doc, fontName, *installed);
         default: {
             const bool embed = kind == FormFontKind::EmbeddedIdentity;
-            return QDFontObjCreateType0Identity(doc, fontName, *installed, {codes}, embed, resourceName);
+            return QDFontObjCreateType0Identity(doc, fontName, *installed, {units}, embed, resourceName);
         }
     }
+}
+
+/// All that the font has if other texts are to use it too.
+std::vector<uint16_t> unitsFor(const YTFSysFontEntry* installed, FormFontKind kind, bool isShared,
+                               std::u16string_view characters) {
+    std::vector<uint16_t> units(characters.begin(), characters.end());
+    if (kind != FormFontKind::Identity || !isShared || !installed) return units;
+    units.clear();
+    for (const SysFontCharacter& character : charactersOf(*installed).all) units.push_back(character.unit);
+    return units;
 }
 
 }  // namespace
 
 FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind,
                                   bool addToDR, std::u16string_view characters) {
+    const std::vector<uint16_t> units = unitsFor(installed, kind, addToDR, characters);
     if (kind == FormFontKind::EmbeddedIdentity)
-        return {makeFont(doc, fontName, installed, kind, /*resourceName=*/0, characters), 0};
+        return {makeFont(doc, fontName, installed, kind, /*resourceName=*/0, units), 0};
 
     const auto standard = QDFontStdToShortName(fontName, /*withSymbolic=*/true);
     std::string name(atomName(standard ? standard->shortName : fontName));
@@ -71,7 +89,7 @@ FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontE
         name += kind == FormFontKind::Latin ? "_Win" : "_S";
     }
 
-    const QabObj font = makeFont(doc, fontName, installed, kind, atomOf(name), characters);
+    const QabObj font = makeFont(doc, fontName, installed, kind, atomOf(name), units);
     if (!isNull(font)) {
         QabDictPut(font, atom::Name, makeName(atomOf(name)));
         if (addToDR) QabDictPut(fonts, atomOf(name), font);

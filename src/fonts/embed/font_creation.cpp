@@ -87,9 +87,16 @@ int32_t runOperation(QDFontObjParams& params) {
 /// The tables of a TrueType file that say how large its glyphs are.
 class FontData {
 public:
+    /// Takes no collection: a document's font program is one font.
     explicit FontData(ByteView data) : file_(data), directory_(SfntDirectory::read(file_, 0)) {
-        require(directory_ && directory_->find("glyf") && table("head").u16(unitsPerEmOffset) != 0,
-                error::CannotSubsetFont);
+        const auto isWhole = [&](std::string_view tag) {
+            const auto entry = directory_->find(tag);
+            return entry && entry->length > 0 && table(tag).size() == entry->length;
+        };
+        require(file_.tag(0) != "ttcf" && directory_, error::CannotSubsetFont);
+        for (const char* needed : {"glyf", "head", "hhea", "hmtx", "loca", "maxp"})
+            require(isWhole(needed), error::CannotSubsetFont);
+        require(table("head").u16(unitsPerEmOffset) != 0, error::CannotSubsetFont);
     }
 
     std::array<int32_t, 4> box() const {

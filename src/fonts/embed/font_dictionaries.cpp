@@ -47,6 +47,7 @@ constexpr Collection collections[] = {
 /// The widths that differ from the default, by the CIDs that the encoding gives the characters.
 QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, QUAtom encoding) {
     const CMapPtr cmap = encoding == atom::Identity_H ? nullptr : QDCMapGetByName(encoding);
+    require(cmap || encoding == atom::Identity_H, error::CannotSubsetFont);
     std::map<uint16_t, int16_t> widths;
     for (const auto& [unit, glyph, width] : characters) {
         const uint16_t cid = cmap ? cmap->cidOf({unit, 2}) : glyph;
