@@ -5,19 +5,7 @@
 namespace nimbrel {
 namespace {
 
-/// A handler that calls `function` with further arguments.
-template <auto function, auto... arguments>
-void with(QDContentMachine& machine) {
-    function(machine, arguments...);
-}
-
-template <Operand::Type type, uint32_t bits = 0>
-void push(QDContentMachine& machine) {
-    machine.operands.push({.type = type, .bits = bits});
-}
-
 void dropOperand(QDContentMachine& machine) { machine.operands.pop(); }
-void doNothing(QDContentMachine&) {}
 
 void beginCompatibility(QDContentMachine& machine) { ++machine.compatibilityDepth; }
 void endCompatibility(QDContentMachine& machine) { machine.compatibilityDepth -= machine.compatibilityDepth > 0; }
@@ -26,14 +14,6 @@ constexpr int32_t lineCapCount = 3, lineJoinCount = 3;
 constexpr uint8_t close = QDPathClose, stroke = QDPathStroke, fill = QDPathFill, evenOddFill = QDPathEvenOddFill;
 
 constexpr ContentOperator<OperatorHandler> operators[] = {
-    {"[", push<Operand::ArrayBegin>},
-    {"]", push<Operand::ArrayEnd>},
-    {"<<", push<Operand::DictBegin>},
-    {">>", push<Operand::DictEnd>},
-    {"true", push<Operand::Boolean, true>},
-    {"false", push<Operand::Boolean, false>},
-    {"null", push<Operand::Null>},
-
     {"q", op::save},
     {"Q", op::restore},
     {"cm", op::concatMatrix},
@@ -101,8 +81,6 @@ constexpr ContentOperator<OperatorHandler> operators[] = {
     {"Do", op::paintXObject},
     {"sh", op::paintShading},
     {"BI", op::inlineImage},
-    {"ID", doNothing},
-    {"EI", doNothing},
     {"BMC", op::beginMarkedContent},
     {"BDC", op::beginMarkedContentWithProperties},
     {"EMC", op::endMarkedContent},

@@ -6,18 +6,6 @@
 namespace nimbrel {
 namespace {
 
-/// A handler that calls `function` with further arguments.
-template <auto function, auto... arguments>
-void with(QDEParser& parser) {
-    function(parser, arguments...);
-}
-
-template <Operand::Type type, uint32_t bits = 0>
-void push(QDEParser& parser) {
-    parser.operands.push(Operand{.type = type, .bits = bits});
-}
-
-void doNothing(QDEParser&) {}
 void save(QDEParser& parser) { parser.save(); }
 void restore(QDEParser& parser) { parser.restore(); }
 void beginText(QDEParser& parser) { parser.beginText(); }
@@ -74,14 +62,6 @@ using parse::Side;
 constexpr uint32_t stroke = QDEPathStroke, fill = QDEPathFill, evenOddFill = QDEPathEvenOddFill;
 
 constexpr ContentOperator<ParserHandler> operators[] = {
-    {"[", push<Operand::ArrayBegin>},
-    {"]", push<Operand::ArrayEnd>},
-    {"<<", push<Operand::DictBegin>},
-    {">>", push<Operand::DictEnd>},
-    {"true", push<Operand::Boolean, true>},
-    {"false", push<Operand::Boolean, false>},
-    {"null", push<Operand::Null>},
-
     {"q", save},
     {"Q", restore},
     {"cm", parse::concatMatrix},
@@ -149,8 +129,6 @@ constexpr ContentOperator<ParserHandler> operators[] = {
     {"Do", parse::QDEParserDo},
     {"sh", parse::paintShading},
     {"BI", parse::QDEParserInlineImage},
-    {"ID", doNothing},
-    {"EI", doNothing},
     {"BMC", parse::beginMarkedContent},
     {"BDC", parse::beginMarkedContentWithProperties},
     {"EMC", endMarkedContent},
