@@ -168,6 +168,16 @@ enum {
 /** Returns a copy of an element or of a content. A text without QDECopyState has no graphics states. */
 NIMBREL_API QDEElement QDEElementCopy(QDEElement element, uint32_t flags);
 
+/** Tells whether a point hits an element: a path near its lines or in the area that it fills, and any other element in
+ *  its box. */
+NIMBREL_API QUBool QDEElementIsAtPoint(QDEElement element, QUFixedPoint point);
+
+/** Tells whether an element touches a rectangle. `matrix` maps the element's content to where the rectangle is; null
+ *  for no change. */
+NIMBREL_API QUBool QDEElementIsAtRectWithMatrix(QDEElement element, const QUFixedMatrix* matrix,
+                                                const QUFixedRect* rect);
+NIMBREL_API QUBool QDEElementIsAtRect(QDEElement element, const QUFixedRect* rect);
+
 /* Optional content. An image XObject or a form may be part of a layer by itself, and a container by its property list.
  */
 
@@ -208,6 +218,11 @@ NIMBREL_API void QDEClipAddElem(QDEClip clip, int32_t after, QDEElement element)
 
 /** Removes up to `count` elements from `index` on; raises QUErrWrongContentObject when there is no element `index`. */
 NIMBREL_API void QDEClipRemoveElems(QDEClip clip, int32_t index, int32_t count);
+
+/* Present, but each does nothing and returns 0. */
+
+NIMBREL_API int32_t QDEElementGetAllVisibilities(void);
+NIMBREL_API int32_t QDEElementMakeVisible(void);
 
 /* Present, but each raises QUErrNotImplemented. */
 

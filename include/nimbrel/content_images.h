@@ -130,9 +130,35 @@ NIMBREL_API void QDEImageSetSMask(QDEImage image, QDEImage mask);
 /** Gives one image XObject another as its mask. */
 NIMBREL_API void QDEImageSetMaskStream(QDEImage image, QDEImage mask);
 
+/* Redaction. What these paint over is gone from the image and its masks, which show the new colour instead. An image
+ * XObject changes wherever it is drawn. */
+
+/** The colour to paint with. Images in other spaces than DeviceGray, DeviceRGB, DeviceCMYK and Indexed ones over these
+ *  are painted with the highest value of each component. */
+typedef struct QDEImageFillColor {
+    uint32_t reserved;
+    QUAtom space; /**< DeviceRGB. With any other, and without a colour, the highest values are painted. */
+    uint8_t red, green, blue;
+} QDEImageFillColor;
+static_assert(sizeof(QDEImageFillColor) == 12, "hosts hold this record");
+
+/** Paints over a quadrilateral of the content's space. Returns 0, and leaves the image as it is, when that misses the
+ *  image or is thinner than a sample. */
+NIMBREL_API int32_t QDEImageSubQuad(QDEImage image, const QUFixedQuad* quad, const QDEImageFillColor* color);
+
+/** The same for `count` quadrilaterals at once. Stores in `results` what QDEImageSubQuad returns for each. Returns 1.
+ */
+NIMBREL_API int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count, int32_t* results,
+                                     const QDEImageFillColor* color);
+
+/** Replaces the whole image by one pixel. `color` has the components of DeviceRGB, each of which is rounded to 0 or 1;
+ *  null for white. */
+NIMBREL_API void QDEImageRedact(QDEImage image, const QUFixed* color);
+
 /* Present, but each raises QUErrNotImplemented. */
 
 NIMBREL_API void QDEImageGetMatteArray(void);
+NIMBREL_API void QDEImageSetMatteArray(void);
 NIMBREL_API void QDEPSCreate(void);
 NIMBREL_API void QDEPSCreateFromQabObj(void);
 NIMBREL_API void QDEPSGetData(void);

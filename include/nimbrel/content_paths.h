@@ -3,6 +3,7 @@
 #define NIMBREL_CONTENT_PATHS_H
 
 #include <nimbrel/content_objects.h>
+#include <nimbrel/geometry.h>
 #include <nimbrel/types.h>
 
 NIMBREL_BEGIN_C
@@ -48,6 +49,11 @@ NIMBREL_API uint32_t QDEPathFloatData(QDEPath path, float* buffer, uint32_t size
 /** Returns QDEPathStroke and its fellows. */
 NIMBREL_API uint32_t QDEPathGetPaintOp(QDEPath path);
 NIMBREL_API void QDEPathSetPaintOp(QDEPath path, uint32_t paintOp);
+
+/** Takes out what lies in a quadrilateral of the content's space, as for redaction: of a filled path the area, which is
+ *  then filled by the even-odd rule, and of any other the lines. For lines, the quadrilateral counts as a parallelogram
+ *  around its corners. Nothing happens when either is null. */
+NIMBREL_API void QDEPathSubQuad(QDEPath path, const QUFixedQuad* quad);
 
 NIMBREL_END_C
 

@@ -20,6 +20,14 @@ QUFixedQuad cornersOf(const QUFixedRect& box) {
     return {{{box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}}};
 }
 
+Quad cornersAround(const QUFixedQuad& quad) {
+    const auto corner = [&](size_t index) {
+        const QUFixedPoint& point = quad.points[index];
+        return YRipPoint{QUFixedToFloat(point.h), QUFixedToFloat(point.v)};
+    };
+    return {corner(2), corner(3), corner(1), corner(0)};
+}
+
 void insertAfter(std::vector<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element) {
     const size_t position = std::min(after < 0 ? 0 : size_t(after) + 1, elements.size());
     elements.insert(elements.begin() + position, Ref(&element));

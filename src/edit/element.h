@@ -25,6 +25,9 @@ void addBox(QUFixedRect& box, const QUFixedRect& other);
 /// The corners of a box: top left, top right, bottom left, bottom right.
 QUFixedQuad cornersOf(const QUFixedRect& box);
 
+/// The corners in order around a quadrilateral, from the bottom left.
+Quad cornersAround(const QUFixedQuad& quad);
+
 /// Counts one level of a walk into containers, groups and forms for its scope. Fails where they nest too deeply, or
 /// hold themselves.
 class ContentLevel {
@@ -47,6 +50,7 @@ struct QDEElementRec : QDEObjectRec {
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);
     void setMatrix(const QUFixedMatrix& exact);
+    nimbrel::Affine exactMatrix() const { return nimbrel::Affine::from(nimbrel::toMatrix(realMatrix)); }
 
     /// Where the element paints, or noBox. The default is for elements that paint nothing.
     virtual QUFixedRect boundingBox() { return nimbrel::noBox; }

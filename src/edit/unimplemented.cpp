@@ -15,12 +15,16 @@ void refuse() {
 
 }  // namespace
 
+int32_t QDEElementGetAllVisibilities() { return 0; }
+int32_t QDEElementMakeVisible() { return 0; }
+
 void QDEAttrEnumTable() { refuse(); }
 void QDEClipFlattenedEnumElems() { refuse(); }
 void QDEContainerGetXAPMetadata() { refuse(); }
 void QDEContainerSetXAPMetadata() { refuse(); }
 void QDEContentAddPage() { refuse(); }
 void QDEImageGetMatteArray() { refuse(); }
+void QDEImageSetMatteArray() { refuse(); }
 void QDEMergeResourcesDict() { refuse(); }
 void QDEObjectDump() { refuse(); }
 void QDEPSCreate() { refuse(); }

@@ -7,6 +7,7 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/font_fixture.h"
 #include "fonts/to_unicode.h"
+#include "objects/marks.h"
 #include "platform/code_page_conversion.h"
 #include "support/ownership.h"
 #include "support/text/pdf_text.h"
@@ -174,7 +175,7 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
 
 TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
     const Object encoding(QDSysEncodingCreateFromCMapName(atom::Identity_H));
-    const Object handle(
+    Object handle(
         QDEFontCreateFromSysFontAndEncoding(findFont("Liberation Sans"), encoding.get(), 0, QDEFontUnicodeText));
     QDEFontRec& font = *as<QDEFontRec>(handle.get());
     const uint8_t glyph[] = {0, 36};
@@ -191,6 +192,10 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
         EXPECT_EQ(font.copies.size(), 1u);
     }
     EXPECT_TRUE(font.copies.empty()) << "a document that closes takes its fonts along";
+
+    const QabObj dict = font.object;
+    handle.reset();
+    EXPECT_FALSE(QabObjIsValid(dict));
 }
 
 TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {

@@ -1,0 +1,234 @@
+// Painting over the samples of images.
+#include "edit/images/samples.h"
+#include "geometry/affine.h"
+#include "objects/copy.h"
+
+namespace nimbrel {
+namespace {
+
+// ---- Colours ----
+
+using Components = std::vector<double>;
+
+/// From 0 to 1, in a device space.
+Components QDEColorFromRGB(const QDEImageFillColor& color, int32_t components) {
+    const int red = color.red, green = color.green, blue = color.blue;
+    const int most = std::max({red, green, blue});
+    const auto scaled = [](std::initializer_list<int> values) {
+        Components result;
+        for (const int value : values) result.push_back(value / 255.0);
+        return result;
+    };
+    switch (components) {
+        case 1: return scaled({int(0.3 * red + 0.59 * green + 0.11 * blue + 0.5)});
+        case 3: return scaled({red, green, blue});
+        default:
+            return scaled(
+                {(most - red) * most / 255, (most - green) * most / 255, (most - blue) * most / 255, 255 - most});
+    }
+}
+
+/// The entry of an Indexed space that comes closest to a colour. One that is missing is added to a new space of the
+/// image, if its samples can hold another index.
+int32_t indexOf(QDEImageRec& image, const QDEImageFillColor& color, uint32_t highest) {
+    const QDEColorSpace space = image.colorSpace.get();
+    const int32_t components = QDEColorSpaceGetBaseNumComps(space), last = QDEColorSpaceGetHiVal(space);
+    Bytes table(size_t(components) * (last + 1));
+    QDEColorSpaceGetCTable(space, table.data());
+    Bytes wanted;
+    for (const double value : QDEColorFromRGB(color, components)) wanted.push_back(uint8_t(value * 255 + 0.5));
+
+    int32_t best = 0, leastDifference = INT32_MAX;
+    for (int32_t index = 0; index <= last; ++index) {
+        int32_t difference = 0;
+        for (int32_t i = 0; i < components; ++i) {
+            const int32_t distance = table[index * components + i] - wanted[i];
+            difference += distance * distance;
+        }
+        if (difference < leastDifference) std::tie(best, leastDifference) = {index, difference};
+    }
+    constexpr uint32_t highestIndex = 255;
+    if (leastDifference == 0 || uint32_t(last) >= std::min(highest, highestIndex)) return best;
+
+    table.insert(table.end(), wanted.begin(), wanted.end());
+    const QabObj larger = directCopyOf(image.colorSpace->object);
+    QabArrayPut(larger, 2, makeInt(last + 1));
+    QabArrayPut(larger, 3, makeString(QabObjGetDoc(larger), asText(table)));
+    image.colorSpace = QDEObjNew<QDEColorSpaceRec>(larger);
+    image.colorSpace->owner = std::make_shared<const InlineObject>(larger);
+    return last + 1;
+}
+
+/// The samples that the decode array of an image turns into these values.
+std::vector<uint32_t> encoded(QDEImageRec& image, const ImageSamples& samples, const Components& values,
+                              double highestValue = 1) {
+    const QDEImageAttrs attrs = attributesOf(image);
+    std::vector<uint32_t> result;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const bool isDecoded = attrs.flags & QDEImageHasDecode && 2 * i + 1 < std::size(attrs.decode);
+        const double low = isDecoded ? QUFixedToFloat(attrs.decode[2 * i]) : 0;
+        const double high = isDecoded ? QUFixedToFloat(attrs.decode[2 * i + 1]) : highestValue;
+        const double share = high == low ? 0 : std::clamp((values[i] - low) / (high - low), 0.0, 1.0);
+        result.push_back(uint32_t(share * samples.highest() + 0.5));
+    }
+    return result;
+}
+
+/// One pixel of the colour.
+std::vector<uint32_t> QDEImageFillSample(QDEImageRec& image, const ImageSamples& samples,
+                                         const QDEImageFillColor* color) {
+    const std::vector<uint32_t> highest(samples.components, samples.highest());
+    if (!color || color->space != atom::DeviceRGB) return highest;
+    // A stencil lets light colours show through, and paints its own in the place of dark ones.
+    if (attributesOf(image).flags & QDEImageIsMask)
+        return encoded(image, samples, {std::round(QDEColorFromRGB(*color, 1)[0])});
+    const QDEColorSpaceRec& space = *image.colorSpace;
+    if (isDeviceFamily(space.family)) return encoded(image, samples, QDEColorFromRGB(*color, samples.components));
+    if (space.family != atom::Indexed || !isDeviceFamily(asName(at(space.object, 1)).value_or(0))) return highest;
+    const int32_t index = indexOf(image, *color, samples.highest());
+    return encoded(image, samples, {double(index)}, samples.highest());
+}
+
+// ---- Painting ----
+
+/// Maps a quadrilateral from the space of the content to that of the samples, whose rows run downwards.
+std::optional<Quad> placedOn(const QDEImageRec& image, int32_t width, int32_t height, const QUFixedQuad& quad) {
+    const auto toImage = image.exactMatrix().inverse();
+    if (!toImage) return std::nullopt;
+    return toImage->then({double(width), 0, 0, -double(height), 0, double(height)}).map(cornersAround(quad));
+}
+
+/// Coordinates that come this close to the edge of a sample are meant to lie on it.
+constexpr double tolerance = 0.001;
+
+bool isWorthPainting(const Quad& area, int32_t width, int32_t height) {
+    const auto& [min, max] = Extent::of(area);
+    const bool isThin = max.x - min.x < 1 - tolerance || max.y - min.y < 1 - tolerance;
+    return !isThin && max.x > 0 && min.x < width && max.y > 0 && min.y < height;
+}
+
+/// The rows of an image, with every sample painted over that an area touches.
+class PaintedRows final : public Stream {
+public:
+    PaintedRows(const ImageSamples& samples, std::vector<Quad> areas, std::vector<uint32_t> pixel)
+        : samples_(samples), areas_(std::move(areas)), pixel_(std::move(pixel)) {}
+
+private:
+    ByteView nextBlock() override {
+        if (y_ == samples_.height) return {};
+        row_ = samples_.rows->readAll(samples_.rowSize());
+        for (const Quad& area : areas_) {
+            const auto [left, right] = crossingOf(area, y_ + tolerance, y_ + 1 - tolerance);
+            if (left <= right) paint(std::floor(left + tolerance), std::ceil(right - tolerance));
+        }
+        ++y_;
+        return row_;
+    }
+
+    void paint(double from, double to) {
+        const auto bits = size_t(samples_.bits), pixelBits = bits * pixel_.size();
+        const double end = std::min<double>({to, double(samples_.width), double(row_.size() * 8 / pixelBits)});
+        for (auto x = size_t(std::max(from, 0.0)); x < end; ++x)
+            for (size_t i = 0; i < pixel_.size(); ++i) putSample(x * pixelBits + i * bits, pixel_[i]);
+    }
+
+    void putSample(size_t position, uint32_t value) {
+        uint8_t* byte = &row_[position / 8];
+        if (samples_.bits == 16) *byte++ = uint8_t(value >> 8);
+        if (samples_.bits >= 8) {
+            *byte = uint8_t(value);
+            return;
+        }
+        const size_t shift = 8 - samples_.bits - position % 8;
+        *byte = uint8_t((*byte & ~(samples_.highest() << shift)) | value << shift);
+    }
+
+    const ImageSamples& samples_;
+    const std::vector<Quad> areas_;
+    const std::vector<uint32_t> pixel_;
+    Bytes row_;
+    int32_t y_ = 0;
+};
+
+/// `pixelOf` gives the samples to paint with.
+template <class PixelOf>
+void paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, PixelOf pixelOf) {
+    const ImageSamples samples = openSamples(image);
+    std::vector<Quad> areas;
+    for (const QUFixedQuad& quad : quads)
+        if (const auto area = placedOn(image, samples.width, samples.height, quad)) areas.push_back(*area);
+    PaintedRows rows(samples, std::move(areas), pixelOf(samples));
+    storeSamples(image, samples, rows);
+}
+
+/// Makes an image show wherever it is painted over.
+void paintMask(const QDEImageRec& image, QUAtom key, double opaque, std::span<const QUFixedQuad> quads) {
+    const auto stream = image.xobject ? getStream(image.xobject->object, key) : std::nullopt;
+    if (!stream) return;
+    const auto mask = imageOf(*stream, QDEColorSpaceFromFamily(atom::DeviceGray));
+    mask->setMatrix(image.realMatrix);
+    paintOver(*mask, quads, [&](const ImageSamples& samples) { return encoded(*mask, samples, {opaque}); });
+}
+
+}  // namespace
+}  // namespace nimbrel
+
+using namespace nimbrel;
+
+int32_t QDEImageSubQuad(QDEImage image, const QUFixedQuad* quad, const QDEImageFillColor* color) {
+    int32_t result = 0;
+    QDEImageSubQuad2(image, quad, 1, &result, color);
+    return result;
+}
+
+int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count, int32_t* results,
+                         const QDEImageFillColor* color) {
+    return guarded([&] {
+        auto& record = checked<QDEImageRec>(image);
+        require(quads != nullptr);
+        const QDEImageAttrs attrs = attributesOf(record);
+        std::vector<QUFixedQuad> applied;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto area = placedOn(record, attrs.width, attrs.height, quads[i]);
+            const bool applies = area && isWorthPainting(*area, attrs.width, attrs.height);
+            if (results) results[i] = applies;
+            if (applies) applied.push_back(quads[i]);
+        }
+        if (applied.empty()) return 1;
+        paintMask(record, atom::SMask, /*opaque=*/1, applied);
+        paintMask(record, "Mask"_atom, /*opaque=*/0, applied);
+        paintOver(record, applied,
+                  [&](const ImageSamples& samples) { return QDEImageFillSample(record, samples, color); });
+        return 1;
+    });
+}
+
+void QDEImageRedact(QDEImage image, const QUFixed* color) {
+    guarded([&] {
+        auto& record = checked<QDEImageRec>(image);
+        Bytes pixel(3, 0xFF);
+        for (size_t i = 0; color && i < pixel.size(); ++i) pixel[i] = color[i] >= QUFixedOne / 2 ? 0xFF : 0;
+        record.colorSpace = QDEColorSpaceFromFamily(atom::DeviceRGB);
+        if (!record.xobject) {
+            record.attributes = {.width = 1, .height = 1, .bitsPerComponent = 8};
+            record.data = std::move(pixel);
+            record.inlineDict = nullObj;
+            record.dictOwner = nullptr;
+            record.filters.clear();
+            return;
+        }
+        const QabObj stream = record.xobject->object;
+        MemoryStream source(pixel);
+        QabStreamReplaceData(stream, &source, 0, nullObj, nullObj, /*encode=*/false, -1);
+        // It stays in its layer.
+        for (const DictPair& entry : pairsOf(stream))
+            if (entry.key != atom::Length && entry.key != atom::OC) QabDictRemove(stream, entry.key);
+        for (const auto& [key, value] : {DictPair{atom::Type, makeName(atom::XObject)},
+                                         {atom::Subtype, makeName(atom::Image)},
+                                         {atom::Width, makeInt(1)},
+                                         {atom::Height, makeInt(1)},
+                                         {atom::ColorSpace, makeName(atom::DeviceRGB)},
+                                         {atom::BitsPerComponent, makeInt(8)}})
+            QabDictPut(stream, key, value);
+    });
+}
