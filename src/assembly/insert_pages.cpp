@@ -55,7 +55,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
     bringBookmarks(insertion);
     bringScripts(insertion);
-    closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : DestinationNames());
+    closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
     return true;
 }

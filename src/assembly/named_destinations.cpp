@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "document/entries.h"
@@ -19,44 +20,59 @@ constexpr size_t namesPerLeaf = 64;
 constexpr size_t namesPerBranch = 8192;
 
 struct QDNameEntry {
-    std::string name;
+    /// The bytes belong to a string of one of the documents, or to a list of new names.
+    std::string_view name;
     QabObj value;
     bool isFromSource;
 };
 
-/// The entries of a tree; of those that share a name, only the first, which is the one that look-ups find.
+/// Most trees are in order already.
+void QDNameEntriesSort(std::vector<QDNameEntry>& entries) {
+    if (!std::ranges::is_sorted(entries, {}, &QDNameEntry::name))
+        std::ranges::stable_sort(entries, {}, &QDNameEntry::name);
+}
+
+/// The entries of a tree in order of their bytes. Of those that share a name there is only the first, which is the one
+/// that look-ups find.
 std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree, bool isFromSource) {
     std::vector<QDNameEntry> entries;
-    std::unordered_set<std::string> names;
     NameTree(tree).enumerate([&](QabObj key, QabObj value) {
         const std::optional<std::string_view> name = asString(key);
         require(name.has_value(), error::ExpectedString);
-        if (names.emplace(*name).second) entries.push_back({std::string(*name), value, isFromSource});
+        entries.push_back({*name, value, isFromSource});
         return true;
     });
+    QDNameEntriesSort(entries);
+    const auto repeated = std::ranges::unique(entries, {}, &QDNameEntry::name);
+    entries.erase(repeated.begin(), repeated.end());
     return entries;
 }
 
 /// The name with a number behind it, in the encoding of the name.
-std::string numbered(const std::string& name, int number) {
+std::string QDNameEntryFormat(std::string_view name, int number) {
     const std::string suffix = formatted(".%03d", number);
-    return name + (QUIsUnicodeBOM(name) ? unitsToBytes(std::u16string(suffix.begin(), suffix.end())) : suffix);
+    return std::string(name) +
+           (QUIsUnicodeBOM(name) ? unitsToBytes(std::u16string(suffix.begin(), suffix.end())) : suffix);
 }
 
-/// Renames the source's entries whose names the destination has.
-DestinationNames makeUnique(std::vector<QDNameEntry>& source, const std::vector<QDNameEntry>& destination) {
-    std::unordered_set<std::string> reserved, taken;
-    for (const QDNameEntry& entry : destination) reserved.insert(entry.name);
-    taken = reserved;
-    for (const QDNameEntry& entry : source) taken.insert(entry.name);
+bool holds(std::span<const QDNameEntry> entries, std::string_view name) {
+    return std::ranges::binary_search(entries, name, {}, &QDNameEntry::name);
+}
 
-    DestinationNames names;
-    for (QDNameEntry& entry : source) {
-        std::string name = entry.name;
-        if (reserved.contains(name))
-            for (int number = 1; !taken.insert(name = numbered(entry.name, number)).second;) ++number;
-        names.emplace(std::exchange(entry.name, name), name);
+/// Gives the source's entries whose names the destination has other names, and lists those of all.
+MergedNames QDNameListMerge(std::span<QDNameEntry> source, std::span<const QDNameEntry> destination) {
+    MergedNames names;
+    for (const QDNameEntry& entry : source) names.push_back({entry.name, ""});
+    std::unordered_set<std::string_view> given;
+    for (auto& [name, newName] : names) {
+        if (!holds(destination, name)) continue;
+        for (int number = 1; newName.empty() || holds(destination, newName) || holds(source, newName) ||
+                             given.contains(newName);)
+            newName = QDNameEntryFormat(name, number++);
+        given.insert(newName);
     }
+    for (size_t i = 0; i < names.size(); ++i)
+        if (!names[i].newName.empty()) source[i].name = names[i].newName;
     return names;
 }
 
@@ -64,8 +80,8 @@ class TreeBuilder {
 public:
     explicit TreeBuilder(Insertion& insertion) : insertion_(insertion), doc_(insertion.destination->objects) {}
 
-    QabObj QDNameTreeBuild(std::vector<QDNameEntry> entries) {
-        std::ranges::sort(entries, {}, &QDNameEntry::name);
+    /// The entries are in order of their names.
+    QabObj QDNameTreeBuild(const std::vector<QDNameEntry>& entries) {
         return makeIndirectDict(doc_, {{atom::Kids, makeKids(entries)}});
     }
 
@@ -102,8 +118,8 @@ private:
     QabDoc doc_;
 };
 
-void storeTree(Insertion& insertion, QUAtom name, std::vector<QDNameEntry> entries) {
-    const QabObj tree = TreeBuilder(insertion).QDNameTreeBuild(std::move(entries));
+void storeTree(Insertion& insertion, QUAtom name, const std::vector<QDNameEntry>& entries) {
+    const QabObj tree = TreeBuilder(insertion).QDNameTreeBuild(entries);
     QabDictPut(obtainDict(catalogOf(insertion.destination), atom::Names, Storage::Indirect), name, tree);
 }
 
@@ -153,32 +169,37 @@ QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
 
 }  // namespace
 
-DestinationNames mergeNamedDestinations(Insertion& insertion) {
+MergedNames mergeNamedDestinations(Insertion& insertion) {
     std::vector<QDNameEntry> source = QDNameTreeFlatten(treeOf(insertion.source, atom::Dests), /*isFromSource=*/true);
     if (source.empty()) return {};
-    std::vector<QDNameEntry> all =
+    const std::vector<QDNameEntry> destination =
         QDNameTreeFlatten(treeOf(insertion.destination, atom::Dests), /*isFromSource=*/false);
-    DestinationNames names = makeUnique(source, all);
-    std::ranges::move(source, std::back_inserter(all));
-    storeTree(insertion, atom::Dests, std::move(all));
+    MergedNames names = QDNameListMerge(source, destination);
+    QDNameEntriesSort(source);
+    std::vector<QDNameEntry> all;
+    std::ranges::merge(destination, source, std::back_inserter(all), {}, &QDNameEntry::name, &QDNameEntry::name);
+    storeTree(insertion, atom::Dests, all);
     return names;
 }
 
 void bringScripts(Insertion& insertion) {
     if (isDict(treeOf(insertion.destination, atom::JavaScript))) return;
-    std::vector<QDNameEntry> scripts =
+    const std::vector<QDNameEntry> scripts =
         QDNameTreeFlatten(treeOf(insertion.source, atom::JavaScript), /*isFromSource=*/true);
-    if (!scripts.empty()) storeTree(insertion, atom::JavaScript, std::move(scripts));
+    if (!scripts.empty()) storeTree(insertion, atom::JavaScript, scripts);
 }
 
-void closeLinks(Insertion& insertion, const DestinationNames& names) {
+void closeLinks(Insertion& insertion, const MergedNames& names) {
     const QabDoc doc = insertion.destination->objects;
     DestinationLookup destinations(insertion.source);
     const auto placeOf = [&](const OpenLink& link) {
         if (link.key == "SE"_atom) return insertion.copies.find(link.value);
         if (link.key == "SD"_atom) return copyIfCarried(insertion, link.value);
-        const auto name = names.find(std::string(asString(link.value).value_or("")));
-        if (isString(link.value) && name != names.end()) return makeString(doc, name->second);
+        if (const auto name = asString(link.value)) {
+            const auto merged = std::ranges::lower_bound(names, *name, {}, &MergedName::name);
+            if (merged != names.end() && merged->name == *name)
+                return makeString(doc, merged->newName.empty() ? *name : merged->newName);
+        }
         return copyIfCarried(insertion, destinations.find(link.value));
     };
     // Copying a destination may add to the links.

@@ -2,23 +2,31 @@
 #pragma once
 
 #include <string>
-#include <unordered_map>
+#include <string_view>
+#include <vector>
 
 #include "assembly/insertion.h"
 
 namespace nimbrel {
 
-/// By the name of a destination in the source, the one that it has got in the destination.
-using DestinationNames = std::unordered_map<std::string, std::string>;
+/// A named destination of the source that the destination has got.
+struct MergedName {
+    /// As the source has it, which owns the bytes.
+    std::string_view name;
+    /// Empty when the name is still the same.
+    std::string newName;
+};
+/// In order of the source's names.
+using MergedNames = std::vector<MergedName>;
 
 /// Adds the source's named destinations to the destination's. One whose name is taken gets a number behind it.
-DestinationNames mergeNamedDestinations(Insertion& insertion);
+MergedNames mergeNamedDestinations(Insertion& insertion);
 
 /// Brings the source's document scripts along, unless the destination has any itself.
 void bringScripts(Insertion& insertion);
 
 /// Gives the links of all copies their places in the destination. `names` are those that were merged; other names give
 /// way to what they stand for. Links to what was not carried over are dropped.
-void closeLinks(Insertion& insertion, const DestinationNames& names);
+void closeLinks(Insertion& insertion, const MergedNames& names);
 
 }  // namespace nimbrel

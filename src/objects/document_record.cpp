@@ -149,8 +149,12 @@ QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body) {
 
 void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body) {
     QabObjEntry& entry = doc.entries.obtain(number);
-    dropBody(entry);
-    entry.body = std::make_unique<QabObjBody>(std::move(body));
+    if (entry.body) {
+        forEachMember(*entry.body, destroyIfDirect);
+        *entry.body = std::move(body);
+    } else {
+        entry.body = std::make_unique<QabObjBody>(std::move(body));
+    }
     adoptMembers(doc, *entry.body, referenceTo(doc, number, entry.generation));
 }
 

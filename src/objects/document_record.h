@@ -109,7 +109,9 @@ struct FileState {
 
     /// A few compressed bytes can stand for millions of objects. From here on no composite object is loaded.
     bool hasTakenTooMuchMemory() const {
-        return memoryTaken > limit::scaled(limit::loadedObjectBytes + length * limit::loadedObjectBytesPerFileByte);
+        // Asked for every object, and scaling never lowers a bound.
+        const uint64_t bound = limit::loadedObjectBytes + length * limit::loadedObjectBytesPerFileByte;
+        return memoryTaken > bound && memoryTaken > limit::scaled(bound);
     }
 
     /// Throws when that is too much.

@@ -66,13 +66,16 @@ void writeStreamData(QabOutput& out, Stream& data, QabCryptContext* cipher) {
 std::string QabNameEscape(QUAtom name) {
     const std::string_view text = atomName(name);
     if (text.empty() && name != atom::Empty) return "#20";
+    const auto standsForItself = [](uint8_t byte) {
+        return isRegular(byte) && byte > ' ' && byte <= '~' && byte != '#' && byte != '\\';
+    };
+    if (std::ranges::all_of(text, standsForItself)) return std::string(text);
     std::string escaped;
-    for (const uint8_t byte : text) {
-        if (isRegular(byte) && byte > ' ' && byte <= '~' && byte != '#' && byte != '\\')
+    for (const uint8_t byte : text)
+        if (standsForItself(byte))
             escaped += char(byte);
         else
             escaped += formatted("#%02X", byte);
-    }
     return escaped;
 }
 
