@@ -66,8 +66,8 @@ MergedNames QDNameListMerge(std::span<QDNameEntry> source, std::span<const QDNam
     std::unordered_set<std::string_view> given;
     for (auto& [name, newName] : names) {
         if (!holds(destination, name)) continue;
-        for (int number = 1; newName.empty() || holds(destination, newName) || holds(source, newName) ||
-                             given.contains(newName);)
+        for (int number = 1;
+             newName.empty() || holds(destination, newName) || holds(source, newName) || given.contains(newName);)
             newName = QDNameEntryFormat(name, number++);
         given.insert(newName);
     }

@@ -29,7 +29,7 @@ void EntryTable::growTo(uint64_t count) {
 QabObjEntry& EntryTable::obtain(uint32_t number) {
     growTo(uint64_t(number) + 1);
     auto& page = pages_[number / pageSize];
-    if (!page) page = std::make_unique<Page>();
+    if (!page) page = std::make_unique_for_overwrite<Page>();
     return (*page)[number % pageSize];
 }
 
@@ -37,7 +37,7 @@ uint32_t QabObjTable::allocate(QabObjBody&& body) {
     uint32_t number = end_;
     if (freeSlots_.empty()) {
         require(number <= handle::numberMask, error::ObjectTooComplex);
-        if (number / pageSize == pages_.size()) pages_.push_back(std::make_unique<Page>());
+        if (number / pageSize == pages_.size()) pages_.push_back(std::make_unique_for_overwrite<Page>());
         ++end_;
     } else {
         number = freeSlots_.back();
