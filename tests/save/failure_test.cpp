@@ -137,13 +137,17 @@ struct FailingReads : QUFileSysRec {
     static inline int countdown = -1;
 };
 
+/// The objects lie too far apart to be read together, and the document opens without most of them.
+Objects spreadDocument() {
+    Objects objects = richDocument();
+    for (const size_t i : {3, 6, 8, 9, 17, 21}) objects[i] += std::string(70'000, ' ');
+    return objects;
+}
+
 TEST(FailedSave, EachReadOfTheSourceMayFail) {
     static FailingReads hosts;
     int& countdown = hosts.countdown;
-    // The objects lie too far apart to be read together, and the document opens without most of them.
-    Objects objects = richDocument();
-    for (const size_t i : {3, 6, 8, 9, 17, 21}) objects[i] += std::string(70'000, ' ');
-    const TestDoc classic(objects), packed(objects);
+    const TestDoc classic(spreadDocument()), packed(spreadDocument());
     save(packed, "", QDSaveFull, QDSaveOptionObjectStreams);
 
     for (const TestDoc* source : {&classic, &packed}) {
@@ -178,7 +182,7 @@ size_t objectsIn(const std::string& path) {
 
 TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
     static FailingReads hosts;
-    const size_t all = objectsIn(TestDoc(richDocument()).file().path());
+    const size_t all = objectsIn(TestDoc(spreadDocument()).file().path());
     // Each returns how many objects it has written.
     size_t (*const operations[])(QDDoc, const std::string&) = {
         [](QDDoc doc, const std::string& path) {
@@ -200,7 +204,7 @@ TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
         int turns = 0;
         for (bool hasFailed = true; hasFailed; ++turns) {
             SCOPED_TRACE(formatted("operation %zu, turn %d", i, turns));
-            const TestFile file(buildPdf(richDocument()));
+            const TestFile file(buildPdf(spreadDocument()));
             const DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
             hosts.countdown = turns;
             size_t written = 0;
