@@ -1,5 +1,6 @@
 #include "content/context.h"
 
+#include "content/display_list/recorded_streams.h"
 #include "content/interpreter/machine.h"
 #include "platform/system.h"
 #include "support/work_budget.h"
@@ -21,16 +22,8 @@ bool AbortPoll::askIfDue() { return isDue(QUGetTickCount()) ? ask() : aborted_; 
 QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks)
     : callbacks_(callbacks), player_(callbacks, source.baseState) {
     playState().resources = source.resources;
-    if (source.owner) {
-        const QDDisplayListKey key{source.owner, source.contents, source.region};
-        QDDisplayListLookup lookup = findDisplayList(key);
-        list_ = std::move(lookup.list);
-        if (!list_) {
-            cacheKey_ = key;
-            cacheTicket_ = lookup.ticket;
-            cacheBudget_ = displayListBudget();
-        }
-    }
+    if (source.owner) findPageList(source);
+    if (source.recorded) findStreamList(source);
     if (!list_) {
         const auto list = std::make_shared<QDDisplayList>(source.region);
         machine_ = std::make_unique<QDContentMachine>(source, *list);
@@ -48,6 +41,24 @@ QDContentContext::QDContentContext(std::shared_ptr<const QDDisplayList> list, Qa
 
 QDContentContext::~QDContentContext() = default;
 
+void QDContentContext::findPageList(const QDContentSource& source) {
+    const QDDisplayListKey key{source.owner, source.contents, source.region};
+    QDDisplayListLookup lookup = findDisplayList(key);
+    list_ = std::move(lookup.list);
+    mostKeptBytes_ = displayListBudget();
+    keep_ = [key, ticket = lookup.ticket](auto list) { cacheDisplayList(key, ticket, std::move(list)); };
+}
+
+void QDContentContext::findStreamList(const QDContentSource& source) {
+    const RecordedStreams::Start start{ObjKey(source.stream), ObjKey(source.resources),
+                                       InheritedState(source.baseState ? *source.baseState : QDContentGState())};
+    RecordedStreams::Lookup lookup = source.recorded->find(start);
+    list_ = std::move(lookup.list);
+    mostKeptBytes_ = RecordedStreams::mostListBytes;
+    if (lookup.repeats)
+        keep_ = [start, recorded = source.recorded](auto list) { recorded->keep(start, std::move(list)); };
+}
+
 void QDContentContext::setBaseMatrix(const YRipMatrix& matrix) {
     if (machine_) machine_->state().ctmReal = matrix;
     player_.state().ctmReal = matrix;
@@ -59,7 +70,7 @@ QDPlayResult QDContentContext::execute() {
 }
 
 QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
-    if (played_->kind == QD_DL_END) return list_->error() ? Failed : Finished;
+    if (played_->kind == QD_DL_END) return outcome();
     playState().timeBudget = timeBudget;
     const uint32_t start = QUGetTickCount();
     for (;;) {
@@ -90,8 +101,8 @@ const QDElement& QDContentContext::QDContentNextElement() {
 }
 
 void QDContentContext::recordMore() {
-    if (cacheKey_ && recording_->byteCount() > cacheBudget_) cacheKey_.reset();
-    if (!cacheKey_ && recording_->hasElementsToDrop()) {
+    if (keep_ && recording_->byteCount() > mostKeptBytes_) keep_ = nullptr;
+    if (!keep_ && recording_->hasElementsToDrop()) {
         recording_->dropElements();
         played_ = &recording_->head();
     }
@@ -100,11 +111,16 @@ void QDContentContext::recordMore() {
 
 QDPlayResult QDContentContext::finish() {
     machine_.reset();
-    if (cacheKey_) {
+    if (recording_ && keep_ && !hasMetBound()) {
         recording_->analyse();
-        cacheDisplayList(*cacheKey_, cacheTicket_, list_);
+        keep_(list_);
     }
     recording_ = nullptr;
+    return outcome();
+}
+
+QDPlayResult QDContentContext::outcome() const {
+    rememberBound(list_->error());
     return list_->error() ? Failed : Finished;
 }
 

@@ -4,12 +4,15 @@
 
 #include <nimbrel/document.h>
 
+#include <functional>
+
 #include "content/display_list/cache.h"
 #include "content/display_list/player.h"
 
 namespace nimbrel {
 
 class QDContentMachine;
+class RecordedStreams;
 
 enum class QDInterpretMode {
     Full,
@@ -32,6 +35,9 @@ struct QDContentSource {
     YRipRect region = unboundedBox;
     /// The page whose contents these are, when their list is to be looked up in the cache and kept there.
     QDPage owner = nullptr;
+    /// For a stream that may run often: where the lists of the present draw are kept, and which stream `data` is.
+    RecordedStreams* recorded = nullptr;
+    QabObj stream{};
 };
 
 /// A host's abort procedure. All contexts of a draw share one, so that it is not asked too often and its answer
@@ -83,8 +89,11 @@ public:
     const YRipRect& box() const { return list_->box(); }
 
 private:
+    void findPageList(const QDContentSource& source);
+    void findStreamList(const QDContentSource& source);
     const QDElement& QDContentNextElement();
     void recordMore();
+    QDPlayResult outcome() const;
     QDPlayResult finish();
 
     QDDrawCallbacks& callbacks_;
@@ -94,9 +103,9 @@ private:
     // While the list is being recorded.
     QDDisplayList* recording_ = nullptr;
     std::unique_ptr<QDContentMachine> machine_;
-    std::optional<QDDisplayListKey> cacheKey_;  ///< Present when the list is to be kept.
-    uint64_t cacheTicket_ = 0;
-    size_t cacheBudget_ = 0;
+    /// Takes the finished list, if it is wanted again and has no more than so many bytes.
+    std::function<void(std::shared_ptr<const QDDisplayList>)> keep_;
+    size_t mostKeptBytes_ = 0;
 
     QDDisplayListPlayer player_;
 };

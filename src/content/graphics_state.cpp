@@ -1,6 +1,14 @@
 #include "content/graphics_state.h"
 
+#include <algorithm>
+
 namespace nimbrel {
+
+bool QDContentColor::isWhite() const {
+    const bool additive = family == atom::DeviceGray || family == atom::DeviceRGB;
+    if (!additive && family != atom::DeviceCMYK) return false;
+    return std::ranges::all_of(components(), [&](QUFixed value) { return value == (additive ? QUFixedOne : 0); });
+}
 
 QDContentGStateStack::QDContentGStateStack(const QDContentGState* source) {
     constexpr size_t usualDepth = 4;

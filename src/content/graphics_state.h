@@ -48,6 +48,8 @@ struct QDContentColor {
     std::array<QUFixed, maxColorComponents> comps{};
 
     bool isPattern() const { return family == atom::Pattern; }
+    /// In a device space.
+    bool isWhite() const;
     std::span<const QUFixed> components() const { return {comps.data(), size_t(compCount)}; }
 };
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <unordered_map>
 
-#include "objects/access.h"
+#include "content/display_list/recorded_streams.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
@@ -14,6 +14,8 @@ class NestingContext {
 public:
     /// A stream is decoded once, however often it is used. What cannot be decoded is left out.
     std::shared_ptr<const Bytes> contentOf(QabObj stream);
+
+    RecordedStreams recorded;
 
 private:
     friend class RunningStream;

@@ -111,6 +111,7 @@ void VyrDrawImage(VyrDrawContext context, QDEImage image, const QUFixedMatrix* m
                          if (const YRipImageHandle rows = YRipFrontImageBegin(renderer, stream))
                              while (YRipFrontImageData(renderer, *rows)) continue;
                      });
+        budget.check();
     });
 }
 

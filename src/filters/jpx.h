@@ -12,6 +12,8 @@ struct JpxOptions {
     bool alpha = false;
     /// Applies the palette and converts to grey or RGB. Otherwise every component is a channel, as stored.
     bool convertColour = false;
+    /// How often the resolution may be halved; data with fewer levels are halved less often.
+    int halvings = 0;
 };
 
 /// A decoded image, read as a stream: rows of interleaved 8-bit colour samples, or of packed bits.

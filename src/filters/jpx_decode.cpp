@@ -228,10 +228,10 @@ private:
 
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
     const Bytes data = source.readAll(limit::bufferBytes);
-    const platform::JpxDemand demand = platform::judgeJpeg2000(data);
+    const platform::JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
     require(demand.bytes <= limit::bufferBytes, error::TooComplex);
     spendWork(int64_t(std::min(demand.nanoseconds, 1e12)));
-    auto image = platform::decodeJpeg2000(data, options.convertColour);
+    auto image = platform::decodeJpeg2000(data, options.convertColour, demand.halvings);
     if (!image) return nullptr;
     return std::make_unique<Decoder>(std::move(*image), options);
 }

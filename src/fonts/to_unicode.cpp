@@ -27,7 +27,8 @@ public:
     ToUnicodeParser(ByteView program, QDToUnicode& result) : lexer_(program, HexPadding::Front), result_(result) {}
 
     void run() {
-        attempt([&] { readProgram(); });
+        const QUErrorCode failure = attempt([&] { readProgram(); });
+        require(!isBound(failure), failure);
         if (!longer_.empty()) result_.oneByteEntries = RangeTable(oneByte_);
         // Careless writers leave out leading zeros, so the short spellings also serve the longer codes, in second
         // place.

@@ -59,13 +59,14 @@ bool setsColour(ContentLexer& lexer) {
 }
 
 void load(QDGlyphProc& glyph) {
-    glyph.loaded = true;
     const QUErrorCode failure = attempt([&] {
         glyph.bytes = readStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
         require(!glyph.bytes.empty());
         ContentLexer lexer(glyph.bytes);
         glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
     });
+    require(!isBound(failure), failure);
+    glyph.loaded = true;
     glyph.bad = failure != 0;
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "geometry/cubic.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -118,21 +119,22 @@ private:
     YRipRect box_;
 };
 
-/// How many entries of the pattern one path may walk through. A wide dash costs more to scan than a narrow one.
-int64_t stepBudget(const YRipStrokeState& state) {
-    constexpr double mostSteps = 1 << 19;
-    constexpr double fewestSteps = 1 << 12;
-    constexpr double stepsTimesWidth = 1 << 24;
+/// How many entries of the pattern one path may walk through. A wide dash costs more to scan than a narrow one, and a
+/// line may run on for ever where nothing tells which part of it can be seen.
+int64_t mostSteps(const YRipStrokeState& state, bool visiblePartIsKnown) {
+    constexpr double stepsTimesWidth = 1 << 24, mostUnseen = 1 << 21, fewest = 1 << 12;
     const double affordable = stepsTimesWidth / std::max(1.0, YRipDeviceLineWidth(state, state.lineWidth));
-    return static_cast<int64_t>(std::clamp(affordable, fewestSteps, mostSteps));
+    return static_cast<int64_t>(std::clamp(affordable, fewest, visiblePartIsKnown ? stepsTimesWidth : mostUnseen));
 }
+
+constexpr int64_t costOfStep = 2 * cost::edgePoint + sizeof(YRipPathElem) * cost::keptByte;
 
 class Dasher {
 public:
     Dasher(const YRipStrokeState& state, const std::optional<YRipRect>& visible, YRipPath& dashes)
         : start_(state.dashPattern(), state.dashPhase),
           cursor_(start_),
-          stepsLeft_(stepBudget(state)),
+          stepsLeft_(mostSteps(state, visible.has_value())),
           dashes_(dashes) {
         if (visible) reach_.emplace(*visible, state);
     }
@@ -191,7 +193,7 @@ private:
         const Reach::Place place = reach_ ? reach_->placeOf(curve) : Reach::Place::Near;
         if (place == Reach::Place::Near) return walkCurve(curve);
         if (place == Reach::Place::Outside || depth == maxCullingDepth) return skip(YRipCurveLength(curve));
-        stepsLeft_ -= stepsPerHalving;
+        takeSteps(stepsPerHalving);
         const auto [first, second] = YRipBezierHalve(curve);
         addCurve(first, depth + 1);
         addCurve(second, depth + 1);
@@ -242,7 +244,12 @@ private:
     void nextEntry() {
         cursor_.YRipDashStep();
         penDown_ = false;
-        --stepsLeft_;
+        takeSteps(1);
+    }
+
+    void takeSteps(int count) {
+        spendWork(count * costOfStep);
+        stepsLeft_ -= count;
     }
 
     void skip(double length) {

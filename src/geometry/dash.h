@@ -11,7 +11,7 @@ namespace nimbrel {
 /// Replaces `dashes` by one subpath for each dash of `path`, under a pattern that is not invisible. With a device
 /// rectangle `visible`, dashes that cannot reach it are left out. A pattern with a negative entry gives no dashes.
 ///
-/// False when there would be more dashes than can be drawn in reasonable time: stroke the path solid then.
+/// False when there would be millions of them: stroke the path solid then.
 [[nodiscard]] bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
                                  const std::optional<YRipRect>& visible);
 

@@ -87,7 +87,7 @@ std::optional<QUAtom> asName(QabObj object) noexcept {
 std::optional<std::string_view> asString(QabObj object) noexcept {
     const LockedBody locked(object);
     const auto* string = locked.as<StringBody>();
-    return string ? std::optional<std::string_view>(string->bytes) : std::nullopt;
+    return string ? std::optional(string->bytes()) : std::nullopt;
 }
 
 bool readNumbers(QabObj array, std::span<float> out) noexcept {
@@ -144,7 +144,8 @@ std::vector<DictPair> pairsOf(QabObj dict) {
     const DictBody* body = locked.dict();
     if (!body) return {};
     countWork(std::ssize(body->pairs()) * cost::objectMember);
-    return body->pairs();
+    const std::span<const DictPair> pairs = body->pairs();
+    return {pairs.begin(), pairs.end()};
 }
 
 std::vector<QabObj> listOf(QabObj oneOrArray) {

@@ -1,19 +1,48 @@
-// What a document keeps of a composite or indirect object.
+// What a document keeps of a composite or indirect object. A file can have millions of them, so every byte counts.
 #pragma once
 
 #include "objects/access.h"
 #include "objects/streams/stream.h"
 
-#include <string>
+#include <array>
+#include <span>
 #include <unordered_map>
 #include <utility>
 #include <variant>
 
 namespace nimbrel {
 
-struct StringBody {
-    std::string bytes;
+/// A short string lies in the record itself.
+class StringBody {
+public:
+    explicit StringBody(std::string_view bytes);
+    StringBody(const StringBody& other) : StringBody(other.bytes()) { writeAsHex = other.writeAsHex; }
+    StringBody(StringBody&& other) noexcept { *this = std::move(other); }
+    StringBody& operator=(StringBody&& other) noexcept {
+        std::swap(length_, other.length_);
+        std::swap(writeAsHex, other.writeAsHex);
+        std::swap(inside_, other.inside_);
+        return *this;
+    }
+    ~StringBody() {
+        if (!isShort()) delete[] outside();
+    }
+
+    /// Valid until the string is moved or destroyed.
+    std::string_view bytes() const { return {isShort() ? inside_.data() : outside(), length_}; }
+
+private:
+    bool isShort() const { return length_ <= inside_.size(); }
+    char* outside() const;
+
+    uint32_t length_ = 0;
+
+public:
     bool writeAsHex = false;
+
+private:
+    /// The bytes, or the address of a longer string's.
+    std::array<char, 19> inside_{};
 };
 
 using ArrayBody = std::vector<QabObj>;
@@ -26,11 +55,11 @@ public:
     /// Takes parsed pairs. The earlier of two pairs with one key stays, but under the empty name.
     explicit DictBody(std::vector<DictPair> pairs);
 
-    const std::vector<DictPair>& pairs() const { return pairs_; }
+    std::span<const DictPair> pairs() const { return {pairs_.get(), count_}; }
 
     QabObj* find(QUAtom key) {
         if (index_) return findInIndex(key);
-        for (DictPair& pair : pairs_)
+        for (DictPair& pair : all())
             if (pair.key == key) return &pair.value;
         return nullptr;
     }
@@ -44,22 +73,44 @@ public:
     /// Empties the dictionary and returns what it held.
     std::vector<DictPair> takeAll() {
         index_.reset();
-        return std::exchange(pairs_, {});
+        const std::span<DictPair> taken = all();
+        count_ = 0;
+        return {taken.begin(), taken.end()};
     }
 
 private:
     using KeyIndex = std::unordered_map<QUAtom, uint32_t>;
 
+    std::span<DictPair> all() { return {pairs_.get(), count_}; }
+
     QabObj* findInIndex(QUAtom key);
     void buildIndexDroppingRepeats();
     void QabDictDropRepeatedKeys();
 
-    std::vector<DictPair> pairs_;
+    std::unique_ptr<DictPair[]> pairs_;
+    uint32_t count_ = 0, capacity_ = 0;
     std::unique_ptr<KeyIndex> index_;
 };
 
+/// Streams are few beside the other kinds, so their larger record lies apart.
+struct StreamBody {
+    StreamBody(const QabStreamSource& newSource) : source(std::make_unique<QabStreamSource>(newSource)) {}
+    std::unique_ptr<QabStreamSource> source;
+};
+
 /// The first alternative is an indirect scalar, held as the handle of the direct one; it may be null.
-using QabObjBody = std::variant<QabObj, StringBody, DictBody, ArrayBody, QabStreamSource>;
+using QabObjBody = std::variant<QabObj, StringBody, DictBody, ArrayBody, StreamBody>;
+
+/// The body, if it is of that kind: one of the alternatives, or QabStreamSource. Null gives null.
+template <class Body>
+Body* bodyAs(QabObjBody* body) {
+    if constexpr (std::is_same_v<Body, QabStreamSource>) {
+        auto* stream = std::get_if<StreamBody>(body);
+        return stream ? stream->source.get() : nullptr;
+    } else {
+        return std::get_if<Body>(body);
+    }
+}
 
 QabKind kindOf(const QabObjBody& body);
 
@@ -70,8 +121,8 @@ void forEachMember(const QabObjBody& body, Visit visit) {
         for (const DictPair& pair : dict->pairs()) visit(pair.value);
     } else if (auto* array = std::get_if<ArrayBody>(&body)) {
         for (QabObj element : *array) visit(element);
-    } else if (auto* stream = std::get_if<QabStreamSource>(&body)) {
-        visit(stream->dictionary);
+    } else if (auto* stream = std::get_if<StreamBody>(&body)) {
+        visit(stream->source->dictionary);
     }
 }
 

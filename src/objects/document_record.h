@@ -258,7 +258,7 @@ public:
     QabObjBody* body() const { return body_; }
     template <class Body>
     Body* as() const {
-        return std::get_if<Body>(body_);
+        return bodyAs<Body>(body_);
     }
 
     /// Only for an object with a body.

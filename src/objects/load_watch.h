@@ -3,25 +3,26 @@
 
 #include "objects/document_record.h"
 #include "support/files/read_watch.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
 class LoadWatch {
 public:
-    explicit LoadWatch(const QabDocRec& doc) : doc_(doc), reads_(doc.source) {}
+    explicit LoadWatch(const QabDocRec& doc) : reads_(doc.source) {}
 
     bool failed() const { return reads_.failure() != 0; }
 
-    /// Throws if the document's file has failed to be read since, or its objects to fit into memory. An object that is
-    /// merely damaged counts as null.
+    /// Throws if the document's file has failed to be read since, or if a bound has kept an object from being loaded.
+    /// An object that is merely damaged counts as null.
     void check() const {
         raiseIf(reads_.failure());
-        require(!doc_.file.hasTakenTooMuchMemory(), error::OutOfMemory);
+        loads_.check();
     }
 
 private:
-    const QabDocRec& doc_;
     ReadWatch reads_;
+    WorkBudget loads_{INT64_MAX};
 };
 
 }  // namespace nimbrel

@@ -92,12 +92,13 @@ private:
 struct DirectSlot {
     enum Flag : uint16_t { Used = 0x001, Changed = 0x008, SaveMark = 0x040, Updated = 0x100 };
 
-    QabObjBody body;
-    /// The container that holds the object; null if there is none.
-    QabObj parent{};
+    [[no_unique_address]] QabObjBody body;
     uint16_t generation = 0;
     uint16_t flags = 0;
+    /// The container that holds the object; null if there is none.
+    QabObj parent{};
 };
+static_assert(sizeof(DirectSlot) == 40, "a file can have millions of them");
 
 /// The direct composites of a document. A slot's generation changes when it is freed, which tells a stale
 /// handle from the slot's next tenant.

@@ -44,7 +44,7 @@ StringBody& stringIn(const LockedBody& locked) {
 /// The bytes of a string. `length`, when given, is 0 if that fails.
 std::string_view stringValue(QabObj string, int32_t* length) {
     if (length) *length = 0;
-    const std::string_view bytes = stringIn(LockedBody(string)).bytes;
+    const std::string_view bytes = stringIn(LockedBody(string)).bytes();
     if (length) *length = int32_t(bytes.size());
     return bytes;
 }
@@ -110,7 +110,8 @@ QabObj QabNewNameFromString(QabDoc doc, QUBool indirect, const char* name) {
 QabObj QabNewString(QabDoc doc, QUBool indirect, const char* bytes, int32_t length) {
     return guarded([&] {
         require(length >= 0 && QabDocIndexOf(doc), error::Internal);
-        return newComposite(doc, indirect, StringBody{bytes ? std::string(bytes, length) : std::string(length, 0)});
+        return newComposite(doc, indirect,
+                            StringBody(bytes ? std::string_view(bytes, length) : std::string(length, 0)));
     });
 }
 

@@ -61,9 +61,10 @@ bool isComplete(const opj_image_comp_t& component) {
            component.prec >= 1 && component.prec <= 31;
 }
 
-Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping) {
+Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping, int halvings) {
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
+    parameters.cp_reduce = OPJ_UINT32(halvings);
     if (!applyChannelMapping) parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
     const Codec codec(opj_create_decompress(format), opj_destroy_codec);
     if (!codec || !opj_setup_decoder(codec.get(), &parameters)) return nullptr;
@@ -90,11 +91,15 @@ JpxColourSpace colourSpaceOf(const opj_image_t& image) {
     }
 }
 
-JpxImage describe(const Image& image) {
-    JpxImage result{.left = image->x0,
-                    .top = image->y0,
-                    .width = image->x1 - image->x0,
-                    .height = image->y1 - image->y0,
+/// OpenJPEG gives the sizes of reduced components, but all places at the full resolution.
+JpxImage describe(const Image& image, int halvings) {
+    const auto reduced = [=](uint32_t place) {
+        return uint32_t(((uint64_t{place} - 1) >> halvings) + 1) * (place != 0);
+    };
+    JpxImage result{.left = reduced(image->x0),
+                    .top = reduced(image->y0),
+                    .width = reduced(image->x1) - reduced(image->x0),
+                    .height = reduced(image->y1) - reduced(image->y0),
                     .colourSpace = colourSpaceOf(*image),
                     .storage = image};
     if (image->icc_profile_buf) result.iccProfile = {image->icc_profile_buf, image->icc_profile_len};
@@ -104,8 +109,8 @@ JpxImage describe(const Image& image) {
                                      .height = part.h,
                                      .stepX = part.dx,
                                      .stepY = part.dy,
-                                     .left = part.x0,
-                                     .top = part.y0,
+                                     .left = reduced(part.x0),
+                                     .top = reduced(part.y0),
                                      .precision = part.prec,
                                      .isSigned = part.sgnd != 0,
                                      .isOpacity = part.alpha != 0});
@@ -152,13 +157,13 @@ OPJ_SIZE_T appendOutput(void* buffer, OPJ_SIZE_T count, void* output) try {
 
 }  // namespace
 
-std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping) {
+std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping, int halvings) {
     const ByteView codeStream = codeStreamIn(bytes);
     const bool isRaw = codeStream.size() == bytes.size();
-    Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping);
-    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false);
+    Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping, halvings);
+    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false, halvings);
     if (!image) return std::nullopt;
-    return describe(image);
+    return describe(image, halvings);
 }
 
 std::vector<uint8_t> encodeJpeg2000(const JpcEncodeParams& params) {

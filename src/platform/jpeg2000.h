@@ -36,8 +36,9 @@ struct JpxImage {
 };
 
 /// Decodes a JP2 or JPX file or a raw code-stream, as far as its data go. `applyChannelMapping` applies the file's
-/// palette and channel definitions. Nothing for data that cannot be decoded or whose samples exceed 2 GiB.
-std::optional<JpxImage> decodeJpeg2000(std::span<const uint8_t> bytes, bool applyChannelMapping);
+/// palette and channel definitions; `halvings` is how often to halve the resolution, which needs as many levels.
+/// Nothing for data that cannot be decoded.
+std::optional<JpxImage> decodeJpeg2000(std::span<const uint8_t> bytes, bool applyChannelMapping, int halvings = 0);
 
 struct JpcEncodeParams {
     uint32_t width, height, components;

@@ -88,20 +88,25 @@ public:
     void addProgressions(double count) { progressions_ += count; }
 
     /// The costs are those of OpenJPEG 2.5.
-    JpxDemand demand() const {
+    JpxDemand demand(int wantedHalvings) const {
+        const int halvings = std::min(wantedHalvings, fewestLevels_);
+        const double pixels = planes_ * std::ldexp(points_, -2 * halvings);
         const double slots = components_ * resolutions_ * mostPrecincts_ * layers_;
         const double places = components_ * resolutions_ * (width_ / stepX_) * (height_ / stepY_) * progressions_;
         const double tileBytes = 900 * planes_ * blocks_ + 300 * std::max(planes_ * precincts_, components_) +
-                                 2 * slots + (tiles_ > 1 ? 4 * planes_ * width_ * height_ : 0);
+                                 2 * slots +
+                                 (tiles_ > 1 ? 4 * planes_ * std::ldexp(width_ * height_, -2 * halvings) : 0);
         const double tileTime = 800 * planes_ * blocks_ + 300 * planes_ * precincts_ + 60 * slots + 5 * places;
-        return {.nanoseconds = 20 * planes_ * points_ + tiles_ * (tileTime + 500 * components_),
-                .bytes = 4 * planes_ * points_ + tileBytes + tiles_ * (6000 + 1100 * components_)};
+        return {.nanoseconds = 20 * pixels + tiles_ * (tileTime + 500 * components_),
+                .bytes = 4 * pixels + tileBytes + tiles_ * (6000 + 1100 * components_),
+                .halvings = halvings};
     }
 
 private:
     /// Takes the parameters that both share.
     void addCoding(ByteView coding, bool hasPrecincts) {
         const int levels = std::min<int>(numberAt(coding, 0, 1), 32);
+        fewestLevels_ = std::min(fewestLevels_, levels);
         double blocks = 0, precincts = 0;
         for (int resolution = 0; resolution <= levels; ++resolution) {
             const uint32_t sizes = hasPrecincts ? numberAt(coding, 5 + resolution, 1) : 0xFF;
@@ -139,6 +144,7 @@ private:
     double width_ = 1, height_ = 1;
     double blocks_ = 0, precincts_ = 0, mostPrecincts_ = 1, resolutions_ = 1, layers_ = 1, progressions_ = 1;
     double stepX_ = HUGE_VAL, stepY_ = HUGE_VAL;
+    int fewestLevels_ = 32;
 };
 
 }  // namespace
@@ -152,7 +158,7 @@ ByteView codeStreamIn(ByteView file) {
     return {std::ranges::search(file, codeStreamStart).begin(), file.end()};
 }
 
-JpxDemand judgeJpeg2000(ByteView file) {
+JpxDemand judgeJpeg2000(ByteView file, int wantedHalvings) {
     const ByteView stream = codeStreamIn(file);
     Judge judge;
     size_t partEnd = stream.size();
@@ -179,7 +185,7 @@ JpxDemand judgeJpeg2000(ByteView file) {
         }
         at += 2 + length;
     }
-    return judge.demand();
+    return judge.demand(wantedHalvings);
 }
 
 }  // namespace nimbrel::platform

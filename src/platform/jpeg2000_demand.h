@@ -12,8 +12,11 @@ std::span<const uint8_t> codeStreamIn(std::span<const uint8_t> file);
 
 struct JpxDemand {
     double nanoseconds, bytes;
+    /// How often the resolution is halved.
+    int halvings;
 };
 
-JpxDemand judgeJpeg2000(std::span<const uint8_t> file);
+/// The demand of decoding with `wantedHalvings`, or with as many as the file's resolution levels allow.
+JpxDemand judgeJpeg2000(std::span<const uint8_t> file, int wantedHalvings = 0);
 
 }  // namespace nimbrel::platform

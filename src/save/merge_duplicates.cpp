@@ -113,8 +113,8 @@ private:
 }  // namespace
 
 void mergeDuplicateResources(const SaveJob& job) {
+    const WorkBudget budget(workAllowedFor(job.objects));
     attempt([&] {
-        const WorkBudget budget(workAllowedFor(job.objects));
         const bool thorough = job.has(QDSaveOptimize);
         ResourceMerger merger(!thorough);
         for (const QabObj page : pageObjectsOf(job.doc)) {

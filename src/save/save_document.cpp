@@ -43,8 +43,10 @@ bool needsFullSaveToProtect(QDDoc doc, QUFileSys target) {
     return !hasNextCryptHandler(doc) || QDDocGetCryptHandler(doc) == "MicrosoftIRMServices"_atom;
 }
 
-SaveJob planSave(QDDoc doc, QDDocSaveParams& params) {
-    SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
+/// Settles what is really done.
+void planSave(SaveJob& job) {
+    const QDDoc doc = job.doc;
+    QDDocSaveParams& params = job.params;
     if (!params.fileSys) params.fileSys = QUGetDefaultFileSys();
     if (needsFullSaveToProtect(doc, params.fileSys)) params.flags = QDSaveFull;
     if (job.large) params.flags &= ~QDSaveLinearized;
@@ -58,7 +60,6 @@ SaveJob planSave(QDDoc doc, QDDocSaveParams& params) {
     if (params.size == sizeof params) job.options = params.options;
     if (params.size >= sizeWithCallbacks && params.majorVersion != 0)
         job.requestedVersion = PdfVersion{params.majorVersion, params.minorVersion};
-    return job;
 }
 
 void settleHybridOption(SaveJob& job) {
@@ -155,7 +156,8 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
         if (wasClean) QDDocClearFlags(doc, QDDocFlagChanged);
     });
 
-    SaveJob job = planSave(doc, params);
+    SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
+    planSave(job);
     if (prepareDocument(job)) wasClean = false;
     if (job.has(QDSaveKeepUnreachable))
         runAnnouncedWriter(job, params);

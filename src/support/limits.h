@@ -53,8 +53,10 @@ inline constexpr int meshOverpaint = 128;
 /// The samples in one row of an image.
 inline constexpr size_t imageRowSamples = size_t(1) << 22;
 
-/// The decoded data of an image that is kept for its next drawing; a larger one is decoded again.
+/// The decoded data of an image that is kept for its next drawing, and of all images that one draw keeps. A larger one
+/// is decoded again.
 inline constexpr size_t keptImageBytes = size_t(1) << 25;
+inline constexpr size_t allKeptImageBytes = size_t(1) << 27;
 
 // Filters
 
@@ -110,8 +112,8 @@ inline constexpr size_t formDepth = 48;
 /// Transparency groups, soft masks and pattern cells inside each other.
 inline constexpr int rendererNesting = 128;
 
-/// The character codes of one page that words are made of, and the steps of each search among its runs or its words.
-inline constexpr size_t pageTextBytes = size_t(1) << 21;
+/// The steps of a search among the runs or the words of one page. Beyond them repeats stay, and lines as they were
+/// shown.
 inline constexpr size_t textComparisons = size_t(1) << 27;
 
 // Saving and metadata

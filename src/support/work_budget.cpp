@@ -36,10 +36,7 @@ WorkBudget::~WorkBudget() {
     boundMet = boundMetBefore_;
 }
 
-void WorkBudget::check() const {
-    require(hasWorkLeft(), error::TooComplex);
-    raiseIf(boundMet);
-}
+void WorkBudget::check() const { raiseIf(boundMet); }
 
 void rememberBound(QUErrorCode code) noexcept {
     if (isBound(code)) boundMet = code;
@@ -47,7 +44,13 @@ void rememberBound(QUErrorCode code) noexcept {
 
 void countWork(int64_t units) noexcept { unitsLeft -= units; }
 
-bool hasWorkLeft() noexcept { return unitsLeft >= 0; }
+bool hasMetBound() noexcept { return boundMet != 0; }
+
+bool hasWorkLeft() noexcept {
+    if (unitsLeft >= 0) return true;
+    boundMet = error::TooComplex;
+    return false;
+}
 
 void spendWork(int64_t units) {
     countWork(units);

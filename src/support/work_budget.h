@@ -60,7 +60,7 @@ public:
     WorkBudget(const WorkBudget&) = delete;
     WorkBudget& operator=(const WorkBudget&) = delete;
 
-    /// Fails if the budget is spent, or if `attempt` has met a bound since this was made. Work that loses nothing by
+    /// Fails if since this was made `attempt` has met a bound, or `hasWorkLeft` has said no. Work that loses nothing by
     /// stopping early leaves this out, and an enclosing budget never hears of it.
     void check() const;
 
@@ -73,9 +73,14 @@ private:
 /// Takes note of a failure that the calling thread goes on from, if it is that of a bound.
 void rememberBound(QUErrorCode code) noexcept;
 
+/// Whether `check` would fail for the innermost budget. What was made meanwhile may lack something, and must not be
+/// kept for other calls.
+bool hasMetBound() noexcept;
+
 /// Counts work without failing, for code whose failure would be taken for damage in the file.
 void countWork(int64_t units) noexcept;
 
+/// Whoever is told no leaves something out, which is remembered like a failure.
 bool hasWorkLeft() noexcept;
 
 /// Counts work that is about to be done, and fails with error::TooComplex when the budget is spent.

@@ -45,7 +45,7 @@ public:
     QDPlayResult showText(const QDPlayStep& step, Play) override {
         if (!collection_.layers || QDOCContextContentIsVisible(collection_.layers))
             collection_.store.QDTextCollectorAddRuns(step.element.as<QDTextElement>(), step.state, origin_);
-        return outcome();
+        return Continue;
     }
 
     QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
@@ -54,7 +54,7 @@ public:
         if (!element.isForm || !isXObjectShown(collection_.layers, form)) return Continue;
         runForm(form, step.state.ctmReal, play.resources, &step.state,
                 membershipsInside(collection_, origin_.memberships, form));
-        return outcome();
+        return Continue;
     }
 
     void beginMarkedContent(QDContentGState& state, QUAtom, QabObj properties) override {
@@ -85,15 +85,15 @@ public:
                                   .data = *content,
                                   .resources = resourcesOf(form, fallbackResources),
                                   .mode = QDInterpretMode::TextOnly,
-                                  .baseState = baseState},
+                                  .baseState = baseState,
+                                  .recorded = &collection_.nesting.recorded,
+                                  .stream = form},
                                  inner);
         context.setBaseMatrix(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), placement));
         context.execute();
     }
 
 private:
-    QDPlayResult outcome() const { return collection_.store.isFull() ? Aborted : Continue; }
-
     Collection& collection_;
     const RunningStream& running_;
     const TextOrigin origin_;

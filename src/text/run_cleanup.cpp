@@ -5,6 +5,7 @@
 
 #include "document/document.h"
 #include "objects/access.h"
+#include "objects/peek.h"
 #include "text/runs.h"
 
 namespace nimbrel {
@@ -136,7 +137,7 @@ void untagUnknownRuns(QDDoc doc, QDTextCollector& collector) {
             key = run->structParent;
             if (!QDNumTreeGet(parents, key, &entry)) entry = nullObj;
         }
-        if (isNull(entry) || (isArray(entry) && !isDict(at(entry, run->mcid))))
+        if (isNull(entry) || (isArray(entry) && !isDictUnloaded(at(entry, run->mcid))))
             run->mcid = run->structParent = untagged;
     }
 }

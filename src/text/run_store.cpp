@@ -3,12 +3,15 @@
 #include <cstring>
 
 #include "fonts/font_widths.h"
-#include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
 
 constexpr int32_t longestRun = 512;
+
+/// What a run and its codes take, with the words that are made of them.
+constexpr int64_t bytesPerRun = 512, bytesPerCode = 32;
 
 /// Turns a column of glyphs, which hang below their origin and are centred on it, into a line.
 constexpr YRipMatrix columnToLine = {0, -1, 1, 0, -0.5f, 0};
@@ -67,8 +70,6 @@ bool RunStore::StyleIdentity::operator()(const QDStyleRec* first, const QDStyleR
            std::memcmp(&first->color, &second->color, sizeof first->color) == 0;
 }
 
-bool RunStore::isFull() const { return codeBytes_ >= limit::pageTextBytes; }
-
 std::span<const QDOCMD> RunStore::extended(std::span<const QDOCMD> memberships, QDOCMD added) {
     const auto longer = collector_.arena.makeArray<QDOCMD>(memberships.size() + 1);
     std::ranges::copy(memberships, longer.begin());
@@ -125,7 +126,7 @@ void RunStore::QDTextCollectorAddRuns(const QDTextElement& text, const QDContent
 
 void RunStore::addString(const CollectedRun& element, const QDGlyphRun& string, bool vertical) {
     const int32_t stringEnd = string.first + string.count;
-    for (int32_t first = string.first; first < stringEnd && !isFull();) {
+    for (int32_t first = string.first; first < stringEnd;) {
         CollectedRun& run = collector_.arena.make<CollectedRun>() = element;
         run.codes += first;
         run.positions += first;
@@ -139,7 +140,7 @@ void RunStore::addString(const CollectedRun& element, const QDGlyphRun& string, 
             run.widths = widths.data();
         }
         collector_.runs.push_back(&run);
-        codeBytes_ += run.count;
+        spendWork((bytesPerRun + run.count * bytesPerCode) * cost::keptByte);
     }
 }
 

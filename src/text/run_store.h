@@ -26,9 +26,6 @@ public:
     /// The memberships of a form, given those of the stream that invokes it and its own.
     std::span<const QDOCMD> extended(std::span<const QDOCMD> memberships, QDOCMD added);
 
-    /// Whether the page has shown as much text as is read.
-    bool isFull() const;
-
 private:
     /// The width of an em is no part of a style's identity.
     struct StyleIdentity {
@@ -43,7 +40,6 @@ private:
 
     QDTextCollector& collector_;
     std::unordered_set<QDStyleRec*, StyleIdentity, StyleIdentity> styles_;
-    size_t codeBytes_ = 0;
 
     // Most elements are like the one before.
     QDStyleRec* lastStyle_ = nullptr;

@@ -145,6 +145,13 @@ TEST(Painting, ReducesBitmapGlyphsOntoThePixelsThatTheyCover) {
                   {48, 53, white}});
 }
 
+TEST(Painting, DrawsAFormInTheStateOfEachOfItsUses) {
+    const std::string uses = "1 0 0 1 0 30 cm /X Do 1 0 0 1 0 30 cm /X Do ";
+    expectPixels(onePage("4 w 1 0 0 RG /X Do " + uses + "20 w 0 0 1 RG 1 0 0 1 50 -60 cm /X Do " + uses,
+                         "/XObject<</X 5 0 R>>", {form("0 10 m 40 10 l S")}),
+                 {{10, 10, red}, {10, 18, white}, {10, 70, red}, {60, 10, blue}, {60, 18, blue}, {60, 78, blue}});
+}
+
 TEST(Painting, SkipsContentThatRunsInsideItself) {
     const std::string square = " 1 0 0 rg 0 0 100 100 re f";
     const std::string mask = "/ExtGState<</M<</SMask<</S/Alpha/G 5 0 R>>>>>>", patterns = "/Pattern<</P 5 0 R>>";

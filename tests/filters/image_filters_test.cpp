@@ -230,6 +230,17 @@ TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
     EXPECT_EQ(QUJpxDecoderOpen(*sourceOf("rubbish")), nullptr);
 }
 
+TEST(Jpx, HalvesTheResolutionAsOftenAsTheDataAllow) {
+    const std::string file = drain(QUFilterOpenJPXEncode(sourceOf(gradient(40, 20, 3)), 40, 20, 3, 0));
+    const auto whole = QUJpxDecoderOpen(*sourceOf(file)), quarter = QUJpxDecoderOpen(*sourceOf(file), {.halvings = 2});
+    EXPECT_EQ(quarter->width(), 10);
+    EXPECT_EQ(quarter->height(), 5);
+    EXPECT_LT(QUJpxDecoderOpen(*sourceOf(file), {.halvings = 16})->width(), 10);
+    const std::string samples = drain(*whole), fewer = drain(*quarter);
+    for (size_t i = 0; i < fewer.size(); ++i)
+        EXPECT_NEAR(uint8_t(fewer[i]), uint8_t(samples[i / 30 * 480 + i % 30 / 3 * 12 + i % 3]), 40);
+}
+
 TEST(Jpx, RefusesHeadersThatAskForTooMuch) {
     const std::string sound = drain(QUFilterOpenJPXEncode(sourceOf(gradient(20, 20, 3)), 20, 20, 3, 0));
     const size_t size = sound.find("\xFF\x51"), style = sound.find("\xFF\x52"), part = sound.find("\xFF\x90");

@@ -62,6 +62,12 @@ TEST(Dash, KeepsItsPhaseOverWhatCannotBeSeen) {
     }
 }
 
+TEST(Dash, CutsEveryLineOfALargeGrid) {
+    std::string grid;
+    for (const char* line = "0 0 m 2999 0 l "; grid.size() < 15000;) grid += line;
+    EXPECT_EQ(dashesOf(grid.c_str(), dashed({1, 2}), YRipRect{0, 1000, 3000, 0}).subpaths.size(), 1'000'000);
+}
+
 TEST(Dash, GapsTooSmallToSeeOrTooManyToDrawGiveASolidLine) {
     const std::pair<const char*, std::vector<float>> cases[] = {
         {"0 0 m 9 0 l", {2, -1}}, {"0 0 m 9 0 l", {1e-9F, 1e-9F}}, {"0 0 m 9 0 l", {0}}, {"0 0 m 1e30 0 l", {1, 1}}};

@@ -9,9 +9,11 @@
 #include <nimbrel/types.h>
 
 #include <memory>
+#include <unordered_map>
 
 #include "colour/colour_value.h"
 #include "colour/images/image_grid.h"
+#include "objects/access.h"
 #include "raster/scan/span_list.h"
 
 struct QDImageAttrs;
@@ -23,12 +25,11 @@ struct QCColorContext;
 struct QCColorSpaceRec;
 struct YRipImageSlot;
 
-/// Keeps the last five images that were drawn twice in a row, so that tiles and logos are decoded only once more.
-/// It belongs to one draw.
+/// Keeps the images that are drawn again, so that tiles and logos are decoded only once more. It belongs to one draw.
 struct YRipImageSlots {
-    QabObj lastImage{};
-    std::array<std::shared_ptr<YRipImageSlot>, 5> slots;
-    size_t next = 0;
+    VisitedSet seen;
+    std::unordered_map<ObjKey, std::shared_ptr<YRipImageSlot>> slots;
+    size_t bytes = 0;
 };
 
 enum class ImageMode {

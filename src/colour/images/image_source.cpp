@@ -9,14 +9,17 @@
 namespace nimbrel {
 namespace {
 
-constexpr int32_t maxJpegReduction = 8;
+constexpr int mostJpegHalvings = 3, mostJpxHalvings = 16;
 
-/// By how much a JPEG decoder may shrink the image without going below the device's resolution.
-int32_t YRipImageDCTReduction(const SampleLayout& layout, const Affine& ctm) {
+/// How often a decoder may halve the image without going below the device's resolution.
+int halvingsFor(const ImageDescription& image, const Affine& ctm) {
+    if (image.hasMatte()) return 0;  // It is undone sample by sample, against a mask of the full size.
+    const int most = image.jpx ? mostJpxHalvings : mostJpegHalvings;
+    const SampleLayout& layout = image.layout;
     const double samplesPerPixel = std::min(layout.width / ctm.xScale(), layout.height / ctm.yScale());
-    int32_t factor = 1;
-    while (factor < maxJpegReduction && samplesPerPixel > 2 * factor) factor *= 2;
-    return factor;
+    int halvings = 0;
+    while (halvings < most && samplesPerPixel > 2 << halvings) ++halvings;
+    return halvings;
 }
 
 /// Channels that the colour space has no use for are dropped later; too few of them call for another space.
@@ -52,7 +55,8 @@ void takeJpegFrame(ImageDescription& image, const JpegFrame& frame, QCColorConte
     takeChannels(image, frame.components, context);
 }
 
-StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int32_t reduction) {
+StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int halvings) {
+    int32_t reduction = 1 << halvings;
     JpegFrame frame;
     StreamPtr samples =
         QUStmOpenStreamDecoded(image.stream, ExternalData::Honour, {.scale = &reduction, .jpegFrame = &frame});
@@ -66,19 +70,20 @@ StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int32_t 
     return samples;
 }
 
-std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool convertColour) {
+std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool convertColour, int halvings) {
     const StreamPtr encoded = openStream(image.stream, QabOpenDecrypted);
-    auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask, .convertColour = convertColour});
+    auto decoder =
+        QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask, .convertColour = convertColour, .halvings = halvings});
     require(decoder != nullptr);
     return decoder;
 }
 
-StreamPtr openJpx(ImageDescription& image, QCColorContext* context) {
+StreamPtr openJpx(ImageDescription& image, QCColorContext* context, int halvings) {
     const bool convertColour = !image.imageMask && !image.colorSpace && image.sMaskInData != 1;
-    std::unique_ptr<QUJpxDecoder> decoder = openJpxDecoder(image, convertColour);
+    std::unique_ptr<QUJpxDecoder> decoder = openJpxDecoder(image, convertColour, halvings);
     // The dictionary may describe the colours of a palette that the data bring along.
     if (std::cmp_less(decoder->numChannels(), image.srcComps()))
-        decoder = openJpxDecoder(image, /*convertColour=*/true);
+        decoder = openJpxDecoder(image, /*convertColour=*/true, halvings);
 
     image.layout.width = int32_t(decoder->width());
     image.layout.height = int32_t(decoder->height());
@@ -86,8 +91,8 @@ StreamPtr openJpx(ImageDescription& image, QCColorContext* context) {
     return decoder;
 }
 
-StreamPtr openSamples(ImageDescription& image, QCColorContext* context, int32_t jpegReduction) {
-    return image.jpx ? openJpx(image, context) : openDecoded(image, context, jpegReduction);
+StreamPtr openSamples(ImageDescription& image, QCColorContext* context, int halvings) {
+    return image.jpx ? openJpx(image, context, halvings) : openDecoded(image, context, halvings);
 }
 
 StreamPtr openMaskSamples(MaskDescription& mask) {
@@ -121,7 +126,7 @@ Bytes readWhole(Stream& samples, const SampleLayout& layout) {
 
 std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCColorContext* context) {
     auto slot = std::make_shared<YRipImageSlot>(YRipImageSlot{image});
-    const StreamPtr samples = openSamples(slot->image, context, 1);
+    const StreamPtr samples = openSamples(slot->image, context, 0);
     if (attempt([&] { slot->imageData = readWhole(*samples, slot->image.layout); })) {
         if (image.jpx) QUDebugLog("JPXDecodeRead Fail\n");
         return nullptr;
@@ -133,15 +138,13 @@ std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCCol
     return slot;
 }
 
-std::shared_ptr<YRipImageSlot> YRipImageSlotFind(const YRipImageSlots& slots, QabObj stream) {
-    for (const std::shared_ptr<YRipImageSlot>& slot : slots.slots)
-        if (slot && ObjKey(slot->image.stream) == ObjKey(stream)) return slot;
-    return nullptr;
-}
-
 void YRipImageSlotAdd(YRipImageSlots& slots, std::shared_ptr<YRipImageSlot> slot) {
-    slots.slots[slots.next] = std::move(slot);
-    slots.next = (slots.next + 1) % slots.slots.size();
+    if (slots.bytes > limit::allKeptImageBytes) {
+        slots.slots.clear();
+        slots.bytes = 0;
+    }
+    slots.bytes += slot->imageData.size() + slot->maskData.size();
+    slots.slots[ObjKey(slot->image.stream)] = std::move(slot);
 }
 
 ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
@@ -154,8 +157,9 @@ ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
 ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj stream) {
     bool isRepeated = false;
     if (target.slots) {
-        isRepeated = ObjKey(std::exchange(target.slots->lastImage, stream)) == ObjKey(stream);
-        if (const auto slot = YRipImageSlotFind(*target.slots, stream)) return sourceFromSlot(slot);
+        const auto& slots = target.slots->slots;
+        if (const auto slot = slots.find(ObjKey(stream)); slot != slots.end()) return sourceFromSlot(slot->second);
+        isRepeated = !target.slots->seen.insert(stream);
     }
 
     ImageDescription image = YRipImageParseDict(target.colorContext, stream);
@@ -168,9 +172,7 @@ ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj
         }
     }
 
-    // A matte is undone sample by sample, against a mask of the full size.
-    const int32_t reduction = image.hasMatte() ? 1 : YRipImageDCTReduction(image.layout, ctm);
-    StreamPtr samples = openSamples(image, target.colorContext, reduction);
+    StreamPtr samples = openSamples(image, target.colorContext, halvingsFor(image, ctm));
     StreamPtr maskSamples;
     if (image.mask) attempt([&] { maskSamples = openMaskSamples(*image.mask); });
     return {std::move(image), std::move(samples), std::move(maskSamples)};

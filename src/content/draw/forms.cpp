@@ -35,7 +35,9 @@ QDFormRun::QDFormRun(const QDPainter& invoker, const QDFormRequest& request, Ope
                                      .data = *content_,
                                      .resources = request.resources,
                                      .baseState = request.baseState,
-                                     .region = request.group.bbox.value_or(unboundedBox)},
+                                     .region = request.group.bbox.value_or(unboundedBox),
+                                     .recorded = request.isSubstitute ? nullptr : &painter_.session.nesting.recorded,
+                                     .stream = request.form},
                      painter_);
     context_->playState().playFlags = request.playFlags;
 }
@@ -68,7 +70,9 @@ QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRende
     QDContentContext context({.doc = session.doc,
                               .data = *content,
                               .resources = resourcesOf(stream, fallbackResources),
-                              .baseState = baseState},
+                              .baseState = baseState,
+                              .recorded = &session.nesting.recorded,
+                              .stream = stream},
                              painter);
     return context.execute(noTimeLimit, session.poll);
 }

@@ -32,6 +32,8 @@ private:
 struct QDFormRequest {
     QabObj form{};
     std::shared_ptr<const Bytes> content;
+    /// The content is not that of the form.
+    bool isSubstitute = false;
     QabObj resources{};
     YRipGroupDesc group;
     /// Null for the defaults.

@@ -40,6 +40,8 @@ struct QDDrawSession {
     bool approximateBlending = false;
 
     NestingContext nesting;
+    /// How often the content of each tiling pattern was run for a single tile.
+    std::unordered_map<ObjKey, int64_t> tilesRun;
     std::unordered_map<const QDGlyphProc*, std::shared_ptr<const QDDisplayList>> glyphLists;
     size_t glyphListBytes = 0;
     QDDrawTimings timings;

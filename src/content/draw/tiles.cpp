@@ -10,6 +10,8 @@ namespace {
 
 /// Beyond these counts, one rendered cell is cheaper.
 constexpr int64_t mostTilesOfSmallCells = 64, mostTilesOfLargeCells = 4096;
+/// The same for all paints of a draw that share a pattern.
+constexpr int64_t mostTilesOfPattern = 1024;
 
 bool QDPatternCellIsLarge(const YRipRect& deviceBox) {
     constexpr float largeArea = 4e6f;
@@ -60,6 +62,8 @@ bool QDDrawTilingPatternDirect(const QDPainter& painter, const QDContentGState& 
     const bool large = QDPatternCellIsLarge(lattice.cellBox());
     if (!large && painter.style.tileRoute == TileRoute::ForLargeCells) return false;
     if (lattice.count() > (large ? mostTilesOfLargeCells : mostTilesOfSmallCells)) return false;
+    if (!large && (painter.session.tilesRun[ObjKey(color.pattern)] += lattice.count()) > mostTilesOfPattern)
+        return false;
 
     const QDContentGState cellState = stateInsideCell(color, desc);
     const SavedRenderState saved(renderer);

@@ -17,15 +17,9 @@ void addSegment(QDContentMachine& machine) {
     machine.haveCurrentPoint = true;
 }
 
-bool isWhite(const QDContentColor& color) {
-    const bool additive = color.family == atom::DeviceGray || color.family == atom::DeviceRGB;
-    if (!additive && color.family != atom::DeviceCMYK) return false;
-    return std::ranges::all_of(color.components(), [&](QUFixed value) { return value == (additive ? QUFixedOne : 0); });
-}
-
 /// A first fill in white is taken for the page's background, which does not count for the bounds of its content.
 bool takeBackgroundFill(QDContentMachine& machine, QDPaintOp paint) {
-    return paint.flags == QDPathFill && std::exchange(machine.firstFill, false) && isWhite(machine.state().fill);
+    return paint.flags == QDPathFill && std::exchange(machine.firstFill, false) && machine.state().fill.isWhite();
 }
 
 void QDDisplayListRecordPath(QDContentMachine& machine, QDPaintOp paint) {

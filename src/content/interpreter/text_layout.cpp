@@ -2,6 +2,7 @@
 
 #include "fonts/font_widths.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -148,7 +149,8 @@ void QDDisplayListRecordShowText(QDContentMachine& machine, std::span<const Oper
         byteCount += piece.length;
         stringCount += piece.isString();
     }
-    require(byteCount <= limit::pageTextBytes, error::TooComplex);
+    constexpr int64_t bytesPerCode = 11;
+    spendWork(int64_t(byteCount) * bytesPerCode * cost::keptByte);
 
     Arena unkept;  // Without glyphs there is no element, and so nothing that would let the list's memory be reused.
     TextLayout layout(machine.state(), byteCount > 0 ? machine.displayList.arena() : unkept, byteCount, stringCount);

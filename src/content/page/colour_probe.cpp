@@ -73,7 +73,9 @@ public:
         QDContentContext context({.doc = findings_.doc,
                                   .data = *content,
                                   .resources = resourcesOf(stream, resources),
-                                  .baseState = baseState},
+                                  .baseState = baseState,
+                                  .recorded = &findings_.nesting.recorded,
+                                  .stream = stream},
                                  probe);
         context.setBaseMatrix(matrix);
         context.execute();

@@ -111,6 +111,7 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& 
         .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
     if (!has(form, atom::BBox)) run.group.bbox.reset();
     if (substitute) {
+        run.isSubstitute = true;
         run.content = std::make_shared<const Bytes>(substitute->bytes.begin(), substitute->bytes.end());
         if (substitute->matrix) run.group.matrix = substitute->matrix;
         if (substitute->bbox) run.group.bbox = substitute->bbox;

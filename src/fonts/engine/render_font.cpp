@@ -46,7 +46,8 @@ std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
     renderFont->flags = font.metrics.flags;
     renderFont->bold = (font.metrics.flags & QDFontForceBold) || contains(atomName(renderFont->name), "Bold");
     renderFont->glyphBox = glyphBoxOf(font.metrics.fontBBox);
-    attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
+    const QUErrorCode failure = attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
+    require(!isBound(failure), failure);  // The next call may have more to spend.
     if (renderFont->face) renderFont->italicAngle = syntheticItalicAngle(*renderFont);
     return renderFont;
 }

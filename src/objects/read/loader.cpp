@@ -2,6 +2,7 @@
 
 #include "objects/characters.h"
 #include "objects/marks.h"
+#include "objects/peek.h"
 #include "objects/read/lexer.h"
 #include "support/checked.h"
 
@@ -82,7 +83,8 @@ Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, 
     return readValueOrStream(doc, file, reader, *id, options);
 }
 
-std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry) {
+/// The text of a member, up to the end of its object stream; null when that cannot be read.
+std::optional<ByteView> memberText(QabDocRec& doc, QabObjEntry& entry) {
     if (entry.kind == QabObjEntry::Kind::Compressed) {
         const QabObjEntry* container = doc.entries.find(entry.container);
         if (container && container->inObjectStream()) {
@@ -92,7 +94,13 @@ std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, 
         QabObjStmExpand(doc, entry.container);
         if (entry.kind != QabObjEntry::Kind::Expanded) return std::nullopt;
     }
-    MemoryStream text(ByteView(doc.file.objectStreams.at(entry.container)).subspan(entry.offset));
+    return ByteView(doc.file.objectStreams.at(entry.container)).subspan(entry.offset);
+}
+
+std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry) {
+    const std::optional<ByteView> bytes = memberText(doc, entry);
+    if (!bytes) return std::nullopt;
+    MemoryStream text(*bytes);
     return readValue(doc, text, number, {.isSecurityData = isObject(doc.trailer.id, number)});
 }
 
@@ -179,10 +187,24 @@ void checkStreamLength(QabDocRec& doc, QabObj stream) {
     }
 }
 
+bool isDictUnloaded(QabObj object) {
+    const QabDoc doc = handle::isIndirect(object) ? documentOf(object) : nullptr;
+    if (!doc) return isDict(object);
+    const DocLock lock(doc->lock);
+    QabObjEntry* entry = entryOf(*doc, object);
+    if (!entry || entry->body || !entry->inObjectStream()) return isDict(object);
+    std::optional<ByteView> bytes;
+    attempt([&] { bytes = memberText(*doc, *entry); });
+    if (!bytes) return false;
+    MemoryStream text(*bytes);
+    const QabToken first = QabLexer(text).QabLexScan();
+    return first.kind == QabToken::DictOpen || (first.whole && isDict(object));
+}
+
 void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     QabObjEntry& entry = doc.entries.obtain(number);
     if (entry.body || entry.has(QabObjEntry::Loading)) return;
-    require(!hasReadTooMuch(doc.file), error::ObjectTooComplex);
+    require(!hasReadTooMuch(doc.file), error::TooComplex);
     const DepthGuard depth(doc.loadDepth, limit::loadDepth, error::ObjectTooComplex);
     entry.set(QabObjEntry::Loading);
     const ScopeExit done([&] { entry.set(QabObjEntry::Loading, false); });

@@ -67,13 +67,13 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
 
     // A broken stream is not decoded again for each of its members. But while another load is waiting, the
     // failure may only be that the stream's Length lies inside itself, which that load is about to mend.
-    // And a file that could not be read may be readable the next time.
+    // And a file that could not be read, or that asked for too much, may be readable the next time.
     const ReadWatch reads(doc.source);
-    ScopeExit rememberFailure([&] {
-        if (doc.loadDepth == 1 && !reads.failure()) file.objectStreams[number];
-    });
-    ObjectStream decoded = readObjectStream(doc, number);
-    rememberFailure.dismiss();
+    ObjectStream decoded;
+    if (const QUErrorCode failure = attempt([&] { decoded = readObjectStream(doc, number); })) {
+        if (doc.loadDepth == 1 && !reads.failure() && !isBound(failure)) file.objectStreams[number];
+        fail(failure);
+    }
 
     const auto [stored, isNew] = file.objectStreams.try_emplace(number, std::move(decoded.data));
     if (!isNew) return;

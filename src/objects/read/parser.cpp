@@ -58,7 +58,7 @@ public:
         decryptString(options_.cipher, bytes);
         if (!insideSecurityData())
             if (auto text = QabUtf8BomToText(bytes)) bytes = std::move(*text);
-        return addDirectObject(doc_, StringBody{std::move(bytes)});
+        return addDirectObject(doc_, StringBody(bytes));
     }
 
 private:
@@ -180,9 +180,9 @@ QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options) {
 QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options) {
     if (opensComposite(first)) return Assembler(*doc, lexer, options).assemble(first);
     if (first.kind != QabToken::String) return first.scalar;
-    StringBody string{lexer.text()};
-    decryptString(options.cipher, string.bytes);
-    return string;
+    std::string bytes = lexer.text();
+    decryptString(options.cipher, bytes);
+    return StringBody(bytes);
 }
 
 QabObj parseObject(QabDoc doc, std::string_view text) {

@@ -42,8 +42,8 @@ XrefSection QabXrefTableScan(QabDocRec& doc, QUFileRangeReader& reader, QabLexer
 XrefSection QabXrefStmProbe(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, QabLexer& lexer) {
     const auto id = readObjectHeader(lexer);
     require(id && id->number > 0 && id->number <= handle::numberMask, error::NoXref);
-    const QabObjBody body = readObjectValue(doc, file, reader, *id, trailerOptions);
-    const auto* stream = std::get_if<QabStreamSource>(&body);
+    QabObjBody body = readObjectValue(doc, file, reader, *id, trailerOptions);
+    const auto* stream = bodyAs<QabStreamSource>(&body);
     if (!stream) {
         forEachMember(body, destroyIfDirect);
         fail(error::BadXrefEntry);

@@ -116,7 +116,7 @@ private:
         const CryptContextPtr cipher = isEncryptDict ? nullptr : QabCryptContextNew(&doc_, *id, CryptMode::Read);
         QabObjBody body =
             readObjectValue(doc_, file_, reader_, *id, {.cipher = cipher.get(), .isSecurityData = isEncryptDict});
-        auto* stream = std::get_if<QabStreamSource>(&body);
+        auto* stream = bodyAs<QabStreamSource>(&body);
         const bool broughtData = stream && attachData(*stream, number);
 
         QabObjEntry& entry = doc_.entries.obtain(number);

@@ -7,12 +7,12 @@
 namespace nimbrel {
 namespace {
 
-QabStreamSource* streamOf(const QabObjEntry& entry) { return std::get_if<QabStreamSource>(entry.body.get()); }
+QabStreamSource* streamOf(const QabObjEntry& entry) { return bodyAs<QabStreamSource>(entry.body.get()); }
 
 /// Gives a stream the data that the new file holds for it. It keeps its own dictionary, but for the entries that
 /// describe those data, which the writer may have changed.
 void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntry& old) {
-    auto* fresh = std::get_if<QabStreamSource>(findBody(doc, referenceTo(doc, number, entry.generation)));
+    auto* fresh = bodyAs<QabStreamSource>(findBody(doc, referenceTo(doc, number, entry.generation)));
     if (!fresh) return;
     const QabObj dictionary = streamOf(old)->dictionary;
     const uint16_t flags = entry.flags;

@@ -107,7 +107,7 @@ private:
     }
 
     void writeString(const StringBody& string) {
-        std::string_view bytes = string.bytes;
+        std::string_view bytes = string.bytes();
         Bytes encrypted;
         if (cipher_ && cipher_->select(CryptTarget::String)) {
             cipher_->setLength(uint32_t(bytes.size()));

@@ -1,5 +1,6 @@
 #include "render/backends/cell_renderer.h"
 
+#include "render/backends/tiling.h"
 #include "render/compose/pixel_math.h"
 #include "render/frontend/front.h"
 
@@ -81,13 +82,20 @@ std::shared_ptr<const YRipTileRecord> CellRenderer::takeTile() {
     return tile;
 }
 
-std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc,
+std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
                                            const YRipFormRunner& run) {
     if (!scope.canNest()) return std::nullopt;
     const YRipMatrix toDevice = YRipMatrixConcat(desc.matrix, scope.renderer().params.baseMatrix);
-    CellRenderer cell(scope, desc, CellRegion::shownIn(desc, toDevice, scope.bounds()));
-    run(cell);
-    return YRipPattern{.desc = desc, .tile = cell.takeTile()};
+    const CellCache::Key key{ObjKey(content), toDevice, scope.bounds(), scope.renderer().params.colorSpace,
+                             /*fewTiles=*/true};
+    std::shared_ptr<const YRipTileRecord> tile = scope.cellCache().use(key).tile;
+    if (!tile) {
+        CellRenderer cell(scope, desc, CellRegion::shownIn(desc, toDevice, scope.bounds()));
+        run(cell);
+        tile = cell.takeTile();
+        scope.cellCache().keep(key, tile);
+    }
+    return YRipPattern{.desc = desc, .tile = std::move(tile)};
 }
 
 }  // namespace nimbrel

@@ -37,8 +37,8 @@ private:
     CellRegion region_;
 };
 
-/// Runs a pattern's content and gives the pattern with its finished tile. Nullopt when it is nested too deeply.
-std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc,
+/// Gives a pattern with its finished tile, for which its content is run once. Nullopt when it is nested too deeply.
+std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
                                            const YRipFormRunner& run);
 
 }  // namespace nimbrel

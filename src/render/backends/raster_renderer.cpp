@@ -152,7 +152,7 @@ ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span
 
 std::optional<YRipPattern> RasterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                                          YRipFormRunner run) {
-    if (!defersPatterns()) return renderedPattern(scope_, desc, run);
+    if (!defersPatterns()) return renderedPattern(scope_, desc, content, run);
     return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
 }
 

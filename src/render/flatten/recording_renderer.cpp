@@ -286,9 +286,9 @@ void RecordingRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool /*thr
 
 // ---- Patterns, groups and soft masks
 
-std::optional<YRipPattern> RecordingRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
+std::optional<YRipPattern> RecordingRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                                             YRipFormRunner run) {
-    return renderedPattern(scope_, desc, run);
+    return renderedPattern(scope_, desc, content, run);
 }
 
 YRipRenderer* RecordingRenderer::beginGroup(const YRipGroupDesc& desc) {

@@ -244,7 +244,9 @@ private:
 ObjectOrder orderObjects(const OrderRequest& request, ProgressTicker& progress) {
     // Each page lists what it shares with the others, and all of them may share everything.
     const WorkBudget budget(workAllowedFor(request.objects));
-    return Orderer(request).run(progress);
+    ObjectOrder order = Orderer(request).run(progress);
+    budget.check();
+    return order;
 }
 
 }  // namespace nimbrel
