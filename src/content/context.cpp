@@ -33,12 +33,6 @@ QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallback
     played_ = &list_->head();
 }
 
-QDContentContext::QDContentContext(std::shared_ptr<const QDDisplayList> list, QabObj resources,
-                                   const QDContentGState* baseState, QDDrawCallbacks& callbacks)
-    : callbacks_(callbacks), list_(std::move(list)), played_(&list_->head()), player_(callbacks, baseState) {
-    playState().resources = resources;
-}
-
 QDContentContext::~QDContentContext() = default;
 
 void QDContentContext::findPageList(const QDContentSource& source) {
@@ -50,8 +44,9 @@ void QDContentContext::findPageList(const QDContentSource& source) {
 }
 
 void QDContentContext::findStreamList(const QDContentSource& source) {
+    const QDContentGState* inherited = source.measuresAfresh ? nullptr : source.baseState;
     const RecordedStreams::Start start{ObjKey(source.stream), ObjKey(source.resources),
-                                       InheritedState(source.baseState ? *source.baseState : QDContentGState())};
+                                       InheritedState(inherited ? *inherited : QDContentGState())};
     RecordedStreams::Lookup lookup = source.recorded->find(start);
     list_ = std::move(lookup.list);
     mostKeptBytes_ = RecordedStreams::mostListBytes;
@@ -122,18 +117,6 @@ QDPlayResult QDContentContext::finish() {
 QDPlayResult QDContentContext::outcome() const {
     rememberBound(list_->error());
     return list_->error() ? Failed : Finished;
-}
-
-std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source, size_t mostBytes) {
-    const auto list = std::make_shared<QDDisplayList>(source.region);
-    QDContentMachine machine(source, *list);
-    while (!list->isComplete()) {
-        if (list->byteCount() > mostBytes)
-            list->recordEnd(error::TooComplex);
-        else
-            machine.QDContentParseLoop();
-    }
-    return list;
 }
 
 }  // namespace nimbrel

@@ -31,6 +31,8 @@ struct QDContentSource {
     QDInterpretMode mode = QDInterpretMode::Full;
     /// The state of the invoking stream, or null for the defaults.
     const QDContentGState* baseState = nullptr;
+    /// Measures text and strokes as in the default state, so that one list serves every glyph of a Type 3 font.
+    bool measuresAfresh = false;
     /// The part of the plane that counts for the context's box.
     YRipRect region = unboundedBox;
     /// The page whose contents these are, when their list is to be looked up in the cache and kept there.
@@ -70,9 +72,6 @@ class QDContentContext {
 public:
     /// The callbacks must outlive the context, whose destructor closes through them whatever is still open.
     QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks);
-    /// Plays a list that QDContentRecord has made.
-    QDContentContext(std::shared_ptr<const QDDisplayList> list, QabObj resources, const QDContentGState* baseState,
-                     QDDrawCallbacks& callbacks);
     ~QDContentContext();
 
     /// The culling rectangles, flags and pass mode; set them before executing.
@@ -109,8 +108,5 @@ private:
 
     QDDisplayListPlayer player_;
 };
-
-/// Records all of a stream, for content that is played many times. The list ends once it is over `mostBytes`.
-std::shared_ptr<const QDDisplayList> QDContentRecord(const QDContentSource& source, size_t mostBytes);
 
 }  // namespace nimbrel

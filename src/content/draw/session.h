@@ -9,8 +9,6 @@
 
 namespace nimbrel {
 
-struct QDGlyphProc;
-
 /// Lets a draw paint only what comes before, or only what comes after, the form of a given name, and never that form.
 struct QDPassFilter {
     enum Kind : uint32_t { Everything = 0, AfterTarget = 2, BeforeTarget = 3 };
@@ -42,8 +40,6 @@ struct QDDrawSession {
     NestingContext nesting;
     /// How often the content of each tiling pattern was run for a single tile.
     std::unordered_map<ObjKey, int64_t> tilesRun;
-    std::unordered_map<const QDGlyphProc*, std::shared_ptr<const QDDisplayList>> glyphLists;
-    size_t glyphListBytes = 0;
     QDDrawTimings timings;
 };
 

@@ -10,19 +10,6 @@ bool hasSaneScale(const YRipMatrix& m) {
     return std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)}) <= largest;
 }
 
-/// A procedure is parsed once per draw, as long as the lists do not take too much memory.
-std::shared_ptr<const QDDisplayList> recordedGlyph(QDDrawSession& session, const QDGlyphProc& glyph, QabObj resources) {
-    constexpr size_t mostListBytes = 32 << 20;
-    if (const auto found = session.glyphLists.find(&glyph); found != session.glyphLists.end()) return found->second;
-    if (session.glyphListBytes > mostListBytes) {
-        session.glyphLists.clear();
-        session.glyphListBytes = 0;
-    }
-    const auto list = QDContentRecord({.doc = session.doc, .data = glyph.bytes, .resources = resources}, mostListBytes);
-    session.glyphListBytes += list->byteCount();
-    return session.glyphLists[&glyph] = list;
-}
-
 /// An uncoloured glyph also strokes with the text's fill.
 QDContentGState startUncoloredGlyph(YRipRenderer& renderer, QDContentGState state) {
     renderer.state.strokePaint = renderer.state.fillPaint;
@@ -45,7 +32,14 @@ void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState
     const ScopeExit restore([&] { painter.restore(); });
     const QDContentGState state =
         glyph.uncoloured ? startUncoloredGlyph(painter.renderer, textState) : startColoredGlyph();
-    QDContentContext context(recordedGlyph(painter.session, glyph, resources), resources, &state, painter);
+    QDContentContext context({.doc = painter.session.doc,
+                              .data = glyph.bytes,
+                              .resources = resources,
+                              .baseState = &state,
+                              .measuresAfresh = true,
+                              .recorded = &painter.session.nesting.recorded,
+                              .stream = glyph.stream},
+                             painter);
     context.setBaseMatrix(glyphMatrix);
     context.execute(noTimeLimit, painter.session.poll);
 }

@@ -14,7 +14,7 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
       displayList(list),
       content(source.contents, source.data),
       operands(source.resources),
-      gstates(source.baseState) {}
+      gstates(source.measuresAfresh ? nullptr : source.baseState) {}
 
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
 
