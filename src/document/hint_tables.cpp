@@ -5,6 +5,7 @@
 #include "objects/access.h"
 #include "objects/document.h"
 #include "objects/read/remote.h"
+#include "objects/streams/stream_open.h"
 #include "support/atoms.h"
 #include "support/bit_field.h"
 
@@ -58,7 +59,7 @@ public:
     explicit HintStreamReader(QabDoc objects)
         : file_(linearizationOf(objects)),
           objectCount_(std::min(QabDocGetObjCount(objects), file_.fileLength)),
-          data_(openStream(file_.hintStream)->readAll(maxHintBytes)) {}
+          data_(openText(file_.hintStream, ExternalData::Ignore)->readAll(maxHintBytes)) {}
 
     QDHintTables read() {
         readPages(tableAt(atom::P).value_or(FieldReader(data_, 0)));

@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "objects/document_record.h"
+#include "objects/streams/stream_open.h"
 #include "support/checked.h"
 #include "support/work_budget.h"
 
@@ -160,7 +161,7 @@ StreamPtr openStream(QabObj stream, QabOpenMode mode) {
 
 std::optional<std::vector<uint8_t>> readStream(QabObj stream, size_t limit) {
     std::optional<std::vector<uint8_t>> data;
-    if (isStream(stream)) attempt([&] { data = openStream(stream)->readAll(limit); });
+    if (isStream(stream)) attempt([&] { data = openText(stream, ExternalData::Honour)->readAll(limit); });
     return data;
 }
 

@@ -1,5 +1,7 @@
 #include "objects/streams/stream_open.h"
 
+#include <nimbrel/preferences.h>
+
 #include <filesystem>
 
 #include "common/pdf_fixture.h"
@@ -61,7 +63,13 @@ TEST(StreamOpening, AWrongLengthIsMendedOnlyForFilteredData) {
     EXPECT_EQ(withLength("", 2), "41");
 }
 
-TEST(StreamOpening, ExternalDataMustLieUnderTheDocumentsFolder) {
+TEST(StreamOpening, TextIsNeverMadeByACodecForImages) {
+    const TestPdf pdf({"<<>>", stream("/Filter[/AHx/RL]", "FF41>"), stream("/Filter[/AHx/JPXDecode]", "FF4FFF51>")});
+    EXPECT_EQ(drain(openText(pdf.obj(2), ExternalData::Ignore)), "AA");
+    EXPECT_RAISES(error::UnknownFilter, openText(pdf.obj(3), ExternalData::Ignore));
+}
+
+TEST(StreamOpening, ExternalDataAreForTheHostToAllowAndLieUnderTheDocumentsFolder) {
     const ExternalPathResolver former = setExternalPathResolver(
         [](QabObj spec, QUPathName base) { return QUWin32PathFromDIPath(*asString(spec), base, false); });
     const TempFolder elsewhere;
@@ -71,10 +79,13 @@ TEST(StreamOpening, ExternalDataMustLieUnderTheDocumentsFolder) {
     pdf.file().folder().write("data", "\xFEx");
     std::filesystem::create_symlink(secret, pdf.file().folder().file("link"));
 
-    EXPECT_EQ(drain(openStream(pdf.obj(2))), "xxx");
+    EXPECT_RAISES(error::FileOpenFailed, openStream(pdf.obj(2)));
     EXPECT_EQ(drain(openStream(pdf.obj(2), QabOpenInternalDecoded)), "own");
+    QDSetPreference(QDPrefExternalStreams, 1);
+    EXPECT_EQ(drain(openStream(pdf.obj(2))), "xxx");
     for (const uint32_t number : {3, 4, 5})
         EXPECT_RAISES(error::FileOpenFailed, openStream(pdf.obj(number), QabOpenRaw));
+    QDSetPreference(QDPrefExternalStreams, 0);
     setExternalPathResolver(former);
 }
 

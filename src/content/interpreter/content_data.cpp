@@ -1,6 +1,7 @@
 #include "content/interpreter/content_data.h"
 
 #include "objects/access.h"
+#include "objects/streams/stream_open.h"
 #include "platform/system.h"
 #include "support/limits.h"
 #include "support/work_budget.h"
@@ -21,14 +22,14 @@ void makeRoom(Bytes& bytes, size_t needed) {
 DecodedContent decodeContent(QabObj stream) {
     DecodedContent content;
     content.error = attempt([&] {
-        const StreamPtr decoded = openStream(stream);
+        const StreamPtr decoded = openText(stream, ExternalData::Honour);
         for (ByteView block; !(block = decoded->peek()).empty(); decoded->consume(block.size())) {
             require(content.bytes.size() + block.size() <= limit::contentBytes, error::TooComplex);
+            spendWork(std::ssize(block) * cost::keptByte);
             makeRoom(content.bytes, content.bytes.size() + block.size());
             content.bytes.insert(content.bytes.end(), block.begin(), block.end());
         }
     });
-    countWork(std::ssize(content.bytes) * cost::keptByte);
     return content;
 }
 

@@ -2,6 +2,7 @@
 #include "objects/read/xref.h"
 
 #include "objects/read/loader.h"
+#include "objects/streams/stream_open.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -188,7 +189,7 @@ private:
         replaceBody(doc_, number, source);
         const QabObj stream = referenceTo(doc_, number, 0);
         checkStreamLength(doc_, stream);
-        return openStream(stream, QabOpenInternalDecoded);
+        return openText(stream, ExternalData::Ignore);
     }
 
     void enterPlain(uint32_t number, uint32_t offset, uint16_t generation) {

@@ -76,6 +76,10 @@ FaxParams faxParamsOf(QabObj parms) {
 
 // Decoding
 
+bool isImageCodec(Filter filter) {
+    return filter == Filter::Fax || filter == Filter::Dct || filter == Filter::Jbig2 || filter == Filter::Jpx;
+}
+
 /// What a third or later filter may read. Two that expand could keep one that skips its input busy for ever.
 constexpr uint64_t chainedFilterBytes = uint64_t{1} << 28;
 
@@ -276,6 +280,8 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
                                 const DecodeOptions& options) {
     std::vector<FilterEntry> entries = readFilterList(filter, parms);
     refuseRepeatedFlate(stream, entries);
+    require(!options.refuseImages || std::ranges::none_of(entries, isImageCodec, &FilterEntry::filter),
+            error::UnknownFilter);
     if (options.decryptOnly) entries.resize(!entries.empty() && entries.front().filter == Filter::Crypt ? 1 : 0);
     if (options.scale && (entries.empty() || entries.back().filter != Filter::Dct)) *options.scale = 1;
 

@@ -1,6 +1,8 @@
 // Finds the bytes of a stream object, in its document's file or in an external one.
 #include "objects/streams/stream_open.h"
 
+#include <nimbrel/preferences.h>
+
 #include <atomic>
 
 #include "objects/access.h"
@@ -34,6 +36,7 @@ std::string confinedPath(const std::string& target, const std::string& documentP
 }
 
 StreamPtr openExternalData(QabObj stream) {
+    require(QDGetPreference(QDPrefExternalStreams) != 0, error::FileOpenFailed);
     const QUFile documentFile = QabDocGetFile(QabObjGetDocOrNull(stream));
     require(!QUFileIsOnRemovableDrive(documentFile), error::FileOpenFailed);
     const ExternalPathResolver resolve = externalPathResolver;
@@ -134,6 +137,12 @@ StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const Dec
         isExternal(stream, external) ? decodeExternalData(stream, options) : decodeInternalData(stream, options);
     require(decoded != nullptr, error::BadObject);
     return decoded;
+}
+
+StreamPtr openText(QabObj stream, ExternalData external) {
+    require(isStream(stream), error::ExpectedStream);
+    const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));
+    return QUStmOpenStreamDecoded(stream, external, {.refuseImages = true});
 }
 
 }  // namespace nimbrel

@@ -31,12 +31,17 @@ struct DecodeOptions {
     bool exactRead = false;
     /// In: by how much a JPEG image may be reduced (1, 2, 4 or 8). Out: by how much it is.
     int32_t* scale = nullptr;
+    /// Fails for the codecs of images, which can make gigabytes of a few bytes.
+    bool refuseImages = false;
     /// Out, when the last filter is DCTDecode: the size of its image. The rows are then not limited to Height.
     JpegFrame* jpegFrame = nullptr;
 };
 
 /// Opens the decoded bytes of a stream object, mending a wrong Length where it can.
 StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const DecodeOptions& options = {});
+
+/// Opens the decoded bytes of a stream that is read for what it says, and so is no image.
+StreamPtr openText(QabObj stream, ExternalData external);
 
 /// Stacks the decoders of `filter` (a name or an array) on `source`. `stream` is the stream object that
 /// the data belong to, or the null object. Returns `source` when no stage applies and null when one

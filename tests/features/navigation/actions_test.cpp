@@ -172,6 +172,8 @@ TEST(FileSpecs, LeadStreamsToLocalFilesBesideTheDocument) {
                               {stream("/F<</F(wrong)/UF(data)>>", ""), stream("/F<</FS/WWWFileSys/F(data)>>", ""),
                                stream("/F(../../etc/passwd)", ""), stream("/F<<>>", "")}));
     doc.file().folder().write("data", "outside");
+    QDSetPreference(QDPrefExternalStreams, 1);
+    const ScopeExit forbid([] { QDSetPreference(QDPrefExternalStreams, 0); });
     EXPECT_EQ(dataOf(doc.obj(5)), "outside");
     EXPECT_RAISES(error::FileOpenFailed, openStream(doc.obj(6)));
     EXPECT_RAISES(error::FileOpenFailed, openStream(doc.obj(7)));
