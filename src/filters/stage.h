@@ -46,7 +46,7 @@ private:
             ended_ = true;  // and it stays so when the stage throws
             ended_ = !advance(portion_);
         }
-        countWork(std::ssize(portion_) * cost::streamByte);
+        spendWork(std::ssize(portion_) * cost::streamByte);
         return portion_;
     }
 

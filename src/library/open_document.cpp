@@ -3,6 +3,7 @@
 
 #include <nimbrel/notifications.h>
 
+#include "content/page/page_work.h"
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
@@ -39,9 +40,27 @@ uint32_t searchEndOf(QUFile file) {
 QUErrorCode errorOfOpenedFile(QUErrorCode code) {
     constexpr uint32_t documentErrors = 3, modelErrors = 5, registeredErrors = 12;
     const uint32_t system = code >> 16 & 0xFF;  // See QUErrorCode.
-    const bool meaningful =
-        system == documentErrors || system == modelErrors || system == registeredErrors || code == error::TempFileOpen;
+    const bool meaningful = isBound(code) || system == documentErrors || system == modelErrors ||
+                            system == registeredErrors || code == error::TempFileOpen;
     return meaningful ? code : error::FileDamaged;
+}
+
+/// Opens the objects of a file, or repairs them.
+QabDocPtr openObjects(QUFile file, bool repair, uint32_t searchEnd) {
+    const WorkBudget budget(workToOpen(file));
+    QabDocPtr objects(QabDocOpenFromFile(openParamsFor(file, repair), file, searchEnd));
+    budget.check();
+    return objects;
+}
+
+void readPageTable(QDDoc doc) {
+    const WorkBudget budget(workToOpen(doc->file));
+    QabDocApplyCatalogVersion(doc->objects);
+    QDDocBuildPageTable(doc);
+    budget.check();
+    require(doc->pageTable.size() > 0, error::NoPages);
+    if (const auto metadata = QabDocGetMetadataStream(doc->objects))
+        setMetadataNumber(doc->objects, QabObjGetID(*metadata));
 }
 
 QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
@@ -54,9 +73,11 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
 }
 
 void readMetadata(QDDoc doc) {
+    const WorkBudget budget(workToOpen(doc->file));
     QDDocReadPDFXId(doc);
     QDDocReadPDFAId(doc);
     QDDocSyncXMPFromInfo(doc);
+    budget.check();
 }
 
 void closeDocument(QDDoc doc) {
@@ -110,15 +131,10 @@ QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
 
     const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);
-    NewDocument doc =
-        QDDocRecNew(file, QabDocPtr(QabDocOpenFromFile(openParamsFor(file, request.repair), file, searchEnd)));
+    NewDocument doc = QDDocRecNew(file, openObjects(file, request.repair, searchEnd));
     const QUErrorCode failure = attempt([&] {
         unlockDocument(doc.get(), request);
-        QabDocApplyCatalogVersion(doc->objects);
-        QDDocBuildPageTable(doc.get());
-        require(doc->pageTable.size() > 0, error::NoPages);
-        if (const auto metadata = QabDocGetMetadataStream(doc->objects))
-            setMetadataNumber(doc->objects, QabObjGetID(*metadata));
+        readPageTable(doc.get());
     });
     if (failure) fail(errorOfOpenedFile(failure));
     return publishDocument(std::move(doc), request);

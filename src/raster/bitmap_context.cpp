@@ -6,6 +6,7 @@
 #include "raster/scan/scan.h"
 #include "raster/surfaces/context_units.h"
 #include "support/error.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -184,6 +185,7 @@ private:
     uint8_t* pixelAt(int32_t x, int32_t y) const { return pixels_ + y * stride_ + ptrdiff_t{x} * bytesPerPixel; }
 
     void fillSpan(const YRipSpan& span, Color color) {
+        countWork(cost::run + span.xEnd - span.xStart);
         uint8_t* pixel = pixelAt(span.xStart, span.y);
         for (int32_t x = span.xStart; x < span.xEnd; ++x, pixel += bytesPerPixel) store(pixel, color);
     }

@@ -31,7 +31,7 @@ PdfVersion chooseVersion(const SaveJob& job) {
 void preparePages(const SaveJob& job) {
     const WorkBudget budget(workAllowedFor(job.objects));
     for (const QabObj page : pageObjectsOf(job.doc)) {
-        if (hasWorkLeft()) QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
+        QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);
         if (resources && !job.has(QDSaveKeepUnreachable)) QabDictRemove(*resources, atom::ProcSet);
     }

@@ -51,10 +51,17 @@ Treatment treatmentOf(QabObj stream) {
 
 /// A few bytes behind two filters can decode to terabytes.
 bool isTooLongToReencode(QabObj stream) {
-    if (!hasWorkLeft()) return true;
     const uint64_t length = openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes);
-    countWork(int64_t(length) * cost::deflatedByte);
+    spendWork(int64_t(length) * cost::deflatedByte);
     return length == limit::recompressedBytes;
+}
+
+/// Changes a stream for the better, or leaves it as it is where that would take too long.
+template <class Change>
+void improve(Change change) {
+    if (!hasWorkLeft()) return;
+    const QUErrorCode code = attempt(change);
+    if (!isBound(code)) raiseIf(code);
 }
 
 void reencode(QabObj stream) {
@@ -95,10 +102,7 @@ void QabDocCompressStreamsForSave(QabDoc objects) {
         if (treatment == Treatment::Leave || ObjKey(stream) == metadata || QabStreamIsXMLMetadata(stream) ||
             isExternal(stream) || isFileStructure(stream))
             continue;
-        if (treatment == Treatment::Reencode)
-            reencode(stream);
-        else
-            removeAsciiLayer(objects, stream);
+        improve([&] { treatment == Treatment::Reencode ? reencode(stream) : removeAsciiLayer(objects, stream); });
     }
 }
 
@@ -107,7 +111,7 @@ void QDSaveRecompressContents(QabObj contents, Unfiltered unfiltered) {
         if (!isStream(stream) || isExternal(stream)) continue;
         const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
         const bool hasLzw = std::ranges::any_of(filters, [](QabObj name) { return isName(name, atom::LZWDecode); });
-        if (hasLzw || (filters.empty() && unfiltered == Unfiltered::Compress)) reencode(stream);
+        if (hasLzw || (filters.empty() && unfiltered == Unfiltered::Compress)) improve([&] { reencode(stream); });
     }
 }
 

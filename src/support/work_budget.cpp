@@ -42,7 +42,10 @@ void rememberBound(QUErrorCode code) noexcept {
     if (isBound(code)) boundMet = code;
 }
 
-void countWork(int64_t units) noexcept { unitsLeft -= units; }
+void countWork(int64_t units) noexcept {
+    // Memory may be given back by another thread than the one that has paid for it.
+    if (__builtin_sub_overflow(unitsLeft, units, &unitsLeft)) unitsLeft = INT64_MAX;
+}
 
 bool hasMetBound() noexcept { return boundMet != 0; }
 

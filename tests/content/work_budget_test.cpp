@@ -46,6 +46,19 @@ Objects clippingText() {
 
 Objects stackOfClips() { return onePage(repeated("0 0 m 100 1 l 99 100 l 1 99 l W n q ", 5000) + "0 0 9 9 re f"); }
 
+/// Each keeps the pixels of the whole page while those inside it are drawn.
+Objects groupsInsideEachOther() {
+    const std::string blending = "/ExtGState<</G<</ca .5>>>>";
+    Objects groups;
+    for (int next = 6; next < 45; ++next)
+        groups.push_back(form("/G gs /X Do", formatted("/BBox[0 0 100 100]/Group<</S/Transparency/K true>>"
+                                                       "/Resources<</XObject<</X %d 0 R>>",
+                                                       next) +
+                                                 blending + ">>"));
+    groups.push_back(form("0 0 9 9 re f"));
+    return onePage("/G gs /X Do", blending + "/XObject<</X 5 0 R>>", groups);
+}
+
 /// A page that selects each of fifty fonts, which all have these entries.
 Objects fontsWith(const std::string& entries, const std::string& shared) {
     std::string contents, fonts;
@@ -82,13 +95,25 @@ Objects meshShownInOnePixelAgainAndAgain() {
 }
 
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
-    for (const auto page : {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage,
-                            pathOfManyCrossings, clippingText, stackOfClips, fontsThatShareLongDifferences,
-                            fontsThatShareManyWidths, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
+    for (const auto page :
+         {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings,
+          clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences, fontsThatShareManyWidths,
+          manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));
     }
+}
+
+/// The object streams of a damaged file are all read when it is opened.
+TEST(WorkBudget, EndsTheRepairOfAFileThatAsksForTooMuch) {
+    Objects objects = onePage("");
+    for (int i = 0; i < 5; ++i)
+        objects.push_back(stream("/Type/ObjStm/N 1/First 4/Filter[/RL/AHx]", repeated("\x81 ", 100'000)));
+    std::string file = buildPdf(objects);
+    file.resize(file.rfind("startxref"));
+    const WorkBudget budget(20'000'000);
+    EXPECT_RAISES(error::TooComplex, TestDoc(file, Repair::Allowed));
 }
 
 TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {

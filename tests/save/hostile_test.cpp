@@ -24,7 +24,7 @@ TEST(HostileSave, LeavesAStreamAsItIsOnceTheWorkIsSpent) {
     const std::string data = drain(QUFilterOpenLZWEncode(sourceOf(std::string(200'000, ' '))));
     const std::string lzw = stream("/Filter/LZWDecode", data);
     const TestDoc doc(onePage("", "", {lzw, lzw}, "/MediaBox[0 0 9 9]", "/Ballast[5 0 R 6 0 R]"));
-    const WorkBudget budget(2'000'000);
+    const WorkBudget budget(4'000'000);
     save(doc, "", QDSaveFull);
     EXPECT_EQ(getName(doc.obj(5), atom::Filter), atom::FlateDecode);
     EXPECT_EQ(getName(doc.obj(6), atom::Filter), atom::LZWDecode);

@@ -9,15 +9,18 @@
 namespace nimbrel {
 namespace {
 
-constexpr int64_t workOfAnyPage = 5'000'000'000;
+constexpr int64_t workOfAnyPage = 15'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
-constexpr int64_t workPerPixel = 3000;
+constexpr int64_t workPerPixel = 100;
+
+int64_t lengthOf(QUFile file) {
+    return file ? valueOr(0u, [&] { return QUFileGetEOF(file); }) : 0;
+}
 
 int64_t fileLengthOf(QabDoc doc) {
     if (!doc) return 0;
     const std::lock_guard lock(lockOf(doc));
-    const QUFile file = QabDocGetFile(doc);
-    return file ? valueOr(0u, [&] { return QUFileGetEOF(file); }) : 0;
+    return lengthOf(QabDocGetFile(doc));
 }
 
 }  // namespace
@@ -26,5 +29,7 @@ int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
     const int64_t pixels = target ? int64_t{target->width} * target->height : 0;
     return workOfAnyPage + fileLengthOf(doc) * workPerFileByte + std::min<int64_t>(pixels, INT32_MAX) * workPerPixel;
 }
+
+int64_t workToOpen(QUFile file) { return workOfAnyPage + lengthOf(file) * workPerFileByte; }
 
 }  // namespace nimbrel

@@ -12,4 +12,7 @@ class YRipDevice;
 /// It grows with the file and with the target, so that it ends only work that is out of all proportion to both.
 int64_t workAllowedFor(QabDoc doc, const YRipDevice* target = nullptr);
 
+/// The budget of one step of opening a file.
+int64_t workToOpen(QUFile file);
+
 }  // namespace nimbrel

@@ -79,6 +79,18 @@ const uint8_t* rowOrNull(const ByteRaster& raster, const PaintRun& run) {
     return raster.empty() ? nullptr : raster.at(run.x, run.y);
 }
 
+constexpr int64_t pixelCost(BlendMode mode) {
+    switch (mode) {
+        case BlendMode::Normal: return cost::blendedPixel;
+        case BlendMode::SoftLight: return 5 * cost::blendedPixel;
+        case BlendMode::Hue:
+        case BlendMode::Saturation:
+        case BlendMode::Color:
+        case BlendMode::Luminosity: return 12 * cost::blendedPixel;
+        default: return 2 * cost::blendedPixel;
+    }
+}
+
 PaintRun partOf(PaintRun run, int32_t first, int32_t count, int32_t components) {
     run.x += first;
     run.count = count;
@@ -105,7 +117,7 @@ void RunPainter::paint(const PaintRun& run) {
         if (!layer_.shape.empty()) std::fill_n(layer_.shape.at(run.x, run.y), run.count, 255);
         return;
     }
-    countWork(cost::run + run.count * cost::blendedPixel);
+    countWork(cost::run + run.count * pixelCost(settings_.blendMode));
     if (isPlain && !run.pixels && isSimpleRgb_) {
         if (paintQuads(run)) return;
         if (run.count < shortRunPixels) return paintShortRun(run);

@@ -18,10 +18,10 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         const auto block = peek();
         if (block.empty()) break;
         const size_t count = std::min(block.size(), limit - bytes.size());
+        nimbrel::spendWork(int64_t(count) * nimbrel::cost::keptByte);
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
-    nimbrel::countWork(std::ssize(bytes) * nimbrel::cost::keptByte);
     return bytes;
 }
 
@@ -146,7 +146,7 @@ ByteView ProducerStream::nextBlock() {
         bufferSize_ = size;
     }
     const size_t count = produce({buffer_.get(), bufferSize_});
-    countWork(int64_t(count) * cost::streamByte);
+    spendWork(int64_t(count) * cost::streamByte);
     return {buffer_.get(), count};
 }
 
@@ -155,7 +155,7 @@ size_t ProducerStream::readBeyondBlock(std::span<uint8_t> out) {
     while (out.size() - stored >= smallestDirectRead) {
         const size_t count = produce(out.subspan(stored));
         if (count == 0) return stored;
-        countWork(int64_t(count) * cost::streamByte);
+        spendWork(int64_t(count) * cost::streamByte);
         stored += count;
         restartAt(position() + count);
     }

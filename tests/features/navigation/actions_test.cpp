@@ -1,5 +1,6 @@
 #include <nimbrel/actions.h>
 #include <nimbrel/library.h>
+#include <nimbrel/preferences.h>
 
 #include "common/document_fixture.h"
 #include "objects/object_text.h"
