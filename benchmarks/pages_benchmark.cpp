@@ -40,14 +40,37 @@ void appendPages(benchmark::State& state) {
 }
 BENCHMARK(appendPages)->Arg(1000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
-/// One call for each page, as by a host that picks pages from many documents.
-void insertPagesOneByOne(benchmark::State& state) {
-    const auto pages = int32_t(state.range());
+/// Pages that share a font.
+test::Objects pagesWithFont(int pages) {
     test::Objects objects = flatPageTree(pages);
-    const int font = int(objects.size()) + 1;
-    objects[1].insert(2, formatted("/Resources<</Font<</F %d 0 R>>>>", font));
+    objects[1].insert(2, formatted("/Resources<</Font<</F %d 0 R>>>>", pages + 3));
     objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
-    const TemporaryFile file = generatedFile(objects);
+    return objects;
+}
+
+/// Pages that show a layer, and have a paragraph each in one long list.
+test::Objects taggedPages(int pages) {
+    test::Objects objects = flatPageTree(pages);
+    const int layer = pages + 3, root = layer + 1, list = root + 1;
+    std::string paragraphs, parents;
+    for (int i = 0; i < pages; ++i) {
+        paragraphs += formatted("%d 0 R ", list + 1 + i);
+        parents += formatted("%d[%d 0 R]", i, list + 1 + i);
+        objects[i + 2].insert(2, formatted("/StructParents %d", i));
+    }
+    objects[0].insert(2, formatted("/StructTreeRoot %d 0 R/OCProperties<</OCGs[%d 0 R]/D<<>>>>", root, layer));
+    objects[1].insert(2, formatted("/Resources<</Properties<</L %d 0 R>>>>", layer));
+    objects.push_back("<</Type/OCG/Name(Layer)>>");
+    objects.push_back(formatted("<</Type/StructTreeRoot/K %d 0 R/ParentTree<</Nums[", list) + parents + "]>>>>");
+    objects.push_back(formatted("<</S/Document/P %d 0 R/K[", root) + paragraphs + "]>>");
+    for (int i = 0; i < pages; ++i) objects.push_back(formatted("<</S/P/P %d 0 R/Pg %d 0 R/K 0>>", list, i + 3));
+    return objects;
+}
+
+/// One call for each page, as by a host that picks pages from many documents.
+void insertPagesOneByOne(benchmark::State& state, test::Objects (*makeObjects)(int pages)) {
+    const auto pages = int32_t(state.range());
+    const TemporaryFile file = generatedFile(makeObjects(pages));
     const DocPtr source = openDocument(file);
     for (auto _ : state) {
         const DocPtr doc(QDDocCreate());
@@ -56,7 +79,8 @@ void insertPagesOneByOne(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * pages);
 }
-BENCHMARK(insertPagesOneByOne)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(insertPagesOneByOne, plain, pagesWithFont)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(insertPagesOneByOne, tagged, taggedPages)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace nimbrel

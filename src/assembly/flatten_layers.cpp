@@ -14,8 +14,22 @@
 namespace nimbrel {
 namespace {
 
+/// A pattern's cell is content like that of a form.
+bool flattenPattern(QabObj pattern, QabObj resources, QDOCContext context) {
+    const Ref<QDEFormRec> cell = formOf(pattern, resources);
+    const Ref<QDEContentRec> content = cell->obtainContent();
+    if (!QDEContentFlattenOC(content.get(), context)) return false;
+    QDEFormUpdateFromContent(*cell, *content, /*newBox=*/false);
+    QabDictPut(pattern, atom::Type, makeName(atom::Pattern));
+    QabDictRemove(pattern, atom::Subtype);
+    return true;
+}
+
 bool flattenContents(QDPage page, QDOCContext context) {
-    if (!refersToLayers(QDPageGetQabResources(page))) return true;
+    const QabObj resources = QDPageGetQabResources(page);
+    if (!refersToLayers(resources)) return true;
+    for (const QabObj pattern : layeredPatternsBelow(resources))
+        if (!flattenPattern(pattern, resources, context)) return false;
     const QDEContent content = QDPageAcquireQDEContent(page);
     const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
     return QDEContentFlattenOC(content, context) && QDPageSetQDEContent(page);

@@ -146,6 +146,16 @@ bool refersToLayers(QabObj object) {
                                [](QabObj reached) { return isGroupDict(reached) || isMembershipDict(reached); });
 }
 
+std::vector<QabObj> layeredPatternsBelow(QabObj resources) {
+    GroupSearch search;
+    search.searchFrom(resources);
+    std::vector<QabObj> patterns = search.objects();
+    std::erase_if(patterns, [](QabObj object) {
+        return !isStream(object) || !has(object, atom::PatternType) || !refersToLayers(object);
+    });
+    return patterns;
+}
+
 void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last) {
     GroupSearch search;
     // The search ends early once every group has been reached.

@@ -11,6 +11,9 @@ namespace nimbrel {
 /// Whether a page's resources, its annotations or an XObject name any layer.
 bool refersToLayers(QabObj object);
 
+/// The tiling patterns that the resources of a page lead to and that name any layer.
+std::vector<QabObj> layeredPatternsBelow(QabObj resources);
+
 /// Takes those groups out of a list that any of the pages uses.
 void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last);
 
