@@ -63,6 +63,9 @@ private:
     }
 
     void copyKids(const Element element) {
+        // In a damaged file, many elements may share one long array.
+        const QabObj sourceKids = get(element.source, atom::K);
+        if (isArray(sourceKids) && !copiedArrays_.insert(sourceKids)) return;
         std::vector<QabObj> kids;
         for (const QabObj kid : selection_.kidsOf(element.source)) {
             const QabObj copy = isContentItem(kid) ? copyItem(kid) : reserve(kid, element.copy);
@@ -110,6 +113,7 @@ private:
     const StructureSelection& selection_;
     const ClassNames& classNames_;
     std::vector<Element> elements_;
+    VisitedSet copiedArrays_;
 };
 
 class ParentTreeMerge {
@@ -137,6 +141,7 @@ private:
     QabObj copyOf(int32_t key) {
         const QabObj entry = source_.find(key);
         if (!isArray(entry)) return copies_.find(entry);
+        if (!copiedArrays_.insert(entry)) return nullObj;
         std::vector<QabObj> parents = elementsOf(entry);
         for (QabObj& parent : parents) parent = copies_.find(parent);
         if (std::ranges::all_of(parents, isNull)) return nullObj;
@@ -148,6 +153,7 @@ private:
     QDCopyTable& copies_;
     ParentTreeReader& source_;
     QabObj root_;
+    VisitedSet copiedArrays_;
 };
 
 /// A document that has nothing but tagged pages is a tagged one.

@@ -61,10 +61,16 @@ StructureSelection::StructureSelection(const Insertion& insertion, QabObj root, 
     : insertion_(insertion), root_(root) {
     if (insertion.has(QDInsertAll)) return;
     if (getDict(root, atom::ParentTree)) {
+        // In a damaged file, keys may share an array of elements, and elements one of kids.
         VisitedSet examined;
-        for (const StructureKey& key : keys)
-            for (const QabObj element : listOf(parents.find(key.key)))
-                if (examined.insert(element) && QDStructElemHasCopiedContent(element)) select(element);
+        const auto isNew = [&](QabObj object) { return !isArray(object) || examined.insert(object); };
+        for (const StructureKey& key : keys) {
+            const QabObj entry = parents.find(key.key);
+            if (!isNew(entry)) continue;
+            for (const QabObj element : listOf(entry))
+                if (examined.insert(element) && isNew(get(element, atom::K)) && QDStructElemHasCopiedContent(element))
+                    select(element);
+        }
     } else {
         findContentItem(root, [&](QabObj element, QabObj kid) {
             if (isCarried(element, kid)) select(element);

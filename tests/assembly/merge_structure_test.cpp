@@ -103,6 +103,30 @@ TEST(MergedStructure, GetsKeysAndClassesOfItsOwn) {
     EXPECT_FALSE(has(QDDocGetPageObjByNum(doc, 5), atom::StructParents));
 }
 
+TEST(MergedStructure, OfHostileFilesIsNoLargerThanTheFile) {
+    // Each element has the same kids, and each page the same elements.
+    constexpr int count = 3000;
+    Objects objects = numberedPages(1, "/StructTreeRoot 5 0 R");
+    std::string kids, elements, parents, annots;
+    for (int i = 0; i < count; ++i) {
+        kids += "0 ";
+        elements += formatted("%d 0 R ", 8 + i);
+        parents += formatted("%d 7 0 R ", i);
+        annots += formatted("<</Subtype/Link/StructParent %d>>", i);
+    }
+    objects[2] = "<</Type/Page/Parent 2 0 R/Annots[" + annots + "]>>";
+    objects.push_back("<</Type/StructTreeRoot/K 7 0 R/ParentTree<</Nums[" + parents + "]>>>>");
+    objects.push_back("[" + kids + "]");
+    objects.push_back("[" + elements + "]");
+    objects.insert(objects.end(), count, "<</S/P/P 5 0 R/Pg 3 0 R/K 6 0 R>>");
+    const TestDoc source(objects);
+    for (const uint16_t flags : {0, int(QDInsertAll)}) {
+        const TestDoc doc;
+        insert(doc, source, 0, 1, flags);
+        EXPECT_LT(readFile(SavedCopy(doc).path()).size(), 3 * buildPdf(objects).size());
+    }
+}
+
 /// A page that draws the layers 6 and 7 in its left and right half, under a default configuration with `config`.
 Objects layeredPage(std::string_view config) {
     return {"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R 7 0 R]/D<<" + std::string(config) + ">>>>>>",
