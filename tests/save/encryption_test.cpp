@@ -55,7 +55,7 @@ TEST(NewSecurity, OutlastsASaveOfTheObjectsAlone) {
             const TestDoc doc(richDocument());
             const std::string& path = doc.file().path();
             chooseEncryption(doc);
-            save(doc, "", QDSaveFull);
+            save(doc, "", QDSaveFull | QDSaveLinearized);
             const Picture drawn = drawPage(doc);
 
             const TestFile elsewhere("");

@@ -119,6 +119,8 @@ void readSavedFile(QabDocRec& doc, const FileHeader& header) {
     // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
     indirectObjectsFrom(doc.trailer.encrypt);
     doc.fileCrypt = std::exchange(doc.saveCrypt, {});
+    // The save may have given it another number.
+    doc.fileCrypt.dictionary = doc.trailer.encrypt;
 }
 
 void rebindToSource(QabDocRec& doc, const FileHeader& header) {
