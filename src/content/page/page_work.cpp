@@ -10,6 +10,7 @@ namespace nimbrel {
 namespace {
 
 constexpr int64_t workOfAnyPage = 15'000'000'000;
+constexpr int64_t workOfAnyOpeningStep = 5'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
 constexpr int64_t workPerPixel = 100;
 
@@ -30,6 +31,6 @@ int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
     return workOfAnyPage + fileLengthOf(doc) * workPerFileByte + std::min<int64_t>(pixels, INT32_MAX) * workPerPixel;
 }
 
-int64_t workToOpen(QUFile file) { return workOfAnyPage + lengthOf(file) * workPerFileByte; }
+int64_t workToOpen(QUFile file) { return workOfAnyOpeningStep + lengthOf(file) * workPerFileByte; }
 
 }  // namespace nimbrel

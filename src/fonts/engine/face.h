@@ -4,6 +4,7 @@
 #include <freetype/ftglyph.h>
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -64,6 +65,37 @@ struct MasterGlyph {
     GlyphPtr outline;
 };
 
+/// The masters of one face. Once those of all faces take too much memory, a face that needs another drops its own.
+class MasterGlyphs {
+public:
+    MasterGlyphs() = default;
+    ~MasterGlyphs() { clear(); }
+    MasterGlyphs(const MasterGlyphs&) = delete;
+    MasterGlyphs& operator=(const MasterGlyphs&) = delete;
+
+    MasterGlyph& obtain(uint32_t glyph) {
+        constexpr size_t mostBytes = size_t(32) << 20;
+        if (bytesOfAllFaces > mostBytes) clear();
+        return glyphs_[glyph];
+    }
+
+    void noteGrowth(size_t bytes) {
+        bytes_ += bytes;
+        bytesOfAllFaces += bytes;
+    }
+
+private:
+    void clear() {
+        glyphs_.clear();
+        bytesOfAllFaces -= std::exchange(bytes_, 0);
+    }
+
+    static inline std::atomic<size_t> bytesOfAllFaces{0};
+
+    std::unordered_map<uint32_t, MasterGlyph> glyphs_;
+    size_t bytes_ = 0;
+};
+
 /// Documents and threads share faces: hold `lock` for every use, and never while drawing.
 struct QDFontFaceRec {
     /// `program` must be what `face` was opened from, if that was memory.
@@ -79,8 +111,7 @@ struct QDFontFaceRec {
     std::mutex lock;
     FaceScale scale;
     std::array<uint32_t, 2> pixelSize{};  ///< What the rasteriser was last told.
-    std::unordered_map<uint32_t, MasterGlyph> masters;
-    size_t masterBytes = 0;
+    MasterGlyphs masters;
     GlyphPtr scaledGlyph;  ///< What the glyph slot shows, when it is scaled from a master.
     std::optional<SubstituteAxes> axes;
     std::optional<GlyphPairs> verticalPairs;

@@ -52,7 +52,7 @@ void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int
     master.outline.reset(copy);
     const size_t points = copy ? outlineOf(master.outline).n_points : 0;
     const size_t bytes = sizeof(MasterGlyph) + sizeof(FT_OutlineGlyphRec) + points * (sizeof(FT_Vector) + 1);
-    face.masterBytes += bytes;
+    face.masters.noteGrowth(bytes);
     countWork(int64_t(bytes) * cost::keptByte);
 }
 
@@ -60,15 +60,10 @@ void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int
 /// it runs for a large size only, from which the others are scaled.
 FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     constexpr uint32_t smallestMaster = 256;
-    constexpr size_t mostMasterBytes = size_t(16) << 20;
     const PixelSize size = {face.scale.width, face.scale.height};
     if (face.axes || flags & FT_LOAD_FORCE_AUTOHINT) return runProgram(face, glyph, size, flags);
 
-    if (face.masterBytes > mostMasterBytes) {
-        face.masters.clear();
-        face.masterBytes = 0;
-    }
-    MasterGlyph& master = face.masters[glyph];
+    MasterGlyph& master = face.masters.obtain(glyph);
     if (const uint32_t largest = std::max({size[0], size[1], smallestMaster}); master.pixels < largest) {
         master.pixels = std::bit_ceil(largest);
         loadMaster(face, master, glyph, flags);
