@@ -29,11 +29,13 @@ enum { QDAllPages = -3 };
  *   document, or for no pages.
  * * What the pages use comes along. Their form fields join those of the same name, and their layers and their logical
  *   structure are added to the document's. Links to pages that stay behind lead nowhere.
- * * Page labels, attachments and output intents are left behind.
+ * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
+ * that have no name, or one that the document uses for a group of fields; and, without QDInsertAll, the names of
+ *   destinations, whose links then go straight to their pages.
  * * Raises QUErrBadParameter for pages that do not exist, and QUErrNotPermitted when the security of either document
  *   forbids it. Later errors leave the document usable, with the pages in it or not.
  * * When `cancel` answers true, no pages are inserted, but the form fields and threads that were merged stay. Nothing
- * is raised. */
+ *   is raised. */
 
 /** Inserts `count` pages (or QDAllPages) from page `first` on. `flags` are QDInsertBookmarks and the like. */
 NIMBREL_API void QDDocInsertPages(QDDoc doc, int32_t after, QDDoc source, int32_t first, int32_t count, uint16_t flags,

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "document/entries.h"
 #include "document/trees/sorted_tree.h"
 #include "objects/copy.h"
+#include "objects/marks.h"
 #include "support/format.h"
 #include "support/text/pdf_text.h"
 
@@ -22,8 +24,7 @@ constexpr size_t namesPerBranch = 8192;
 struct QDNameEntry {
     /// The bytes belong to a string of one of the documents, or to a list of new names.
     std::string_view name;
-    QabObj value;
-    bool isFromSource;
+    QabObj key, value;
 };
 
 /// Most trees are in order already.
@@ -32,20 +33,49 @@ void QDNameEntriesSort(std::vector<QDNameEntry>& entries) {
         std::ranges::stable_sort(entries, {}, &QDNameEntry::name);
 }
 
+/// Calls `visit` with each node of a tree.
+template <class Visit>
+void forEachNode(QabObj tree, Visit visit) {
+    VisitedSet visited;
+    for (std::vector<QabObj> pending = {tree}; !pending.empty();) {
+        const QabObj node = pending.back();
+        pending.pop_back();
+        if (!isDict(node) || !visited.insert(node)) continue;
+        std::ranges::copy(elementsOf(get(node, atom::Kids)) | std::views::reverse, std::back_inserter(pending));
+        visit(node);
+    }
+}
+
 /// The entries of a tree in order of their bytes. Of those that share a name there is only the first, which is the one
 /// that look-ups find.
-std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree, bool isFromSource) {
+std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree) {
     std::vector<QDNameEntry> entries;
-    NameTree(tree).enumerate([&](QabObj key, QabObj value) {
-        const std::optional<std::string_view> name = asString(key);
-        require(name.has_value(), error::ExpectedString);
-        entries.push_back({*name, value, isFromSource});
-        return true;
+    forEachNode(tree, [&](QabObj node) {
+        const std::vector<QabObj> pairs = elementsOf(get(node, atom::Names));
+        for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
+            const std::optional<std::string_view> name = asString(pairs[i]);
+            require(name.has_value(), error::ExpectedString);
+            entries.push_back({*name, pairs[i], pairs[i + 1]});
+        }
     });
     QDNameEntriesSort(entries);
     const auto repeated = std::ranges::unique(entries, {}, &QDNameEntry::name);
     entries.erase(repeated.begin(), repeated.end());
     return entries;
+}
+
+/// Frees the leaves of a tree that is given up, but for the keys and values, which can then go into another. Merging
+/// many documents would otherwise pile up their old trees. A node that says more than a leaf does may have another use.
+void dismantle(QabObj tree) {
+    forEachNode(tree, [](QabObj node) {
+        const std::vector<DictPair> members = pairsOf(node);
+        const bool isLeaf = std::ranges::all_of(
+            members, [](const DictPair& member) { return member.key == atom::Names || member.key == atom::Limits; });
+        const QabObj pairs = get(node, atom::Names);
+        if (!isLeaf || QabObjIsIndirect(pairs)) return;
+        QabObjDestroy(pairs);
+        QabObjDestroyDeep(node);
+    });
 }
 
 /// The name with a number behind it, in the encoding of the name.
@@ -76,51 +106,43 @@ MergedNames QDNameListMerge(std::span<QDNameEntry> source, std::span<const QDNam
     return names;
 }
 
-class TreeBuilder {
-public:
-    explicit TreeBuilder(Insertion& insertion) : insertion_(insertion), doc_(insertion.destination->objects) {}
-
-    /// The entries are in order of their names.
-    QabObj QDNameTreeBuild(const std::vector<QDNameEntry>& entries) {
-        return makeIndirectDict(doc_, {{atom::Kids, makeKids(entries)}});
+/// Gives the destination copies of the source's entries.
+void copyEntries(Insertion& insertion, std::span<QDNameEntry> entries) {
+    for (QDNameEntry& entry : entries) {
+        entry.key = makeString(insertion.destination->objects, entry.name);
+        entry.value = QDObjDeepCopy(insertion.copies, entry.value);
     }
+}
 
-private:
-    using Run = std::span<const QDNameEntry>;
+using Run = std::span<const QDNameEntry>;
 
-    QabObj makeKids(Run entries) {
-        const bool areLeaves = entries.size() <= namesPerBranch;
-        const size_t most = areLeaves ? namesPerLeaf : namesPerBranch;
-        const QabObj kids = makeArray(doc_);
-        while (!entries.empty()) {
-            const Run run = entries.first(std::min(most, entries.size()));
-            const QabObj limits =
-                makeArray(doc_, {makeString(doc_, run.front().name), makeString(doc_, run.back().name)});
-            const DictPair content =
-                areLeaves ? DictPair{atom::Names, makePairs(run)} : DictPair{atom::Kids, makeKids(run)};
-            append(kids, makeIndirectDict(doc_, {{atom::Limits, limits}, content}));
-            entries = entries.subspan(run.size());
-        }
-        return kids;
+QabObj makePairs(QabDoc doc, Run entries) {
+    const QabObj pairs = makeArray(doc);
+    for (const QDNameEntry& entry : entries)
+        for (const QabObj object : {entry.key, entry.value})
+            append(pairs, QabDirectHasParent(object) ? QabObjCopyDirect(doc, object) : object);
+    return pairs;
+}
+
+/// The kids of a new tree. The entries are in order.
+QabObj QDNameTreeBuild(QabDoc doc, Run entries) {
+    const bool areLeaves = entries.size() <= namesPerBranch;
+    const size_t most = areLeaves ? namesPerLeaf : namesPerBranch;
+    const QabObj kids = makeArray(doc);
+    while (!entries.empty()) {
+        const Run run = entries.first(std::min(most, entries.size()));
+        const QabObj limits = makeArray(doc, {makeString(doc, run.front().name), makeString(doc, run.back().name)});
+        const DictPair content =
+            areLeaves ? DictPair{atom::Names, makePairs(doc, run)} : DictPair{atom::Kids, QDNameTreeBuild(doc, run)};
+        append(kids, makeIndirectDict(doc, {{atom::Limits, limits}, content}));
+        entries = entries.subspan(run.size());
     }
+    return kids;
+}
 
-    QabObj makePairs(Run entries) {
-        const QabObj pairs = makeArray(doc_);
-        for (const QDNameEntry& entry : entries) {
-            append(pairs, makeString(doc_, entry.name));
-            append(pairs, entry.isFromSource ? QDObjDeepCopy(insertion_.copies, entry.value)
-                                             : QabObjCopyDirect(doc_, entry.value));
-        }
-        return pairs;
-    }
-
-    Insertion& insertion_;
-    QabDoc doc_;
-};
-
-void storeTree(Insertion& insertion, QUAtom name, const std::vector<QDNameEntry>& entries) {
-    const QabObj tree = TreeBuilder(insertion).QDNameTreeBuild(entries);
-    QabDictPut(obtainDict(catalogOf(insertion.destination), atom::Names, Storage::Indirect), name, tree);
+void storeTree(QDDoc doc, QUAtom name, Run entries) {
+    const QabObj tree = makeIndirectDict(doc->objects, {{atom::Kids, QDNameTreeBuild(doc->objects, entries)}});
+    QabDictPut(obtainDict(catalogOf(doc), atom::Names, Storage::Indirect), name, tree);
 }
 
 QabObj treeOf(QDDoc doc, QUAtom name) { return get(get(catalogOf(doc), atom::Names), name); }
@@ -170,23 +192,27 @@ QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
 }  // namespace
 
 MergedNames mergeNamedDestinations(Insertion& insertion) {
-    std::vector<QDNameEntry> source = QDNameTreeFlatten(treeOf(insertion.source, atom::Dests), /*isFromSource=*/true);
+    std::vector<QDNameEntry> source = QDNameTreeFlatten(treeOf(insertion.source, atom::Dests));
     if (source.empty()) return {};
-    const std::vector<QDNameEntry> destination =
-        QDNameTreeFlatten(treeOf(insertion.destination, atom::Dests), /*isFromSource=*/false);
+    const QabObj oldTree = treeOf(insertion.destination, atom::Dests);
+    const std::vector<QDNameEntry> destination = QDNameTreeFlatten(oldTree);
     MergedNames names = QDNameListMerge(source, destination);
     QDNameEntriesSort(source);
+    copyEntries(insertion, source);
+
     std::vector<QDNameEntry> all;
     std::ranges::merge(destination, source, std::back_inserter(all), {}, &QDNameEntry::name, &QDNameEntry::name);
-    storeTree(insertion, atom::Dests, all);
+    dismantle(oldTree);
+    storeTree(insertion.destination, atom::Dests, all);
     return names;
 }
 
 void bringScripts(Insertion& insertion) {
     if (isDict(treeOf(insertion.destination, atom::JavaScript))) return;
-    const std::vector<QDNameEntry> scripts =
-        QDNameTreeFlatten(treeOf(insertion.source, atom::JavaScript), /*isFromSource=*/true);
-    if (!scripts.empty()) storeTree(insertion, atom::JavaScript, scripts);
+    std::vector<QDNameEntry> scripts = QDNameTreeFlatten(treeOf(insertion.source, atom::JavaScript));
+    if (scripts.empty()) return;
+    copyEntries(insertion, scripts);
+    storeTree(insertion.destination, atom::JavaScript, scripts);
 }
 
 void closeLinks(Insertion& insertion, const MergedNames& names) {
