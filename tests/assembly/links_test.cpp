@@ -88,6 +88,26 @@ TEST(InsertedBookmarks, LeaveOutPagesThatStayBehind) {
     EXPECT_EQ(run("grep -ac 'Page 3' " + SavedCopy(doc).path()).output, "0\n");
 }
 
+TEST(InsertedBookmarks, KeepTheStructureElementsThatCome) {
+    Objects objects = withBookmarks(2, {"/Title(A)/Dest[5 0 R/Fit]/SE 9 0 R"});
+    objects[0].insert(2, "/StructTreeRoot 10 0 R");
+    objects[2].insert(2, "/Annots[<</Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]/SD[9 0 R/Fit]>>>>]");
+    objects.push_back("<</S/P/P 10 0 R/Pg 5 0 R/K 0>>");
+    objects.push_back("<</Type/StructTreeRoot/K 9 0 R>>");
+    const TestDoc source(objects);
+    for (const int32_t first : {0, 1}) {
+        const TestDoc doc(numberedPages(1));
+        insert(doc, 0, source, QDInsertBookmarks | QDInsertMergeBookmarks, first, 1);
+        const QabObj element = get(get(catalogOf(doc), "StructTreeRoot"_atom), atom::K);
+        EXPECT_EQ(isDict(element), first == 1);
+        EXPECT_TRUE(QabObjEqual(get(get(QDDocGetBookmarkRoot(doc), atom::First), "SE"_atom), element));
+    }
+    const TestDoc doc(numberedPages(1));
+    insert(doc, 0, source, QDInsertAll);
+    const QabObj action = get(at(get(QDDocGetPageObjByNum(doc, 1), atom::Annots), 0), atom::A);
+    EXPECT_TRUE(QabObjEqual(at(get(action, "SD"_atom), 0), get(get(catalogOf(doc), "StructTreeRoot"_atom), atom::K)));
+}
+
 /// A page whose links go to these names, and the name tree.
 Objects withNames(const std::string& links, const std::string& names) {
     Objects objects = numberedPages(2, "/Names<</Dests 7 0 R>>/Dests<</Old[5 0 R/Fit]>>");
