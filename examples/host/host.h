@@ -26,6 +26,8 @@ struct Options {
     std::optional<std::string> title, font;
     std::string text;
     bool incremental = false, linearize = false, objectStreams = false, rewrite = false;
+    bool optimize = false, jpeg = false;
+    std::optional<int32_t> quality;  ///< Of recoded images, in percent.
     std::optional<Cipher> cipher;
     std::string userPassword, ownerPassword;
 };

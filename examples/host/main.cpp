@@ -97,6 +97,14 @@ void describeCommandLine(CLI::App& app, Request& request) {
         ->excludes(incremental);
     save.add_flag("--rewrite", request.options.rewrite, "Takes every page apart and writes its content anew");
     save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
+    CLI::Option* optimize =
+        save.add_flag("--optimize", request.options.optimize,
+                      "Makes the file smaller. This is lossy: images are compressed anew. Implies --linearize")
+            ->excludes(incremental);
+    save.add_flag("--jpeg", request.options.jpeg, "With --optimize: uses JPEG in place of JPEG 2000")->needs(optimize);
+    save.add_option("--quality", request.options.quality, "With --optimize: the quality of images, in percent")
+        ->needs(optimize)
+        ->check(CLI::Range(0, 100));
     addEncryption(save, request.options);
     save.add_option("OUT", request.options.output, "The PDF file to write")->required();
 

@@ -36,6 +36,8 @@ void rewriteContents(QDDoc doc, const Options& options) {
 uint16_t saveFlags(const Options& options) {
     uint16_t flags = options.incremental ? QDSaveIncrementalToPath : QDSaveFull;
     if (options.linearize) flags |= QDSaveLinearized;
+    if (options.optimize) flags |= QDSaveLinearized | QDSaveOptimize;
+    if (options.jpeg) flags |= QDSavePreferJpeg;
     // A copy spares the document the move to the new file, but cannot replace the old one.
     std::error_code missing;
     return std::filesystem::equivalent(options.input, options.output, missing) ? flags : flags | QDSaveCopy;
@@ -57,6 +59,11 @@ void saveDocument(const Options& options) {
     if (options.title) setTitle(doc.get(), *options.title);
     if (options.rewrite) rewriteContents(doc.get(), options);
     if (options.cipher) chooseEncryption(doc.get(), options);
+
+    if (options.quality) {
+        const QDDocParams settings{QDDocParamQuality, *options.quality};
+        QDDocSetDocParams(doc.get(), &settings);
+    }
 
     QDDocSaveParams params{};
     params.flags = saveFlags(options);

@@ -21,8 +21,15 @@ enum {
     QDSaveNewSecurity = 0x0020,       /**< Accompanies QDSaveFull when the library chose that itself. */
     QDSaveIncrementalToPath = 0x0040, /**< Writes the source's bytes and an update to the given path. */
     QDSaveKeepUnreachable = 0x0800,   /**< Objects that are left out of the file stay usable. Cannot be cancelled. */
-    QDSaveOptimize = 0x1000           /**< A linearized save also merges equal annotation appearances. */
+    QDSaveOptimize = 0x1000,          /**< Makes the file smaller, with loss; see below. */
+    QDSavePreferJpeg = 0x2000         /**< With QDSaveOptimize: JPEG where it would choose JPEG 2000. */
 };
+
+/* QDSaveOptimize changes the open document, and these changes stay even if the save is a copy or fails:
+ * - Pages lose the XObjects that they do not draw, and their long paths are written anew with smaller coordinates.
+ * - Form fonts that name a standard font lose their embedded programs.
+ * - A linearized save merges equal annotation appearances too. It recodes images, at the quality that QDDocSetDocParams
+ *   sets, and reduces those that are drawn far below their size. */
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
 enum {

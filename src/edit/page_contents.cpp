@@ -28,8 +28,7 @@ constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
 /// The page's edit flag that says that its contents were written from a QDEContent.
 constexpr uint32_t writtenBack = 0x1;
 
-/// The document flags by which a save that walks all pages, or a host, keeps released contents from piling up.
-constexpr uint32_t discardReleased = 0x08000000;
+/// The document flag by which a host keeps released contents from piling up.
 constexpr uint32_t keepUncounted = 0x200000;
 
 /// The content of one page.
@@ -240,7 +239,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         const uint32_t flags = QDDocGetFlags(page->doc);
         record->acquired = 0;
         record->cached = !(flags & keepUncounted);
-        if (flags & discardReleased)
+        if (flags & discardReleasedContents)
             QDPageDiscardQDEContent(page->doc, page->object);
         else if (record->cached)
             pageRecordsOf(page->doc).QDEPageRecordTrim();

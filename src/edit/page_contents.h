@@ -5,6 +5,9 @@
 
 namespace nimbrel {
 
+/// The document flag by which a pass over all pages keeps released contents from piling up.
+inline constexpr uint32_t discardReleasedContents = 0x08000000;
+
 /// Starts to follow changes of pages' contents.
 void QDEPageRecordListInit();
 

@@ -11,8 +11,8 @@ namespace {
 /// So many low components are a halftone, not text.
 constexpr size_t halftoneCount = 20000;
 constexpr int32_t halftoneHeight = 8;
-/// Bounds the number of pairs that are compared.
-constexpr size_t largestBatch = 2000;
+/// These bound the number of pairs that are compared.
+constexpr size_t largestBatch = 2000, mostCandidates = 500;
 /// A match differs in less than this percentage of the black pixels, and a good one in less than that of the box.
 constexpr int32_t matchTolerance = 20, goodMatchTolerance = 7;
 
@@ -102,7 +102,7 @@ SymbolPlan JB2_Match_Dictionary(Bitmap& page, std::span<const JB2_Component> com
              takeGroup(components, [](const JB2_Component& c) { return std::pair(c.height(), c.width()); })) {
             const Match match = closest(component, candidates);
             if (!match.candidate) {
-                candidates.push_back({&component});
+                if (candidates.size() < mostCandidates) candidates.push_back({&component});
                 continue;
             }
             std::optional<SymbolId>& symbol = match.candidate->symbol;

@@ -103,6 +103,7 @@ std::optional<QabObj> DuplicateRegistry::findOrAdd(QabObj object, QUAtom categor
     if (!QabObjIsIndirect(object) || isNull(object)) return std::nullopt;
     if (const auto known = representatives_.find(ObjKey(object)); known != representatives_.end()) return known->second;
 
+    met_.emplace_back(category, object);
     auto& candidates = distinct_[mix(mix(category, hashOf(object, 0)), isStream(object) ? hashOfData(object) : 0)];
     for (const auto& [itsCategory, candidate] : candidates)
         if (itsCategory == category && Comparison().QDOptObjectsEqual(candidate, object))
@@ -110,6 +111,20 @@ std::optional<QabObj> DuplicateRegistry::findOrAdd(QabObj object, QUAtom categor
     candidates.emplace_back(category, object);
     representatives_[ObjKey(object)] = object;
     return std::nullopt;
+}
+
+std::vector<std::vector<QabObj>> DuplicateRegistry::groupsOf(QUAtom category) const {
+    std::vector<std::vector<QabObj>> groups;
+    std::unordered_map<ObjKey, size_t> groupOf;
+    for (const auto& [itsCategory, object] : met_) {
+        if (itsCategory != category) continue;
+        const auto representative = representatives_.find(ObjKey(object));
+        if (representative == representatives_.end()) continue;
+        const auto [group, isNew] = groupOf.try_emplace(ObjKey(representative->second), groups.size());
+        if (isNew) groups.emplace_back();
+        groups[group->second].push_back(object);
+    }
+    return groups;
 }
 
 /// Equal objects have equal hashes, and merging their members changes neither.

@@ -44,6 +44,8 @@ public:
                 QDOptMergeObject(get(annot, atom::AP), entry.key, atom::AP);
     }
 
+    std::vector<std::vector<QabObj>> images() const { return registry_.groupsOf(atom::Image); }
+
 private:
     void forEachEntry(QabObj resources, QUAtom category, void (ResourceMerger::*merge)(QabObj, QUAtom)) {
         const auto list = getDict(resources, category);
@@ -112,9 +114,9 @@ private:
 
 }  // namespace
 
-void mergeDuplicateResources(const SaveJob& job) {
+std::vector<std::vector<QabObj>> mergeDuplicateResources(const SaveJob& job) {
     const WorkBudget budget(workAllowedFor(job.objects));
-    attempt([&] {
+    return valueOr(std::vector<std::vector<QabObj>>(), [&] {
         const bool thorough = job.has(QDSaveOptimize);
         ResourceMerger merger(!thorough);
         for (const QabObj page : pageObjectsOf(job.doc)) {
@@ -123,6 +125,7 @@ void mergeDuplicateResources(const SaveJob& job) {
             if (thorough) merger.QDOptMergeAnnotAppearances(page);
         }
         job.setProgress(100);
+        return merger.images();
     });
 }
 

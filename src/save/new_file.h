@@ -16,6 +16,8 @@ public:
     QUFile output() const { return target_.output(); }
     const SaveTarget& target() const { return target_; }
     PdfVersion version() const { return version_; }
+    /// For content that older readers do not know.
+    void requireVersion(PdfVersion least) { version_ = std::max(version_, least); }
     const FileId& id() const { return id_; }
     const SaveSecurity& security() const { return security_; }
 

@@ -7,6 +7,7 @@
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "save/embedded_files.h"
+#include "save/optimize_pages.h"
 #include "save/recompression.h"
 #include "save/save_metadata.h"
 #include "save/save_security.h"
@@ -126,6 +127,10 @@ bool prepareDocument(SaveJob& job) {
 
     if (shrinks && !job.has(QDSaveKeepUnreachable) && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources))
         removeUnusedImages(job.doc);
+    if (job.has(QDSaveOptimize)) {
+        QDDocOptimizeFormFonts(job.doc);
+        QDDocOptimizePages(job);
+    }
     for (const QDPage page : job.doc->pageCache.records()) page->editFlags = 0;
     return hostMadeChanges;
 }

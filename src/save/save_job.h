@@ -8,6 +8,7 @@
 #include "document/document.h"
 #include "objects/access.h"
 #include "objects/load_watch.h"
+#include "save/image_uses.h"
 
 namespace nimbrel {
 
@@ -26,6 +27,9 @@ struct SaveJob {
     std::optional<PdfVersion> requestedVersion = {};
     /// Empty unless the host has marked objects.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
+
+    /// Filled by an optimizing save.
+    ImageUses imageUses = {};
 
     LoadWatch loads{*doc->objects};
 

@@ -4,7 +4,7 @@
 
 #include "content/interpreter/inline_image.h"
 #include "content/page/page_work.h"
-#include "objects/copy.h"
+#include "save/page_xobjects.h"
 #include "save/save_job.h"
 #include "support/limits.h"
 
@@ -45,74 +45,16 @@ std::vector<QUAtom> drawnImages(QabObj page, QabObj resources, QabObj images) {
     return drawn;
 }
 
-/// Looks for content that has no resources of its own, and so may draw the page's images by their names.
-class BorrowerSearch {
-public:
-    bool findsIn(QabObj page, QabObj resources, QabObj images) {
-        visited_.insert(images);
-        addResources(resources);
-        for (const QabObj annot : elementsOf(get(page, atom::Annots))) addAppearances(annot);
-        while (!pending_.empty()) {
-            const QabObj content = pending_.back();
-            pending_.pop_back();
-            const auto own = getDict(content, atom::Resources);
-            if (!own) return true;
-            addResources(*own);
-        }
-        return false;
-    }
-
-private:
-    void addIfContent(QabObj object) {
-        const auto subtype = getName(object, atom::Subtype);
-        const bool isContent = isStream(object) ? subtype != atom::Image : subtype == atom::Type3;
-        if (isContent && visited_.insert(object)) pending_.push_back(object);
-    }
-
-    void addResources(QabObj resources) {
-        if (!visited_.insert(resources)) return;
-        for (const QUAtom category : {atom::Font, atom::Pattern, atom::XObject}) {
-            if (const QabObj entries = get(resources, category); visited_.insert(entries))
-                for (const DictPair& entry : pairsOf(entries)) addIfContent(entry.value);
-        }
-        for (const DictPair& state : pairsOf(get(resources, atom::ExtGState))) {
-            addIfContent(get(get(state.value, atom::SMask), atom::G));
-            addIfContent(at(get(state.value, atom::Font), 0));
-        }
-    }
-
-    void addAppearances(QabObj annot) {
-        for (const auto& [kind, appearance] : pairsOf(get(annot, atom::AP))) {
-            addIfContent(appearance);
-            if (isDict(appearance))
-                for (const DictPair& state : pairsOf(appearance)) addIfContent(state.value);
-        }
-    }
-
-    VisitedSet visited_;
-    std::vector<QabObj> pending_;
-};
-
-void keepOnly(const std::vector<QUAtom>& names, QabObj page, QabObj resources, QabObj images) {
-    const QabDoc objects = QabObjGetDoc(page);
-    const QabObj ownImages = makeDict(objects);
-    for (const QUAtom name : names) QabDictPut(ownImages, name, QabObjCopyDirect(objects, get(images, name)));
-    const QabObj ownResources = makeDict(objects);
-    for (const auto& [key, value] : pairsOf(resources))
-        QabDictPut(ownResources, key, key == atom::XObject ? ownImages : QabObjCopyDirect(objects, value));
-    QabDictPut(page, atom::Resources, ownResources);
-}
-
 bool listsOnlyImages(QabObj xobjects) {
     const std::vector<DictPair> entries = pairsOf(xobjects);
     const auto isImage = [](const DictPair& entry) { return getName(entry.value, atom::Subtype) == atom::Image; };
     return !entries.empty() && std::ranges::all_of(entries, isImage);
 }
 
-void QDPageRemoveUnusedImages(QabObj page, QabObj resources, QabObj images) {
+void QDPageRemoveUnusedImages(QabObj page, QabObj resources, QabObj images, BorrowerSearch& borrowers) {
     const std::vector<QUAtom> drawn = drawnImages(page, resources, images);
     if (drawn.size() == size_t(QabDictLength(images))) return;
-    if (!BorrowerSearch().findsIn(page, resources, images)) keepOnly(drawn, page, resources, images);
+    if (!borrowers.findsIn(page, resources)) keepOnly(drawn, page, resources, images);
 }
 
 }  // namespace
@@ -122,6 +64,7 @@ void removeUnusedImages(QDDoc doc) {
     if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
 
     std::unordered_map<ObjKey, bool> onlyImages;
+    BorrowerSearch borrowers;
     const WorkBudget budget(workAllowedFor(doc->objects));
     for (const QabObj page : pages) {
         if (!hasWorkLeft()) break;
@@ -130,7 +73,7 @@ void removeUnusedImages(QDDoc doc) {
         if (!images) continue;
         const auto [verdict, isNew] = onlyImages.try_emplace(ObjKey(*images));
         if (isNew) verdict->second = listsOnlyImages(*images);
-        if (verdict->second) attempt([&] { QDPageRemoveUnusedImages(page, resources, *images); });
+        if (verdict->second) attempt([&] { QDPageRemoveUnusedImages(page, resources, *images, borrowers); });
     }
 }
 

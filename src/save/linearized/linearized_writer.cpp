@@ -2,7 +2,7 @@
 #include "objects/handle.h"
 #include "save/linearized/assembly.h"
 #include "save/linearized/preparation.h"
-#include "save/merge_duplicates.h"
+#include "save/optimize_images.h"
 #include "save/rebind.h"
 #include "save/writers.h"
 
@@ -40,7 +40,7 @@ void QDDocWriteLinearized(const SaveJob& job) {
 
     const Layout layout = chooseLayout(job);
     NewFile file(job, chooseVersion(job, layout));
-    mergeDuplicateResources(job);
+    file.requireVersion(QDDocOptimizeImages(job));
     prepareForLinearizing(job, pages, layout);
 
     ProgressTicker progress(job);

@@ -1,0 +1,29 @@
+#include "fonts/font_names.h"
+#include "save/optimize_pages.h"
+
+namespace nimbrel {
+namespace {
+
+void QDOptUnembedFormFont(QabObj font) {
+    constexpr size_t tagLength = 6;
+    constexpr int32_t nonsymbolic = 32;
+    const std::string_view name = atomName(getName(font, atom::BaseFont).value_or(0));
+    if (name.size() <= tagLength || name[tagLength] != '+') return;
+    const QabObj descriptor = get(font, atom::FontDescriptor);
+    if (!(getInt(descriptor, atom::Flags).value_or(0) & nonsymbolic)) return;
+    const QUAtom plainName = atomOf(name.substr(tagLength + 1));
+    if (!QDFontNormalizeStdName(plainName)) return;
+
+    for (const QUAtom program : {atom::FontFile, atom::FontFile2, atom::FontFile3}) QabDictRemove(descriptor, program);
+    QabDictPut(font, atom::BaseFont, makeName(plainName));
+    QabDictPut(descriptor, atom::FontName, makeName(plainName));
+}
+
+}  // namespace
+
+void QDDocOptimizeFormFonts(QDDoc doc) {
+    const QabObj resources = get(get(catalogOf(doc), atom::AcroForm), atom::DR);
+    for (const DictPair& font : pairsOf(get(resources, atom::Font))) attempt([&] { QDOptUnembedFormFont(font.value); });
+}
+
+}  // namespace nimbrel

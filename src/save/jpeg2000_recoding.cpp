@@ -1,0 +1,130 @@
+#include <cmath>
+
+#include "filters/flate.h"
+#include "filters/jpx.h"
+#include "save/recoded_image.h"
+
+namespace nimbrel {
+namespace {
+
+/// From here on JPEG 2000 blurs no more than anywhere else.
+constexpr float safeSide = 48;
+
+// The rates are shares of the samples' size. They follow from the share that the present data take.
+
+float rateFromJpeg2000(float stored, Quality quality) {
+    const float kept = stored > 0.05F ? 0.4F : stored > 0.033F ? 0.5F : stored > 0.02F ? 0.8F : 1;
+    return stored * kept * (1 + (quality - 0.5F));
+}
+
+float rateFromJpeg(float stored, Quality quality) {
+    const float rate = stored > 0.1F      ? (stored - 0.1F) * 0.3F + 0.04F
+                       : stored > 0.05F   ? (stored - 0.05F) * 0.4F + 0.02F
+                       : stored > 0.0125F ? (stored - 0.0125F) * 0.5F + 0.0125F
+                                          : stored * 0.8F + 0.0025F;
+    constexpr float strongest = 2.5F;
+    return std::max(rate * (0.6F + 0.4F * quality), stored / strongest);
+}
+
+/// Nothing for a drawing or a screen shot, which Flate compresses better and without loss.
+std::optional<float> rateFromFlate(const DecodedPixels& samples, float stored, Quality quality) {
+    constexpr int32_t largeSide = 1200;
+    const float estimate = QDOptEstimateFlateRatio(samples, stored);
+    const bool isLargeAndPlain =
+        estimate < 0.00001F && stored < 0.01F && samples.width > largeSide && samples.height > largeSide;
+    if (!isLargeAndPlain && (estimate < 0.015F || estimate > stored)) return std::nullopt;
+
+    const int64_t pixels = int64_t{samples.width} * samples.height;
+    const float rate = pixels < 128 * 128 ? 0.333F : pixels < 256 * 256 ? 0.17F : pixels < 384 * 384 ? 0.08F : stored;
+    if (quality >= 0.5F) return rate;
+    return quality > 0.25F ? rate * (quality + 0.5F) * 0.85F : rate * (quality + 0.25F) * 0.7F;
+}
+
+std::optional<float> rateFor(const SourceImage& image, const DecodedPixels& samples, float stored, Quality quality) {
+    switch (image.filter) {
+        case atom::JPXDecode: return rateFromJpeg2000(stored, quality);
+        case atom::DCTDecode: return rateFromJpeg(stored, quality);
+        case atom::FlateDecode: return rateFromFlate(samples, stored, quality);
+        default: return stored;
+    }
+}
+
+/// 1 for an image that keeps its size.
+float scaleFor(const SourceImage& image, Quality quality) {
+    constexpr uint8_t largestReduced = 7;
+    constexpr float quarter = 0.251F;
+    if (image.use.reduction < 1 || image.use.reduction > largestReduced) return 1;
+    const float scale = float(image.use.reduction) / 16;
+    return scale > quarter || !image.use.fullPage ? scale * (1 + (quality - 0.5F)) : scale;
+}
+
+RecodedImage asFlate(const DecodedPixels& samples) {
+    return {atom::FlateDecode, QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(samples.data))->readAll(),
+            samples.width, samples.height};
+}
+
+/// The encoder makes a bare code-stream, but an image in a PDF file has to be a whole JP2 file (ISO 32000-1, 7.4.9).
+Bytes jp2FileOf(const DecodedPixels& image, ByteView codeStream) {
+    constexpr uint32_t ihdrLength = 14, colrLength = 7, boxHeader = 8;
+    Bytes file;
+    const auto append = [&](std::string_view text) { file.insert(file.end(), text.begin(), text.end()); };
+    const auto beginBox = [&](size_t length, std::string_view type) {
+        appendBigEndian(file, length + boxHeader, 4);
+        append(type);
+    };
+    beginBox(4, "jP  ");
+    append("\r\n\x87\n");
+    beginBox(12, "ftyp");
+    append({"jp2 \0\0\0\0jp2 ", 12});
+
+    beginBox(2 * boxHeader + ihdrLength + colrLength, "jp2h");
+    beginBox(ihdrLength, "ihdr");
+    appendBigEndian(file, image.height, 4);
+    appendBigEndian(file, image.width, 4);
+    appendBigEndian(file, image.channels, 2);
+    append({"\x07\x07\0\0", 4});  // 8 bits, wavelets, a stated colour space, and no rights.
+    constexpr uint32_t srgb = 16, grey = 17;
+    beginBox(colrLength, "colr");
+    append({"\x01\0\0", 3});
+    appendBigEndian(file, image.channels == 1 ? grey : srgb, 4);
+
+    beginBox(codeStream.size(), "jp2c");
+    file.insert(file.end(), codeStream.begin(), codeStream.end());
+    return file;
+}
+
+/// Where the encoder has run out of bytes, it leaves medium grey.
+bool isMostlyLost(const RecodedImage& image) {
+    constexpr uint8_t mediumGrey = 128;
+    const StreamPtr decoded = QUFilterOpenJPXDecode(std::make_unique<MemoryStream>(image.data), 8);
+    if (!decoded) return true;
+    const Bytes samples = decoded->readAll();
+    return size_t(std::ranges::count(samples, mediumGrey)) > samples.size() / 3;
+}
+
+}  // namespace
+
+std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const DecodedPixels& samples, Quality quality) {
+    constexpr float leastSide = 24, quarter = 0.251F, third = 0.3333F;
+    const float stored = float(image.length) / float(samples.data.size());
+    std::optional<float> rate = rateFor(image, samples, stored, quality);
+    if (!rate) return std::nullopt;
+
+    const float scale = scaleFor(image, quality);
+    const float width = float(samples.width) * scale, height = float(samples.height) * scale;
+    const bool shrinks = scale < 1 && width >= 1 && height >= 1;
+    const DecodedPixels smaller = shrinks ? reduced(samples, scale, int32_t(width), int32_t(height)) : DecodedPixels{};
+    const DecodedPixels& result = shrinks ? smaller : samples;
+    if (shrinks && (width < leastSide || height < leastSide)) return asFlate(result);
+    if (shrinks && scale < quarter && *rate / stored < third) *rate *= 1 + third;
+
+    countWork(int64_t(result.data.size()) * cost::jpxSample);
+    const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,
+                                                       result.height, result.channels, *rate);
+    RecodedImage encoded{atom::JPXDecode, jp2FileOf(result, codeStream->readAll()), result.width, result.height};
+    const bool isLarge =
+        shrinks ? width > safeSide && height > safeSide : samples.width >= safeSide && samples.height >= safeSide;
+    return isLarge || !isMostlyLost(encoded) ? std::move(encoded) : asFlate(result);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,162 @@
+#include "save/optimize_pages.h"
+
+#include <nimbrel/content_pages.h>
+
+#include <cmath>
+
+#include "content/page/page_work.h"
+#include "document/pages/page.h"
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/page_contents.h"
+#include "save/page_xobjects.h"
+#include "save/path_reboxing.h"
+
+namespace nimbrel {
+namespace {
+
+/// Shorter paths would not gain by being moved.
+constexpr size_t shortPathWords = 16;
+
+/// Goes through the content of one page.
+class PageScan {
+public:
+    PageScan(ImageUses& uses, const QUFixedRect& cropBox)
+        : uses_(uses),
+          pageWidth_(QUFixedToFloat(cropBox.right) - QUFixedToFloat(cropBox.left)),
+          pageHeight_(QUFixedToFloat(cropBox.top) - QUFixedToFloat(cropBox.bottom)) {}
+
+    /// Tells whether paths were moved.
+    bool QDOptScanPageContent(const QDEContentRec& content) {
+        const ContentLevel level;
+        bool changed = false;
+        for (const Ref<QDEElementRec>& element : content.elements) changed |= scan(element.get());
+        return changed;
+    }
+
+    bool draws(QabObj xobject) const { return drawn_.contains(xobject); }
+
+private:
+    bool scan(QDEElementRec* element) {
+        if (auto* path = as<QDEPathRec>(element))
+            return path->segments.size() > shortPathWords && QDOptReboxPath(*path);
+        if (const auto* container = as<QDEContainerRec>(element))
+            return container->content() && QDOptScanPageContent(*container->content());
+        if (const auto* group = as<QDEGroupRec>(element))
+            return group->content.get() && QDOptScanPageContent(*group->content);
+        if (const auto* form = as<QDEFormRec>(element)) drawn_.insert(form->xobject->object);
+        if (const auto* image = as<QDEImageRec>(element); image && image->xobject.get()) {
+            drawn_.insert(image->xobject->object);
+            noteUse(image->xobject->object, image->realMatrix);
+        }
+        return false;
+    }
+
+    void noteUse(QabObj image, const QURealMatrix& matrix) {
+        ImageUse& use = uses_[ObjKey(image)];
+        if (has(image, atom::SMask)) {
+            use.reduction = ImageUse::keepsSize;
+            return;
+        }
+        const auto width = float(getInt(image, atom::Width).value_or(0));
+        const auto height = float(getInt(image, atom::Height).value_or(0));
+        const float drawnWidth = std::round(std::hypot(matrix.a, matrix.b));
+        const float drawnHeight = std::round(std::hypot(matrix.c, matrix.d));
+        if (coversPage(drawnWidth, drawnHeight)) {
+            use.fullPage = true;
+            const bool isTwiceAsFine =
+                drawnWidth > 0 && drawnHeight > 0 && width >= 2 * drawnWidth && height >= 2 * drawnHeight;
+            if (!isTwiceAsFine) use.reduction = ImageUse::keepsSize;
+        }
+        const bool isReducible = width > drawnWidth && height > drawnHeight;
+        const float reduction = std::round((drawnWidth / width + drawnHeight / height) * 16);
+        use.reduction = std::max(use.reduction, isReducible ? uint8_t(reduction) : ImageUse::keepsSize);
+    }
+
+    bool coversPage(float width, float height) const {
+        constexpr float nearlyAll = 0.95F;
+        return pageWidth_ > 1 && pageHeight_ > 1 &&
+               (width / pageWidth_ > nearlyAll || height / pageHeight_ > nearlyAll);
+    }
+
+    ImageUses& uses_;
+    float pageWidth_, pageHeight_;
+    VisitedSet drawn_;
+};
+
+class PagesPass {
+public:
+    explicit PagesPass(SaveJob& job) : job_(job) {}
+
+    void optimize(QDPage page) {
+        const QabObj resources = QDPageGetQabResources(page);
+        // Reading the content would lend the page's resources out for good.
+        const bool isLeft =
+            borrowers_.findsIn(page->object, resources) || isHeld(page) || attempt([&] { scanAndChange(page); }) != 0;
+        if (isLeft) keepSizesOfImages(resources);
+        nested_.search(page->object, resources, [&](QabObj content) {
+            keepSizesOfImages(get(content, atom::Resources));
+            return true;
+        });
+    }
+
+private:
+    /// A host may have changes there that are not meant for the file.
+    static bool isHeld(QDPage page) { return QDPageGetQDEContentFlags(page, nullptr); }
+
+    void scanAndChange(QDPage page) {
+        QUFixedRect cropBox;
+        QDPageGetCropBox(page, &cropBox);
+        const QDEContent content = QDPageAcquireQDEContent(page);
+        const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
+        PageScan scan(job_.imageUses, cropBox);
+        const bool changed = scan.QDOptScanPageContent(*as<QDEContentRec>(content));
+        // Contents that are written anew come with just the resources that they use.
+        if (!changed || !QDPageSetQDEContent(page)) removeUnused(page->object, scan);
+    }
+
+    static void removeUnused(QabObj page, const PageScan& scan) {
+        const QabObj resources = get(page, atom::Resources);
+        const QabObj xobjects = get(resources, atom::XObject);
+        const std::vector<DictPair> listed = pairsOf(xobjects);
+        std::vector<QUAtom> drawn;
+        for (const auto& [name, xobject] : listed)
+            if (scan.draws(xobject)) drawn.push_back(name);
+        if (drawn.size() < listed.size()) keepOnly(drawn, page, resources, xobjects);
+    }
+
+    void keepSizesOfImages(QabObj resources) {
+        const QabObj xobjects = get(resources, atom::XObject);
+        if (!kept_.insert(xobjects)) return;
+        for (const auto& [name, xobject] : pairsOf(xobjects))
+            if (getName(xobject, atom::Subtype) == atom::Image)
+                job_.imageUses[ObjKey(xobject)].reduction = ImageUse::keepsSize;
+    }
+
+    SaveJob& job_;
+    BorrowerSearch borrowers_;
+    NestedContents nested_;
+    /// The lists whose images all keep their size.
+    VisitedSet kept_;
+};
+
+}  // namespace
+
+void QDDocOptimizePages(SaveJob& job) {
+    QDEDocReleasePageContents(job.objects);
+    const bool discarded = QDDocGetFlags(job.doc) & discardReleasedContents;
+    QDDocSetFlags(job.doc, discardReleasedContents);
+    const ScopeExit restore([&] {
+        if (!discarded) QDDocClearFlags(job.doc, discardReleasedContents);
+    });
+
+    const WorkBudget budget(workAllowedFor(job.objects));
+    PagesPass pass(job);
+    for (int32_t i = 0, count = QDDocGetNumPages(job.doc); i < count; ++i) {
+        job.checkCancelled();
+        pass.optimize(acquirePage(job.doc, i).get());
+        job.setProgress(int32_t(int64_t{i + 1} * 100 / count));
+    }
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,191 @@
+// What an optimizing save does to pages, form fonts and images.
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
+
+#include "common/picture.h"
+#include "common/sample_data.h"
+#include "save_fixture.h"
+
+namespace nimbrel::test {
+namespace {
+
+constexpr uint16_t optimized = QDSaveFull | QDSaveLinearized | QDSaveOptimize;
+
+QabObj xobjectsOf(const TestDoc& doc, int32_t page = 0) {
+    return get(get(doc.page(page)->object, atom::Resources), atom::XObject);
+}
+
+std::string namesOf(QabObj dict) {
+    std::string names;
+    for (const DictPair& entry : pairsOf(dict)) names += atomName(entry.key);
+    return names;
+}
+
+std::string contentsOf(const TestDoc& doc) {
+    std::string text;
+    for (const QabObj stream : listOf(get(doc.page()->object, atom::Contents)))
+        text += asText(openStream(stream)->readAll());
+    return text;
+}
+
+TEST(OptimizingSave, RemovesOnlyXObjectsThatNothingDraws) {
+    const struct {
+        std::string contents, resources, page, kept;
+    } cases[] = {
+        {"/A Do", "", "", "A"},
+        {"/Tag BMC /A Do EMC /C Do", "", "", "AC"},
+        {"/A Do", "/Pattern<</P 8 0 R>>", "", "ABC"},
+        {"/A Do", "", "/Annots[<</AP<</N 8 0 R>>>>]", "ABC"},
+        {"/A Do /Missing sh", "", "", "ABC"},
+    };
+    for (const auto& [contents, resources, page, kept] : cases) {
+        const TestDoc doc(onePage(contents, "/XObject<</A 5 0 R/B 6 0 R/C 7 0 R>>" + resources,
+                                  {image("aa"), image("bb"), form("n", "/Resources<<>>"), form("/B Do", "")},
+                                  "/MediaBox[0 0 9 9]" + page));
+        save(doc, "", QDSaveFull | QDSaveOptimize);
+        EXPECT_EQ(namesOf(xobjectsOf(doc)), kept) << contents << resources << page;
+    }
+}
+
+TEST(OptimizingSave, PagesThatShareXObjectsEachKeepTheirOwn) {
+    const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+                       "<</Type/Page/Parent 2 0 R/Resources<</XObject 5 0 R>>/Contents 6 0 R>>",
+                       "<</Type/Page/Parent 2 0 R/Resources<</XObject 5 0 R>>/Contents 7 0 R>>",
+                       "<</A 8 0 R/B 9 0 R/C 10 0 R>>", stream("", "/A Do"), stream("", "/B Do"), image("aa"),
+                       image("bb"), form("n", "/Resources<<>>")});
+    save(doc, "", optimized);
+    EXPECT_EQ(namesOf(xobjectsOf(doc, 0)), "A");
+    EXPECT_EQ(namesOf(xobjectsOf(doc, 1)), "B");
+}
+
+TEST(OptimizingSave, LeavesAPageWhoseContentAHostHolds) {
+    const TestDoc doc(onePage("/A Do", "/XObject<</A 5 0 R/B 6 0 R>>", {image("aa"), form("n", "/Resources<<>>")}));
+    const PagePtr page = doc.page();
+    QDEContentRemoveElem(QDPageAcquireQDEContent(page.get()), 0);
+    save(doc, "", QDSaveFull | QDSaveOptimize);
+    EXPECT_EQ(namesOf(xobjectsOf(doc)), "AB");
+    EXPECT_EQ(contentsOf(doc), "/A Do");
+    QDPageReleaseQDEContent(page.get());
+}
+
+TEST(OptimizingSave, MovesLongPathsToTheOrigin) {
+    const std::string start = "50.5 20.25 m 60.75 20.25 l 60.75 30.5 l 50.5 30.5 l ";
+    const TestDoc longPath(onePage(start + "50.5 25 l 55 25 l f"));
+    const Picture before = drawPage(longPath);
+    save(longPath, "", QDSaveFull | QDSaveOptimize);
+    EXPECT_TRUE(contains(contentsOf(longPath), "1 0 0 1 50.5 20.25 cm")) << contentsOf(longPath);
+    EXPECT_TRUE(contains(contentsOf(longPath), "10.25 10.25 l")) << contentsOf(longPath);
+    EXPECT_EQ(drawPage(longPath).differences(before.pixels, 1), 0u);
+
+    const TestDoc shortPath(onePage(start + "f"));
+    save(shortPath, "", QDSaveFull | QDSaveOptimize);
+    EXPECT_TRUE(contentsOf(shortPath).starts_with(start));
+}
+
+TEST(OptimizingSave, TakesStandardFontsOutOfForms) {
+    const struct {
+        const char *name, *savedName;
+        int flags;
+    } cases[] = {{"ABCDEF+Arial", "Arial", 32},
+                 {"ABCDEF+Arial", "ABCDEF+Arial", 4},
+                 {"ABCDEF+Garamond", "ABCDEF+Garamond", 32},
+                 {"Arial", "Arial", 32}};
+    for (const auto& [name, savedName, flags] : cases) {
+        const TestDoc doc(
+            onePage("", "",
+                    {formatted("<</Type/Font/BaseFont/%s/FontDescriptor 6 0 R>>", name),
+                     formatted("<</FontName/%s/Flags %d/FontFile2 7 0 R>>", name, flags), stream("", "program")},
+                    "/MediaBox[0 0 9 9]", "/AcroForm<</DR<</Font<</F 5 0 R>>>>>>"));
+        save(doc, "", QDSaveFull | QDSaveOptimize);
+        EXPECT_EQ(getName(doc.obj(5), atom::BaseFont), atomOf(savedName));
+        EXPECT_EQ(getName(doc.obj(6), atom::FontName), atomOf(savedName));
+        EXPECT_EQ(has(doc.obj(6), atom::FontFile2), std::string_view(name) == savedName) << name << flags;
+    }
+}
+
+/// An image of so many bytes of noise for each pixel.
+std::string noise(int width, int height, int channels, std::string_view entries) {
+    return stream(formatted("/Subtype/Image/Width %d/Height %d", width, height) + std::string(entries),
+                  randomBytes(size_t(width) * height * channels));
+}
+
+TEST(OptimizingSave, RecodesImagesWithoutDamage) {
+    constexpr const char* grey = "/BitsPerComponent 8/ColorSpace/DeviceGray";
+    constexpr const char* rgb = "/BitsPerComponent 8/ColorSpace/DeviceRGB";
+    const auto bilevel = [](int height, std::string_view entries) {
+        return stream(formatted("/Subtype/Image/Width 64/Height %d/BitsPerComponent 1/ColorSpace/DeviceGray", height) +
+                          std::string(entries),
+                      randomBytes(size_t(8) * height));
+    };
+    const struct {
+        const char* what;
+        std::string image;
+        QUAtom filter, filterWithJpeg;
+        bool isLossless;
+    } cases[] = {
+        {"short", noise(8, 8, 1, grey), atom::FlateDecode, atom::FlateDecode, true},
+        {"grey", noise(60, 50, 1, grey), atom::JPXDecode, atom::DCTDecode, false},
+        {"rgb", noise(60, 50, 3, rgb), atom::JPXDecode, atom::DCTDecode, false},
+        {"cmyk", noise(60, 50, 4, "/BitsPerComponent 8/ColorSpace/DeviceCMYK"), atom::DCTDecode, atom::DCTDecode,
+         false},
+        {"colour key", noise(60, 50, 1, std::string(grey) + "/Mask[7 7]"), atom::FlateDecode, atom::FlateDecode, true},
+        {"Decode", noise(60, 50, 1, std::string(grey) + "/Decode[1 0]"), atom::FlateDecode, atom::DCTDecode, false},
+        {"palette", noise(60, 50, 1, "/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray 1<00FF>]"), atom::FlateDecode,
+         atom::FlateDecode, true},
+        {"too few rows", noise(60, 50, 1, "/BitsPerComponent 8/ColorSpace/DeviceRGB"), atom::FlateDecode,
+         atom::FlateDecode, true},
+        {"bilevel", bilevel(64, ""), atom::JBIG2Decode, atom::JBIG2Decode, true},
+        {"inverted", bilevel(64, "/Decode[1 0]"), atom::JBIG2Decode, atom::JBIG2Decode, true},
+        {"small bilevel", bilevel(20, ""), atom::FlateDecode, atom::FlateDecode, true},
+    };
+    for (const auto& [what, picture, filter, filterWithJpeg, isLossless] : cases) {
+        for (const bool jpeg : {false, true}) {
+            SCOPED_TRACE(what);
+            const std::string file =
+                buildPdf(onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>", {picture}), "/Root 1 0 R", "1.3");
+            const TestDoc doc(file, Repair::Refused);
+            const Picture before = drawPage(doc);
+            save(doc, "", optimized | (jpeg ? QDSavePreferJpeg : 0),
+                 QDSaveOptionClassicTables | QDSaveOptionCompressStreams);
+            const QUAtom expected = jpeg ? filterWithJpeg : filter;
+            const QabObj saved = get(xobjectsOf(doc), atom::A);
+            const QUAtom found = getName(saved, atom::Filter).value_or(0);
+            EXPECT_EQ(atomName(found), atomName(expected));
+            if (isLossless) {
+                EXPECT_EQ(drawPage(doc).differences(before.pixels), 0u);
+            }
+            EXPECT_TRUE(passesCheck(doc.file().path()));
+            const std::string version = readFile(doc.file().path()).substr(5, 3);
+            EXPECT_EQ(version, found == atom::JPXDecode ? "1.5" : found == atom::JBIG2Decode ? "1.4" : "1.3");
+        }
+    }
+}
+
+TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {
+    const std::string picture = noise(300, 200, 1, "/BitsPerComponent 8/ColorSpace/DeviceGray");
+    const struct {
+        std::string contents, resources;
+        int32_t width, height;
+    } cases[] = {
+        {"q 37.5 0 0 25 0 0 cm /A Do Q", "/A 5 0 R", 62, 41},
+        {"q 9 0 0 6 0 0 cm /A Do Q", "/A 5 0 R", 15, 10},
+        {"q 37.5 0 0 25 0 0 cm /A Do Q 300 0 0 200 0 0 cm /A Do", "/A 5 0 R", 300, 200},
+        {"q 37.5 0 0 25 0 0 cm /A Do Q 300 0 0 200 0 0 cm /B Do", "/A 5 0 R/B 6 0 R", 300, 200},
+        {"q 37.5 0 0 25 0 0 cm /A Do Q /C Do", "/A 5 0 R/C 7 0 R", 300, 200},
+    };
+    for (const auto& [contents, resources, width, height] : cases) {
+        const TestDoc doc(
+            onePage(contents, "/XObject<<" + resources + ">>",
+                    {picture, picture,
+                     form("300 0 0 200 0 0 cm /A Do", "/BBox[0 0 300 200]/Resources<</XObject<</A 5 0 R>>>>")},
+                    "/MediaBox[0 0 600 600]"));
+        save(doc, "", optimized);
+        const QabObj saved = get(xobjectsOf(doc), atom::A);
+        EXPECT_EQ(getInt(saved, atom::Width), width) << contents;
+        EXPECT_EQ(getInt(saved, atom::Height), height) << contents;
+        EXPECT_TRUE(passesCheck(doc.file().path()));
+    }
+}
+
+}  // namespace
+}  // namespace nimbrel::test
