@@ -39,10 +39,10 @@ QabObj QDAnnotGetFlattenForm(QDAnnot annot, int32_t rotation) {
 }
 
 /// The matrix that fits a form into the annotation's rectangle; nullopt for nothing to draw.
-std::optional<YRipMatrix> placementOf(QDAnnot annot, QabObj form) {
+std::optional<YRipMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotation) {
     const std::optional<YRipRect> box = isStream(form) ? appearanceBox(form) : std::nullopt;
     if (!box || box->width() < smallestFormSide || box->height() < smallestFormSide) return std::nullopt;
-    return appearanceFit(annot, form);
+    return appearanceFit(annot, form, rotation);
 }
 
 /// How many q of the page's content have no Q, up to its end or to the first fault.
@@ -72,7 +72,7 @@ public:
 
     void add(QDAnnot annot) {
         const QabObj form = QDAnnotGetFlattenForm(annot, page_->rotation);
-        const std::optional<YRipMatrix> fit = placementOf(annot, form);
+        const std::optional<YRipMatrix> fit = placementOf(annot, form, page_->rotation);
         if (!fit) return;
         const auto layer = getDict(annot, atom::OC);
         if (layer) operators_.beginMarked(atom::OC, names_.nameOf("Properties"_atom, "AnnOC", *layer));

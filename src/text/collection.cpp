@@ -115,10 +115,8 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
     const uint32_t flags = getInt(annot, atom::F).value_or(0);
     if (flags & (QDAnnotHidden | QDAnnotNoView)) return;
     const QabObj form = normalAppearanceOf(annot);
-    std::optional<YRipMatrix> fit = appearanceFit(annot, form);
+    const std::optional<YRipMatrix> fit = appearanceFit(annot, form, page->rotation);
     if (!fit || !isXObjectShown(collection.layers, annot) || !isXObjectShown(collection.layers, form)) return;
-    if (flags & QDAnnotNoRotate)
-        fit = QDPageRotationMatrix(page->rotation, *readRect(get(annot, atom::Rect)), fit->a, fit->d).value_or(*fit);
 
     const RunningStream running(collection.nesting);
     const auto memberships = membershipsInside(collection, membershipsInside(collection, {}, annot), form);

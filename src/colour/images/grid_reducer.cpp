@@ -74,7 +74,7 @@ const uint8_t* GridReducer::pickColumns(const uint8_t* samples) {
     withComponentCount(size_t(unpacker_.components()),
                        [samples, columns = columns_, out = cells_.data()](auto components) {
                            for (size_t cell = 0; cell < size_t(columns.cells); ++cell) {
-                               const auto sample = size_t(GridFixed(cell) * columns.step >> 16);
+                               const auto sample = size_t(columns.sampleOf(int32_t(cell)));
                                std::memcpy(out + cell * components, samples + sample * components, components);
                            }
                        });

@@ -8,21 +8,26 @@
 namespace nimbrel {
 namespace {
 
-/// Lays out the samples from `first` to `end` - 1, each of which covers `pixels` device pixels.
-GridAxis layOutAxis(int32_t first, int32_t end, double pixels) {
-    const double scale = std::min(pixels, 1.0);
-    GridAxis axis{.first = first, .count = end - first};
-    axis.scale = std::max<GridFixed>(toGridFixed(scale), 1);
-    axis.cells = int32_t(((axis.count - 1) * axis.scale + axis.scale / 2) >> 16) + 1;
-    axis.extent = axis.count * scale;
+int32_t sampleWithin(double position, int32_t size) { return std::clamp(saturate(position), 0, size); }
 
-    // Stepping from cell to cell must not leave the box.
-    const GridFixed reach = axis.count * gridOne - gridOne / 2 - 1;
-    axis.step = std::min(toGridFixed(1 / scale), reach / std::max(axis.cells - 1, 1));
+/// Lays out what can be seen between two positions among `size` samples, each of which covers `pixels` device pixels.
+/// No samples when that is nothing.
+GridAxis layOutAxis(double visibleFrom, double visibleTo, int32_t size, double pixels) {
+    const double scale = std::min(pixels, 1.0);
+    // A cell more on each side: those at the ends may lack samples, and smoothing looks at neighbours.
+    const double firstCell = std::max(std::floor(visibleFrom * scale) - 1, 0.0);
+    const double endCell = std::ceil(visibleTo * scale) + 1;
+    const int32_t first = sampleWithin(std::floor(firstCell / scale), size);
+    const int32_t end = sampleWithin(std::ceil(endCell / scale), size);
+    if (visibleTo <= 0 || visibleFrom >= size || first >= end) return {};
+
+    GridAxis axis{.first = first, .count = end - first, .firstCell = int32_t(firstCell)};
+    axis.scale = std::max<GridFixed>(toGridFixed(scale), 1);
+    axis.step = toGridFixed(1 / scale);
+    axis.cells = std::max(int32_t(((end - 1) * axis.scale + axis.scale / 2) >> 16) - axis.firstCell + 1, 1);
+    axis.extent = end * scale - firstCell;
     return axis;
 }
-
-int32_t sampleWithin(double position, int32_t size) { return std::clamp(saturate(position), 0, size); }
 
 /// However an image is turned, the clip bounds its grid. Only one that is sheared flat can have any number of cells.
 bool isInProportion(const ImageGrid& grid, const YRipRect& clip) {
@@ -43,23 +48,23 @@ std::optional<ImageGrid> layOutGrid(int32_t width, int32_t height, const Affine&
     const Affine deviceToSamples = samplesToDevice.inverse().value_or(Affine{});
     const Extent visible =
         Extent::of(deviceToSamples.map(rectangleCorners(clip.left, clip.bottom, clip.right, clip.top)));
-    const int32_t firstCol = sampleWithin(std::floor(visible.min.x), std::max(width, 0));
-    const int32_t firstRow = sampleWithin(std::floor(visible.min.y), std::max(height, 0));
-    const int32_t colEnd = sampleWithin(std::ceil(visible.max.x), std::max(width, 0));
-    const int32_t rowEnd = sampleWithin(std::ceil(visible.max.y), std::max(height, 0));
-    if (firstCol >= colEnd || firstRow >= rowEnd) {
-        QUDebugLog("\tImageStateInit Fail(%d,%d,%d,%d)\n", firstCol, rowEnd, colEnd, firstRow);
+    const double xScale = samplesToDevice.xScale();
+    const double yScale = samplesToDevice.yScale();
+    const GridAxis columns = layOutAxis(visible.min.x, visible.max.x, std::max(width, 0), xScale);
+    const GridAxis rows = layOutAxis(visible.min.y, visible.max.y, std::max(height, 0), yScale);
+    if (columns.count == 0 || rows.count == 0) {
+        QUDebugLog("\tImageStateInit Fail(%d,%d,%d,%d)\n", columns.first, rows.first + rows.count,
+                   columns.first + columns.count, rows.first);
         return std::nullopt;
     }
 
-    const double xScale = samplesToDevice.xScale();
-    const double yScale = samplesToDevice.yScale();
-    const Affine cellsToSamples{1 / std::min(xScale, 1.0), 0, 0, 1 / std::min(yScale, 1.0), double(firstCol),
-                                double(firstRow)};
+    const double columnSamples = 1 / std::min(xScale, 1.0), rowSamples = 1 / std::min(yScale, 1.0);
+    const Affine cellsToSamples{
+        columnSamples, 0, 0, rowSamples, columns.firstCell * columnSamples, rows.firstCell * rowSamples};
     const Affine matrix = cellsToSamples.then(samplesToDevice);
     const std::optional<Affine> inverse = matrix.inverse();
     if (!inverse) return std::nullopt;
-    const ImageGrid grid{layOutAxis(firstCol, colEnd, xScale), layOutAxis(firstRow, rowEnd, yScale), matrix, *inverse};
+    const ImageGrid grid{columns, rows, matrix, *inverse};
     return isInProportion(grid, clip) ? std::optional(grid) : std::nullopt;
 }
 

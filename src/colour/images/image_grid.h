@@ -1,7 +1,9 @@
 // An image is never unpacked at more than the device's resolution. The part of it that the clip can show (its box) is
 // reduced to a grid whose cells cover at least one device pixel each, and pixels take their colours from that grid.
+// The cells are counted from the image's corner, so that all tiles of a page see the same ones.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "geometry/affine.h"
@@ -16,16 +18,26 @@ GridFixed toGridFixed(double value);
 
 /// The columns or the rows of a grid.
 struct GridAxis {
-    int32_t first = 0;  ///< the first sample of the box
-    int32_t count = 0;  ///< samples in the box
+    int32_t first = 0;      ///< the first sample of the box
+    int32_t count = 0;      ///< samples in the box
+    int32_t firstCell = 0;  ///< the cell of the whole image that the grid starts with
     int32_t cells = 0;
     GridFixed scale = gridOne;  ///< cells per sample, at most 1
     GridFixed step = gridOne;   ///< samples per cell
     double extent = 0;          ///< the size of the box in cells; the last cell may reach beyond it
 
-    /// The cell into which a sample falls, counting from the first of the box.
+    // Samples are counted from the first of the box, and cells from the first of the grid.
+
+    /// The cell into which a sample falls.
     int32_t cellOf(int32_t sample) const {
-        return int32_t(std::min<GridFixed>((sample * scale + scale / 2) >> 16, cells - 1));
+        const GridFixed cell = ((first + GridFixed(sample)) * scale + scale / 2) >> 16;
+        return int32_t(std::clamp<GridFixed>(cell - firstCell, 0, cells - 1));
+    }
+
+    /// The sample that stands for a cell where samples are picked.
+    int32_t sampleOf(int32_t cell) const {
+        const GridFixed sample = (firstCell + GridFixed(cell)) * step >> 16;
+        return int32_t(std::clamp<GridFixed>(sample - first, 0, count - 1));
     }
 
     bool isReduced() const { return cells < count; }

@@ -39,8 +39,8 @@ QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
 }
 
 /// From the form's space to the page's.
-std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, QUFixed zoom) {
-    const std::optional<YRipMatrix> fit = appearanceFit(annot, form);
+std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, int32_t rotation, QUFixed zoom) {
+    const std::optional<YRipMatrix> fit = appearanceFit(annot, form, rotation);
     if (!fit) return std::nullopt;
     const float scale = flagsOf(annot) & QDAnnotNoZoom ? toFloat(zoom) : 1;
     return YRipMatrixScale(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), *fit), scale, scale);
@@ -81,7 +81,7 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest&
         if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
-        if (const auto matrix = placementOf(annot, form, request.zoom)) appearances.push_back({annot, form, *matrix});
+        if (const auto matrix = placementOf(annot, form, page->rotation, request.zoom)) appearances.push_back({annot, form, *matrix});
     }
     return appearances;
 }

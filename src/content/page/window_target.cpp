@@ -1,5 +1,6 @@
 // Drawing pages and forms onto a host's device context.
 #include "content/page/page_draw.h"
+#include "features/annotations/appearance.h"
 #include "platform/device_context.h"
 #include "raster/surfaces/window_device.h"
 
@@ -64,7 +65,9 @@ void QDDrawQabObjToWindow(QabObj form, void*, QUDeviceContext context, QUBool, c
                           const QUFixedRect* clip, QDCancelProc abortProc, void* abortData) {
     guarded([&] {
         require(isStream(form));
-        const QDDrawRequest request = windowRequest(matrix, 0, clip, abortProc, abortData);
+        QDDrawRequest request = windowRequest(matrix, 0, clip, abortProc, abortData);
+        // Without a clip a draw turns the whole window white.
+        if (const auto box = clip ? std::nullopt : appearanceBox(form)) request.rects = {*box};
         QDDrawFormObjectCore(form, *deviceOn(context), request);
     });
 }

@@ -15,7 +15,8 @@ QabObj normalAppearanceOf(QDAnnot annot);
 /// The bounds of a form's box under its own matrix; nullopt when they have no area.
 std::optional<YRipRect> appearanceBox(QabObj form);
 
-/// The matrix that fits that box into the annotation's rectangle; nullopt when either has no area.
-std::optional<YRipMatrix> appearanceFit(QDAnnot annot, QabObj form);
+/// The matrix that fits that box into the annotation's rectangle; nullopt when either has no area. On a page of that
+/// rotation, an annotation that does not turn with the page stays upright and keeps its upper left corner.
+std::optional<YRipMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rotation);
 
 }  // namespace nimbrel
