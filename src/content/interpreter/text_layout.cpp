@@ -26,9 +26,10 @@ Extent extentAcrossLine(const QDFontRec& font) {
         const YRipRect glyphs = type3GlyphBox(font);
         return {glyphs.bottom, glyphs.top};
     }
-    if (box.height() / unitsPerEm > smallestCredible) return {box.bottom / unitsPerEm, box.top / unitsPerEm};
+    // Glyphs may be larger than the box that their font gives.
     constexpr Extent ofUsualLetters = {-0.25f, 1};
-    return ofUsualLetters;
+    if (box.height() / unitsPerEm <= smallestCredible) return ofUsualLetters;
+    return {std::min(box.bottom / unitsPerEm, ofUsualLetters.low), std::max(box.top / unitsPerEm, ofUsualLetters.high)};
 }
 
 /// Fills the arrays of a text element, one piece after the other. Distances are in em along the line.

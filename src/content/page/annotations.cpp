@@ -81,7 +81,8 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest&
         if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
-        if (const auto matrix = placementOf(annot, form, page->rotation, request.zoom)) appearances.push_back({annot, form, *matrix});
+        if (const auto matrix = placementOf(annot, form, page->rotation, request.zoom))
+            appearances.push_back({annot, form, *matrix});
     }
     return appearances;
 }

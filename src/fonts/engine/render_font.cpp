@@ -34,6 +34,14 @@ YRipRect glyphBoxOf(const QUFixedRect& fontBBox) {
             std::min(box.bottom / 1000, -0.256F)};
 }
 
+/// What the font program says, for FontBBox may leave out some of its glyphs.
+YRipRect glyphBoxOf(const FT_FaceRec& face) {
+    if (face.units_per_EM == 0) return emptyBox;
+    const float em = face.units_per_EM;
+    return {float(face.bbox.xMin) / em, float(face.bbox.yMax) / em, float(face.bbox.xMax) / em,
+            float(face.bbox.yMin) / em};
+}
+
 std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
     if (font.subtype == atom::Type3) return nullptr;
     settleSubtype(font);
@@ -48,6 +56,8 @@ std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
     renderFont->glyphBox = glyphBoxOf(font.metrics.fontBBox);
     const QUErrorCode failure = attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
     require(!isBound(failure), failure);  // The next call may have more to spend.
+    if (renderFont->face && renderFont->face->engineFace)
+        renderFont->glyphBox = YRipRectUnion(renderFont->glyphBox, glyphBoxOf(*renderFont->face->engineFace->face));
     if (renderFont->face) renderFont->italicAngle = syntheticItalicAngle(*renderFont);
     return renderFont;
 }

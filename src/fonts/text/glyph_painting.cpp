@@ -29,9 +29,6 @@ GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, 
 
 // ---- Bitmaps ----
 
-/// Halves go away from zero.
-int32_t nearestPixel(float value) { return YRipClampToPixel(value < 0 ? value - 0.5F : value + 0.5F); }
-
 /// An offset out of all proportion to the bitmap comes from a damaged font.
 int32_t credibleOffset(int32_t offset, int32_t extent, int32_t em) {
     const int32_t limit = std::max(16 * extent, 2 * em);
@@ -116,7 +113,8 @@ void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind ki
 }  // namespace
 
 YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted) {
-    YRipGlyphBitmap bitmap{glyph.pixels.data(), glyph.width, glyph.rows, nearestPixel(x), nearestPixel(y), glyph.pitch};
+    YRipGlyphBitmap bitmap{glyph.pixels.data(), glyph.width,         glyph.rows,
+                           YRipRoundToPixel(x), YRipRoundToPixel(y), glyph.pitch};
     if (mode != GlyphMode::Lcd) return bitmap;
 
     bitmap.width /= lcdSamples;

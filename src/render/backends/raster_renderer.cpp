@@ -96,7 +96,8 @@ void RasterRenderer::clipToPath() {
         state.clip = lastClip_.spans;
         return;
     }
-    YRipFillToSpans(*this, *pendingClip, bounds().width(), bounds().height(), params.antialias, fillSpans_);
+    YRipFillToSpans(*this, *pendingClip, bounds().width(), bounds().height(), params.antialias, fillSpans_,
+                    /*isClip=*/true);
     YRipSetClipSpans(*this, fillSpans_);
     lastClip_ = {std::move(settings), path, state.clip};
 }

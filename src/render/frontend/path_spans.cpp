@@ -68,8 +68,9 @@ void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stro
 
 bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
     const YRipState& state = renderer.state;
+    // A thin line on the border of two tiles is drawn in whole pixels, so it may belong to either.
     const bool isWide = YRipDeviceLineWidth(state, state.lineWidth) > 1;
-    const float margin = isWide ? static_cast<float>(YRipStrokeReach(state)) : 0;
+    const float margin = isWide ? std::max(static_cast<float>(YRipStrokeReach(state)), 1.0f) : 1;
     const YRipRect box = YRipRectWiden(YRipMatrixTransformRect(renderer.path.bbox, state.ctm), margin, margin);
     return YRipRectsOverlap(box, YRipIRectToFloat(target.bounds()));
 }
@@ -77,12 +78,17 @@ bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
 }  // namespace
 
 void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
-                     YRipSpanList& fill) {
+                     YRipSpanList& fill, bool isClip) {
     const YRipPath& path = renderer.path;
     const YRipMatrix& ctm = renderer.state.ctm;
     const bool isUprightRect = path.finite && YRipPathIsRectangle(path) && YRipMatrixIsRectilinear(ctm);
+    // The cells of a pattern do not snap. A rectangle that fills one has hard edges, or seams would show between tiles.
+    const auto fillsCell = [&] {
+        return !renderer.snapRects && YRipBoxContains(YRipIRectToFloat(YRipRectRoundOut(ctm.map(path.bbox))),
+                                                      YRipIRectToFloat(YRipIRect::at(0, 0, width, height)));
+    };
     const bool staysSmooth =
-        isUprightRect ? renderer.snapRects && renderer.params.exactAntialias : !YRipPathIsSinglePoint(path);
+        isUprightRect ? renderer.params.exactAntialias && !isClip && !fillsCell() : !YRipPathIsSinglePoint(path);
     const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
     if (isUprightRect && renderer.snapRects && !target.antialias) {
         struct SnappedRect : YRipPath {};

@@ -7,7 +7,7 @@
 namespace nimbrel {
 
 void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
-                     YRipSpanList& fill);
+                     YRipSpanList& fill, bool isClip = false);
 
 void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
                        YRipSpanList& stroke);

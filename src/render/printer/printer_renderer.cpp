@@ -162,7 +162,7 @@ void PrinterRenderer::strokeOutline(YRipStrokeState pen, double deviceWidth) {
 void PrinterRenderer::applyPendingClip() {
     if (!pendingClip) return;
     YRipSpanList spans;
-    YRipFillToSpans(*this, *pendingClip, printer_.width, printer_.height, params.antialias, spans);
+    YRipFillToSpans(*this, *pendingClip, printer_.width, printer_.height, params.antialias, spans, /*isClip=*/true);
     YRipSetClipSpans(*this, std::move(spans));
     printer_.clipPath(YRipPathToDevice(path, state.ctm, ShapeUse::Area), deviceRule(*pendingClip));
     pendingClip.reset();
