@@ -3,6 +3,7 @@
 #include "colour/functions/function.h"
 #include "colour/profile_transform.h"
 #include "support/checked.h"
+#include "support/files/bounded_read.h"
 
 namespace nimbrel {
 namespace {
@@ -83,7 +84,7 @@ private:
         space.iccDeclaredComponents = space.iccComponents;
         space.iccAlternate = has(stream, atom::Alternate) ? parse(get(stream, atom::Alternate))
                                                           : deviceSpaceWithComponents(&context_, space.iccComponents);
-        space.iccProfile = sharedProfile(openStream(stream)->readAll(limit::colourDataBytes));
+        space.iccProfile = sharedProfile(readWithin(*openStream(stream), limit::colourDataBytes));
         inspectProfile(space);
 
         for (int32_t component = 0; component < space.iccComponents; ++component)

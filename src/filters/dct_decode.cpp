@@ -94,7 +94,9 @@ private:
     static void limitScans(j_common_ptr codec) {
         const jpeg_decompress_struct& image = *reinterpret_cast<j_decompress_ptr>(codec);
         countWork(cost::plainRun(int64_t{image.image_width} * DCTSIZE));
-        if (image.input_scan_number > limit::jpegScans || !hasWorkLeft()) codec->err->error_exit(codec);
+        if (image.input_scan_number <= limit::jpegScans && hasWorkLeft()) return;
+        rememberBound(error::TooComplex);
+        codec->err->error_exit(codec);
     }
 
     /// A scanner writes the header before it knows the height, and leaves 0 or 65535 there, which libjpeg refuses.

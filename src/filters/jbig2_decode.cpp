@@ -31,7 +31,10 @@ private:
     static void* resize(Jbig2Allocator* self, void* block, size_t size) {
         size_t& used = static_cast<BudgetAllocator*>(self)->used_;
         const size_t others = used - malloc_usable_size(block);
-        if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) return nullptr;
+        if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) {
+            rememberBound(error::OutOfMemory);
+            return nullptr;
+        }
         // Nearly all that the decoder asks for are bitmaps, which it then decodes pixel by pixel.
         countWork(int64_t(size) * 8 * cost::jbig2Pixel);
         if (!hasWorkLeft()) return nullptr;

@@ -7,7 +7,11 @@
 #include <utility>
 // clang-format off
 #include <jpeglib.h>
+#include <jerror.h>
 // clang-format on
+
+#include "support/error.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -17,7 +21,11 @@ class JpegErrorTrap : public jpeg_error_mgr {
 public:
     JpegErrorTrap() {
         jpeg_std_error(this);
-        error_exit = [](j_common_ptr codec) { static_cast<JpegErrorTrap*>(codec->err)->abort(); };
+        error_exit = [](j_common_ptr codec) {
+            const int failure = codec->err->msg_code;
+            if (failure == JERR_OUT_OF_MEMORY || failure == JERR_NO_BACKING_STORE) rememberBound(error::OutOfMemory);
+            static_cast<JpegErrorTrap*>(codec->err)->abort();
+        };
         output_message = [](j_common_ptr) {};
     }
 

@@ -5,6 +5,7 @@
 #include "filters/stage.h"
 #include "platform/jpeg2000.h"
 #include "platform/jpeg2000_demand.h"
+#include "support/files/bounded_read.h"
 #include "support/limits.h"
 #include "support/ownership.h"
 #include "support/work_budget.h"
@@ -227,9 +228,9 @@ private:
 }  // namespace
 
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
-    const Bytes data = source.readAll(limit::bufferBytes);
+    const Bytes data = readWithin(source, limit::bufferBytes);
     const platform::JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
-    require(demand.bytes <= limit::bufferBytes, error::TooComplex);
+    require(demand.bytes <= double(limit::scaled(limit::bufferBytes)), error::TooComplex);
     spendWork(int64_t(std::min(demand.nanoseconds, 1e12)));
     auto image = platform::decodeJpeg2000(data, options.convertColour, demand.halvings);
     if (!image) return nullptr;

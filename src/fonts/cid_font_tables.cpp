@@ -19,7 +19,8 @@ template <class Add>
 void forEachRange(QabObj table, size_t valuesPerCID, Add add) {
     const std::vector<QabObj> items = elementsOf(table);
     size_t rangesLeft = limit::cidRanges;
-    for (size_t i = 0; i + 1 < items.size() && rangesLeft > 0;) {
+    for (size_t i = 0; i + 1 < items.size();) {
+        require(rangesLeft > 0, error::TooComplex);
         const int64_t first = asInt(items[i]).value_or(0);
         const auto low = uint32_t(std::max<int64_t>(first, 0));
         const QabObj second = items[i + 1];

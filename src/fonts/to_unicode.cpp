@@ -2,6 +2,7 @@
 
 #include "fonts/cmap/cmap_parser.h"
 #include "objects/access.h"
+#include "objects/streams/whole_stream.h"
 #include "support/atoms.h"
 #include "support/format_tokens.h"
 #include "support/limits.h"
@@ -131,7 +132,7 @@ QDToUnicode parseToUnicode(QabObj toUnicode) {
     QDToUnicode result;
     const auto name = asName(toUnicode);
     result.identity = name == atom::Identity || name == atom::Identity_H || name == atom::Identity_V;
-    if (const auto program = readStream(toUnicode, limit::cmapBytes)) ToUnicodeParser(*program, result).run();
+    if (const auto program = readWholeStream(toUnicode, limit::cmapBytes)) ToUnicodeParser(*program, result).run();
     return result;
 }
 

@@ -5,6 +5,7 @@
 #include "geometry/public_types.h"
 #include "objects/access.h"
 #include "objects/read/content_lexer.h"
+#include "objects/streams/whole_stream.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
 #include "support/limits.h"
@@ -60,7 +61,7 @@ bool setsColour(ContentLexer& lexer) {
 
 void load(QDGlyphProc& glyph) {
     const QUErrorCode failure = attempt([&] {
-        glyph.bytes = readStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
+        glyph.bytes = readWholeStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
         require(!glyph.bytes.empty());
         ContentLexer lexer(glyph.bytes);
         glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);

@@ -6,7 +6,9 @@
 
 #include "objects/document_record.h"
 #include "objects/streams/stream_open.h"
+#include "objects/streams/whole_stream.h"
 #include "support/checked.h"
+#include "support/files/bounded_read.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -162,6 +164,14 @@ StreamPtr openStream(QabObj stream, QabOpenMode mode) {
 std::optional<std::vector<uint8_t>> readStream(QabObj stream, size_t limit) {
     std::optional<std::vector<uint8_t>> data;
     if (isStream(stream)) attempt([&] { data = openText(stream, ExternalData::Honour)->readAll(limit); });
+    return data;
+}
+
+std::optional<Bytes> readWholeStream(QabObj stream, size_t bound) {
+    std::optional<Bytes> data;
+    if (!isStream(stream)) return data;
+    const QUErrorCode failure = attempt([&] { data = readWithin(*openText(stream, ExternalData::Honour), bound); });
+    require(!isBound(failure), failure);
     return data;
 }
 

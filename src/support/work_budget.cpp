@@ -14,7 +14,10 @@ namespace {
 /// It starts as centuries of work.
 thread_local int64_t unitsLeft = INT64_MAX;
 
-/// The newest bound that content was lost to; 0 for none.
+/// How many budgets enclose each other.
+thread_local int depth = 0;
+
+/// The newest bound that content was lost to under the innermost budget; 0 for none.
 thread_local QUErrorCode boundMet = 0;
 
 }  // namespace
@@ -29,17 +32,19 @@ WorkBudget::WorkBudget(int64_t units) : boundMetBefore_(std::exchange(boundMet, 
     const auto allowed = int64_t(std::min<uint64_t>(limit::scaled(units), INT64_MAX));
     withheld_ = std::max(unitsLeft, allowed) - allowed;
     unitsLeft -= withheld_;
+    ++depth;
 }
 
 WorkBudget::~WorkBudget() {
     unitsLeft += withheld_;
     boundMet = boundMetBefore_;
+    --depth;
 }
 
 void WorkBudget::check() const { raiseIf(boundMet); }
 
 void rememberBound(QUErrorCode code) noexcept {
-    if (isBound(code)) boundMet = code;
+    if (isBound(code) && depth > 0) boundMet = code;
 }
 
 void countWork(int64_t units) noexcept {
@@ -51,7 +56,7 @@ bool hasMetBound() noexcept { return boundMet != 0; }
 
 bool hasWorkLeft() noexcept {
     if (unitsLeft >= 0) return true;
-    boundMet = error::TooComplex;
+    rememberBound(error::TooComplex);
     return false;
 }
 

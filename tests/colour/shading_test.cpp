@@ -184,7 +184,7 @@ TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
 }
 
 TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
-    // Only their boxes reach the canvas. The last triangle or patch, which lies on it, is never come to.
+    // Only their boxes reach the canvas. The last triangle or patch lies on it.
     const auto repeated = [](const std::string& unit, int times) {
         std::string data;
         while (times-- > 0) data += unit;
@@ -199,8 +199,7 @@ TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
     for (const auto& [type, idle, last] : {std::tuple(4, sliver, triangle), std::tuple(6, bentPatch, patch)}) {
         render({mesh(type, repeated(idle, 10) + last)});
         EXPECT_EQ(grayAt(5, 5), 0) << type;
-        render({mesh(type, repeated(idle, 10000) + last)});
-        EXPECT_EQ(grayAt(5, 5), unpainted) << type;
+        EXPECT_RAISES(error::TooComplex, render({mesh(type, repeated(idle, 10000) + last)}));
     }
 }
 

@@ -3,6 +3,7 @@
 #include <nimbrel/preferences.h>
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "filters/flate.h"
 
 namespace nimbrel::test {
 namespace {
@@ -136,6 +137,15 @@ TEST(WorkBudget, ReportsContentThatWasLostToABound) {
     budget.check();
     attempt([] { fail(error::TooComplex); });
     EXPECT_RAISES(error::TooComplex, budget.check());
+}
+
+TEST(WorkBudget, ReportsAStreamThatIsTooLongEachTime) {
+    const std::string blanks((16 << 20) + 1, ' ');
+    const TestDoc doc(onePage("BT /T 9 Tf (a) Tj ET",
+                              "/Font<</T<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1 1]/FirstChar 97"
+                              "/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>>>>>",
+                              {stream("/Filter/FlateDecode", drain(QUFilterOpenFlateEncode(sourceOf(blanks), 1)))}));
+    for (int draw = 0; draw < 2; ++draw) EXPECT_RAISES(error::TooComplex, drawPage(doc));
 }
 
 TEST(WorkBudget, GrowsWithTheHostsFactor) {

@@ -11,6 +11,7 @@
 #include "objects/access.h"
 #include "support/bytes.h"
 #include "support/checked.h"
+#include "support/files/bounded_read.h"
 
 namespace nimbrel {
 namespace {
@@ -154,7 +155,7 @@ private:
 
     static std::shared_ptr<QDFunctionRec> readCalculator(QabObj object) {
         auto function = std::make_shared<CalculatorFunction>();
-        function->program = CalcProgramCreate(asText(openStream(object)->readAll(limit::calculatorBytes)));
+        function->program = CalcProgramCreate(asText(readWithin(*openStream(object), limit::calculatorBytes)));
         if (function->program) function->cost = function->program->elements.size();
         return function;
     }

@@ -3,6 +3,7 @@
 #include "colour/packed_samples.h"
 #include "objects/access.h"
 #include "support/checked.h"
+#include "support/files/bounded_read.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -118,7 +119,7 @@ std::shared_ptr<QDFunctionRec> readSampledFunction(QabObj stream) {
     function->order = getInt(stream, "Order"_atom).value_or(1);
     function->encode = fixedArrayOf(get(stream, "Encode"_atom));
     function->decode = fixedArrayOf(get(stream, atom::Decode));
-    function->samples = openStream(stream)->readAll(limit::colourDataBytes);
+    function->samples = readWithin(*openStream(stream), limit::colourDataBytes);
     return function;
 }
 

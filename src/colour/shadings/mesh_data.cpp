@@ -3,6 +3,7 @@
 #include "colour/packed_samples.h"
 #include "geometry/public_types.h"
 #include "objects/access.h"
+#include "support/files/bounded_read.h"
 #include "support/limits.h"
 #include "support/work_budget.h"
 
@@ -53,7 +54,7 @@ MeshReader::MeshReader(const YRipShading& shading) : shading_(shading), valuesPe
     for (const int32_t bits : {shading.bitsPerCoordinate, shading.bitsPerComponent, shading.bitsPerFlag})
         require(bits >= 0 && bits <= 32, error::BadShading);
     require(shading.bitsPerCoordinate > 0 && shading.decode.size() >= 4 + 2 * valuesPerColor_, error::BadShading);
-    data_ = openStream(shading.dict)->readAll(limit::colourDataBytes);
+    data_ = readWithin(*openStream(shading.dict), limit::colourDataBytes);
 }
 
 uint64_t MeshReader::bitsFor(size_t points, size_t colors) const {

@@ -168,7 +168,7 @@ struct YRipShadingPatchList final : ShadingPainter {
         coloring.tolerance = int32_t(coloring.tolerance / 1.3);
         PatchFiller filler(canvas, coloring);
         for (const auto& [points, corners] : patches) {
-            if (canvas.isOverpainted()) return;
+            require(!canvas.isOverpainted(), error::TooComplex);
             filler.fill(mapped(points, matrix),
                         {converted[corners[0]], converted[corners[3]], converted[corners[1]], converted[corners[2]]});
         }
@@ -181,8 +181,8 @@ std::unique_ptr<ShadingPainter> YRipShadingPatchInit(const YRipShading& shading)
     MeshReader reader(shading);
     auto list = std::make_unique<YRipShadingPatchList>(shading);
     const size_t pointCount = shading.shadingType == ShadingType::Coons ? boundaryPoints : streamOrder.size();
-    while (list->patches.size() * streamOrder.size() < limit::meshPoints && list->readPatch(reader, pointCount)) {
-    }
+    while (list->readPatch(reader, pointCount))
+        require(list->patches.size() * streamOrder.size() < limit::meshPoints, error::TooComplex);
     return list->patches.empty() ? nullptr : std::move(list);
 }
 

@@ -19,7 +19,8 @@ struct YRipShadingMesh final : ShadingPainter {
     /// Reads all the whole vertices, and returns their flags.
     Bytes readVertices(MeshReader& reader) {
         Bytes flags;
-        while (reader.bitsLeft() >= reader.bitsFor(1, 1) && points.size() < limit::meshPoints) {
+        while (reader.bitsLeft() >= reader.bitsFor(1, 1)) {
+            require(points.size() < limit::meshPoints, error::TooComplex);
             flags.push_back(uint8_t(reader.readFlag()));
             points.push_back(reader.readPoint());
             colors.add(reader.readColor());
@@ -42,7 +43,7 @@ struct YRipShadingMesh final : ShadingPainter {
             return YRipShadingVertex{matrix.map(points[index]), converted[index]};
         };
         for (const auto& [first, second, third] : triangles) {
-            if (canvas.isOverpainted()) return;
+            require(!canvas.isOverpainted(), error::TooComplex);
             YRipShadingFillTriangle(canvas, {vertex(first), vertex(second), vertex(third)}, coloring);
         }
     }

@@ -8,6 +8,7 @@
 #include "edit/wrapper.h"
 #include "fonts/system/installed_fonts.h"
 #include "fonts/system/languages.h"
+#include "objects/streams/whole_stream.h"
 #include "support/files/file.h"
 #include "support/limits.h"
 #include "support/ownership.h"
@@ -134,7 +135,7 @@ bool addFontFile(QabObj fontDict, QUAtom baseFont) {
     const QabObj descriptor = get(fontDict, atom::FontDescriptor);
     const QabObj stream =
         get(descriptor, isStream(get(descriptor, atom::FontFile2)) ? atom::FontFile2 : atom::FontFile3);
-    const auto data = readStream(stream, limit::bufferBytes);
+    const auto data = readWholeStream(stream, limit::bufferBytes);
     return data && addFontData(*data, QabObjGetDoc(fontDict), baseFont) > 0;
 }
 

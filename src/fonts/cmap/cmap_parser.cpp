@@ -1,6 +1,7 @@
 #include "fonts/cmap/cmap_parser.h"
 
 #include "objects/access.h"
+#include "objects/streams/whole_stream.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 
@@ -86,12 +87,13 @@ void readCodespaceRanges(ContentLexer& lexer, std::vector<CodespaceRange>& range
     while (const auto low = codeOfToken(lexer.next())) {
         const auto high = codeOfToken(lexer.next());
         if (!high) return;
-        if (ranges.size() < limit::codespaceRanges) ranges.push_back({low->value, high->value, high->length});
+        require(ranges.size() < limit::codespaceRanges, error::TooComplex);
+        ranges.push_back({low->value, high->value, high->length});
     }
 }
 
 ParsedCMap parseEncodingCMap(QabObj stream) {
-    const auto program = readStream(stream, limit::cmapBytes);
+    const auto program = readWholeStream(stream, limit::cmapBytes);
     require(program.has_value(), error::BadCMap);
     ParsedCMap parsed{.cmap = std::make_shared<QDCMapRec>()};
     parsed.cmap->owner = QabObjGetDocOrNull(stream);

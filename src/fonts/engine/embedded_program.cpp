@@ -3,6 +3,7 @@
 #include "fonts/engine/face_manager.h"
 #include "fonts/system/sfnt_face.h"
 #include "objects/access.h"
+#include "objects/streams/whole_stream.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 
@@ -71,8 +72,8 @@ FacePtr QDFontFaceOpenEmbedded(QDFontRec& font) {
     const QDFont descendant = QDFontGetDescendant(&font);
     const QabObj descriptor = get((descendant ? *descendant : font).fontDict, atom::FontDescriptor);
     const auto type1Stream = getStream(descriptor, atom::FontFile);
-    auto raw =
-        readStream(type1Stream.value_or(get(descriptor, atom::FontFile2, atom::FontFile3)), limit::fontProgramBytes);
+    auto raw = readWholeStream(type1Stream.value_or(get(descriptor, atom::FontFile2, atom::FontFile3)),
+                               limit::fontProgramBytes);
     if (!raw) return nullptr;
 
     const CharmapFlags flags{font.encoding == atom::WinAnsiEncoding || font.encoding == atom::MacRomanEncoding,

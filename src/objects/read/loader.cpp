@@ -154,7 +154,8 @@ void storeMeasuredLength(QabDocRec& doc, QabObj stream, const QabStreamSource& s
 /// run on to its end.
 bool hasReadTooMuch(const FileState& file) {
     constexpr uint64_t passes = 4;
-    return file.bytesLoaded > passes * (file.length + file.objectStreamDecodedBytes) + limit::rereadBytes;
+    const uint64_t bound = passes * (file.length + file.objectStreamDecodedBytes) + limit::rereadBytes;
+    return file.bytesLoaded > bound && file.bytesLoaded > limit::scaled(bound);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "objects/read/loader.h"
 #include "objects/streams/stream_open.h"
 #include "support/error.h"
+#include "support/files/bounded_read.h"
 #include "support/files/read_watch.h"
 #include "support/limits.h"
 
@@ -50,7 +51,7 @@ ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
     }
 
     require(!doc.file.hasTakenTooMuchMemory(), error::OutOfMemory);
-    ObjectStream decoded{.data = openText(stream, ExternalData::Ignore)->readAll(limit::objectStreamBytes)};
+    ObjectStream decoded{.data = readWithin(*openText(stream, ExternalData::Ignore), limit::objectStreamBytes)};
     doc.file.takeMemory(decoded.data.size());
     require(size_t(first) <= decoded.data.size(), error::Internal);
     const std::vector<uint32_t> numbers = readHeaderNumbers(ByteView(decoded.data).first(first), 2 * size_t(count));

@@ -33,7 +33,11 @@ PixelScope::PixelScope(const YRipRenderer& renderer, const PixelScope& parent, c
       depth_(parent.depth_ + 1),
       caches_(parent.caches_) {}
 
-bool PixelScope::canNest() const { return depth_ < limit::rendererNesting; }
+bool PixelScope::canNest() const {
+    if (depth_ < limit::rendererNesting) return true;
+    rememberBound(error::TooComplex);
+    return false;
+}
 
 CellCache& PixelScope::cellCache() const { return caches_->cells; }
 

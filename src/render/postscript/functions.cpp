@@ -2,6 +2,7 @@
 
 #include "colour/functions/calculator.h"
 #include "filters/flate.h"
+#include "objects/streams/whole_stream.h"
 #include "render/postscript/translation.h"
 #include "support/error.h"
 #include "support/format.h"
@@ -115,7 +116,7 @@ void YRipPSWriteFunction(PostScriptWriter& out, QabObj function, int nesting) {
 
 void YRipPSWriteCalcFunction(PostScriptWriter& out, QabObj function, int32_t inputs, int32_t outputs) {
     require(getInt(function, "FunctionType"_atom) == Calculator, error::BadShading);
-    const auto data = readStream(function, limit::calculatorBytes);
+    const auto data = readWholeStream(function, limit::calculatorBytes);
     require(data.has_value(), error::BadShading);
     std::string_view text = asText(*data);
     require(keepsToItsValues(text, inputs, outputs), error::BadShading);

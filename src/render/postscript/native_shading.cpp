@@ -4,6 +4,7 @@
 #include "colour/shadings/shading.h"
 #include "render/postscript/translation.h"
 #include "support/error.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -65,6 +66,7 @@ void writeDictionary(PostScriptWriter& out, const YRipShading& shading) {
 
 std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading) {
     NativeShading native;
+    const WorkBudget unlimited(INT64_MAX);  // A bound loses nothing here: the shading is drawn instead.
     const QUErrorCode code = attempt([&] {
         // Functions that do not fit their shading would stop the printer.
         require(std::ranges::all_of(shading.functions, [](const auto& function) { return function != nullptr; }));
