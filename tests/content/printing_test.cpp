@@ -173,6 +173,13 @@ std::vector<Objects> transparentPages() {
     return pages;
 }
 
+/// So many that they are printed as a picture.
+Objects pageOfManyShadings() {
+    std::string content = "1 0 0 rg 0 0 100 100 re f /Pattern cs/P scn ";
+    for (int i = 0; i < 121; ++i) content += formatted("%d %d 8 8 re f ", i % 10 * 10 + 1, i / 10 % 10 * 10 + 1);
+    return transparentPage(content + "/H gs 0 1 0 rg 31 31 42 42 re f");
+}
+
 TEST(Printing, ShowsWhatTheScreenShows) {
     for (const Objects& page : opaquePages()) expectLikeScreen(page);
 
@@ -185,6 +192,7 @@ TEST(Printing, ShowsWhatTheScreenShows) {
 TEST(Printing, ShowsInPostScriptWhatTheScreenShows) {
     std::vector<Objects> pages = opaquePages();
     for (Objects& page : transparentPages()) pages.push_back(std::move(page));
+    pages.push_back(pageOfManyShadings());
     for (const uint32_t level : {2, 3}) {
         PrintJob job(72, 100, 100);
         for (const Objects& page : pages) {
@@ -215,11 +223,9 @@ TEST(Printing, FlattensTransparency) {
     expectLikeScreen(transparentPage("/X sh /H gs 0 0 1 rg 40 40 60 60 re f"), 20);
 }
 
-TEST(Printing, PrintsManyShadingsAsAPicture) {
-    std::string content = "1 0 0 rg 0 0 100 100 re f /Pattern cs/P scn ";
-    for (int i = 0; i < 121; ++i) content += formatted("%d %d 8 8 re f ", i % 10 * 10 + 1, i / 10 % 10 * 10 + 1);
+TEST(Printing, SendsAPictureInBands) {
     // At 2000 x 2000 dots the last band is a shorter one.
-    expectLikeScreen(transparentPage(content + "/H gs 0 1 0 rg 31 31 42 42 re f"), 20);
+    expectLikeScreen(pageOfManyShadings(), 20);
 }
 
 TEST(Printing, FollowsTheAnnotationsRules) {

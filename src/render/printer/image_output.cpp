@@ -54,8 +54,8 @@ public:
             device_.drawStencil(target, deviceMask(mask),
                                 device_.colorToPixel({source.color.data(), QCColorValue::inlineComponents}));
         } else {
-            const TurnedImage turned(*image_.outRows, grid, orientation);
-            device_.drawImage(target, {.rows = turned.rows()}, nullptr, Photo);
+            const TurnedImage turned = YRipTurnImage(*image_.outRows, grid, orientation);
+            device_.drawImage(target, {.rows = turned.rows}, nullptr, Photo);
         }
     }
 

@@ -30,22 +30,24 @@ Orientation YRipImageOrientation(const Affine& matrix) {
     return {false, matrix.a < 0, matrix.d < 0};
 }
 
-TurnedImage::TurnedImage(const GridRows& cells, const ImageGrid& grid, Orientation orientation)
-    : rows_{.width = grid.columns.cells, .height = grid.rows.cells} {
+TurnedImage YRipTurnImage(const GridRows& cells, const ImageGrid& grid, Orientation orientation) {
+    TurnedImage turned{{.width = grid.columns.cells, .height = grid.rows.cells}};
+    DeviceRows& rows = turned.rows;
     if (!orientation.transposed && !orientation.mirrored) {
         const auto stride = ptrdiff_t(cells.stride());
-        rows_.data = cells.row(orientation.flipped ? rows_.height - 1 : 0);
-        rows_.stride = orientation.flipped ? -stride : stride;
-        return;
+        rows.data = cells.row(orientation.flipped ? rows.height - 1 : 0);
+        rows.stride = orientation.flipped ? -stride : stride;
+        return turned;
     }
-    if (orientation.transposed) std::swap(rows_.width, rows_.height);
+    if (orientation.transposed) std::swap(rows.width, rows.height);
     const auto components = size_t(cells.components());
-    rows_.stride = ptrdiff_t(components) * rows_.width;
-    copy_.resize(checkedSize(rows_.stride, rows_.height));
-    rows_.data = copy_.data();
+    rows.stride = ptrdiff_t(components) * rows.width;
+    turned.copy.resize(checkedSize(rows.stride, rows.height));
+    rows.data = turned.copy.data();
     forEachTurnedCell(cells, grid, orientation, [&](const uint8_t* cell, int32_t x, int32_t y) {
-        std::memcpy(&copy_[size_t(y) * size_t(rows_.stride) + size_t(x) * components], cell, components);
+        std::memcpy(&turned.copy[size_t(y) * size_t(rows.stride) + size_t(x) * components], cell, components);
     });
+    return turned;
 }
 
 YRipBitMask YRipTurnMask(const GridRows& cells, const ImageGrid& grid, Orientation orientation) {

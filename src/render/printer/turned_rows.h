@@ -18,18 +18,13 @@ struct Orientation {
 
 Orientation YRipImageOrientation(const Affine& matrix);
 
-/// The red, green and blue rows of an image. They are copied only where that is needed.
-class TurnedImage {
-public:
-    /// `cells` must hold the whole grid, and outlive the rows.
-    TurnedImage(const GridRows& cells, const ImageGrid& grid, Orientation orientation);
-
-    const DeviceRows& rows() const { return rows_; }
-
-private:
-    std::vector<uint8_t> copy_;
-    DeviceRows rows_;
+struct TurnedImage {
+    DeviceRows rows;
+    std::vector<uint8_t> copy;  ///< holds the rows, unless those of the image serve
 };
+
+/// The red, green and blue rows of an image. `cells` must hold the whole grid, and outlive the result.
+TurnedImage YRipTurnImage(const GridRows& cells, const ImageGrid& grid, Orientation orientation);
 
 /// A stencil's cells as bits: set where the cell is not zero.
 YRipBitMask YRipTurnMask(const GridRows& cells, const ImageGrid& grid, Orientation orientation);
