@@ -7,6 +7,7 @@
 
 #include "support/error.h"
 #include "support/limits.h"
+#include "support/work_meter.h"
 
 namespace nimbrel {
 namespace {
@@ -51,6 +52,8 @@ void countWork(int64_t units) noexcept {
     // Memory may be given back by another thread than the one that has paid for it.
     if (__builtin_sub_overflow(unitsLeft, units, &unitsLeft)) unitsLeft = INT64_MAX;
 }
+
+int64_t workLeft() noexcept { return unitsLeft; }
 
 bool hasMetBound() noexcept { return boundMet != 0; }
 

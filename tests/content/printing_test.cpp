@@ -75,11 +75,12 @@ Objects pageOf(std::string_view content) {
     return onePage(
         content,
         "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ColorSpace<</Cs[/Pattern/DeviceRGB]>>"
-        "/Pattern<</P 5 0 R/U 6 0 R/S<</PatternType 2/Shading 7 0 R>>>>/Shading<</S 7 0 R>>"
+        "/Pattern<</P 5 0 R/U 6 0 R/S<</PatternType 2/Shading 7 0 R>>/E 12 0 R"
+        "/Z<</PatternType 2/Matrix[1 1 1 1 0 0]/Shading 7 0 R>>>>/Shading<</S 7 0 R>>"
         "/XObject<</I 8 0 R/M 9 0 R/X 10 0 R/K 11 0 R>>",
         {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
                 "1 0 0 rg 0 0 10 20 re f 0 0 1 rg 10 0 10 10 re f"),
-         stream("/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+         stream("/PatternType 1/PaintType 2/TilingType 0/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
                 "0 0 10 20 re f"),
          "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1"
          "/C0[1 0 0]/C1[0 0 1]>>>>",
@@ -89,7 +90,9 @@ Objects pageOf(std::string_view content) {
          form("0 0 1 rg 0 0 40 40 re f", "/BBox[0 0 30 100]/Matrix[1 0 0 1 20 20]"),
          stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
                 "/Filter/ASCIIHexDecode",
-                quarters("00", "FF", "80", "00"))});
+                quarters("00", "FF", "80", "00")),
+         stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 20]/XStep 20/YStep 20/Resources<<>>",
+                "1 0 0 rg 0 0 10 20 re f")});
 }
 
 /// A page for each thing that a printer must know how to draw.
@@ -101,6 +104,8 @@ std::vector<Objects> opaquePages() {
              "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
              "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f", "20 w [40 20] 0 d 0 50 m 100 50 l S",
              "/Pattern cs/P scn" + cover, "/Cs cs 0 1 0/U scn" + cover, "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
+             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f",
+             "/Pattern cs/Z scn 0 0 50 50 re f BT/F 100 Tf 10 10 Td(I)Tj ET 1 0 0 rg 0 0 30 30 re f",
              "/Pattern cs/S scn 20 20 60 60 re f", "20 20 60 60 re W n /S sh", "/X Do 1 0 0 rg 80 0 20 20 re f",
              "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
              "q 70 70 -70 70 95 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
@@ -226,6 +231,23 @@ TEST(Printing, FlattensTransparency) {
 TEST(Printing, SendsAPictureInBands) {
     // At 2000 x 2000 dots the last band is a shorter one.
     expectLikeScreen(pageOfManyShadings(), 20);
+}
+
+/// A host may print several pages side by side.
+TEST(Printing, LeavesTheHostItsClip) {
+    for (const Objects& objects : {pageOf("0 0 100 100 re f"), transparentPage("0 0 100 100 re f /H gs 0 0 1 1 re f")}) {
+        const TestDoc doc(objects);
+        Sheet sheet;
+        const Owned<QUDeviceContext, QUDeviceContextDelete> printer(
+            QUBitmapContextCreate(sheet.pixels.data(), sheet.side, sheet.side, 3 * sheet.side, 72, nullptr));
+        for (const float left : {0, 50}) {
+            const QURealMatrix matrix{0.5F, 0, 0, -0.5F, left, 50};
+            EXPECT_EQ(QDPageDrawContentsToPrinterEx(doc.page().get(), nullptr, printer.get(), false, &matrix,
+                                                    QDDrawForPrinting, nullptr, 0, nullptr, nullptr),
+                      0);
+            EXPECT_EQ(sheet.at(left + 25, 75), black);
+        }
+    }
 }
 
 TEST(Printing, FollowsTheAnnotationsRules) {

@@ -159,6 +159,20 @@ TEST(PrintedText, ReachesAPostScriptPrinterAsCharacters) {
               std::string::npos);
 }
 
+TEST(PrintedText, KeepsTheFontsOfDocumentsApartThatShareAJob) {
+    const TestDoc first(textPage("BT/F 80 Tf 20 80 Td(H)Tj ET", {times}));
+    const TestDoc second(textPage("BT/F 80 Tf 20 80 Td(i)Tj ET", {times}));
+    PrintJob job(72, side, side);
+    print(first.page().get(), *job.context, 3);
+    job.turnPage();
+    print(second.page().get(), *job.context, 3);
+    job.turnPage();
+    print(first.page().get(), *job.context, 3, /*flags=*/0);
+    const std::vector<std::string> sheets = printedPages(job.finish(), 3, 3, side, side);
+    EXPECT_NE(sheets[0], sheets[1]);
+    EXPECT_EQ(sheets[0], sheets[2]);
+}
+
 TEST(PrintedText, IsShownInPatternsThatAreTheFirstToUseAGlyph) {
     const std::string cell = stream(
         "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100"
@@ -201,6 +215,10 @@ print(font['name'].getDebugName(4), font['maxp'].numGlyphs, sorted(font.getBestC
 )");
     // The last number is pi / 4 x 800 x 800 / 5000.
     EXPECT_EQ(run("/usr/bin/python3 " + script + " " + font + " 2>/dev/null").output, "Circles 6 [65, 79] 101\n");
+
+    DevicePath dots;  // One more than a glyph can have contours.
+    for (int i = 0; i <= INT16_MAX; ++i) dots.moveTo({0, 0});
+    EXPECT_RAISES(error::NumberOutOfRange, QDPathToTrueTypeGlyph(dots));
 }
 
 }  // namespace

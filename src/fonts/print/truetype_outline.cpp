@@ -115,6 +115,8 @@ QDTrueTypeGlyph GlyphPoints::encoded() const {
     if (points_.empty()) return glyph;
     const auto [left, right] = std::ranges::minmax(points_, {}, &Point::x);
     const auto [bottom, top] = std::ranges::minmax(points_, {}, &Point::y);
+    // More would be taken for a composite glyph.
+    require(contourEnds_.size() <= INT16_MAX, error::NumberOutOfRange);
     glyph = {.xMin = left.x, .yMin = bottom.y, .xMax = right.x, .yMax = top.y};
     glyph.contourCount = uint16_t(contourEnds_.size());
     glyph.pointCount = uint16_t(points_.size());

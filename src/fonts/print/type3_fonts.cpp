@@ -92,8 +92,9 @@ std::string QDPSFontDownload::Font::newName(const std::string& wanted, uint32_t 
 QDPSFontDownload::Font* QDPSFontDownload::fontWithRoom(YRipPSDevice& device, const QDFontRec& font) {
     Font& newest = fonts_[&font];
     if (newest.number == 0 || newest.glyphCount == glyphsPerFont) {
-        if (fontCount_ == UINT16_MAX) return nullptr;
-        newest = {.number = ++fontCount_};
+        const auto job = job_.lock();
+        if (!job || job->fontCount == UINT16_MAX) return nullptr;
+        newest = {.number = ++job->fontCount};
         device.out.print(QDPSDefineType3Font(font, newest.number));
     }
     return &newest;

@@ -18,12 +18,12 @@ struct Type3Glyph {
     uint8_t code;
 };
 
-/// What one job's printer has been given. It stays there from page to page.
+/// What one job's printer has been given of a document's text. It stays there from page to page.
 class QDPSFontDownload {
 public:
-    explicit QDPSFontDownload(const DeviceContext& printer) : job_(printer.lifetime) {}
+    explicit QDPSFontDownload(const DeviceContext& printer) : job_(printer.job) {}
 
-    bool belongsTo(const DeviceContext& printer) const { return job_.lock() == printer.lifetime; }
+    bool belongsTo(const DeviceContext& printer) const { return job_.lock() == printer.job; }
 
     /// Sends what is missing. Nullopt when it cannot be sent now: inside a pattern's procedure, or when there are too
     /// many fonts.
@@ -51,8 +51,7 @@ private:
 
     Font* fontWithRoom(YRipPSDevice& device, const QDFontRec& font);
 
-    std::weak_ptr<const void> job_;
-    uint16_t fontCount_ = 0;
+    std::weak_ptr<DeviceContext::Job> job_;
     std::unordered_map<const QDFontRec*, Font> fonts_;  ///< The newest for each font of the document.
     std::map<Key, Type3Glyph> glyphs_;
 };

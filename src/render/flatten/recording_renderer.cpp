@@ -7,7 +7,9 @@
 #include "render/frontend/front.h"
 #include "render/frontend/shared_operations.h"
 #include "support/error.h"
+#include "support/limits.h"
 #include "support/work_budget.h"
+#include "support/work_meter.h"
 
 namespace nimbrel {
 namespace {
@@ -82,8 +84,15 @@ RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDr
 // ---- Areas
 
 bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
-    const WorkBudget unlimited(INT64_MAX);  // A bound loses nothing here.
-    const QUErrorCode code = attempt(operation);
+    // All operations together must leave enough of the page's budget to read the rest of it.
+    constexpr int64_t mostWork = 2'000'000'000;
+    QUErrorCode code = error::TooComplex;
+    if (draw_->work < limit::scaled(mostWork)) {
+        const WorkBudget budget(mostWork);  // A bound loses nothing here.
+        const int64_t before = workLeft();
+        code = attempt(operation);
+        draw_->work += uint64_t(before - workLeft());
+    }
     if (code && code != error::TooComplex) fail(code);
     if (code) draw_->leftover.updateShadingRect(currentClip().bbox);
     pendingClip.reset();
@@ -233,19 +242,22 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
     while (YRipImageData(*image)) continue;
     if (!image->outRows || image->grid.rows.cells != image->rowsDone) return;
 
-    const YRipPath area = areaOf(pathAround(image->grid), {}, YRipFillRule::NonZero);
     draw_->imageBytes += bytesOf(image->grid, image->outComps) + (image->maskRows ? bytesOf(image->maskGrid, 1) : 0);
-    if (draw_->imageBytes > mostImageBytes) return draw_->leftover.updateShadingRect(area.bbox);
-    YRipDLObject object = objectWith(Kind::PT_Image, image->imageMask ? state.fillPaint : YRipPaint(), state.fillAlpha);
-    object.image = std::move(image);
-    YRipDLAddPaint(area, object);
+    orLeaveOver([&] {
+        const YRipPath area = areaOf(pathAround(image->grid), {}, YRipFillRule::NonZero);
+        if (draw_->imageBytes > mostImageBytes) return draw_->leftover.updateShadingRect(area.bbox);
+        YRipDLObject object =
+            objectWith(Kind::PT_Image, image->imageMask ? state.fillPaint : YRipPaint(), state.fillAlpha);
+        object.image = std::move(image);
+        YRipDLAddPaint(area, object);
+    });
 }
 
 YRipImageHandle RecordingRenderer::imageBegin(QabObj image) {
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::DisplayList;
     target.clipRect = currentClip().bbox;
-    orLeaveOver([&] { YRipDLAddImage(YRipImageBegin(target, image)); });
+    YRipDLAddImage(YRipImageBegin(target, image));
     return nullptr;
 }
 
@@ -253,7 +265,8 @@ bool RecordingRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samp
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::DisplayList;
     target.clipRect = currentClip().bbox;
-    return orLeaveOver([&] { YRipDLAddImage(YRipImageBeginDecoded(target, attrs, samples)); });
+    YRipDLAddImage(YRipImageBeginDecoded(target, attrs, samples));
+    return true;
 }
 
 void RecordingRenderer::YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCoverage, bool isInverted) {

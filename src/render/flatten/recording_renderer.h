@@ -62,6 +62,7 @@ private:
     /// What the renderers of one draw share.
     struct DrawRecord {
         Leftover leftover;
+        uint64_t work = 0;  ///< spent on taking the page apart
         size_t imageBytes = 0;
     };
     struct RecordedMask;
@@ -71,7 +72,8 @@ private:
     RecordingRenderer(const RecordingRenderer& parent, const QDDrawParams& drawParams, YRipState firstState,
                       const YRipIRect& area, bool isolated, bool knockout);
 
-    /// Runs an operation. If it is too complex, its clip is left to be printed as a picture.
+    /// Runs an operation that takes the page apart. If that gets too complex, its clip is left to be printed as a
+    /// picture.
     bool orLeaveOver(const std::function<void()>& operation);
 
     const YRipPath& currentClip() const { return state.clipPath ? *state.clipPath : wholeArea_; }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "colour/colour_space.h"
@@ -55,13 +56,14 @@ void writeEntry(PostScriptWriter& out, std::string_view key, std::span<const flo
 
 std::array<float, 3> whitePointOf(QabObj dict) {
     const auto point = asNumbers<3>(get(dict, atom::WhitePoint));
-    require(point.has_value(), error::BadColorSpace);
+    require(point && (*point)[0] > 0 && (*point)[1] == 1 && (*point)[2] > 0, error::BadColorSpace);
     return *point;
 }
 
 void writeWhiteAndBlackPoint(PostScriptWriter& out, QabObj dict) {
     writeEntry(out, "WhitePoint", whitePointOf(dict));
-    if (const auto point = asNumbers<3>(get(dict, "BlackPoint"_atom))) writeEntry(out, "BlackPoint", *point);
+    const auto point = asNumbers<3>(get(dict, "BlackPoint"_atom));
+    if (point && std::ranges::min(*point) >= 0) writeEntry(out, "BlackPoint", *point);
 }
 
 void YRipPSWriteCalGray(PostScriptWriter& out, QabObj dict) {
@@ -89,6 +91,7 @@ void YRipPSWriteCalRGB(PostScriptWriter& out, QabObj dict) {
 
 void YRipPSWriteLab(PostScriptWriter& out, QabObj dict) {
     const auto range = asNumbers<4>(get(dict, atom::Range)).value_or(std::array<float, 4>{-100, 100, -100, 100});
+    require(range[0] <= range[1] && range[2] <= range[3], error::BadColorSpace);
     const auto [x, y, z] = whitePointOf(dict);
     out.print("[/CIEBasedABC\n<<\n");
     writeEntry(out, "RangeABC", std::array{0.0F, 100.0F, range[0], range[1], range[2], range[3]});

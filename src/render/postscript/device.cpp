@@ -29,10 +29,11 @@ void fillPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule
 void strokePath(PostScriptWriter& out, const DevicePath& path, const DevicePen& pen, DeviceContext::Color color) {
     YRipPSWritePath(out, path);
     YRipPSSetRGB(out, color);
-    out.print(pen.width, " setlinewidth\n", pen.cap, " setlinecap\n", pen.join, " setlinejoin\n", pen.miterLimit,
-              " setmiterlimit\n[");
-    for (const int32_t dash : pen.dashes) out.print(dash, ' ');
-    out.print("] 0 setdash\nstroke\n");
+    strokeWith(out, {.width = double(pen.width),
+                     .cap = pen.cap,
+                     .join = pen.join,
+                     .miterLimit = pen.miterLimit,
+                     .dashes = {pen.dashes.begin(), pen.dashes.end()}});
 }
 
 void clipPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule) {

@@ -1,141 +1,124 @@
-#include <charconv>
+#include <algorithm>
+#include <cmath>
 
-#include "colour/functions/calculator.h"
 #include "filters/flate.h"
 #include "objects/streams/whole_stream.h"
 #include "render/postscript/translation.h"
+#include "support/bytes.h"
 #include "support/error.h"
-#include "support/format.h"
 #include "support/limits.h"
 
 namespace nimbrel {
 namespace {
 
-enum FunctionType : int32_t { Sampled = 0, Exponential = 2, Stitching = 3, Calculator = 4 };
+enum FunctionType : int32_t { Sampled = 0, Exponential = 2, Stitching = 3 };
 
-/// Takes the next brace or word off the text of a calculator function; empty at the end.
-std::string_view takeToken(std::string_view& text) {
-    constexpr std::string_view blanks{"\0\t\n\f\r ", 6};
-    constexpr std::string_view wordEnds{"\0\t\n\f\r %{}", 9};
-    for (;;) {
-        text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-        if (!text.starts_with('%')) break;
-        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+std::vector<float> numbersOf(QabObj dict, QUAtom key) {
+    auto numbers = asNumbers(get(dict, key));
+    require(numbers.has_value(), error::BadShading);
+    return std::move(*numbers);
+}
+
+/// Whether a function with this Domain can be asked for all of `inputs`.
+bool includes(std::span<const float> domain, std::span<const float> inputs) {
+    if (domain.size() != inputs.size()) return false;
+    for (size_t i = 0; i + 1 < domain.size(); i += 2) {
+        const auto [lowest, highest] = std::minmax(inputs[i], inputs[i + 1]);
+        if (lowest < domain[i] || highest > domain[i + 1]) return false;
     }
-    const bool isBrace = text.starts_with('{') || text.starts_with('}');
-    const std::string_view token = text.substr(0, isBrace ? 1 : text.find_first_of(wordEnds));
-    text.remove_prefix(token.size());
-    return token;
+    return true;
 }
 
-bool isOperator(std::string_view word) {
-    return word == "if" || word == "ifelse" || (word != "nop" && CalcOperatorLookup(word));
-}
-
-/// Tries the darkest, the middle and the brightest values. A function that goes astray does so for most of its inputs.
-bool keepsToItsValues(std::string_view text, int32_t inputs, int32_t outputs) {
-    const std::optional<CalcProgram> program = CalcProgramCreate(text);
-    return program && std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double input) {
-               CalcStack stack;
-               for (int32_t index = 0; index < inputs; ++index) stack.push({input, CalcValue::Type::Real});
-               CalcProgramRun(*program, stack);
-               return !stack.failed() && stack.depth() == outputs;
-           });
-}
-
-void writeNumber(PostScriptWriter& out, std::string_view word) {
-    if (word.starts_with('+')) word.remove_prefix(1);
-    double number = 0;
-    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
-    require(error == std::errc() && end == word.data() + word.size() && std::isfinite(number), error::BadShading);
-    out.print(formatted("%.9g", number));
-}
-
-void writeSampledFunction(PostScriptWriter& out, QabObj function) {
+void writeSampledFunction(PostScriptWriter& out, QabObj function, size_t inputs, size_t outputs) {
+    const int32_t bits = writeBitCount(out, function, "BitsPerSample"_atom, 32);
+    uint64_t sampleBits = uint64_t(bits) * outputs;
+    const std::vector<QabObj> sizes = listOf(get(function, atom::Size));
+    require(sizes.size() == inputs, error::BadShading);
     out.print("/Size [");
-    for (const QabObj size : elementsOf(get(function, atom::Size))) out.print(asInt(size).value_or(0), ' ');
+    for (const QabObj object : sizes) {
+        const int32_t size = asInt(object).value_or(0);
+        require(size > 0 && sampleBits <= limit::colourDataBytes * 8, error::BadShading);
+        sampleBits *= uint64_t(size);
+        out.print(size, ' ');
+    }
     out.print("]\n");
-    writeInteger(out, function, "BitsPerSample"_atom);
-    if (has(function, "Order"_atom)) writeInteger(out, function, "Order"_atom);
-    writeNumbersIfGiven(out, function, atom::Decode);
-    writeNumbersIfGiven(out, function, "Encode"_atom);
+    if (const auto order = getInt(function, "Order"_atom)) out.print("/Order ", *order == 3 ? 3 : 1, '\n');
+    writeNumbersIfGiven(out, function, atom::Decode, 2 * outputs);
+    writeNumbersIfGiven(out, function, "Encode"_atom, 2 * inputs);
+
+    const auto samples = readWholeStream(function, limit::colourDataBytes);
+    require(samples && uint64_t{samples->size()} * 8 >= sampleBits, error::BadShading);
     out.print("/DataSource");
-    YRipPSWriteReusableData(out, function);
+    YRipPSWriteReusableData(out, std::make_unique<MemoryStream>(*samples));
 }
 
-void writeStitchingFunction(PostScriptWriter& out, QabObj function, int nesting) {
+void writeExponentialFunction(PostScriptWriter& out, QabObj function, float lowestInput, size_t outputs) {
+    const float exponent = getNumber(function, atom::N).value_or(1);
+    const bool hasPowers =
+        (lowestInput >= 0 || exponent == std::floor(exponent)) && (lowestInput > 0 || exponent >= 0);
+    require(hasPowers, error::BadShading);
+    out.print("/N ", exponent, '\n');
+    for (const QUAtom key : {"C0"_atom, "C1"_atom})
+        if (outputs > 1 || has(function, key)) YRipPSWriteNumArray(out, function, key, outputs);
+}
+
+void writeStitchingFunction(PostScriptWriter& out, QabObj function, std::span<const float> domain, size_t outputs,
+                            int nesting) {
+    const std::vector<QabObj> parts = elementsOf(get(function, "Functions"_atom));
+    const std::vector<float> bounds = numbersOf(function, "Bounds"_atom), encode = numbersOf(function, "Encode"_atom);
+    const bool isInOrder = std::ranges::is_sorted(bounds) &&
+                           std::ranges::all_of(bounds, [&](float b) { return b >= domain[0] && b <= domain[1]; });
+    require(bounds.size() + 1 == parts.size() && encode.size() == 2 * parts.size() && isInOrder, error::BadShading);
     YRipPSWriteNumArray(out, function, "Bounds"_atom);
     YRipPSWriteNumArray(out, function, "Encode"_atom);
     out.print("/Functions\n[\n");
-    for (const QabObj part : elementsOf(get(function, "Functions"_atom))) YRipPSWriteFunction(out, part, nesting + 1);
+    for (size_t i = 0; i < parts.size(); ++i)
+        YRipPSWriteFunction(out, parts[i], std::span(encode).subspan(2 * i, 2), outputs, nesting + 1);
     out.print("]\n");
 }
 
 }  // namespace
 
 void YRipPSWriteNumArray(PostScriptWriter& out, QabObj dict, QUAtom key, size_t count) {
-    const auto numbers = asNumbers(get(dict, key));
-    require(numbers && (count == 0 || numbers->size() == count), error::BadShading);
+    const std::vector<float> numbers = numbersOf(dict, key);
+    require(count == 0 || numbers.size() == count, error::BadShading);
     out.print('/', atomName(key), " [");
-    for (const float number : *numbers) out.print(number, ' ');
+    for (const float number : numbers) out.print(number, ' ');
     out.print("]\n");
 }
 
-void writeInteger(PostScriptWriter& out, QabObj dict, QUAtom key) {
-    const auto number = getInt(dict, key);
-    require(number.has_value(), error::BadShading);
-    out.print('/', atomName(key), ' ', *number, '\n');
+int32_t writeBitCount(PostScriptWriter& out, QabObj dict, QUAtom key, int32_t most) {
+    constexpr int32_t known[] = {1, 2, 4, 8, 12, 16, 24, 32};
+    const int32_t bits = getInt(dict, key).value_or(0);
+    require(std::ranges::count(known, bits) && bits <= most, error::BadShading);
+    out.print('/', atomName(key), ' ', bits, '\n');
+    return bits;
 }
 
-void YRipPSWriteReusableData(PostScriptWriter& out, QabObj stream) {
+void YRipPSWriteReusableData(PostScriptWriter& out, StreamPtr data) {
     out.print(
         " [ currentfile /ASCII85Decode filter dup /FlateDecode filter dup ] dup dup length 1 sub get  <</Intent 2>> \n"
         "/ReusableStreamDecode {filter exch { aload length { dup status 1 index currentfile ne and\n"
         "{ dup flushfile closefile } { pop } ifelse } repeat } } \n exec\n");
-    writeAscii85(out, QUFilterOpenFlateEncode(openStream(stream)));
+    writeAscii85(out, QUFilterOpenFlateEncode(std::move(data)));
 }
 
-void YRipPSWriteFunction(PostScriptWriter& out, QabObj function, int nesting) {
+void YRipPSWriteFunction(PostScriptWriter& out, QabObj function, std::span<const float> inputs, size_t outputs,
+                         int nesting) {
     const auto type = getInt(function, "FunctionType"_atom);
-    require(type.has_value() && nesting < limit::colourNesting, error::BadShading);
+    const std::vector<float> domain = numbersOf(function, atom::Domain);
+    require(type && nesting < limit::colourNesting && includes(domain, inputs), error::BadShading);
     out.print("<< /FunctionType ", *type, '\n');
-    writeNumbersIfGiven(out, function, atom::Domain);
-    writeNumbersIfGiven(out, function, "Range"_atom);
+    YRipPSWriteNumArray(out, function, atom::Domain);
+    if (*type == Sampled || has(function, "Range"_atom))
+        YRipPSWriteNumArray(out, function, "Range"_atom, 2 * outputs);
     switch (*type) {
-        case Sampled: writeSampledFunction(out, function); break;
-        case Exponential:
-            out.print("/N ", getNumber(function, atom::N).value_or(1), '\n');
-            writeNumbersIfGiven(out, function, "C0"_atom);
-            writeNumbersIfGiven(out, function, "C1"_atom);
-            break;
-        case Stitching: writeStitchingFunction(out, function, nesting); break;
+        case Sampled: writeSampledFunction(out, function, inputs.size() / 2, outputs); break;
+        case Exponential: writeExponentialFunction(out, function, domain.front(), outputs); break;
+        case Stitching: writeStitchingFunction(out, function, domain, outputs, nesting); break;
         default: fail(error::BadShading);
     }
     out.print(">>\n");
-}
-
-void YRipPSWriteCalcFunction(PostScriptWriter& out, QabObj function, int32_t inputs, int32_t outputs) {
-    require(getInt(function, "FunctionType"_atom) == Calculator, error::BadShading);
-    const auto data = readWholeStream(function, limit::calculatorBytes);
-    require(data.has_value(), error::BadShading);
-    std::string_view text = asText(*data);
-    require(keepsToItsValues(text, inputs, outputs), error::BadShading);
-    int32_t openBraces = 0;
-    do {
-        const std::string_view token = takeToken(text);
-        if (token == "{")
-            ++openBraces;
-        else if (token == "}")
-            --openBraces;
-        else
-            require(openBraces > 0 && !token.empty(), error::BadShading);
-        if (token == "{" || token == "}" || isOperator(token))
-            out.print(token);
-        else
-            writeNumber(out, token);
-        out.print(' ');
-    } while (openBraces > 0);
-    require(openBraces == 0 && takeToken(text).empty(), error::BadShading);
 }
 
 }  // namespace nimbrel

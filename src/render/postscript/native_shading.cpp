@@ -17,24 +17,39 @@ void YRipPSWriteBoolArray(PostScriptWriter& out, QabObj array) {
     out.print("]\n");
 }
 
-void writeMesh(PostScriptWriter& out, QabObj shading, ShadingType type) {
-    for (const QUAtom key : {"BitsPerCoordinate"_atom, atom::BitsPerComponent}) writeInteger(out, shading, key);
-    writeInteger(out, shading, type == ShadingType::Lattice ? "VerticesPerRow"_atom : "BitsPerFlag"_atom);
-    writeNumbersIfGiven(out, shading, atom::Decode);
+void writeMesh(PostScriptWriter& out, const YRipShading& shading) {
+    constexpr int32_t fewestFlagBits = 2, mostFlagBits = 8, fewestVertices = 2;
+    const QabObj dict = shading.dict;
+    writeBitCount(out, dict, "BitsPerCoordinate"_atom, 32);
+    writeBitCount(out, dict, atom::BitsPerComponent, 16);
+    if (shading.shadingType == ShadingType::Lattice) {
+        require(shading.verticesPerRow >= fewestVertices, error::BadShading);
+        out.print("/VerticesPerRow ", shading.verticesPerRow, '\n');
+    } else {
+        require(writeBitCount(out, dict, "BitsPerFlag"_atom, mostFlagBits) >= fewestFlagBits, error::BadShading);
+    }
+    const size_t values = shading.functions.empty() ? size_t(QCColorSpaceGetNumComps(shading.colorSpace)) : 1;
+    YRipPSWriteNumArray(out, dict, atom::Decode, 4 + 2 * values);
     out.print("/DataSource");
-    YRipPSWriteReusableData(out, shading);
+    YRipPSWriteReusableData(out, openStream(dict));
 }
 
-void writeEntriesOfType(PostScriptWriter& out, QabObj shading, ShadingType type) {
-    switch (type) {
+void writeEntriesOfType(PostScriptWriter& out, const YRipShading& shading) {
+    const QabObj dict = shading.dict;
+    const bool isRadial = shading.shadingType == ShadingType::Radial;
+    switch (shading.shadingType) {
         case ShadingType::Function:
-            writeNumbersIfGiven(out, shading, atom::Domain, 4);
-            return writeNumbersIfGiven(out, shading, atom::Matrix, 6);
+            require(shading.domain[0] < shading.domain[1] && shading.domain[2] < shading.domain[3] &&
+                        isInvertible(shading.matrix),
+                    error::BadShading);
+            writeNumbersIfGiven(out, dict, atom::Domain, 4);
+            return writeNumbersIfGiven(out, dict, atom::Matrix, 6);
         case ShadingType::Axial:
         case ShadingType::Radial:
-            YRipPSWriteNumArray(out, shading, atom::Coords, type == ShadingType::Axial ? 4 : 6);
-            writeNumbersIfGiven(out, shading, atom::Domain, 2);
-            if (const QabObj extend = get(shading, atom::Extend); lengthOf(extend) == 2) {
+            YRipPSWriteNumArray(out, dict, atom::Coords, isRadial ? 6 : 4);
+            require(!isRadial || std::min(shading.coords[2], shading.coords[5]) >= 0, error::BadShading);
+            writeNumbersIfGiven(out, dict, atom::Domain, 2);
+            if (const QabObj extend = get(dict, atom::Extend); lengthOf(extend) == 2) {
                 out.print("/Extend");
                 YRipPSWriteBoolArray(out, extend);
             }
@@ -42,23 +57,34 @@ void writeEntriesOfType(PostScriptWriter& out, QabObj shading, ShadingType type)
         case ShadingType::FreeForm:
         case ShadingType::Lattice:
         case ShadingType::Coons:
-        case ShadingType::Tensor: return writeMesh(out, shading, type);
+        case ShadingType::Tensor: return writeMesh(out, shading);
     }
     fail(error::BadShading);
 }
 
+/// The values that the shading asks its function for.
+std::vector<float> inputsOf(const YRipShading& shading) {
+    if (shading.shadingType < ShadingType::FreeForm)
+        return {shading.domain.begin(), shading.domain.begin() + (shading.shadingType == ShadingType::Function ? 4 : 2)};
+    constexpr size_t firstColor = 4;
+    require(shading.decode.size() == firstColor + 2, error::BadShading);
+    return {shading.decode.begin() + firstColor, shading.decode.end()};
+}
+
 void writeDictionary(PostScriptWriter& out, const YRipShading& shading) {
     const QabObj dict = shading.dict;
+    const auto components = size_t(QCColorSpaceGetNumComps(shading.colorSpace));
     out.print("<< /ShadingType ", static_cast<int32_t>(shading.shadingType), "\n/ColorSpace ");
     YRipPSWriteColorSpace(out, get(dict, atom::ColorSpace), shading.colorSpace);
     writeNumbersIfGiven(out, dict, atom::BBox, 4);
-    writeNumbersIfGiven(out, dict, "Background"_atom, static_cast<size_t>(QCColorSpaceGetNumComps(shading.colorSpace)));
+    writeNumbersIfGiven(out, dict, "Background"_atom, components);
     if (const auto antialias = getBool(dict, "AntiAlias"_atom)) out.print("/AntiAlias ", wordFor(*antialias), '\n');
     if (const QabObj function = get(dict, "Function"_atom); !isNull(function)) {
+        require(!QCColorSpaceIsIndexed(shading.colorSpace), error::BadShading);
         out.print("/Function\n");
-        YRipPSWriteFunction(out, function);
+        YRipPSWriteFunction(out, function, inputsOf(shading), components);
     }
-    writeEntriesOfType(out, dict, shading.shadingType);
+    writeEntriesOfType(out, shading);
     out.print(">>\n");
 }
 

@@ -39,6 +39,7 @@ bool setPaint(YRipPSDevice& device, const PixelScope& scope, const YRipPaint& pa
         return true;
     }
     const YRipPattern& pattern = *paint.pattern;
+    if (!isInvertible(pattern.matrix)) return false;
     if (pattern.kind == YRipPatternKind::Tile) return YRipPSUseTilingPattern(device.out, paint);
     if (pattern.kind != YRipPatternKind::Shading || !pattern.shading || YRipIRectIsEmpty(box)) return false;
     if (const NativeShading* native = device.nativeShading(pattern.shading))

@@ -13,8 +13,6 @@
 namespace nimbrel {
 namespace {
 
-bool isInvertible(const YRipMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
-
 YRipIRect deviceBoxOf(const YRipRect& box, const YRipMatrix& matrix) {
     return YRipRectRoundOut(YRipMatrixTransformRect(box, matrix));
 }
@@ -35,6 +33,11 @@ YRipState firstCellState(YRipState state, const YRipMatrix& ctm, const YRipRect&
 
 /// PostScript refuses a pattern without a step. A cell that stands alone needs none.
 float stepOf(float step) { return step > 0 ? step : 32767; }
+
+/// PostScript refuses numbers other than these.
+int32_t tilingTypeOf(const YRipPatternCellDesc& desc) {
+    return desc.tilingType >= 1 && desc.tilingType <= 3 ? desc.tilingType : 1;
+}
 
 /// Renders the content of a draw, or that of a pattern's cell, whose text is the procedure of a pattern resource.
 class PostScriptRenderer final : public YRipRenderer {
@@ -123,6 +126,7 @@ bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const Y
         return true;
     }
     const YRipPattern& pattern = *paint.pattern;
+    if (!isInvertible(pattern.matrix)) return false;
     if (pattern.kind == YRipPatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
     if (pattern.kind != YRipPatternKind::Shading || !pattern.shading) return false;
     // The strings of an image would swell a cell.
@@ -192,19 +196,14 @@ void PostScriptRenderer::strokePath() {
     YRipPSRestoreMatrix(out_);
 }
 
-/// PostScript stops the job at parameters that other drawing tolerates.
 void PostScriptRenderer::YRipPSStrokeDashed() {
-    const auto cap = static_cast<int32_t>(state.lineCap);
-    const auto join = static_cast<int32_t>(state.lineJoin);
-    out_.print(std::abs(state.lineWidth), " setlinewidth\n", cap >= 0 && cap <= 2 ? cap : 2, " setlinecap\n",
-               join >= 0 && join <= 2 ? join : 0, " setlinejoin\n", std::max(state.miterLimit, 1.0F),
-               " setmiterlimit\n[");
     const std::span<const float> dashes = state.dashPattern();
-    const bool isValid = std::ranges::all_of(dashes, [](float length) { return length >= 0; }) &&
-                         std::ranges::any_of(dashes, [](float length) { return length > 0; });
-    if (isValid)
-        for (const float length : dashes) out_.print(length, ' ');
-    out_.print("] ", state.dashPhase, " setdash\nstroke\n");
+    strokeWith(out_, {.width = state.lineWidth,
+                      .cap = int32_t(state.lineCap),
+                      .join = int32_t(state.lineJoin),
+                      .miterLimit = state.miterLimit,
+                      .dashes = {dashes.begin(), dashes.end()},
+                      .dashPhase = state.dashPhase});
 }
 
 bool PostScriptRenderer::clip() {
@@ -294,7 +293,8 @@ std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCe
     QDDrawParams cellParams = params;
     cellParams.baseMatrix = YRipMatrixConcat(desc.matrix, params.baseMatrix);
     const std::optional<Affine> fromDevice = Affine::from(cellParams.baseMatrix).inverse();
-    if (!fromDevice || !scope_.canNest()) return std::nullopt;
+    const bool isEmpty = !(desc.box.width() > 0 && desc.box.height() > 0);
+    if (isEmpty || !fromDevice || !scope_.canNest()) return std::nullopt;
 
     out_.beginProcedure();
     ScopeExit onFailure([&] { out_.endProcedure(); });
@@ -307,7 +307,7 @@ std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCe
     const std::string procedure = out_.endProcedure();
 
     const uint32_t number = resourceCount++;
-    out_.printAhead("/P", number, "\n<< /PatternType 1 /TilingType ", desc.tilingType, " /PaintType ",
+    out_.printAhead("/P", number, "\n<< /PatternType 1 /TilingType ", tilingTypeOf(desc), " /PaintType ",
                     static_cast<int32_t>(desc.paintType), " \n/BBox [", desc.box.left, ' ', desc.box.bottom, ' ',
                     desc.box.right, ' ', desc.box.top, "] /XStep ", stepOf(desc.xStep), " /YStep ", stepOf(desc.yStep),
                     " /PaintProc {pop \n", procedure, "} bind >> /Pattern defineresource pop\n");

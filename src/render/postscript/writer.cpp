@@ -1,5 +1,6 @@
 #include "render/postscript/writer.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -67,6 +68,17 @@ void placeUnitSquare(PostScriptWriter& out, const YRipIRect& target) {
 void YRipPSSetRGB(PostScriptWriter& out, DeviceContext::Color color) {
     constexpr double full = 255;
     out.print(color.red / full, ' ', color.green / full, ' ', color.blue / full, " setrgbcolor\n");
+}
+
+void strokeWith(PostScriptWriter& out, const PostScriptPen& pen) {
+    const auto styleOr = [](int32_t fallback, int32_t style) { return style >= 0 && style <= 2 ? style : fallback; };
+    out.print(std::abs(pen.width), " setlinewidth\n", styleOr(2, pen.cap), " setlinecap\n", styleOr(0, pen.join),
+              " setlinejoin\n", std::max(pen.miterLimit, 1.0), " setmiterlimit\n[");
+    const bool isDashed = std::ranges::all_of(pen.dashes, [](float length) { return length >= 0; }) &&
+                          std::ranges::any_of(pen.dashes, [](float length) { return length > 0; });
+    if (isDashed)
+        for (const float length : pen.dashes) out.print(length, ' ');
+    out.print("] ", pen.dashPhase, " setdash\nstroke\n");
 }
 
 void YRipPSWritePath(PostScriptWriter& out, const YRipPath& path, bool forStroke) {

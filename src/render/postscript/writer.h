@@ -65,6 +65,9 @@ private:
 /// Writes the stream's bytes with their end marker.
 void writeAscii85(PostScriptWriter& out, StreamPtr data);
 
+/// PostScript stops the job when it has to go back through any other matrix.
+inline bool isInvertible(const YRipMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
+
 void YRipPSConcat(PostScriptWriter& out, const Affine& matrix);
 inline void YRipPSConcat(PostScriptWriter& out, const YRipMatrix& matrix) { YRipPSConcat(out, Affine::from(matrix)); }
 /// Makes the unit square cover `target`, upside down, so that the first row of an image comes out at the top.
@@ -84,6 +87,19 @@ inline void YRipPSClip(PostScriptWriter& out, YRipFillRule rule) {
 inline void YRipPSFill(PostScriptWriter& out, YRipFillRule rule) {
     out.print(rule == YRipFillRule::NonZero ? "fill\n" : "eofill\n");
 }
+
+struct PostScriptPen {
+    double width;
+    int32_t cap;
+    int32_t join;
+    double miterLimit;
+    std::vector<float> dashes;
+    double dashPhase = 0;
+};
+
+/// Strokes the current path. PostScript would stop the job at parameters that other drawing tolerates, so those are
+/// replaced.
+void strokeWith(PostScriptWriter& out, const PostScriptPen& pen);
 
 /// Appends to PostScript's current path. For a stroke, a lone point is closed, so that its caps are drawn.
 void YRipPSWritePath(PostScriptWriter& out, const YRipPath& path, bool forStroke = false);

@@ -19,10 +19,22 @@ public:
         width = context.width;
         height = context.height;
         xResolution = yResolution = context.resolution;
+        context_.save();
     }
 
-    void save() override { context_.save(); }
-    void restore() override { context_.restore(); }
+    /// The clip belongs to the host again, who may print more on the same sheet. A draw that fails leaves saves open.
+    ~PrinterDevice() override {
+        while (saves_-- > 0) context_.restore();
+    }
+
+    void save() override {
+        context_.save();
+        ++saves_;
+    }
+    void restore() override {
+        context_.restore();
+        --saves_;
+    }
 
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { context_.clipPath(wholePixels(path), rule); }
 
@@ -49,6 +61,7 @@ private:
     }
 
     DeviceContext& context_;
+    int32_t saves_ = 1;
 };
 
 }  // namespace

@@ -37,7 +37,7 @@ void drawEverything(DeviceContext& context) {
     context.drawImage({0, 0, 60, 40}, {.rows = {samples + 6, -6, 2, 2}});
     context.restore();
     context.fillRect({2, 2, 10, 10}, red);
-    context.strokePath(triangle(), {.width = 4, .cap = 1, .join = 1}, blue);
+    context.strokePath(triangle(), {.width = 4, .cap = 1, .join = 1, .miterLimit = 0}, blue);
 
     const uint8_t indices[] = {0x1B, 0x1B};
     const uint8_t palette[] = {0, 0, 0, 255, 0, 255, 0, 255, 255, 90, 90, 90};

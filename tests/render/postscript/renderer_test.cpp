@@ -245,6 +245,53 @@ TEST(PostScriptPage, Shadings) {
     expectPrinted("patterns in a pattern's cell", inCell(drawPatterns), objects);
 }
 
+/// These would stop the job, so they are sent as images.
+TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
+    const std::string axial = "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 120 0]", gray = "/FunctionType 2/N 1";
+    const std::string spot = "<</ShadingType 2/Coords[0 0 120 0]/Function<<" + gray +
+                             "/Domain[0 1]>>/ColorSpace[/Separation/Spot/DeviceRGB ";
+    const std::string shadings[] = {
+        axial + "/Domain[-1 2]/Function" + ramp + ">>",
+        axial + "/Function<<" + gray + "/C0[1 0 0]/C1[0 0 1]/Domain[0 1]/Range[0 1]>>>>",
+        axial + "/Domain[-1 1]/Function<</FunctionType 2/N 1.5/Domain[-1 1]/C0[1 0 0]/C1[0 0 1]>>>>",
+        axial + "/Function<</FunctionType 2/N -1/Domain[0 1]/C0[1 0 0]/C1[0 0 1]>>>>",
+        axial + "/Function<</FunctionType 3/Domain[0 1]/Bounds[.4]/Encode[0 2 1 0]/Functions[" + ramp + ramp + "]>>>>",
+        axial + "/Function 5 0 R>>",
+        axial + "/Function 6 0 R>>",
+        "<</ShadingType 3/ColorSpace/DeviceRGB/Coords[40 60 -10 70 60 40]/Function" + ramp + ">>",
+        "<</ShadingType 2/ColorSpace[/CalRGB<</WhitePoint[.95 .9 1.09]>>]/Coords[0 0 120 0]/Function" + ramp + ">>",
+        "7 0 R",
+        spot + "8 0 R]>>",
+        spot + "9 0 R]>>",
+        spot + "10 0 R]>>",
+    };
+    const std::string sampled = "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample ";
+    const std::string calculator = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]";
+    const Objects objects =
+        onePage("", "",
+                {stream(sampled + "8", std::string("\xFF\0\0\0\xFF", 5)), stream(sampled + "3", "\xE0\x70\x07\xFF"),
+                 stream("/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 7/BitsPerFlag 3"
+                        "/Decode[0 120 0 120 0 1 0 1 0 1]",
+                        std::string("\x01\x01\xFF\x80\0\x1E\x02\0\xFF\x80\x10\x1C\0\x7F\x80", 15)),
+                 stream(calculator, "{ dup 0.3 gt 1 index 0.4 lt and { dup } if dup dup }"),
+                 stream(calculator, "{ 1e300 pop dup dup }"), stream(calculator, "{ dup dup 2 1 cvi copy pop }")});
+    const auto drawAll = [&](YRipRenderer& renderer, const TestPdf& pdf) {
+        int32_t index = 0;
+        for (const std::string& text : shadings) {
+            YRipGSave(renderer);
+            YRipSetCTM(renderer, {0.25F, 0, 0, 0.25F, float(index % 4 * 30), float(index / 4 * 30)});
+            ++index;
+            YRipAddRect(renderer, 5, 5, 90, 110);
+            YRipSetClipRule(renderer, YRipFillRule::NonZero);
+            YRipClip(renderer);
+            YRipShFill(renderer, at(pdf.parse("[" + text + "]"), 0));
+            YRipGRestore(renderer);
+        }
+    };
+    expectPrinted("refused shadings", drawAll, objects);
+    EXPECT_EQ(jobOf(drawAll, TestPdf(objects), 3).find("shfill"), std::string::npos);
+}
+
 TEST(PostScriptPage, Images) {
     const std::string pixels = "/Type/XObject/Subtype/Image/Width 4/Height 3/BitsPerComponent 8";
     const std::string gray = std::string("\0\x40\x80\xC0\xFF\xC0\x80\x40\0\x40\x80\xC0", 12);
