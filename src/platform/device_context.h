@@ -142,12 +142,8 @@ struct QUDeviceContextRec {
     virtual bool takesPostScript() const { return false; }
     virtual void passThrough(std::string_view /*text*/) {}
 
-    /// What the printer has been given so far. Whoever keeps something for the context can tell by a weak pointer
-    /// whether that still exists.
-    struct Job {
-        uint16_t fontCount = 0;  ///< the fonts are numbered from 1, whichever document they belong to
-    };
-    const std::shared_ptr<Job> job = std::make_shared<Job>();
+    /// Whoever keeps something for the context can tell by a weak pointer whether that still exists.
+    const std::shared_ptr<const void> lifetime = std::make_shared<char>();
 
     int32_t width = 0;  ///< of the whole bitmap or sheet
     int32_t height = 0;

@@ -235,7 +235,8 @@ TEST(Printing, SendsAPictureInBands) {
 
 /// A host may print several pages side by side.
 TEST(Printing, LeavesTheHostItsClip) {
-    for (const Objects& objects : {pageOf("0 0 100 100 re f"), transparentPage("0 0 100 100 re f /H gs 0 0 1 1 re f")}) {
+    for (const Objects& objects :
+         {pageOf("0 0 100 100 re f"), transparentPage("0 0 100 100 re f /H gs 0 0 1 1 re f")}) {
         const TestDoc doc(objects);
         Sheet sheet;
         const Owned<QUDeviceContext, QUDeviceContextDelete> printer(

@@ -8,6 +8,7 @@
 #include "fonts/print/print_job.h"
 #include "render/postscript/device.h"
 #include "support/format.h"
+#include "support/ownership.h"
 
 namespace nimbrel {
 namespace {
@@ -18,6 +19,21 @@ struct CurrentJob {
     std::mutex lock;
     std::shared_ptr<QDPSFontDownload> fonts;
 };
+
+/// The number of fonts that each job has been given.
+struct FontCounts {
+    std::mutex lock;
+    std::map<std::weak_ptr<const void>, std::shared_ptr<uint16_t>, std::owner_less<>> ofJob;
+};
+
+std::shared_ptr<uint16_t> fontCountOf(const DeviceContext& printer) {
+    FontCounts& counts = immortal<FontCounts>();
+    const std::lock_guard lock(counts.lock);
+    std::erase_if(counts.ofJob, [](const auto& entry) { return entry.first.expired(); });
+    std::shared_ptr<uint16_t>& count = counts.ofJob[printer.lifetime];
+    if (!count) count = std::make_shared<uint16_t>();
+    return count;
+}
 
 /// More decimals of an em or a pixel would not show on any paper.
 double rounded(double value) { return std::round(value * 10000) / 10000; }
@@ -80,6 +96,9 @@ DevicePath outlineOf(const QDGlyphScaler& scaler, CodeKind kind, const ShownGlyp
 
 }  // namespace
 
+QDPSFontDownload::QDPSFontDownload(const DeviceContext& printer)
+    : job_(printer.lifetime), fontCount_(fontCountOf(printer)) {}
+
 std::string QDPSFontDownload::Font::newName(const std::string& wanted, uint32_t code) {
     if (!wanted.empty() && names.insert(wanted).second) return wanted;
     std::string name = formatted("gly%04X", code);
@@ -92,9 +111,8 @@ std::string QDPSFontDownload::Font::newName(const std::string& wanted, uint32_t 
 QDPSFontDownload::Font* QDPSFontDownload::fontWithRoom(YRipPSDevice& device, const QDFontRec& font) {
     Font& newest = fonts_[&font];
     if (newest.number == 0 || newest.glyphCount == glyphsPerFont) {
-        const auto job = job_.lock();
-        if (!job || job->fontCount == UINT16_MAX) return nullptr;
-        newest = {.number = ++job->fontCount};
+        if (*fontCount_ == UINT16_MAX) return nullptr;
+        newest = {.number = ++*fontCount_};
         device.out.print(QDPSDefineType3Font(font, newest.number));
     }
     return &newest;

@@ -21,9 +21,9 @@ struct Type3Glyph {
 /// What one job's printer has been given of a document's text. It stays there from page to page.
 class QDPSFontDownload {
 public:
-    explicit QDPSFontDownload(const DeviceContext& printer) : job_(printer.job) {}
+    explicit QDPSFontDownload(const DeviceContext& printer);
 
-    bool belongsTo(const DeviceContext& printer) const { return job_.lock() == printer.job; }
+    bool belongsTo(const DeviceContext& printer) const { return job_.lock() == printer.lifetime; }
 
     /// Sends what is missing. Nullopt when it cannot be sent now: inside a pattern's procedure, or when there are too
     /// many fonts.
@@ -51,7 +51,9 @@ private:
 
     Font* fontWithRoom(YRipPSDevice& device, const QDFontRec& font);
 
-    std::weak_ptr<DeviceContext::Job> job_;
+    std::weak_ptr<const void> job_;
+    /// Of the whole job, which may print several documents.
+    std::shared_ptr<uint16_t> fontCount_;
     std::unordered_map<const QDFontRec*, Font> fonts_;  ///< The newest for each font of the document.
     std::map<Key, Type3Glyph> glyphs_;
 };

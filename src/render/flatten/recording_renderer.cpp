@@ -6,6 +6,8 @@
 #include "render/backends/cell_renderer.h"
 #include "render/frontend/front.h"
 #include "render/frontend/shared_operations.h"
+#include "render/printer/image_output.h"
+#include "render/printer/path_output.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/work_budget.h"
@@ -16,21 +18,12 @@ namespace {
 
 using Kind = YRipDLObject::Kind;
 
-YRipPath pathAround(const YRipIRect& area) {
-    YRipPath path;
-    YRipPathAddCorners(path, YRipIRectToFloat(area));
-    YRipPathClose(path);
-    return path;
-}
-
 LayerFormat formatOf(const QDDrawParams& params) {
     return layerFormat(ColorStorage::Premultiplied, params.colorSpace, /*recordsColor=*/true);
 }
 
-/// Where the image lies. One along the device's axes covers every pixel that it touches.
 YRipPath pathAround(const ImageGrid& grid) {
-    const Quad corners = grid.matrix.map(rectangleCorners(0, 0, grid.columns.extent, grid.rows.extent));
-    if (YRipMatrixIsAxisAligned(grid.matrix)) return pathAround(Extent::of(corners).roundedOut());
+    const Quad corners = cornersOf(grid);
     YRipPath path;
     YRipPathStartAt(path, corners[0]);
     for (const YRipPoint corner : std::span(corners).subspan(1)) YRipPathAppendElem(path, {corner});

@@ -54,8 +54,7 @@ void writeSampledFunction(PostScriptWriter& out, QabObj function, size_t inputs,
 
 void writeExponentialFunction(PostScriptWriter& out, QabObj function, float lowestInput, size_t outputs) {
     const float exponent = getNumber(function, atom::N).value_or(1);
-    const bool hasPowers =
-        (lowestInput >= 0 || exponent == std::floor(exponent)) && (lowestInput > 0 || exponent >= 0);
+    const bool hasPowers = (lowestInput >= 0 || exponent == std::floor(exponent)) && (lowestInput > 0 || exponent >= 0);
     require(hasPowers, error::BadShading);
     out.print("/N ", exponent, '\n');
     for (const QUAtom key : {"C0"_atom, "C1"_atom})
@@ -110,8 +109,7 @@ void YRipPSWriteFunction(PostScriptWriter& out, QabObj function, std::span<const
     require(type && nesting < limit::colourNesting && includes(domain, inputs), error::BadShading);
     out.print("<< /FunctionType ", *type, '\n');
     YRipPSWriteNumArray(out, function, atom::Domain);
-    if (*type == Sampled || has(function, "Range"_atom))
-        YRipPSWriteNumArray(out, function, "Range"_atom, 2 * outputs);
+    if (*type == Sampled || has(function, "Range"_atom)) YRipPSWriteNumArray(out, function, "Range"_atom, 2 * outputs);
     switch (*type) {
         case Sampled: writeSampledFunction(out, function, inputs.size() / 2, outputs); break;
         case Exponential: writeExponentialFunction(out, function, domain.front(), outputs); break;

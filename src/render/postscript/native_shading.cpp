@@ -65,7 +65,8 @@ void writeEntriesOfType(PostScriptWriter& out, const YRipShading& shading) {
 /// The values that the shading asks its function for.
 std::vector<float> inputsOf(const YRipShading& shading) {
     if (shading.shadingType < ShadingType::FreeForm)
-        return {shading.domain.begin(), shading.domain.begin() + (shading.shadingType == ShadingType::Function ? 4 : 2)};
+        return {shading.domain.begin(),
+                shading.domain.begin() + (shading.shadingType == ShadingType::Function ? 4 : 2)};
     constexpr size_t firstColor = 4;
     require(shading.decode.size() == firstColor + 2, error::BadShading);
     return {shading.decode.begin() + firstColor, shading.decode.end()};

@@ -9,6 +9,8 @@
 #include "render/frontend/shared_operations.h"
 #include "render/postscript/paints.h"
 #include "render/postscript/shading_raster.h"
+#include "render/printer/opaque_renderer.h"
+#include "render/printer/path_output.h"
 
 namespace nimbrel {
 namespace {
@@ -17,15 +19,13 @@ YRipIRect deviceBoxOf(const YRipRect& box, const YRipMatrix& matrix) {
     return YRipRectRoundOut(YRipMatrixTransformRect(box, matrix));
 }
 
-std::shared_ptr<const YRipPath> pathAround(const YRipIRect& box) {
-    YRipPath path;
-    YRipPathAddCorners(path, YRipIRectToFloat(box));
-    return std::make_shared<const YRipPath>(std::move(path));
+std::shared_ptr<const YRipPath> clipAround(const YRipIRect& box) {
+    return std::make_shared<const YRipPath>(pathAround(box));
 }
 
 YRipState firstCellState(YRipState state, const YRipMatrix& ctm, const YRipRect& cellBox) {
     state.ctm = ctm;
-    state.clipPath = pathAround(deviceBoxOf(cellBox, ctm));
+    state.clipPath = clipAround(deviceBoxOf(cellBox, ctm));
     state.fillPaint.pattern = nullptr;
     state.strokePaint.pattern = nullptr;
     return state;
@@ -40,59 +40,40 @@ int32_t tilingTypeOf(const YRipPatternCellDesc& desc) {
 }
 
 /// Renders the content of a draw, or that of a pattern's cell, whose text is the procedure of a pattern resource.
-class PostScriptRenderer final : public YRipRenderer {
+class PostScriptRenderer final : public OpaqueRenderer {
 public:
     PostScriptRenderer(YRipPSDevice& target, const QDDrawParams& drawParams, QCColorContext* context)
-        : YRipRenderer(target, drawParams, context),
-          page_(target),
-          out_(target.out),
-          scope_(*this, layerFormat(ColorStorage::Straight, params.colorSpace, /*recordsColor=*/true), target.width,
-                 target.height) {}
+        : OpaqueRenderer(target, drawParams, context), page_(target), out_(target.out) {}
 
-    bool fill(YRipFillRule rule) override;
-    bool stroke() override;
-    bool fillStroke(YRipFillRule rule) override;
-    bool clip() override;
     bool shFill(QabObj dictionary) override;
 
     YRipImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
     void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
-    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
 
     std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                              YRipFormRunner run) override;
 
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }
-    void endGroup(YRipRenderer&) override { YRipEndFormInPlace(*this); }
-    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
-
-    PrinterText printerText() const override { return PrinterText::Direct; }
-    void saveHook() override { page_.save(); }
-    void restoreHook() override { page_.restore(); }
-
     bool setBoxPaint(const YRipIRect& box);
-    bool fillPaintNeedsBox() const;
 
 private:
     /// The renderer of a pattern's cell.
     PostScriptRenderer(const PostScriptRenderer& parent, const QDDrawParams& cellParams,
                        const YRipPatternCellDesc& desc)
-        : YRipRenderer(parent, cellParams, firstCellState(parent.state, cellParams.baseMatrix, desc.box)),
+        : OpaqueRenderer(parent, cellParams, firstCellState(parent.state, cellParams.baseMatrix, desc.box)),
           page_(parent.page_),
           out_(parent.out_),
-          scope_(*this, parent.scope_, parent.scope_.format(), page_.width, page_.height),
           takesColors_(desc.paintType == YRipPaintType::Colored) {}
 
     /// Makes a paint current for `shape`, or paints the shape with it at once and answers false.
     bool YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule);
     void paintShading(const YRipPattern& pattern, const YRipPath& shape, YRipFillRule rule);
 
-    void fillPath(YRipFillRule rule);
-    void strokePath();
+    void paintFill(YRipFillRule rule) override;
+    void paintStroke() override;
+    void clipToPath(YRipFillRule rule) override;
     void YRipPSStrokeDashed();
-    void applyPendingClip();
 
     /// The device pixels that the clip may leave.
     YRipIRect YRipPSClipBox() const;
@@ -103,7 +84,6 @@ private:
 
     YRipPSDevice& page_;
     PostScriptWriter& out_;
-    PixelScope scope_;
     bool takesColors_ = true;  ///< an uncoloured cell shows in the colour that it is used with
 };
 
@@ -112,12 +92,6 @@ private:
 bool PostScriptRenderer::setBoxPaint(const YRipIRect& box) {
     const bool isPresetColor = !takesColors_ && !state.fillPaint.pattern;
     return isPresetColor || setPaint(page_, scope_, state.fillPaint, box);
-}
-
-bool PostScriptRenderer::fillPaintNeedsBox() const {
-    const YRipPattern* pattern = state.fillPaint.pattern.get();
-    if (!pattern || pattern->kind == YRipPatternKind::Tile) return false;
-    return pattern->kind != YRipPatternKind::Shading || !page_.nativeShading(pattern->shading);
 }
 
 bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule) {
@@ -154,26 +128,7 @@ void PostScriptRenderer::paintShading(const YRipPattern& pattern, const YRipPath
 
 // ---- Paths ----
 
-bool PostScriptRenderer::fill(YRipFillRule rule) {
-    fillPath(rule);
-    applyPendingClip();
-    return true;
-}
-
-bool PostScriptRenderer::stroke() {
-    strokePath();
-    applyPendingClip();
-    return true;
-}
-
-bool PostScriptRenderer::fillStroke(YRipFillRule rule) {
-    fillPath(rule);
-    strokePath();
-    applyPendingClip();
-    return true;
-}
-
-void PostScriptRenderer::fillPath(YRipFillRule rule) {
+void PostScriptRenderer::paintFill(YRipFillRule rule) {
     if (!YRipPSApplyPatternPaint(state.fillPaint, path, rule)) return;
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);
@@ -182,7 +137,7 @@ void PostScriptRenderer::fillPath(YRipFillRule rule) {
     YRipPSRestoreMatrix(out_);
 }
 
-void PostScriptRenderer::strokePath() {
+void PostScriptRenderer::paintStroke() {
     if (!isInvertible(state.ctm)) return;
     const YRipPattern* pattern = state.strokePaint.pattern.get();
     YRipPath outline;
@@ -206,22 +161,14 @@ void PostScriptRenderer::YRipPSStrokeDashed() {
                       .dashPhase = state.dashPhase});
 }
 
-bool PostScriptRenderer::clip() {
-    applyPendingClip();
-    return true;
-}
-
-/// Clips after painting, so that a stroke keeps its outer half.
-void PostScriptRenderer::applyPendingClip() {
-    if (!pendingClip) return;
+void PostScriptRenderer::clipToPath(YRipFillRule rule) {
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);
     YRipPSWritePath(out_, path);
-    YRipPSClip(out_, *pendingClip);
+    YRipPSClip(out_, rule);
     YRipPSNewPath(out_);
     YRipPSRestoreMatrix(out_);
     narrowClipBox();
-    pendingClip.reset();
 }
 
 YRipIRect PostScriptRenderer::YRipPSClipBox() const {
@@ -229,7 +176,7 @@ YRipIRect PostScriptRenderer::YRipPSClipBox() const {
 }
 
 void PostScriptRenderer::narrowClipBox() {
-    state.clipPath = pathAround(YRipIRectIntersect(YRipPSClipBox(), deviceBoxOf(path.bbox, state.ctm)));
+    state.clipPath = clipAround(YRipIRectIntersect(YRipPSClipBox(), deviceBoxOf(path.bbox, state.ctm)));
 }
 
 // ---- Shadings, images and glyphs ----
@@ -321,10 +268,6 @@ std::unique_ptr<YRipRenderer> YRipPSRendererCreate(YRipPSDevice& device, const Q
     auto renderer = std::make_unique<PostScriptRenderer>(device, params, colorContext);
     YRipSetInitialClip(*renderer, clipRects);
     return renderer;
-}
-
-bool YRipPSPaintIsSpecial(const YRipRenderer& renderer) {
-    return dynamic_cast<const PostScriptRenderer&>(renderer).fillPaintNeedsBox();
 }
 
 bool YRipPSSetBoxPaint(YRipRenderer& renderer, const YRipIRect& deviceBox) {

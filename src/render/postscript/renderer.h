@@ -14,12 +14,8 @@ class YRipPSDevice;
 std::unique_ptr<YRipRenderer> YRipPSRendererCreate(YRipPSDevice& device, const QDDrawParams& params,
                                                    QCColorContext* colorContext, std::span<const YRipRect> clipRects);
 
-// For text that is shown with the printer's own fonts. Both take a renderer of the kind above.
-
-/// Whether the fill paint depends on the place that it is needed for.
-bool YRipPSPaintIsSpecial(const YRipRenderer& renderer);
-/// Makes the fill paint the printer's current colour, for whatever is painted within `deviceBox` next. False when that
-/// paints nothing.
+/// For text that is shown with the printer's own fonts, on a renderer of the kind above: makes the fill paint the
+/// printer's current colour, for whatever is painted within `deviceBox` next. False when that paints nothing.
 bool YRipPSSetBoxPaint(YRipRenderer& renderer, const YRipIRect& deviceBox);
 
 }  // namespace nimbrel

@@ -116,6 +116,13 @@ private:
 
 }  // namespace
 
+Quad cornersOf(const ImageGrid& grid) {
+    const Quad corners = grid.matrix.map(rectangleCorners(0, 0, grid.columns.extent, grid.rows.extent));
+    if (!YRipMatrixIsAxisAligned(grid.matrix)) return corners;
+    const YRipIRect box = Extent::of(corners).roundedOut();
+    return rectangleCorners(box.left, box.bottom, box.right, box.top);
+}
+
 void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<const uint8_t> bytes) {
     uint8_t* bits = mask.row(row);
     for (const uint8_t byte : bytes) {

@@ -19,6 +19,9 @@ void forEachBand(const YRipIRect& area, Visit visit) {
         visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
 }
 
+/// Where an image lies. One along the device's axes covers every pixel that it touches.
+Quad cornersOf(const ImageGrid& grid);
+
 inline YRipIRect magnified(const YRipIRect& area, YRipResolutionFactors factors) {
     return {area.left * factors.x, area.top * factors.y, area.right * factors.x, area.bottom * factors.y};
 }

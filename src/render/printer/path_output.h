@@ -11,6 +11,13 @@ inline DeviceFillRule deviceRule(YRipFillRule rule) {
     return rule == YRipFillRule::NonZero ? DeviceFillRule::NonZero : DeviceFillRule::EvenOdd;
 }
 
+inline YRipPath pathAround(const YRipIRect& area) {
+    YRipPath path;
+    YRipPathAddCorners(path, YRipIRectToFloat(area));
+    YRipPathClose(path);
+    return path;
+}
+
 enum class ShapeUse : uint8_t { Area, Line };
 
 /// The path in whole device pixels. A printer leaves out the right and the bottom edge of what it fills, so rectangles

@@ -9,7 +9,9 @@
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
 #include "render/printer/image_output.h"
+#include "render/printer/opaque_renderer.h"
 #include "render/printer/path_output.h"
+#include "render/printer/shading_output.h"
 #include "support/checked.h"
 #include "support/error.h"
 #include "support/work_budget.h"
@@ -54,63 +56,40 @@ DevicePath pathThrough(const Quad& corners) {
     return path;
 }
 
-/// The edge of an image on the device. One along the device's axes covers every pixel that it touches.
 DevicePath edgeOf(const YRipImageState& image, YRipResolutionFactors factors) {
-    const ImageGrid& grid = image.grid;
-    Quad corners = grid.matrix.map(rectangleCorners(0, 0, grid.columns.extent, grid.rows.extent));
-    if (YRipMatrixIsAxisAligned(grid.matrix)) {
-        const YRipIRect box = Extent::of(corners).roundedOut();
-        corners = rectangleCorners(box.left, box.bottom, box.right, box.top);
-    }
+    Quad corners = cornersOf(image.grid);
     for (YRipPoint& corner : corners) corner = {corner.x * factors.x, corner.y * factors.y};
     return pathThrough(corners);
 }
 
 /// Draws a page without transparency on a printer. Paths go out as shapes of one colour; patterns, shadings, images and
-/// glyph bitmaps as pixels. The printer's clip always follows the state's, whose spans only serve to find those pixels.
-class PrinterRenderer final : public YRipRenderer {
+/// glyph bitmaps as pixels. The spans of the clip only serve to find
+/// those pixels.
+class PrinterRenderer final : public OpaqueRenderer {
 public:
     PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context);
 
-    bool fill(YRipFillRule rule) override;
-    bool stroke() override;
-    bool fillStroke(YRipFillRule rule) override;
-    bool clip() override;
     bool shFill(QabObj dictionary) override;
 
     YRipImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
     void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
-    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
 
     std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                              YRipFormRunner run) override;
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
-    void endGroup(YRipRenderer& group) override;
-    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
-
-    PrinterText printerText() const override { return PrinterText::Direct; }
-    void saveHook() override { printer_.save(); }
-    void restoreHook() override { printer_.restore(); }
 
 private:
     YRipPixel pixelOf(const YRipPaint& paint) const;
-    void paintFill(YRipFillRule rule);
-    void paintStroke();
+    void paintFill(YRipFillRule rule) override;
+    void paintStroke() override;
+    void clipToPath(YRipFillRule rule) override;
     void strokeOutline(YRipStrokeState pen, double deviceWidth);
-    void applyPendingClip();
     void drawImage(std::unique_ptr<YRipImageState> image, YRipResolutionFactors factors);
-
-    VectorDevice& printer_;
-    PixelScope scope_;
 };
 
 PrinterRenderer::PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context)
-    : YRipRenderer(printer, withPlainImages(drawParams), context),
-      printer_(printer),
-      scope_(*this, layerFormat(ColorStorage::Straight, params.colorSpace, /*recordsColor=*/true), printer.width,
-             printer.height) {
+    : OpaqueRenderer(printer, withPlainImages(drawParams), context) {
     glyphOutlines = printer.xResolution > highResolution || printer.yResolution > highResolution;
 }
 
@@ -159,38 +138,11 @@ void PrinterRenderer::strokeOutline(YRipStrokeState pen, double deviceWidth) {
                       pixelOf(state.strokePaint));
 }
 
-void PrinterRenderer::applyPendingClip() {
-    if (!pendingClip) return;
+void PrinterRenderer::clipToPath(YRipFillRule rule) {
     YRipSpanList spans;
-    YRipFillToSpans(*this, *pendingClip, printer_.width, printer_.height, params.antialias, spans, /*isClip=*/true);
+    YRipFillToSpans(*this, rule, printer_.width, printer_.height, params.antialias, spans, /*isClip=*/true);
     YRipSetClipSpans(*this, std::move(spans));
-    printer_.clipPath(YRipPathToDevice(path, state.ctm, ShapeUse::Area), deviceRule(*pendingClip));
-    pendingClip.reset();
-}
-
-bool PrinterRenderer::fill(YRipFillRule rule) {
-    paintFill(rule);
-    applyPendingClip();
-    return true;
-}
-
-bool PrinterRenderer::stroke() {
-    if (state.strokePaint.pattern && params.cancelled()) return false;
-    paintStroke();
-    applyPendingClip();
-    return true;
-}
-
-bool PrinterRenderer::fillStroke(YRipFillRule rule) {
-    paintFill(rule);
-    paintStroke();
-    applyPendingClip();
-    return true;
-}
-
-bool PrinterRenderer::clip() {
-    applyPendingClip();
-    return true;
+    printer_.clipPath(YRipPathToDevice(path, state.ctm, ShapeUse::Area), deviceRule(rule));
 }
 
 // ---- Pixels
@@ -200,23 +152,13 @@ bool PrinterRenderer::shFill(QabObj dictionary) {
     attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
     if (!shading || !YRipShadingInit(*shading)) return true;
 
-    // The printer stretches the shading, which has little detail to lose.
-    const auto scale = float(std::max(printer_.xResolution / highResolution, 1.0));
-    const YRipMatrix reduced = YRipMatrixConcat(state.ctm, {1 / scale, 0, 0, 1 / scale});
-    const YRipRect clip = YRipIRectToFloat(state.clip ? state.clip->bbox : scope_.bounds());
-    YRipIRect area = YRipRectRoundOut({clip.left / scale, clip.top / scale, clip.right / scale, clip.bottom / scale});
-    if (const auto reach = YRipShadingGetDeviceBounds(*shading, reduced)) area = YRipIRectIntersect(area, *reach);
-
-    forEachBand(area, [&](const YRipIRect& band) {
-        YRipPixelBuffer pixels;
-        YRipPixelBufferInit(pixels, params.colorSpace, scope_.format().components, band.width(), band.height());
-        YRipBitMask painted;
-        YRipBitMaskInit(painted, band.width(), band.height());
-        scope_.renderShading(*shading, reduced, band, &pixels, &painted);
-        const auto onDevice = [scale](int32_t edge) { return YRipRoundToPixel(double(edge) * scale); };
+    const ReducedShading reduced(*shading, state.ctm, printer_, state.clip ? state.clip->bbox : scope_.bounds());
+    forEachBand(reduced.area(), [&](const YRipIRect& band) {
+        const auto [colors, painted] = reduced.render(scope_, band);
+        const auto onDevice = [&](int32_t edge) { return YRipRoundToPixel(edge * reduced.scale()); };
         const YRipIRect target{onDevice(band.left), onDevice(band.top), onDevice(band.right), onDevice(band.bottom)};
         const DeviceMask mask = deviceMask(painted);
-        printer_.drawImage(target, deviceImage(pixels), &mask, VectorDevice::ImageQuality::Exact);
+        printer_.drawImage(target, deviceImage(colors), &mask, VectorDevice::ImageQuality::Exact);
     });
     return true;
 }
@@ -277,16 +219,12 @@ void PrinterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarit
     YRipDeviceFillSpansWithPattern(scope_, printer_, state.fillPaint, inked);
 }
 
-// ---- Patterns and groups
+// ---- Patterns
 
 std::optional<YRipPattern> PrinterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                                           YRipFormRunner run) {
     return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
 }
-
-YRipRenderer* PrinterRenderer::beginGroup(const YRipGroupDesc& desc) { return YRipBeginFormInPlace(*this, desc); }
-
-void PrinterRenderer::endGroup(YRipRenderer&) { YRipEndFormInPlace(*this); }
 
 }  // namespace
 
