@@ -80,11 +80,11 @@ bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
     // All operations together must leave enough of the page's budget to read the rest of it.
     constexpr int64_t mostWork = 2'000'000'000;
     QUErrorCode code = error::TooComplex;
-    if (draw_->work < limit::scaled(mostWork)) {
+    if (std::cmp_less(draw_->work, limit::scaled(mostWork))) {
         const WorkBudget budget(mostWork);  // A bound loses nothing here.
         const int64_t before = workLeft();
         code = attempt(operation);
-        draw_->work += uint64_t(before - workLeft());
+        draw_->work += before - workLeft();
     }
     if (code && code != error::TooComplex) fail(code);
     if (code) draw_->leftover.updateShadingRect(currentClip().bbox);

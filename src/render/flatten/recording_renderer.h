@@ -62,7 +62,7 @@ private:
     /// What the renderers of one draw share.
     struct DrawRecord {
         Leftover leftover;
-        uint64_t work = 0;  ///< spent on taking the page apart
+        int64_t work = 0;  ///< spent on taking the page apart
         size_t imageBytes = 0;
     };
     struct RecordedMask;
