@@ -19,6 +19,8 @@ struct PrintJob {
         : context(QUPostScriptJobCreate(nullptr, append, &text, dotsPerInch)), width(pageWidth), height(pageHeight) {
         QUPostScriptJobBeginPage(context, width, height);
     }
+    ~PrintJob() { QUDeviceContextDelete(context); }
+    PrintJob(const PrintJob&) = delete;
 
     void turnPage() {
         QUPostScriptJobEndPage(context);
@@ -28,7 +30,7 @@ struct PrintJob {
     /// The text of the job. The context is gone then.
     std::string finish() {
         QUPostScriptJobEndPage(context);
-        QUPostScriptJobEnd(context);
+        QUPostScriptJobEnd(std::exchange(context, nullptr));
         return std::move(text);
     }
 

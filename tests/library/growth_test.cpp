@@ -3,7 +3,9 @@
 
 #include <filesystem>
 
+#include "common/document_work.h"
 #include "common/varied_page.h"
+#include "library/in_parallel.h"
 
 namespace nimbrel::test {
 namespace {
@@ -55,12 +57,23 @@ protected:
         wordBytes(doc, 0);
     }
 
-private:
     const std::string file_ = buildPdf(variedPage());
 };
 
 TEST_F(Growth, NoneFromOpeningDrawingAndClosing) {
     expectNoGrowth(1000, [&] { openDrawAndClose(); });
+}
+
+TEST_F(Growth, NoneFromEditingMergingAndPrintingAtOnce) {
+    expectNoGrowth(1000 / threadCount, [&] {
+        inParallel([&](int) {
+            const TestDoc doc(file_, Repair::Refused);
+            removeFirstElement(doc);
+            const DocPtr both = merged({doc, doc});
+            postScriptOf(both.get(), 0, 0);
+            postScriptOf(both.get(), 1, 3);
+        });
+    });
 }
 
 TEST_F(Growth, NoneFromStoppingAndStarting) {

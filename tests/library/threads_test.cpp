@@ -1,15 +1,12 @@
 // What hosts may do on several threads at once. The tsan preset is the real judge of these.
 #include <nimbrel/save.h>
 
-#include <latch>
-#include <thread>
-
+#include "common/document_work.h"
 #include "common/varied_page.h"
+#include "library/in_parallel.h"
 
 namespace nimbrel::test {
 namespace {
-
-constexpr int threadCount = 4;
 
 struct PageResult {
     Bytes pixels;
@@ -18,39 +15,53 @@ struct PageResult {
     bool operator==(const PageResult&) const = default;
 };
 
-/// Runs `work(index)` on all threads, which start together so that they meet in whatever is set up on first use.
-void inParallel(const auto& work) {
-    std::latch start(threadCount);
-    std::vector<std::jthread> threads;
-    for (int index = 0; index < threadCount; ++index)
-        threads.emplace_back([&, index] {
-            start.arrive_and_wait();
-            EXPECT_RAISES(0, work(index));
-        });
-}
-
 /// Each number gives another document, with a name and a font size of its own.
-PageResult openSaveDrawAndExtract(int number) {
+Objects numberedDocument(int number) {
     VariedPrograms programs;
     programs.page += formatted(" /Tag%d BMC BT /F1 %d Tf 50 60 Td (%d) Tj ET EMC", number, 8 + number, number);
-    const TestDoc doc(variedPage(programs));
+    return variedPage(programs);
+}
+
+PageResult openSaveDrawAndExtract(int number) {
+    const TestDoc doc(numberedDocument(number));
     QDDocSetInfo(doc, "Title", "New", 3);
     QDDocSaveParams params{.size = sizeof params, .flags = QDSaveFull, .options = QDSaveOptionCompressStreams};
     QDDocSaveWithParams(doc, &params);
     return {drawPage(doc).pixels, wordBytes(doc, 0)};
 }
 
-TEST(Threads, DifferentDocumentsGiveWhatTheyGiveAlone) {
+struct MergeResult {
+    std::string shapes, program;
+    PageResult page;
+
+    bool operator==(const MergeResult&) const = default;
+};
+
+MergeResult editMergeAndPrint(int number) {
+    const TestDoc first(numberedDocument(number)), second(numberedDocument(number + 1));
+    removeFirstElement(first);
+    const DocPtr both = merged({first, second});
+    removeFirstElement(both.get());
+    return {postScriptOf(both.get(), 0, 0),
+            postScriptOf(both.get(), 1, 3),
+            {drawPage(both.get()).pixels, wordBytes(both.get(), 1)}};
+}
+
+/// Expects of `work(number)` that it gives the same on several threads at once as it does alone.
+void expectSameInParallel(const auto& work) {
     constexpr int rounds = 4;
-    std::vector<PageResult> results(threadCount * rounds);
+    std::vector<decltype(work(0))> results(threadCount * rounds);
     inParallel([&](int thread) {
-        for (int round = 0; round < rounds; ++round)
-            results[thread * rounds + round] = openSaveDrawAndExtract(thread * rounds + round);
+        for (int round = 0; round < rounds; ++round) results[thread * rounds + round] = work(thread * rounds + round);
     });
-    for (size_t i = 0; i < results.size(); ++i) {
-        EXPECT_FALSE(results[i].words.empty());
-        EXPECT_TRUE(results[i] == openSaveDrawAndExtract(i)) << "document " << i;
-    }
+    for (size_t i = 0; i < results.size(); ++i) EXPECT_TRUE(results[i] == work(int(i))) << "document " << i;
+}
+
+TEST(Threads, DifferentDocumentsGiveWhatTheyGiveAlone) {
+    expectSameInParallel(openSaveDrawAndExtract);
+    expectSameInParallel(editMergeAndPrint);
+    EXPECT_FALSE(openSaveDrawAndExtract(0).words.empty());
+    EXPECT_FALSE(editMergeAndPrint(0).page.words.empty());
 }
 
 // As from an exit handler: the object is made before the library's own thread-local ones, and so destroyed after them.
