@@ -2,17 +2,19 @@
 
 #include <algorithm>
 
-#include "document/pages/inherited.h"
+#include "support/error.h"
+#include "support/limits.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
 
 FieldName QDFieldGetFullName(QabObj field) {
-    std::vector<QabObj> chain = ancestorsOf(field);
-    chain.insert(chain.begin(), field);
     FieldName name;
-    for (const QabObj dict : chain)
-        if (const auto part = getString(dict, atom::T)) name.push_back(decodePdfText(*part).unicode);
+    VisitedSet visited;
+    for (int level = 0; isDict(field) && visited.insert(field); field = get(field, atom::Parent)) {
+        require(level++ < limit::nesting, error::ObjectTooComplex);
+        if (const auto part = getString(field, atom::T)) name.push_back(decodePdfText(*part).unicode);
+    }
     std::ranges::reverse(name);
     return name;
 }

@@ -12,7 +12,7 @@ namespace nimbrel {
 /// The names of a field and its ancestors as text, from the top-level field down.
 using FieldName = std::vector<std::u16string>;
 
-/// Empty for a field that has no name anywhere.
+/// Empty for a field that has no name anywhere. Fails for one that lies too deep.
 FieldName QDFieldGetFullName(QabObj field);
 
 /// Whether the kids of a field are fields themselves, and not its widgets.

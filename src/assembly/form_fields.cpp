@@ -1,6 +1,7 @@
 #include "assembly/form_fields.h"
 
 #include <algorithm>
+#include <map>
 
 #include "assembly/field_names.h"
 #include "assembly/field_values.h"
@@ -31,6 +32,11 @@ public:
           names_(get(form, atom::Fields)) {}
 
     void place(InsertedWidget& widget, bool isRepeated) {
+        // Several pages may list one widget.
+        if (const QabObj placed = insertion_.copies.find(widget.source); isDict(placed) && !isRepeated) {
+            widget.copy = placed;
+            return;
+        }
         const FieldType type = QDFieldGetKind(widget.source);
         const bool isSignature = type.kind == FieldKind::Signature;
         const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget.source, atom::V));
@@ -85,9 +91,9 @@ private:
     /// Gives the last part of a name that is taken the first number that makes the name free.
     FieldPlace makeUnique(FieldName& name) {
         const std::u16string taken = name.back();
-        for (int number = 1;; ++number) {
+        for (int& number = numbersGiven_[name];;) {
             name.back() = taken;
-            for (const char digit : formatted("_%04d", number)) name.back() += char16_t(digit);
+            for (const char digit : formatted("_%04d", ++number)) name.back() += char16_t(digit);
             const FieldPlace place = names_.QDFieldsFindByName(name);
             if (place.kind == FieldPlace::Free) return place;
         }
@@ -157,6 +163,8 @@ private:
     FieldNames names_;
     /// The fields of the source that this insertion has made fields from.
     std::unordered_map<ObjKey, ObjKey> sources_;
+    /// The last number that was put behind each name that is taken.
+    std::map<FieldName, int> numbersGiven_;
 };
 
 /// Completes the destination's form with what its new fields need to be shown.

@@ -25,7 +25,9 @@ struct InsertedPage {
     QabObj copy;
     /// Set when an earlier page of the insertion has the same source. References to the source lead to that one.
     bool isRepeated = false;
-    /// In the order of the page's annotations.
+    /// Set when an earlier page has the same array of annotations. Its copy serves both.
+    bool sharesAnnotations = false;
+    /// In the order of the page's annotations. Those of a shared array are with the first page that has it.
     std::vector<InsertedWidget> widgets{};
 };
 

@@ -55,6 +55,8 @@ private:
 };
 
 QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
+    const QabObj source = get(page.source, atom::Annots);
+    if (page.sharesAnnotations) return insertion.copies.find(source);
     const RepeatedPage ownCopies(insertion, page);
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
     auto widget = page.widgets.begin();
@@ -66,9 +68,21 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
         if (page.isRepeated) QabDictPut(copy, atom::P, page.copy);
         append(array, copy);
     }
-    if (lengthOf(array) > 0) return array;
-    QabObjDestroy(array);
-    return nullObj;
+    const bool isEmpty = lengthOf(array) == 0;
+    if (isEmpty) QabObjDestroy(array);
+    const QabObj copy = isEmpty ? nullObj : array;
+    if (isArray(source) && !page.isRepeated) insertion.copies.set(source, copy);
+    return copy;
+}
+
+/// Many pages may inherit one dictionary. Their copies share it too.
+QabObj copyInheritedResources(Insertion& insertion, QabObj resources) {
+    if (!isDict(resources) || QabObjIsIndirect(resources)) return QDObjDeepCopy(insertion.copies, resources);
+    if (const QabObj known = insertion.copies.find(resources); isDict(known)) return known;
+    const QabObj copy = makeIndirectDict(insertion.destination->objects);
+    for (const auto& [key, value] : pairsOf(resources)) QabDictPut(copy, key, QDObjDeepCopy(insertion.copies, value));
+    insertion.copies.set(resources, copy);
+    return copy;
 }
 
 /// The new page has other ancestors, so it gets a value of its own for all that pages inherit.
@@ -81,7 +95,7 @@ void copyInherited(Insertion& insertion, const InsertedPage& page) {
     complete(atom::Rotate, [&] { return record->rotation ? makeInt(record->rotation) : nullObj; });
     complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->cropBox); });
     complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->mediaBox); });
-    complete(atom::Resources, [&] { return QDObjDeepCopy(insertion.copies, QDPageGetQabResources(record.get())); });
+    complete(atom::Resources, [&] { return copyInheritedResources(insertion, QDPageGetQabResources(record.get())); });
 }
 
 /// A part of a page tree in which every page lies that many levels down.
@@ -139,7 +153,7 @@ void shieldFromAncestors(QabDoc objects, QabObj node, std::span<const QabObj> pa
 }  // namespace
 
 void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
-    VisitedSet seen;
+    VisitedSet seen, annotationLists;
     for (const int32_t number : numbers) {
         const PagePtr record = acquirePage(insertion.source, number);
         require(!record->awaitsFile, error::FileTimeout);
@@ -147,7 +161,10 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
         const QabObj copy = makeIndirectDict(insertion.destination->objects);
         const bool isRepeated = !isNull(source) && !seen.insert(source);
         if (!isNull(source) && !isRepeated) insertion.copies.set(source, copy);
-        insertion.pages.push_back({number, source, copy, isRepeated, QDPageCollectWidgets(source)});
+        const QabObj annots = get(source, atom::Annots);
+        const bool sharesAnnotations = !isRepeated && isArray(annots) && !annotationLists.insert(annots);
+        insertion.pages.push_back({number, source, copy, isRepeated, sharesAnnotations,
+                                   sharesAnnotations ? std::vector<InsertedWidget>() : QDPageCollectWidgets(source)});
     }
 }
 

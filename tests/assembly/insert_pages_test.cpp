@@ -146,6 +146,19 @@ TEST(InsertPages, APageListedTwiceSharesAllButItsAnnotations) {
     EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
 }
 
+TEST(InsertPages, ShareWhatTheirSourcesShare) {
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[8 0 R]>>");
+    for (const int page : {2, 4}) objects[page].insert(2, "/Annots 7 0 R");
+    for (const char* object : {"[8 0 R 9 0 R]", "<</Subtype/Widget/FT/Tx/T(a)>>", "<</Subtype/Square>>"})
+        objects.push_back(object);
+    const TestDoc source(objects), doc(numberedPages(1));
+    insert(doc, QDLastPage, source);
+    for (const QUAtom key : {atom::Annots, atom::Resources})
+        EXPECT_TRUE(QabObjEqual(get(pageOf(doc, 1), key), get(pageOf(doc, 2), key))) << atomName(key);
+    EXPECT_EQ(lengthOf(get(pageOf(doc, 2), atom::Annots)), 2u);
+    EXPECT_EQ(textOf(get(at(get(pageOf(doc, 2), atom::Annots), 0), atom::T)), "(a)");
+}
+
 TEST(InsertPages, AreAnnouncedUnlessCancelled) {
     struct Host {
         static void log(int32_t value, void* host) { static_cast<Host*>(host)->text += std::to_string(value) + " "; }
