@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "assembly/page_copies.h"
 #include "document/entries.h"
 #include "document/trees/sorted_tree.h"
 #include "objects/copy.h"
@@ -185,8 +186,10 @@ private:
 
 /// A destination is an array, in which the page or the structure element comes first.
 QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
-    const bool isCarried = !isNull(insertion.copies.find(at(destination, 0)));
-    return isCarried ? QDObjDeepCopy(insertion.copies, destination) : nullObj;
+    if (isNull(insertion.copies.find(pageNamedBy(insertion, destination)))) return nullObj;
+    const QabObj copy = QDObjDeepCopy(insertion.copies, destination);
+    anchorDestination(insertion, copy);
+    return copy;
 }
 
 }  // namespace
@@ -199,6 +202,8 @@ MergedNames mergeNamedDestinations(Insertion& insertion) {
     MergedNames names = QDNameListMerge(source, destination);
     QDNameEntriesSort(source);
     copyEntries(insertion, source);
+    for (const QDNameEntry& entry : source)
+        anchorDestination(insertion, isDict(entry.value) ? get(entry.value, atom::D) : entry.value);
 
     std::vector<QDNameEntry> all;
     std::ranges::merge(destination, source, std::back_inserter(all), {}, &QDNameEntry::name, &QDNameEntry::name);

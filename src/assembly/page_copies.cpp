@@ -54,6 +54,14 @@ private:
     std::vector<std::pair<QabObj, QabObj>> firstCopies_;
 };
 
+QabObj copyAnnotation(Insertion& insertion, QabObj source) {
+    const QabObj copy = QDObjDeepCopy(insertion.copies, source);
+    const QabObj action = get(copy, atom::A);
+    anchorDestination(insertion, get(copy, atom::Dest));
+    if (isName(get(action, atom::S), atom::GoTo)) anchorDestination(insertion, get(action, atom::D));
+    return copy;
+}
+
 QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     const QabObj source = get(page.source, atom::Annots);
     if (page.sharesAnnotations) return insertion.copies.find(source);
@@ -63,7 +71,7 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     for (const QabObj annot : annotationsOf(page.source)) {
         if (isNull(annot)) continue;
         require(isDict(annot), error::ExpectedDict);
-        const QabObj copy = isWidget(annot) ? (widget++)->copy : QDObjDeepCopy(insertion.copies, annot);
+        const QabObj copy = isWidget(annot) ? (widget++)->copy : copyAnnotation(insertion, annot);
         if (isNull(copy)) continue;
         if (page.isRepeated) QabDictPut(copy, atom::P, page.copy);
         append(array, copy);
@@ -166,6 +174,16 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
         insertion.pages.push_back({number, source, copy, isRepeated, sharesAnnotations,
                                    sharesAnnotations ? std::vector<InsertedWidget>() : QDPageCollectWidgets(source)});
     }
+}
+
+QabObj pageNamedBy(const Insertion& insertion, QabObj destination) {
+    const QabObj page = at(destination, 0);
+    return isInteger(page) ? QDDocGetPageObjByNum(insertion.source, asInt(page).value_or(-1)) : page;
+}
+
+void anchorDestination(const Insertion& insertion, QabObj destination) {
+    if (isInteger(at(destination, 0)))
+        QabArrayPut(destination, 0, insertion.copies.find(pageNamedBy(insertion, destination)));
 }
 
 void copyPage(Insertion& insertion, const InsertedPage& page) {

@@ -13,6 +13,12 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers);
 /// Copies what a page says and inherits.
 void copyPage(Insertion& insertion, const InsertedPage& page);
 
+/// The page that a destination of the source names, which some files do by number.
+QabObj pageNamedBy(const Insertion& insertion, QabObj destination);
+
+/// Has a copied destination that names its page by number lead to the copy of that page.
+void anchorDestination(const Insertion& insertion, QabObj destination);
+
 /// Links the new pages into the destination's page tree.
 void linkPages(Insertion& insertion);
 

@@ -141,6 +141,18 @@ TEST(NamedDestinations, ReachTheirOwnPagesAfterAClash) {
     }
 }
 
+TEST(InsertedLinks, MayNameTheirPagesByNumber) {
+    const std::string links =
+        "<</Subtype/Link/Dest[1/Fit]>><</Subtype/Link/A<</S/GoTo/D[1/Fit]>>>><</Subtype/Link/Dest(x)>>";
+    const TestDoc source(withNames(links, "(x)[1/Fit]"));
+    for (const uint16_t flags : {uint16_t(0), uint16_t(QDInsertAll)}) {
+        const TestDoc doc(numberedPages(1));
+        insert(doc, QDLastPage, source, flags);
+        for (const QabObj link : elementsOf(get(QDDocGetPageObjByNum(doc, 1), atom::Annots)))
+            EXPECT_EQ(targetOf(doc, link), 2);
+    }
+}
+
 TEST(NamedDestinations, AreResolvedWhenOnlySomePagesCome) {
     const TestDoc source(
         withNames("<</Subtype/Link/Dest(here)>><</Subtype/Link/Dest(there)>><</Subtype/Link/Dest<FEFF00680065>>>",
