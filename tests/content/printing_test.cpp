@@ -1,4 +1,7 @@
 // Pages on a printer that is a bitmap, with the memory draw as the witness.
+#include <cmath>
+#include <numbers>
+
 #include "common/picture.h"
 #include "common/print_fixture.h"
 #include "common/racing_clock.h"
@@ -249,6 +252,20 @@ TEST(Printing, LeavesTheHostItsClip) {
             EXPECT_EQ(sheet.at(left + 25, 75), black);
         }
     }
+}
+
+/// Stars of many points, each with thousands of crossings, over each other.
+TEST(Printing, SendsAPictureOfWhatIsTooCostlyToTakeApart) {
+    constexpr int stars = 100, points = 61;
+    std::string content = "/H gs ";
+    for (int star = 0; star < stars; ++star) {
+        for (int i = 0; i < points; ++i) {
+            const double angle = 2 * std::numbers::pi * (i * (points / 2) + 0.01 * star) / points;
+            content += formatted("%.3f %.3f %c ", 50 + 45 * std::cos(angle), 50 + 45 * std::sin(angle), i ? 'l' : 'm');
+        }
+        content += "h f ";
+    }
+    EXPECT_EQ(print(transparentPage(content)).at(50, 50), black);
 }
 
 TEST(Printing, FollowsTheAnnotationsRules) {

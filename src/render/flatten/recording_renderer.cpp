@@ -78,7 +78,7 @@ RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDr
 
 bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
     // All operations together must leave enough of the page's budget to read the rest of it.
-    constexpr int64_t mostWork = 2'000'000'000;
+    constexpr int64_t mostWork = 1'000'000'000;
     QUErrorCode code = error::TooComplex;
     if (std::cmp_less(draw_->work, limit::scaled(mostWork))) {
         const WorkBudget budget(mostWork);  // A bound loses nothing here.
