@@ -121,7 +121,7 @@ NIMBREL_API QUCabPointerDestroyProc QUCabGetPointerDestroyProc(QUCab cab, const 
 NIMBREL_API QUBool QUCabPutPathName(QUCab cab, const char* key, QUFileSys fileSys, QUPathName path);
 /** Gives the very path that was put, or a new one when the cabinet was read from text. Returns 0, or -1 for none. */
 NIMBREL_API int32_t QUCabGetPathNameCopy(QUCab cab, const char* key, QUFileSys* fileSys, QUPathName* path);
-/** The same, and takes the key out. */
+/** As QUCabGetPathNameCopy, and takes the key out. */
 NIMBREL_API int32_t QUCabDetachPathName(QUCab cab, const char* key, QUFileSys* fileSys, QUPathName* path);
 
 /** Puts a deep copy of every entry of `source`. Does nothing when either is null. */

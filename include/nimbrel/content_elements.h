@@ -135,7 +135,7 @@ NIMBREL_API void QDEElementGetMatrix(QDEElement element, QUFixedMatrix* matrix);
 /** Moves a path, an image, a form or a shading. A text is moved by its runs. Null changes nothing. */
 NIMBREL_API void QDEElementSetMatrix(QDEElement element, const QUFixedMatrix* matrix);
 
-/** The same in floats: gives the matrix with `set` 0, and takes it with 1. */
+/** As QDEElementSetMatrix in floats: gives the matrix with `set` 0, and takes it with 1. */
 NIMBREL_API void QDEElementRealMatrix(QDEElement element, QURealMatrix* matrix, int32_t set);
 
 /** Returns what the element is clipped to; null for nothing. */
@@ -152,7 +152,7 @@ NIMBREL_API void QDEElementGetQuad(QDEElement element, QUFixedQuad* quad);
  * null. Returns false for one without a state and for any other element. */
 NIMBREL_API QUBool QDEElementHasGState(QDEElement element, QDEGraphicState* state, int32_t size);
 
-/** The same, but it raises QUErrBadParameter for an element without a state. Always returns true. */
+/** As QDEElementHasGState, but it raises QUErrBadParameter for an element without a state. Always returns true. */
 NIMBREL_API QUBool QDEElementGetGState(QDEElement element, QDEGraphicState* state, int32_t size);
 
 /** Gives the element a graphics state; null takes it away. The whole record is read, but nothing changes when its first

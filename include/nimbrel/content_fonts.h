@@ -113,7 +113,7 @@ NIMBREL_API QDEFont QDEFontCreateWithParams(const QDEFontCreateParams* params);
 NIMBREL_API QDEFont QDEFontCreateFromSysFontAndEncoding(QDSysFont font, QDSysEncoding encoding, QUAtom name,
                                                         uint32_t flags);
 
-/** The same in the encoding that suits the font. */
+/** As QDEFontCreateFromSysFontAndEncoding in the encoding that suits the font. */
 NIMBREL_API QDEFont QDEFontCreateFromSysFont(QDSysFont font, uint32_t flags);
 NIMBREL_API QDEFont QDEFontCreateFromSysFontEx(QDSysFont font, uint32_t flags, QUAtom name);
 
@@ -126,7 +126,7 @@ typedef struct QDEFontFromSysFontParams {
 } QDEFontFromSysFontParams;
 static_assert(sizeof(QDEFontFromSysFontParams) == 32, "QDEFontFromSysFontParams is part of the binary interface");
 
-/** The same with an encoding by name. Returns null for a null font. */
+/** As QDEFontCreateFromSysFontEx with an encoding by name. Returns null for a null font. */
 NIMBREL_API QDEFont QDEFontCreateFromSysFontWithParams(QDSysFont font, const QDEFontFromSysFontParams* params);
 
 /* Completing a font that was made from an installed one, after text in it has been added to a document and before that
@@ -137,7 +137,7 @@ NIMBREL_API QDEFont QDEFontCreateFromSysFontWithParams(QDSysFont font, const QDE
 NIMBREL_API void QDEFontEmbedNow(QDEFont font, QabDoc doc);
 NIMBREL_API void QDEFontSubsetNow(QDEFont font, QabDoc doc);
 
-/** The same with the whole program of a simple font. */
+/** As QDEFontSubsetNow with the whole program of a simple font. */
 NIMBREL_API void QDEFontEmbedNowDontSubset(QDEFont font, QabDoc doc);
 
 /** Write the widths of a Type0 font. */

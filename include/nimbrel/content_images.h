@@ -105,8 +105,8 @@ NIMBREL_API QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags);
  *  QDEImageDataEncoded and they fit the present ones. An inline image takes as many bytes as it has. */
 NIMBREL_API void QDEImageSetData(QDEImage image, uint32_t dataFlags, const void* data, int32_t length);
 
-/** The same from a stream. With `filters`, which replace the present ones, the data are encoded unless `dataFlags` is
- *  QDEImageDataEncoded. */
+/** As QDEImageSetData from a stream. With `filters`, which replace the present ones, the data are encoded unless
+ * `dataFlags` is QDEImageDataEncoded. */
 NIMBREL_API void QDEImageSetDataStm(QDEImage image, uint32_t dataFlags, const QDEFilterArray* filters, QUStm source);
 
 /** Tells whether an inline image was made from encoded data. What QDEImageGetData gives is decoded even then. */

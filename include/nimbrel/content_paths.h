@@ -42,8 +42,8 @@ NIMBREL_API uint32_t QDEPathGetData(QDEPath path, void* buffer, uint32_t size);
 /** Replaces the segments. `size` counts bytes and is rounded up to whole words. Returns 1. */
 NIMBREL_API uint32_t QDEPathSetData(QDEPath path, const void* data, uint32_t size);
 
-/** The same with codes and coordinates as floats: QDEPathGetData with `set` 0, and QDEPathSetData, which then returns
- * 0, with 1. */
+/** As QDEPathSetData with codes and coordinates as floats: QDEPathGetData with `set` 0, and QDEPathSetData, which then
+ * returns 0, with 1. */
 NIMBREL_API uint32_t QDEPathFloatData(QDEPath path, float* buffer, uint32_t size, int32_t set);
 
 /** Returns QDEPathStroke and its fellows. */

@@ -20,7 +20,7 @@ enum { QDSysFontMatchType = 0x2, QDSysFontMatchWritingMode = 0x4 };
  *  flags say; a query for vertical writing always finds a vertical font. A `size` of 0 stands for the whole record. */
 NIMBREL_API QDSysFont QDFindSysFont(const QDEFontAttrs* query, uint32_t size, uint32_t flags);
 
-/** The same. Clears the `count` numbers (at most 4) at `reserved`, and the count; both may be null. */
+/** As QDFindSysFont. Clears the `count` numbers (at most 4) at `reserved`, and the count; both may be null. */
 NIMBREL_API QDSysFont QDFindSysFontEx(const QDEFontAttrs* query, uint32_t size, uint32_t flags, uint32_t* reserved,
                                       int32_t* count);
 
@@ -43,7 +43,7 @@ typedef QUBool (*QDSysFontEnumProc)(QDSysFont font, void* clientData, int32_t co
 /** Calls `proc` with each installed font that writes horizontally. */
 NIMBREL_API void QDEnumSysFonts(QDSysFontEnumProc proc, void* clientData);
 
-/** The same with those for vertical writing. */
+/** As QDEnumSysFonts with those for vertical writing. */
 NIMBREL_API void QDEnumSysFontsAll(QDSysFontEnumProc proc, void* clientData);
 
 /** Receives one font of a document. Return false to stop. */
@@ -87,8 +87,8 @@ NIMBREL_API int32_t QDSysFontGetInfo(QDSysFont font, QDSysFontInfo* info, uint32
 
 enum { QDSysFontNameInUtf8 = 0x1, QDSysFontPreferNativeName = 0x2 };
 
-/** The same with the name in the font's own language, where the host's code page is of that language or the other name
- *  cannot be used. Returns 0. */
+/** As QDSysFontGetInfo with the name in the font's own language, where the host's code page is of that language or the
+ * other name cannot be used. Returns 0. */
 NIMBREL_API int32_t QDSysFontGetInfoDBCS(QDSysFont font, QDSysFontInfo* info, uint32_t size, uint32_t flags);
 
 /** Copies the first `size` bytes of the font's attributes. */

@@ -80,7 +80,8 @@ NIMBREL_API void QDETextGetStrokeMatrix(QDEText text, uint32_t flags, int32_t in
 /** Returns the number of bytes in the run or in the character. */
 NIMBREL_API uint32_t QDETextGetNumBytes(QDEText text, uint32_t flags, int32_t index);
 
-/** The same, and copies the bytes unless `buffer` is null. Returns 0 for flags with both QDETextRun and QDETextChar. */
+/** As QDETextGetNumBytes, and copies the bytes unless `buffer` is null. Returns 0 for flags with both QDETextRun and
+ * QDETextChar. */
 NIMBREL_API uint32_t QDETextGetText(QDEText text, uint32_t flags, int32_t index, uint8_t* buffer);
 
 /* Changing a run */
@@ -199,14 +200,14 @@ NIMBREL_API void QDETextGetTextMatrix(QDEText text, uint32_t flags, int32_t inde
  */
 NIMBREL_API void QDETextGetAdvance(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advance);
 
-/** The same for a font of size 1. With QDETextRun and QDETextGlyphWidths it gives a point for each glyph, which is how
- * far the text has moved on behind it. */
+/** As QDETextGetAdvance for a font of size 1. With QDETextRun and QDETextGlyphWidths it gives a point for each glyph,
+ * which is how far the text has moved on behind it. */
 NIMBREL_API void QDETextGetAdvanceWidth(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advances);
 
 /** Gives the corners of the text: top left, top right, bottom left, bottom right. With `spacing`, that behind a
  * character belongs to it. */
 NIMBREL_API void QDETextGetRealQuad(QDEText text, uint32_t flags, int32_t index, QURealQuad* quad, QUBool spacing);
-/** The same with spacing. */
+/** As QDETextGetRealQuad with spacing. */
 NIMBREL_API void QDETextGetQuad(QDEText text, uint32_t flags, int32_t index, QUFixedQuad* quad);
 /** The corners of one character, without spacing. */
 NIMBREL_API void QDETextGetCharQuad(QDEText text, int32_t character, QUFixedQuad* quad);

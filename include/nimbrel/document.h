@@ -106,13 +106,16 @@ enum {
     QDDocFlagDeleteOnClose = 0x8 /**< The file is removed when the document closes. */
 };
 
+/** The flags that hosts may set, and those that they may clear. The others belong to the object layer. */
+enum { QDDocSettableFlags = 0x7FFF0B0F, QDDocClearableFlags = 0x7FFF010B };
+
 /** Returns the flags; 0 for what is not an open document. */
 NIMBREL_API uint32_t QDDocGetFlags(QDDoc doc);
 
-/** Sets those of `flags` that lie in 0x7FFF0B0F, and announces them. */
+/** Sets those of `flags` that lie in QDDocSettableFlags, and announces them. */
 NIMBREL_API void QDDocSetFlags(QDDoc doc, uint32_t flags);
 
-/** Clears those of `flags` that lie in 0x7FFF010B. Without QDDocFlagChanged the document counts as saved. */
+/** Clears those of `flags` that lie in QDDocClearableFlags. Without QDDocFlagChanged the document counts as saved. */
 NIMBREL_API void QDDocClearFlags(QDDoc doc, uint32_t flags);
 
 /** Holds back the notification that a document sends on its first change, until QDDocUnlockTWFlag. */

@@ -1,8 +1,10 @@
 /* Drawing pages and forms into memory and onto device contexts, and what helps to decide how.
  *
  * A matrix maps the page's user space to pixels whose y grows upwards, so that with the page's default matrix its top
- * row comes first in a buffer. Rectangles are in user space. A page is painted over what the target holds: clear that
- * first. Malformed content ends the drawing of its stream silently; other errors are raised. */
+ * row comes first in a buffer. Rectangles are in user space. A page is painted over what the target holds, so clear
+ * that first; but a page with transparency turns its area white, and so does every draw onto a window. Malformed
+ * content ends the drawing of its stream silently; other errors are raised. Without an exception frame a draw that
+ * fails still returns what it returns for success: push a frame around every draw. */
 #ifndef NIMBREL_DRAWING_H
 #define NIMBREL_DRAWING_H
 
@@ -15,12 +17,14 @@ NIMBREL_BEGIN_C
 /** Draw flags. */
 enum {
     QDDrawNoText = 0x100,
-    QDDrawAllText = 0x200,      /**< Text is drawn even when it seems to lie outside the rectangles. */
-    QDDrawForExport = 0x400,    /**< Optional content takes its automatic states for exporting. */
-    QDDrawStartsJob = 0x800,    /**< The page is the first of a PostScript job. */
-    QDDrawFieldsOnly = 0x1000,  /**< No page content, and no annotations but widgets. */
-    QDDrawOnPrinter = 0x2000,   /**< The target is a printer. */
-    QDDrawForPrinting = 0x4000, /**< Annotations and optional content follow their rules for printing. */
+    QDDrawAllText = 0x200,     /**< Text is drawn even when it seems to lie outside the rectangles. */
+    QDDrawForExport = 0x400,   /**< Optional content takes its automatic states for exporting; only into memory, and not
+                                    in slices of time. */
+    QDDrawStartsJob = 0x800,   /**< The page is the first of a PostScript job. */
+    QDDrawFieldsOnly = 0x1000, /**< Together with QDDrawAnnots: widgets, and nothing else. Alone it draws nothing. */
+    QDDrawOnPrinter = 0x2000,  /**< The target is a printer. */
+    QDDrawForPrinting = 0x4000, /**< Annotations follow their rules for printing, and so does optional content, but
+                                     not on windows or in slices of time. */
     QDDrawAnnots = 0x8000,
     QDDrawPrintNotes = 0x1000000, /**< Text annotations are drawn also when printing. */
     QDDrawTwoPasses = 0x2000000,  /**< See QDPageDrawEndEx. */
@@ -48,7 +52,9 @@ enum { QDDepthMono = 1, QDDepthHalftone = 2, QDDepthRGB24 = 24, QDDepthBGR24 = 2
 
 /** A host's bitmap, and the options to draw into it with. Zero it first. */
 typedef struct QDBitmapDesc {
-    uint32_t size; /**< Of the record. Fields beyond it count as 0. */
+    /** sizeof(QDBitmapDesc). A smaller one leaves out fields from `exactAntialias` on; all before it are always read.
+     */
+    uint32_t size;
     uint32_t pixelFormat;
     uint32_t width;
     uint32_t height;
@@ -61,12 +67,12 @@ typedef struct QDBitmapDesc {
     uint16_t reserved54;
     QUBool smoothImages;
     uint16_t reserved58;
-    uint16_t prefWord3; /**< As QDPrefDrawOption. */
+    uint16_t prefWord3; /**< Has no effect. */
     uint16_t reserved62;
-    uint32_t prefWord2; /**< As QDPrefDrawLevel. */
+    uint32_t prefWord2; /**< Has no effect. */
     QUBool topDown;     /**< For QDPixelsBitField: the row at y = 0 comes first. */
     uint16_t reserved70;
-    uint32_t optionFlag72;
+    uint32_t optionFlag72;   /**< Has no effect. */
     uint32_t exactAntialias; /**< Keeps rectangles and lines along the axes from snapping to pixels. */
     uint8_t reserved80[32];
     uint32_t colorReplace; /**< Draws on the paper and with the ink of QDPrefColorReplacement. */
@@ -86,17 +92,17 @@ NIMBREL_API int32_t QDPageDrawContentsToMemoryExV4(QDPage page, const QURealMatr
                                                    const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc,
                                                    void* buffer, QUFixed zoom, QDCancelProc abortProc, void* abortData);
 
-/** The same at a zoom of 1. */
+/** As QDPageDrawContentsToMemoryExV4 at a zoom of 1. */
 NIMBREL_API int32_t QDPageDrawContentsToMemoryExV3(QDPage page, const QURealMatrix* matrix, uint32_t flags,
                                                    const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc,
                                                    void* buffer, QDCancelProc abortProc, void* abortData);
 
-/** The same with a fixed-point matrix. */
+/** As QDPageDrawContentsToMemoryExV3 with a fixed-point matrix. */
 NIMBREL_API int32_t QDPageDrawContentsToMemoryExV2(QDPage page, const QUFixedMatrix* matrix, uint32_t flags,
                                                    const QUFixedRect* rects, int32_t count, const QDBitmapDesc* desc,
                                                    void* buffer, QDCancelProc abortProc, void* abortData);
 
-/** The same with the flag QDDrawAnnots. */
+/** As QDPageDrawContentsToMemoryExV2 with the flag QDDrawAnnots. */
 NIMBREL_API int32_t QDPageDrawContentsToMemoryV2(QDPage page, const QUFixedMatrix* matrix, const QUFixedRect* rects,
                                                  int32_t count, const QDBitmapDesc* desc, void* buffer,
                                                  QDCancelProc abortProc, void* abortData);
@@ -107,7 +113,7 @@ NIMBREL_API int32_t QDPageDrawContentsToMemoryEx(QDPage page, const QUFixedMatri
                                                  int32_t width, int32_t height, int32_t stride, QDCancelProc abortProc,
                                                  void* abortData);
 
-/** The same with the flag QDDrawAnnots. */
+/** As QDPageDrawContentsToMemoryEx with the flag QDDrawAnnots. */
 NIMBREL_API int32_t QDPageDrawContentsToMemory(QDPage page, const QUFixedMatrix* matrix, const QUFixedRect* updateRect,
                                                int32_t depthCode, void* buffer, int32_t width, int32_t height,
                                                int32_t stride, QDCancelProc abortProc, void* abortData);
@@ -117,13 +123,13 @@ NIMBREL_API int32_t QDDrawQabObjToMemoryV3(QabObj form, const QURealMatrix* matr
                                            const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                            void* abortData);
 
-/** The same with a fixed-point matrix. */
+/** As QDDrawQabObjToMemoryV3 with a fixed-point matrix. */
 NIMBREL_API int32_t QDDrawQabObjToMemoryV2(QabObj form, const QUFixedMatrix* matrix, const QUFixedRect* clip,
                                            const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                            void* abortData);
 
-/** The same, but `content`, unless it is null, is drawn in place of the form's own, with the form's resources.
- *  `contentMatrix` and `contentBox` then stand for the form's Matrix and BBox; either may be null. */
+/** As QDDrawQabObjToMemoryV2, but `content`, unless it is null, is drawn in place of the form's own, with the form's
+ * resources. `contentMatrix` and `contentBox` then stand for the form's Matrix and BBox; either may be null. */
 NIMBREL_API int32_t QDDrawQabObjToMemoryExV2(QabObj form, const QUFixedMatrix* matrix, const QUFixedRect* clip,
                                              const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                              void* abortData, const char* content, uint32_t contentLength,
@@ -142,6 +148,9 @@ typedef struct QDPageDrawProgressRec* QDPageDrawProgress;
 /** What QDPageDrawInterval answers. */
 enum { QDDrawFailed = 0, QDDrawAborted = 1, QDDrawFinished = 3, QDDrawUnfinished = 4 };
 
+/** For QDPageDrawEnd. */
+enum { QDDrawKeepUnfinished = 2 };
+
 /** Prepares a draw like QDPageDrawContentsToMemoryExV4; null for a null page or an empty bitmap. The page and the
  *  buffer must stay until the draw is given back with QDPageDrawEnd. */
 NIMBREL_API QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint32_t flags,
@@ -152,13 +161,15 @@ NIMBREL_API QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* 
  *  raises. A linearized save of the document makes an unfinished draw fail. */
 NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds);
 
-/** Frees the draw, after writing the final output when `endResult` is 2 or QDDrawFinished. Returns null. */
+/** Frees the draw. Give what QDPageDrawInterval answered last as `endResult`: the final output is written for
+ *  QDDrawFinished, and for QDDrawKeepUnfinished, which keeps what an unfinished draw has painted so far. Returns null.
+ */
 NIMBREL_API void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult);
 
-/** The same, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white, and the
- *  second shows the page's invisible text on top. Writes the draw's timings to the debug log.
- *  Returns null, or QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed
- *  and not been reported yet. Free them with QUfree. */
+/** As QDPageDrawEnd, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white,
+ * and the second shows the page's invisible text on top. Writes the draw's timings to the debug log. Returns null, or
+ * QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed and not been reported
+ * yet. Free them with QUfree. */
 NIMBREL_API void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult);
 
 /* Onto device contexts, with the options of the preferences. `window` is not used on this platform. These raise for a
@@ -185,12 +196,13 @@ NIMBREL_API void QDPageDrawContentsToWindowEx(QDPage page, void* window, QUDevic
                                               const QUFixedMatrix* matrix, uint32_t flags,
                                               const QUFixedRect* updateRect, QDCancelProc abortProc, void* abortData);
 
-/** The same with the flag QDDrawAnnots. */
+/** As QDPageDrawContentsToWindowEx with the flag QDDrawAnnots. */
 NIMBREL_API void QDPageDrawContentsToWindow(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
                                             const QUFixedMatrix* matrix, const QUFixedRect* updateRect,
                                             QDCancelProc abortProc, void* abortData);
 
-/** The same from a record. Nothing is drawn when the matrix leaves the update rectangle no area. */
+/** As QDPageDrawContentsToWindow from a record. Nothing is drawn when the matrix leaves the update rectangle no area.
+ */
 NIMBREL_API void QDPageDrawContentsWithParams(QDPage page, const QDDrawWindowParams* params);
 
 /** Draws a form XObject within `clip`, or within its BBox when that is null. Raises for anything but a stream. */
@@ -198,7 +210,8 @@ NIMBREL_API void QDDrawQabObjToWindow(QabObj form, void* window, QUDeviceContext
                                       const QUFixedMatrix* matrix, const QUFixedRect* clip, QDCancelProc abortProc,
                                       void* abortData);
 
-/** The same from a record. Nothing is drawn for anything but a stream, or when the update rectangle has no area. */
+/** As QDDrawQabObjToWindow from a record. Nothing is drawn for anything but a stream, or when the update rectangle has
+ * no area. */
 NIMBREL_API void QDDrawQabObjWithParams(QabObj form, const QDDrawWindowParams* params);
 
 /* Onto printers. What a printer cannot draw by itself is sent as pictures. Annotations follow their rules for printing.
@@ -214,13 +227,13 @@ NIMBREL_API int32_t QDPageDrawContentsToPrinterEx(QDPage page, void* window, QUD
                                                   const QUFixedRect* updateRect, uint32_t psLevel,
                                                   QDCancelProc abortProc, void* abortData);
 
-/** The same. */
+/** As QDPageDrawContentsToPrinterEx. */
 NIMBREL_API int32_t QDPageDrawContentsToPrinterExV2(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
                                                     const QURealMatrix* matrix, uint32_t flags,
                                                     const QUFixedRect* updateRect, uint32_t psLevel,
                                                     QDCancelProc abortProc, void* abortData);
 
-/** The same with the flag QDDrawAnnots and without PostScript. */
+/** As QDPageDrawContentsToPrinterExV2 with the flag QDDrawAnnots and without PostScript. */
 NIMBREL_API int32_t QDPageDrawContentsToPrinter(QDPage page, void* window, QUDeviceContext context, QUBool reserved,
                                                 const QURealMatrix* matrix, const QUFixedRect* updateRect,
                                                 QDCancelProc abortProc, void* abortData);

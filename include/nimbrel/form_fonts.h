@@ -53,7 +53,7 @@ NIMBREL_API QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document,
                                                                 int32_t textForm, QUAtom fontName, int32_t* count,
                                                                 QUBool addToDR, QUBool embed, QUFixedRect* box);
 
-/** The same, embedding fonts as needed. */
+/** As QDPelandiFormAcquireFontResEx, embedding fonts as needed. */
 NIMBREL_API QDPelandiFormFontRes* QDPelandiFormAcquireFontRes(QabDoc document, const char* text, int32_t length,
                                                               int32_t textForm, QUAtom fontName, int32_t* count,
                                                               QUBool addToDR, QUFixedRect* box);

@@ -57,7 +57,7 @@ NIMBREL_API uint32_t HFTGetVersion(HFT table);
 /** Puts a procedure into a slot. Raises QUErrUnreplaceableSelector for a selector that the table does not have. */
 NIMBREL_API void HFTReplaceEntry(HFT table, int32_t selector, QUProc entry);
 
-/** The same, so that only `extension` can undo it. */
+/** As HFTReplaceEntry, so that only `extension` can undo it. */
 NIMBREL_API void HFTReplaceEntryEx(HFT table, int32_t selector, QUProc entry, QUExtension extension);
 
 /** Puts back what `entry` replaced. Never raises. */

@@ -23,8 +23,9 @@ NIMBREL_API QabObj QDFormGetXUIDQabObj(QDXObject form);
 /** Does nothing and returns 0. */
 NIMBREL_API int32_t QDFormEnumPaintProc(QDXObject form, const void* procs, void* clientData);
 
-/** A path, text, image, form or shading with its graphics state. It is valid only during the call that receives it,
- *  and the functions below do not check its kind. */
+/** A path, text, image, form or shading with its graphics state. The library hands none to hosts: to look into the
+ *  content of a page, use QDPageAcquireQDEContent and its elements. The functions below serve code that was linked
+ *  against them, and do not check the kind of what they are given. */
 typedef const struct QDPlayStep* QDGraphic;
 
 /** The text state (ISO 32000-1, 9.3) of a graphic object. */
@@ -40,7 +41,7 @@ typedef struct QDTextState {
     QUFixed textMatrixA; /**< The first entry of the text matrix. */
 } QDTextState;
 
-/** The same with the font size as a float, and with the whole text matrix. */
+/** A QDTextState with the font size as a float, and with the whole text matrix. */
 typedef struct QDTextStateFloat {
     QDFont font;
     QUFixed charSpacing;
@@ -113,7 +114,7 @@ NIMBREL_API void QDTextEnum(QDGraphic text, QDTextEnumProc proc, void* clientDat
 /** Fills the whole record, whatever `size` says. */
 NIMBREL_API void QDTextGetState(QDGraphic text, QDTextState* state, int32_t size);
 
-/** The same with the font size as a float, and the whole text matrix. */
+/** As QDTextGetState with the font size as a float, and the whole text matrix. */
 NIMBREL_API void QDTextGetStateFloat(QDGraphic text, QDTextStateFloat* state);
 
 /** Stores the text matrix at the start of the line. */

@@ -82,8 +82,9 @@ NIMBREL_API QabObj QabNewArray(QabDoc doc, QUBool indirect, int32_t sizeHint);
 /** Makes an empty dictionary; null if `doc` is not open. */
 NIMBREL_API QabObj QabNewDict(QabDoc doc, QUBool indirect, int32_t sizeHint);
 /** Makes a stream, which must be indirect, from what is left of `source`; the caller still owns that.
- *  `dict` (direct, or null) becomes the stream's dictionary and gets its Length. With `encode`, up to
- *  `length` bytes (-1: all) pass through the encoders of the dictionary's Filter with `parms`. */
+ *  `dict` (direct, or null) becomes the stream's dictionary and gets its Length. With `encode`, the bytes pass through
+ *  the encoders of the dictionary's Filter with `parms`; only Flate stops after `length` bytes (-1: all). `start` is
+ *  ignored. */
 NIMBREL_API QabObj QabNewStream(QabDoc doc, QUBool indirect, QUStm source, int32_t start, QUBool encode, QabObj dict,
                                 QabObj parms, int32_t length);
 /** Makes an image XObject of JBIG2 data. Null unless `filter` is JBIG2Decode and `encoded` is set. */

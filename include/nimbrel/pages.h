@@ -106,7 +106,10 @@ NIMBREL_API int32_t QDPageGetAnnotIndex(QDPage page, QabObj annot);
 /** Makes an annotation that is not on the page yet. */
 NIMBREL_API QabObj QDPageCreateAnnot(QDPage page, QUAtom subtype, const QUFixedRect* rect);
 
-/** Puts `annot` behind annotation `after`: -1 puts it first, and -2 last. */
+/** Places for QDPageAddAnnot. */
+enum { QDBeforeFirstAnnot = -1, QDAfterLastAnnot = -2 };
+
+/** Puts `annot` behind annotation `after`, or at one of the two places above. */
 NIMBREL_API void QDPageAddAnnot(QDPage page, int32_t after, QabObj annot);
 
 /** QDPageCreateAnnot followed by QDPageAddAnnot. */

@@ -64,7 +64,8 @@ typedef void (*QDObjectWrittenProc)(QabObj object, uint32_t offset, uint32_t len
 typedef struct QDDocSaveParams {
     uint32_t size; /**< sizeof(QDDocSaveParams); with any other size `options` is not read. */
     uint16_t flags;
-    QUPathName path;   /**< Null for the document's own file. */
+    /** Null for the document's own file. Ignored without QDSaveFull or QDSaveIncrementalToPath. */
+    QUPathName path;
     QUFileSys fileSys; /**< Null for the default file system. */
     const QDProgressMonitor* monitor;
     void* monitorClient;
@@ -94,7 +95,9 @@ static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
  *  its size; and QUErrAfterSave when the file was saved but the document must be reopened. */
 NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 
-/** Sends the will-save notification and calls QDDocSaveWithParams without options. */
+/** Sends the will-save notification and calls QDDocSaveWithParams without options. To write to `path`, give QDSaveFull
+ *  or QDSaveIncrementalToPath too: without either flag the path is ignored, and the changes are appended to the
+ *  document's own file. */
 NIMBREL_API void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys fileSys,
                            const QDProgressMonitor* monitor, void* monitorClient);
 

@@ -19,7 +19,8 @@ enum {
     QDPermAccessible = 0x200,
     QDPermAssemble = 0x400,
     QDPermPrintHigh = 0x800,
-    QDPermAll = 0x7FFF
+    QDPermAll = 0x7FFF,
+    QDPermEverything = 0x8000 /**< For QDDocAuthorize alone. */
 };
 
 /** What a permission request is about. */
@@ -130,7 +131,7 @@ static_assert(sizeof(QDCryptFilterProcs) == 72, "hosts fill this record");
  *  PPKLite name of ISO 32000-1, 7.6.4 must come from QUmalloc, as must its `cryptFilterAuth`: shut-down frees them. */
 NIMBREL_API void QDRegisterCryptHandler(QDCryptHandler* handler, const char* filterName, const char* userName);
 
-/** The same for a handler that brings its own cipher. */
+/** As QDRegisterCryptHandler for a handler that brings its own cipher. */
 NIMBREL_API void QDRegisterCryptHandlerEx(QDCryptHandler* handler, const char* filterName, const char* userName,
                                           const QDCryptFilterProcs* filterProcs);
 
@@ -150,8 +151,8 @@ NIMBREL_API QUAtom QDCryptGetUserNameByIndex(int32_t index);
 
 /** Presents `authData` (for the Standard handler, a password) and returns `wanted` if it gives all those permissions,
  *  or else the low 7 bits of those that it does give. Ask for QDPermOpen in the authorisation procedure of an open, and
- *  for QDPermOwner at any time; 0x8000 asks for that too. Raises QUErrUndecryptable when the permissions were tampered
- *  with. */
+ *  for QDPermOwner at any time; QDPermEverything asks for that too. Raises QUErrUndecryptable when the permissions were
+ * tampered with. */
 NIMBREL_API uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData);
 
 /** Has the handler ask the user for what gives QDPermOpen or QDPermOwner. False when there was no answer. */
@@ -201,7 +202,8 @@ NIMBREL_API QUBool QDDocSaveAsProc(QDDoc doc, QUAtom handler);
 /** Has the handler of the next save show its settings to the user. False when it cannot. */
 NIMBREL_API QUBool QDDocDisplaySecurityData(QDDoc doc);
 
-/** Gives the permissions that the handler reports for the next save; 0xFFFC when it reports none. */
+/** Gives the permissions that the next save will grant, as the handler in force reports them; 0xFFFC when it reports
+ *  none. A handler that was only chosen for the next save is not asked. */
 NIMBREL_API void QDDocGetNewSecurityInfo(QDDoc doc, uint32_t* permissions);
 
 /** Returns the value that the document keeps for its handler. Raises QUErrBadParameter for what is not an open

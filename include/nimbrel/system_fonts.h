@@ -47,14 +47,14 @@ NIMBREL_API uint32_t ytt_LangToCodePage(uint32_t language);
 NIMBREL_API int32_t ytt_CodeMapping(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count,
                                     const uint32_t* vertical);
 
-/** The same for codes in the code page of a language, each with its first byte first in memory. */
+/** As ytt_CodeMapping for codes in the code page of a language, each with its first byte first in memory. */
 NIMBREL_API int32_t ytt_CodeMappingByLang(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count,
                                           uint32_t language, const uint32_t* vertical);
 
 /** Replaces glyph numbers by their advance widths in font units. Returns the units per em, or YttFailure. */
 NIMBREL_API int32_t ytt_GetGlyfHWidth(const char* fontPath, uint32_t faceIndex, uint16_t* glyphs, int32_t count);
 
-/** The same with advance heights. It fails for a face without vertical metrics. */
+/** As ytt_GetGlyfHWidth with advance heights. It fails for a face without vertical metrics. */
 NIMBREL_API int32_t ytt_GetGlyfVWidth(const char* fontPath, uint32_t faceIndex, uint16_t* glyphs, int32_t count);
 
 /** Replaces glyph numbers by their advance widths in 1/1000 em. Returns 0 or YttFailure. */

@@ -2,7 +2,8 @@
  *
  * To read a page as Unicode: make a finder with QDDocCreateWordFinderUCS, acquire the page's word list, and write the
  * string of each word in content order. With `a = QDWordGetAttr(word) | QDWordGetAttrEx(word, QDWordAttrsTagged)`,
- * a line end follows the word when `a` has QDWordEndsLine, and else a space when it has QDWordGapFollows.
+ * a line end follows the word when `a` has QDWordEndsLine, and else a space when it has QDWordGapFollows. Words keep
+ * the punctuation that touches them, as in "end.".
  *
  * A finder holds the words of one page. Words and styles stay valid until it acquires another list, releases this
  * one or is destroyed. Only the functions that say so raise. */
@@ -80,13 +81,14 @@ static_assert(sizeof(QDStyleColor) == 20, "hosts hold this record");
 
 /** Makes a finder whose words are bytes of an output encoding. `characterTypes` and `glyphNames` describe its 256
  *  codes; `ligatures` lists, up to an empty name, the glyphs that are spelled out. Null stands for the defaults of
- *  WinAnsiEncoding. The finder lives until QDWordFinderDestroy, or until the document is closed. Raises for a null
+ *  WinAnsiEncoding. There is one algorithm: `algorithmVersion` is only remembered, and `flags` and `clientData` are
+ *  ignored, so pass 0. The finder lives until QDWordFinderDestroy, or until the document is closed. Raises for a null
  *  document. */
 NIMBREL_API QDWordFinder QDDocCreateWordFinder(QDDoc doc, const uint16_t* characterTypes, const char* const* glyphNames,
                                                const char* const* ligatures, uint16_t algorithmVersion, uint16_t flags,
                                                void* clientData);
 
-/** The same for a finder whose words are UTF-16, high byte first. */
+/** As QDDocCreateWordFinder for a finder whose words are UTF-16, high byte first. */
 NIMBREL_API QDWordFinder QDDocCreateWordFinderUCS(QDDoc doc, uint16_t algorithmVersion, uint16_t flags,
                                                   void* clientData);
 
@@ -107,7 +109,7 @@ NIMBREL_API uint16_t QDWordFinderGetLatestAlgVersion(QDWordFinder finder);
 NIMBREL_API void QDWordFinderAcquireWordList(QDWordFinder finder, int32_t page, QDWord* words, QDWord** readingOrder,
                                              void* reserved, int32_t* count);
 
-/** The same without what is hidden in `context`; null stands for the document's. */
+/** As QDWordFinderAcquireWordList without what is hidden in `context`; null stands for the document's. */
 NIMBREL_API void QDWordFinderAcquireVisibleWordList(QDWordFinder finder, int32_t page, QDOCContext context,
                                                     QDWord* words, QDWord** readingOrder, void* reserved,
                                                     int32_t* count);
@@ -125,7 +127,7 @@ typedef QUBool (*QDWordProc)(QDWordFinder finder, QDWord word, int32_t page, voi
  *  and for a bad page number. Raises what `proc` raises, and like QDWordFinderAcquireWordList. */
 NIMBREL_API QUBool QDWordFinderEnumWords(QDWordFinder finder, int32_t page, QDWordProc proc, void* clientData);
 
-/** The same without what is hidden in `context`; null stands for the document's. */
+/** As QDWordFinderEnumWords without what is hidden in `context`; null stands for the document's. */
 NIMBREL_API QUBool QDWordFinderEnumVisibleWords(QDWordFinder finder, int32_t page, QDOCContext context, QDWordProc proc,
                                                 void* clientData);
 
@@ -152,14 +154,14 @@ NIMBREL_API void QDPageQuadRelease(QDPageQuad* quads);
 /** Returns the bytes of the word's text, at most 254; 0 for a null word. */
 NIMBREL_API uint8_t QDWordGetLength(QDWord word);
 
-/** The same without the hyphens that end a line inside the word. */
+/** As QDWordGetLength without the hyphens that end a line inside the word. */
 NIMBREL_API uint8_t QDWordGetLengthExcludeSoftHyphen(QDWord word);
 
 /** Copies as much of the text as fits, and one zero byte if there is room. In UTF-16, a code of a composite font that
  *  has no known character comes as U+100000 plus the code. */
 NIMBREL_API void QDWordGetString(QDWord word, char* buffer, int32_t size);
 
-/** The same without the hyphens that end a line inside the word. */
+/** As QDWordGetString without the hyphens that end a line inside the word. */
 NIMBREL_API void QDWordGetStringExcludeSoftHyphen(QDWord word, char* buffer, int32_t size);
 
 /** Copies the character type of each byte of the text, at most `capacity`, and returns how many. With null `types` it

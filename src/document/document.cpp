@@ -13,10 +13,6 @@
 namespace nimbrel {
 namespace {
 
-// The other bits of the flag word belong to the object layer.
-constexpr uint32_t settableFlags = 0x7FFF0B0F;
-constexpr uint32_t clearableFlags = 0x7FFF010B;
-
 constexpr int32_t maxRevisionLabelBytes = 2048;
 
 }  // namespace
@@ -86,8 +82,8 @@ void QDDocSetFlags(QDDoc doc, uint32_t flags) {
             doc->security.pageEditAllowed = true;
             return;
         }
-        QabDocSetFlags(objects, QabDocGetFlags(objects) | (flags & settableFlags));
-        Notify_PDDocDidSetFlags(doc, flags & settableFlags, nullptr);
+        QabDocSetFlags(objects, QabDocGetFlags(objects) | (flags & QDDocSettableFlags));
+        Notify_PDDocDidSetFlags(doc, flags & QDDocSettableFlags, nullptr);
     });
 }
 
@@ -96,7 +92,7 @@ void QDDocClearFlags(QDDoc doc, uint32_t flags) {
         const QabDoc objects = QDDocGetQabDoc(doc);
         // Changes that nobody has asked about yet count too, or clearing any other flag would lose them.
         const uint32_t pending = QabDocGetDirty(objects) ? QDDocFlagChanged : 0;
-        const uint32_t remaining = (QabDocGetFlags(objects) | pending) & ~(flags & clearableFlags);
+        const uint32_t remaining = (QabDocGetFlags(objects) | pending) & ~(flags & QDDocClearableFlags);
         QabDocSetFlags(objects, remaining);
         if (!(remaining & QDDocFlagChanged)) QabDocSetDirty(objects, false);
     });

@@ -107,11 +107,10 @@ using namespace nimbrel;
 
 uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData) {
     return guarded([&] {
-        constexpr uint32_t everything = 0x8000;
         require(doc != nullptr);
         if (!doc->security.handler) return wanted;
 
-        const uint32_t needed = wanted & everything ? wanted | QDPermOwner : wanted;
+        const uint32_t needed = wanted & QDPermEverything ? wanted | QDPermOwner : wanted;
         const uint32_t asked = needed & accessBits ? needed : uint32_t(QDPermOpen);
         uint32_t granted = QDDocAuthorizeViaHandler(doc, authData, asked);
         if (granted & accessBits)

@@ -51,8 +51,7 @@ int16_t runInterval(QDPageDraw& draw, uint32_t milliseconds) {
 }
 
 void writeOutput(QDPageDraw& draw, uint16_t endResult) {
-    constexpr uint16_t stoppedButWanted = 2;
-    if (endResult == QDDrawFinished || endResult == stoppedButWanted) draw.end(QDPlayResult::Finished);
+    if (endResult == QDDrawFinished || endResult == QDDrawKeepUnfinished) draw.end(QDPlayResult::Finished);
 }
 
 /// Readers of the log know these lines. The figures for steps that our renderers do not have are 0.
