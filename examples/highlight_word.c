@@ -27,9 +27,9 @@ static QabObj dictWith(QabDoc objects, const char* key, QabObj value) {
 /* What viewers paint for the annotation: a yellow box, darkened by the text under it. */
 static QabObj makeAppearance(QabDoc objects, const QUFixed* box) {
     char content[160];
-    const int length = snprintf(content, sizeof content, "/Marker gs 1 1 0 rg %f %f %f %f re f", QUFixedToFloat(box[0]),
-                                QUFixedToFloat(box[1]), QUFixedToFloat(box[2] - box[0]),
-                                QUFixedToFloat(box[3] - box[1]));
+    const int length =
+        snprintf(content, sizeof content, "/Marker gs 1 1 0 rg %f %f %f %f re f", QUFixedToFloat(box[0]),
+                 QUFixedToFloat(box[1]), QUFixedToFloat(box[2] - box[0]), QUFixedToFloat(box[3] - box[1]));
     QabObj marker = dictWith(objects, "BM", QabNewNameFromString(objects, 0, "Multiply"));
     QabObj form = dictWith(objects, "Resources", dictWith(objects, "ExtGState", dictWith(objects, "Marker", marker)));
     QabDictPut(form, atom("Subtype"), QabNewNameFromString(objects, 0, "Form"));

@@ -56,6 +56,7 @@
 #include <nimbrel/structure.h>
 #include <nimbrel/structure_content.h>
 #include <nimbrel/system_fonts.h>
+#include <nimbrel/table_slots.h>
 #include <nimbrel/text.h>
 #include <nimbrel/thumbnails.h>
 #include <nimbrel/transitions.h>

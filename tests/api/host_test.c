@@ -46,27 +46,57 @@ static void checkErrors(void) {
     CHECK(strcmp(QUGetErrorString(code, message, sizeof message), "The host gave up.") == 0);
 }
 
-/* Checks that each slot holds an exported function or the shared entry of the empty slots; counts the former. */
-static int exportedSlots(HFT table, int first, int last, QUProc empty) {
-    int count = 0;
-    for (int slot = first; slot <= last; ++slot) {
-        Dl_info info;
-        void* entry = *(void**)&table[slot];
-        if (table[slot] == empty) continue;
-        count += dladdr(entry, &info) && info.dli_sname && dlsym(RTLD_DEFAULT, info.dli_sname) == entry;
-    }
-    return count;
+static HFT tableOf(const char* name, uint32_t version) {
+    return QUGetHFTByNameAndVersion(QUAtomFromString(name), version);
 }
 
+static void callEmptySlot(QUCab cab) {
+    (void)cab;
+    tableOf("PagePDEContent", 1)[15]();
+}
+
+/* Each slot that is named after an exported function holds that function. */
+#define CHECK_SLOT(number, function) CHECK(*(void**)&table[number] == dlsym(RTLD_DEFAULT, #function));
+#define CHECK_TABLE(name, alias, version, SLOTS)                                  \
+    {                                                                             \
+        HFT table = tableOf(name, version);                                       \
+        CHECK(table&& table == tableOf(alias, 1) && !tableOf(name, version + 1)); \
+        SLOTS(CHECK_SLOT)                                                         \
+    }
+
 static void checkTables(void) {
+    CHECK_TABLE("Core", "Core", 0x50000, NIMBREL_CORE_SLOTS)
+    CHECK_TABLE("VariDadiver", "PelandiSupport", 0x90000, NIMBREL_SUPPORT_SLOTS)
+    CHECK_TABLE("RAZudid", "QUExtra", 0x90000, NIMBREL_EXTRA_SLOTS)
+    CHECK_TABLE("Cos", "Qab", 0x90000, NIMBREL_OBJECT_SLOTS)
+    CHECK_TABLE("RURudoz", "QDModel", 0x90000, NIMBREL_DOCUMENT_SLOTS)
+    CHECK_TABLE("PagePDEContent", "PageQDEContent", 0x60000, NIMBREL_PAGE_CONTENT_SLOTS)
+    CHECK_TABLE("PDFEditRead", "PDFEditRead", 0x90000, NIMBREL_EDIT_READ_SLOTS)
+    CHECK_TABLE("PDFEditWrite", "PDFEditWrite", 0x90000, NIMBREL_EDIT_WRITE_SLOTS)
+    CHECK_TABLE("PDSysFont", "QDSysFont", 0x40000, NIMBREL_SYSTEM_FONT_SLOTS)
+    CHECK_TABLE("PDSRead", "QDSRead", 0x80000, NIMBREL_STRUCTURE_READ_SLOTS)
+    CHECK_TABLE("PDSWrite", "QDSWrite", 0x80000, NIMBREL_STRUCTURE_WRITE_SLOTS)
+    CHECK_TABLE("ZoriDovadEVA", "ZoriDovadEVA", 0x80000, NIMBREL_COLOUR_SLOTS)
+    CHECK_TABLE("PDMetadata", "PDMetadata", 0x80000, NIMBREL_METADATA_SLOTS)
+
     uint32_t version = 0;
     HFT core = GetCoreHFT(&version);
-    HFT extras = QUGetHFTByNameAndVersion(QUAtomFromString("RAZudid"), 0x90000);
-    CHECK(version == 0x20000 && core == QUGetHFTByNameAndVersion(QUAtomFromString("Core"), 0x50000));
-    CHECK(core[1] == (QUProc)QURaise && core[101] == (QUProc)__QVAppUnregisterNotification);
-    CHECK(extras[41] == (QUProc)QUCabNew && extras[97] == (QUProc)QUCabPutUns);
-    CHECK(exportedSlots(core, 1, 105, core[15]) == 14);
-    CHECK(exportedSlots(extras, 1, 146, core[15]) == 96);
+    CHECK(version == 0x20000 && core == tableOf("Core", 0x50000));
+    CHECK(((void* (*)(void*, void*))core[8])(NULL, core) == core);
+    CHECK(errorOf(callEmptySlot, NULL) == QUErrNotImplemented);
+
+    /* The functions that only a table gives. */
+    HFT support = tableOf("VariDadiver", 1);
+    const char greek[] = "\xFE\xFF\x03\xB1\x03\xB2"; /* alpha, beta */
+    char bytes[2];
+    CHECK(((int32_t(*)(uint32_t, const void*, int32_t, char*, int32_t))support[Slot_QUUTF16ToMultiByte])(
+              1253, greek, 6, bytes, 2) == 2);
+    CHECK(memcmp(bytes, "\xE1\xE2", 2) == 0);
+    uint16_t units[] = {0x3B1, 'b', 0xF041};
+    uint32_t pages[3] = {0};
+    ((void (*)(uint16_t*, int32_t, uint32_t*, int32_t, uint32_t))support[Slot_QURankCodePagesForText])(units, 3, pages,
+                                                                                                       1, 1252);
+    CHECK(pages[0] == 1253 && pages[1] == 0 && units[2] == 'A');
 }
 
 /* What a plug-in leaves for its destroy procedure, which the last stop runs. */
