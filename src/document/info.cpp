@@ -5,7 +5,6 @@
 
 #include "ciphers/md5.h"
 #include "document/document.h"
-#include "objects/document_record.h"
 #include "platform/system.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
@@ -24,7 +23,7 @@ QabObj obtainInfoDict(QDDoc doc) {
     return infoOf(doc);
 }
 
-QabObj existingInfoDict(QDDoc doc) { return doc->objects->trailer.info; }
+QabObj existingInfoDict(QDDoc doc) { return trailerOf(doc->objects).info; }
 
 std::array<uint8_t, 16> makeFileID(QUFile file) {
     const std::string name = file ? diPathOf(file) + std::to_string(QUFileGetEOF(file)) : "NoName";

@@ -1,6 +1,5 @@
 // Reading a document's security state.
 #include "document/document.h"
-#include "objects/document_record.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -18,10 +17,7 @@ int32_t encryptionRevision(QDDoc doc) {
     return isInteger(revision) ? *asInt(revision) : 2;
 }
 
-bool hasFileKey(QDDoc doc) {
-    const std::lock_guard lock(lockOf(doc->objects));
-    return !doc->objects->fileCrypt.key.empty();
-}
+bool hasFileKey(QDDoc doc) { return hasFileKey(doc->objects); }
 
 bool QDDocCanModifyPages(QDDoc doc) {
     if (!isDict(doc->security.encryptDict) || QDDocHasOwnerAccess(doc)) return true;

@@ -73,8 +73,7 @@ uint32_t QUGuessCodePageForUnicode(const char16_t* text, int32_t length) {
 void QURankCodePagesForText(char16_t* text, int32_t length, uint32_t* pages, int32_t capacity, uint32_t preferred) {
     guarded([&] {
         const std::span<char16_t> units = unitsOf(text, length);
-        const std::vector<CodePage> ranked =
-            nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
+        const std::vector<CodePage> ranked = nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
         removeSymbolOffset(units);
         if (pages) std::copy_n(ranked.data(), std::min(ranked.size(), size_t(std::max(capacity, 0))), pages);
     });
@@ -83,8 +82,7 @@ void QURankCodePagesForText(char16_t* text, int32_t length, uint32_t* pages, int
 void QUCodePagesForUnits(char16_t* text, int32_t length, uint32_t* pages, uint32_t preferred) {
     guarded([&] {
         const std::span<char16_t> units = unitsOf(text, length);
-        const std::vector<CodePage> ranked =
-            nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
+        const std::vector<CodePage> ranked = nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
         removeSymbolOffset(units);
         if (!pages) return;
         for (size_t i = 0; i < units.size(); ++i)

@@ -5,10 +5,10 @@
 
 #include "ciphers/md5.h"
 #include "library/open_document.h"
-#include "objects/document_record.h"
 #include "platform/system.h"
 #include "security/standard/data.h"
 #include "support/bytes.h"
+#include "support/files/file.h"
 #include "support/format.h"
 #include "support/text/pdf_text.h"
 

@@ -96,6 +96,16 @@ void setMetadataNumber(QabDoc doc, uint32_t number) {
     locked(doc, [&] { doc->metadataNumber = number; });
 }
 
+uint32_t metadataNumber(QabDoc doc) {
+    return locked(doc, [&] { return doc->metadataNumber; });
+}
+
+const Trailer& trailerOf(QabDoc doc) { return doc->trailer; }
+
+bool hasFileKey(QabDoc doc) {
+    return locked(doc, [&] { return !doc->fileCrypt.key.empty(); });
+}
+
 uint32_t QabDocGetObjCount(QabDoc doc) {
     return locked(doc, [&] { return doc->entries.count(); });
 }

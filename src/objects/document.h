@@ -82,6 +82,19 @@ void QabDocSetInfoDict(QabDoc doc, QabObj info);
 std::optional<QabObj> QabDocGetMetadataStream(QabDoc doc);
 /// Names the metadata stream, which saves write unfiltered so that other programs can find it; 0 for none.
 void setMetadataNumber(QabDoc doc, uint32_t number);
+uint32_t metadataNumber(QabDoc doc);
+
+/// The entries of the file's trailer.
+struct Trailer {
+    QabObj root{};
+    QabObj info{};
+    QabObj id{};
+    QabObj encrypt{};
+};
+const Trailer& trailerOf(QabDoc doc);
+
+/// Whether the key is known that decrypts the file.
+bool hasFileKey(QabDoc doc);
 
 // Objects by number
 

@@ -14,20 +14,6 @@ namespace nimbrel {
 
 using DocLock = std::lock_guard<std::recursive_mutex>;
 
-struct FileRemover {
-    void operator()(QUFile file) const noexcept { closeAndRemove(FilePtr(file)); }
-};
-
-/// Owns a file that is deleted when it closes.
-using TemporaryFile = std::unique_ptr<QUFileRec, FileRemover>;
-
-struct Trailer {
-    QabObj root{};
-    QabObj info{};
-    QabObj id{};
-    QabObj encrypt{};
-};
-
 /// Notices when another program has written to the file that a document reads. What is written through the file's own
 /// handle does not count.
 class SourceSeal {

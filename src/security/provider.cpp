@@ -1,7 +1,6 @@
 #include "security/provider.h"
 
 #include "document/document.h"
-#include "objects/document_record.h"
 #include "security/file_key.h"
 #include "security/handler_cipher.h"
 #include "security/object_cipher.h"
@@ -11,7 +10,7 @@ namespace nimbrel {
 namespace {
 
 CryptContextPtr newRightsManagementCipher(QDDoc doc, ObjectId object, CryptMode mode) {
-    if (mode == CryptMode::Read && object.number == doc->objects->metadataNumber) return nullptr;
+    if (mode == CryptMode::Read && object.number == metadataNumber(doc->objects)) return nullptr;
     const QDCryptFilterProcs* procs = QDCryptFilterProcsFind(rightsManagementHandler());
     require(procs != nullptr, error::EncryptionUnsupported);
     return newHandlerCipher(*procs, doc->objects, mode);
@@ -20,7 +19,7 @@ CryptContextPtr newRightsManagementCipher(QDDoc doc, ObjectId object, CryptMode 
 class HandlerCryptProvider final : public CryptProvider {
     CryptContextPtr newContext(QabDoc objects, const CryptState& state, ObjectId object, CryptMode mode,
                                bool explicitFilter) override {
-        const QDDoc doc = objects->owner;
+        const QDDoc doc = QabDocGetClientDoc(objects);
         // The protected file system has decrypted its files already.
         if (mode == CryptMode::Read && doc && QDDocIsRUruFile(doc)) return nullptr;
         const QUAtom handler = mode == CryptMode::Read ? QDDocGetCryptHandler(doc) : QDDocGetNewCryptHandler(doc);
@@ -29,9 +28,9 @@ class HandlerCryptProvider final : public CryptProvider {
     }
 
     bool authorizesFilter(QabDoc objects, QUAtom name) override {
-        if (const QDDoc doc = objects->owner) return QDCryptAuthorizeFilterAccess(doc, name);
+        if (const QDDoc doc = QabDocGetClientDoc(objects)) return QDCryptAuthorizeFilterAccess(doc, name);
         // Without a document there is no handler to ask for a missing key.
-        return !isDict(objects->trailer.encrypt) || !objects->fileCrypt.key.empty();
+        return !isDict(trailerOf(objects).encrypt) || hasFileKey(objects);
     }
 
     bool hasHandler(QUAtom filterName) override { return QDCryptHandlerFind(filterName) != nullptr; }

@@ -1,7 +1,6 @@
 #include "security/standard/data.h"
 
 #include "document/document.h"
-#include "objects/document_record.h"
 #include "security/standard/aes_passwords.h"
 #include "support/memory.h"
 
@@ -32,7 +31,7 @@ const char* knownPassword(QDDoc doc) {
     return data && data->userPasswordRequired && *data->userPassword ? data->userPassword : nullptr;
 }
 
-std::string_view permanentFileId(QDDoc doc) { return asString(at(doc->objects->trailer.id, 0)).value_or(""); }
+std::string_view permanentFileId(QDDoc doc) { return asString(at(trailerOf(doc->objects).id, 0)).value_or(""); }
 
 }  // namespace nimbrel
 

@@ -106,6 +106,13 @@ QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mod
 /// Closes a file and deletes it.
 void closeAndRemove(FilePtr file) noexcept;
 
+struct FileRemover {
+    void operator()(QUFile file) const noexcept { closeAndRemove(FilePtr(file)); }
+};
+
+/// Owns a file that is deleted when it closes.
+using TemporaryFile = std::unique_ptr<QUFileRec, FileRemover>;
+
 /// The whole path on the default file system; on any other, the name that it gives the path.
 std::string QUFileSysGetPathString(QUFileSys fileSys, QUPathName path);
 
