@@ -8,6 +8,9 @@
 
 NIMBREL_BEGIN_C
 
+/** Returns the library's version: the major number times 65536, plus the minor one. */
+NIMBREL_API uint32_t PDFGetVersion(void);
+
 /** Starts the library from its resource folder (share/nimbrel). Starts are counted, and only the first does the work.
  *  Returns 0, or a negative number that names the step that failed: -2 means that the folder is not usable. */
 NIMBREL_API int32_t CoreLibInit(const char* resourceFolder);

@@ -1,6 +1,7 @@
 // Starting and stopping the library: every layer's set-up and tear-down, in order.
 #include <nimbrel/library.h>
 
+#include <cstdlib>
 #include <mutex>
 #include <string>
 
@@ -193,6 +194,12 @@ struct Starts {
 }  // namespace nimbrel
 
 using namespace nimbrel;
+
+uint32_t PDFGetVersion() {
+    constexpr std::string_view version = NIMBREL_VERSION;
+    const char* minor = version.data() + version.find('.') + 1;
+    return uint32_t(std::atoi(version.data())) << 16 | uint32_t(std::atoi(minor));
+}
 
 int32_t CoreLibInit(const char* resourceFolder) { return CoreLibInitV2(resourceFolder, nullptr); }
 

@@ -148,6 +148,7 @@ static void catchAtExit(void) {
 
 int main(int argc, char** argv) {
     CHECK(argc == 2);
+    CHECK(PDFGetVersion() == 1);
     atexit(catchAtExit);
     CHECK(CoreLibInit("/no/such/folder") == -2 && CoreLibInit(NULL) == -2 && CoreLibFin() == 0);
     for (int round = 0; round < 2; ++round) {
