@@ -40,7 +40,7 @@ protected:
     }
 
     /// The first rounds fill the caches and are not counted.
-    void expectNoGrowth(int rounds, const auto& round) {
+    void expectNoGrowth(int rounds, const auto& round, int64_t slackMappings = 0) {
         constexpr int64_t slackBytes = 16 << 10;
         for (int i = 0; i < rounds / 5; ++i) round();
         const Footprint before = Footprint::now();
@@ -48,7 +48,7 @@ protected:
         const Footprint after = Footprint::now();
         EXPECT_LE(after.heapBytes - before.heapBytes, slackBytes);
         EXPECT_EQ(after.openFiles, before.openFiles);
-        EXPECT_EQ(after.mappings, before.mappings);
+        EXPECT_LE(after.mappings - before.mappings, slackMappings);
     }
 
     void openDrawAndClose() {
@@ -65,15 +65,17 @@ TEST_F(Growth, NoneFromOpeningDrawingAndClosing) {
 }
 
 TEST_F(Growth, NoneFromEditingMergingAndPrintingAtOnce) {
-    expectNoGrowth(1000 / threadCount, [&] {
-        inParallel([&](int) {
-            const TestDoc doc(file_, Repair::Refused);
-            removeFirstElement(doc);
-            const DocPtr both = merged({doc, doc});
-            postScriptOf(both.get(), 0, 0);
-            postScriptOf(both.get(), 1, 3);
-        });
-    });
+    // The allocator gives threads that meet in it regions of their own.
+    constexpr int64_t regionsOfThreads = 100;
+    const auto work = [&](int) {
+        const TestDoc doc(file_, Repair::Refused);
+        removeFirstElement(doc);
+        const DocPtr both = merged({doc, doc});
+        postScriptOf(both.get(), 0, 0);
+        postScriptOf(both.get(), 1, 3);
+    };
+    expectNoGrowth(
+        1000 / threadCount, [&] { inParallel(work); }, regionsOfThreads);
 }
 
 TEST_F(Growth, NoneFromStoppingAndStarting) {
