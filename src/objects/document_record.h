@@ -6,13 +6,14 @@
 #include "objects/handle.h"
 #include "objects/read/remote.h"
 #include "objects/tables.h"
+#include "support/brief_lock.h"
 #include "support/limits.h"
 
 #include <atomic>
 
 namespace nimbrel {
 
-using DocLock = std::lock_guard<std::recursive_mutex>;
+using DocLock = BriefLock<std::recursive_mutex>;
 
 /// Notices when another program has written to the file that a document reads. What is written through the file's own
 /// handle does not count.
@@ -229,7 +230,7 @@ class LockedBody {
 public:
     explicit LockedBody(QabObj object) noexcept : object_(object) {
         if (handle::isDirectScalar(object) || !(doc_ = documentOf(object))) return;
-        doc_->lock.lock();
+        lockBriefly(doc_->lock);
         body_ = findBody(*doc_, object);
     }
 

@@ -1,10 +1,12 @@
 #include "support/atoms.h"
 
+#include <array>
 #include <deque>
 #include <mutex>
 #include <string>
 #include <unordered_map>
 
+#include "support/brief_lock.h"
 #include "support/error.h"
 #include "support/format_tokens.h"
 #include "support/ownership.h"
@@ -33,6 +35,33 @@ struct QUAtomTable {
 
 QUAtomTable& table() { return immortal<QUAtomTable>(); }
 
+/// The names that this thread has met lately, which it finds again without the table's lock.
+class RecentAtoms {
+public:
+    /// Looks in the table with `find` if it must.
+    template <class Find>
+    std::optional<QUAtom> get(std::string_view name, Find find) {
+        const uint32_t epoch = CachedAtom::epoch.load(std::memory_order_relaxed);
+        Entry& entry = entries_[std::hash<std::string_view>()(name) % entries_.size()];
+        if (entry.epoch == epoch && entry.name == name) return entry.number;
+        const BriefLock lock(table().lock);
+        const auto found = find(table());
+        if (found == table().numbers.end()) return std::nullopt;
+        entry = {found->first, found->second, CachedAtom::epoch};
+        return found->second;
+    }
+
+private:
+    struct Entry {
+        std::string_view name;  ///< The table's own, which lasts as long as the epoch.
+        QUAtom number = 0;
+        uint32_t epoch = 0;  ///< 0 in an unused entry.
+    };
+    std::array<Entry, 256> entries_{};
+};
+
+constinit thread_local RecentAtoms recentAtoms;
+
 std::optional<std::string_view> findName(QUAtom number) {
     if (number == QUAtomNull) return "";
     if (number < atom::predefinedCount) return predefinedNames[number];
@@ -53,20 +82,16 @@ QUAtom CachedAtom::refresh(std::string_view name) {
 }
 
 QUAtom atomOf(std::string_view name) {
-    QUAtomTable& atoms = table();
-    const std::lock_guard lock(atoms.lock);
-    if (const auto found = atoms.numbers.find(name); found != atoms.numbers.end()) return found->second;
-    countWork(cost::atom + std::ssize(name) * cost::atomByte);
-    const QUAtom number = atom::predefinedCount + atoms.addedNames.size();
-    atoms.numbers.emplace(atoms.addedNames.emplace_back(name), number);
-    return number;
+    return *recentAtoms.get(name, [name](QUAtomTable& atoms) {
+        if (const auto found = atoms.numbers.find(name); found != atoms.numbers.end()) return found;
+        countWork(cost::atom + std::ssize(name) * cost::atomByte);
+        const QUAtom number = atom::predefinedCount + atoms.addedNames.size();
+        return atoms.numbers.emplace(atoms.addedNames.emplace_back(name), number).first;
+    });
 }
 
 std::optional<QUAtom> findAtom(std::string_view name) {
-    QUAtomTable& atoms = table();
-    const std::lock_guard lock(atoms.lock);
-    const auto found = atoms.numbers.find(name);
-    return found == atoms.numbers.end() ? std::nullopt : std::optional(found->second);
+    return recentAtoms.get(name, [name](QUAtomTable& atoms) { return atoms.numbers.find(name); });
 }
 
 std::string_view atomName(QUAtom atom) { return findName(atom).value_or(""); }
@@ -74,9 +99,9 @@ std::string_view atomName(QUAtom atom) { return findName(atom).value_or(""); }
 void QUAtomFin() {
     QUAtomTable& atoms = table();
     const std::lock_guard lock(atoms.lock);
+    ++CachedAtom::epoch;
     for (const std::string& name : atoms.addedNames) atoms.numbers.erase(name);
     atoms.addedNames.clear();
-    ++CachedAtom::epoch;
 }
 
 }  // namespace nimbrel

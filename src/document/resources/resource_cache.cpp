@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "objects/access.h"
+#include "support/brief_lock.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -17,7 +18,7 @@ public:
 
     std::shared_ptr<void> acquire(QabObj object, const void* type, const std::function<std::shared_ptr<void>()>& build,
                                   bool* created) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         const Key key{ObjKey(object), type};
         if (const auto found = positions_.find(key); found != positions_.end()) return records_[found->second];
 
@@ -44,7 +45,7 @@ private:
 class QDResCache {
 public:
     std::shared_ptr<DocumentRecords> recordsOf(QabDoc doc) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         auto& records = documents_[doc];
         if (!records) records = std::make_shared<DocumentRecords>();
         return records;
@@ -52,11 +53,11 @@ public:
 
     // What these two take out is destroyed by the caller, outside the lock.
     auto take(QabDoc doc) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         return documents_.extract(doc);
     }
     auto takeAll() {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         return std::exchange(documents_, {});
     }
 

@@ -3,6 +3,7 @@
 #include <list>
 #include <map>
 
+#include "support/brief_lock.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -15,7 +16,7 @@ constexpr size_t glyphOverhead = sizeof(QDGlyph) + 64;
 class GlyphCache {
 public:
     std::shared_ptr<Strike> obtain(const StrikeKey& key) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         if (const auto found = byKey_.find(key); found != byKey_.end()) {
             newestFirst_.splice(newestFirst_.begin(), newestFirst_, found->second);
             return found->second->strike;
@@ -27,19 +28,19 @@ public:
     }
 
     void charge(const Strike& strike, size_t bytes) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         const auto found = byKey_.find(strike.key());
         if (found != byKey_.end() && found->second->strike.get() == &strike) grow(*found->second, bytes);
     }
 
     void dropFace(const QDFontFaceRec& face) {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         auto entry = byKey_.lower_bound({.face = &face, .scale = {.width = 0}});
         while (entry != byKey_.end() && entry->first.face == &face) entry = drop(entry);
     }
 
     size_t bytes() {
-        const std::lock_guard lock(lock_);
+        const BriefLock lock(lock_);
         return bytes_;
     }
 

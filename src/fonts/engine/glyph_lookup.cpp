@@ -6,6 +6,7 @@
 #include "fonts/engine/face_scale.h"
 #include "fonts/engine/glyph_loading.h"
 #include "support/atoms.h"
+#include "support/brief_lock.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -91,7 +92,7 @@ QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& fac
 std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMode mode, CodeKind kind,
                                             std::span<const ShownGlyph> shown, const QDGlyph** found) {
     const QDRenderFace& face = *scaler.face;
-    const std::lock_guard lock(face.engineFace->lock);
+    const BriefLock lock(face.engineFace->lock);
     std::shared_ptr<Strike> strike = obtainStrike(strikeKeyOf(scaler, mode));
     for (const ShownGlyph& entry : shown) {
         const QDGlyph*& result = *found++ = nullptr;
@@ -107,7 +108,7 @@ std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMo
 }
 
 std::vector<uint32_t> glyphNumbers(const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> shown) {
-    const std::lock_guard lock(scaler.face->engineFace->lock);
+    const BriefLock lock(scaler.face->engineFace->lock);
     std::vector<uint32_t> numbers;
     for (const ShownGlyph& entry : shown) numbers.push_back(glyphToDraw(scaler, kind, entry).value_or(0));
     return numbers;
