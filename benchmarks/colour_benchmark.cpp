@@ -22,7 +22,7 @@ constexpr int32_t pageWidth = 1190;
 constexpr int32_t pageHeight = 1684;
 
 struct Fixture {
-    QabDocPtr doc{QabDocCreate(0)};
+    ObjectsPtr doc{QabDocCreate(0)};
     QCColorContext context;
 
     QabObj stream(const std::string& entries, ByteView data) {

@@ -14,7 +14,7 @@ constexpr std::string_view annotation =
 
 TemporaryFile annotationsFile(size_t count) { return generatedFile(test::Objects(count, std::string(annotation))); }
 
-QabDocPtr openObjects(QUFile file) { return QabDocPtr(QabDocOpenFromFile({sizeof(QabDocOpenParams)}, file)); }
+ObjectsPtr openObjects(QUFile file) { return ObjectsPtr(QabDocOpenFromFile({sizeof(QabDocOpenParams)}, file)); }
 
 void lex(benchmark::State& state) {
     std::string text;
@@ -37,7 +37,7 @@ BENCHMARK(openOnly)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 void loadAll(benchmark::State& state) {
     const TemporaryFile file = annotationsFile(state.range());
     for (auto _ : state) {
-        const QabDocPtr doc = openObjects(file.get());
+        const ObjectsPtr doc = openObjects(file.get());
         for (uint32_t number = 1; number <= state.range(); ++number)
             benchmark::DoNotOptimize(kindOf(QabDocGetObjByID(doc.get(), number)));
     }
@@ -47,7 +47,7 @@ BENCHMARK(loadAll)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 
 void lookUp(benchmark::State& state) {
     const TemporaryFile file = annotationsFile(1);
-    const QabDocPtr doc = openObjects(file.get());
+    const ObjectsPtr doc = openObjects(file.get());
     const QabObj dict = QabDocGetRoot(doc.get());
     for (auto _ : state) benchmark::DoNotOptimize(getInt(dict, atom::F));
 }

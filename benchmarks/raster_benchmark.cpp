@@ -15,7 +15,7 @@ namespace {
 
 constexpr int32_t pageWidth = 1275;
 constexpr int32_t pageHeight = 1650;
-constexpr YRipPixel orange = 0x1080F0;
+constexpr PackedPixel orange = 0x1080F0;
 
 struct Page {
     explicit Page(bool antialias) {
@@ -25,26 +25,26 @@ struct Page {
     }
 
     QCColorContext colors;
-    YRipSurfacePtr surface = YRipSurfaceCreateRGB24Owned(pageWidth, pageHeight);
+    SurfacePtr surface = YRipSurfaceCreateRGB24Owned(pageWidth, pageHeight);
     std::unique_ptr<YRipRenderer> renderer;
 };
 
 /// Lines and curves that wander from a random point, in steps of up to `step` pixels along each axis.
 YRipPath wanderingPath(std::mt19937& random, int64_t segments, double step, bool withCurves) {
     std::uniform_real_distribution<double> unit(0, 1);
-    YRipPoint point{unit(random) * pageWidth, unit(random) * pageHeight};
+    FloatPoint point{unit(random) * pageWidth, unit(random) * pageHeight};
     const auto wander = [&] {
-        point = point + step * YRipPoint{2 * unit(random) - 1, 2 * unit(random) - 1};
+        point = point + step * FloatPoint{2 * unit(random) - 1, 2 * unit(random) - 1};
         return point = {std::clamp<double>(point.x, 0, pageWidth), std::clamp<double>(point.y, 0, pageHeight)};
     };
     YRipPath path;
-    YRipPathStartAt(path, point);
+    startPathAt(path, point);
     for (int64_t segment = 0; segment < segments; ++segment) {
         if (withCurves && segment % 3 == 0) {
-            const YRipCubic curve{point, wander(), wander(), wander()};
-            YRipPathAppendElem(path, curve.element());
+            const CubicCurve curve{point, wander(), wander(), wander()};
+            appendPathElement(path, curve.element());
         } else {
-            YRipPathAppendElem(path, {wander()});
+            appendPathElement(path, {wander()});
         }
     }
     return path;
@@ -66,7 +66,7 @@ void paintSmallPaths(benchmark::State& state, bool (*paint)(YRipRenderer&)) {
 }
 
 void smallFills(benchmark::State& state) {
-    paintSmallPaths(state, [](YRipRenderer& renderer) { return YRipFill(renderer, YRipFillRule::NonZero); });
+    paintSmallPaths(state, [](YRipRenderer& renderer) { return YRipFill(renderer, FillRule::NonZero); });
 }
 BENCHMARK(smallFills)->Arg(0)->Arg(1);
 
@@ -90,7 +90,7 @@ BENCHMARK(longStroke)->ArgsProduct({{1000, 100000}, {0, 1}});
 void paintPageWideSpans(benchmark::State& state, int32_t opacity) {
     Page page(false);
     const YRipIRect area = page.surface->bounds();
-    const YRipSpanList spans = YRipSpanListFromRect(area);
+    const YRipSpanList spans = spansOfRect(area);
     for ([[maybe_unused]] auto pass : state)
         page.surface->paintSpans({.area = area, .pixel = orange, .opacity = opacity}, spans, false);
     state.SetBytesProcessed(state.iterations() * 3 * pageWidth * pageHeight);

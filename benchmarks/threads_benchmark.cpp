@@ -26,9 +26,9 @@ test::Objects pagesOfText() {
     for (int i = 0; i < lines * wordsInLine; ++i)
         content += formatted("/Face%d %d Tf (word%d ) Tj %s ", i * 5 % fonts, 9 + i % 3, i,
                              i % wordsInLine == wordsInLine - 1 ? "T*" : "");
-    test::Objects objects = {"<</Type/Catalog/Pages 2 0 R>>",
-                             "<</Type/Pages/MediaBox[0 0 612 792]/Resources<</Font<<" + fontList + ">>>>/Kids[" + kids +
-                                 formatted("]/Count %d>>", pageCount)};
+    test::Objects objects = {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/MediaBox[0 0 612 792]/Resources<</Font<<" +
+                                                                  fontList + ">>>>/Kids[" + kids +
+                                                                  formatted("]/Count %d>>", pageCount)};
     for (int i = 0; i < pageCount; ++i)
         objects.push_back(formatted("<</Type/Page/Parent 2 0 R/Contents %d 0 R>>", firstContent + i));
     for (const char* name : names) objects.push_back(formatted("<</Type/Font/Subtype/Type1/BaseFont/%s>>", name));

@@ -79,7 +79,8 @@ enum {
 };
 
 /** Stores the different resources of the content's own elements in `resources`, unless that is null, and returns how
- * many there are. An element whose state leaves a colour space out counts with null. QUErrNotImplemented for kind 1. */
+ *  many there are. An element whose state leaves a colour space out counts with null. QUErrNotImplemented for kind 1.
+ */
 NIMBREL_API int32_t QDEContentGetResources(QDEContent content, int32_t kind, QDEObject* resources);
 
 /* Containers, places and groups. The tag and the property list are those of marked content (ISO 32000-1, 14.6). A null
@@ -149,7 +150,7 @@ NIMBREL_API void QDEElementGetBBox(QDEElement element, QUFixedRect* box);
 NIMBREL_API void QDEElementGetQuad(QDEElement element, QUFixedQuad* quad);
 
 /** Copies the first `size` bytes of the graphics state of a path, an image, a form or a shading, unless `state` is
- * null. Returns false for one without a state and for any other element. */
+ *  null. Returns false for one without a state and for any other element. */
 NIMBREL_API QUBool QDEElementHasGState(QDEElement element, QDEGraphicState* state, int32_t size);
 
 /** As QDEElementHasGState, but it raises QUErrBadParameter for an element without a state. Always returns true. */
@@ -195,7 +196,7 @@ NIMBREL_API void QDEElementRemoveOCMD(QDEElement element);
 NIMBREL_API QUBool QDEElementIsCurrentlyVisible(QDEElement element, QDEContent content, QDOCContext context);
 
 /** Removes what the context hides, in forms too, and makes the rest ordinary content. Returns false on a failure, after
- * which some layers may have been dealt with. */
+ *  which some layers may have been dealt with. */
 NIMBREL_API QUBool QDEContentFlattenOC(QDEContent content, QDOCContext context);
 
 /* Clips. Elements share them: change a copy unless the clip is new. A clip holds paths and texts, perhaps within

@@ -109,7 +109,7 @@ NIMBREL_API QDEFont QDEFontCreateWithParams(const QDEFontCreateParams* params);
 
 /** Makes a font from an installed one, in an encoding. The document that its text is added to gets the font, which is
  *  to be completed with QDEFontEmbedNow. `name` is not read. Raises QUErrBadParameter when the font lacks the
- * encoding's character collection. */
+ *  encoding's character collection. */
 NIMBREL_API QDEFont QDEFontCreateFromSysFontAndEncoding(QDSysFont font, QDSysEncoding encoding, QUAtom name,
                                                         uint32_t flags);
 

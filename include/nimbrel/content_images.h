@@ -50,9 +50,9 @@ static_assert(offsetof(QDEFilterArray, filters) == 8, "hosts hold this record");
 enum { QDEImageDataEncoded = 0x1 };
 
 /** Makes an image: an image XObject with QDEImageExternal among the flags of `attrs`, of which `size` bytes are read,
- * or else an inline image. `space` is that of the samples, or for a stencil that of `color`, which may be null. The
- * data are read from `source` or, if that is null, from `data`, which has `length` bytes when the data are encoded.
- * `filters` (may be null) are those that the data have passed through, or that an image XObject is to be encoded with.
+ *  or else an inline image. `space` is that of the samples, or for a stencil that of `color`, which may be null. The
+ *  data are read from `source` or, if that is null, from `data`, which has `length` bytes when the data are encoded.
+ *  `filters` (may be null) are those that the data have passed through, or that an image XObject is to be encoded with.
  */
 NIMBREL_API QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedMatrix* matrix,
                                     uint32_t dataFlags, QDEColorSpace space, const QDEColorValue* color,
@@ -98,7 +98,7 @@ NIMBREL_API int32_t QDEImageGetDataLen(QDEImage image);
 NIMBREL_API void QDEImageGetData(QDEImage image, uint32_t reserved, void* data);
 
 /** Opens the data of an image XObject, decoded unless `dataFlags` has QDEImageDataEncoded. The caller closes the
- * stream. Raises QUErrBadParameter for an inline image, as does QDEImageSetDataStm. */
+ *  stream. Raises QUErrBadParameter for an inline image, as does QDEImageSetDataStm. */
 NIMBREL_API QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags);
 
 /** Replaces the data. Those of an image XObject are then stored without filters, unless `dataFlags` is
@@ -106,7 +106,7 @@ NIMBREL_API QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags);
 NIMBREL_API void QDEImageSetData(QDEImage image, uint32_t dataFlags, const void* data, int32_t length);
 
 /** As QDEImageSetData from a stream. With `filters`, which replace the present ones, the data are encoded unless
- * `dataFlags` is QDEImageDataEncoded. */
+ *  `dataFlags` is QDEImageDataEncoded. */
 NIMBREL_API void QDEImageSetDataStm(QDEImage image, uint32_t dataFlags, const QDEFilterArray* filters, QUStm source);
 
 /** Tells whether an inline image was made from encoded data. What QDEImageGetData gives is decoded even then. */

@@ -40,7 +40,7 @@ typedef struct QDETextBoxList {
 static_assert(sizeof(QDETextBoxList) == 32, "hosts hold this record");
 
 /** Gives a box for each run with text, that in containers and forms included, and joins runs that sit together to
- * blocks. `matrix` maps the content to the space of the boxes. */
+ *  blocks. `matrix` maps the content to the space of the boxes. */
 NIMBREL_API void QDPageGetQDETextBBox(QDEContent content, const QUFixedMatrix* matrix, QDETextBoxList* list);
 
 NIMBREL_END_C

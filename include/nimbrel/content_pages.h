@@ -9,7 +9,7 @@
 NIMBREL_BEGIN_C
 
 /** Returns the page's content, which belongs to the page until it is released as often as it was acquired. Null for a
- * null page. Raises what is wrong with contents that cannot be read. */
+ *  null page. Raises what is wrong with contents that cannot be read. */
 NIMBREL_API QDEContent QDPageAcquireQDEContent(QDPage page);
 
 /** Gives the content back, and returns how often it is still acquired. Changes that were not written back stay for the
@@ -17,11 +17,11 @@ NIMBREL_API QDEContent QDPageAcquireQDEContent(QDPage page);
 NIMBREL_API int32_t QDPageReleaseQDEContent(QDPage page);
 
 /** Makes the acquired content the page's contents, with resources of their own. Returns false, and leaves the page as
- * it was, on any failure. */
+ *  it was, on any failure. */
 NIMBREL_API QUBool QDPageSetQDEContent(QDPage page);
 
 /** Tells the procedures below that an acquired content has been changed. Raises QUErrBadParameter for a page whose
- * content is not acquired. */
+ *  content is not acquired. */
 NIMBREL_API void QDPageQDEContentWasChanged(QDPage page);
 
 /** Is told of a changed content. */
@@ -38,7 +38,7 @@ NIMBREL_API QUBool QDPageGetQDEContentFlags(QDPage page, uint32_t* flags);
 NIMBREL_API QUBool QDPageSetQDEContentFlags(QDPage page, uint32_t flags);
 
 /** Gives the number of filters and, unless `filters` is null, copies their names to `*filters`. At first they are those
- * of the page's first content stream. */
+ *  of the page's first content stream. */
 NIMBREL_API QUBool QDPageGetQDEContentFilters(QDPage page, int32_t* count, QUAtom** filters);
 NIMBREL_API QUBool QDPageSetQDEContentFilters(QDPage page, int32_t count, const QUAtom* filters);
 

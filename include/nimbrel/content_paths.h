@@ -31,7 +31,7 @@ enum {
 NIMBREL_API QDEPath QDEPathCreate(void);
 
 /** Appends a segment, which takes as many of the six numbers as it has coordinates. An unknown code takes none. A null
- * path is ignored. */
+ *  path is ignored. */
 NIMBREL_API void QDEPathAddSegment(QDEPath path, uint32_t code, QUFixed a, QUFixed b, QUFixed c, QUFixed d, QUFixed e,
                                    QUFixed f);
 
@@ -43,7 +43,7 @@ NIMBREL_API uint32_t QDEPathGetData(QDEPath path, void* buffer, uint32_t size);
 NIMBREL_API uint32_t QDEPathSetData(QDEPath path, const void* data, uint32_t size);
 
 /** As QDEPathSetData with codes and coordinates as floats: QDEPathGetData with `set` 0, and QDEPathSetData, which then
- * returns 0, with 1. */
+ *  returns 0, with 1. */
 NIMBREL_API uint32_t QDEPathFloatData(QDEPath path, float* buffer, uint32_t size, int32_t set);
 
 /** Returns QDEPathStroke and its fellows. */

@@ -50,7 +50,7 @@ enum {
 
 /** How a path, an image, a form, a shading or a string of text is painted. Clear the record before filling it. The
  *  functions that read one take references of their own to the objects that it names; those that fill one give none,
- * but for QDEDefaultGState. */
+ *  but for QDEDefaultGState. */
 typedef struct QDEGraphicState {
     uint32_t setFlags; /**< QDEFillColorSet and its fellows. */
     uint32_t reserved1;
@@ -69,7 +69,7 @@ typedef struct QDEGraphicState {
 static_assert(sizeof(QDEGraphicState) == 208 && offsetof(QDEGraphicState, extGState) == 200, "hosts hold this record");
 
 /** Fills the first `size` bytes of a record with black and lines of width 1. It comes with a reference to DeviceGray
- * for each of the two colours. */
+ *  for each of the two colours. */
 NIMBREL_API void QDEDefaultGState(QDEGraphicState* state, int32_t size);
 
 /* Extended graphics states (ISO 32000-1, 8.4.5). Each stands for an ExtGState dictionary, which the Set functions
@@ -129,7 +129,7 @@ NIMBREL_API void QDESoftMaskGetQabObj(QDESoftMask mask, QabObj* object);
 /** Returns None, or QUAtomNull for a dictionary. */
 NIMBREL_API QUAtom QDESoftMaskGetName(QDESoftMask mask);
 /** Copies up to `capacity` components of the backdrop's colour and returns their number. With null for `values` it
- * returns how many there are. */
+ *  returns how many there are. */
 NIMBREL_API int32_t QDESoftMaskGetBackdropColor(QDESoftMask mask, QUFixed* values, int32_t capacity);
 NIMBREL_API void QDESoftMaskSetBackdropColor(QDESoftMask mask, const QUFixed* values, int32_t count);
 /** Returns the null object when there is none. */

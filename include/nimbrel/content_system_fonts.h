@@ -88,7 +88,7 @@ NIMBREL_API int32_t QDSysFontGetInfo(QDSysFont font, QDSysFontInfo* info, uint32
 enum { QDSysFontNameInUtf8 = 0x1, QDSysFontPreferNativeName = 0x2 };
 
 /** As QDSysFontGetInfo with the name in the font's own language, where the host's code page is of that language or the
- * other name cannot be used. Returns 0. */
+ *  other name cannot be used. Returns 0. */
 NIMBREL_API int32_t QDSysFontGetInfoDBCS(QDSysFont font, QDSysFontInfo* info, uint32_t size, uint32_t flags);
 
 /** Copies the first `size` bytes of the font's attributes. */

@@ -52,7 +52,7 @@ NIMBREL_API int32_t QDETextGetNumChars(QDEText text);
 NIMBREL_API int32_t QDETextRunGetNumChars(QDEText text, int32_t run);
 
 /** Returns the number of characters before a run; 0 for an index out of range. Raises QUErrBadParameter for a text
- * without runs. */
+ *  without runs. */
 NIMBREL_API int32_t QDETextRunGetCharOffset(QDEText text, int32_t run);
 
 /** Returns the run that holds a character of the text. */
@@ -81,7 +81,7 @@ NIMBREL_API void QDETextGetStrokeMatrix(QDEText text, uint32_t flags, int32_t in
 NIMBREL_API uint32_t QDETextGetNumBytes(QDEText text, uint32_t flags, int32_t index);
 
 /** As QDETextGetNumBytes, and copies the bytes unless `buffer` is null. Returns 0 for flags with both QDETextRun and
- * QDETextChar. */
+ *  QDETextChar. */
 NIMBREL_API uint32_t QDETextGetText(QDEText text, uint32_t flags, int32_t index, uint8_t* buffer);
 
 /* Changing a run */
@@ -97,9 +97,9 @@ NIMBREL_API void QDETextRunSetState(QDEText text, int32_t run, const QDETextStat
  * is that of a run. Beyond the end it adds to the end. */
 
 /** Adds a run of `length` bytes in a font. They are codes; for a font made with QDEFontUnicodeText they are characters
- * in the font's encoding, and those that the font lacks are left out. `textState` may be null; of its fields, the size
- * and those with a set flag are taken. The sizes of both records are not read. `matrix` is that of QDETextRunSetMatrix,
- * and `strokeMatrix` null or that of QDETextRunSetStrokeMatrix. */
+ *  in the font's encoding, and those that the font lacks are left out. `textState` may be null; of its fields, the size
+ *  and those with a set flag are taken. The sizes of both records are not read. `matrix` is that of
+ * QDETextRunSetMatrix, and `strokeMatrix` null or that of QDETextRunSetStrokeMatrix. */
 NIMBREL_API void QDETextAdd(QDEText text, uint32_t flags, int32_t index, const uint8_t* codes, uint32_t length,
                             QDEFont font, const QDEGraphicState* state, int32_t stateSize,
                             const QDETextState* textState, int32_t textStateSize, const QUFixedMatrix* matrix,
@@ -122,7 +122,7 @@ typedef struct QDEGlyphRun {
 
 /** Adds glyphs in a font that was made from an installed one: a run for each glyph that has a place, which those that
  *  follow it join. A first glyph without a place is at that of `matrix`. Then it joins all runs of the text that
- * continue one another. Raises QUErrBadParameter for any other font. */
+ *  continue one another. Raises QUErrBadParameter for any other font. */
 NIMBREL_API void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyphRun* glyphs, QDEFont font,
                                   const QDEGraphicState* state, int32_t stateSize, const QDETextState* textState,
                                   int32_t textStateSize, const QUFixedMatrix* matrix,
@@ -150,8 +150,8 @@ NIMBREL_API void QDETextSplitRunAt(QDEText text, int32_t character);
 
 /** Gives the codes that show the text of a run in another font, and leaves the run as it is. Returns their length: that
  *  of all without a buffer, else that of as many as fit. It is 0 when the font cannot show text from Unicode, and -1
- * when the codes of one of two Type0 fonts cannot be read. `lossy`, which may be null, is set when a full stop stands
- * in for some character. The document is not read. */
+ *  when the codes of one of two Type0 fonts cannot be read. `lossy`, which may be null, is set when a full stop stands
+ *  in for some character. The document is not read. */
 NIMBREL_API int32_t QDETextGetNewTextEx(QDEText text, int32_t run, QDEFont font, uint8_t* buffer, int32_t size,
                                         QabDoc doc, QUBool* lossy);
 NIMBREL_API int32_t QDETextGetNewText(QDEText text, int32_t run, QDEFont font, uint8_t* buffer, int32_t size,
@@ -185,7 +185,7 @@ NIMBREL_API void QDETextItemRemoveChars(QDETextItem item, int32_t character, int
 NIMBREL_API void QDETextItemReplaceChars(QDETextItem item, int32_t character, const uint8_t* codes, uint32_t length);
 
 /** Gives a colour as red, green and blue from 0 to 1. Returns false, and grey, for a Pattern or DeviceN space and for
- * one that is not known. */
+ *  one that is not known. */
 NIMBREL_API QUBool QDETextColorToDeviceRGBColor(const QDEColorSpec* color, QUFixed* rgb);
 
 /* Where text is, in the space of the content that it is in. `flags` and `index` choose a run or a character. */
@@ -201,11 +201,11 @@ NIMBREL_API void QDETextGetTextMatrix(QDEText text, uint32_t flags, int32_t inde
 NIMBREL_API void QDETextGetAdvance(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advance);
 
 /** As QDETextGetAdvance for a font of size 1. With QDETextRun and QDETextGlyphWidths it gives a point for each glyph,
- * which is how far the text has moved on behind it. */
+ *  which is how far the text has moved on behind it. */
 NIMBREL_API void QDETextGetAdvanceWidth(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advances);
 
 /** Gives the corners of the text: top left, top right, bottom left, bottom right. With `spacing`, that behind a
- * character belongs to it. */
+ *  character belongs to it. */
 NIMBREL_API void QDETextGetRealQuad(QDEText text, uint32_t flags, int32_t index, QURealQuad* quad, QUBool spacing);
 /** As QDETextGetRealQuad with spacing. */
 NIMBREL_API void QDETextGetQuad(QDEText text, uint32_t flags, int32_t index, QUFixedQuad* quad);

@@ -40,8 +40,8 @@ NIMBREL_API void VyrEditingFin(QDDoc doc);
  *  beyond `pageRect`. Returns null for a null document or `drawMatrix`.
  *
  *  `page` may be null. With one, `pageMatrix` maps it to the device, and `pageRect` is what its picture shows. `form`
- * is 0, or names a form of the page's content that the host draws by itself; what follows it on the page then covers
- * what the host draws, and otherwise the page's invisible text does.
+ *  is 0, or names a form of the page's content that the host draws by itself; what follows it on the page then covers
+ *  what the host draws, and otherwise the page's invisible text does.
  *
  *  The bitmap shows the device from the lower left corner of all `count` update rectangles on, and `drawMatrix` maps
  *  what the host draws to it. Only QDPixelsBGR24 can be drawn on. `cancelProc` is asked with `info` for its data while
@@ -98,7 +98,7 @@ enum { VyrScaleVertically = 0x4000 };
  *
  *  Of the text state, of which `textStateSize` bytes are read, the size, the scaling, the rise and the painting part of
  *  the render mode count. `matrix` turns and scales the string; where it shifts to is not read. `obliqueAngle` slants
- * it, in degrees; negative leans right. */
+ *  it, in degrees; negative leans right. */
 NIMBREL_API void VyrDrawString(VyrDrawContext context, const QUFixedPoint* points, QUBool usePoints,
                                const char16_t* text, const uint16_t* glyphs, int32_t count, QDEFont font,
                                const QDEGraphicState* state, uint32_t stateSize, const QDETextState* textState,

@@ -129,7 +129,7 @@ NIMBREL_API int32_t QDDrawQabObjToMemoryV2(QabObj form, const QUFixedMatrix* mat
                                            void* abortData);
 
 /** As QDDrawQabObjToMemoryV2, but `content`, unless it is null, is drawn in place of the form's own, with the form's
- * resources. `contentMatrix` and `contentBox` then stand for the form's Matrix and BBox; either may be null. */
+ *  resources. `contentMatrix` and `contentBox` then stand for the form's Matrix and BBox; either may be null. */
 NIMBREL_API int32_t QDDrawQabObjToMemoryExV2(QabObj form, const QUFixedMatrix* matrix, const QUFixedRect* clip,
                                              const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                              void* abortData, const char* content, uint32_t contentLength,
@@ -167,9 +167,9 @@ NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t mil
 NIMBREL_API void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult);
 
 /** As QDPageDrawEnd, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white,
- * and the second shows the page's invisible text on top. Writes the draw's timings to the debug log. Returns null, or
- * QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed and not been reported
- * yet. Free them with QUfree. */
+ *  and the second shows the page's invisible text on top. Writes the draw's timings to the debug log. Returns null, or
+ *  QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed and not been
+ * reported yet. Free them with QUfree. */
 NIMBREL_API void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult);
 
 /* Onto device contexts, with the options of the preferences. `window` is not used on this platform. These raise for a
@@ -211,7 +211,7 @@ NIMBREL_API void QDDrawQabObjToWindow(QabObj form, void* window, QUDeviceContext
                                       void* abortData);
 
 /** As QDDrawQabObjToWindow from a record. Nothing is drawn for anything but a stream, or when the update rectangle has
- * no area. */
+ *  no area. */
 NIMBREL_API void QDDrawQabObjWithParams(QabObj form, const QDDrawWindowParams* params);
 
 /* Onto printers. What a printer cannot draw by itself is sent as pictures. Annotations follow their rules for printing.

@@ -72,12 +72,12 @@ NIMBREL_API void QDPageEnumOCGs(QDPage page, QDOCGEnumProc proc, void* clientDat
 
 /** Puts `newGroup` in the place of `oldGroup` wherever a page uses that, and takes the old one out of the order of the
  *  default configuration. The old one stays a group of the document. Raises QUErrGroupsOfTwoDocuments for groups that
- * do not belong together. */
+ *  do not belong together. */
 NIMBREL_API void QDDocReplaceOCG(QDOCG oldGroup, QDOCG newGroup);
 
 /** Removes the content and the annotations of a page that the context hides, and makes the rest ordinary content. A
- * null context shows every group. Returns false, and leaves the contents as they were, when the content cannot be
- * changed; raises what is wrong with content that cannot be read. */
+ *  null context shows every group. Returns false, and leaves the contents as they were, when the content cannot be
+ *  changed; raises what is wrong with content that cannot be read. */
 NIMBREL_API QUBool QDPageFlattenOC(QDPage page, QDOCContext context);
 
 /** Flattens every page and then removes the groups from the document. Never raises. Returns false when a page cannot be

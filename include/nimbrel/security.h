@@ -152,7 +152,7 @@ NIMBREL_API QUAtom QDCryptGetUserNameByIndex(int32_t index);
 /** Presents `authData` (for the Standard handler, a password) and returns `wanted` if it gives all those permissions,
  *  or else the low 7 bits of those that it does give. Ask for QDPermOpen in the authorisation procedure of an open, and
  *  for QDPermOwner at any time; QDPermEverything asks for that too. Raises QUErrUndecryptable when the permissions were
- * tampered with. */
+ *  tampered with. */
 NIMBREL_API uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData);
 
 /** Has the handler ask the user for what gives QDPermOpen or QDPermOwner. False when there was no answer. */

@@ -70,7 +70,7 @@ NIMBREL_API QUBool QDSMCIDGetParent(int32_t mcid, QabObj pageOrStream, QDSElemen
 NIMBREL_API void QDSElementInsertMCAsKid(QDSElement element, QabObj page, QDEContainer container, int32_t after);
 
 /** As QDSElementInsertMCAsKid for a container in the stream of a form that the page draws. `streamOwner` may be null.
- * Without a stream, this is QDSElementInsertMCAsKid. */
+ *  Without a stream, this is QDSElementInsertMCAsKid. */
 NIMBREL_API void QDSElementInsertStmMCAsKid(QDSElement element, QabObj page, QabObj stream, QabObj streamOwner,
                                             QDEContainer container, int32_t after);
 

@@ -96,7 +96,7 @@ NIMBREL_API int32_t ytt_MakeEmbedFontForSBCS(const char* fontPath, uint32_t face
                                              int32_t count, const char* outPath);
 
 /** Calls ytt_MakeEmbedFont with glyph numbers for the languages 1028, 1041, 1042, 2052 and 0. For any other, `codes`
- * are UTF-16 units: they are replaced by their glyph numbers, and go to ytt_MakeEmbedFontForSBCS. */
+ *  are UTF-16 units: they are replaced by their glyph numbers, and go to ytt_MakeEmbedFontForSBCS. */
 NIMBREL_API int32_t ytt_EmbedFont(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count,
                                   const char* outPath, uint32_t language, const uint32_t* cids);
 

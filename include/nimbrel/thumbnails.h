@@ -49,7 +49,7 @@ typedef struct QDThumbCreationServer {
 static_assert(sizeof(QDThumbCreationServer) == 32, "hosts fill this record");
 
 /** Gives a thumbnail to each page from `first` to `last` (or QDLastPage) that has none. `server` may be null; the
- * monitor is not used. Raises QUErrBadParameter for a bad range, and for anything but DeviceRGB with 8 bits. */
+ *  monitor is not used. Raises QUErrBadParameter for a bad range, and for anything but DeviceRGB with 8 bits. */
 NIMBREL_API void QDDocCreateThumbs(QDDoc doc, int32_t first, int32_t last, const QDThumbCreationServer* server,
                                    void* serverData, QUAtom family, int32_t bitsPerComponent, int32_t hival,
                                    const uint8_t* table, const QDProgressMonitor* monitor, void* monitorData,

@@ -39,7 +39,7 @@ QabObj QDAnnotGetFlattenForm(QDAnnot annot, int32_t rotation) {
 }
 
 /// The matrix that fits a form into the annotation's rectangle; nullopt for nothing to draw.
-std::optional<YRipMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotation) {
+std::optional<FloatMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotation) {
     const std::optional<YRipRect> box = isStream(form) ? appearanceBox(form) : std::nullopt;
     if (!box || box->width() < smallestFormSide || box->height() < smallestFormSide) return std::nullopt;
     return appearanceFit(annot, form, rotation);
@@ -72,7 +72,7 @@ public:
 
     void add(QDAnnot annot) {
         const QabObj form = QDAnnotGetFlattenForm(annot, page_->rotation);
-        const std::optional<YRipMatrix> fit = placementOf(annot, form, page_->rotation);
+        const std::optional<FloatMatrix> fit = placementOf(annot, form, page_->rotation);
         if (!fit) return;
         const auto layer = getDict(annot, atom::OC);
         if (layer) operators_.beginMarked(atom::OC, names_.nameOf("Properties"_atom, "AnnOC", *layer));

@@ -7,7 +7,7 @@
 
 namespace nimbrel {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
 AbortPoll::AbortPoll(QDCancelProc proc, void* data) : proc_(proc), data_(data), lastAsked_(QUGetTickCount()) {}
 
@@ -19,7 +19,7 @@ bool AbortPoll::ask() {
 
 bool AbortPoll::askIfDue() { return isDue(QUGetTickCount()) ? ask() : aborted_; }
 
-QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks)
+QDContentContext::QDContentContext(const ContentSource& source, QDDrawCallbacks& callbacks)
     : callbacks_(callbacks), player_(callbacks, source.baseState) {
     playState().resources = source.resources;
     if (source.owner) findPageList(source);
@@ -35,15 +35,15 @@ QDContentContext::QDContentContext(const QDContentSource& source, QDDrawCallback
 
 QDContentContext::~QDContentContext() = default;
 
-void QDContentContext::findPageList(const QDContentSource& source) {
-    const QDDisplayListKey key{source.owner, source.contents, source.region};
-    QDDisplayListLookup lookup = findDisplayList(key);
+void QDContentContext::findPageList(const ContentSource& source) {
+    const DisplayListKey key{source.owner, source.contents, source.region};
+    DisplayListLookup lookup = findDisplayList(key);
     list_ = std::move(lookup.list);
     mostKeptBytes_ = displayListBudget();
     keep_ = [key, ticket = lookup.ticket](auto list) { cacheDisplayList(key, ticket, std::move(list)); };
 }
 
-void QDContentContext::findStreamList(const QDContentSource& source) {
+void QDContentContext::findStreamList(const ContentSource& source) {
     const QDContentGState* inherited = source.measuresAfresh ? nullptr : source.baseState;
     const RecordedStreams::Start start{ObjKey(source.stream), ObjKey(source.resources),
                                        InheritedState(inherited ? *inherited : QDContentGState())};
@@ -54,24 +54,24 @@ void QDContentContext::findStreamList(const QDContentSource& source) {
         keep_ = [start, recorded = source.recorded](auto list) { recorded->keep(start, std::move(list)); };
 }
 
-void QDContentContext::setBaseMatrix(const YRipMatrix& matrix) {
+void QDContentContext::setBaseMatrix(const FloatMatrix& matrix) {
     if (machine_) machine_->state().ctmReal = matrix;
     player_.state().ctmReal = matrix;
 }
 
-QDPlayResult QDContentContext::execute() {
+PlayResult QDContentContext::execute() {
     AbortPoll never;
     return execute(noTimeLimit, never);
 }
 
-QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
+PlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     if (played_->kind == QD_DL_END) return outcome();
     playState().timeBudget = timeBudget;
     const uint32_t start = QUGetTickCount();
     for (;;) {
-        const QDElement& element = QDContentNextElement();
+        const DisplayElement& element = QDContentNextElement();
         spendWork(cost::displayElement);
-        const QDPlayResult result = player_.play(element);
+        const PlayResult result = player_.play(element);
         if (poll.aborted()) return Aborted;
         if (result != Unfinished) played_ = &element;
         if (result == Finished) return finish();
@@ -90,7 +90,7 @@ QDPlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     }
 }
 
-const QDElement& QDContentContext::QDContentNextElement() {
+const DisplayElement& QDContentContext::QDContentNextElement() {
     if (!played_->next) recordMore();
     return *player_.successorOf(*played_);
 }
@@ -104,7 +104,7 @@ void QDContentContext::recordMore() {
     machine_->QDContentParseLoop();
 }
 
-QDPlayResult QDContentContext::finish() {
+PlayResult QDContentContext::finish() {
     machine_.reset();
     if (recording_ && keep_ && !hasMetBound()) {
         recording_->analyse();
@@ -114,7 +114,7 @@ QDPlayResult QDContentContext::finish() {
     return outcome();
 }
 
-QDPlayResult QDContentContext::outcome() const {
+PlayResult QDContentContext::outcome() const {
     rememberBound(list_->error());
     return list_->error() ? Failed : Finished;
 }

@@ -14,21 +14,21 @@ namespace nimbrel {
 class QDContentMachine;
 class RecordedStreams;
 
-enum class QDInterpretMode {
+enum class InterpretMode {
     Full,
     /// Paths, images, shadings and graphics-state parameter dictionaries are not recorded.
     TextOnly,
 };
 
 /// What a context interprets.
-struct QDContentSource {
+struct ContentSource {
     QabDoc doc = nullptr;
     /// A stream or an array of streams; null when `data` is the content.
     QabObj contents{};
     /// Decoded content, which must outlive the context.
     ByteView data;
     QabObj resources{};
-    QDInterpretMode mode = QDInterpretMode::Full;
+    InterpretMode mode = InterpretMode::Full;
     /// The state of the invoking stream, or null for the defaults.
     const QDContentGState* baseState = nullptr;
     /// Measures text and strokes as in the default state, so that one list serves every glyph of a Type 3 font.
@@ -71,33 +71,33 @@ inline constexpr uint32_t noTimeLimit = 0xFFFFFFFF;
 class QDContentContext {
 public:
     /// The callbacks must outlive the context, whose destructor closes through them whatever is still open.
-    QDContentContext(const QDContentSource& source, QDDrawCallbacks& callbacks);
+    QDContentContext(const ContentSource& source, QDDrawCallbacks& callbacks);
     ~QDContentContext();
 
     /// The culling rectangles, flags and pass mode; set them before executing.
     QDContentPlayState& playState() { return player_.playState; }
     /// Sets the CTM that the content starts with.
-    void setBaseMatrix(const YRipMatrix& matrix);
+    void setBaseMatrix(const FloatMatrix& matrix);
 
     /// Plays until the content ends, the host aborts or `timeBudget` milliseconds are over. After Unfinished, another
     /// call goes on from there. Errors in the content end it with Failed; those of the callbacks are thrown.
-    QDPlayResult execute(uint32_t timeBudget, AbortPoll& poll);
-    QDPlayResult execute();
+    PlayResult execute(uint32_t timeBudget, AbortPoll& poll);
+    PlayResult execute();
 
     /// The bounds of what the content draws, once it has ended.
     const YRipRect& box() const { return list_->box(); }
 
 private:
-    void findPageList(const QDContentSource& source);
-    void findStreamList(const QDContentSource& source);
-    const QDElement& QDContentNextElement();
+    void findPageList(const ContentSource& source);
+    void findStreamList(const ContentSource& source);
+    const DisplayElement& QDContentNextElement();
     void recordMore();
-    QDPlayResult outcome() const;
-    QDPlayResult finish();
+    PlayResult outcome() const;
+    PlayResult finish();
 
     QDDrawCallbacks& callbacks_;
     std::shared_ptr<const QDDisplayList> list_;
-    const QDElement* played_ = nullptr;  ///< The last element that is done with.
+    const DisplayElement* played_ = nullptr;  ///< The last element that is done with.
 
     // While the list is being recorded.
     QDDisplayList* recording_ = nullptr;
@@ -106,7 +106,7 @@ private:
     std::function<void(std::shared_ptr<const QDDisplayList>)> keep_;
     size_t mostKeptBytes_ = 0;
 
-    QDDisplayListPlayer player_;
+    DisplayListPlayer player_;
 };
 
 }  // namespace nimbrel

@@ -16,7 +16,7 @@ void applyPaintEntries(QDContentGState& state, QabObj dict) {
     if (has(dict, atom::BM)) state.blendMode = QDGetBlendModeName(get(dict, atom::BM));
     if (QDExtGStateSimulatesOverprint(dict)) state.blendMode = atom::Darken;
 
-    QDPendingExtGState& pending = state.pending;
+    PendingExtGState& pending = state.pending;
     if (const QabObj transfer = get(dict, atom::TR2, atom::TR); !isNull(transfer)) pending.transfer = transfer;
     if (const auto value = getBool(dict, atom::AIS)) pending.alphaIsShape = value;
     if (const auto value = getBool(dict, atom::SA)) pending.strokeAdjust = value;

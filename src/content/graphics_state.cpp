@@ -4,7 +4,7 @@
 
 namespace nimbrel {
 
-bool QDContentColor::isWhite() const {
+bool ContentColor::isWhite() const {
     const bool additive = family == atom::DeviceGray || family == atom::DeviceRGB;
     if (!additive && family != atom::DeviceCMYK) return false;
     return std::ranges::all_of(components(), [&](QUFixed value) { return value == (additive ? QUFixedOne : 0); });
@@ -30,12 +30,12 @@ void QDContentGStateStack::pop() {
     current().ocMarks = std::move(ocMarks);
 }
 
-YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos) {
-    const YRipMatrix glyphToText = {.a = state.fontSize * toFloat(state.horizScale),
-                                    .d = state.fontSize,
-                                    .e = textPos.x,
-                                    .f = textPos.y + toFloat(state.rise)};
-    return YRipMatrixConcat(YRipMatrixConcat(glyphToText, state.textMatrixReal), state.ctmReal);
+FloatMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos) {
+    const FloatMatrix glyphToText = {.a = state.fontSize * toFloat(state.horizScale),
+                                     .d = state.fontSize,
+                                     .e = textPos.x,
+                                     .f = textPos.y + toFloat(state.rise)};
+    return glyphToText.then(state.textMatrixReal).then(state.ctmReal);
 }
 
 void QDTextAdvance(const QDContentGState& state, QURealPoint& textPos, QUFixed dx, QUFixed dy) {

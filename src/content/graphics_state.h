@@ -36,7 +36,7 @@ enum : uint32_t {
 }  // namespace dirty
 
 /// The colour of filling or of stroking.
-struct QDContentColor {
+struct ContentColor {
     QUAtom family = atom::DeviceGray;
     int32_t compCount = 1;
     /// The colour-space array; null for a family that is named alone.
@@ -44,7 +44,7 @@ struct QDContentColor {
     /// Of the family Pattern. Without one, the colour paints nothing.
     QabObj pattern{};
     /// From the default space of the stream that selected the pattern to that of the stream being played.
-    YRipMatrix patternSpace;
+    FloatMatrix patternSpace;
     std::array<QUFixed, maxColorComponents> comps{};
 
     bool isPattern() const { return family == atom::Pattern; }
@@ -53,7 +53,7 @@ struct QDContentColor {
     std::span<const QUFixed> components() const { return {comps.data(), size_t(compCount)}; }
 };
 
-struct QDDash {
+struct DashPattern {
     static constexpr size_t maxCount = 10;
 
     QUFixed phase = 0;
@@ -62,33 +62,33 @@ struct QDDash {
 };
 
 /// A graphics-state parameter dictionary, or one of its values, with the CTM under which it was set.
-struct QDPlacedObject {
+struct PlacedObject {
     QabObj object{};
-    YRipMatrix ctm;
+    FloatMatrix ctm;
 };
 
 /// What parameter dictionaries have set, and the renderer has not been told yet.
-struct QDPendingExtGState {
+struct PendingExtGState {
     std::optional<QabObj> transfer;
-    std::optional<QDPlacedObject> softMask;
+    std::optional<PlacedObject> softMask;
     std::optional<bool> alphaIsShape;
     std::optional<bool> strokeAdjust;
     std::optional<float> smoothness;
 };
 
 /// Whose colours are replaced by the reader's ink and paper.
-enum class QDReplacementMode : uint8_t { None, Text, Paths };
+enum class ReplacementMode : uint8_t { None, Text, Paths };
 
 struct QDContentGState {
-    YRipMatrix ctmReal;
+    FloatMatrix ctmReal;
     uint32_t dirty = dirty::Initially;
 
-    QDContentColor fill;
-    QDContentColor stroke;
+    ContentColor fill;
+    ContentColor stroke;
     /// In an uncoloured glyph or pattern, where colour operators are ignored.
     bool glyphNoColor = false;
     /// The mode in which the renderer was last given the colours.
-    QDReplacementMode colorsReplacedFor = QDReplacementMode::None;
+    ReplacementMode colorsReplacedFor = ReplacementMode::None;
     QUAtom intent = 0;
 
     QUFixed lineWidth = QUFixedOne;
@@ -96,7 +96,7 @@ struct QDContentGState {
     int32_t lineJoin = 0;
     QUFixed miterLimit = 10 * QUFixedOne;
     QUFixed flatness = QUFixedOne;
-    QDDash dash;
+    DashPattern dash;
 
     QDFont font = nullptr;
     float fontSize = 1;
@@ -107,14 +107,14 @@ struct QDContentGState {
     QUFixed rise = 0;
     int32_t renderMode = 0;
     /// The text line matrix: showing text moves a position along the line, and leaves the matrix alone.
-    YRipMatrix textMatrixReal;
+    FloatMatrix textMatrixReal;
 
     float fillAlpha = 1;
     float strokeAlpha = 1;
     QUAtom blendMode = atom::Normal;
-    QDPendingExtGState pending;
+    PendingExtGState pending;
     /// The interpreter's: the parameter dictionary that was set last.
-    QDPlacedObject lastExtGState;
+    PlacedObject lastExtGState;
 
     /// The marked-content identifier in force, for the callbacks to keep; -1 for none.
     int32_t mcid = -1;
@@ -141,7 +141,7 @@ private:
 };
 
 /// From glyph space, in em, to the stream's default space, at a position on the current line.
-YRipMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos);
+FloatMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos);
 
 /// Moves a position on the line by a distance in em.
 void QDTextAdvance(const QDContentGState& state, QURealPoint& textPos, QUFixed dx, QUFixed dy);

@@ -49,7 +49,9 @@ void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readSides(array, rect
 
 void QDArrayToRealRect(QabObj array, QURealRect* rect) { readSides(array, rect, realAt); }
 
-YRipMatrix readMatrix(QabObj array) { return isArray(array) ? readEntries<YRipMatrix>(array, realAt) : YRipMatrix(); }
+FloatMatrix readMatrix(QabObj array) {
+    return isArray(array) ? readEntries<FloatMatrix>(array, realAt) : FloatMatrix();
+}
 
 std::optional<YRipRect> readRect(QabObj array) {
     if (!isArray(array)) return std::nullopt;

@@ -18,7 +18,7 @@ void QDArrayToFixedRect(QabObj array, QUFixedRect* rect);
 void QDArrayToRealRect(QabObj array, QURealRect* rect);
 
 /// The identity for anything but an array.
-YRipMatrix readMatrix(QabObj array);
+FloatMatrix readMatrix(QabObj array);
 /// With its sides ordered; nullopt for anything but an array.
 std::optional<YRipRect> readRect(QabObj array);
 

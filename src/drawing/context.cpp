@@ -83,7 +83,7 @@ PicturePtr VyrPageCacheAcquire(const VyrDrawContextRec& context, QDPage page, co
 }
 
 bool liesInside(const QUFixedRect& rect, const QUFixedRect& outer, const QURealMatrix& matrix) {
-    const YRipMatrix toDevice = toMatrix(matrix);
+    const FloatMatrix toDevice = toMatrix(matrix);
     return YRipBoxContains(toDevice.map(toRect(outer)), toDevice.map(toRect(rect)));
 }
 

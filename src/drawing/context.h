@@ -33,8 +33,8 @@ struct VyrDrawContextRec {
     void* buffer;
 
     /// What the renderer's patterns draw with.
-    nimbrel::QDDrawSession session;
-    nimbrel::YRipSurfacePtr surface;
+    nimbrel::DrawSession session;
+    nimbrel::SurfacePtr surface;
     /// Null when nothing can be drawn.
     std::unique_ptr<nimbrel::YRipRenderer> renderer;
     /// How many calls of VyrSetClip are in force.

@@ -41,8 +41,8 @@ bool PictureSettings::operator==(const PictureSettings& other) const {
 
 YRipIRect pixelRectOf(const QUFixedRect& rect, const QURealMatrix& matrix) {
     const YRipRect mapped = toMatrix(matrix).map(toRect(rect));
-    return {YRipRoundToPixel(mapped.left), YRipRoundToPixel(mapped.top), YRipRoundToPixel(mapped.right),
-            YRipRoundToPixel(mapped.bottom)};
+    return {roundToPixel(mapped.left), roundToPixel(mapped.top), roundToPixel(mapped.right),
+            roundToPixel(mapped.bottom)};
 }
 
 VyrPageCache::VyrPageCache(QabObj pageObject, const PictureSettings& pictureSettings)
@@ -62,7 +62,7 @@ bool renderPicture(VyrPageCache& picture, QDPage page, const QDBitmapDesc& optio
     QURealMatrix matrix = settings.matrix;
     matrix.h -= float(picture.bounds.left);
     matrix.v -= float(picture.bounds.bottom);
-    const auto draw = [&](QDPassFilter::Kind kind, const QDBitmapDesc& desc, Bytes& pixels) {
+    const auto draw = [&](PassFilter::Kind kind, const QDBitmapDesc& desc, Bytes& pixels) {
         return QDPageDrawVyrCore(page, {.kind = kind, .target = settings.form}, matrix, desc, pixels.data(),
                                  {.flags = QDDrawAnnots,
                                   .rects = toRects(&settings.pageRect),
@@ -78,13 +78,13 @@ bool renderPicture(VyrPageCache& picture, QDPage page, const QDBitmapDesc& optio
     desc.pixelFormat = QDPixelsBGR24;
     desc.stride = picture.stride;
     desc.colorReplace = settings.replacesColors;
-    if (!draw(QDPassFilter::Everything, desc, picture.image)) return false;
+    if (!draw(PassFilter::Everything, desc, picture.image)) return false;
 
     desc.pixelFormat = QDPixelsMask8;
     desc.stride = picture.width;
     desc.textAntialias = false;
     desc.colorReplace = 0;
-    if (!draw(QDPassFilter::AfterTarget, desc, picture.mask)) return false;
+    if (!draw(PassFilter::AfterTarget, desc, picture.mask)) return false;
 
     for (int32_t row = 0; row < picture.height; ++row) {
         const auto first = picture.mask.begin() + ptrdiff_t(row) * picture.width;

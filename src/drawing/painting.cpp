@@ -8,13 +8,13 @@
 namespace nimbrel {
 namespace {
 
-QDContentColor contentColorOf(const QDEColorSpec& color) {
+ContentColor contentColorOf(const QDEColorSpec& color) {
     const auto* space = as<QDEColorSpaceRec>(color.space);
     if (!space) return {};
     const auto* pattern = as<QDEPatternRec>(color.value.pattern);
-    QDContentColor result{.family = space->family,
-                          .space = isArray(space->object) ? space->object : nullObj,
-                          .pattern = pattern ? pattern->object : nullObj};
+    ContentColor result{.family = space->family,
+                        .space = isArray(space->object) ? space->object : nullObj,
+                        .pattern = pattern ? pattern->object : nullObj};
     const std::span<const QUFixed> components = componentsOf(color);
     const size_t count = std::min<size_t>(componentCount(space->object, result.pattern), components.size());
     result.compCount = int32_t(std::min(count, result.comps.size()));
@@ -22,8 +22,8 @@ QDContentColor contentColorOf(const QDEColorSpec& color) {
     return result;
 }
 
-QDDash contentDashOf(const QDEDash& dash) {
-    QDDash result{.phase = dash.phase, .count = std::clamp<int32_t>(dash.count, 0, QDDash::maxCount)};
+DashPattern contentDashOf(const QDEDash& dash) {
+    DashPattern result{.phase = dash.phase, .count = std::clamp<int32_t>(dash.count, 0, DashPattern::maxCount)};
     std::copy_n(dash.lengths, result.count, result.lengths.begin());
     return result;
 }
@@ -57,7 +57,7 @@ GStatePtr stateFromHost(const QDEGraphicState* state, uint32_t size) {
     return shared;
 }
 
-void VyrApplyGState(const QDPainter& painter, const QDEGraphicState& state, QDReplacementMode replacement) {
+void VyrApplyGState(const Painter& painter, const QDEGraphicState& state, ReplacementMode replacement) {
     constexpr int32_t lastLineStyle = 2;
     QDContentGState applied;
     applied.dirty = partsSetBy(state.setFlags);
@@ -72,7 +72,7 @@ void VyrApplyGState(const QDPainter& painter, const QDEGraphicState& state, QDRe
     applied.dash = contentDashOf(state.dash);
 
     // The matrix in force is that of the clip, if there is one.
-    const YRipMatrix ctm = YRipGetCTM(painter.renderer);
+    const FloatMatrix ctm = YRipGetCTM(painter.renderer);
     QDDrawSyncState(painter, applied, nullObj, {.patterns = dirty::Colors, .replacement = replacement});
     painter.renderer.state.ctm = ctm;
 }

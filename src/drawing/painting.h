@@ -15,7 +15,7 @@ namespace nimbrel {
 GStatePtr stateFromHost(const QDEGraphicState* state, uint32_t size);
 
 /// Puts in force what the state sets. Its patterns need the painter until they are painted.
-void VyrApplyGState(const QDPainter& painter, const QDEGraphicState& state, QDReplacementMode replacement);
+void VyrApplyGState(const Painter& painter, const QDEGraphicState& state, ReplacementMode replacement);
 
 /// The object that a handle of editable content stands for; the null object for a null handle.
 inline QabObj objectOf(QDEObject handle) {
@@ -26,10 +26,10 @@ inline QabObj objectOf(QDEObject handle) {
 /// Calls `paint` with the renderer in that state, and restores the old one. A state that cannot be applied, or none,
 /// paints nothing.
 template <class Paint>
-void paintInState(VyrDrawContextRec& context, const GStatePtr& state, QDReplacementMode replacement, Paint paint) {
+void paintInState(VyrDrawContextRec& context, const GStatePtr& state, ReplacementMode replacement, Paint paint) {
     if (!context.renderer || !state) return;
     YRipRenderer& renderer = *context.renderer;
-    const QDPainter painter(context.session, renderer, {.colorReplace = QDGetPreference(QDPrefReplaceColors) != 0});
+    const Painter painter(context.session, renderer, {.colorReplace = QDGetPreference(QDPrefReplaceColors) != 0});
     const ForeignColors foreign(*renderer.colorContext, context.session.doc,
                                 {objectOf(state->fillColor.space), objectOf(state->fillColor.value.pattern),
                                  objectOf(state->strokeColor.space), objectOf(state->strokeColor.value.pattern)});

@@ -21,7 +21,7 @@ void appendPath(YRipRenderer& renderer, const QDEPathRec& path) {
 }
 
 void paintPath(YRipRenderer& renderer, uint32_t paintOp) {
-    const auto rule = paintOp & QDEPathFill ? YRipFillRule::NonZero : YRipFillRule::EvenOdd;
+    const auto rule = paintOp & QDEPathFill ? FillRule::NonZero : FillRule::EvenOdd;
     if (paintOp == QDEPathStroke)
         YRipStroke(renderer);
     else if (paintOp & QDEPathStroke)
@@ -33,7 +33,7 @@ void paintPath(YRipRenderer& renderer, uint32_t paintOp) {
 void drawPath(VyrDrawContextRec& context, const QDEPathRec& path) {
     constexpr uint32_t fills = QDEPathFill | QDEPathEvenOddFill;
     if (path.paintOp != QDEPathStroke && !(path.paintOp & fills)) return;
-    paintInState(context, path.gstate, QDReplacementMode::Paths, [&](YRipRenderer& renderer) {
+    paintInState(context, path.gstate, ReplacementMode::Paths, [&](YRipRenderer& renderer) {
         YRipConcatCTM(renderer, toMatrix(path.realMatrix));
         appendPath(renderer, path);
         paintPath(renderer, path.paintOp);
@@ -54,7 +54,7 @@ void clipToElement(YRipRenderer& renderer, const QDEElementRec& element, const Q
     YRipSetCTM(renderer, toMatrix(element.realMatrix));
     if (!path || path->segments.empty()) return;
     appendPath(renderer, *path);
-    YRipSetClipRule(renderer, path->paintOp & QDEPathEvenOddFill ? YRipFillRule::EvenOdd : YRipFillRule::NonZero);
+    YRipSetClipRule(renderer, path->paintOp & QDEPathEvenOddFill ? FillRule::EvenOdd : FillRule::NonZero);
     YRipClip(renderer);
 }
 
@@ -105,10 +105,10 @@ void VyrDrawImage(VyrDrawContext context, QDEImage image, const QUFixedMatrix* m
         const ForeignColors foreign(*context->renderer->colorContext, context->session.doc, {stream});
         // Only a stencil takes its colour from the state.
         const bool usesState = record.gstate && attributesOf(record).flags & QDEImageIsMask;
-        paintInState(*context, usesState ? record.gstate : defaultGState(), QDReplacementMode::None,
+        paintInState(*context, usesState ? record.gstate : defaultGState(), ReplacementMode::None,
                      [&](YRipRenderer& renderer) {
                          YRipSetCTM(renderer, matrix ? toMatrix(*matrix) : toMatrix(record.realMatrix));
-                         if (const YRipImageHandle rows = YRipFrontImageBegin(renderer, stream))
+                         if (const ImageHandle rows = YRipFrontImageBegin(renderer, stream))
                              while (YRipFrontImageData(renderer, *rows)) continue;
                      });
         budget.check();

@@ -20,7 +20,7 @@ struct HostString {
     std::u16string_view text;              ///< Empty when only glyph numbers are given.
     std::span<const uint16_t> glyphs;      ///< Of the installed font; perhaps empty.
     QDETextState state;
-    YRipMatrix matrix;
+    FloatMatrix matrix;
     bool bold;
     int32_t obliqueAngle;
 
@@ -28,17 +28,17 @@ struct HostString {
 };
 
 /// From em to user space, with the string's origin at (0, 0).
-YRipMatrix VyrTextMatrix(const HostString& string) {
+FloatMatrix VyrTextMatrix(const HostString& string) {
     constexpr float percent = 100;
     const QDETextState& state = string.state;
     const float size = state.setFlags & QDEFontSizeSet ? toFloat(state.fontSize) : 1;
     const bool scales = state.setFlags & QDEHorizontalScaleSet && state.horizontalScale != 0;
     const float scale = scales ? toFloat(state.horizontalScale) / percent : 1;
     const bool upwards = state.setFlags & VyrScaleVertically;
-    const YRipMatrix toTextSpace{.a = upwards ? size : size * scale,
-                                 .d = upwards ? size * scale : size,
-                                 .f = state.setFlags & QDERiseSet ? toFloat(state.rise) : 0};
-    const YRipMatrix& m = string.matrix;
+    const FloatMatrix toTextSpace{.a = upwards ? size : size * scale,
+                                  .d = upwards ? size * scale : size,
+                                  .f = state.setFlags & QDERiseSet ? toFloat(state.rise) : 0};
+    const FloatMatrix& m = string.matrix;
     return toTextSpace.then({m.a, m.b, m.c, m.d, 0, 0});
 }
 
@@ -82,13 +82,13 @@ private:
         constexpr float thousand = 1000;
         const std::vector<int16_t> widths =
             string_.text.empty() ? font_.widthsOfGlyphs(string_.glyphs) : font_.widthsOfText(string_.text);
-        const YRipMatrix& ctm = YRipGetCTM(renderer_);
+        const FloatMatrix& ctm = YRipGetCTM(renderer_);
         float advance = 0;
         for (size_t i = 0; i < widths.size(); ++i) {
             const bool hasPlace = string_.points.size() > 1;
             const QUFixedPoint& point = string_.points[hasPlace ? i : 0];
-            const YRipPoint origin = ctm.mapVector({toFloat(point.h), toFloat(point.v)});
-            const YRipPoint place = matrix_.map(YRipPoint{hasPlace ? 0 : advance / thousand, 0}) + origin;
+            const FloatPoint origin = ctm.mapVector({toFloat(point.h), toFloat(point.v)});
+            const FloatPoint place = matrix_.map(FloatPoint{hasPlace ? 0 : advance / thousand, 0}) + origin;
             glyphs_.push_back(
                 {.width = widths[i], .verticalForm = font_.isVertical(), .x = float(place.x), .y = float(place.y)});
             advance += widths[i];
@@ -123,7 +123,7 @@ private:
 
     void draw(QDRenderFace& face, CodeKind kind, size_t start, size_t end) {
         face.embolden = string_.bold;
-        const YRipMatrix slanted = QDTextMatrixApplyOblique(matrix_, string_.obliqueAngle, font_.isVertical());
+        const FloatMatrix slanted = QDTextMatrixApplyOblique(matrix_, string_.obliqueAngle, font_.isVertical());
         const QDRenderFont renderFont;
         QDTextDrawGlyphs(renderer_, QDGlyphScalerNew(renderFont, face, slanted), kind,
                          std::span(glyphs_).subspan(start, end - start), renderer_.text.mode);
@@ -135,7 +135,7 @@ private:
     const HostFont& font_;
     const HostString& string_;
     /// From em to device pixels, with the string's origin where user space has its own.
-    const YRipMatrix matrix_;
+    const FloatMatrix matrix_;
     std::vector<ShownGlyph> glyphs_;
 };
 
@@ -172,6 +172,6 @@ void VyrDrawString(VyrDrawContext context, const QUFixedPoint* points, QUBool us
             });
             StringPainter(renderer, hostFont, string).draw();
         };
-        paintInState(*context, stateFromHost(state, stateSize), QDReplacementMode::Text, draw);
+        paintInState(*context, stateFromHost(state, stateSize), ReplacementMode::Text, draw);
     });
 }

@@ -23,7 +23,7 @@ QUFixedQuad cornersOf(const QUFixedRect& box) {
 Quad cornersAround(const QUFixedQuad& quad) {
     const auto corner = [&](size_t index) {
         const QUFixedPoint& point = quad.points[index];
-        return YRipPoint{QUFixedToFloat(point.h), QUFixedToFloat(point.v)};
+        return FloatPoint{QUFixedToFloat(point.h), QUFixedToFloat(point.v)};
     };
     return {corner(2), corner(3), corner(1), corner(0)};
 }

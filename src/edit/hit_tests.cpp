@@ -31,7 +31,7 @@ bool isAt(QDEElementRec& element, const Affine& matrix, Extent rect) {
     }
     const Affine placement = path->exactMatrix().then(matrix);
     const double reach = halfLineWidth(*path, placement);
-    rect = {rect.min - YRipPoint{reach, reach}, rect.max + YRipPoint{reach, reach}};
+    rect = {rect.min - FloatPoint{reach, reach}, rect.max + FloatPoint{reach, reach}};
     return touchesRect(QDEPathDataToRipPath(*path, placement), path->paintOp, rect);
 }
 
@@ -43,7 +43,7 @@ using namespace nimbrel;
 QUBool QDEElementIsAtPoint(QDEElement element, QUFixedPoint point) {
     return guarded([&] {
         auto& record = checked<QDEElementRec>(element);
-        const YRipPoint place = {QUFixedToFloat(point.h), QUFixedToFloat(point.v)};
+        const FloatPoint place = {QUFixedToFloat(point.h), QUFixedToFloat(point.v)};
         if (!contains(extentOf(record.boundingBox()), place)) return false;
         const auto* path = as<QDEPathRec>(&record);
         if (!path) return true;

@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 void QDEInit() {
-    QDEObjRegistryInit();
+    startRegistry();
     setClosingProc([](QabDoc doc) {
         QDEFontsDropDoc(doc);
         QDEDocDetachObjects(doc);
@@ -25,7 +25,7 @@ void QDEFin() {
     setClosingProc(nullptr);
     QDSysFontPurgeTempFiles();
     destroyAllObjects();
-    QDEScratchDocFin();
+    endScratchDoc();
 }
 
 }  // namespace nimbrel

@@ -58,7 +58,7 @@ void destroyAllObjects() {
         if (QDEObjIsLive(object)) delete object;
 }
 
-void QDEObjRegistryInit() {
+void startRegistry() {
     const std::lock_guard lock(registry().lock);
     referencesMayDangle = false;
     registry().gone.clear();

@@ -136,7 +136,7 @@ T* checkedOrNull(QDEObject handle) {
     return handle ? &checked<T>(handle) : nullptr;
 }
 
-void QDEObjRegistryInit();
+void startRegistry();
 /// Destroys every object that is left, whoever holds references to it.
 void destroyAllObjects();
 

@@ -92,7 +92,7 @@ void rebindAll(const std::vector<Ref<Wrapper>>& wrappers, ObjectFor objectFor) {
 
 struct ScratchDocument {
     std::mutex lock;
-    QabDocPtr doc;
+    ObjectsPtr doc;
 };
 
 ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
@@ -109,7 +109,7 @@ QabDoc QDEScratchDocGet() {
     return scratch().doc.get();
 }
 
-void QDEScratchDocFin() {
+void endScratchDoc() {
     const std::lock_guard lock(scratch().lock);
     if (scratch().doc) QDResCachePurgeDoc(scratch().doc.get());
     scratch().doc.reset();
@@ -130,9 +130,7 @@ void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& s
     QabObjClearCopyTbl(target);
 }
 
-void QDEDocRenumberObjects(QabDoc doc, const ObjectRenumbering& renumbering) {
-    rebindAll(cache().of(doc), renumbering);
-}
+void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering) { rebindAll(cache().of(doc), renumbering); }
 
 Wrapper::Wrapper(QDEType type, QabObj object) : QDEObjectRec(type), object(object) { cache().add(*this); }
 

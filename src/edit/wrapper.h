@@ -40,10 +40,10 @@ Ref<T> QDEWrapperCacheLookup(QabObj object) {
 void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays = nullptr);
 
 /// Follows the objects of a document to their new numbers.
-void QDEDocRenumberObjects(QabDoc doc, const ObjectRenumbering& renumbering);
+void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering);
 
 /// Owns the objects of elements that belong to no document yet. It is made on first use.
 QabDoc QDEScratchDocGet();
-void QDEScratchDocFin();
+void endScratchDoc();
 
 }  // namespace nimbrel

@@ -60,7 +60,7 @@ RangeTable<CIDVerticalRange> readVerticalMetrics(QabObj w2) {
 
 }  // namespace
 
-void readCIDFontTables(QDFontData& font, QabObj cidFont) {
+void readCIDFontTables(FontDetails& font, QabObj cidFont) {
     font.defaultWidth = uint16_t(getInt(cidFont, atom::DW).value_or(defaultWidth));
     font.hasDefaultWidth = true;
 

@@ -22,15 +22,15 @@ constexpr BuiltInEncoding builtInEncodings[] = {
 };
 
 struct RegisteredEncoding {
-    std::shared_ptr<const QDEncoding> glyphs;
+    std::shared_ptr<const CodeNames> glyphs;
     bool custom = false;
     QabDoc owner = nullptr;
     /// By target encoding.
-    std::unordered_map<QUAtom, std::shared_ptr<const QDXlateTable>> translations;
+    std::unordered_map<QUAtom, std::shared_ptr<const XlateTable>> translations;
 };
 
 struct LentTable {
-    std::shared_ptr<const QDXlateTable> table;
+    std::shared_ptr<const XlateTable> table;
     size_t count = 0;
 };
 
@@ -48,8 +48,8 @@ struct QDEncodingTable {
 
 QDEncodingTable& registry() { return immortal<QDEncodingTable>(); }
 
-QDEncoding glyphsOf(std::string_view names) {
-    QDEncoding glyphs{};
+CodeNames glyphsOf(std::string_view names) {
+    CodeNames glyphs{};
     for (QUAtom& glyph : glyphs) {
         const std::string_view name = names.substr(0, names.find(' '));
         glyph = name == "-" ? 0 : atomOf(name);
@@ -58,20 +58,20 @@ QDEncoding glyphsOf(std::string_view names) {
     return glyphs;
 }
 
-QDXlateTable identityTable(QUAtom name, const QDEncoding& glyphs) {
-    QDXlateTable table;
+XlateTable identityTable(QUAtom name, const CodeNames& glyphs) {
+    XlateTable table;
     for (int16_t code = 0; code < 256; ++code) table[code] = code;
     if (name != atom::WinAnsiEncoding) return table;
     for (int16_t& code : table) code = code < ' ' ? 0 : glyphs[code] == atom::bullet ? winAnsiBullet : code;
     return table;
 }
 
-QDXlateTable translationTable(const QDEncoding& source, QUAtom targetName, const QDEncoding& target) {
+XlateTable translationTable(const CodeNames& source, QUAtom targetName, const CodeNames& target) {
     std::unordered_map<QUAtom, int16_t> codeOfGlyph(target.size());
     for (int16_t code = 0; code < 256; ++code) codeOfGlyph.emplace(target[code], code);
     if (targetName == atom::WinAnsiEncoding) codeOfGlyph[atom::bullet] = winAnsiBullet;
 
-    QDXlateTable table;
+    XlateTable table;
     for (int16_t code = 0; code < 256; ++code) {
         const auto found = codeOfGlyph.find(source[code]);
         table[code] = !source[code] ? code : found == codeOfGlyph.end() ? noSuchCode : found->second;
@@ -80,16 +80,16 @@ QDXlateTable translationTable(const QDEncoding& source, QUAtom targetName, const
 }
 
 /// Null when either encoding is not registered.
-std::shared_ptr<const QDXlateTable> codeTable(QUAtom sourceName, QUAtom targetName) {
+std::shared_ptr<const XlateTable> codeTable(QUAtom sourceName, QUAtom targetName) {
     const std::lock_guard lock(registry().lock);
     RegisteredEncoding* source = registry().find(sourceName);
     const RegisteredEncoding* target = registry().find(targetName);
     if (!source || !target) return nullptr;
     auto& table = source->translations[targetName];
     if (!table) {
-        table = std::make_shared<QDXlateTable>(source == target
-                                                   ? identityTable(sourceName, *source->glyphs)
-                                                   : translationTable(*source->glyphs, targetName, *target->glyphs));
+        table = std::make_shared<XlateTable>(source == target
+                                                 ? identityTable(sourceName, *source->glyphs)
+                                                 : translationTable(*source->glyphs, targetName, *target->glyphs));
     }
     return table;
 }
@@ -104,7 +104,7 @@ void dropEncodings(Predicate unwanted) {
         std::erase_if(encoding.translations, [&](const auto& entry) { return !encodings.contains(entry.first); });
 }
 
-std::shared_ptr<const QDEncoding> tableOrFallback(QUAtom name, uint32_t flags) {
+std::shared_ptr<const CodeNames> tableOrFallback(QUAtom name, uint32_t flags) {
     if (auto glyphs = QDEncodingGetTable(name)) return glyphs;
     const bool fallsBack = name && (flags & QDFontNonsymbolic) && !QDCMapExists(name);
     return fallsBack ? QDEncodingGetTable(atom::StandardEncoding) : nullptr;
@@ -115,8 +115,8 @@ struct PDFDocDifferences {
     std::array<const char*, 256> table{};
 
     PDFDocDifferences() {
-        const QDEncoding pdfDoc = QDEncodingGetGlyphNames(atom::PDFDocEncoding, 0);
-        const QDEncoding winAnsi = QDEncodingGetGlyphNames(atom::WinAnsiEncoding, 0);
+        const CodeNames pdfDoc = encodingNames(atom::PDFDocEncoding, 0);
+        const CodeNames winAnsi = encodingNames(atom::WinAnsiEncoding, 0);
         for (size_t code = 0; code < table.size(); ++code) {
             if (pdfDoc[code] == winAnsi[code]) continue;
             names[code] = atomName(pdfDoc[code]);
@@ -130,7 +130,7 @@ struct PDFDocDifferences {
 void QDEncodingInit() {
     const std::lock_guard lock(registry().lock);
     for (const auto& [name, glyphNames] : builtInEncodings)
-        registry().encodings[atomOf(name)].glyphs = std::make_shared<QDEncoding>(glyphsOf(glyphNames));
+        registry().encodings[atomOf(name)].glyphs = std::make_shared<CodeNames>(glyphsOf(glyphNames));
 }
 
 void QDEncodingFin() {
@@ -140,15 +140,15 @@ void QDEncodingFin() {
     registry().customCount = 0;
 }
 
-std::shared_ptr<const QDEncoding> QDEncodingGetTable(QUAtom name) {
+std::shared_ptr<const CodeNames> QDEncodingGetTable(QUAtom name) {
     const std::lock_guard lock(registry().lock);
     const RegisteredEncoding* encoding = registry().find(name);
     return encoding ? encoding->glyphs : nullptr;
 }
 
-QDEncoding QDEncodingGetGlyphNames(QUAtom name, uint32_t flags) {
+CodeNames encodingNames(QUAtom name, uint32_t flags) {
     const auto glyphs = tableOrFallback(name, flags);
-    return glyphs ? *glyphs : QDEncoding{};
+    return glyphs ? *glyphs : CodeNames{};
 }
 
 QUAtom QDEncodingGetGlyphNameEx(QUAtom name, uint8_t code, uint32_t flags) {
@@ -161,13 +161,13 @@ int16_t QDEncodingTranslateCode(QUAtom source, QUAtom target, uint8_t code) {
     return source == target ? code : 0;
 }
 
-std::shared_ptr<const QDXlateTable> QDEncodingGetXlateTable(QUAtom source, QUAtom target) {
+std::shared_ptr<const XlateTable> encodingTable(QUAtom source, QUAtom target) {
     auto table = codeTable(source, target);
     return table && std::ranges::any_of(*table, [](int16_t code) { return code > 0; }) ? table : nullptr;
 }
 
 const int16_t* QDEncodingAcquireXlateTable(QUAtom source, QUAtom target) {
-    const auto table = QDEncodingGetXlateTable(source, target);
+    const auto table = encodingTable(source, target);
     if (!table) return nullptr;
     const std::lock_guard lock(registry().lock);
     LentTable& lent = registry().lent[table->data()];
@@ -184,17 +184,17 @@ void QDEncodingReleaseXlateTable(const int16_t* table) {
 QUAtom QDEncodingNewCustomName() {
     const std::lock_guard lock(registry().lock);
     // The empty entry holds the name until its encoding is registered.
-    const RegisteredEncoding empty{.glyphs = std::make_shared<QDEncoding>()};
+    const RegisteredEncoding empty{.glyphs = std::make_shared<CodeNames>()};
     for (;;) {
         const QUAtom name = atomOf(formatted("Custom%uEncoding", registry().customCount++));
         if (registry().encodings.try_emplace(name, empty).second) return name;
     }
 }
 
-void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabDoc owner) {
+void QDEncodingRegister(QUAtom name, const CodeNames& glyphs, QUAtom base, QabDoc owner) {
     const std::lock_guard lock(registry().lock);
-    auto merged = std::make_shared<QDEncoding>();
-    if (base) *merged = QDEncodingGetGlyphNames(registry().find(base) ? base : atom::StandardEncoding, 0);
+    auto merged = std::make_shared<CodeNames>();
+    if (base) *merged = encodingNames(registry().find(base) ? base : atom::StandardEncoding, 0);
     for (size_t code = 0; code < glyphs.size(); ++code)
         if (glyphs[code]) (*merged)[code] = glyphs[code];
     registry().encodings[name] = {.glyphs = std::move(merged), .custom = true, .owner = owner};
@@ -209,7 +209,7 @@ void QDEncodingReleaseForDoc(QabDoc document) {
 }
 
 char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph) {
-    const QDEncoding symbol = QDEncodingGetGlyphNames(atom::Symbol, 0);
+    const CodeNames symbol = encodingNames(atom::Symbol, 0);
     const auto found = std::ranges::find(symbol, glyph);
     return glyph && found != symbol.end() ? char16_t(symbolCodeBase + (found - symbol.begin())) : 0;
 }

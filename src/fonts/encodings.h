@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 /// The glyph name of each code.
-using QDEncoding = std::array<QUAtom, 256>;
+using CodeNames = std::array<QUAtom, 256>;
 
 /// What QDEncodingTranslateCode answers when the target lacks the glyph.
 inline constexpr int16_t noSuchCode = -1;
@@ -27,11 +27,11 @@ void QDEncodingInit();
 void QDEncodingFin();
 
 /// Null when no encoding has the name.
-std::shared_ptr<const QDEncoding> QDEncodingGetTable(QUAtom name);
+std::shared_ptr<const CodeNames> QDEncodingGetTable(QUAtom name);
 
 /// The glyph names that a font with these descriptor flags gets from an encoding. A nonsymbolic font falls back to
 /// StandardEncoding for a name that is neither an encoding nor a CMap.
-QDEncoding QDEncodingGetGlyphNames(QUAtom name, uint32_t flags);
+CodeNames encodingNames(QUAtom name, uint32_t flags);
 QUAtom QDEncodingGetGlyphNameEx(QUAtom name, uint8_t code, uint32_t flags);
 inline QUAtom QDEncodingGetGlyphName(QUAtom name, uint8_t code) {
     return QDEncodingGetGlyphNameEx(name, code, QDFontNonsymbolic);
@@ -41,16 +41,16 @@ inline QUAtom QDEncodingGetGlyphName(QUAtom name, uint8_t code) {
 /// lacks the glyph, and 0 when either encoding is not registered.
 int16_t QDEncodingTranslateCode(QUAtom source, QUAtom target, uint8_t code);
 
-using QDXlateTable = std::array<int16_t, 256>;
+using XlateTable = std::array<int16_t, 256>;
 /// QDEncodingTranslateCode of every code; null when none translates.
-std::shared_ptr<const QDXlateTable> QDEncodingGetXlateTable(QUAtom source, QUAtom target);
+std::shared_ptr<const XlateTable> encodingTable(QUAtom source, QUAtom target);
 /// The same for a caller that holds a plain pointer, which stays valid until it is released.
 const int16_t* QDEncodingAcquireXlateTable(QUAtom source, QUAtom target);
 void QDEncodingReleaseXlateTable(const int16_t* table);
 
 QUAtom QDEncodingNewCustomName();
 /// Registers `base` (StandardEncoding when that is unknown; nothing for 0) overlaid with the non-zero `glyphs`.
-void QDEncodingRegister(QUAtom name, const QDEncoding& glyphs, QUAtom base, QabDoc owner);
+void QDEncodingRegister(QUAtom name, const CodeNames& glyphs, QUAtom base, QabDoc owner);
 
 void QDEncodingPurgeCustom();
 void QDEncodingReleaseForDoc(QabDoc document);

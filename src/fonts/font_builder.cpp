@@ -38,12 +38,12 @@ QUAtom defaultEncoding(QUAtom baseFont, bool standard, uint32_t descriptorFlags)
     return standard && isSymbolFont(baseFont) ? baseFont : atom::StandardEncoding;
 }
 
-QUAtom QDFontBuildEncodingFromDict(QDFontData& font, QabObj dict, QUAtom fallback) {
+QUAtom QDFontBuildEncodingFromDict(FontDetails& font, QabObj dict, QUAtom fallback) {
     const auto base = getName(dict, atom::BaseEncoding);
     font.namesBaseEncoding = base.has_value();
     if (!has(dict, atom::Differences)) return base.value_or(fallback);
 
-    const QDEncoding glyphs = readDifferences(get(dict, atom::Differences));
+    const CodeNames glyphs = readDifferences(get(dict, atom::Differences));
     for (size_t code = 0; code < glyphs.size(); ++code) font.differences[code] = glyphs[code] != 0;
     if (!fallback && (font.flags & QDFontNonsymbolic)) fallback = atom::StandardEncoding;
     const QUAtom name = QDEncodingNewCustomName();
@@ -55,7 +55,7 @@ bool isLatinEncoding(QUAtom name) {
     return name == atom::StandardEncoding || name == atom::MacRomanEncoding || name == atom::WinAnsiEncoding;
 }
 
-void readEncoding(QDFontData& font, QUAtom fallback) {
+void readEncoding(FontDetails& font, QUAtom fallback) {
     const QabObj entry = font.encodingObj = get(font.fontDict, atom::Encoding);
     if (const auto name = asName(entry)) {
         const bool usable = font.subtype == atom::Type0 || isLatinEncoding(*name) || name == atom::MacExpertEncoding;
@@ -90,7 +90,7 @@ QUFixedRect readFontBBox(QabObj descriptor) {
     return box;
 }
 
-void readDescriptor(QDFontData& font, QabObj descriptor) {
+void readDescriptor(FontDetails& font, QabObj descriptor) {
     if (!isDict(descriptor)) {
         QDFontGetStdMetrics(atom::Helvetica, font.metrics);
         return;
@@ -115,7 +115,7 @@ void readDescriptor(QDFontData& font, QabObj descriptor) {
         has(descriptor, atom::FontFile) || has(descriptor, atom::FontFile2) || has(descriptor, atom::FontFile3);
 }
 
-bool isItalic(const QDFontData& font) {
+bool isItalic(const FontDetails& font) {
     const std::string_view name = atomName(font.baseFont);
     return (font.metrics.flags & QDFontItalic) || font.metrics.italicAngle != 0 || contains(name, ",Italic") ||
            contains(name, ",BoldItalic");
@@ -123,7 +123,7 @@ bool isItalic(const QDFontData& font) {
 
 // ---- Composite fonts ----
 
-void readCIDSystemInfo(QDFontData& font, QabObj info) {
+void readCIDSystemInfo(FontDetails& font, QabObj info) {
     const auto registry = getString(info, atom::Registry);
     const auto ordering = getString(info, atom::Ordering);
     font.supplement = getInt(info, atom::Supplement).value_or(0);
@@ -132,7 +132,7 @@ void readCIDSystemInfo(QDFontData& font, QabObj info) {
     font.cidSystemInfo = atomOf(std::string(atomName(font.registry)) + "-" + std::string(atomName(font.ordering)));
 }
 
-void readType0Font(QDFontData& font) {
+void readType0Font(FontDetails& font) {
     font.descendantFonts = get(font.fontDict, atom::DescendantFonts);
     const QabObj cidFont = descendantDictOf(font);
     readCIDSystemInfo(font, get(cidFont, atom::CIDSystemInfo));
@@ -146,7 +146,7 @@ void readType0Font(QDFontData& font) {
 
 // ---- Simple fonts ----
 
-void applyWidths(QDFontData& font, const WidthRange& range) {
+void applyWidths(FontDetails& font, const WidthRange& range) {
     const bool oneForAll = isNumber(range.widths);
     const size_t count = lengthOf(range.widths);
     for (int32_t code = std::max(range.first, 0); code <= std::min(range.last, 255); ++code) {
@@ -158,7 +158,7 @@ void applyWidths(QDFontData& font, const WidthRange& range) {
     }
 }
 
-void readSimpleWidths(QDFontData& font, QabObj descriptor, bool standard) {
+void readSimpleWidths(FontDetails& font, QabObj descriptor, bool standard) {
     const WidthRange range = QDFontReadWidthRange(font.fontDict);
     const bool hasWidths = isArray(range.widths) || isNumber(range.widths);
     font.firstChar = range.first;
@@ -178,11 +178,11 @@ void readSimpleWidths(QDFontData& font, QabObj descriptor, bool standard) {
 
 bool hasLatinCharacterSet(QUAtom encoding) {
     if (isLatinEncoding(encoding)) return true;
-    const auto table = QDEncodingGetXlateTable(encoding, atom::WinAnsiEncoding);
+    const auto table = encodingTable(encoding, atom::WinAnsiEncoding);
     return table && std::count(table->begin() + 1, table->end(), noSuchCode) == 0;
 }
 
-void readSimpleFont(QDFontData& font, bool standard) {
+void readSimpleFont(FontDetails& font, bool standard) {
     font.codePage = codePage::Western;
     const QabObj descriptor = get(font.fontDict, atom::FontDescriptor);
     const bool builtInMetrics = standard && !isDict(descriptor);
@@ -203,7 +203,7 @@ void QDFontRecClear(QDFontRec& font) {
     font.toUnicode.reset();
     font.programEncoding.reset();
     font.glyphProcs.clear();
-    static_cast<QDFontData&>(font) = {};
+    static_cast<FontDetails&>(font) = {};
 }
 
 }  // namespace
@@ -213,8 +213,8 @@ QUAtom readBaseFont(QabObj fontDict) {
     return getName(fontDict, atom::BaseFont).value_or(0);
 }
 
-QDEncoding readDifferences(QabObj differences) {
-    QDEncoding glyphs{};
+CodeNames readDifferences(QabObj differences) {
+    CodeNames glyphs{};
     int64_t code = 0;
     for (const QabObj element : elementsOf(differences)) {
         if (isInteger(element)) {
@@ -227,7 +227,7 @@ QDEncoding readDifferences(QabObj differences) {
     return glyphs;
 }
 
-QabObj descendantDictOf(const QDFontData& font) {
+QabObj descendantDictOf(const FontDetails& font) {
     return isDict(font.descendantFonts) ? font.descendantFonts : at(font.descendantFonts, 0);
 }
 
@@ -259,7 +259,7 @@ void QDFontRecBuild(QDFontRec& font, QabObj fontDict) {
         readType0Font(font);
     else
         readSimpleFont(font, standard);
-    font.glyphNames = QDEncodingGetGlyphNames(font.encoding, font.metrics.flags);
+    font.glyphNames = encodingNames(font.encoding, font.metrics.flags);
     font.italic = !type3 && isItalic(font);
 }
 

@@ -12,10 +12,10 @@ void QDFontRecBuild(QDFontRec& font, QabObj fontDict);
 QUAtom readBaseFont(QabObj fontDict);
 
 /// The CID font dictionary of a Type0 font.
-QabObj descendantDictOf(const QDFontData& font);
+QabObj descendantDictOf(const FontDetails& font);
 
 /// The glyph names of a Differences array; 0 for the codes that it leaves out.
-QDEncoding readDifferences(QabObj differences);
+CodeNames readDifferences(QabObj differences);
 
 struct WidthRange {
     int32_t first, last;
@@ -24,7 +24,7 @@ struct WidthRange {
 WidthRange QDFontReadWidthRange(QabObj fontDict);
 
 /// Reads DW, W, DW2, W2 and the CIDToGIDMap of a CID font.
-void readCIDFontTables(QDFontData& font, QabObj cidFont);
+void readCIDFontTables(FontDetails& font, QabObj cidFont);
 
 /// Reads the boxes, widths and list of glyph procedures of a Type 3 font.
 void readType3Font(QDFontRec& font);

@@ -19,7 +19,7 @@ namespace {
 
 std::unique_ptr<QDFontRec> makeDescendant(const QDFontRec& parent) {
     auto descendant = std::make_unique<QDFontRec>();
-    static_cast<QDFontData&>(*descendant) = parent;
+    static_cast<FontDetails&>(*descendant) = parent;
     descendant->fontDict = descendantDictOf(parent);
     descendant->descendantFonts = nullObj;
     descendant->subtype = getName(descendant->fontDict, atom::Subtype).value_or(0);
@@ -96,7 +96,7 @@ void QDFontRecRebuild(QabObj fontObject) {
 void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> entries) {
     const QDFont font = QDResCacheAcquireFont(fontObject);
     if (!font) return;
-    const auto toUnicode = std::make_shared<QDToUnicode>();
+    const auto toUnicode = std::make_shared<ToUnicodeMap>();
     toUnicode->setEntries(std::move(entries));
     const std::lock_guard lock(font->lock);
     font->rankedCodePage.reset();
@@ -169,7 +169,7 @@ int32_t QDFontGetEncodingIndex(QDFont font) {
 char** QDFontAcquireEncodingArray(QDFont font) {
     return guarded([&]() -> char** {
         if (font->isCMapEncoding) return nullptr;
-        const QDEncoding glyphs = QDEncodingGetGlyphNames(font->encoding, font->metrics.flags);
+        const CodeNames glyphs = encodingNames(font->encoding, font->metrics.flags);
         const auto names = allocateForHost<char*>(glyphs.size());
         ScopeExit release([&] { QDFontEncodingArrayRelease(names); });
         for (size_t code = 0; code < glyphs.size(); ++code)
@@ -180,7 +180,7 @@ char** QDFontAcquireEncodingArray(QDFont font) {
 }
 
 void QDFontEncodingArrayRelease(char** array) {
-    if (array) std::for_each_n(array, QDEncoding().size(), QUfree);
+    if (array) std::for_each_n(array, CodeNames().size(), QUfree);
     QUfree(array);
 }
 
@@ -198,7 +198,7 @@ QUFixed QDFontSumWidth(QDFont font, const uint8_t* bytes, int32_t length) {
     if (!font || !bytes || length <= 0) return 0;
     QUFixed sum = 0;
     for (ByteView rest(bytes, length); !rest.empty();) {
-        const CharCode code = QDFontNextCode(font, rest);
+        const CharCode code = nextFontCode(font, rest);
         sum = fixedAdd(sum, QDFontGetCodeWidthCore(font, code).em);
         rest = rest.subspan(code.length);
     }

@@ -20,7 +20,7 @@ namespace nimbrel {
 
 class DocumentFonts;
 struct QDRenderFont;
-struct QDToUnicode;
+struct ToUnicodeMap;
 struct ToUnicodeEntry;
 
 struct CIDWidthRange {
@@ -49,7 +49,7 @@ struct CIDFontTables {
 };
 
 /// One entry of a Type 3 font's CharProcs.
-struct QDGlyphProc {
+struct GlyphProc {
     QUAtom name = 0;
     QabObj stream{};
     bool loaded = false;
@@ -60,7 +60,7 @@ struct QDGlyphProc {
 };
 
 /// The part of a record that is read from the dictionary. Names are atoms, 0 meaning none.
-struct QDFontData {
+struct FontDetails {
     QabObj fontDict{};
     QabObj descendantFonts{};
     QabObj toUnicodeObj{};
@@ -73,7 +73,7 @@ struct QDFontData {
     CMapPtr cmap;         ///< Set when `encoding` names a CMap.
     bool isCMapEncoding = false;
     uint16_t wMode = 0;
-    QDEncoding glyphNames{};         ///< Of the one-byte codes.
+    CodeNames glyphNames{};          ///< Of the one-byte codes.
     std::bitset<256> differences;    ///< The codes that a Differences array names.
     bool namesBaseEncoding = false;  ///< The other codes do not merely have the names of a default.
     uint16_t charSet = 0;
@@ -115,16 +115,16 @@ struct QDFontData {
 
 }  // namespace nimbrel
 
-struct QDFontRec : nimbrel::QDFontData {
+struct QDFontRec : nimbrel::FontDetails {
     std::shared_ptr<nimbrel::DocumentFonts> documentFonts;
 
     /// Guards the members below.
     mutable std::recursive_mutex lock;
-    mutable std::vector<nimbrel::QDGlyphProc> glyphProcs;  ///< Sorted by name.
-    mutable std::shared_ptr<const nimbrel::QDToUnicode> toUnicode;
+    mutable std::vector<nimbrel::GlyphProc> glyphProcs;  ///< Sorted by name.
+    mutable std::shared_ptr<const nimbrel::ToUnicodeMap> toUnicode;
     mutable std::optional<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
     mutable std::optional<std::array<uint16_t, 256>> widthsByCode;
-    mutable std::unique_ptr<nimbrel::QDEncoding> programEncoding;
+    mutable std::unique_ptr<nimbrel::CodeNames> programEncoding;
     std::unique_ptr<QDFontRec> descendant;
     std::shared_ptr<nimbrel::QDRenderFont> renderFont;
 };
@@ -168,6 +168,6 @@ float type3GlyphScale(const QDFontRec& font);
 YRipRect type3GlyphBox(const QDFontRec& font);
 
 /// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
-const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName);
+const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName);
 
 }  // namespace nimbrel

@@ -9,11 +9,11 @@
 namespace nimbrel {
 
 /// The font's ToUnicode data, read on first use; for some fonts without the entry it is made from the glyph names.
-std::shared_ptr<const QDToUnicode> QDFontGetToUnicode(const QDFontRec* font);
+std::shared_ptr<const ToUnicodeMap> toUnicodeOf(const QDFontRec* font);
 
 bool QDFontHasUnicodeMap(const QDFontRec* font);
 /// Whether the font is a Type0 font whose codes are UTF-16.
-bool QDFontHasUnicodeCMap(const QDFontRec* font);
+bool hasUnicodeCMap(const QDFontRec* font);
 /// Whether the codes are CIDs of a standard collection, with nothing else to tell their text.
 bool QDFontUsesCJKCodePage(const QDFontRec* font);
 /// The Windows code page of the font's text; nullopt when none is known.

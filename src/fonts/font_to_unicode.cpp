@@ -25,7 +25,7 @@ std::vector<ToUnicodeEntry> wingdingsEntries(const QDFontRec& font) {
     const std::string_view name = atomName(font.baseFont);
     if (font.charSet || !font.embedded || name.size() < subsetPrefix || name.substr(subsetPrefix) != "Wingdings")
         return {};
-    const auto table = QDEncodingGetXlateTable(font.encoding, "Wingdings"_atom);
+    const auto table = encodingTable(font.encoding, "Wingdings"_atom);
     return oneByteEntries([&](uint8_t code) { return char16_t(table ? std::max<int16_t>((*table)[code], 0) : 0); });
 }
 
@@ -44,15 +44,15 @@ std::vector<ToUnicodeEntry> differencesEntries(const QDFontRec& font) {
     return anyNameKnown ? entries : std::vector<ToUnicodeEntry>();
 }
 
-QDToUnicode readToUnicode(const QDFontRec& font) {
+ToUnicodeMap readToUnicode(const QDFontRec& font) {
     if (!isNull(font.toUnicodeObj)) return parseToUnicode(font.toUnicodeObj);
     std::vector<ToUnicodeEntry> entries = font.cid ? std::vector<ToUnicodeEntry>() : wingdingsEntries(font);
-    QDToUnicode made;
+    ToUnicodeMap made;
     made.setEntries(entries.empty() ? differencesEntries(font) : std::move(entries));
     return made;
 }
 
-CodePage bestCodePageFor(const QDToUnicode& toUnicode) {
+CodePage bestCodePageFor(const ToUnicodeMap& toUnicode) {
     constexpr size_t sampleSize = 3000;
     constexpr uint32_t valuesPerEntry = 32;
     std::u16string sample;
@@ -69,19 +69,19 @@ std::optional<char16_t> firstUnitOf(const ToUnicodeEntry* entry, uint32_t code) 
 
 }  // namespace
 
-std::shared_ptr<const QDToUnicode> QDFontGetToUnicode(const QDFontRec* font) {
+std::shared_ptr<const ToUnicodeMap> toUnicodeOf(const QDFontRec* font) {
     const std::lock_guard lock(font->lock);
-    if (!font->toUnicode) font->toUnicode = std::make_shared<QDToUnicode>(readToUnicode(*font));
+    if (!font->toUnicode) font->toUnicode = std::make_shared<ToUnicodeMap>(readToUnicode(*font));
     return font->toUnicode;
 }
 
-bool QDFontHasUnicodeCMap(const QDFontRec* font) {
+bool hasUnicodeCMap(const QDFontRec* font) {
     return font->subtype == atom::Type0 && font->cmap && font->cmap->unicodeKeyed;
 }
 
 bool QDFontHasUnicodeMap(const QDFontRec* font) {
-    const auto toUnicode = QDFontGetToUnicode(font);
-    return !toUnicode->entries.empty() || toUnicode->identity || QDFontHasUnicodeCMap(font);
+    const auto toUnicode = toUnicodeOf(font);
+    return !toUnicode->entries.empty() || toUnicode->identity || hasUnicodeCMap(font);
 }
 
 bool QDFontUsesCJKCodePage(const QDFontRec* font) {
@@ -91,7 +91,7 @@ bool QDFontUsesCJKCodePage(const QDFontRec* font) {
 
 std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font) {
     const std::lock_guard lock(font->lock);
-    const auto toUnicode = QDFontGetToUnicode(font);
+    const auto toUnicode = toUnicodeOf(font);
     if (const auto page = standardCodePageOf(toUnicode->collection())) return page;
     if (font->codePage) return font->codePage;
     if (!font->rankedCodePage) font->rankedCodePage = bestCodePageFor(*toUnicode);
@@ -99,11 +99,11 @@ std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font) {
 }
 
 std::optional<char16_t> QDFontLookupToUnicode(const QDFontRec* font, uint32_t code) {
-    return firstUnitOf(QDFontGetToUnicode(font)->entries.find(code), code);
+    return firstUnitOf(toUnicodeOf(font)->entries.find(code), code);
 }
 
 std::optional<char16_t> QDFontLookupToUnicodeBest(const QDFontRec* font, uint32_t code) {
-    return firstUnitOf(QDFontGetToUnicode(font)->findNearest(code), code);
+    return firstUnitOf(toUnicodeOf(font)->findNearest(code), code);
 }
 
 }  // namespace nimbrel

@@ -9,20 +9,20 @@
 namespace nimbrel {
 namespace {
 
-Bytes translated(const QDXlateTable* table, ByteView bytes) {
+Bytes translated(const XlateTable* table, ByteView bytes) {
     Bytes result(bytes.begin(), bytes.end());
     for (uint8_t& byte : result)
         if (table && (*table)[byte] > 0) byte = uint8_t((*table)[byte]);
     return result;
 }
 
-std::shared_ptr<const QDXlateTable> hostTable(const QDFontRec& font) {
+std::shared_ptr<const XlateTable> hostTable(const QDFontRec& font) {
     const auto [source, target] = hostTranslation(font);
-    return QDEncodingGetXlateTable(source, target);
+    return encodingTable(source, target);
 }
 
 std::string hostText(const QDFontRec& font, ByteView bytes) {
-    const auto toUnicode = QDFontGetToUnicode(&font);
+    const auto toUnicode = toUnicodeOf(&font);
     if (toUnicode->identity || !toUnicode->entries.empty()) return toCodePage(QUGetACP(), shownText(&font, bytes));
     if (font.subtype == atom::Type0) return QDCMapRecodeString(font.ordering, font.encoding, bytes);
     return std::string(asText(translated(hostTable(font).get(), bytes)));
@@ -43,7 +43,7 @@ int32_t deliver(std::string_view bytes, size_t unitSize, uint8_t* out, int32_t o
 }  // namespace
 
 Bytes recodeBetween(QUAtom source, QUAtom target, ByteView codes) {
-    return translated(QDEncodingGetXlateTable(source, target).get(), codes);
+    return translated(encodingTable(source, target).get(), codes);
 }
 
 HostTranslation hostTranslation(const QDFontRec& font) {

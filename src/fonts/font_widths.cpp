@@ -108,8 +108,8 @@ std::optional<VerticalMetrics> QDFontGetCIDVerticalMetrics(const QDFontRec* font
     return range ? std::optional(range->metrics) : std::nullopt;
 }
 
-QDShownCode QDFontNextShownCode(const QDFontRec* font, ByteView bytes) {
-    const auto [code, length] = QDFontNextCode(font, bytes);
+ShownCode nextShownCode(const QDFontRec* font, ByteView bytes) {
+    const auto [code, length] = nextFontCode(font, bytes);
     const CodeWidth width = QDFontGetCodeWidthCore(font, {code, length});
     const bool twoByte = font->cmap && font->cmap->twoByte;
     const bool showsHyphen = code == winAnsiSoftHyphen && font->encoding == atom::WinAnsiEncoding &&

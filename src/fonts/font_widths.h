@@ -15,12 +15,12 @@ CodeWidth QDFontGetCodeWidthCore(const QDFontRec* font, CharCode code);
 std::optional<VerticalMetrics> QDFontGetCIDVerticalMetrics(const QDFontRec* font, uint32_t cid);
 
 /// The first code of a string that is not empty.
-inline CharCode QDFontNextCode(const QDFontRec* font, ByteView bytes) {
+inline CharCode nextFontCode(const QDFontRec* font, ByteView bytes) {
     return font->cmap && font->cid ? font->cmap->nextCode(bytes) : CharCode{bytes.front(), 1};
 }
 
 /// All that text layout needs to know of one code.
-struct QDShownCode {
+struct ShownCode {
     uint8_t length;     ///< In bytes, at least 1.
     uint8_t firstByte;  ///< To record in place of the code's first byte: a soft hyphen shows as a hyphen.
     bool isWordSpace;   ///< Word spacing applies.
@@ -30,7 +30,7 @@ struct QDShownCode {
 };
 
 /// Describes the first code of a string that is not empty. It takes no lock and allocates nothing.
-QDShownCode QDFontNextShownCode(const QDFontRec* font, ByteView bytes);
+ShownCode nextShownCode(const QDFontRec* font, ByteView bytes);
 
 /// Whether the digits and letters of a CID font have (nearly) one width; nullopt when too few are known to tell.
 std::optional<bool> QDFontIsFixedPitch(const QDFontRec* font);

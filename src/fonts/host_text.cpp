@@ -21,7 +21,7 @@ constexpr Encoding hostText{atom::WinAnsiEncoding, 0x80};
 
 void translate(const Encoding& from, const Encoding& to, const char* in, char* out, int32_t length) {
     attempt([&] {
-        const auto table = QDEncodingGetXlateTable(from.name, to.name);
+        const auto table = encodingTable(from.name, to.name);
         for (int32_t i = 0; table && in && out && i < length; ++i) {
             const auto source = uint8_t(in[i]);
             const int16_t code = source == from.euro ? to.euro : (*table)[source];

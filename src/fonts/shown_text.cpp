@@ -40,7 +40,7 @@ std::u16string textOfGlyphName(QUAtom glyph) {
 
 std::u16string textOfSimpleCodes(const QDFontRec& font, ByteView bytes) {
     const auto [source, target] = hostTranslation(font);
-    const auto table = QDEncodingGetXlateTable(source, target);
+    const auto table = encodingTable(source, target);
     std::u16string text;
     for (const uint8_t code : bytes) {
         const int16_t hostCode = table ? (*table)[code] : 0;
@@ -93,7 +93,7 @@ std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteV
     return text;
 }
 
-std::u16string textWithoutEntries(const QDFontRec& font, const QDToUnicode& toUnicode, ByteView bytes) {
+std::u16string textWithoutEntries(const QDFontRec& font, const ToUnicodeMap& toUnicode, ByteView bytes) {
     if (!font.cid) return textOfSimpleCodes(font, bytes);
     if (QDFontUsesCJKCodePage(&font))
         return textOfCIDs(font.identityCID ? toUnicode.collection() : font.ordering, bytes);
@@ -116,19 +116,19 @@ char16_t withoutThaiVariant(char16_t unit) {
     return index < std::size(characters) ? thaiBlock + characters[index] : unit;
 }
 
-bool inCodespace(const QDToUnicode& toUnicode, CharCode code) {
+bool inCodespace(const ToUnicodeMap& toUnicode, CharCode code) {
     const auto covers = [&](const auto& range) { return range.length >= code.length && range.contains(code.value); };
     return toUnicode.spaces.empty() || std::ranges::any_of(toUnicode.spaces, covers);
 }
 
-const ToUnicodeEntry* entryOfCode(const QDToUnicode& toUnicode, CharCode code) {
+const ToUnicodeEntry* entryOfCode(const ToUnicodeMap& toUnicode, CharCode code) {
     if (const ToUnicodeEntry* own = code.length == 1 ? toUnicode.oneByteEntries.find(code.value) : nullptr) return own;
     const ToUnicodeEntry* entry = toUnicode.entries.find(code.value);
     // Deep inside a range, an entry that starts nearer is taken for an exception to it.
     return entry && code.value - entry->low > 2 ? toUnicode.findNearest(code.value) : entry;
 }
 
-std::optional<std::u16string> textOfCode(const QDToUnicode& toUnicode, CharCode code) {
+std::optional<std::u16string> textOfCode(const ToUnicodeMap& toUnicode, CharCode code) {
     const ToUnicodeEntry* entry = entryOfCode(toUnicode, code);
     if (!entry) return std::nullopt;
     std::u16string text = entry->text;
@@ -138,7 +138,7 @@ std::optional<std::u16string> textOfCode(const QDToUnicode& toUnicode, CharCode 
     return text.empty() ? u" " : text;
 }
 
-std::u16string textFromEntries(const QDFontRec& font, const QDToUnicode& toUnicode, ByteView bytes) {
+std::u16string textFromEntries(const QDFontRec& font, const ToUnicodeMap& toUnicode, ByteView bytes) {
     // Where the entries are all there is to go by, a codespace that contradicts them is the mistake.
     const bool entriesAlone = font.cid && !toUnicode.collection();
     std::u16string text;
@@ -161,8 +161,8 @@ std::u16string textFromEntries(const QDFontRec& font, const QDToUnicode& toUnico
 }  // namespace
 
 std::u16string shownText(const QDFontRec* font, ByteView bytes) {
-    const auto toUnicode = QDFontGetToUnicode(font);
-    if (toUnicode->identity || (QDFontHasUnicodeCMap(font) && QDCMapInUnicodeRange(bytes)))
+    const auto toUnicode = toUnicodeOf(font);
+    if (toUnicode->identity || (hasUnicodeCMap(font) && QDCMapInUnicodeRange(bytes)))
         return unitsFromBytes(asText(bytes));
     return toUnicode->entries.empty() ? textWithoutEntries(*font, *toUnicode, bytes)
                                       : textFromEntries(*font, *toUnicode, bytes);

@@ -80,8 +80,7 @@ const StandardFont* findStandardFont(QUAtom name) {
 
 void fillFromList(std::span<const GlyphWidths> list, size_t column, QUAtom encoding,
                   std::array<uint16_t, 256>& widths) {
-    const QDEncoding glyphs =
-        QDEncodingGetGlyphNames(QDEncodingGetTable(encoding) ? encoding : atom::StandardEncoding, 0);
+    const CodeNames glyphs = encodingNames(QDEncodingGetTable(encoding) ? encoding : atom::StandardEncoding, 0);
     for (size_t code = 0; code < widths.size(); ++code) {
         const std::string_view name = atomName(glyphs[code] == atom::notdef ? atom::space : glyphs[code]);
         const auto row =

@@ -6,7 +6,7 @@
 namespace nimbrel {
 namespace {
 
-std::optional<uint32_t> codeOfUnit(const QDToUnicode& toUnicode, char16_t unit) {
+std::optional<uint32_t> codeOfUnit(const ToUnicodeMap& toUnicode, char16_t unit) {
     const auto entries = toUnicode.entries.entries();
     // A longer text that starts with the unit, such as that of a ligature, is the second choice.
     for (const bool ofOneUnit : {true, false})
@@ -20,8 +20,8 @@ std::optional<uint32_t> codeOfUnit(const QDToUnicode& toUnicode, char16_t unit) 
 }
 
 size_t replaceUnitsByCodes(const QDFontRec& font, std::span<char16_t> units) {
-    const auto toUnicode = QDFontGetToUnicode(&font);
-    if (toUnicode->identity || QDFontHasUnicodeCMap(&font)) return units.size();
+    const auto toUnicode = toUnicodeOf(&font);
+    if (toUnicode->identity || hasUnicodeCMap(&font)) return units.size();
     if (!toUnicode->entries.empty()) {
         size_t count = 0;
         for (const char16_t unit : units)
@@ -29,7 +29,7 @@ size_t replaceUnitsByCodes(const QDFontRec& font, std::span<char16_t> units) {
         return count;
     }
     const bool western = !font.cid && QDFontGetCodePage(&font) == codePage::Western;
-    if (const auto table = western ? QDEncodingGetXlateTable(atom::WinAnsiEncoding, font.encoding) : nullptr) {
+    if (const auto table = western ? encodingTable(atom::WinAnsiEncoding, font.encoding) : nullptr) {
         for (char16_t& unit : units) {
             const int16_t code = (*table)[uint8_t(encodeCharacter(codePage::Western, unit).value_or('?'))];
             unit = code > 0 ? char16_t(code) : u' ';

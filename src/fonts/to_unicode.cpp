@@ -25,7 +25,7 @@ std::optional<std::u16string> destinationOf(const ContentToken& token) {
 
 class ToUnicodeParser {
 public:
-    ToUnicodeParser(ByteView program, QDToUnicode& result) : lexer_(program, HexPadding::Front), result_(result) {}
+    ToUnicodeParser(ByteView program, ToUnicodeMap& result) : lexer_(program, HexPadding::Front), result_(result) {}
 
     void run() {
         const QUErrorCode failure = attempt([&] { readProgram(); });
@@ -102,13 +102,13 @@ private:
     }
 
     ContentLexer lexer_;
-    QDToUnicode& result_;
+    ToUnicodeMap& result_;
     Entries oneByte_, longer_;
 };
 
 }  // namespace
 
-void QDToUnicode::setEntries(std::vector<ToUnicodeEntry> list) {
+void ToUnicodeMap::setEntries(std::vector<ToUnicodeEntry> list) {
     std::vector<RangeIndex::Range> ranges;
     for (const ToUnicodeEntry& entry : list) ranges.push_back({entry.low, entry.high, uint32_t(ranges.size())});
     std::ranges::stable_sort(ranges, std::greater(), &RangeIndex::Range::low);
@@ -116,20 +116,20 @@ void QDToUnicode::setEntries(std::vector<ToUnicodeEntry> list) {
     entries = RangeTable(std::move(list));
 }
 
-const ToUnicodeEntry* QDToUnicode::findNearest(uint32_t code) const {
+const ToUnicodeEntry* ToUnicodeMap::findNearest(uint32_t code) const {
     const auto item = nearest_.find(code);
     return item ? &entries.entries()[*item] : nullptr;
 }
 
-QUAtom QDToUnicode::collection() const {
+QUAtom ToUnicodeMap::collection() const {
     if (cmap == 0 || cmap == QUAtomNull) return 0;
     for (const QUAtom ordering : {atom::Korea1, atom::Japan1, atom::CNS1, atom::GB1})
         if (atomName(cmap) == token::cidRegistry + ("-" + std::string(atomName(ordering))) + "-UCS2") return ordering;
     return 0;
 }
 
-QDToUnicode parseToUnicode(QabObj toUnicode) {
-    QDToUnicode result;
+ToUnicodeMap parseToUnicode(QabObj toUnicode) {
+    ToUnicodeMap result;
     const auto name = asName(toUnicode);
     result.identity = name == atom::Identity || name == atom::Identity_H || name == atom::Identity_V;
     if (const auto program = readWholeStream(toUnicode, limit::cmapBytes)) ToUnicodeParser(*program, result).run();

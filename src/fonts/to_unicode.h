@@ -15,7 +15,7 @@ struct ToUnicodeEntry {
     char16_t firstUnit() const { return text.empty() ? 0 : text.front(); }
 };
 
-struct QDToUnicode {
+struct ToUnicodeMap {
     RangeTable<ToUnicodeEntry> entries;
     /// Where the stream spells some codes with one byte and some with more, the former: <20> is not <0020>.
     RangeTable<ToUnicodeEntry> oneByteEntries;
@@ -38,6 +38,6 @@ private:
 };
 
 /// Reads a ToUnicode entry of any kind, and keeps what it understood up to the first error.
-QDToUnicode parseToUnicode(QabObj toUnicode);
+ToUnicodeMap parseToUnicode(QabObj toUnicode);
 
 }  // namespace nimbrel

@@ -18,7 +18,7 @@ using Kind = ContentToken::Kind;
 /// Glyphs that are on average wider than this many em have their widths in thousandths already.
 constexpr int64_t widestCredibleAverage = 10 * QUFixedOne;
 
-void readWidths(QDFontData& font) {
+void readWidths(FontDetails& font) {
     const WidthRange range = QDFontReadWidthRange(font.fontDict);
     font.firstChar = range.first;
     font.type3Widths.assign(256, 0);
@@ -33,7 +33,7 @@ void readWidths(QDFontData& font) {
 }
 
 /// Reads the operands of the leading d0 or d1, and tells whether it is a complete d1.
-bool readWidthOperator(ContentLexer& lexer, QDGlyphProc& glyph) {
+bool readWidthOperator(ContentLexer& lexer, GlyphProc& glyph) {
     constexpr int tokenLimit = 10;
     size_t count = 0;
     for (int i = 0; i < tokenLimit; ++i) {
@@ -59,7 +59,7 @@ bool setsColour(ContentLexer& lexer) {
     return false;
 }
 
-void load(QDGlyphProc& glyph) {
+void load(GlyphProc& glyph) {
     const QUErrorCode failure = attempt([&] {
         glyph.bytes = readWholeStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
         require(!glyph.bytes.empty());
@@ -84,7 +84,7 @@ void readType3Font(QDFontRec& font) {
     font.charProcs = get(font.fontDict, atom::CharProcs);
     for (const auto [name, stream] : pairsOf(font.charProcs))
         font.glyphProcs.push_back({.name = name, .stream = stream});
-    std::ranges::sort(font.glyphProcs, {}, &QDGlyphProc::name);
+    std::ranges::sort(font.glyphProcs, {}, &GlyphProc::name);
 }
 
 float type3GlyphScale(const QDFontRec& font) {
@@ -106,9 +106,9 @@ YRipRect type3GlyphBox(const QDFontRec& font) {
     return {usualBox.left * scale, usualBox.top * scale, usualBox.right * scale, usualBox.bottom * scale};
 }
 
-const QDGlyphProc* QDFontGetGlyphProc(const QDFontRec* font, QUAtom glyphName) {
+const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName) {
     const std::lock_guard lock(font->lock);
-    const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &QDGlyphProc::name);
+    const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &GlyphProc::name);
     if (glyph == font->glyphProcs.end() || glyph->name != glyphName) return nullptr;
     if (!glyph->loaded) load(*glyph);
     return &*glyph;

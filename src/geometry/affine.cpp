@@ -2,10 +2,10 @@
 
 namespace nimbrel {
 
-Crossing crossingOf(std::span<const YRipPoint> polygon, double low, double high) {
+Crossing crossingOf(std::span<const FloatPoint> polygon, double low, double high) {
     Crossing crossing;
-    YRipPoint previous = polygon.back();
-    for (const YRipPoint point : polygon) {
+    FloatPoint previous = polygon.back();
+    for (const FloatPoint point : polygon) {
         const auto [from, to] = previous.y <= point.y ? std::pair(previous, point) : std::pair(point, previous);
         previous = point;
         if (to.y < low || from.y > high) continue;

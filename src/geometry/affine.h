@@ -9,24 +9,24 @@ namespace nimbrel {
 
 /// A rectangle of real numbers. It is empty until it is given a point.
 struct Extent {
-    YRipPoint min{HUGE_VAL, HUGE_VAL};
-    YRipPoint max{-HUGE_VAL, -HUGE_VAL};
+    FloatPoint min{HUGE_VAL, HUGE_VAL};
+    FloatPoint max{-HUGE_VAL, -HUGE_VAL};
 
-    static Extent of(std::span<const YRipPoint> points) {
+    static Extent of(std::span<const FloatPoint> points) {
         Extent extent;
-        for (const YRipPoint point : points) extent.include(point);
+        for (const FloatPoint point : points) extent.include(point);
         return extent;
     }
 
-    void include(YRipPoint point) {
+    void include(FloatPoint point) {
         min = {std::min(min.x, point.x), std::min(min.y, point.y)};
         max = {std::max(max.x, point.x), std::max(max.y, point.y)};
     }
 
     /// The smallest rectangle of whole pixels around it.
     YRipIRect roundedOut() const {
-        return {YRipClampToPixel(std::floor(min.x)), YRipClampToPixel(std::ceil(max.y)),
-                YRipClampToPixel(std::ceil(max.x)), YRipClampToPixel(std::floor(min.y))};
+        return {clampToPixel(std::floor(min.x)), clampToPixel(std::ceil(max.y)), clampToPixel(std::ceil(max.x)),
+                clampToPixel(std::floor(min.y))};
     }
 };
 
@@ -49,6 +49,6 @@ struct Crossing {
 
 /// How far a convex polygon reaches to the left and right between the heights `low` and `high`, which may be equal.
 /// Polygons that share an edge get exactly the same x from it.
-Crossing crossingOf(std::span<const YRipPoint> polygon, double low, double high);
+Crossing crossingOf(std::span<const FloatPoint> polygon, double low, double high);
 
 }  // namespace nimbrel

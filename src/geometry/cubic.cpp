@@ -10,13 +10,13 @@ constexpr int maxLengthDepth = 8;
 constexpr int maxLengthSearchDepth = 16;
 constexpr int maxRootDepth = 64;
 
-bool goesStraightOn(YRipPoint before, YRipPoint vertex, YRipPoint after) {
+bool goesStraightOn(FloatPoint before, FloatPoint vertex, FloatPoint after) {
     const YRipTurn turn = YRipTurn::between(YRipUnitDir(before, vertex), YRipUnitDir(vertex, after));
     return std::abs(turn.sin) <= negligible && turn.cos > 0;
 }
 
 /// The true length lies between that of the chord and that of the control polygon.
-double lengthWithin(const YRipCubic& curve, double tolerance, int depth) {
+double lengthWithin(const CubicCurve& curve, double tolerance, int depth) {
     const double chord = YRipPointDistance(curve.p0, curve.p3);
     const double polygon = YRipPointDistance(curve.p0, curve.p1) + YRipPointDistance(curve.p1, curve.p2) +
                            YRipPointDistance(curve.p2, curve.p3);
@@ -25,7 +25,7 @@ double lengthWithin(const YRipCubic& curve, double tolerance, int depth) {
     return lengthWithin(first, tolerance / 2, depth + 1) + lengthWithin(second, tolerance / 2, depth + 1);
 }
 
-double paramAtLength(const YRipCubic& curve, double total, double target, int depth) {
+double paramAtLength(const CubicCurve& curve, double total, double target, int depth) {
     if (target >= total) return 1;
     const double t = target / total;
     const auto [first, second] = YRipBezierSplit(curve, t);
@@ -40,7 +40,7 @@ int YRipBezierSignChanges(const std::array<double, 4>& w) {
 }
 
 /// Searches the piece from parameter `from` to `to`, whose control values are `w`, for zeros.
-void YRipBezierFindRoots(const std::array<double, 4>& w, double from, double to, int depth, YRipRoots& roots) {
+void YRipBezierFindRoots(const std::array<double, 4>& w, double from, double to, int depth, CurveRoots& roots) {
     const int signChanges = YRipBezierSignChanges(w);
     if (signChanges == 0 || roots.full()) return;
     const double middle = (from + to) / 2;
@@ -49,38 +49,38 @@ void YRipBezierFindRoots(const std::array<double, 4>& w, double from, double to,
         return roots.add(from - w[0] * (to - from) / (w[3] - w[0]));
 
     const auto [first, second] = YRipBezierHalve({{w[0]}, {w[1]}, {w[2]}, {w[3]}});
-    YRipBezierFindRoots(first.values(&YRipPoint::x), from, middle, depth + 1, roots);
-    YRipBezierFindRoots(second.values(&YRipPoint::x), middle, to, depth + 1, roots);
+    YRipBezierFindRoots(first.values(&FloatPoint::x), from, middle, depth + 1, roots);
+    YRipBezierFindRoots(second.values(&FloatPoint::x), middle, to, depth + 1, roots);
 }
 
 }  // namespace
 
-YRipPoint YRipCubic::at(double t) const {
+FloatPoint CubicCurve::at(double t) const {
     const double u = 1 - t;
     return (u * u * u) * p0 + (3 * u * u * t) * p1 + (3 * u * t * t) * p2 + (t * t * t) * p3;
 }
 
-YRipPoint YRipCubic::startTangentPoint() const {
+FloatPoint CubicCurve::startTangentPoint() const {
     if (!YRipPointsNear(p1, p0)) return p1;
     return YRipPointsNear(p2, p0) ? p3 : p2;
 }
 
-YRipPoint YRipCubic::endTangentPoint() const {
+FloatPoint CubicCurve::endTangentPoint() const {
     if (!YRipPointsNear(p2, p3)) return p2;
     return YRipPointsNear(p1, p3) ? p0 : p1;
 }
 
-std::pair<YRipCubic, YRipCubic> YRipBezierSplit(const YRipCubic& curve, double t) {
-    const YRipPoint q1 = interpolate(curve.p0, curve.p1, t);
-    const YRipPoint q2 = interpolate(curve.p1, curve.p2, t);
-    const YRipPoint q3 = interpolate(curve.p2, curve.p3, t);
-    const YRipPoint r1 = interpolate(q1, q2, t);
-    const YRipPoint r2 = interpolate(q2, q3, t);
-    const YRipPoint cut = interpolate(r1, r2, t);
+std::pair<CubicCurve, CubicCurve> YRipBezierSplit(const CubicCurve& curve, double t) {
+    const FloatPoint q1 = interpolate(curve.p0, curve.p1, t);
+    const FloatPoint q2 = interpolate(curve.p1, curve.p2, t);
+    const FloatPoint q3 = interpolate(curve.p2, curve.p3, t);
+    const FloatPoint r1 = interpolate(q1, q2, t);
+    const FloatPoint r2 = interpolate(q2, q3, t);
+    const FloatPoint cut = interpolate(r1, r2, t);
     return {{curve.p0, q1, r1, cut}, {cut, r2, q3, curve.p3}};
 }
 
-bool YRipCurveIsStraight(const YRipCubic& curve) {
+bool YRipCurveIsStraight(const CubicCurve& curve) {
     const auto& [p0, p1, p2, p3] = curve;
     const bool near01 = YRipPointsNear(p0, p1);
     const bool near12 = YRipPointsNear(p1, p2);
@@ -91,9 +91,9 @@ bool YRipCurveIsStraight(const YRipCubic& curve) {
     return goesStraightOn(p0, p1, p2) && (near23 || goesStraightOn(p1, p2, p3));
 }
 
-double YRipCurveBend(const YRipCubic& curve) {
+double YRipCurveBend(const CubicCurve& curve) {
     const auto& [p0, p1, p2, p3] = curve;
-    const YRipPoint middle = YRipUnitDir(p1, p2);
+    const FloatPoint middle = YRipUnitDir(p1, p2);
     const YRipTurn first = YRipPointsNear(p0, p1) ? YRipTurn{} : YRipTurn::between(YRipUnitDir(p0, p1), middle);
     const YRipTurn second = YRipPointsNear(p2, p3) ? YRipTurn{} : YRipTurn::between(middle, YRipUnitDir(p2, p3));
     const double sines = std::abs(first.sin) + std::abs(second.sin);
@@ -101,21 +101,21 @@ double YRipCurveBend(const YRipCubic& curve) {
     return sines <= negligible ? 2 * bendTurningBack : bendTurningBack;
 }
 
-double YRipCurveLength(const YRipCubic& curve) { return lengthWithin(curve, lengthTolerance, 0); }
+double YRipCurveLength(const CubicCurve& curve) { return lengthWithin(curve, lengthTolerance, 0); }
 
-double YRipCurveParamAtLength(const YRipCubic& curve, double total, double target) {
+double YRipCurveParamAtLength(const CubicCurve& curve, double total, double target) {
     return paramAtLength(curve, total, target, 0);
 }
 
-YRipRoots YRipBezierSolve(double value, std::array<double, 4> controls) {
+CurveRoots YRipBezierSolve(double value, std::array<double, 4> controls) {
     for (double& control : controls) control -= value;
-    YRipRoots roots;
+    CurveRoots roots;
     YRipBezierFindRoots(controls, 0, 1, 0, roots);
     return roots;
 }
 
-YRipRoots YRipSolveQuadratic(double a, double b, double c) {
-    YRipRoots roots;
+CurveRoots YRipSolveQuadratic(double a, double b, double c) {
+    CurveRoots roots;
     const auto keepIfInside = [&roots](double t) {
         if (t > 0 && t < 1) roots.add(t);
     };

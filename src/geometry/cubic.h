@@ -8,10 +8,10 @@
 
 namespace nimbrel {
 
-struct YRipCubic {
-    YRipPoint p0, p1, p2, p3;
+struct CubicCurve {
+    FloatPoint p0, p1, p2, p3;
 
-    static YRipCubic of(YRipPoint start, const YRipPathElem& curve) {
+    static CubicCurve of(FloatPoint start, const YRipPathElem& curve) {
         return {start, curve.control1, curve.control2, curve.end};
     }
     YRipPathElem element() const { return YRipPathElem::curve(p1, p2, p3); }
@@ -19,39 +19,41 @@ struct YRipCubic {
     YRipPathElem reversedElement() const { return YRipPathElem::curve(p2, p1, p0); }
 
     /// One coordinate of the four points.
-    std::array<double, 4> values(double YRipPoint::*axis) const { return {p0.*axis, p1.*axis, p2.*axis, p3.*axis}; }
+    std::array<double, 4> values(double FloatPoint::*axis) const { return {p0.*axis, p1.*axis, p2.*axis, p3.*axis}; }
 
-    YRipPoint at(double t) const;
+    FloatPoint at(double t) const;
 
     // The nearest control points that differ from the ends, which give the tangents there.
-    YRipPoint startTangentPoint() const;
-    YRipPoint endTangentPoint() const;
-    YRipPoint startDirection() const { return YRipUnitDir(p0, startTangentPoint()); }
-    YRipPoint endDirection() const { return YRipUnitDir(endTangentPoint(), p3); }
+    FloatPoint startTangentPoint() const;
+    FloatPoint endTangentPoint() const;
+    FloatPoint startDirection() const { return YRipUnitDir(p0, startTangentPoint()); }
+    FloatPoint endDirection() const { return YRipUnitDir(endTangentPoint(), p3); }
 };
 
 /// The curves before and after parameter t.
-std::pair<YRipCubic, YRipCubic> YRipBezierSplit(const YRipCubic& curve, double t);
+std::pair<CubicCurve, CubicCurve> YRipBezierSplit(const CubicCurve& curve, double t);
 
-inline std::pair<YRipCubic, YRipCubic> YRipBezierHalve(const YRipCubic& curve) { return YRipBezierSplit(curve, 0.5); }
+inline std::pair<CubicCurve, CubicCurve> YRipBezierHalve(const CubicCurve& curve) {
+    return YRipBezierSplit(curve, 0.5);
+}
 
 /// Whether the control points follow each other along one line.
-bool YRipCurveIsStraight(const YRipCubic& curve);
+bool YRipCurveIsStraight(const CubicCurve& curve);
 
 /// The bend of a control polygon with a leg that turns back by more than a right angle.
 inline constexpr double bendTurningBack = 2;
 
 /// The sum of the sines of the control polygon's two turns; bendTurningBack, or twice that when it turns back along
 /// one line.
-double YRipCurveBend(const YRipCubic& curve);
+double YRipCurveBend(const CubicCurve& curve);
 
-double YRipCurveLength(const YRipCubic& curve);
+double YRipCurveLength(const CubicCurve& curve);
 
 /// The parameter at which the length from the start reaches `target`. `total` is the curve's whole length.
-double YRipCurveParamAtLength(const YRipCubic& curve, double total, double target);
+double YRipCurveParamAtLength(const CubicCurve& curve, double total, double target);
 
 /// Up to three parameters, in ascending order.
-class YRipRoots {
+class CurveRoots {
 public:
     void add(double t) {
         if (!full()) values_[count_++] = t;
@@ -66,9 +68,9 @@ private:
 };
 
 /// The parameters at which a cubic with these control values passes through `value`, give or take one unit.
-YRipRoots YRipBezierSolve(double value, std::array<double, 4> controls);
+CurveRoots YRipBezierSolve(double value, std::array<double, 4> controls);
 
 /// The roots of a t^2 + b t + c strictly between 0 and 1.
-YRipRoots YRipSolveQuadratic(double a, double b, double c);
+CurveRoots YRipSolveQuadratic(double a, double b, double c);
 
 }  // namespace nimbrel

@@ -22,7 +22,7 @@ constexpr int maxDepth = 20;
 constexpr int maxSplits = 256;
 
 /// Where two segments cross, if they do.
-std::optional<YRipPoint> YRipSegmentsIntersect(YRipPoint a0, YRipPoint a1, YRipPoint b0, YRipPoint b1) {
+std::optional<FloatPoint> YRipSegmentsIntersect(FloatPoint a0, FloatPoint a1, FloatPoint b0, FloatPoint b1) {
     const double denominator = cross(a1 - a0, b1 - b0);
     if (std::abs(denominator) <= negligible) return std::nullopt;
     const double alongA = cross(b0 - a0, b1 - b0) / denominator;
@@ -40,18 +40,18 @@ std::span<const double> samplesFor(double deviceChord) {
 }
 
 /// A curve with its YRipCurveBend.
-struct BentCubic : YRipCubic {
-    explicit BentCubic(const YRipCubic& curve) : YRipCubic(curve), bend(YRipCurveBend(curve)) {}
+struct BentCubic : CubicCurve {
+    explicit BentCubic(const CubicCurve& curve) : CubicCurve(curve), bend(YRipCurveBend(curve)) {}
 
     double bend;
 };
 
 class CurveSide {
 public:
-    CurveSide(double halfWidth, const YRipMatrix& ctm, YRipSide side, YRipStrokeSides& sides)
+    CurveSide(double halfWidth, const FloatMatrix& ctm, EdgeSide side, YRipStrokeSides& sides)
         : halfWidth_(halfWidth), ctm_(ctm), side_(side), sides_(sides) {}
 
-    void add(const YRipCubic& piece, int depth) {
+    void add(const CubicCurve& piece, int depth) {
         if (tryToAppend(BentCubic(piece), depth < maxDepth && splits_ < maxSplits)) return;
         ++splits_;
         const auto [first, second] = YRipBezierHalve(piece);
@@ -68,44 +68,44 @@ private:
 
         const BentCubic offset = YRipOffsetCurve(piece);
         // The end normals cross where the pen is wider than the curve's radius on this side.
-        const std::optional<YRipPoint> crossing = YRipSegmentsIntersect(piece.p0, offset.p0, piece.p3, offset.p3);
+        const std::optional<FloatPoint> crossing = YRipSegmentsIntersect(piece.p0, offset.p0, piece.p3, offset.p3);
         if (mayRefuse && !isCloseEnough(piece, offset, crossing.has_value())) return false;
 
         YRipCuspArc(piece);
         if (crossing)
             appendLoop(offset, *crossing);
         else
-            sides_.append(side_, side_ == YRipSide::Left ? offset.element() : offset.reversedElement());
+            sides_.append(side_, side_ == EdgeSide::Left ? offset.element() : offset.reversedElement());
         return true;
     }
 
-    YRipPoint YRipOffsetPoint(YRipPoint point, YRipPoint direction) const {
+    FloatPoint YRipOffsetPoint(FloatPoint point, FloatPoint direction) const {
         return point + offsetVector(direction, halfWidth_, side_);
     }
 
-    YRipPoint trueOffsetAt(const YRipCubic& curve, double t) const {
+    FloatPoint trueOffsetAt(const CubicCurve& curve, double t) const {
         const auto [before, after] = YRipBezierSplit(curve, t);
         return YRipOffsetPoint(after.p0, YRipUnitDir(before.p2, after.p1));
     }
 
-    double deviceDistance(YRipPoint a, YRipPoint b) const {
-        const YRipPoint between = b - a;
+    double deviceDistance(FloatPoint a, FloatPoint b) const {
+        const FloatPoint between = b - a;
         return YRipPointDistance(
             {}, YRipMatrixTransformVector(static_cast<float>(between.x), static_cast<float>(between.y), ctm_));
     }
 
-    BentCubic YRipOffsetCurve(const YRipCubic& curve) const {
-        const YRipPoint forward = curve.startDirection();
-        const YRipPoint backward = -curve.endDirection();
-        const YRipPoint start = YRipOffsetPoint(curve.p0, forward);
-        const YRipPoint end = YRipOffsetPoint(curve.p3, -backward);
+    BentCubic YRipOffsetCurve(const CubicCurve& curve) const {
+        const FloatPoint forward = curve.startDirection();
+        const FloatPoint backward = -curve.endDirection();
+        const FloatPoint start = YRipOffsetPoint(curve.p0, forward);
+        const FloatPoint end = YRipOffsetPoint(curve.p3, -backward);
 
         // The arms that make the midpoint exact cannot be solved for when the tangents are about parallel.
         constexpr double smallestDeterminant = 0.01;
         double startArm = YRipPointDistance(curve.p0, curve.p1);
         double endArm = YRipPointDistance(curve.p2, curve.p3);
         if (const double determinant = 3 * cross(backward, forward); determinant >= smallestDeterminant) {
-            const YRipPoint pull = 8 * trueOffsetAt(curve, 0.5) - 4 * (start + end);
+            const FloatPoint pull = 8 * trueOffsetAt(curve, 0.5) - 4 * (start + end);
             startArm = cross(backward, pull) / determinant;
             endArm = cross(pull, forward) / determinant;
         }
@@ -122,7 +122,7 @@ private:
         return BentCubic({start, interpolate(start, end, 1.0 / 3), interpolate(start, end, 2.0 / 3), end});
     }
 
-    double YRipOffsetDeviation(const YRipCubic& curve, const YRipCubic& offset, double deviceChord) const {
+    double YRipOffsetDeviation(const CubicCurve& curve, const CubicCurve& offset, double deviceChord) const {
         double worst = 0;
         for (const double t : samplesFor(deviceChord))
             worst = std::max(worst, deviceDistance(trueOffsetAt(curve, t), offset.at(t)));
@@ -139,11 +139,11 @@ private:
     }
 
     /// Rounds the start of `piece` if the curve turns back there.
-    void YRipCuspArc(const YRipCubic& piece) {
-        const YRipPoint incoming = std::exchange(lastDirection_, piece.endDirection());
+    void YRipCuspArc(const CubicCurve& piece) {
+        const FloatPoint incoming = std::exchange(lastDirection_, piece.endDirection());
         if (cuspArcs_ == maxCuspArcs || dot(incoming, piece.startTangentPoint() - piece.p0) >= 0) return;
         ++cuspArcs_;
-        if (side_ == YRipSide::Left) {
+        if (side_ == EdgeSide::Left) {
             sides_.YRipRoundCapArcs(piece.p0, incoming, halfWidth_);
         } else {
             sides_.append(side_, YRipOffsetPoint(piece.p0, incoming));
@@ -152,25 +152,25 @@ private:
     }
 
     /// Beyond the crossing the offset runs backwards. Going round that part the other way keeps its winding.
-    void appendLoop(const YRipCubic& offset, YRipPoint crossing) {
-        const bool isLeft = side_ == YRipSide::Left;
+    void appendLoop(const CubicCurve& offset, FloatPoint crossing) {
+        const bool isLeft = side_ == EdgeSide::Left;
         const YRipPathElem leftLoop[] = {{crossing}, {offset.p3}, offset.reversedElement(), {crossing}, {offset.p3}};
         const YRipPathElem rightLoop[] = {{offset.p0}, {crossing}, offset.element(), {offset.p0}, {crossing}};
         for (const YRipPathElem& element : isLeft ? leftLoop : rightLoop) sides_.append(side_, element);
     }
 
     double halfWidth_;
-    const YRipMatrix& ctm_;
-    YRipSide side_;
+    const FloatMatrix& ctm_;
+    EdgeSide side_;
     YRipStrokeSides& sides_;
-    YRipPoint lastDirection_;  ///< at the end of the last piece; zero before the first
+    FloatPoint lastDirection_;  ///< at the end of the last piece; zero before the first
     int cuspArcs_ = 0;
     int splits_ = 0;
 };
 
 }  // namespace
 
-void YRipStrokeCurveSide(const YRipCubic& curve, double halfWidth, const YRipMatrix& ctm, YRipSide side,
+void YRipStrokeCurveSide(const CubicCurve& curve, double halfWidth, const FloatMatrix& ctm, EdgeSide side,
                          YRipStrokeSides& sides) {
     CurveSide(halfWidth, ctm, side, sides).add(curve, 0);
 }

@@ -73,16 +73,16 @@ private:
 /// The device rectangle outside of which a dash leaves no trace on the target.
 class Reach {
 public:
-    Reach(const YRipRect& visible, const YRipStrokeState& state) : ctm_(state.ctm) {
+    Reach(const YRipRect& visible, const StrokeState& state) : ctm_(state.ctm) {
         // A skewed CTM stretches some directions more than either axis, and scanning adds a little.
-        const auto margin = static_cast<float>(std::numbers::sqrt2 * YRipStrokeReach(state) + 2);
-        box_ = YRipRectWiden(visible, margin, margin);
+        const auto margin = static_cast<float>(std::numbers::sqrt2 * strokeReach(state) + 2);
+        box_ = widenRect(visible, margin, margin);
     }
 
     /// The parameters between which a line is inside; the first is not below the second when it never is.
-    std::pair<double, double> insidePart(YRipPoint from, YRipPoint to) const {
-        const YRipPoint start = toDevice(from);
-        const YRipPoint delta = toDevice(to) - start;
+    std::pair<double, double> insidePart(FloatPoint from, FloatPoint to) const {
+        const FloatPoint start = toDevice(from);
+        const FloatPoint delta = toDevice(to) - start;
         double enter = 0;
         double leave = 1;
         const auto keepWithin = [&](double position, double speed, double low, double high) {
@@ -100,10 +100,10 @@ public:
 
     enum class Place { Outside, Near, FarBeyond };
 
-    Place placeOf(const YRipCubic& curve) const {
-        const YRipCubic device{toDevice(curve.p0), toDevice(curve.p1), toDevice(curve.p2), toDevice(curve.p3)};
-        const auto [left, right] = std::ranges::minmax(device.values(&YRipPoint::x));
-        const auto [bottom, top] = std::ranges::minmax(device.values(&YRipPoint::y));
+    Place placeOf(const CubicCurve& curve) const {
+        const CubicCurve device{toDevice(curve.p0), toDevice(curve.p1), toDevice(curve.p2), toDevice(curve.p3)};
+        const auto [left, right] = std::ranges::minmax(device.values(&FloatPoint::x));
+        const auto [bottom, top] = std::ranges::minmax(device.values(&FloatPoint::y));
         if (right < box_.left || left > box_.right || top < box_.bottom || bottom > box_.top) return Place::Outside;
         const double size = std::max(box_.width(), box_.height());
         return std::max(right - left, top - bottom) <= size ? Place::Near : Place::FarBeyond;
@@ -111,17 +111,17 @@ public:
 
 private:
     /// In double precision throughout, as the ends of a huge line must still place its middle.
-    YRipPoint toDevice(YRipPoint point) const {
+    FloatPoint toDevice(FloatPoint point) const {
         return {ctm_.a * point.x + ctm_.c * point.y + ctm_.e, ctm_.b * point.x + ctm_.d * point.y + ctm_.f};
     }
 
-    YRipMatrix ctm_;
+    FloatMatrix ctm_;
     YRipRect box_;
 };
 
 /// How many entries of the pattern one path may walk through. A wide dash costs more to scan than a narrow one, and a
 /// line may run on for ever where nothing tells which part of it can be seen.
-int64_t mostSteps(const YRipStrokeState& state, bool visiblePartIsKnown) {
+int64_t mostSteps(const StrokeState& state, bool visiblePartIsKnown) {
     constexpr double stepsTimesWidth = 1 << 24, mostUnseen = 1 << 21, fewest = 1 << 12;
     const double affordable = stepsTimesWidth / std::max(1.0, YRipDeviceLineWidth(state, state.lineWidth));
     return static_cast<int64_t>(std::clamp(affordable, fewest, visiblePartIsKnown ? stepsTimesWidth : mostUnseen));
@@ -131,7 +131,7 @@ constexpr int64_t costOfStep = 2 * cost::edgePoint + sizeof(YRipPathElem) * cost
 
 class Dasher {
 public:
-    Dasher(const YRipStrokeState& state, const std::optional<YRipRect>& visible, YRipPath& dashes)
+    Dasher(const StrokeState& state, const std::optional<YRipRect>& visible, YRipPath& dashes)
         : start_(state.dashPattern(), state.dashPhase),
           cursor_(start_),
           stepsLeft_(mostSteps(state, visible.has_value())),
@@ -142,16 +142,16 @@ public:
     bool exhausted() const { return stepsLeft_ <= 0; }
 
     void addSubpath(const YRipSubpath& subpath, std::span<const YRipPathElem> elements) {
-        const YRipPoint start = elements.front().end;
+        const FloatPoint start = elements.front().end;
         if (elements.size() == 1) return copyLonePoint(subpath, start);
 
         const size_t firstDash = dashes_.subpaths.size();
         cursor_ = start_;
         penDown_ = false;
-        YRipPoint current = start;
+        FloatPoint current = start;
         for (const YRipPathElem& element : elements.subspan(1)) {
             if (element.isCurve)
-                addCurve(YRipCubic::of(current, element), 0);
+                addCurve(CubicCurve::of(current, element), 0);
             else
                 addLine(current, element.end);
             current = element.end;
@@ -162,8 +162,8 @@ public:
     }
 
 private:
-    void copyLonePoint(const YRipSubpath& subpath, YRipPoint point) {
-        YRipPathStartAt(dashes_, point);
+    void copyLonePoint(const YRipSubpath& subpath, FloatPoint point) {
+        startPathAt(dashes_, point);
         dashes_.subpaths.back().closed = subpath.closed;
         dashes_.subpaths.back().dupPoint = subpath.dupPoint;
     }
@@ -175,11 +175,11 @@ private:
         if (firstDash + 1 == dashes_.subpaths.size()) return YRipPathClose(dashes_);
 
         for (size_t index = 1; index < first.count; ++index)
-            YRipPathAppendElem(dashes_, YRipPathElem(dashes_.elements[first.first + index]));
+            appendPathElement(dashes_, YRipPathElem(dashes_.elements[first.first + index]));
         removeSubpath(dashes_, firstDash);
     }
 
-    void addLine(YRipPoint from, YRipPoint to) {
+    void addLine(FloatPoint from, FloatPoint to) {
         const auto [enter, leave] = reach_ ? reach_->insidePart(from, to) : std::pair(0.0, 1.0);
         const double length = YRipPointDistance(from, to);
         if (!(enter < leave)) return skip(length);
@@ -188,7 +188,7 @@ private:
         if (leave < 1) skip((1 - leave) * length);
     }
 
-    void addCurve(const YRipCubic& curve, int depth) {
+    void addCurve(const CubicCurve& curve, int depth) {
         if (exhausted()) return;
         const Reach::Place place = reach_ ? reach_->placeOf(curve) : Reach::Place::Near;
         if (place == Reach::Place::Near) return walkCurve(curve);
@@ -199,11 +199,11 @@ private:
         addCurve(second, depth + 1);
     }
 
-    void walkLine(YRipPoint from, YRipPoint to) {
-        const YRipPoint direction = YRipUnitDir(from, to);
+    void walkLine(FloatPoint from, FloatPoint to) {
+        const FloatPoint direction = YRipUnitDir(from, to);
         double length = YRipPointDistance(from, to);
         while (cursor_.remaining <= length + negligible && !exhausted()) {
-            const YRipPoint end = from + cursor_.remaining * direction;
+            const FloatPoint end = from + cursor_.remaining * direction;
             draw(from, {cursor_.remaining == 0 ? from + stubLength * direction : end});
             from = end;
             length -= cursor_.remaining;
@@ -214,7 +214,7 @@ private:
         cursor_.remaining -= length;
     }
 
-    void walkCurve(YRipCubic curve) {
+    void walkCurve(CubicCurve curve) {
         double length = YRipCurveLength(curve);
         while (cursor_.remaining <= length + segmentEndTolerance && !exhausted()) {
             const auto [dash, rest] = YRipBezierSplit(curve, YRipCurveParamAtLength(curve, length, cursor_.remaining));
@@ -230,15 +230,15 @@ private:
     }
 
     /// A dash that starts on a vertex takes the incoming direction, so that it gets the join there.
-    void startEntryAtEnd(YRipPoint end, YRipPoint direction) {
+    void startEntryAtEnd(FloatPoint end, FloatPoint direction) {
         draw(end - stubLength * direction, {end});
         if (cursor_.remaining <= negligible) nextEntry();
     }
 
-    void draw(YRipPoint from, const YRipPathElem& element) {
+    void draw(FloatPoint from, const YRipPathElem& element) {
         if (!cursor_.on) return;
-        if (!std::exchange(penDown_, true)) YRipPathStartAt(dashes_, from);
-        YRipPathAppendElem(dashes_, element);
+        if (!std::exchange(penDown_, true)) startPathAt(dashes_, from);
+        appendPathElement(dashes_, element);
     }
 
     void nextEntry() {
@@ -267,7 +267,7 @@ private:
 
 }  // namespace
 
-bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
+bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const StrokeState& state,
                    const std::optional<YRipRect>& visible) {
     YRipPathFree(dashes);
     if (!path.finite || !std::ranges::all_of(state.dashPattern(), [](float entry) { return entry >= 0; })) return true;

@@ -12,7 +12,7 @@ namespace nimbrel {
 /// rectangle `visible`, dashes that cannot reach it are left out. A pattern with a negative entry gives no dashes.
 ///
 /// False when there would be millions of them: stroke the path solid then.
-[[nodiscard]] bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const YRipStrokeState& state,
+[[nodiscard]] bool cutIntoDashes(const YRipPath& path, YRipPath& dashes, const StrokeState& state,
                                  const std::optional<YRipRect>& visible);
 
 }  // namespace nimbrel

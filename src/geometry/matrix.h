@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 /// The corners of a convex quadrilateral, in order around it.
-using Quad = std::array<YRipPoint, 4>;
+using Quad = std::array<FloatPoint, 4>;
 
 /// Maps (x, y) to (a x + c y + e, b x + d y + f). The identity by default.
 template <class Number>
@@ -51,11 +51,11 @@ struct BasicMatrix {
     }
 
     /// Products have the precision of the matrix, and sums that of a point.
-    YRipPoint mapVector(YRipPoint v) const {
+    FloatPoint mapVector(FloatPoint v) const {
         const auto x = Number(v.x), y = Number(v.y);
         return {double(a * x) + double(c * y), double(b * x) + double(d * y)};
     }
-    YRipPoint map(YRipPoint point) const { return mapVector(point) + YRipPoint{e, f}; }
+    FloatPoint map(FloatPoint point) const { return mapVector(point) + FloatPoint{e, f}; }
     Quad map(const Quad& quad) const { return {map(quad[0]), map(quad[1]), map(quad[2]), map(quad[3])}; }
 
     /// The bounds of the four mapped corners. The sides of `rect` may be in any order.
@@ -74,37 +74,35 @@ struct BasicMatrix {
 };
 
 /// The renderer's matrices.
-using YRipMatrix = BasicMatrix<float>;
+using FloatMatrix = BasicMatrix<float>;
 
 /// Single precision cannot place a sample of a large image, or a pixel of a shading that is magnified many times.
 using Affine = BasicMatrix<double>;
 
-inline YRipMatrix YRipMatrixConcat(const YRipMatrix& first, const YRipMatrix& second) { return first.then(second); }
-
 /// The inverse, or the identity for a singular matrix.
-inline YRipMatrix YRipMatrixInvert(const YRipMatrix& m) { return m.inverse().value_or(YRipMatrix()); }
+inline FloatMatrix YRipMatrixInvert(const FloatMatrix& m) { return m.inverse().value_or(FloatMatrix()); }
 
 /// The matrix that scales, then applies `m`.
-inline YRipMatrix YRipMatrixScale(const YRipMatrix& m, float sx, float sy) {
+inline FloatMatrix YRipMatrixScale(const FloatMatrix& m, float sx, float sy) {
     return {sx * m.a, sx * m.b, sy * m.c, sy * m.d, m.e, m.f};
 }
 
 /// The matrix that applies `m`, then shifts.
-inline YRipMatrix YRipMatrixOffset(const YRipMatrix& m, float dx, float dy) {
+inline FloatMatrix offsetMatrix(const FloatMatrix& m, float dx, float dy) {
     return {m.a, m.b, m.c, m.d, m.e + dx, m.f + dy};
 }
 
-inline void YRipMatrixTransformPoint(const YRipMatrix& m, float& x, float& y) { m.apply(x, y); }
-inline YRipPoint YRipMatrixTransformPointD(const YRipMatrix& m, YRipPoint point) { return m.map(point); }
-inline YRipPoint YRipMatrixTransformVector(float dx, float dy, const YRipMatrix& m) { return m.mapVector({dx, dy}); }
-inline YRipRect YRipMatrixTransformRect(const YRipRect& rect, const YRipMatrix& m) { return m.map(rect); }
+inline void YRipMatrixTransformPoint(const FloatMatrix& m, float& x, float& y) { m.apply(x, y); }
+inline FloatPoint YRipMatrixTransformPointD(const FloatMatrix& m, FloatPoint point) { return m.map(point); }
+inline FloatPoint YRipMatrixTransformVector(float dx, float dy, const FloatMatrix& m) { return m.mapVector({dx, dy}); }
+inline YRipRect YRipMatrixTransformRect(const YRipRect& rect, const FloatMatrix& m) { return m.map(rect); }
 
 /// Whether lines along the axes stay along the axes.
-inline bool YRipMatrixIsRectilinear(const YRipMatrix& m) { return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0); }
+inline bool YRipMatrixIsRectilinear(const FloatMatrix& m) { return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0); }
 
 /// Places an annotation that does not turn with its page: the matrix scales by `sx` and `sy`, and turns the box about
 /// the top left corner of `rect`. `zoom` is 1 unless the annotation keeps its size too. Nullopt for a rotation that
 /// is no quarter turn.
-std::optional<YRipMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom = 1);
+std::optional<FloatMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom = 1);
 
 }  // namespace nimbrel

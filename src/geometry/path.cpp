@@ -4,7 +4,7 @@ namespace nimbrel {
 namespace {
 
 void YRipPathExtendBBox(YRipPath& path, float x, float y) {
-    path.bbox = YRipRectUnion(path.bbox, {x, y, x, y});
+    path.bbox = uniteRects(path.bbox, {x, y, x, y});
     path.finite &= std::isfinite(x) && std::isfinite(y);
 }
 
@@ -14,14 +14,13 @@ bool prepareSegment(YRipPath& path, float x, float y) {
         YRipPathMoveTo(path, x, y);
         return false;
     }
-    if (const YRipSubpath& last = path.subpaths.back(); last.closed)
-        YRipPathStartAt(path, path.elements[last.first].end);
+    if (const YRipSubpath& last = path.subpaths.back(); last.closed) startPathAt(path, path.elements[last.first].end);
     YRipPathExtendBBox(path, x, y);
     return true;
 }
 
 void appendSegment(YRipPath& path, const YRipPathElem& segment) {
-    const YRipPoint current = path.elements.back().end;
+    const FloatPoint current = path.elements.back().end;
     if (segment.end == current && (!segment.isCurve || (segment.control1 == current && segment.control2 == current))) {
         path.subpaths.back().dupPoint = true;
         return;
@@ -64,11 +63,11 @@ void YRipPathClose(YRipPath& path) {
     if (!YRipPathIsEmpty(path)) path.subpaths.back().closed = true;
 }
 
-void YRipPathStartAt(YRipPath& path, YRipPoint point) {
+void startPathAt(YRipPath& path, FloatPoint point) {
     YRipPathMoveTo(path, static_cast<float>(point.x), static_cast<float>(point.y));
 }
 
-void YRipPathAppendElem(YRipPath& path, const YRipPathElem& element) {
+void appendPathElement(YRipPath& path, const YRipPathElem& element) {
     const auto x = static_cast<float>(element.end.x);
     const auto y = static_cast<float>(element.end.y);
     if (element.isCurve) {
@@ -79,7 +78,7 @@ void YRipPathAppendElem(YRipPath& path, const YRipPathElem& element) {
     }
 }
 
-void YRipPathAddCorners(YRipPath& path, const YRipRect& rect) {
+void addCorners(YRipPath& path, const YRipRect& rect) {
     YRipPathMoveTo(path, rect.left, rect.top);
     YRipPathLineTo(path, rect.right, rect.top);
     YRipPathLineTo(path, rect.right, rect.bottom);
@@ -102,7 +101,7 @@ void removeSubpath(YRipPath& path, size_t index) {
 
 void YRipPathAppendPath(YRipPath& path, YRipPath& source) {
     if (YRipPathIsEmpty(source)) return;
-    path.bbox = YRipPathIsEmpty(path) ? source.bbox : YRipRectUnion(path.bbox, source.bbox);
+    path.bbox = YRipPathIsEmpty(path) ? source.bbox : uniteRects(path.bbox, source.bbox);
     path.finite &= source.finite;
     const size_t offset = path.elements.size();
     path.elements.insert(path.elements.end(), source.elements.begin(), source.elements.end());
@@ -126,7 +125,7 @@ void YRipPathCopyOutside(YRipPath& path, const YRipPath& source, const YRipRect&
 }
 
 YRipRect boundsOf(std::span<const YRipPathElem> elements) {
-    const auto boxAt = [](YRipPoint point) {
+    const auto boxAt = [](FloatPoint point) {
         const auto x = static_cast<float>(point.x), y = static_cast<float>(point.y);
         return YRipRect{x, y, x, y};
     };
@@ -153,15 +152,15 @@ bool YRipPathIsRectilinear(const YRipPath& path) {
     });
 }
 
-bool YRipPathIsRectangle(const YRipPath& path) {
+bool pathIsRectangle(const YRipPath& path) {
     const YRipElemArray& elements = path.elements;
     const bool hasFourCorners = elements.size() == 4 || (elements.size() == 5 && elements[4].end == elements[0].end);
     if (path.subpaths.size() != 1 || !hasFourCorners || std::ranges::any_of(elements, &YRipPathElem::isCurve))
         return false;
-    const YRipPoint p0 = elements[0].end;
-    const YRipPoint p1 = elements[1].end;
-    const YRipPoint p2 = elements[2].end;
-    const YRipPoint p3 = elements[3].end;
+    const FloatPoint p0 = elements[0].end;
+    const FloatPoint p1 = elements[1].end;
+    const FloatPoint p2 = elements[2].end;
+    const FloatPoint p3 = elements[3].end;
     if (p0.y == p1.y) return p1.x == p2.x && p2.y == p3.y && p3.x == p0.x;
     return p0.x == p1.x && p1.y == p2.y && p2.x == p3.x && p3.y == p0.y;
 }

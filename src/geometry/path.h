@@ -9,16 +9,16 @@
 
 namespace nimbrel {
 
-enum class YRipFillRule : uint8_t { EvenOdd = 0, NonZero = 1 };
+enum class FillRule : uint8_t { EvenOdd = 0, NonZero = 1 };
 
 /// A line or a cubic curve from the end of the element before it.
 struct YRipPathElem {
-    YRipPoint end;
-    YRipPoint control1{};  ///< curves only
-    YRipPoint control2{};  ///< curves only
+    FloatPoint end;
+    FloatPoint control1{};  ///< curves only
+    FloatPoint control2{};  ///< curves only
     bool isCurve = false;
 
-    static YRipPathElem curve(YRipPoint control1, YRipPoint control2, YRipPoint end) {
+    static YRipPathElem curve(FloatPoint control1, FloatPoint control2, FloatPoint end) {
         return {end, control1, control2, true};
     }
     bool operator==(const YRipPathElem&) const = default;
@@ -60,12 +60,12 @@ void YRipPathCurveToY(YRipPath& path, float x1, float y1, float x3, float y3);
 void YRipPathClose(YRipPath& path);
 
 /// YRipPathMoveTo for a point that is rounded to single precision first.
-void YRipPathStartAt(YRipPath& path, YRipPoint point);
+void startPathAt(YRipPath& path, FloatPoint point);
 /// YRipPathLineTo or YRipPathCurveTo for an element that is rounded to single precision first.
-void YRipPathAppendElem(YRipPath& path, const YRipPathElem& element);
+void appendPathElement(YRipPath& path, const YRipPathElem& element);
 
 /// Adds an open subpath through the corners of `rect`, from its top left towards its top right.
-void YRipPathAddCorners(YRipPath& path, const YRipRect& rect);
+void addCorners(YRipPath& path, const YRipRect& rect);
 
 /// Empties the path, which keeps its storage for the next use.
 void YRipPathFree(YRipPath& path);
@@ -93,6 +93,6 @@ inline bool YRipPathIsSinglePoint(const YRipPath& path) { return path.elements.s
 bool YRipPathIsRectilinear(const YRipPath& path);
 
 /// Whether the path is one subpath around a rectangle with sides along the axes.
-bool YRipPathIsRectangle(const YRipPath& path);
+bool pathIsRectangle(const YRipPath& path);
 
 }  // namespace nimbrel

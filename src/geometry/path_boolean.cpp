@@ -9,7 +9,7 @@ constexpr size_t mostSubpathsToFlatten = 1000;
 /// A path with a coordinate that is no number covers nothing.
 bool coversNothing(const YRipPath& path) { return YRipPathIsEmpty(path) || !path.finite; }
 
-YRipPath sweep(const YRipPath& first, const YRipPath& second, PathOperation operation, YRipFillRule firstRule) {
+YRipPath sweep(const YRipPath& first, const YRipPath& second, PathOperation operation, FillRule firstRule) {
     std::vector<PolygonEdge> edges;
     YRipClipAddSubpaths(edges, first, PathOperand::First, second.bbox);
     YRipClipAddSubpaths(edges, second, PathOperand::Second, first.bbox);
@@ -48,31 +48,31 @@ YRipPath YRipPathBoolean(const YRipPath& first, const YRipPath& second, PathOper
     }
     if ((operation == Difference || operation == ReverseDifference) && YRipPathEqual(first, second)) return {};
 
-    YRipPath result = sweep(first, second, operation, YRipFillRule::EvenOdd);
+    YRipPath result = sweep(first, second, operation, FillRule::EvenOdd);
     if (keepsFirst(operation)) YRipPathCopyOutside(result, first, second.bbox);
     if (keepsSecond(operation)) YRipPathCopyOutside(result, second, first.bbox);
     return result;
 }
 
-YRipPath YRipPathClipToPath(const YRipPath& path, const YRipMatrix& ctm, YRipFillRule rule, const YRipPath& clip) {
+YRipPath YRipPathClipToPath(const YRipPath& path, const FloatMatrix& ctm, FillRule rule, const YRipPath& clip) {
     if (coversNothing(path) || coversNothing(clip)) return {};
     YRipPath mapped = YRipPathTransformCopy(path, ctm);
     if (!mapped.finite || !YRipRectsOverlap(mapped.bbox, clip.bbox)) return {};
-    if (YRipPathIsRectangle(mapped) && YRipPathIsRectangle(clip)) {
+    if (pathIsRectangle(mapped) && pathIsRectangle(clip)) {
         if (YRipBoxContains(mapped.bbox, clip.bbox)) return clip;
         if (YRipBoxContains(clip.bbox, mapped.bbox)) return mapped;
     }
     // The result is filled with the even-odd rule, which overlapping subpaths would not survive under the other.
-    if (rule == YRipFillRule::EvenOdd && mapped.subpaths.size() > mostSubpathsToFlatten &&
+    if (rule == FillRule::EvenOdd && mapped.subpaths.size() > mostSubpathsToFlatten &&
         YRipPathIsRectContaining(clip, mapped))
         return mapped;
     return sweep(mapped, clip, PathOperation::Intersection, rule);
 }
 
-YRipPath YRipPathTransformCopy(const YRipPath& path, const YRipMatrix& matrix) {
+YRipPath YRipPathTransformCopy(const YRipPath& path, const FloatMatrix& matrix) {
     YRipPath mapped = path;
     for (YRipPathElem& element : mapped.elements) {
-        for (YRipPoint* point : {&element.end, &element.control1, &element.control2})
+        for (FloatPoint* point : {&element.end, &element.control1, &element.control2})
             *point = YRipMatrixTransformPointD(matrix, *point);
         mapped.finite &= element.end.isFinite() && element.control1.isFinite() && element.control2.isFinite();
     }
@@ -81,7 +81,7 @@ YRipPath YRipPathTransformCopy(const YRipPath& path, const YRipMatrix& matrix) {
 }
 
 bool YRipPathIsRectContaining(const YRipPath& path, const YRipPath& other) {
-    return YRipPathIsRectangle(path) && YRipBoxContains(path.bbox, other.bbox);
+    return pathIsRectangle(path) && YRipBoxContains(path.bbox, other.bbox);
 }
 
 }  // namespace nimbrel

@@ -12,9 +12,9 @@ YRipPath YRipPathBoolean(const YRipPath& first, const YRipPath& second, PathOper
 
 /// The part of a path, mapped by `ctm`, that lies inside `clip`, a region of the device with the even-odd rule. That
 /// rule fills the result as well.
-YRipPath YRipPathClipToPath(const YRipPath& path, const YRipMatrix& ctm, YRipFillRule rule, const YRipPath& clip);
+YRipPath YRipPathClipToPath(const YRipPath& path, const FloatMatrix& ctm, FillRule rule, const YRipPath& clip);
 
-YRipPath YRipPathTransformCopy(const YRipPath& path, const YRipMatrix& matrix);
+YRipPath YRipPathTransformCopy(const YRipPath& path, const FloatMatrix& matrix);
 
 /// Whether the path is a rectangle around the box of `other`.
 bool YRipPathIsRectContaining(const YRipPath& path, const YRipPath& other);

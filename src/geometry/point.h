@@ -6,23 +6,23 @@
 namespace nimbrel {
 
 /// A point or a vector.
-struct YRipPoint {
+struct FloatPoint {
     double x = 0;
     double y = 0;
 
-    bool operator==(const YRipPoint&) const = default;
+    bool operator==(const FloatPoint&) const = default;
 
-    friend YRipPoint operator+(YRipPoint a, YRipPoint b) { return {a.x + b.x, a.y + b.y}; }
-    friend YRipPoint operator-(YRipPoint a, YRipPoint b) { return {a.x - b.x, a.y - b.y}; }
-    friend YRipPoint operator-(YRipPoint a) { return {-a.x, -a.y}; }
-    friend YRipPoint operator*(double factor, YRipPoint a) { return {factor * a.x, factor * a.y}; }
+    friend FloatPoint operator+(FloatPoint a, FloatPoint b) { return {a.x + b.x, a.y + b.y}; }
+    friend FloatPoint operator-(FloatPoint a, FloatPoint b) { return {a.x - b.x, a.y - b.y}; }
+    friend FloatPoint operator-(FloatPoint a) { return {-a.x, -a.y}; }
+    friend FloatPoint operator*(double factor, FloatPoint a) { return {factor * a.x, factor * a.y}; }
 
-    friend double dot(YRipPoint a, YRipPoint b) { return a.x * b.x + a.y * b.y; }
+    friend double dot(FloatPoint a, FloatPoint b) { return a.x * b.x + a.y * b.y; }
     /// Positive when b points to the left of a.
-    friend double cross(YRipPoint a, YRipPoint b) { return a.x * b.y - a.y * b.x; }
+    friend double cross(FloatPoint a, FloatPoint b) { return a.x * b.y - a.y * b.x; }
     /// The vector turned a quarter to the left.
-    friend YRipPoint leftNormal(YRipPoint a) { return {-a.y, a.x}; }
-    friend YRipPoint interpolate(YRipPoint a, YRipPoint b, double t) { return a + t * (b - a); }
+    friend FloatPoint leftNormal(FloatPoint a) { return {-a.y, a.x}; }
+    friend FloatPoint interpolate(FloatPoint a, FloatPoint b, double t) { return a + t * (b - a); }
 
     bool isFinite() const { return std::isfinite(x) && std::isfinite(y); }
 };
@@ -30,16 +30,16 @@ struct YRipPoint {
 /// Below this size, lengths and sines count as zero.
 inline constexpr double negligible = 1e-5F;
 
-inline double YRipPointDistance(YRipPoint a, YRipPoint b) { return std::sqrt(dot(b - a, b - a)); }
+inline double YRipPointDistance(FloatPoint a, FloatPoint b) { return std::sqrt(dot(b - a, b - a)); }
 
-inline bool YRipPointsNear(YRipPoint a, YRipPoint b) {
+inline bool YRipPointsNear(FloatPoint a, FloatPoint b) {
     return std::abs(a.x - b.x) < negligible && std::abs(a.y - b.y) < negligible;
 }
 
 /// The unit vector from one point to another; along the x axis when they are the same.
-inline YRipPoint YRipUnitDir(YRipPoint from, YRipPoint to) {
+inline FloatPoint YRipUnitDir(FloatPoint from, FloatPoint to) {
     const double length = YRipPointDistance(from, to);
-    return length > 0 ? (1 / length) * (to - from) : YRipPoint{1, 0};
+    return length > 0 ? (1 / length) * (to - from) : FloatPoint{1, 0};
 }
 
 /// The angle between two unit vectors; the sine is positive for a turn to the left.
@@ -47,7 +47,7 @@ struct YRipTurn {
     double sin = 0;
     double cos = 1;
 
-    static YRipTurn between(YRipPoint from, YRipPoint to) { return {cross(from, to), dot(from, to)}; }
+    static YRipTurn between(FloatPoint from, FloatPoint to) { return {cross(from, to), dot(from, to)}; }
 };
 
 }  // namespace nimbrel

@@ -16,17 +16,17 @@ constexpr int64_t costOfPassing = 10;
 
 // ---- Edges ----
 
-void addLine(std::vector<PolygonEdge>& edges, YRipPoint from, YRipPoint to, PathOperand operand) {
+void addLine(std::vector<PolygonEdge>& edges, FloatPoint from, FloatPoint to, PathOperand operand) {
     // The sweep draws what is level by itself.
     if (from.y < to.y) edges.push_back({from, to, operand, 1});
     if (from.y > to.y) edges.push_back({to, from, operand, -1});
 }
 
 /// How often a curve is halved before its pieces pass for straight. Each time brings them four times closer.
-int halvingsOf(const YRipCubic& curve) {
+int halvingsOf(const CubicCurve& curve) {
     constexpr int most = 10;
-    const YRipPoint first = curve.p0 - 2 * curve.p1 + curve.p2;
-    const YRipPoint second = curve.p1 - 2 * curve.p2 + curve.p3;
+    const FloatPoint first = curve.p0 - 2 * curve.p1 + curve.p2;
+    const FloatPoint second = curve.p1 - 2 * curve.p2 + curve.p3;
     const double bend =
         std::max(std::abs(first.x), std::abs(second.x)) + std::max(std::abs(first.y), std::abs(second.y));
     int count = 0;
@@ -35,7 +35,7 @@ int halvingsOf(const YRipCubic& curve) {
     return count;
 }
 
-void addCurve(std::vector<PolygonEdge>& edges, const YRipCubic& curve, int halvings, PathOperand operand) {
+void addCurve(std::vector<PolygonEdge>& edges, const CubicCurve& curve, int halvings, PathOperand operand) {
     if (halvings == 0) return addLine(edges, curve.p0, curve.p3, operand);
     const auto [first, second] = YRipBezierHalve(curve);
     addCurve(edges, first, halvings - 1, operand);
@@ -74,7 +74,7 @@ struct InsideTest {
 /// The vertices of the result. Each knows the next along its outline, which keeps the inside on its left.
 class Outlines {
 public:
-    size_t add(YRipPoint point) {
+    size_t add(FloatPoint point) {
         vertices_.push_back({point, unset});
         return vertices_.size() - 1;
     }
@@ -89,7 +89,7 @@ public:
 private:
     static constexpr size_t unset = SIZE_MAX;
     struct Vertex {
-        YRipPoint point;
+        FloatPoint point;
         size_t next;
     };
     struct Corner {
@@ -342,9 +342,9 @@ void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, 
     for (const YRipSubpath& subpath : path.subpaths) {
         const std::span<const YRipPathElem> elements = path.elementsOf(subpath);
         if (elements.size() < 2 || !YRipRectsOverlap(boundsOf(elements), box)) continue;
-        YRipPoint current = elements.front().end;
+        FloatPoint current = elements.front().end;
         for (const YRipPathElem& element : elements.subspan(1)) {
-            const YRipCubic curve = YRipCubic::of(current, element);
+            const CubicCurve curve = CubicCurve::of(current, element);
             element.isCurve ? addCurve(edges, curve, halvingsOf(curve), operand)
                             : addLine(edges, current, element.end, operand);
             current = element.end;
@@ -353,9 +353,9 @@ void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, 
     }
 }
 
-YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, YRipFillRule firstRule) {
+YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, FillRule firstRule) {
     const WorkBudget budget(mostWork);
-    return Sweep(std::move(edges), {operation, firstRule == YRipFillRule::NonZero ? -1 : 1}).run();
+    return Sweep(std::move(edges), {operation, firstRule == FillRule::NonZero ? -1 : 1}).run();
 }
 
 }  // namespace nimbrel

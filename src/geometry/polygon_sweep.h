@@ -12,8 +12,8 @@ enum class PathOperand : uint8_t { First, Second };
 
 /// An edge of a polygon, from its lower end to its upper one.
 struct PolygonEdge {
-    YRipPoint bottom;
-    YRipPoint top;
+    FloatPoint bottom;
+    FloatPoint top;
     PathOperand operand;
     int8_t direction;  ///< 1 when the outline runs up the edge, -1 when down
 
@@ -28,6 +28,6 @@ void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, 
 
 /// The outlines of the result, with its inside on their left, so that either rule fills it. The second operand is
 /// filled with the even-odd rule. Fails with error::TooComplex rather than run for long.
-YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, YRipFillRule firstRule);
+YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, FillRule firstRule);
 
 }  // namespace nimbrel

@@ -33,10 +33,10 @@ QUFixedRect QURealRectToFixed(const QURealRect& rect);
 QUFixedQuad QURealQuadToFixed(const QURealQuad& quad);
 
 // Drawing works with the renderer's records; hosts, fonts and the text state speak fixed point.
-inline QURealMatrix toReal(const YRipMatrix& m) { return {m.a, m.b, m.c, m.d, m.e, m.f}; }
-inline QUFixedMatrix toFixed(const YRipMatrix& m) { return QURealMatrixToFixed(toReal(m)); }
-inline YRipMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
-inline YRipMatrix toMatrix(const QUFixedMatrix& m) { return toMatrix(QUFixedMatrixToReal(m)); }
+inline QURealMatrix toReal(const FloatMatrix& m) { return {m.a, m.b, m.c, m.d, m.e, m.f}; }
+inline QUFixedMatrix toFixed(const FloatMatrix& m) { return QURealMatrixToFixed(toReal(m)); }
+inline FloatMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
+inline FloatMatrix toMatrix(const QUFixedMatrix& m) { return toMatrix(QUFixedMatrixToReal(m)); }
 inline QURealRect toReal(const YRipRect& r) { return {r.left, r.top, r.right, r.bottom}; }
 inline QUFixedRect toFixed(const YRipRect& r) { return QURealRectToFixed(toReal(r)); }
 inline YRipRect toRect(const QURealRect& r) { return {r.left, r.top, r.right, r.bottom}; }

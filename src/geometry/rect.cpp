@@ -12,16 +12,16 @@ YRipRect QDFixedRectOutsetToInt(const YRipRect& box) {
             std::floor(box.bottom + hair)};
 }
 
-int32_t YRipClampToPixel(double value) {
+int32_t clampToPixel(double value) {
     constexpr int32_t farthest = 1 << 29;
     return std::clamp(saturate(value), -farthest, farthest);
 }
 
-int32_t YRipRoundToPixel(double value) { return YRipClampToPixel(std::floor(value + 0.5)); }
+int32_t roundToPixel(double value) { return clampToPixel(std::floor(value + 0.5)); }
 
-YRipIRect YRipRectRoundOut(const YRipRect& rect) {
-    return {YRipClampToPixel(std::floor(rect.left)), YRipClampToPixel(std::ceil(rect.top)),
-            YRipClampToPixel(std::ceil(rect.right)), YRipClampToPixel(std::floor(rect.bottom))};
+YRipIRect roundRectOut(const YRipRect& rect) {
+    return {clampToPixel(std::floor(rect.left)), clampToPixel(std::ceil(rect.top)), clampToPixel(std::ceil(rect.right)),
+            clampToPixel(std::floor(rect.bottom))};
 }
 
 }  // namespace nimbrel

@@ -67,9 +67,9 @@ constexpr bool YRipBoxContains(const Rect& outer, const Rect& inner) {
            inner.top <= outer.top;
 }
 
-inline YRipRect YRipRectUnion(const YRipRect& a, const YRipRect& b) { return united(a, b); }
+inline YRipRect uniteRects(const YRipRect& a, const YRipRect& b) { return united(a, b); }
 
-inline YRipRect YRipRectWiden(const YRipRect& rect, float dx, float dy) {
+inline YRipRect widenRect(const YRipRect& rect, float dx, float dy) {
     return {rect.left - dx, rect.top + dy, rect.right + dx, rect.bottom - dy};
 }
 
@@ -83,9 +83,9 @@ inline YRipIRect YRipIRectUnion(const YRipIRect& a, const YRipIRect& b) { return
 
 inline bool YRipIRectIsEmpty(const YRipIRect& rect) { return rect.top <= rect.bottom || rect.right <= rect.left; }
 
-inline bool YRipIRectContains(const YRipIRect& outer, const YRipIRect& inner) { return YRipBoxContains(outer, inner); }
+inline bool rectContains(const YRipIRect& outer, const YRipIRect& inner) { return YRipBoxContains(outer, inner); }
 
-inline YRipIRect YRipIRectOffset(const YRipIRect& rect, int32_t dx, int32_t dy) {
+inline YRipIRect offsetRect(const YRipIRect& rect, int32_t dx, int32_t dy) {
     return {rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy};
 }
 
@@ -121,12 +121,12 @@ YRipRect QDFixedRectOutsetToInt(const YRipRect& box);
 
 /// Truncates a coordinate of any size to a pixel number that can be added to another without overflow.
 /// NaN gives 0.
-int32_t YRipClampToPixel(double value);
+int32_t clampToPixel(double value);
 
-/// The nearest pixel border, clamped like YRipClampToPixel. Halves go up.
-int32_t YRipRoundToPixel(double value);
+/// The nearest pixel border, clamped like clampToPixel. Halves go up.
+int32_t roundToPixel(double value);
 
-/// The smallest pixel rectangle around `rect`, clamped like YRipClampToPixel.
-YRipIRect YRipRectRoundOut(const YRipRect& rect);
+/// The smallest pixel rectangle around `rect`, clamped like clampToPixel.
+YRipIRect roundRectOut(const YRipRect& rect);
 
 }  // namespace nimbrel

@@ -7,50 +7,50 @@
 namespace nimbrel {
 namespace {
 
-constexpr YRipSide bothSides[] = {YRipSide::Left, YRipSide::Right};
+constexpr EdgeSide bothSides[] = {EdgeSide::Left, EdgeSide::Right};
 
 struct Segment {
-    YRipPoint start;
+    FloatPoint start;
     const YRipPathElem* element = nullptr;
-    YRipPoint startDirection;
-    YRipPoint endDirection;
+    FloatPoint startDirection;
+    FloatPoint endDirection;
     bool isCurved = false;
     double straightLength = 0;  ///< 0 for a curve
 };
 
 /// The segment that ends at element `index`; for index 0 that is the closing line.
 Segment segmentTo(std::span<const YRipPathElem> elements, size_t index) {
-    const YRipPoint start = index == 0 ? elements.back().end : elements[index - 1].end;
+    const FloatPoint start = index == 0 ? elements.back().end : elements[index - 1].end;
     const YRipPathElem& element = elements[index];
     if (element.isCurve) {
-        if (const YRipCubic curve = YRipCubic::of(start, element); !YRipCurveIsStraight(curve))
+        if (const CubicCurve curve = CubicCurve::of(start, element); !YRipCurveIsStraight(curve))
             return {start, &element, curve.startDirection(), curve.endDirection(), true};
     }
-    const YRipPoint direction = YRipUnitDir(start, element.end);
+    const FloatPoint direction = YRipUnitDir(start, element.end);
     return {start, &element, direction, direction, false, dot(direction, element.end - start)};
 }
 
 /// A vertex at which the path turns.
 struct Corner {
-    YRipPoint vertex;
+    FloatPoint vertex;
     YRipTurn turn;
-    YRipSide outside;
-    YRipPoint before;  ///< from the vertex to the outer edge of the incoming segment
-    YRipPoint after;   ///< likewise for the outgoing one
+    EdgeSide outside;
+    FloatPoint before;  ///< from the vertex to the outer edge of the incoming segment
+    FloatPoint after;   ///< likewise for the outgoing one
 
     /// From the vertex to where the two outer edges meet.
-    YRipPoint miter() const { return (1 / (1 + turn.cos)) * (before + after); }
+    FloatPoint miter() const { return (1 / (1 + turn.cos)) * (before + after); }
 };
 
 class Stroker {
 public:
-    Stroker(const YRipStrokeState& state, YRipPath& outline, const std::function<void()>& drain)
+    Stroker(const StrokeState& state, YRipPath& outline, const std::function<void()>& drain)
         : state_(state), halfWidth_(state.lineWidth * 0.5), outline_(outline), drain_(drain), sides_(outline) {}
 
     void YRipStrokeSubpath(const YRipSubpath& subpath, std::span<const YRipPathElem> elements) {
         if (elements.size() > 1)
             addSegments(elements, subpath.closed);
-        else if ((subpath.closed || subpath.dupPoint) && state_.lineCap == YRipLineCap::Round)
+        else if ((subpath.closed || subpath.dupPoint) && state_.lineCap == LineCap::Round)
             addDot(elements.front().end);
         sides_.YRipStrokeEmitOutline();
         if (isDrainDue()) drain_();
@@ -69,7 +69,7 @@ private:
         addEdges(segment.start, segment.startDirection);
     }
 
-    void addDot(YRipPoint centre) {
+    void addDot(FloatPoint centre) {
         sides_.YRipRoundCapArcs(centre, {-1, 0}, halfWidth_);
         sides_.YRipRoundCapArcs(centre, {1, 0}, halfWidth_);
     }
@@ -102,53 +102,53 @@ private:
     /// A line needs nothing between its caps or joins.
     void addBody(const Segment& segment) {
         if (!segment.isCurved) return;
-        for (const YRipSide side : bothSides)
-            YRipStrokeCurveSide(YRipCubic::of(segment.start, *segment.element), halfWidth_, state_.ctm, side, sides_);
+        for (const EdgeSide side : bothSides)
+            YRipStrokeCurveSide(CubicCurve::of(segment.start, *segment.element), halfWidth_, state_.ctm, side, sides_);
     }
 
-    YRipPoint offset(YRipPoint direction, YRipSide side) const { return offsetVector(direction, halfWidth_, side); }
+    FloatPoint offset(FloatPoint direction, EdgeSide side) const { return offsetVector(direction, halfWidth_, side); }
 
-    void addEdges(YRipPoint point, YRipPoint direction) {
-        for (const YRipSide side : bothSides) sides_.append(side, point + offset(direction, side));
+    void addEdges(FloatPoint point, FloatPoint direction) {
+        for (const EdgeSide side : bothSides) sides_.append(side, point + offset(direction, side));
     }
 
     /// Butt and square caps differ only in how far they reach beyond the end.
-    double capExtension() const { return state_.lineCap == YRipLineCap::Butt ? 0 : halfWidth_; }
+    double capExtension() const { return state_.lineCap == LineCap::Butt ? 0 : halfWidth_; }
 
-    void addStartCap(YRipPoint start, YRipPoint direction) {
-        if (state_.lineCap == YRipLineCap::Round) {
+    void addStartCap(FloatPoint start, FloatPoint direction) {
+        if (state_.lineCap == LineCap::Round) {
             sides_.YRipRoundCapArcs(start, -direction, halfWidth_);
         } else {
             start = start - capExtension() * direction;
-            sides_.append(YRipSide::Right, start + offset(direction, YRipSide::Left));
+            sides_.append(EdgeSide::Right, start + offset(direction, EdgeSide::Left));
         }
         addEdges(start, direction);
     }
 
-    void addEndCap(YRipPoint end, YRipPoint direction) {
-        if (state_.lineCap != YRipLineCap::Round) return addEdges(end + capExtension() * direction, direction);
+    void addEndCap(FloatPoint end, FloatPoint direction) {
+        if (state_.lineCap != LineCap::Round) return addEdges(end + capExtension() * direction, direction);
         sides_.YRipRoundCapArcs(end, direction, halfWidth_);
-        sides_.append(YRipSide::Right, end + offset(direction, YRipSide::Right));
+        sides_.append(EdgeSide::Right, end + offset(direction, EdgeSide::Right));
     }
 
     /// `room` is how far along both segments the join may cut their inner edges short.
     void addJoin(const Segment& incoming, const Segment& outgoing, double room) {
-        const YRipPoint vertex = outgoing.start;
+        const FloatPoint vertex = outgoing.start;
         const YRipTurn turn = YRipTurn::between(incoming.endDirection, outgoing.startDirection);
         if (std::abs(turn.sin) <= negligible) {
-            if (turn.cos < 0 && state_.lineJoin == YRipLineJoin::Round)
+            if (turn.cos < 0 && state_.lineJoin == LineJoin::Round)
                 sides_.appendReversal(vertex, incoming.endDirection, halfWidth_);
             else
                 addEdges(vertex, incoming.endDirection);
             return addEdges(vertex, outgoing.startDirection);
         }
-        const YRipSide outside = turn.sin > 0 ? YRipSide::Right : YRipSide::Left;
+        const EdgeSide outside = turn.sin > 0 ? EdgeSide::Right : EdgeSide::Left;
         const Corner corner{vertex, turn, outside, offset(incoming.endDirection, outside),
                             offset(outgoing.startDirection, outside)};
         addInnerSide(corner, room);
-        if (state_.lineJoin == YRipLineJoin::Round)
+        if (state_.lineJoin == LineJoin::Round)
             YRipJoinRound(corner);
-        else if (state_.lineJoin == YRipLineJoin::Bevel)
+        else if (state_.lineJoin == LineJoin::Bevel)
             YRipJoinBevel(corner);
         else
             YRipJoinMiter(corner);
@@ -157,10 +157,10 @@ private:
     /// A detour through the vertex is right for any segments. Where both cover the loop that it makes, going straight
     /// to the crossing of the inner edges gives the same area with far fewer edges to scan.
     void addInnerSide(const Corner& corner, double room) {
-        const YRipSide inside = opposite(corner.outside);
+        const EdgeSide inside = opposite(corner.outside);
         const double loopLength = std::abs(halfWidth_ * corner.turn.sin) / std::min(1 + corner.turn.cos, 1.0);
         if (loopLength >= 0 && loopLength < room) return sides_.append(inside, corner.vertex - corner.miter());
-        for (const YRipPoint point : {corner.vertex - corner.before, corner.vertex, corner.vertex - corner.after})
+        for (const FloatPoint point : {corner.vertex - corner.before, corner.vertex, corner.vertex - corner.after})
             sides_.append(inside, point);
     }
 
@@ -173,7 +173,7 @@ private:
         // The tip lies sqrt(2 / (1 + cos)) half widths from the vertex.
         const double limit = std::max(state_.miterLimit, 0.0F);
         if (!(limit * limit * (1 + corner.turn.cos) >= 2)) return YRipJoinBevel(corner);
-        for (const YRipPoint toPoint : {corner.before, corner.miter(), corner.after})
+        for (const FloatPoint toPoint : {corner.before, corner.miter(), corner.after})
             sides_.append(corner.outside, corner.vertex + toPoint);
     }
 
@@ -182,19 +182,19 @@ private:
         const double halfCos = std::sqrt(std::max(0.0, (1 + corner.turn.cos) / 2));
         const double halfSin = std::sqrt(std::max(0.0, (1 - corner.turn.cos) / 2));
         const double arm = std::copysign(4.0 / 3 * halfSin / (1 + halfCos), corner.turn.sin);
-        const YRipPoint from = corner.vertex + corner.before;
-        const YRipPoint to = corner.vertex + corner.after;
-        const YRipCubic arc{from, from + arm * leftNormal(corner.before), to - arm * leftNormal(corner.after), to};
-        if (corner.outside == YRipSide::Left) {
-            sides_.append(YRipSide::Left, from);
-            sides_.append(YRipSide::Left, arc.element());
+        const FloatPoint from = corner.vertex + corner.before;
+        const FloatPoint to = corner.vertex + corner.after;
+        const CubicCurve arc{from, from + arm * leftNormal(corner.before), to - arm * leftNormal(corner.after), to};
+        if (corner.outside == EdgeSide::Left) {
+            sides_.append(EdgeSide::Left, from);
+            sides_.append(EdgeSide::Left, arc.element());
         } else {
-            sides_.append(YRipSide::Right, arc.reversedElement());
-            sides_.append(YRipSide::Right, to);
+            sides_.append(EdgeSide::Right, arc.reversedElement());
+            sides_.append(EdgeSide::Right, to);
         }
     }
 
-    const YRipStrokeState& state_;
+    const StrokeState& state_;
     double halfWidth_;
     YRipPath& outline_;
     const std::function<void()>& drain_;
@@ -203,17 +203,17 @@ private:
 
 /// Appends a subpath followed by its own reverse.
 void YRipSubpathAppendReverse(std::span<const YRipPathElem> elements, YRipPath& out) {
-    YRipPathStartAt(out, elements.front().end);
-    for (const YRipPathElem& element : elements.subspan(1)) YRipPathAppendElem(out, element);
+    startPathAt(out, elements.front().end);
+    for (const YRipPathElem& element : elements.subspan(1)) appendPathElement(out, element);
     for (size_t index = elements.size() - 1; index > 0; --index) {
         const YRipPathElem& element = elements[index];
-        YRipPathAppendElem(out, {elements[index - 1].end, element.control2, element.control1, element.isCurve});
+        appendPathElement(out, {elements[index - 1].end, element.control2, element.control1, element.isCurve});
     }
 }
 
 }  // namespace
 
-void strokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state,
+void strokeSolid(const YRipPath& path, YRipPath& outline, const StrokeState& state,
                  const std::function<void()>& drain) {
     if (!path.finite) return;
     Stroker stroker(state, outline, drain);
@@ -221,7 +221,7 @@ void strokeSolid(const YRipPath& path, YRipPath& outline, const YRipStrokeState&
     if (drain) drain();
 }
 
-void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const YRipStrokeState& state, bool antialias,
+void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const StrokeState& state, bool antialias,
                          bool outlineThin) {
     YRipPath dashes;
     if (YRipDashIsInvisible(state, antialias) || !cutIntoDashes(path, dashes, state, std::nullopt))

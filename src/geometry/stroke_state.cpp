@@ -4,25 +4,25 @@
 
 namespace nimbrel {
 
-double YRipDeviceLineWidth(const YRipStrokeState& state, float width) {
+double YRipDeviceLineWidth(const StrokeState& state, float width) {
     if (std::abs(width) <= negligible) return 0;
     return width * std::max(state.ctm.xScale(), state.ctm.yScale());
 }
 
-void YRipSetHalfPixelWidth(YRipStrokeState& state) {
+void YRipSetHalfPixelWidth(StrokeState& state) {
     const double unit = YRipDeviceLineWidth(state, 1);
     if (unit > negligible) state.lineWidth = static_cast<float>(thinLine::halfPixel / unit);
 }
 
-double YRipStrokeReach(const YRipStrokeState& state) {
-    const bool squareCaps = state.lineCap != YRipLineCap::Butt && state.lineCap != YRipLineCap::Round;
-    const bool miterJoins = state.lineJoin != YRipLineJoin::Round && state.lineJoin != YRipLineJoin::Bevel;
+double strokeReach(const StrokeState& state) {
+    const bool squareCaps = state.lineCap != LineCap::Butt && state.lineCap != LineCap::Round;
+    const bool miterJoins = state.lineJoin != LineJoin::Round && state.lineJoin != LineJoin::Bevel;
     double factor = squareCaps ? std::numbers::sqrt2 : 1;
     if (miterJoins) factor = std::max<double>(factor, state.miterLimit);
     return factor * std::abs(YRipDeviceLineWidth(state, state.lineWidth)) / 2;
 }
 
-bool YRipDashIsInvisible(const YRipStrokeState& state, bool antialias) {
+bool YRipDashIsInvisible(const StrokeState& state, bool antialias) {
     float widestGap = state.dashCount == 1 ? state.dash[0] : 0;
     for (size_t gap = 1; gap < state.dashCount; gap += 2) widestGap = std::max(widestGap, state.dash[gap]);
     const double smallestVisible = antialias ? 0.5 : 0.75;

@@ -9,19 +9,19 @@
 namespace nimbrel {
 
 /// Numbered as in PDF. Any other value acts as Square.
-enum class YRipLineCap : int32_t { Butt = 0, Round = 1, Square = 2 };
+enum class LineCap : int32_t { Butt = 0, Round = 1, Square = 2 };
 
 /// Numbered as in PDF. Any other value acts as Miter.
-enum class YRipLineJoin : int32_t { Miter = 0, Round = 1, Bevel = 2 };
+enum class LineJoin : int32_t { Miter = 0, Round = 1, Bevel = 2 };
 
 /// The part of the graphics state that shapes a stroke.
-struct YRipStrokeState {
+struct StrokeState {
     static constexpr size_t maxDashCount = 10;
 
-    YRipMatrix ctm;  ///< user space to device pixels
+    FloatMatrix ctm;  ///< user space to device pixels
     float lineWidth = 1;
-    YRipLineCap lineCap = YRipLineCap::Butt;
-    YRipLineJoin lineJoin = YRipLineJoin::Miter;
+    LineCap lineCap = LineCap::Butt;
+    LineJoin lineJoin = LineJoin::Miter;
     float miterLimit = 10;
     std::array<float, maxDashCount> dash{};
     size_t dashCount = 0;
@@ -38,19 +38,19 @@ inline constexpr double halfPixel = 0.5;
 }  // namespace thinLine
 
 /// The length in pixels of `width` user units, along the axis that the CTM stretches most.
-double YRipDeviceLineWidth(const YRipStrokeState& state, float width);
+double YRipDeviceLineWidth(const StrokeState& state, float width);
 
-inline bool YRipLineIsThin(const YRipStrokeState& state, double threshold) {
+inline bool YRipLineIsThin(const StrokeState& state, double threshold) {
     return YRipDeviceLineWidth(state, state.lineWidth) <= threshold;
 }
 
 /// Makes the line half a pixel wide.
-void YRipSetHalfPixelWidth(YRipStrokeState& state);
+void YRipSetHalfPixelWidth(StrokeState& state);
 
 /// How many pixels a stroke can stand out from its path, with miter tips and the corners of square caps.
-double YRipStrokeReach(const YRipStrokeState& state);
+double strokeReach(const StrokeState& state);
 
 /// Whether the pattern has no gap that the device can show, so that the line is stroked solid.
-bool YRipDashIsInvisible(const YRipStrokeState& state, bool antialias);
+bool YRipDashIsInvisible(const StrokeState& state, bool antialias);
 
 }  // namespace nimbrel

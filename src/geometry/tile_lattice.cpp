@@ -17,20 +17,19 @@ constexpr double copiesAlwaysAllowed = 1 << 29;
 
 }  // namespace
 
-YRipTileLattice::YRipTileLattice(const YRipPatternCellDesc& desc, const YRipMatrix& patternToDevice,
-                                 const YRipRect& target)
+TileLattice::TileLattice(const YRipPatternCellDesc& desc, const FloatMatrix& patternToDevice, const YRipRect& target)
     : cellBox_(YRipMatrixTransformRect(desc.box, patternToDevice)), target_(target) {
-    const YRipPoint xAxis{patternToDevice.a, patternToDevice.b};
-    const YRipPoint yAxis{patternToDevice.c, patternToDevice.d};
+    const FloatPoint xAxis{patternToDevice.a, patternToDevice.b};
+    const FloatPoint yAxis{patternToDevice.c, patternToDevice.d};
     columns_.step = desc.xStep * xAxis;
     rows_.step = desc.yStep * yAxis;
 
-    const YRipPoint targetCentre = 0.5 * YRipPoint{target.left + target.right, target.bottom + target.top};
-    const YRipPoint toCentre = targetCentre - YRipPoint{cellBox_.left, cellBox_.bottom};
-    const YRipPoint reach{target.width() / 2.0 + cellBox_.width(), target.height() / 2.0 + cellBox_.height()};
+    const FloatPoint targetCentre = 0.5 * FloatPoint{target.left + target.right, target.bottom + target.top};
+    const FloatPoint toCentre = targetCentre - FloatPoint{cellBox_.left, cellBox_.bottom};
+    const FloatPoint reach{target.width() / 2.0 + cellBox_.width(), target.height() / 2.0 + cellBox_.height()};
 
     // `toIndex` is the row of the inverse lattice matrix that gives the axis's index.
-    const auto coverTarget = [&](Axis& axis, YRipPoint toIndex) {
+    const auto coverTarget = [&](Axis& axis, FloatPoint toIndex) {
         const double centre = dot(toIndex, toCentre);
         const double radius = std::abs(toIndex.x) * reach.x + std::abs(toIndex.y) * reach.y;
         axis.cover(centre - radius, centre + radius);
@@ -42,7 +41,7 @@ YRipTileLattice::YRipTileLattice(const YRipPatternCellDesc& desc, const YRipMatr
     limitWork();
 }
 
-void YRipTileLattice::Axis::cover(double low, double high) {
+void TileLattice::Axis::cover(double low, double high) {
     first = std::floor(low);
     const double length = std::ceil(high) - first;
     const double stepsPerPixel = 1 / std::max(std::abs(step.x), std::abs(step.y));
@@ -51,12 +50,12 @@ void YRipTileLattice::Axis::cover(double low, double high) {
     count = strides >= 0 && std::isfinite(strides) ? static_cast<int64_t>(strides) + 1 : 0;
 }
 
-void YRipTileLattice::Axis::dropEveryOther() {
+void TileLattice::Axis::dropEveryOther() {
     stride *= 2;
     count = (count + 1) / 2;
 }
 
-void YRipTileLattice::limitWork() {
+void TileLattice::limitWork() {
     const double targetPixels = static_cast<double>(target_.width()) * target_.height();
     const double pixelsPerTile =
         (std::min(cellBox_.width(), target_.width()) + 1.0) * (std::min(cellBox_.height(), target_.height()) + 1.0);
@@ -66,25 +65,25 @@ void YRipTileLattice::limitWork() {
         (columns_.count > rows_.count ? columns_ : rows_).dropEveryOther();
 }
 
-YRipTilePosition YRipTileLattice::positionOf(int64_t column, int64_t row) const {
-    const YRipPoint exact = YRipPoint{cellBox_.left, cellBox_.bottom} + columns_.offset(column) + rows_.offset(row);
-    return {exact, YRipRoundToPixel(exact.x), YRipRoundToPixel(exact.y)};
+TilePosition TileLattice::positionOf(int64_t column, int64_t row) const {
+    const FloatPoint exact = FloatPoint{cellBox_.left, cellBox_.bottom} + columns_.offset(column) + rows_.offset(row);
+    return {exact, roundToPixel(exact.x), roundToPixel(exact.y)};
 }
 
-bool YRipTileLattice::reachesTarget(const YRipTilePosition& tile) const {
+bool TileLattice::reachesTarget(const TilePosition& tile) const {
     return tile.exact.x - tileSlack < target_.right && tile.exact.x + cellBox_.width() + tileSlack > target_.left &&
            tile.exact.y - tileSlack < target_.top && tile.exact.y + cellBox_.height() + tileSlack > target_.bottom;
 }
 
-YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const YRipMatrix& baseMatrix,
+YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const FloatMatrix& baseMatrix,
                             const YRipIRect& area) {
     const YRipRect wholeCell{0, std::trunc(cell.height()), std::trunc(cell.width()), 0};
     YRipRect needed{cell.width(), 0, 0, cell.height()};
-    const YRipTileLattice lattice(desc, YRipMatrixConcat(desc.matrix, baseMatrix), YRipIRectToFloat(area));
-    lattice.forEach([&](const YRipTilePosition& tile) {
+    const TileLattice lattice(desc, desc.matrix.then(baseMatrix), YRipIRectToFloat(area));
+    lattice.forEach([&](const TilePosition& tile) {
         YRipRect shown;
-        YRipRectIntersect(shown, YRipIRectToFloat(YRipIRectOffset(area, -tile.x, -tile.y)), wholeCell);
-        if (shown.width() > 0 && shown.height() > 0) needed = YRipRectUnion(needed, shown);
+        YRipRectIntersect(shown, YRipIRectToFloat(offsetRect(area, -tile.x, -tile.y)), wholeCell);
+        if (shown.width() > 0 && shown.height() > 0) needed = uniteRects(needed, shown);
     });
     return needed;
 }

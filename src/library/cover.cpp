@@ -30,7 +30,7 @@ void writeCover(QDDoc cover, QUAtom wrapperType, QUFile file, uint32_t wrapperOf
     const TemporaryObj trailer(makeCoverTrailer(cover, wrapperType, wrapperOffset));
 
     const LoadWatch loads(*cover->objects);
-    QabOutput out(file, wrapperOffset);
+    OutputSink out(file, wrapperOffset);
     writeHeader(out, {1, 7});
     out.write("\r\n");
     std::vector<uint32_t> offsets(QabDocGetObjCount(cover->objects), notWritten);

@@ -46,9 +46,9 @@ QUErrorCode errorOfOpenedFile(QUErrorCode code) {
 }
 
 /// Opens the objects of a file, or repairs them.
-QabDocPtr openObjects(QUFile file, bool repair, uint32_t searchEnd) {
+ObjectsPtr openObjects(QUFile file, bool repair, uint32_t searchEnd) {
     const WorkBudget budget(workToOpen(file));
-    QabDocPtr objects(QabDocOpenFromFile(openParamsFor(file, repair), file, searchEnd));
+    ObjectsPtr objects(QabDocOpenFromFile(openParamsFor(file, repair), file, searchEnd));
     budget.check();
     return objects;
 }
@@ -96,7 +96,7 @@ QabDocOpenParams openParamsFor(QUFile file, bool repair) {
     return {sizeof(QabDocOpenParams), repair, QUFileGetFileSys(file), nullptr, "%PDF-"};
 }
 
-NewDocument QDDocRecNew(QUFile file, QabDocPtr objects) {
+NewDocument QDDocRecNew(QUFile file, ObjectsPtr objects) {
     auto doc = std::make_unique<QDDocRec>();
     doc->objects = objects.release();
     QabDocSetClientDoc(doc->objects, doc.get());

@@ -27,7 +27,7 @@ QDDoc handOverFile(QDDoc doc, FilePtr file);
 using NewDocument = std::unique_ptr<QDDocRec>;
 
 /// A record that owns `objects`, which were opened over `file`.
-NewDocument QDDocRecNew(QUFile file, QabDocPtr objects);
+NewDocument QDDocRecNew(QUFile file, ObjectsPtr objects);
 
 QabDocOpenParams openParamsFor(QUFile file, bool repair);
 

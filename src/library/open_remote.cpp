@@ -28,7 +28,7 @@ void download(QUFile file, QDCancelProc cancel = nullptr, void* clientData = nul
 NewDocument openByHints(QUFile file, const OpenRequest& request) {
     NewDocument doc;
     if (attempt([&] {
-            doc = QDDocRecNew(file, QabDocPtr(QabDocOpenRemote(file, openParamsFor(file, /*repair=*/false))));
+            doc = QDDocRecNew(file, ObjectsPtr(QabDocOpenRemote(file, openParamsFor(file, /*repair=*/false))));
         }) != 0)
         return nullptr;
     // A refused password is final: reading the whole file would only ask for it again.

@@ -70,7 +70,7 @@ QDDoc QDDocCreate() {
         TemporaryFile file = newTemporaryFile();
         QDDocWriteEmptyFile(file.get());
         NewDocument doc = QDDocRecNew(
-            file.get(), QabDocPtr(QabDocOpenFromFile(openParamsFor(file.get(), /*repair=*/false), file.get())));
+            file.get(), ObjectsPtr(QabDocOpenFromFile(openParamsFor(file.get(), /*repair=*/false), file.get())));
         doc->security.permissions = QDPermAll;
         QDDocBuildPageTable(doc.get());
         QabDocSetFlags(doc->objects, QDDocFlagCreatedNew);

@@ -37,7 +37,7 @@ uint32_t QabFileGetWrapperOffset(QUFile file);
 struct DocCloser {
     void operator()(QabDoc doc) const noexcept;
 };
-using QabDocPtr = std::unique_ptr<QabDocRec, DocCloser>;
+using ObjectsPtr = std::unique_ptr<QabDocRec, DocCloser>;
 
 /// The slot of an open document in the handles of its objects; nullopt for any other pointer.
 std::optional<uint32_t> QabDocIndexOf(QabDoc doc);

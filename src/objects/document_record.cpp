@@ -25,14 +25,14 @@ void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
 
 }  // namespace
 
-QabDocPtr QabDocRecordNew() {
+ObjectsPtr QabDocRecordNew() {
     auto doc = std::make_unique<QabDocRec>();
     const std::lock_guard lock(tableLock);
     const auto slot = std::ranges::find(documentTable, nullptr, [](auto& entry) { return entry.load(); });
     require(slot != documentTable.end(), error::DocTableFull);
     doc->slot = slot - documentTable.begin();
     *slot = doc.get();
-    return QabDocPtr(doc.release());
+    return ObjectsPtr(doc.release());
 }
 
 void setClosingProc(void (*proc)(QabDoc doc)) { closingProc = proc; }

@@ -173,7 +173,7 @@ inline QabDoc documentOf(QabObj object) {
 }
 
 /// A new document in a free slot; throws when the table is full.
-QabDocPtr QabDocRecordNew();
+ObjectsPtr QabDocRecordNew();
 
 /// Drops the objects of a document from all copy tables, before its slot or its numbers change their meaning.
 void forgetCopiesOf(const QabDocRec& doc);

@@ -20,12 +20,12 @@ YRipPath toPath(const DevicePath& source) {
         if (verb == DevicePath::Verb::Close) {
             YRipPathClose(path);
         } else if (verb == DevicePath::Verb::Curve) {
-            const auto at = [&](int index) { return YRipPoint{point[index].x, point[index].y}; };
-            YRipPathAppendElem(path, YRipPathElem::curve(at(0), at(1), at(2)));
+            const auto at = [&](int index) { return FloatPoint{point[index].x, point[index].y}; };
+            appendPathElement(path, YRipPathElem::curve(at(0), at(1), at(2)));
             point += 3;
         } else {
-            const YRipPoint end{point->x, point->y};
-            verb == DevicePath::Verb::Move ? YRipPathStartAt(path, end) : YRipPathAppendElem(path, {end});
+            const FloatPoint end{point->x, point->y};
+            verb == DevicePath::Verb::Move ? startPathAt(path, end) : appendPathElement(path, {end});
             ++point;
         }
     }
@@ -95,7 +95,7 @@ public:
         resolution = dpi;
         YRipIRect area = YRipIRect::at(0, 0, columns, rows);
         if (clip) area = YRipIRectIntersect(area, toRaster(*clip));
-        clip_ = std::make_shared<const YRipSpanList>(YRipSpanListFromRect(area));
+        clip_ = std::make_shared<const YRipSpanList>(spansOfRect(area));
     }
 
     QUDeviceRect clipBox() const override { return toContext(clip_->bbox); }
@@ -121,12 +121,12 @@ public:
     }
 
     void strokePath(const DevicePath& path, const DevicePen& pen, Color color) override {
-        YRipStrokeState state{.ctm = {},
-                              .lineWidth = static_cast<float>(pen.width),
-                              .lineCap = YRipLineCap{pen.cap},
-                              .lineJoin = YRipLineJoin{pen.join},
-                              .miterLimit = static_cast<float>(pen.miterLimit),
-                              .dashCount = std::min(pen.dashes.size(), YRipStrokeState::maxDashCount)};
+        StrokeState state{.ctm = {},
+                          .lineWidth = static_cast<float>(pen.width),
+                          .lineCap = LineCap{pen.cap},
+                          .lineJoin = LineJoin{pen.join},
+                          .miterLimit = static_cast<float>(pen.miterLimit),
+                          .dashCount = std::min(pen.dashes.size(), StrokeState::maxDashCount)};
         std::copy_n(pen.dashes.begin(), state.dashCount, state.dash.begin());
         // A pen of odd width runs over the middles of the pixels, and one of even width along their borders.
         if (pen.width % 2 != 0) state.ctm.e = state.ctm.f = 0.5F;
@@ -164,8 +164,8 @@ public:
                     Color color) override {
         const auto [a, b, c, d] = matrix;
         for (const DeviceGlyph& glyph : glyphs) {
-            const YRipMatrix place{static_cast<float>(a), static_cast<float>(b),       static_cast<float>(c),
-                                   static_cast<float>(d), static_cast<float>(glyph.x), static_cast<float>(glyph.y)};
+            const FloatMatrix place{static_cast<float>(a), static_cast<float>(b),       static_cast<float>(c),
+                                    static_cast<float>(d), static_cast<float>(glyph.x), static_cast<float>(glyph.y)};
             fill(toPath(font.outline(glyph.index)), DeviceFillRule::NonZero, place, color);
         }
     }
@@ -190,15 +190,15 @@ private:
         for (int32_t x = span.xStart; x < span.xEnd; ++x, pixel += bytesPerPixel) store(pixel, color);
     }
 
-    void fill(const YRipPath& path, DeviceFillRule rule, const YRipMatrix& matrix, Color color) {
+    void fill(const YRipPath& path, DeviceFillRule rule, const FloatMatrix& matrix, Color color) {
         for (const YRipSpan& span : pixelsWithin(path, rule, matrix).spans) fillSpan(span, color);
     }
 
     /// The part of the clip that the path covers.
-    YRipSpanList pixelsWithin(const YRipPath& path, DeviceFillRule rule, const YRipMatrix& matrix) const {
-        const YRipScanTarget target{.width = width, .height = height, .antialias = true, .clip = clip_.get()};
+    YRipSpanList pixelsWithin(const YRipPath& path, DeviceFillRule rule, const FloatMatrix& matrix) const {
+        const ScanTarget target{.width = width, .height = height, .antialias = true, .clip = clip_.get()};
         YRipSpanList shades;
-        YRipPathFillToSpans(path, static_cast<YRipFillRule>(rule), matrix, target, shades);
+        YRipPathFillToSpans(path, static_cast<FillRule>(rule), matrix, target, shades);
         // A scan counts each quarter of a pixel that the path touches, so a path that ends on the border of a pixel
         // has a quarter of that pixel, and one that reaches its middle has more than half.
         YRipSpanList pixels;

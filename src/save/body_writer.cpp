@@ -20,7 +20,7 @@ Bytes deflated(ByteView data) {
 
 Bytes encrypted(ByteView data, QabCryptContext& cipher) {
     cipher.setLength(uint32_t(data.size()));
-    QabOutput out;
+    OutputSink out;
     MemoryStream source(data);
     writeStreamData(out, source, &cipher);
     const ByteView bytes = asBytes(out.buffered());
@@ -29,7 +29,7 @@ Bytes encrypted(ByteView data, QabCryptContext& cipher) {
 
 }  // namespace
 
-BodyWriter::BodyWriter(QabDoc objects, QabOutput& out, uint32_t count, std::optional<CryptMode> encryption,
+BodyWriter::BodyWriter(QabDoc objects, OutputSink& out, uint32_t count, std::optional<CryptMode> encryption,
                        std::span<const uint32_t> numberMap)
     : objects_(objects), out_(out), encryption_(encryption), numberMap_(numberMap), placements_(count) {}
 
@@ -62,11 +62,11 @@ void BodyWriter::writeObjectStreams(std::span<const QabObj> members, uint32_t fi
 /// The members are put together in memory: in an encrypted document they are its clear text.
 FileStream BodyWriter::QDObjStmBuild(std::span<const QabObj> members, uint32_t number) {
     std::string header;
-    QabOutput texts;
+    OutputSink texts;
     for (uint16_t index = 0; const QabObj member : members) {
         header.append(std::to_string(numberOf(member))).append(" ");
         header.append(std::to_string(texts.position())).append(" ");
-        QabWriteValue(texts, member, numberMap_);
+        writeObjectValue(texts, member, numberMap_);
         placements_.at(numberOf(member)) = {.container = number, .index = index++};
     }
 
@@ -80,7 +80,7 @@ FileStream BodyWriter::QDObjStmBuild(std::span<const QabObj> members, uint32_t n
     return stream;
 }
 
-void BodyWriter::writeFileStream(QabOutput& out, uint32_t number, const FileStream& stream) const {
+void BodyWriter::writeFileStream(OutputSink& out, uint32_t number, const FileStream& stream) const {
     Bytes data = deflated(stream.data);
     if (encryption_ && getName(stream.dictionary, atom::Type) != atom::XRef) {
         if (const auto cipher = selectedCipher(objects_, {number}, *encryption_, CryptTarget::Stream))
@@ -89,7 +89,7 @@ void BodyWriter::writeFileStream(QabOutput& out, uint32_t number, const FileStre
     QabDictPut(stream.dictionary, atom::Length, QabNewOffsetInteger(uint32_t(data.size())));
 
     QabDocWriteFormat(out, "%u 0 obj\r", number);
-    QabWriteValue(out, stream.dictionary, numberMap_);
+    writeObjectValue(out, stream.dictionary, numberMap_);
     out.write("stream\r\n");
     out.write(data);
     out.write("\r\nendstream\rendobj\r");

@@ -37,7 +37,7 @@ class BodyWriter {
 public:
     /// The output has the object numbers below `count`. `numberMap` gives the new number of each object, unless they
     /// keep their own.
-    BodyWriter(QabDoc objects, QabOutput& out, uint32_t count, std::optional<CryptMode> encryption,
+    BodyWriter(QabDoc objects, OutputSink& out, uint32_t count, std::optional<CryptMode> encryption,
                std::span<const uint32_t> numberMap = {});
 
     void writePlain(QabObj object) { write(object, encryption_); }
@@ -47,7 +47,7 @@ public:
     void writeObjectStreams(std::span<const QabObj> members, uint32_t firstNumber);
 
     /// Writes into any output, and records nothing. A cross-reference stream is never encrypted.
-    void writeFileStream(QabOutput& out, uint32_t number, const FileStream& stream) const;
+    void writeFileStream(OutputSink& out, uint32_t number, const FileStream& stream) const;
 
     Placements& placements() { return placements_; }
     const Placements& placements() const { return placements_; }
@@ -60,7 +60,7 @@ private:
     FileStream QDObjStmBuild(std::span<const QabObj> members, uint32_t number);
 
     QabDoc objects_;
-    QabOutput& out_;
+    OutputSink& out_;
     std::optional<CryptMode> encryption_;
     std::span<const uint32_t> numberMap_;
     Placements placements_;

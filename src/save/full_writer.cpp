@@ -197,7 +197,7 @@ private:
     /// Keeps the objects that nothing refers to, under the new key, for when the old file is gone.
     void writeSideFile() {
         sideFile_ = file_.target().openTemporaryFile();
-        QabOutput out(sideFile_.get());
+        OutputSink out(sideFile_.get());
         out.write("Temp\r");
         for (uint32_t number = 1; number < fates_.size(); ++number) {
             const QabObj object = fates_[number] == Fate::Dropped ? objectAt(number) : nullObj;
@@ -235,7 +235,7 @@ private:
     const SaveJob& job_;
     QabDoc objects_;
     NewFile file_;
-    QabOutput out_;
+    OutputSink out_;
     QabObj info_;
     Form form_ = Form::Table;
     /// By object number.

@@ -45,7 +45,7 @@ private:
         const bool asStream = objects_->file.newestSectionIsStream;
         const std::vector<bool> wanted = wantedObjects();
 
-        QabOutput out(file, position);
+        OutputSink out(file, position);
         out.objectWritten = job_.objectWritten;
         out.write("\r\n");
         BodyWriter body(objects_, out, uint32_t(wanted.size()) + asStream, CryptMode::Read);
@@ -84,7 +84,7 @@ private:
         return QabNewOffsetInteger(objects_->file.newestXrefOffset - objects_->file.headerOffset);
     }
 
-    void writeTable(QabOutput& out, const BodyWriter& body) {
+    void writeTable(OutputSink& out, const BodyWriter& body) {
         const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, makeInt(int32_t(body.placements().size()))},
                                                             {atom::Info, objects_->trailer.info},
                                                             {atom::Root, objects_->trailer.root},
@@ -95,7 +95,7 @@ private:
     }
 
     /// The stream takes the last number.
-    void writeStreamSection(QabOutput& out, BodyWriter& body) {
+    void writeStreamSection(OutputSink& out, BodyWriter& body) {
         const TemporaryObj trailer = makeTrailer(objects_, {{atom::Prev, previousSection()},
                                                             {atom::Root, objects_->trailer.root},
                                                             {atom::Info, objects_->trailer.info},

@@ -19,7 +19,7 @@ void NewFile::commit(const std::function<void()>& rebindObjects) {
     moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
 }
 
-void writeHeader(QabOutput& out, PdfVersion version) {
+void writeHeader(OutputSink& out, PdfVersion version) {
     QabDocWriteFormat(out, "%%PDF-%d.%d\r%%\xA6\xE9\xCF\xC4", version.major, version.minor);
 }
 

@@ -34,6 +34,6 @@ private:
 };
 
 /// The version line and the comment that marks a file as binary, without a line end.
-void writeHeader(QabOutput& out, PdfVersion version);
+void writeHeader(OutputSink& out, PdfVersion version);
 
 }  // namespace nimbrel

@@ -105,7 +105,7 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
         return isMapped(old) ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
     };
     doc->attachments.objectsRenumbered(renumbering);
-    QDEDocRenumberObjects(doc->objects, renumbering);
+    renumberWrappers(doc->objects, renumbering);
 }
 
 }  // namespace nimbrel

@@ -58,7 +58,7 @@ std::vector<QUAtom> atomsOf(const char* const* names) {
 
 Alphabet::Alphabet(const uint16_t* types, const char* const* glyphNames, const char* const* ligatures)
     : types_(winAnsiTypes()),
-      glyphNames_(QDEncodingGetGlyphNames(atom::WinAnsiEncoding, QDFontNonsymbolic)),
+      glyphNames_(encodingNames(atom::WinAnsiEncoding, QDFontNonsymbolic)),
       ligatures_(atomsOf(ligatures ? ligatures : usualLigatures)) {
     if (types) std::copy_n(types, types_.size(), types_.begin());
     for (size_t code = 0; glyphNames && code < glyphNames_.size(); ++code) {

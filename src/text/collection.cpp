@@ -12,7 +12,7 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
 int32_t structParentOf(QabObj pageOrForm) {
     for (const QUAtom key : {atom::StructParent, atom::StructParents})
@@ -42,14 +42,14 @@ public:
     StreamCollector(Collection& collection, const RunningStream& running, const TextOrigin& origin)
         : collection_(collection), running_(running), origin_(origin) {}
 
-    QDPlayResult showText(const QDPlayStep& step, Play) override {
+    PlayResult showText(const QDPlayStep& step, Play) override {
         if (!collection_.layers || QDOCContextContentIsVisible(collection_.layers))
-            collection_.store.QDTextCollectorAddRuns(step.element.as<QDTextElement>(), step.state, origin_);
+            collection_.store.QDTextCollectorAddRuns(step.element.as<TextElement>(), step.state, origin_);
         return Continue;
     }
 
-    QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
-        const auto& element = step.element.as<QDXObjectElement>();
+    PlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
+        const auto& element = step.element.as<XObjectElement>();
         const QabObj form = element.xobject->object;
         if (!element.isForm || !isXObjectShown(collection_.layers, form)) return Continue;
         runForm(form, step.state.ctmReal, play.resources, &step.state,
@@ -71,7 +71,7 @@ public:
     }
 
     /// `placement` leads from the space that the form's own matrix maps to, to the page.
-    void runForm(QabObj form, const YRipMatrix& placement, QabObj fallbackResources, const QDContentGState* baseState,
+    void runForm(QabObj form, const FloatMatrix& placement, QabObj fallbackResources, const QDContentGState* baseState,
                  std::span<const QDOCMD> memberships) {
         if (!isStream(form) || !running_.mayInvoke(form)) return;
         const RunningStream running(running_, form);
@@ -84,12 +84,12 @@ public:
         QDContentContext context({.doc = collection_.doc,
                                   .data = *content,
                                   .resources = resourcesOf(form, fallbackResources),
-                                  .mode = QDInterpretMode::TextOnly,
+                                  .mode = InterpretMode::TextOnly,
                                   .baseState = baseState,
                                   .recorded = &collection_.nesting.recorded,
                                   .stream = form},
                                  inner);
-        context.setBaseMatrix(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), placement));
+        context.setBaseMatrix(readMatrix(get(form, atom::Matrix)).then(placement));
         context.execute();
     }
 
@@ -100,8 +100,8 @@ private:
 };
 
 void collectContents(Collection& collection, QDPage page) {
-    QDContentSource source = contentSourceOf(page);
-    source.mode = QDInterpretMode::TextOnly;
+    ContentSource source = contentSourceOf(page);
+    source.mode = InterpretMode::TextOnly;
     source.owner = nullptr;  // A list without graphics is of no use to the cache.
 
     const RunningStream running(collection.nesting);
@@ -115,7 +115,7 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
     const uint32_t flags = getInt(annot, atom::F).value_or(0);
     if (flags & (QDAnnotHidden | QDAnnotNoView)) return;
     const QabObj form = normalAppearanceOf(annot);
-    const std::optional<YRipMatrix> fit = appearanceFit(annot, form, page->rotation);
+    const std::optional<FloatMatrix> fit = appearanceFit(annot, form, page->rotation);
     if (!fit || !isXObjectShown(collection.layers, annot) || !isXObjectShown(collection.layers, form)) return;
 
     const RunningStream running(collection.nesting);

@@ -90,7 +90,7 @@ bool GlyphReader::isCJKFont() const { return codePage::isDoubleByte(codePage_) &
 
 int32_t GlyphReader::lengthOfCode(ByteView bytes) const {
     constexpr size_t pairLength = 4;
-    const CharCode code = QDFontNextCode(&font_, bytes);
+    const CharCode code = nextFontCode(&font_, bytes);
     // The UTF-16 CMaps take a surrogate pair for two codes.
     const bool startsPair = font_.cmap && font_.cmap->unicodeKeyed && isHighSurrogate(char16_t(code.value));
     return int32_t(std::min<size_t>(startsPair ? pairLength : code.length, bytes.size()));

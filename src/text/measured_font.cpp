@@ -9,7 +9,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr YRipMatrix thousandthsToEm = {.a = 0.001f, .d = 0.001f};
+constexpr FloatMatrix thousandthsToEm = {.a = 0.001f, .d = 0.001f};
 
 /// In thousandths.
 YRipRect credibleFontBox(const QDFontRec& font) {

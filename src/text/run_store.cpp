@@ -14,9 +14,9 @@ constexpr int32_t longestRun = 512;
 constexpr int64_t bytesPerRun = 512, bytesPerCode = 32;
 
 /// Turns a column of glyphs, which hang below their origin and are centred on it, into a line.
-constexpr YRipMatrix columnToLine = {0, -1, 1, 0, -0.5f, 0};
+constexpr FloatMatrix columnToLine = {0, -1, 1, 0, -0.5f, 0};
 
-int32_t componentCountOf(const QDContentColor& color) {
+int32_t componentCountOf(const ContentColor& color) {
     switch (color.family) {
         case atom::DeviceGray:
         case atom::CalGray: return 1;
@@ -29,7 +29,7 @@ int32_t componentCountOf(const QDContentColor& color) {
     }
 }
 
-QDStyleColor styleColorOf(const QDContentColor& color) {
+QDStyleColor styleColorOf(const ContentColor& color) {
     const auto& c = color.comps;
     switch (componentCountOf(color)) {
         case 1: return {QDStyleGray, {c[0]}};
@@ -43,7 +43,7 @@ QDStyleColor styleColorOf(const QDContentColor& color) {
 int32_t runLength(const MeasuredFont& font, ByteView bytes) {
     if (bytes.size() <= longestRun) return int32_t(bytes.size());
     for (int32_t length = 0;;) {
-        const int32_t longer = length + QDFontNextCode(font.record, bytes.subspan(length)).length;
+        const int32_t longer = length + nextFontCode(font.record, bytes.subspan(length)).length;
         if (longer > longestRun) return length;
         length = longer;
     }
@@ -99,14 +99,13 @@ const TextLayers* RunStore::layersOf(const QDContentGState& state, const TextOri
                &(collector_.arena.make<TextLayers>() = {collector_.arena.copy<QUAtom>(names), origin.memberships});
 }
 
-void RunStore::QDTextCollectorAddRuns(const QDTextElement& text, const QDContentGState& state,
-                                      const TextOrigin& origin) {
-    const YRipMatrix matrix = QDTextRenderMatrix(state, text.textPos);
+void RunStore::QDTextCollectorAddRuns(const TextElement& text, const QDContentGState& state, const TextOrigin& origin) {
+    const FloatMatrix matrix = QDTextRenderMatrix(state, text.textPos);
     const bool tagged = state.mcid >= 0 && origin.structParent >= 0;
     const size_t count = text.count;
     Arena& arena = collector_.arena;
     const CollectedRun element = {
-        .matrix = toFixed(text.vertical ? YRipMatrixConcat(columnToLine, matrix) : matrix),
+        .matrix = toFixed(text.vertical ? columnToLine.then(matrix) : matrix),
         .codes = arena.copy<uint8_t>({text.codes, count}).data(),
         .positions = arena.copy<QUFixed>({text.positions, count}).data(),
         .widths = arena.copy<int16_t>({text.widths, count}).data(),
@@ -121,10 +120,10 @@ void RunStore::QDTextCollectorAddRuns(const QDTextElement& text, const QDContent
         .form = origin.form,
         .inAnnotation = origin.inAnnotation,
     };
-    for (const QDGlyphRun& string : text.runs) addString(element, string, text.vertical);
+    for (const GlyphRun& string : text.runs) addString(element, string, text.vertical);
 }
 
-void RunStore::addString(const CollectedRun& element, const QDGlyphRun& string, bool vertical) {
+void RunStore::addString(const CollectedRun& element, const GlyphRun& string, bool vertical) {
     const int32_t stringEnd = string.first + string.count;
     for (int32_t first = string.first; first < stringEnd;) {
         CollectedRun& run = collector_.arena.make<CollectedRun>() = element;

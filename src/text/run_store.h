@@ -21,7 +21,7 @@ public:
     explicit RunStore(QDTextCollector& collector) : collector_(collector) {}
 
     /// Each string of the element gives runs of its own.
-    void QDTextCollectorAddRuns(const QDTextElement& text, const QDContentGState& state, const TextOrigin& origin);
+    void QDTextCollectorAddRuns(const TextElement& text, const QDContentGState& state, const TextOrigin& origin);
 
     /// The memberships of a form, given those of the stream that invokes it and its own.
     std::span<const QDOCMD> extended(std::span<const QDOCMD> memberships, QDOCMD added);
@@ -36,7 +36,7 @@ private:
     QDStyleRec* QDTextCollectorAddStyle(QDStyleRec style);
     const MeasuredFont* measured(QDFont font);
     const TextLayers* layersOf(const QDContentGState& state, const TextOrigin& origin);
-    void addString(const CollectedRun& element, const QDGlyphRun& string, bool vertical);
+    void addString(const CollectedRun& element, const GlyphRun& string, bool vertical);
 
     QDTextCollector& collector_;
     std::unordered_set<QDStyleRec*, StyleIdentity, StyleIdentity> styles_;

@@ -167,7 +167,7 @@ TEST_F(Image, BandsCoverATurnedImageExactlyOnce) {
         const Affine toUnit = *Affine::from(target.ctm).inverse();
         const Picture picture = draw(pdf.obj(1));
         for (int pixel = 0; pixel < 160 * 160; ++pixel) {
-            const YRipPoint unit = toUnit.map(YRipPoint{pixel % 160 + 0.5, pixel / 160 + 0.5});
+            const FloatPoint unit = toUnit.map(FloatPoint{pixel % 160 + 0.5, pixel / 160 + 0.5});
             const double outside = std::max(std::abs(unit.x - 0.5), std::abs(unit.y - 0.5)) - 0.5;
             if (outside > -0.0001 && outside < 0.01) continue;
             ASSERT_EQ(picture.timesPainted[pixel], outside < 0) << degrees << " " << pixel;
@@ -179,7 +179,7 @@ TEST_F(Image, BandsCoverATurnedImageExactlyOnce) {
 
 TEST_F(Image, ReadsOnlyWhatTheClipShows) {
     placeOn(3, 3);
-    const YRipSpanList clip = YRipSpanListFromRect(YRipIRect::at(1, 1, 2, 1));
+    const YRipSpanList clip = spansOfRect(YRipIRect::at(1, 1, 2, 1));
     target.clip = &clip;
     EXPECT_EQ(draw({gray(3, 3, bytes({1, 2, 3, 4, 5, 6}))}).colors, (Levels{-1, -1, -1, -1, 5, 6, -1, -1, -1}));
 }
@@ -224,7 +224,7 @@ TEST_F(Image, MasksGiveOpacities) {
 }
 
 TEST_F(Image, LooksTheSameWhenRepeated) {
-    YRipImageSlots slots;
+    ImageSlots slots;
     target.slots = &slots;
     const TestPdf pdf{gray(2, 1, bytes({200, 9}), "/SMask 2 0 R"), gray(2, 1, bytes({128, 0}), "/Matte[1]"),
                       gray(2, 1, bytes({1, 2}), "/SMask 4 0 R"),

@@ -28,7 +28,7 @@ protected:
     YRipBitMask mask;
     std::optional<YRipIRect> bounds;
 
-    bool render(const Objects& objects, const YRipMatrix& matrix = {}) {
+    bool render(const Objects& objects, const FloatMatrix& matrix = {}) {
         const TestPdf pdf(objects);
         YRipPixelBufferInit(buffer, &context.grayRec, 1, side, side);
         YRipBitMaskInit(mask, side, side);

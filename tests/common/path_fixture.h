@@ -33,7 +33,7 @@ inline YRipPath pathOf(const std::string& operators) {
 /// The reverse of pathOf, to three decimals.
 inline std::string textOf(const YRipPath& path) {
     std::ostringstream text;
-    const auto put = [&text](YRipPoint point) {
+    const auto put = [&text](FloatPoint point) {
         text << std::round(point.x * 1000) / 1000 + 0.0 << ' ' << std::round(point.y * 1000) / 1000 + 0.0 << ' ';
     };
     for (const YRipSubpath& subpath : path.subpaths) {
@@ -60,7 +60,7 @@ inline std::string textOf(const YRipSpanList& list) {
 }
 
 inline int32_t coverageAt(const YRipSpanList& list, int32_t x, int32_t y) {
-    for (const YRipSpan& span : YRipSpanListRows(list, y, y + 1))
+    for (const YRipSpan& span : rowsOfSpans(list, y, y + 1))
         if (span.xStart <= x && x < span.xEnd) return span.coverage;
     return 0;
 }

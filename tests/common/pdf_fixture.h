@@ -55,7 +55,7 @@ public:
 
 private:
     TestFile file_;
-    QabDocPtr doc_;
+    ObjectsPtr doc_;
 };
 
 /// A well-formed file of the given objects, open at object level. Object 1 need not be a catalog.

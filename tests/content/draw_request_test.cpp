@@ -7,7 +7,7 @@
 namespace nimbrel::test {
 namespace {
 
-Picture drawRequested(const Objects& objects, QDDrawRequest request) {
+Picture drawRequested(const Objects& objects, DrawingRequest request) {
     const TestDoc doc(objects);
     const PagePtr page = doc.page();
     Picture picture(page.get());
@@ -21,15 +21,15 @@ TEST(DrawRequest, PaintsOneSideOfANamedForm) {
     const Objects page = onePage("0 0 9 9 re f /X Do 20 0 9 9 re f", "/XObject<</X 5 0 R>>",
                                  {form("10 0 9 9 re f"), form("0 0 100 100 re f")},
                                  "/MediaBox[0 0 100 100]/Annots[<</Subtype/Square/Rect[30 0 39 9]/AP<</N 6 0 R>>>>]");
-    const auto painted = [&](QDPassFilter::Kind kind) {
+    const auto painted = [&](PassFilter::Kind kind) {
         const Picture picture = drawRequested(page, {.flags = QDDrawAnnots, .passFilter = {kind, atomOf("X")}});
         std::string marks;
         for (int x = 5; x < 40; x += 10) marks += picture.at(x, 5) == black ? 'x' : '-';
         return marks;
     };
-    EXPECT_EQ(painted(QDPassFilter::Everything), "x-xx");
-    EXPECT_EQ(painted(QDPassFilter::BeforeTarget), "x--x");
-    EXPECT_EQ(painted(QDPassFilter::AfterTarget), "--xx");
+    EXPECT_EQ(painted(PassFilter::Everything), "x-xx");
+    EXPECT_EQ(painted(PassFilter::BeforeTarget), "x--x");
+    EXPECT_EQ(painted(PassFilter::AfterTarget), "--xx");
 }
 
 TEST(DrawRequest, ApproximatesBlendingByHalfOpacity) {

@@ -16,18 +16,18 @@ class Trace : public QDDrawCallbacks {
 public:
     using Inspect = std::function<void(const QDPlayStep&)>;
 
-    explicit Trace(const Objects& objects, Inspect inspect = {}, QDInterpretMode mode = QDInterpretMode::Full)
+    explicit Trace(const Objects& objects, Inspect inspect = {}, InterpretMode mode = InterpretMode::Full)
         : inspect_(std::move(inspect)) {
         const TestDoc doc(objects);
-        QDContentSource source = contentSourceOf(doc.page().get());
+        ContentSource source = contentSourceOf(doc.page().get());
         source.mode = mode;
-        if (QDContentContext(source, *this).execute() == QDPlayResult::Failed) calls += '!';
+        if (QDContentContext(source, *this).execute() == PlayResult::Failed) calls += '!';
         EXPECT_FALSE(QabDocGetDirty(doc.objects()));
     }
 
-    QDPlayResult paintPath(const QDPlayStep& step, Play) override { return note('P', step); }
-    QDPlayResult showText(const QDPlayStep& step, Play) override { return note('T', step); }
-    QDPlayResult drawInlineImage(const QDPlayStep& step, Play) override { return note('I', step); }
+    PlayResult paintPath(const QDPlayStep& step, Play) override { return note('P', step); }
+    PlayResult showText(const QDPlayStep& step, Play) override { return note('T', step); }
+    PlayResult drawInlineImage(const QDPlayStep& step, Play) override { return note('I', step); }
     void save() override { calls += '('; }
     void restore() override { calls += ')'; }
     void beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) override {
@@ -38,10 +38,10 @@ public:
     std::string calls;
 
 private:
-    QDPlayResult note(char call, const QDPlayStep& step) {
+    PlayResult note(char call, const QDPlayStep& step) {
         calls += call;
         if (inspect_) inspect_(step);
-        return QDPlayResult::Continue;
+        return PlayResult::Continue;
     }
 
     Inspect inspect_;
@@ -93,7 +93,7 @@ TEST(Interpreter, ReadsAnArrayOfStreamsAsOne) {
     objects[2] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents[4 0 R 5 0 R 6 0 R 7 0 R]>>";
     const Trace trace(objects, [](const QDPlayStep& step) {
         if (step.element.kind == QD_DL_INLINE_IMAGE) {
-            EXPECT_EQ(asText(step.element.as<QDInlineImageElement>().data), "a\nbc");
+            EXPECT_EQ(asText(step.element.as<InlineImageElement>().data), "a\nbc");
         }
     });
     EXPECT_EQ(trace.calls, "PIP");
@@ -120,7 +120,7 @@ TEST(Interpreter, FindsTheEndOfInlineImagesInEveryFilter) {
         });
         EXPECT_EQ(trace.calls, "IT") << image;
         EXPECT_STREQ(samples, " EI ") << image;
-        EXPECT_EQ(Trace(page, {}, QDInterpretMode::TextOnly).calls, "T") << image;
+        EXPECT_EQ(Trace(page, {}, InterpretMode::TextOnly).calls, "T") << image;
     }
     EXPECT_EQ(traceOf("BI/W 8/H 2/IM true/F/CCF/DP<</K -1/Columns 8>> ID \xC0 EI @"), "IP");
     EXPECT_EQ(traceOf("BI/W 1/H 1/BPC 8/CS/RGB ID abc Q Q @"), "!");
@@ -146,7 +146,7 @@ TEST(Interpreter, SelectsColours) {
         "/ColorSpace<</Spot[/Separation/S/DeviceGray<<>>]/Many[/DeviceN[/a/b/c/d/e/f/g/h/i/j/k/l]/DeviceGray<<>>]"
         "/Tinted[/Pattern/DeviceRGB]>>/Pattern<</P<</PaintType 2>>>>";
     const auto components = [&](const std::string& content) {
-        const QDContentColor color = stateAfter(content, spaces).fill;
+        const ContentColor color = stateAfter(content, spaces).fill;
         std::string text(atomName(color.family));
         for (const QUFixed value : color.components()) text += formatted(" %g", toFloat(value));
         return text;
@@ -190,7 +190,7 @@ TEST(Interpreter, LaysOutText) {
     std::string layout;
     Trace(onePage("BT/F 10 Tf 2 Tw 50 Tz 5 6 Td[(! )-500(\")]TJ 1 Tc<EFBBBF>Tj 0 0 Td/F 0 Tf(!)Tj ET", fonts),
           [&](const QDPlayStep& step) {
-              const auto& text = step.element.as<QDTextElement>();
+              const auto& text = step.element.as<TextElement>();
               layout += formatted("x=%.2f n=%d", QDTextRenderMatrix(step.state, text.textPos).e, text.count);
               if (text.codes[0] == '!')
                   for (int i = 0; i <= text.count; ++i) layout += formatted(" %.2f", toFloat(text.positions[i]));

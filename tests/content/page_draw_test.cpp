@@ -106,10 +106,10 @@ TEST(PageDraw, TimesItsStepsForTheLog) {
     const TestDoc doc(onePage("0 0 9 9 re S 0 0 9 9 re S 0 0 9 9 re f"));
     const PagePtr page = doc.page();
     Picture picture(page.get());
-    const YRipSurfacePtr surface = QDSurfaceFromBitmapDesc(picture.desc, picture.pixels.data());
+    const SurfacePtr surface = QDSurfaceFromBitmapDesc(picture.desc, picture.pixels.data());
     const RacingClock clock;
-    QDPageDraw draw(page.get(), *surface, {});
-    QDDrawTimings& timings = draw.context().session().timings;
+    PageDrawing draw(page.get(), *surface, {});
+    DrawTimings& timings = draw.context().session().timings;
     timings.wanted = true;
     draw.run(noTimeLimit);
     EXPECT_GT(timings.stroke, timings.fill);

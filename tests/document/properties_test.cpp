@@ -10,8 +10,8 @@ namespace nimbrel::test {
 namespace {
 
 std::string written(QabObj object) {
-    QabOutput out;
-    QabWriteValue(out, object);
+    OutputSink out;
+    writeObjectValue(out, object);
     std::string text(out.buffered());
     std::erase_if(text, [](char c) { return c == ' ' || c == '\r'; });
     return text;

@@ -75,7 +75,7 @@ TEST(ContentObjects, WrappersFollowObjectsThatChangeNumbers) {
     const TestPdf pdf({"<</Type/Catalog>>", "<</CA 0.5>>", "<</ca 0.5>>"});
     const auto first = QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(2));
     const auto second = QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(3));
-    QDEDocRenumberObjects(pdf.doc(), [&](QabObj old) { return pdf.obj(ObjKey(old) == ObjKey(pdf.obj(2)) ? 3 : 2); });
+    renumberWrappers(pdf.doc(), [&](QabObj old) { return pdf.obj(ObjKey(old) == ObjKey(pdf.obj(2)) ? 3 : 2); });
     EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(3)), first);
     EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(pdf.obj(2)), second);
 }

@@ -161,7 +161,7 @@ TEST(ContentParser, PlacesStrings) {
     const auto& runs = page.element<QDETextRec>().runs;
     const auto place = [&](size_t run) {
         const QDETextItemRec& item = *runs.at(run);
-        const YRipPoint line = item.lineOffset, string = item.stringOffset + item.adjustment;
+        const FloatPoint line = item.lineOffset, string = item.stringOffset + item.adjustment;
         return formatted("%g %g + %.1f", line.x, line.y, string.x);
     };
     EXPECT_EQ(runs[0]->textMatrix.e, 6);

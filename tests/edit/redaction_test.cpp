@@ -63,7 +63,7 @@ TEST(PathRedaction, CutsCurvesWhereTheyEnter) {
     const QUFixedQuad quad = {
         {{fixed(30), fixed(90)}, {fixed(90), fixed(90)}, {fixed(10), fixed(50)}, {fixed(70), fixed(50)}}};
     QDEPathSubQuad(path.get(), &quad);
-    std::vector<YRipPoint> ends;
+    std::vector<FloatPoint> ends;
     path->forEachSegment([&](const PathSegment& segment) {
         ends.push_back({*(segment.coordinates.end() - 2), segment.coordinates.back()});
     });

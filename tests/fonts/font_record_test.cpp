@@ -67,8 +67,8 @@ TEST(FontRecord, DescribesACompositeFont) {
 
     const ByteView text = asBytes("A\x88\x9F\x88\xA0");
     EXPECT_EQ(QDFontSumWidth(font, text.data(), 5), QUFixedOne * 5 / 2);
-    EXPECT_NEAR(QDFontNextShownCode(font, text.subspan(1)).advance, 0.4 * QUFixedOne, 1);
-    EXPECT_EQ(QDFontNextShownCode(font, text.subspan(3)).advance, QUFixedOne);
+    EXPECT_NEAR(nextShownCode(font, text.subspan(1)).advance, 0.4 * QUFixedOne, 1);
+    EXPECT_EQ(nextShownCode(font, text.subspan(3)).advance, QUFixedOne);
     EXPECT_FALSE(QDFontGetCIDVerticalMetrics(font, 1126));
 }
 
@@ -79,11 +79,11 @@ TEST(FontRecord, Type3WidthsAreExactAndGlyphsKnowWhetherTheyHaveColour) {
         stream("", "9 0 0 0 5 5 d1 1 0 0 rg"), stream("", "9 0 d0 1 0 0 rg"), stream("", "9 0 d0 f")};
     EXPECT_EQ(QDFontGetCodeWidth(font, 'a', nullptr, false), QUFixedOne);
     EXPECT_EQ(font.width('a'), 1000);
-    EXPECT_TRUE(QDFontGetGlyphProc(font, atom::a)->uncoloured);
-    EXPECT_FALSE(QDFontGetGlyphProc(font, atom::b)->uncoloured);
-    EXPECT_TRUE(QDFontGetGlyphProc(font, atom::c)->uncoloured);
-    EXPECT_TRUE(QDFontGetGlyphProc(font, atom::d)->bad);
-    EXPECT_EQ(QDFontGetGlyphProc(font, atom::e), nullptr);
+    EXPECT_TRUE(glyphProcOf(font, atom::a)->uncoloured);
+    EXPECT_FALSE(glyphProcOf(font, atom::b)->uncoloured);
+    EXPECT_TRUE(glyphProcOf(font, atom::c)->uncoloured);
+    EXPECT_TRUE(glyphProcOf(font, atom::d)->bad);
+    EXPECT_EQ(glyphProcOf(font, atom::e), nullptr);
 
     const TestFont inWholeEm{"<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[500]>>"};
     std::array<int16_t, 256> widths;

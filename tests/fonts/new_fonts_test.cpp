@@ -18,8 +18,8 @@ namespace nimbrel::test {
 namespace {
 
 std::string written(QabObj object) {
-    QabOutput out;
-    QabWriteValue(out, object);
+    OutputSink out;
+    writeObjectValue(out, object);
     return std::string(out.buffered());
 }
 
@@ -182,7 +182,7 @@ TEST(ToUnicodeWriter, KeepsRangesWithinOneHighByteAndBlocksWithin100Entries) {
     for (uint16_t code = 1; code <= 250; ++code) many.push_back({code, {char16_t(code + 0x3000)}});
     const QabObj blocks = QDFontBuildToUnicodeCMap(pdf.doc(), many, CodeLength::OneByte);
     EXPECT_NE(textOfStream(blocks).find("<64> <3064>\r\nendbfchar\r\n100 beginbfchar\r\n<65> <3065>"), text.npos);
-    const QDToUnicode read = parseToUnicode(blocks);
+    const ToUnicodeMap read = parseToUnicode(blocks);
     EXPECT_EQ(read.entries.entries().size(), 250u);
     EXPECT_EQ(read.entries.find(250)->text, u"\u30FA");
 }

@@ -316,7 +316,7 @@ TEST(TextDrawing, ThreadsShareFacesWhileTheCacheKeepsToItsBudget) {
 }
 
 TEST(GlyphBitmaps, ArePlacedOnWholePixelsOrOnThirdsOfOne) {
-    const QDGlyph glyph{.pixels = {1, 2, 3, 4, 5, 6}, .width = 6, .rows = 1, .pitch = 6};
+    const FontGlyph glyph{.pixels = {1, 2, 3, 4, 5, 6}, .width = 6, .rows = 1, .pitch = 6};
     Bytes shifted;
     EXPECT_EQ(QDGlyphBitmapPlace(glyph, GlyphMode::Gray, -1.5F, 1.5F, shifted).bounds(), YRipIRect::at(-1, 2, 6, 1));
     EXPECT_EQ(QDGlyphBitmapPlace(glyph, GlyphMode::Lcd, 10.2F, 0, shifted).bits, glyph.pixels.data());

@@ -7,13 +7,13 @@
 namespace nimbrel::test {
 namespace {
 
-YRipStrokeState dashed(const std::vector<float>& pattern, float phase = 0) {
-    YRipStrokeState state{.dashCount = pattern.size(), .dashPhase = phase};
+StrokeState dashed(const std::vector<float>& pattern, float phase = 0) {
+    StrokeState state{.dashCount = pattern.size(), .dashPhase = phase};
     std::ranges::copy(pattern, state.dash.begin());
     return state;
 }
 
-YRipPath dashesOf(const char* path, const YRipStrokeState& state, std::optional<YRipRect> visible = {}) {
+YRipPath dashesOf(const char* path, const StrokeState& state, std::optional<YRipRect> visible = {}) {
     YRipPath dashes;
     EXPECT_TRUE(cutIntoDashes(pathOf(path), dashes, state, visible));
     return dashes;
@@ -48,7 +48,7 @@ TEST(Dash, MeasuresAlongCurves) {
     const YRipPath dashes = dashesOf("100 0 m 100 55.2285 55.2285 100 0 100 c", dashed({10, 5}));
     ASSERT_EQ(dashes.subpaths.size(), 11U);
     for (size_t index = 0; index < 11; ++index) {
-        const YRipPoint start = dashes.elementsOf(dashes.subpaths[index]).front().end;
+        const FloatPoint start = dashes.elementsOf(dashes.subpaths[index]).front().end;
         EXPECT_NEAR(100 * std::atan2(start.y, start.x), 15.0 * index, 0.05);
     }
 }

@@ -16,12 +16,12 @@ using test::textOf;
 using enum PathOperation;
 
 /// How often the lines of a path wind around a point.
-int windingsAt(const YRipPath& path, YRipPoint point) {
+int windingsAt(const YRipPath& path, FloatPoint point) {
     int windings = 0;
     for (const YRipSubpath& subpath : path.subpaths) {
-        YRipPoint from = path.elementsOf(subpath).back().end;
+        FloatPoint from = path.elementsOf(subpath).back().end;
         for (const YRipPathElem& element : path.elementsOf(subpath)) {
-            const YRipPoint to = element.end;
+            const FloatPoint to = element.end;
             const bool isLeft = cross(to - from, point - from) > 0;
             if (from.y <= point.y && to.y > point.y && isLeft) ++windings;
             if (to.y <= point.y && from.y > point.y && !isLeft) --windings;
@@ -31,9 +31,9 @@ int windingsAt(const YRipPath& path, YRipPoint point) {
     return windings;
 }
 
-bool covers(const YRipPath& path, YRipPoint point, YRipFillRule rule = YRipFillRule::EvenOdd) {
+bool covers(const YRipPath& path, FloatPoint point, FillRule rule = FillRule::EvenOdd) {
     const int windings = windingsAt(path, point);
-    return rule == YRipFillRule::EvenOdd ? windings % 2 != 0 : windings != 0;
+    return rule == FillRule::EvenOdd ? windings % 2 != 0 : windings != 0;
 }
 
 bool combined(bool first, bool second, PathOperation operation) {
@@ -51,7 +51,7 @@ int countWrong(int size, Test isWrong) {
     int wrong = 0;
     for (int y = 0; y < size; ++y)
         for (int x = 0; x < size; ++x)
-            wrong += isWrong(YRipPoint{x + 0.5013, y + 0.4971}) && isWrong(YRipPoint{x + 0.5033, y + 0.4962});
+            wrong += isWrong(FloatPoint{x + 0.5013, y + 0.4971}) && isWrong(FloatPoint{x + 0.5033, y + 0.4962});
     return wrong;
 }
 
@@ -84,7 +84,7 @@ TEST(PathBoolean, AgreesWithTheOperandsPointByPoint) {
         const YRipPath first = polygons.next(size, spacing), second = polygons.next(size, spacing);
         for (const PathOperation operation : {Intersection, Union, Difference, ReverseDifference}) {
             const YRipPath result = YRipPathBoolean(first, second, operation);
-            const int wrong = countWrong(size, [&](YRipPoint point) {
+            const int wrong = countWrong(size, [&](FloatPoint point) {
                 return covers(result, point) != combined(covers(first, point), covers(second, point), operation);
             });
             EXPECT_EQ(wrong, 0) << "seed " << seed << " operation " << int(operation) << "\n"
@@ -92,9 +92,9 @@ TEST(PathBoolean, AgreesWithTheOperandsPointByPoint) {
                                 << textOf(second) << "\n"
                                 << textOf(result);
         }
-        const YRipPath clipped = YRipPathClipToPath(first, {}, YRipFillRule::NonZero, second);
-        const int wrong = countWrong(size, [&](YRipPoint point) {
-            const bool isInside = covers(first, point, YRipFillRule::NonZero) && covers(second, point);
+        const YRipPath clipped = YRipPathClipToPath(first, {}, FillRule::NonZero, second);
+        const int wrong = countWrong(size, [&](FloatPoint point) {
+            const bool isInside = covers(first, point, FillRule::NonZero) && covers(second, point);
             // The result is fit for either rule.
             return covers(clipped, point) != isInside || std::abs(windingsAt(clipped, point)) > 1;
         });
@@ -130,14 +130,13 @@ TEST(PathBoolean, WritesSimpleOutlines) {
 
 TEST(PathBoolean, ClipsThroughTheMatrixAndFlattensCurves) {
     const YRipPath clip = pathOf("0 0 m 100 0 l 100 100 l 0 100 l h"), box = pathOf("1 1 m 3 1 l 3 3 l 1 3 l h");
-    const YRipMatrix tenfold{10, 0, 0, 10, 0, 0};
-    EXPECT_EQ(textOf(YRipPathClipToPath(box, tenfold, YRipFillRule::NonZero, clip)),
-              "10 10 m 30 10 l 30 30 l 10 30 l h");
-    EXPECT_EQ(textOf(YRipPathClipToPath(clip, tenfold, YRipFillRule::NonZero, clip)), textOf(clip));
-    EXPECT_EQ(textOf(YRipPathClipToPath(box, {.e = 200}, YRipFillRule::NonZero, clip)), "");
+    const FloatMatrix tenfold{10, 0, 0, 10, 0, 0};
+    EXPECT_EQ(textOf(YRipPathClipToPath(box, tenfold, FillRule::NonZero, clip)), "10 10 m 30 10 l 30 30 l 10 30 l h");
+    EXPECT_EQ(textOf(YRipPathClipToPath(clip, tenfold, FillRule::NonZero, clip)), textOf(clip));
+    EXPECT_EQ(textOf(YRipPathClipToPath(box, {.e = 200}, FillRule::NonZero, clip)), "");
 
     const YRipPath drop = pathOf("50 10 m 90 50 90 90 50 90 c 10 90 10 50 50 10 c h");
-    const YRipPath flat = YRipPathClipToPath(drop, {}, YRipFillRule::NonZero, clip);
+    const YRipPath flat = YRipPathClipToPath(drop, {}, FillRule::NonZero, clip);
     ASSERT_EQ(flat.subpaths.size(), 1U);
     EXPECT_EQ(flat.elements.size(), 2 * 8U);
     EXPECT_TRUE(covers(flat, {78, 70}));

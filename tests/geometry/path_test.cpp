@@ -6,14 +6,13 @@ namespace nimbrel::test {
 namespace {
 
 TEST(Matrix, ConcatenatesInvertsAndMapsRectangles) {
-    const YRipMatrix scale{2, 0, 0, 4, 6, 8};
-    const YRipMatrix turn{0, 1, -1, 0, 10, 0};
-    EXPECT_EQ(YRipMatrixConcat(scale, turn), (YRipMatrix{0, 2, -4, 0, 2, 6}));
-    EXPECT_EQ(YRipMatrixConcat(turn, scale), (YRipMatrix{0, 4, -2, 0, 26, 8}));
-    for (const YRipMatrix& matrix : {scale, turn})
-        EXPECT_EQ(YRipMatrixConcat(matrix, YRipMatrixInvert(matrix)), YRipMatrix{});
-    for (const YRipMatrix& singular : {YRipMatrix{0, 0, 0, 5, 3, 4}, YRipMatrix{1, 2, 2, 4, 3, 4}})
-        EXPECT_EQ(YRipMatrixInvert(singular), YRipMatrix{});
+    const FloatMatrix scale{2, 0, 0, 4, 6, 8};
+    const FloatMatrix turn{0, 1, -1, 0, 10, 0};
+    EXPECT_EQ(scale.then(turn), (FloatMatrix{0, 2, -4, 0, 2, 6}));
+    EXPECT_EQ(turn.then(scale), (FloatMatrix{0, 4, -2, 0, 26, 8}));
+    for (const FloatMatrix& matrix : {scale, turn}) EXPECT_EQ(matrix.then(YRipMatrixInvert(matrix)), FloatMatrix{});
+    for (const FloatMatrix& singular : {FloatMatrix{0, 0, 0, 5, 3, 4}, FloatMatrix{1, 2, 2, 4, 3, 4}})
+        EXPECT_EQ(YRipMatrixInvert(singular), FloatMatrix{});
     EXPECT_EQ(YRipMatrixTransformRect({0, 0, 10, 5}, turn), (YRipRect{5, 10, 10, 0}));
 }
 
@@ -22,7 +21,7 @@ TEST(Rect, TouchingAndDisjointRectangles) {
     EXPECT_FALSE(YRipRectsOverlap({0, 10, 10, 0}, {10, 10, 20, 0}));
     EXPECT_TRUE(YRipRectIntersect(common, {0, 10, 10, 0}, {10, 10, 20, 0}));
     EXPECT_EQ(YRipIRectIntersect({0, 10, 10, 0}, {20, 10, 30, 0}), (YRipIRect{20, 10, 20, 0}));
-    EXPECT_GT(YRipRectRoundOut({-INFINITY, 1e30F, 1e30F, NAN}).width(), 0);
+    EXPECT_GT(roundRectOut({-INFINITY, 1e30F, 1e30F, NAN}).width(), 0);
 }
 
 TEST(Path, SegmentsFindTheirCurrentPoint) {
@@ -47,9 +46,9 @@ TEST(Path, AppendingMovesSubpathsAndUnitesBoxes) {
 
 TEST(Path, RecognisesRectangles) {
     for (const char* rectangle : {"0 0 m 4 0 l 4 2 l 0 2 l", "0 0 m 0 2 l 4 2 l 4 0 l 0 0 l h"})
-        EXPECT_TRUE(YRipPathIsRectangle(pathOf(rectangle))) << rectangle;
+        EXPECT_TRUE(pathIsRectangle(pathOf(rectangle))) << rectangle;
     for (const char* other : {"0 0 m 4 0 l 4 2 l 1 2 l", "0 0 m 4 0 l 4 2 l 0 2 l 0 1 l", "0 0 m 4 0 l 4 2 m 0 2 l"})
-        EXPECT_FALSE(YRipPathIsRectangle(pathOf(other))) << other;
+        EXPECT_FALSE(pathIsRectangle(pathOf(other))) << other;
 }
 
 }  // namespace

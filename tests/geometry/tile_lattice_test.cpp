@@ -11,22 +11,20 @@ using Positions = std::set<std::pair<int32_t, int32_t>>;
 
 Positions tilesOf(const YRipPatternCellDesc& desc, const YRipRect& target) {
     Positions positions;
-    YRipTileLattice(desc, desc.matrix, target).forEach([&](YRipTilePosition tile) {
-        positions.emplace(tile.x, tile.y);
-    });
+    TileLattice(desc, desc.matrix, target).forEach([&](TilePosition tile) { positions.emplace(tile.x, tile.y); });
     return positions;
 }
 
 TEST(TileLattice, FindsEveryTileThatMeetsTheTarget) {
     const YRipRect target{-20, 35, 40, -15};
-    for (const YRipMatrix& matrix :
-         {YRipMatrix{}, YRipMatrix{1, 0, 0, -1, 3, 7}, YRipMatrix{0.75F, 0.5F, -1, 1.25F, 9, 4}}) {
+    for (const FloatMatrix& matrix :
+         {FloatMatrix{}, FloatMatrix{1, 0, 0, -1, 3, 7}, FloatMatrix{0.75F, 0.5F, -1, 1.25F, 9, 4}}) {
         const YRipPatternCellDesc desc{.box = {2, 14, 11, 5}, .xStep = 12, .yStep = 7, .matrix = matrix};
         const Positions found = tilesOf(desc, target);
         for (int i = -20; i <= 20; ++i) {
             for (int j = -20; j <= 20; ++j) {
-                const YRipMatrix shift{.e = i * desc.xStep, .f = j * desc.yStep};
-                const YRipRect box = YRipMatrixTransformRect(desc.box, YRipMatrixConcat(shift, matrix));
+                const FloatMatrix shift{.e = i * desc.xStep, .f = j * desc.yStep};
+                const YRipRect box = YRipMatrixTransformRect(desc.box, shift.then(matrix));
                 if (!YRipRectsOverlap(box, target)) continue;
                 EXPECT_TRUE(found.contains({int(std::floor(box.left + 0.5)), int(std::floor(box.bottom + 0.5))}));
             }
@@ -46,7 +44,7 @@ TEST(TileLattice, WorkIsBoundedByTheTarget) {
         {.box = {0, 1, 1, 0}, .xStep = 1, .yStep = 1, .matrix = {1, 1, 1, 1.000001F}},
         {.box = {0, NAN, 1, 0}, .xStep = NAN, .yStep = INFINITY},
     };
-    for (const auto& desc : hostile) EXPECT_LT(YRipTileLattice(desc, desc.matrix, target).count(), 100000);
+    for (const auto& desc : hostile) EXPECT_LT(TileLattice(desc, desc.matrix, target).count(), 100000);
 }
 
 TEST(TileLattice, NeededPartOfALargeCell) {

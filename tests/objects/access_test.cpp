@@ -43,7 +43,7 @@ TEST(Access, WrongKindsRaiseWhereTheReadersAnswerNothing) {
 }
 
 TEST(Access, HandlesOfOneObjectAreEqualAndGoStaleTogether) {
-    QabDocPtr doc(QabDocCreate(0));
+    ObjectsPtr doc(QabDocCreate(0));
     const QabObj typed = QabNewArray(doc.get(), true, 0);
     const QabObj reference = QabDocGetObjByID(doc.get(), 2);
     EXPECT_TRUE(QabObjEqual(typed, reference));
@@ -184,7 +184,7 @@ TEST(Streams, NewAndReplacedDataReadBack) {
 }
 
 TEST(Documents, TheTableFillsAndDocumentsRunInParallel) {
-    std::vector<QabDocPtr> docs;
+    std::vector<ObjectsPtr> docs;
     EXPECT_RAISES(error::DocTableFull, for (;;) docs.emplace_back(QabDocCreate(0)));
     EXPECT_GE(docs.size(), 250u);
     docs.clear();
@@ -194,7 +194,7 @@ TEST(Documents, TheTableFillsAndDocumentsRunInParallel) {
     for (int i = 0; i < 4; ++i)
         threads.emplace_back([&] {
             for (int round = 0; round < 50; ++round) {
-                const QabDocPtr own(QabDocCreate(QabDocCreateInfo));
+                const ObjectsPtr own(QabDocCreate(QabDocCreateInfo));
                 EXPECT_EQ(dataOf(QabObjCopyEx1(shared.obj(3), own.get())), "data");
             }
         });

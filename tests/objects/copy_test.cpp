@@ -12,7 +12,7 @@ namespace {
 
 TEST(Copy, ReferencesAreFollowedSharedOrDropped) {
     const TestPdf source(onePage("0 w", "/A 5 0 R/B 5 0 R", {stream("/F(elsewhere)/Page 3 0 R", "own")}));
-    const QabDocPtr other(QabDocCreate(0));
+    const ObjectsPtr other(QabDocCreate(0));
     const QabObj page = QabObjCopy(source.obj(3), other.get(), true);
     EXPECT_EQ(QabDocGetObjCount(other.get()), 6u);
     EXPECT_TRUE(QabObjEqual(at(get(get(page, atom::Parent), atom::Kids), 0), page));
@@ -34,7 +34,7 @@ TEST(Copy, LongChainsNeedNoStack) {
     Objects objects;
     for (int i = 1; i <= 100000; ++i) objects.push_back(formatted("<</Next %d 0 R>>", i + 1));
     const TestPdf source(objects);
-    const QabDocPtr other(QabDocCreate(0));
+    const ObjectsPtr other(QabDocCreate(0));
     QabObjCopy(source.obj(1), other.get(), true);
     EXPECT_EQ(QabDocGetObjCount(other.get()), 100002u);
     EXPECT_EQ(std::ranges::count(QabDocMarkReachable(source.doc()), true), 100000);
@@ -59,7 +59,7 @@ TEST(CrossCopy, SharesCopiesAndLeavesPagesOut) {
         {"<</Self 1 0 R/P 2 0 R/In<</P 3 0 R>>/Shared 4 0 R/Long 5 0 R>>", "<</Type/Page/Parent 6 0 R>>",
          "<</Parent 6 0 R/Text(untyped)>>", stream("/Filter/FlateDecode/Link 2 0 R", "raw"),
          "[2 0 R 0 null 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 4 0 R null]", "<</Type/Pages/Kids[2 0 R 3 0 R]>>"});
-    const QabDocPtr other(QabDocCreate(0));
+    const ObjectsPtr other(QabDocCreate(0));
     QDCopyTable copies(other.get());
     const QabObj seeded = makeIndirectDict(other.get());
     copies.set(source.obj(2), seeded);
@@ -86,7 +86,7 @@ TEST(CrossCopy, AFailureForgetsOnlyWhatItHadBegun) {
     for (int i = 0; i <= limit::nesting; ++i) nested = makeArray(source.doc(), {nested});
     QabDictPut(source.obj(1), "Deep"_atom, nested);
 
-    const QabDocPtr other(QabDocCreate(0));
+    const ObjectsPtr other(QabDocCreate(0));
     QDCopyTable copies(other.get());
     const QabObj seeded = makeIndirectDict(other.get());
     copies.set(source.obj(2), seeded);

@@ -10,8 +10,8 @@ namespace nimbrel::test {
 
 /// The written form of a value, without the space that may lead it.
 inline std::string textOf(QabObj object) {
-    QabOutput out;
-    QabWriteValue(out, object);
+    OutputSink out;
+    writeObjectValue(out, object);
     return std::string(out.buffered().substr(out.buffered().starts_with(' ')));
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 TEST(Writer, StringsAndDefinitionsByteForByte) {
     const TestPdf pdf({"<</A 2 0 R/B 3 0 R/C<<>>>>", "5", "(A\r\\()", stream("", "data")});
-    QabOutput out;
+    OutputSink out;
     std::string reported;
     out.base = 100;
     out.objectWritten = [&](QabObj, uint32_t at, uint32_t length) { reported += formatted("%u+%u", at, length); };
@@ -33,7 +33,7 @@ TEST(Writer, StringsAndDefinitionsByteForByte) {
 
 TEST(Writer, CrossReferenceTables) {
     const TestPdf pdf({"1", "2", "3", "4", "5"});
-    QabOutput full;
+    OutputSink full;
     const uint32_t all[] = {notWritten, 9, notWritten, 30};
     QabWriteXrefFull(full, pdf.doc(), all, pdf.parse("<</ID[(a)(b)]>>"));
     EXPECT_EQ(full.buffered(),
@@ -41,7 +41,7 @@ TEST(Writer, CrossReferenceTables) {
               "0000000030 00000 n \rtrailer\r<</ID[<61><62>]>>\rstartxref\r0\r%%EOF\r");
 
     QabObjDestroy(pdf.obj(5));
-    QabOutput update;
+    OutputSink update;
     update.base = 3000000000;
     const uint32_t some[] = {notWritten, notWritten, 1, 2, notWritten, notWritten};
     QabWriteXrefIncr(update, pdf.doc(), some, pdf.parse("<<>>"));
@@ -81,7 +81,7 @@ TEST(SaveToFile, InPlaceKeepsTheFilesPermissionsAndAFailureItsBytes) {
     chmod(pdf.file().path().c_str(), 0664);
     QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr);
     EXPECT_EQ(run("stat -c %a " + pdf.file().path()).output, "664\n");
-    EXPECT_RAISES(error::BadParameter, QabDocSaveToFile(QabDocPtr(QabDocCreate(0)).get(), nullptr, 0, nullptr));
+    EXPECT_RAISES(error::BadParameter, QabDocSaveToFile(ObjectsPtr(QabDocCreate(0)).get(), nullptr, 0, nullptr));
 }
 
 TEST(Autosave, ReplaysChangesOverSeveralAppendsAndRecoveries) {

@@ -155,7 +155,7 @@ TEST(Xref, DamageRaisesUnlessItMayBeRepaired) {
 
 TEST(Repair, OffsetsThatLeadAstrayAreNoticedAtTheCatalog) {
     const TestFile file(replaced(buildPdf(withCatalog()), "0000000009", "0000000055"));
-    const QabDocPtr doc(QabDocOpenFromFile({sizeof(QabDocOpenParams), 1, nullptr, file.pathName()}, nullptr));
+    const ObjectsPtr doc(QabDocOpenFromFile({sizeof(QabDocOpenParams), 1, nullptr, file.pathName()}, nullptr));
     EXPECT_TRUE(has(QabDocGetRoot(doc.get()), atom::Pages));
 }
 
@@ -232,7 +232,8 @@ TEST(Revisions, AreListedNewestFirstWithTheirLabels) {
 TEST(Remote, RowsOfTheMainTableAreReadOnDemand) {
     for (const char* options : {"--linearize", "--linearize --object-streams=generate"}) {
         const OpenedPdf whole(rewritten(threePages(), options));
-        const QabDocPtr doc(QabDocOpenRemote(nullptr, {sizeof(QabDocOpenParams), 0, nullptr, whole.file().pathName()}));
+        const ObjectsPtr doc(
+            QabDocOpenRemote(nullptr, {sizeof(QabDocOpenParams), 0, nullptr, whole.file().pathName()}));
         EXPECT_EQ(QabDocGetLinPageCount(doc.get()), 3u);
         EXPECT_TRUE(isStream(QabDocGetHintStream(doc.get())));
         EXPECT_EQ(QabDocGetObjByID(doc.get(), 2).bits == 0, !QabDocHasObjStreams(doc.get()));
@@ -260,7 +261,7 @@ TEST(Xref, OffsetsBeyondTwoGigabytesWork) {
     FilePtr sparse = openFile(nullptr, file.pathName(), fileMode::Update);
     QUFileSetPos(sparse.get(), far);
     writeFile(sparse.get(), asBytes(tail));
-    const QabDocPtr doc(QabDocOpenFromFile({sizeof(QabDocOpenParams)}, sparse.get()));
+    const ObjectsPtr doc(QabDocOpenFromFile({sizeof(QabDocOpenParams)}, sparse.get()));
     EXPECT_TRUE(isDict(QabDocGetRoot(doc.get())));
     EXPECT_EQ(dataOf(QabDocGetObjByID(doc.get(), 2)), "far");
 }

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int32_t size = 48;
 
-YRipSpanList fillOf(const YRipPath& path, const YRipScanTarget& target, YRipFillRule rule = YRipFillRule::NonZero) {
+YRipSpanList fillOf(const YRipPath& path, const ScanTarget& target, FillRule rule = FillRule::NonZero) {
     YRipSpanList spans;
     YRipPathFillToSpans(path, rule, {}, target, spans);
     return spans;
@@ -20,32 +20,32 @@ YRipSpanList fillOf(const YRipPath& path, const YRipScanTarget& target, YRipFill
 
 /// The first subpath as a fine polygon, which serves as the witness for areas and distances.
 struct Polyline {
-    std::vector<YRipPoint> points;
+    std::vector<FloatPoint> points;
 
     Polyline(const YRipPath& path, bool close) {
         for (const YRipPathElem& element : path.elements) {
-            const YRipCubic curve = YRipCubic::of(points.empty() ? YRipPoint{} : points.back(), element);
+            const CubicCurve curve = CubicCurve::of(points.empty() ? FloatPoint{} : points.back(), element);
             for (int step = 1; element.isCurve && step < 48; ++step) points.push_back(curve.at(step / 48.0));
             points.push_back(element.end);
         }
         if (close) points.push_back(points.front());
     }
 
-    int windingAt(YRipPoint p) const {
+    int windingAt(FloatPoint p) const {
         int winding = 0;
         for (size_t i = 1; i < points.size(); ++i) {
-            const YRipPoint a = points[i - 1];
-            const YRipPoint b = points[i];
+            const FloatPoint a = points[i - 1];
+            const FloatPoint b = points[i];
             const int direction = (b.y > p.y) - (a.y > p.y);
             if (direction * cross(b - a, p - a) > 0) winding += direction;
         }
         return winding;
     }
 
-    double distanceTo(YRipPoint p) const {
+    double distanceTo(FloatPoint p) const {
         double nearest = INFINITY;
         for (size_t i = 1; i < points.size(); ++i) {
-            const YRipPoint along = points[i] - points[i - 1];
+            const FloatPoint along = points[i] - points[i - 1];
             const double t = std::clamp(dot(p - points[i - 1], along) / (dot(along, along) + 1e-30), 0.0, 1.0);
             nearest = std::min(nearest, YRipPointDistance(p, points[i - 1] + t * along));
         }
@@ -58,8 +58,8 @@ YRipPath randomPath(std::mt19937& random) {
     const auto coordinate = [&random] { return static_cast<float>(random() % 9600) / 100 - 24; };
     YRipPath path;
     for (int segment = 0; segment < 6; ++segment) {
-        const YRipPoint end{coordinate(), coordinate()};
-        YRipPathAppendElem(path, {end, {coordinate(), coordinate()}, {coordinate(), coordinate()}, segment == 3});
+        const FloatPoint end{coordinate(), coordinate()};
+        appendPathElement(path, {end, {coordinate(), coordinate()}, {coordinate(), coordinate()}, segment == 3});
     }
     return path;
 }
@@ -90,12 +90,12 @@ TEST(Scan, FillsMatchTheirAnalyticArea) {
     for (int round = 0; round < 16; ++round) {
         const YRipPath path = randomPath(random);
         const Polyline outline(path, true);
-        const auto rule = static_cast<YRipFillRule>(round & 1);
+        const auto rule = static_cast<FillRule>(round & 1);
         const YRipSpanList spans = fillOf(path, {size, size, (round & 2) != 0}, rule);
         for (int32_t pixel = 0; pixel < size * size; ++pixel) {
-            const YRipPoint centre{pixel % size + 0.5, pixel / size + 0.5};
+            const FloatPoint centre{pixel % size + 0.5, pixel / size + 0.5};
             const int winding = outline.windingAt(centre);
-            const int expected = (rule == YRipFillRule::NonZero ? winding : winding & 1) != 0 ? fullCoverage : 0;
+            const int expected = (rule == FillRule::NonZero ? winding : winding & 1) != 0 ? fullCoverage : 0;
             if (coverageAt(spans, pixel % size, pixel / size) == expected) continue;
             ASSERT_LT(outline.distanceTo(centre), 1.3) << textOf(path) << " at " << centre.x << ' ' << centre.y;
         }
@@ -131,8 +131,8 @@ TEST(Scan, RectanglesGiveTheSameWithAndWithoutTheShortcut) {
     const auto coordinate = [&random] { return static_cast<float>(random() % 120) / 2 - 6; };
     for (int round = 0; round < 200; ++round) {
         YRipPath path;
-        YRipPathAddCorners(path, {coordinate(), coordinate(), coordinate(), coordinate()});
-        const YRipScanTarget target{size, size, false, round % 2 ? &clip : nullptr};
+        addCorners(path, {coordinate(), coordinate(), coordinate(), coordinate()});
+        const ScanTarget target{size, size, false, round % 2 ? &clip : nullptr};
         const std::string quick = textOf(fillOf(path, target));
         YRipPathMoveTo(path, 0, 0);
         ASSERT_EQ(quick, textOf(fillOf(path, target))) << textOf(path);
@@ -142,7 +142,7 @@ TEST(Scan, RectanglesGiveTheSameWithAndWithoutTheShortcut) {
 TEST(Scan, HairlinesLeaveOutTheClosingEdgeAndTheBorders) {
     YRipSpanList fill;
     YRipSpanList hairline;
-    YRipPathFillHairlineToSpans(pathOf("-900 0.5 m 3.5 0.5 l 3.5 3.5 l -900 3.5 l"), YRipFillRule::NonZero, {},
+    YRipPathFillHairlineToSpans(pathOf("-900 0.5 m 3.5 0.5 l 3.5 3.5 l -900 3.5 l"), FillRule::NonZero, {},
                                 {size, size}, fill, hairline);
     EXPECT_EQ(textOf(fill), "0:0-4 1:0-4 2:0-4 3:0-4");
     EXPECT_EQ(textOf(hairline), "0:0-4 1:3-4 2:3-4 3:0-4");
@@ -166,7 +166,7 @@ TEST(SpanList, IntersectsAndSubtracts) {
     EXPECT_EQ(textOf(rest), "1:0-3@200 1:6-8@200 1:8-10@150 2:0-10@200 4:0-10@0");
 }
 
-YRipSpanList strokeOf(const YRipPath& path, const YRipStrokeState& state) {
+YRipSpanList strokeOf(const YRipPath& path, const StrokeState& state) {
     YRipPath outline;
     YRipStrokeToOutline(path, outline, state, true, true);
     return fillOf(outline, {size, size, true});
@@ -188,7 +188,7 @@ TEST(Stroke, ARoundPenCoversWhatIsWithinItsRadius) {
     for (const YRipPath& path : paths) {
         const Polyline centreLine(path, path.subpaths[0].closed);
         const YRipSpanList spans =
-            strokeOf(path, {.lineWidth = 11, .lineCap = YRipLineCap::Round, .lineJoin = YRipLineJoin::Round});
+            strokeOf(path, {.lineWidth = 11, .lineCap = LineCap::Round, .lineJoin = LineJoin::Round});
         for (int32_t pixel = 0; pixel < size * size; ++pixel) {
             const double beyondEdge = centreLine.distanceTo({pixel % size + 0.5, pixel / size + 0.5}) - 5.5;
             if (std::abs(beyondEdge) < 1.3) continue;
@@ -202,11 +202,11 @@ TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
     YRipPath spiral;
     for (int step = 0; step < 900; ++step) {
         const double radius = 10 + step / 2.0;
-        YRipPathAppendElem(spiral, {{500 + radius * std::cos(step / 3.0), 500 + radius * std::sin(step / 3.0)}});
+        appendPathElement(spiral, {{500 + radius * std::cos(step / 3.0), 500 + radius * std::sin(step / 3.0)}});
     }
     YRipPathClose(spiral);
-    const YRipStrokeState pen{.lineWidth = 3};
-    const YRipScanTarget target{1000, 1000, true};
+    const StrokeState pen{.lineWidth = 3};
+    const ScanTarget target{1000, 1000, true};
     YRipPath outline;
     strokeSolid(spiral, outline, pen);
     const YRipSpanList whole = fillOf(outline, target);
@@ -223,14 +223,14 @@ TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
 
 TEST(Stroke, CapsAndJoinsShapeTheCorners) {
     struct Case {
-        YRipStrokeState state;
+        StrokeState state;
         bool behindStart, capCorner, pastBevel, miterTip;
     };
     const Case cases[] = {
         {{}, false, false, true, true},
         {{.miterLimit = 1.4F}, false, false, false, false},
-        {{.lineCap = YRipLineCap::Square, .lineJoin = YRipLineJoin::Bevel}, true, true, false, false},
-        {{.lineCap = YRipLineCap::Round, .lineJoin = YRipLineJoin::Round}, true, false, true, false},
+        {{.lineCap = LineCap::Square, .lineJoin = LineJoin::Bevel}, true, true, false, false},
+        {{.lineCap = LineCap::Round, .lineJoin = LineJoin::Round}, true, false, true, false},
     };
     for (Case c : cases) {
         c.state.lineWidth = 20;
@@ -242,7 +242,7 @@ TEST(Stroke, CapsAndJoinsShapeTheCorners) {
             EXPECT_EQ(coverageAt(spans, 45, 2) > 0, c.miterTip);
         }
     }
-    EXPECT_TRUE(strokeOf(pathOf("5 5 m 5 5 l"), {.lineWidth = 4, .lineCap = YRipLineCap::Square}).empty());
+    EXPECT_TRUE(strokeOf(pathOf("5 5 m 5 5 l"), {.lineWidth = 4, .lineCap = LineCap::Square}).empty());
 }
 
 }  // namespace

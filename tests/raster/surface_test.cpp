@@ -20,7 +20,7 @@ struct Canvas {
     static constexpr int32_t stride = 4 * width + 8;
     static constexpr uint8_t guard = 0xA5;
 
-    using Creator = std::function<YRipSurfacePtr(void*, int32_t, int32_t, int32_t)>;
+    using Creator = std::function<SurfacePtr(void*, int32_t, int32_t, int32_t)>;
 
     Canvas(const Creator& create, int32_t bitsPerPixel) : rowBytes((width * bitsPerPixel + 7) / 8) {
         surface = create(bytes.data() + stride, width, height, stride);
@@ -39,7 +39,7 @@ struct Canvas {
 
     int32_t rowBytes;
     Bytes bytes = Bytes((height + 2) * stride, guard);
-    YRipSurfacePtr surface;
+    SurfacePtr surface;
 };
 
 Canvas::Creator bitFields(uint32_t bytesPerPixel, std::array<uint32_t, 6> f) {
@@ -48,7 +48,7 @@ Canvas::Creator bitFields(uint32_t bytesPerPixel, std::array<uint32_t, 6> f) {
     };
 }
 
-YRipPixel pixelOf(const YRipDevice& device, uint16_t red, uint16_t green, uint16_t blue) {
+PackedPixel pixelOf(const YRipDevice& device, uint16_t red, uint16_t green, uint16_t blue) {
     return device.colorToPixel(std::array{red, green, blue});
 }
 
@@ -57,16 +57,15 @@ void paintScene(YRipDevice& device, std::optional<int32_t> maskedOpacity) {
     Bytes noise(4096);
     for (size_t index = 0; index < noise.size(); ++index)
         noise[index] = static_cast<uint8_t>(index * index * 37 + index / 3);
-    const YRipRows rows{noise.data(), 300};
-    const YRipPixel orange = pixelOf(device, 0xFFFF, 0x8080, 0x1010);
+    const PixelRows rows{noise.data(), 300};
+    const PackedPixel orange = pixelOf(device, 0xFFFF, 0x8080, 0x1010);
 
     device.fillRect({-3, 99, 99, -2}, pixelOf(device, 0x2020, 0x6060, 0xC0C0));
     device.paint({.area = {-9, 2, 90, 0}, .pixel = orange, .opacity = 100});
     int32_t x = -4;
-    for (const YRipRows& source : {YRipRows{}, YRipRows{noise.data(), 300, 2, 1}}) {
-        for (YRipRows YRipBlit::*mask : {&YRipBlit::mask1, &YRipBlit::mask8}) {
-            YRipBlit blit{
-                .area = YRipIRect::at(x, -1, 18, 9), .pixel = orange, .source = source, .opacity = maskedOpacity};
+    for (const PixelRows& source : {PixelRows{}, PixelRows{noise.data(), 300, 2, 1}}) {
+        for (PixelRows Blit::*mask : {&Blit::mask1, &Blit::mask8}) {
+            Blit blit{.area = YRipIRect::at(x, -1, 18, 9), .pixel = orange, .source = source, .opacity = maskedOpacity};
             blit.*mask = rows;
             device.paint(blit);
             x += 19;
@@ -78,7 +77,7 @@ void paintScene(YRipDevice& device, std::optional<int32_t> maskedOpacity) {
 TEST(Surface, CoverageBlendsAlikeInRunsOfEveryLength) {
     Bytes noise(3 * width);
     for (size_t index = 0; index < noise.size(); ++index) noise[index] = static_cast<uint8_t>(index * index * 85);
-    const YRipPixel color = 0x10FF80;
+    const PackedPixel color = 0x10FF80;
     for (int32_t count = 1; count <= 13; ++count) {
         const Canvas atOnce(YRipSurfaceCreateRGB24, 24), oneByOne(YRipSurfaceCreateRGB24, 24);
         for (const Canvas* canvas : {&atOnce, &oneByOne}) canvas->surface->putRows({0, 1, width, 0}, {noise.data()});
@@ -111,20 +110,19 @@ TEST(Surface, EveryFormatAgreesWithRgb) {
         SCOPED_TRACE(&format - formats);
         const Canvas rgb(YRipSurfaceCreateRGB24, 24);
         const Canvas other(format.create, 8 * format.bytesPerPixel);
-        const YRipColorModel model = other.surface->colorModel;
-        for (const Canvas* canvas : {&rgb, &other})
-            paintScene(*canvas->surface, model == YRipColorModel::Gray ? 255 : 200);
+        const ColorModel model = other.surface->colorModel;
+        for (const Canvas* canvas : {&rgb, &other}) paintScene(*canvas->surface, model == ColorModel::Gray ? 255 : 200);
         EXPECT_TRUE(rgb.guardsAreIntact() && other.guardsAreIntact());
 
         for (int32_t index = 0; index < width * height; ++index) {
             const uint8_t* wanted = rgb.surface->row(index / width) + 3 * (index % width);
-            YRipPixel pixel = 0;
+            PackedPixel pixel = 0;
             std::memcpy(&pixel, other.surface->row(index / width) + format.bytesPerPixel * (index % width),
                         format.bytesPerPixel);
-            const YRipDeviceColor color = other.surface->pixelToColor(pixel);
+            const DeviceColor color = other.surface->pixelToColor(pixel);
             for (int k = 0; k < 3; ++k) {
-                double expected = model == YRipColorModel::CMYK ? 255 - wanted[k] : wanted[k];
-                if (model == YRipColorModel::Gray) expected = 0.3 * wanted[0] + 0.59 * wanted[1] + 0.11 * wanted[2];
+                double expected = model == ColorModel::CMYK ? 255 - wanted[k] : wanted[k];
+                if (model == ColorModel::Gray) expected = 0.3 * wanted[0] + 0.59 * wanted[1] + 0.11 * wanted[2];
                 ASSERT_NEAR(color[k] >> 8, expected, format.tolerance) << index;
             }
         }
@@ -144,7 +142,7 @@ TEST(Surface, BlendsLongRunsLikeSinglePixels) {
 
 TEST(Surface, RowZeroIsLastAndOriginsMoveTogether) {
     Bytes bytes(24);
-    const YRipSurfacePtr surface = YRipSurfaceCreateBGR24(bytes.data(), 3, 2, 0);
+    const SurfacePtr surface = YRipSurfaceCreateBGR24(bytes.data(), 3, 2, 0);
     const uint8_t source[] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
     surface->putRows({-1, 1, 2, 0}, {source, 0});
     surface->putRows({0, 2, 3, 1}, {source, 0, -2});
@@ -160,10 +158,10 @@ TEST(Surface, ArithmeticOfCoverageAndOpacity) {
     static constexpr uint8_t redOnly[] = {255, 0, 0};
     static constexpr uint8_t bits[] = {0xC0};
     static constexpr YRipIRect first{0, 1, 1, 0};
-    constexpr YRipPixel white = 0xFFFFFF;
+    constexpr PackedPixel white = 0xFFFFFF;
     struct Case {
         Canvas::Creator create;
-        YRipBlit blit;
+        Blit blit;
         Bytes expected;
     };
     const Case cases[] = {

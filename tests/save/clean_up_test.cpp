@@ -10,8 +10,8 @@ namespace nimbrel::test {
 namespace {
 
 std::string textOf(QabObj object) {
-    QabOutput out;
-    QabWriteValue(out, object);
+    OutputSink out;
+    writeObjectValue(out, object);
     return std::string(out.buffered());
 }
 

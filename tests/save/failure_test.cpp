@@ -190,7 +190,7 @@ TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
             return objectsIn(path);
         },
         [](QDDoc doc, const std::string&) {
-            const QabDocPtr other(QabDocCreate(0));
+            const ObjectsPtr other(QabDocCreate(0));
             QabObjCopy(catalogOf(doc), other.get(), true);
             return size_t(QabDocGetObjCount(other.get()) - 2);
         },

@@ -58,7 +58,7 @@ TEST(LinearizedSave, HintsNameTheBytesOfWhatTheyDescribe) {
         const std::string saved = readFile(doc.file().path());
 
         const FilePtr file = openFile(nullptr, doc.file().pathName(), fileMode::Read);
-        const QabDocPtr remote(QabDocOpenRemote(file.get(), {sizeof(QabDocOpenParams)}));
+        const ObjectsPtr remote(QabDocOpenRemote(file.get(), {sizeof(QabDocOpenParams)}));
         const QDHintTables hints = readHintTables(remote.get());
         ASSERT_EQ(hints.pages.size(), 3u);
         ASSERT_EQ(hints.thumbnails.size(), 1u);

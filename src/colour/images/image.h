@@ -26,7 +26,7 @@ struct QCColorSpaceRec;
 struct YRipImageSlot;
 
 /// Keeps the images that are drawn again, so that tiles and logos are decoded only once more. It belongs to one draw.
-struct YRipImageSlots {
+struct ImageSlots {
     VisitedSet seen;
     std::unordered_map<ObjKey, std::shared_ptr<YRipImageSlot>> slots;
     size_t bytes = 0;
@@ -42,7 +42,7 @@ enum class ImageMode {
 struct ImageTarget {
     QCColorContext* colorContext = nullptr;
     const QCColorSpaceRec* colorSpace = nullptr;  ///< of the device; at most four components
-    YRipMatrix ctm;
+    FloatMatrix ctm;
     int32_t deviceWidth = 0;
     int32_t deviceHeight = 0;
     const YRipSpanList* clip = nullptr;        ///< must last as long as bands are asked for
@@ -52,7 +52,7 @@ struct ImageTarget {
     bool takesPalette = false;                 ///< a vector device: images of one component may keep their samples
     ImageMode mode = ImageMode::Banded;
     int32_t rowsPerBand = 32;  ///< 0 for the whole image
-    YRipImageSlots* slots = nullptr;
+    ImageSlots* slots = nullptr;
 };
 
 /// One image that is being drawn. Destroying it ends the image.

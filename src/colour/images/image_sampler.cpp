@@ -66,7 +66,7 @@ struct Walk {
     static Walk along(const ImageGrid& grid, int32_t xStart, int32_t xEnd, int32_t y) {
         // A step is about a cell at most, unless the image is sheared flat. The bound keeps a run from overflowing.
         const auto step = [](double cells) { return toGridFixed(std::clamp(cells, -0x1p14, 0x1p14)); };
-        const YRipPoint start = grid.invMatrix.map(YRipPoint{xStart + 0.5, y + 0.5});
+        const FloatPoint start = grid.invMatrix.map(FloatPoint{xStart + 0.5, y + 0.5});
         return {toGridFixed(start.x), toGridFixed(start.y), step(grid.invMatrix.a), step(grid.invMatrix.b),
                 size_t(std::max(xEnd - xStart, 0))};
     }

@@ -138,7 +138,7 @@ std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCCol
     return slot;
 }
 
-void YRipImageSlotAdd(YRipImageSlots& slots, std::shared_ptr<YRipImageSlot> slot) {
+void YRipImageSlotAdd(ImageSlots& slots, std::shared_ptr<YRipImageSlot> slot) {
     if (slots.bytes > limit::allKeptImageBytes) {
         slots.slots.clear();
         slots.bytes = 0;

@@ -5,7 +5,7 @@
 namespace nimbrel {
 namespace {
 
-YRipScanTarget scanTargetOf(const ImageTarget& target) {
+ScanTarget scanTargetOf(const ImageTarget& target) {
     return {.width = target.deviceWidth, .height = target.deviceHeight, .clip = target.clip};
 }
 
@@ -13,7 +13,7 @@ YRipScanTarget scanTargetOf(const ImageTarget& target) {
 /// that one that is meant to lie on a pixel's border does.
 Quad deviceQuad(const ImageGrid& grid, double top, double bottom) {
     Quad quad = grid.matrix.map(rectangleCorners(0, top, grid.columns.extent, bottom));
-    for (YRipPoint& corner : quad)
+    for (FloatPoint& corner : quad)
         corner = {std::round(corner.x * gridOne) / gridOne, std::round(corner.y * gridOne) / gridOne};
     return quad;
 }
@@ -38,13 +38,13 @@ OuterEdges outerEdgesOf(const YRipImageState& state) {
 void YRipQuadToSpans(const Quad& quad, OuterEdges outer, const YRipIRect& bounds, YRipSpanList& spans) {
     const Extent extent = Extent::of(quad);
     const YRipIRect touched = extent.roundedOut();
-    const int32_t firstRow = std::max(outer.low ? touched.bottom : YRipRoundToPixel(extent.min.y), bounds.bottom);
-    const int32_t endRow = std::min(outer.high ? touched.top : YRipRoundToPixel(extent.max.y), bounds.top);
+    const int32_t firstRow = std::max(outer.low ? touched.bottom : roundToPixel(extent.min.y), bounds.bottom);
+    const int32_t endRow = std::min(outer.high ? touched.top : roundToPixel(extent.max.y), bounds.top);
     for (int32_t y = firstRow; y < endRow; ++y) {
         const double centre = std::clamp(y + 0.5, extent.min.y, extent.max.y);
         const Crossing crossing = crossingOf(quad, centre, centre);
-        const int32_t left = std::max(YRipRoundToPixel(crossing.left), bounds.left);
-        const int32_t right = std::min(YRipRoundToPixel(crossing.right), bounds.right);
+        const int32_t left = std::max(roundToPixel(crossing.left), bounds.left);
+        const int32_t right = std::min(roundToPixel(crossing.right), bounds.right);
         if (left < right) YRipSpanListAdd(spans, y, left, right, fullCoverage);
     }
 }
@@ -67,10 +67,10 @@ void YRipImageBandSpans(YRipImageState& state) {
 
 void YRipImageSpansByPath(YRipImageState& state) {
     YRipPath path;
-    for (const YRipPoint corner : deviceQuad(state.grid, 0, state.grid.rows.extent))
+    for (const FloatPoint corner : deviceQuad(state.grid, 0, state.grid.rows.extent))
         YRipPathLineTo(path, float(corner.x), float(corner.y));
     YRipPathClose(path);
-    YRipPathFillToSpans(path, YRipFillRule::NonZero, {}, scanTargetOf(state.target), state.spans);
+    YRipPathFillToSpans(path, FillRule::NonZero, {}, scanTargetOf(state.target), state.spans);
 }
 
 }  // namespace nimbrel

@@ -29,8 +29,8 @@ struct Placement {
     Affine toUnitSquare;
 
     /// The point of the unit square that is nearest to a point of the canvas.
-    YRipPoint locate(double x, double y) const {
-        const YRipPoint point = toUnitSquare.map(YRipPoint{x, y});
+    FloatPoint locate(double x, double y) const {
+        const FloatPoint point = toUnitSquare.map(FloatPoint{x, y});
         return {std::min(1.0, std::max(0.0, point.x)), std::min(1.0, std::max(0.0, point.y))};
     }
 };
@@ -87,8 +87,8 @@ private:
         const int32_t columns = grid_->columns;
         for (int32_t y = rows.start; y < rows.end; ++y) {
             canvas.paint(y, touchedRun(placement.outline, y), [&](int32_t x) {
-                const YRipPoint unit = placement.locate(x + 0.5, y + 0.5);
-                const YRipPoint position{unit.x * (columns - 1), unit.y * (grid_->rows - 1)};
+                const FloatPoint unit = placement.locate(x + 0.5, y + 0.5);
+                const FloatPoint position{unit.x * (columns - 1), unit.y * (grid_->rows - 1)};
                 const int32_t column = std::min(int32_t(position.x), columns - 2);
                 const int32_t row = std::min(int32_t(position.y), grid_->rows - 2);
                 const TargetColor* corner = &points[size_t(row * columns + column)];

@@ -44,12 +44,12 @@ public:
     explicit AxialPainter(const YRipShading& shading)
         : GradientPainter(shading),
           start_{shading.coords[0], shading.coords[1]},
-          axis_(YRipPoint{shading.coords[2], shading.coords[3]} - start_) {}
+          axis_(FloatPoint{shading.coords[2], shading.coords[3]} - start_) {}
 
     std::optional<Extent> extent(const Affine&) const override { return std::nullopt; }
 
     void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& colors) override {
-        const YRipPoint deviceAxis = matrix.mapVector(axis_);
+        const FloatPoint deviceAxis = matrix.mapVector(axis_);
         if (std::abs(deviceAxis.x) < coincident && std::abs(deviceAxis.y) < coincident) return;
 
         // Across the axis s does not change, so it is the x of a space that has the axis as its unit.
@@ -61,22 +61,22 @@ public:
         const Reach painted = reach((std::abs(perColumn) + std::abs(toAxis->c)) * (0.5 - negligible));
         const auto colorOf = rampFor(colors, YRipPointDistance({}, deviceAxis)).lookup();
         for (int32_t y = 0; y < canvas.height(); ++y) {
-            const double first = toAxis->map(YRipPoint{0.5, y + 0.5}).x;
+            const double first = toAxis->map(FloatPoint{0.5, y + 0.5}).x;
             if (perColumn == 0) {
                 if (painted.holds(first)) canvas.fill(y, canvas.paintable(y), colorOf(first));
                 continue;
             }
             const double atLow = (painted.low - first) / perColumn;
             const double atHigh = (painted.high - first) / perColumn;
-            const PixelRun run{YRipClampToPixel(std::ceil(std::min(atLow, atHigh))),
-                               YRipClampToPixel(std::floor(std::max(atLow, atHigh))) + 1};
+            const PixelRun run{clampToPixel(std::ceil(std::min(atLow, atHigh))),
+                               clampToPixel(std::floor(std::max(atLow, atHigh))) + 1};
             canvas.paint(y, run, [=](int32_t x) { return colorOf(first + x * perColumn); });
         }
     }
 
 private:
-    YRipPoint start_;
-    YRipPoint axis_;
+    FloatPoint start_;
+    FloatPoint axis_;
 };
 
 class RadialPainter final : public GradientPainter {
@@ -85,7 +85,7 @@ public:
         : GradientPainter(shading),
           centre_{shading.coords[0], shading.coords[1]},
           radius_(shading.coords[2]),
-          shift_(YRipPoint{shading.coords[3], shading.coords[4]} - centre_),
+          shift_(FloatPoint{shading.coords[3], shading.coords[4]} - centre_),
           growth_(shading.coords[5] - radius_) {}
 
     std::optional<Extent> extent(const Affine& matrix) const override {
@@ -97,7 +97,7 @@ public:
         for (const double s : {0.0, 1.0}) {
             const auto [x, y] = centre_ + s * shift_;
             const double r = radius_ + s * growth_;
-            for (const YRipPoint corner : matrix.map(rectangleCorners(x - r, y - r, x + r, y + r)))
+            for (const FloatPoint corner : matrix.map(rectangleCorners(x - r, y - r, x + r, y + r)))
                 extent.include(corner);
         }
         return extent;
@@ -114,7 +114,7 @@ public:
         std::vector<double> positions(size_t(canvas.width()));
         for (int32_t y = 0; y < canvas.height(); ++y) {
             const PixelRun row = canvas.paintable(y);
-            findCircles(toShading->map(YRipPoint{0.5, y + 0.5}) - centre_, {toShading->a, toShading->b}, row, painted,
+            findCircles(toShading->map(FloatPoint{0.5, y + 0.5}) - centre_, {toShading->a, toShading->b}, row, painted,
                         positions.data());
             for (int32_t x = row.start; x < row.end; ++x) {
                 const int32_t start = x;
@@ -134,12 +134,13 @@ private:
 
     /// Finds for each pixel of a row the last circle through it: a root of a s^2 - 2 b s + c = 0 (ISO 32000-1,
     /// 8.7.4.5.4). A pixel on no painted circle gets a value that `painted` does not hold.
-    void findCircles(YRipPoint first, YRipPoint step, PixelRun row, Reach painted, double* __restrict positions) const {
+    void findCircles(FloatPoint first, FloatPoint step, PixelRun row, Reach painted,
+                     double* __restrict positions) const {
         const double a = dot(shift_, shift_) - growth_ * growth_;
         const bool isLinear = std::abs(a) <= 1e-9 * growth_ * growth_;
         const double inverseA = isLinear ? 0 : 1 / a;
         for (int32_t x = row.start; x < row.end; ++x) {
-            const YRipPoint point = first + x * step;
+            const FloatPoint point = first + x * step;
             const double b = dot(point, shift_) + radius_ * growth_;
             const double c = dot(point, point) - radius_ * radius_;
             // One circle inside the other covers the plane, so only rounding can leave the equation without a root.
@@ -150,9 +151,9 @@ private:
         }
     }
 
-    YRipPoint centre_;
+    FloatPoint centre_;
     double radius_;
-    YRipPoint shift_;
+    FloatPoint shift_;
     double growth_;
 };
 

@@ -74,7 +74,7 @@ double MeshReader::YRipShadingDecodeValue(int32_t bits, size_t pair) {
     return largest == 0 ? min : min + raw * (max - min) / largest;
 }
 
-YRipPoint MeshReader::readPoint() {
+FloatPoint MeshReader::readPoint() {
     countWork(cost::edgePoint);
     const double x = YRipShadingDecodeValue(shading_.bitsPerCoordinate, 0);
     return {x, YRipShadingDecodeValue(shading_.bitsPerCoordinate, 1)};

@@ -45,7 +45,7 @@ public:
 
     /// Only the low two bits of a flag count. A lattice has no flags, and gives 0.
     uint32_t readFlag() { return YRipShadingReadBits(shading_.bitsPerFlag) & 3; }
-    YRipPoint readPoint();
+    FloatPoint readPoint();
     /// With functions, the only component is the place of the parameter between the ends of its Decode pair.
     QCColorValue readColor();
     void skipToByte() { position_ = (position_ + 7) / 8 * 8; }

@@ -8,7 +8,7 @@ namespace nimbrel {
 namespace {
 
 /// The control points G[a][b], at 4a + b. The parameter v runs along a, and u along b.
-using ControlNet = std::array<YRipPoint, 16>;
+using ControlNet = std::array<FloatPoint, 16>;
 constexpr size_t alongU = 1;
 constexpr size_t alongV = 4;
 
@@ -25,7 +25,7 @@ struct YRipShadingPatch {
 void completeCoonsPatch(ControlNet& net) {
     for (const bool mirrorA : {false, true}) {
         for (const bool mirrorB : {false, true}) {
-            const auto p = [&](size_t a, size_t b) -> YRipPoint& {
+            const auto p = [&](size_t a, size_t b) -> FloatPoint& {
                 return net[(mirrorA ? 3 - a : a) * alongV + (mirrorB ? 3 - b : b)];
             };
             p(1, 1) = (1.0 / 9) * (-4 * p(0, 0) + 6 * (p(0, 1) + p(1, 0)) - 2 * (p(0, 3) + p(3, 0)) +
@@ -43,11 +43,11 @@ void continueFrom(const YRipShadingPatch& previous, size_t edge, YRipShadingPatc
 }
 
 /// The curve of the net that starts at point `first` and runs along u or v.
-YRipCubic curveOf(const ControlNet& net, size_t first, size_t stride) {
+CubicCurve curveOf(const ControlNet& net, size_t first, size_t stride) {
     return {net[first], net[first + stride], net[first + 2 * stride], net[first + 3 * stride]};
 }
 
-double sizeOf(YRipPoint vector) { return std::abs(vector.x) + std::abs(vector.y); }
+double sizeOf(FloatPoint vector) { return std::abs(vector.x) + std::abs(vector.y); }
 
 /// Draws patches that have been mapped to the canvas.
 class PatchFiller {
@@ -105,12 +105,12 @@ private:
             length = std::max(length, sizeOf(p1 - p0) + sizeOf(p2 - p1) + sizeOf(p3 - p2));
         }
         const double wanted = std::max(std::sqrt(0.75 * bend / flatness), forTwist);
-        return std::max(YRipClampToPixel(std::ceil(std::min({maxSteps, length / smallestCell, wanted}))), 1);
+        return std::max(clampToPixel(std::ceil(std::min({maxSteps, length / smallestCell, wanted}))), 1);
     }
 
     void evaluateLine(const ControlNet& net, const std::array<TargetColor, 4>& colors, int32_t uSteps, double v) {
         const auto control = [&](size_t b) { return curveOf(net, b, alongV).at(v); };
-        const YRipCubic curve{control(0), control(1), control(2), control(3)};
+        const CubicCurve curve{control(0), control(1), control(2), control(3)};
         line_.clear();
         for (int32_t step = 0; step <= uSteps; ++step) {
             const double u = double(step) / uSteps;
@@ -151,14 +151,14 @@ struct YRipShadingPatchList final : ShadingPainter {
     }
 
     static ControlNet mapped(ControlNet net, const Affine& matrix) {
-        for (YRipPoint& point : net) point = matrix.map(point);
+        for (FloatPoint& point : net) point = matrix.map(point);
         return net;
     }
 
     std::optional<Extent> extent(const Affine& matrix) const override {
         Extent extent;
         for (const YRipShadingPatch& patch : patches)
-            for (const YRipPoint point : mapped(patch.points, matrix)) extent.include(point);
+            for (const FloatPoint point : mapped(patch.points, matrix)) extent.include(point);
         return extent;
     }
 

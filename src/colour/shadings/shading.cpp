@@ -111,7 +111,7 @@ bool YRipShadingInit(YRipShading& shading) {
     return shading.renderData != nullptr;
 }
 
-std::optional<YRipIRect> YRipShadingGetDeviceBounds(const YRipShading& shading, const YRipMatrix& ctm) {
+std::optional<YRipIRect> YRipShadingGetDeviceBounds(const YRipShading& shading, const FloatMatrix& ctm) {
     if (!shading.renderData) return std::nullopt;
     const Affine matrix = Affine::from(ctm);
     const std::optional<Extent> extent = shading.background ? std::nullopt : shading.renderData->extent(matrix);
@@ -123,7 +123,7 @@ std::optional<YRipIRect> YRipShadingGetDeviceBounds(const YRipShading& shading, 
 }
 
 void YRipShadingRender(const ShadingOptions& options, YRipPixelBuffer* buffer, YRipBitMask* mask,
-                       const YRipMatrix& matrix, YRipShading& shading) {
+                       const FloatMatrix& matrix, YRipShading& shading) {
     if (buffer && (buffer->empty() || size_t(buffer->components) > TargetColor().size())) buffer = nullptr;
     if (mask && mask->bits.empty()) mask = nullptr;
     if (!shading.renderData || (!buffer && !mask)) return;

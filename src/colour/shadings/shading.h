@@ -35,7 +35,7 @@ struct YRipShading {
     std::vector<std::shared_ptr<const QDFunctionRec>> functions;
 
     std::array<double, 4> domain{0, 1, 0, 1};  ///< of a function-based shading; axial and radial ones use two values
-    YRipMatrix matrix;
+    FloatMatrix matrix;
     std::vector<float> coords;
     bool extendStart = false;
     bool extendEnd = false;
@@ -67,12 +67,12 @@ std::unique_ptr<YRipShading> YRipShadingFromDict(QCColorContext* context, QabObj
 bool YRipShadingInit(YRipShading& shading);
 
 /// The pixels outside which a prepared shading paints nothing; none when it has no bound.
-std::optional<YRipIRect> YRipShadingGetDeviceBounds(const YRipShading& shading, const YRipMatrix& ctm);
+std::optional<YRipIRect> YRipShadingGetDeviceBounds(const YRipShading& shading, const FloatMatrix& ctm);
 
 /// Paints a prepared shading into `buffer`, whose space has at most four components, and sets the bit of `mask` for
 /// every pixel painted. Either may be null. `matrix` leads from the shading's space to their pixels, whatever the
 /// buffer's origin. A large area can be rendered in strips at little extra cost.
 void YRipShadingRender(const ShadingOptions& options, YRipPixelBuffer* buffer, YRipBitMask* mask,
-                       const YRipMatrix& matrix, YRipShading& shading);
+                       const FloatMatrix& matrix, YRipShading& shading);
 
 }  // namespace nimbrel

@@ -65,7 +65,7 @@ Extent radialArea(QabObj shading, bool honourExtend) {
     if (r0 == r1) return unbounded;
 
     // Only the smaller circle is extended, and it shrinks to the tip of the cone.
-    box.include(interpolate(YRipPoint{x0, y0}, YRipPoint{x1, y1}, double(r0) / (r0 - r1)));
+    box.include(interpolate(FloatPoint{x0, y0}, FloatPoint{x1, y1}, double(r0) / (r0 - r1)));
     return box;
 }
 

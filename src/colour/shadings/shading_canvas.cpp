@@ -9,8 +9,8 @@ namespace {
 /// The pixels from the one that holds `low` to the last that `high` reaches into.
 PixelRun pixelsBetween(double low, double high) {
     // Rounding is done on integers, as the base instruction set has no quick floor or ceiling.
-    int32_t start = YRipClampToPixel(low);
-    int32_t end = YRipClampToPixel(high);
+    int32_t start = clampToPixel(low);
+    int32_t end = clampToPixel(high);
     start -= low < start;
     end += high > end;
     return {start, std::max(end, start + 1)};
@@ -24,8 +24,8 @@ public:
     using Levels = std::array<float, 4>;
 
     ColorPlane(const std::array<YRipShadingVertex, 3>& vertices, double doubleArea) : origin_(vertices[0].point) {
-        const YRipPoint first = (1 / doubleArea) * (vertices[1].point - origin_);
-        const YRipPoint second = (1 / doubleArea) * (vertices[2].point - origin_);
+        const FloatPoint first = (1 / doubleArea) * (vertices[1].point - origin_);
+        const FloatPoint second = (1 / doubleArea) * (vertices[2].point - origin_);
         for (size_t index = 0; index < atOrigin_.size(); ++index) {
             const auto level = [&](size_t vertex) { return vertices[vertex].color[index] / 256.0f; };
             const float toFirst = level(1) - level(0);
@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    YRipPoint origin_;
+    FloatPoint origin_;
     Levels atOrigin_;
     Levels perColumn_;
     Levels perRow_;
@@ -81,20 +81,20 @@ void paintGradient(ShadingCanvas& canvas, int32_t y, PixelRun run, const ColorPl
     });
 }
 
-void YRipShadingFillTriangleFlat(ShadingCanvas& canvas, std::span<const YRipPoint> corners, PixelRun rows,
+void YRipShadingFillTriangleFlat(ShadingCanvas& canvas, std::span<const FloatPoint> corners, PixelRun rows,
                                  TargetPixel pixel) {
     for (int32_t y = rows.start; y < rows.end; ++y) canvas.fill(y, touchedRun(corners, y), pixel);
 }
 
 template <class PixelOf>
-void YRipShadingFillTriangleGouraud(ShadingCanvas& canvas, std::span<const YRipPoint> corners, PixelRun rows,
+void YRipShadingFillTriangleGouraud(ShadingCanvas& canvas, std::span<const FloatPoint> corners, PixelRun rows,
                                     const ColorPlane& plane, PixelOf pixelOf) {
     for (int32_t y = rows.start; y < rows.end; ++y) paintGradient(canvas, y, touchedRun(corners, y), plane, pixelOf);
 }
 
 }  // namespace
 
-PixelRun touchedRun(std::span<const YRipPoint> polygon, int32_t y) {
+PixelRun touchedRun(std::span<const FloatPoint> polygon, int32_t y) {
     const Crossing crossing = crossingOf(polygon, y, y + 1);
     return crossing.empty() ? PixelRun{} : pixelsBetween(crossing.left, crossing.right);
 }

@@ -23,7 +23,7 @@ struct PixelRun {
 };
 
 /// The pixels of row `y` that a convex polygon touches: at least one if it reaches the row at all.
-PixelRun touchedRun(std::span<const YRipPoint> polygon, int32_t y);
+PixelRun touchedRun(std::span<const FloatPoint> polygon, int32_t y);
 
 /// What a shading paints on: a pixel buffer, a mask of the pixels painted, or both.
 class ShadingCanvas {
@@ -78,7 +78,7 @@ private:
 };
 
 struct YRipShadingVertex {
-    YRipPoint point;
+    FloatPoint point;
     TargetColor color;
 };
 

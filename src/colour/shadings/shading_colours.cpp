@@ -85,7 +85,7 @@ TargetColor ShadingColors::at(double t) const {
     return convert(YRipShadingEvalColor(shading_, std::array{QUDoubleToFixedClamped(t)}));
 }
 
-TargetColor ShadingColors::at(YRipPoint point) const {
+TargetColor ShadingColors::at(FloatPoint point) const {
     const std::array inputs{QUDoubleToFixedClamped(point.x), QUDoubleToFixedClamped(point.y)};
     return convert(YRipShadingEvalColor(shading_, inputs));
 }

@@ -50,7 +50,7 @@ public:
     TargetColor convert(const QCColorValue& color) const;
 
     TargetColor at(double t) const;
-    TargetColor at(YRipPoint point) const;
+    TargetColor at(FloatPoint point) const;
 
 private:
     const YRipShading& shading_;

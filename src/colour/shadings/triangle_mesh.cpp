@@ -10,7 +10,7 @@ namespace {
 using Triangle = std::array<uint32_t, 3>;
 
 struct YRipShadingMesh final : ShadingPainter {
-    std::vector<YRipPoint> points;
+    std::vector<FloatPoint> points;
     MeshColors colors;
     std::vector<Triangle> triangles;
 

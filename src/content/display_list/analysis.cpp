@@ -5,21 +5,21 @@ namespace nimbrel {
 namespace {
 
 /// Where an element may paint.
-YRipRect reachOf(const QDElement& element) {
+YRipRect reachOf(const DisplayElement& element) {
     constexpr float roundingSlack = 1;  // The boxes of images and forms are rounded, and hairlines have no width.
     switch (element.kind) {
         case QD_DL_PATH:
-            if (!element.as<QDPathElement>().paint.paints()) return emptyBox;
+            if (!element.as<PathElement>().paint.paints()) return emptyBox;
             break;
         case QD_DL_SHOW_TEXT:
-            if (element.as<QDTextElement>().alwaysPlayed) return unboundedBox;
+            if (element.as<TextElement>().alwaysPlayed) return unboundedBox;
             break;
         case QD_DL_XOBJECT:
         case QD_DL_INLINE_IMAGE: break;
         case QD_DL_SHADING: return unboundedBox;
         default: return emptyBox;
     }
-    return YRipRectWiden(element.as<QDBoxedElement>().box, roundingSlack, roundingSlack);
+    return widenRect(element.as<BoxedElement>().box, roundingSlack, roundingSlack);
 }
 
 bool liesStrictlyInside(const YRipRect& inner, const YRipRect& outer) {
@@ -28,7 +28,7 @@ bool liesStrictlyInside(const YRipRect& inner, const YRipRect& outer) {
 
 class Analysis {
 public:
-    void visit(QDElement& element) {
+    void visit(DisplayElement& element) {
         switch (element.kind) {
             case QD_DL_SAVE: scopes_.push_back({.opener = &element, .nesting = nesting_}); return;
             case QD_DL_RESTORE: closeGroup(element); return;
@@ -42,15 +42,15 @@ public:
             default: break;
         }
         if (scopes_.empty()) return;
-        scopes_.back().drawn = YRipRectUnion(scopes_.back().drawn, reachOf(element));
-        if (element.kind == QD_DL_PATH && element.as<QDPathElement>().clipIsBox)
+        scopes_.back().drawn = uniteRects(scopes_.back().drawn, reachOf(element));
+        if (element.kind == QD_DL_PATH && element.as<PathElement>().clipIsBox)
             scopes_.push_back({.opener = &element, .nesting = nesting_});
     }
 
 private:
     /// What follows a q or a rectangular clip, up to the Q that ends it.
     struct Scope {
-        QDElement* opener;
+        DisplayElement* opener;
         int nesting;
         int lowestNesting = nesting;
         YRipRect drawn = emptyBox;
@@ -61,21 +61,21 @@ private:
         scopes_.pop_back();
         if (!scopes_.empty()) {
             Scope& outer = scopes_.back();
-            outer.drawn = YRipRectUnion(outer.drawn, scope.drawn);
+            outer.drawn = uniteRects(outer.drawn, scope.drawn);
             outer.lowestNesting = std::min(outer.lowestNesting, scope.lowestNesting);
         }
         return scope;
     }
 
-    void closeGroup(const QDElement& restore) {
+    void closeGroup(const DisplayElement& restore) {
         while (!scopes_.empty()) {
             const Scope scope = closeScope();
             if (scope.opener->kind == QD_DL_PATH) {
-                auto& clip = static_cast<QDPathElement&>(*scope.opener);
+                auto& clip = static_cast<PathElement&>(*scope.opener);
                 clip.redundantClip = liesStrictlyInside(scope.drawn, clip.box);
                 continue;
             }
-            auto& save = static_cast<QDSaveElement&>(*scope.opener);
+            auto& save = static_cast<SaveElement&>(*scope.opener);
             save.box = scope.drawn;
             const bool balanced = scope.nesting == nesting_ && scope.lowestNesting == nesting_;
             if (balanced) save.restore = &restore;
@@ -92,7 +92,7 @@ private:
 
 void QDDisplayList::analyse() {
     Analysis analysis;
-    for (QDElement* element = head_.next; element; element = element->next) analysis.visit(*element);
+    for (DisplayElement* element = head_.next; element; element = element->next) analysis.visit(*element);
 }
 
 }  // namespace nimbrel

@@ -99,7 +99,7 @@ size_t QDDisplayListCacheBytes(QabDoc doc) {
     return bytes;
 }
 
-QDDisplayListLookup findDisplayList(const QDDisplayListKey& key) {
+DisplayListLookup findDisplayList(const DisplayListKey& key) {
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     const auto found = cache.byPage.find(ObjKey(key.page->object));
@@ -110,7 +110,7 @@ QDDisplayListLookup findDisplayList(const QDDisplayListKey& key) {
     return {.list = found->second->list};
 }
 
-void cacheDisplayList(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list) {
+void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list) {
     const QDDoc doc = key.page->doc;
     // Content that was cut short because its medium went away must be read again.
     if (QUFileReadProbeFailed(doc->file)) return QDDisplayListCachePurgeDoc(doc->objects);

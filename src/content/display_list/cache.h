@@ -9,13 +9,13 @@
 namespace nimbrel {
 
 /// What a page's list was recorded from.
-struct QDDisplayListKey {
+struct DisplayListKey {
     QDPage page = nullptr;
     QabObj contents{};
     YRipRect region;
 };
 
-struct QDDisplayListLookup {
+struct DisplayListLookup {
     /// Null when the cache has none.
     std::shared_ptr<const QDDisplayList> list;
     /// To hand back with the list that is recorded instead.
@@ -30,9 +30,9 @@ size_t displayListBudget();
 /// The size of the lists of one document, or of all for null.
 size_t QDDisplayListCacheBytes(QabDoc doc);
 
-QDDisplayListLookup findDisplayList(const QDDisplayListKey& key);
+DisplayListLookup findDisplayList(const DisplayListKey& key);
 /// Keeps the list, unless something has been invalidated since the ticket was given out.
-void cacheDisplayList(const QDDisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
+void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
 
 void QDDisplayListCacheInvalidatePage(QDPage page);
 /// Drops a document's lists. They point into its resource cache, so this comes before that is purged.

@@ -7,13 +7,13 @@
 /// An element that is being played, with the graphics state that it is played in.
 struct QDPlayStep {
     nimbrel::QDContentGState& state;
-    const nimbrel::QDElement& element;
+    const nimbrel::DisplayElement& element;
 };
 
 namespace nimbrel {
 
 /// How a callback, an element or a whole execution has ended.
-enum class QDPlayResult {
+enum class PlayResult {
     Continue,    ///< Go on with the next element.
     Unfinished,  ///< The time is used up. Play the same element, or execute, again.
     Aborted,     ///< The host has asked to stop.
@@ -21,7 +21,7 @@ enum class QDPlayResult {
     Failed,      ///< The content has ended early, on an error.
 };
 
-enum class QDPassMode {
+enum class PassMode {
     Normal,
     Washed,    ///< The end of the content is reported through `washPage`.
     TextOnly,  ///< Only clips and text are played, and only the text that is otherwise invisible shows.
@@ -34,14 +34,14 @@ struct QDContentPlayState {
     std::span<const YRipRect> cullRects;
     /// The caller's draw flags.
     uint32_t playFlags = 0;
-    QDPassMode passMode = QDPassMode::Normal;
+    PassMode passMode = PassMode::Normal;
     /// Milliseconds, as last given to `execute`.
     uint32_t timeBudget = 0;
 };
 
 /// The text rendering mode that a pass draws with.
-inline TextMode QDContentEffectiveTextMode(QDPassMode pass, TextMode renderMode) {
-    if (pass != QDPassMode::TextOnly) return renderMode;
+inline TextMode QDContentEffectiveTextMode(PassMode pass, TextMode renderMode) {
+    if (pass != PassMode::TextOnly) return renderMode;
     return renderMode == TextMode::Invisible ? TextMode::Fill : TextMode::Invisible;
 }
 
@@ -53,12 +53,12 @@ public:
 
     virtual ~QDDrawCallbacks() = default;
 
-    virtual QDPlayResult showText(const QDPlayStep&, Play) { return QDPlayResult::Continue; }
-    virtual QDPlayResult paintPath(const QDPlayStep&, Play) { return QDPlayResult::Continue; }
-    virtual QDPlayResult drawInlineImage(const QDPlayStep&, Play) { return QDPlayResult::Continue; }
-    virtual QDPlayResult shadingFill(const QDPlayStep&, Play) { return QDPlayResult::Continue; }
+    virtual PlayResult showText(const QDPlayStep&, Play) { return PlayResult::Continue; }
+    virtual PlayResult paintPath(const QDPlayStep&, Play) { return PlayResult::Continue; }
+    virtual PlayResult drawInlineImage(const QDPlayStep&, Play) { return PlayResult::Continue; }
+    virtual PlayResult shadingFill(const QDPlayStep&, Play) { return PlayResult::Continue; }
     /// `drawnBox` arrives as the element's box; whoever runs a form may narrow it to what the form has drawn.
-    virtual QDPlayResult drawXObject(const QDPlayStep&, Play, YRipRect& /*drawnBox*/) { return QDPlayResult::Continue; }
+    virtual PlayResult drawXObject(const QDPlayStep&, Play, YRipRect& /*drawnBox*/) { return PlayResult::Continue; }
     /// Gives up an XObject that was left unfinished.
     virtual void abandonXObject() {}
 

@@ -14,7 +14,7 @@ void QDDisplayList::adopt(TemporaryObj object) {
 
 void QDDisplayList::recordSave() {
     regions_.push_back(regions_.back());
-    append<QDSaveElement>(QD_DL_SAVE);
+    append<SaveElement>(QD_DL_SAVE);
 }
 
 void QDDisplayList::recordRestore() {
@@ -30,7 +30,7 @@ void QDDisplayList::recordEnd(QUErrorCode error) {
 void QDDisplayList::include(const YRipRect& drawn) {
     YRipRect visible;
     if (YRipRectIntersect(visible, drawn, regions_.back()) && (visible.width() > 0 || visible.height() > 0))
-        box_ = YRipRectUnion(box_, visible);
+        box_ = uniteRects(box_, visible);
 }
 
 void QDDisplayList::dropElements() {

@@ -18,8 +18,8 @@ public:
     QDDisplayList(const QDDisplayList&) = delete;
     QDDisplayList& operator=(const QDDisplayList&) = delete;
 
-    const QDElement& head() const { return head_; }
-    const QDElement& last() const { return *last_; }
+    const DisplayElement& head() const { return head_; }
+    const DisplayElement& last() const { return *last_; }
     bool isComplete() const { return last_->kind == QD_DL_END; }
     /// The bounds of what is drawn inside the region and the clips.
     const YRipRect& box() const { return box_; }
@@ -31,8 +31,8 @@ public:
 
     // Recording
 
-    template <class Element = QDElement>
-    Element& append(QDElementKind kind) {
+    template <class Element = DisplayElement>
+    Element& append(ElementKind kind) {
         Element& element = arena_.make<Element>();
         element.kind = kind;
         last_ = last_->next = &element;
@@ -63,8 +63,8 @@ public:
 
 private:
     Arena arena_;
-    QDElement head_;
-    QDElement* last_ = &head_;
+    DisplayElement head_;
+    DisplayElement* last_ = &head_;
     std::shared_ptr<AdoptedObjects> objects_;
     std::vector<YRipRect> regions_;
     YRipRect box_ = emptyBox;

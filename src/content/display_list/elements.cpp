@@ -5,7 +5,7 @@
 namespace nimbrel {
 namespace {
 
-void setColor(QDContentColor& color, const QDRecordedColor& recorded) {
+void setColor(ContentColor& color, const RecordedColor& recorded) {
     color.family = recorded.family;
     color.space = recorded.space;
     color.pattern = recorded.pattern;
@@ -22,7 +22,7 @@ void moveTextLine(QDContentGState& state, QURealPoint offset) {
 
 }  // namespace
 
-void QDDisplayListApplyState(QDContentGState& state, const QDElement& element) {
+void QDDisplayListApplyState(QDContentGState& state, const DisplayElement& element) {
     const auto set = [&]<class Value>(Value& field) { field = element.valueAs<Value>(); };
     const auto update = [&]<class Value>(Value& field, uint32_t dirtyBit) {
         if (field != element.valueAs<Value>()) state.dirty |= dirtyBit;
@@ -30,16 +30,16 @@ void QDDisplayListApplyState(QDContentGState& state, const QDElement& element) {
     };
 
     switch (element.kind) {
-        case QD_DL_CONCAT_MATRIX: state.ctmReal = YRipMatrixConcat(element.valueAs<YRipMatrix>(), state.ctmReal); break;
+        case QD_DL_CONCAT_MATRIX: state.ctmReal = element.valueAs<FloatMatrix>().then(state.ctmReal); break;
         case QD_DL_EXTGSTATE: applyExtGState(state, element.valueAs<QabObj>()); break;
         case QD_DL_RENDERING_INTENT: update(state.intent, dirty::Intent); break;
 
         case QD_DL_FILL_COLOR:
-            setColor(state.fill, element.valueAs<QDRecordedColor>());
+            setColor(state.fill, element.valueAs<RecordedColor>());
             state.dirty |= dirty::FillColor;
             break;
         case QD_DL_STROKE_COLOR:
-            setColor(state.stroke, element.valueAs<QDRecordedColor>());
+            setColor(state.stroke, element.valueAs<RecordedColor>());
             state.dirty |= dirty::StrokeColor;
             break;
         case QD_DL_GLYPH_WIDTH: state.glyphNoColor = false; break;
@@ -62,8 +62,8 @@ void QDDisplayListApplyState(QDContentGState& state, const QDElement& element) {
         case QD_DL_TEXT_RISE: set(state.rise); break;
         case QD_DL_TEXT_RENDER_MODE: set(state.renderMode); break;
         case QD_DL_FONT:
-            state.font = element.valueAs<QDRecordedFont>().font;
-            state.fontSize = element.valueAs<QDRecordedFont>().size;
+            state.font = element.valueAs<RecordedFont>().font;
+            state.fontSize = element.valueAs<RecordedFont>().size;
             break;
         case QD_DL_BEGIN_TEXT: state.textMatrixReal = {}; break;
         case QD_DL_TEXT_MATRIX: set(state.textMatrixReal); break;

@@ -10,8 +10,8 @@
 
 namespace nimbrel {
 
-enum QDElementKind : uint8_t {
-    // QDElement
+enum ElementKind : uint8_t {
+    // DisplayElement
     QD_DL_HEAD,
     QD_DL_END,
     QD_DL_RESTORE,
@@ -22,26 +22,26 @@ enum QDElementKind : uint8_t {
     QD_DL_GLYPH_WIDTH,
     QD_DL_GLYPH_WIDTH_BBOX,
 
-    QD_DL_SAVE,          ///< QDSaveElement
-    QD_DL_BEGIN_MARKED,  ///< QDMarkedElement
-    QD_DL_PATH,          ///< QDPathElement
-    QD_DL_SHOW_TEXT,     ///< QDTextElement
-    QD_DL_XOBJECT,       ///< QDXObjectElement
-    QD_DL_INLINE_IMAGE,  ///< QDInlineImageElement
-    QD_DL_SHADING,       ///< QDShadingElement
+    QD_DL_SAVE,          ///< SaveElement
+    QD_DL_BEGIN_MARKED,  ///< MarkedDisplayElement
+    QD_DL_PATH,          ///< PathElement
+    QD_DL_SHOW_TEXT,     ///< TextElement
+    QD_DL_XOBJECT,       ///< XObjectElement
+    QD_DL_INLINE_IMAGE,  ///< InlineImageElement
+    QD_DL_SHADING,       ///< ShadingElement
 
-    // QDValueElement of the type named
-    QD_DL_CONCAT_MATRIX,     ///< YRipMatrix
-    QD_DL_TEXT_MATRIX,       ///< YRipMatrix
+    // ValueElement of the type named
+    QD_DL_CONCAT_MATRIX,     ///< FloatMatrix
+    QD_DL_TEXT_MATRIX,       ///< FloatMatrix
     QD_DL_TEXT_MOVE,         ///< QURealPoint
-    QD_DL_FILL_COLOR,        ///< QDRecordedColor
-    QD_DL_STROKE_COLOR,      ///< QDRecordedColor
-    QD_DL_DASH,              ///< QDDash
-    QD_DL_FONT,              ///< QDRecordedFont
+    QD_DL_FILL_COLOR,        ///< RecordedColor
+    QD_DL_STROKE_COLOR,      ///< RecordedColor
+    QD_DL_DASH,              ///< DashPattern
+    QD_DL_FONT,              ///< RecordedFont
     QD_DL_EXTGSTATE,         ///< QabObj
     QD_DL_RENDERING_INTENT,  ///< QUAtom
 
-    // QDValueElement of an integer or a fixed number
+    // ValueElement of an integer or a fixed number
     QD_DL_LINE_CAP,
     QD_DL_LINE_JOIN,
     QD_DL_MITER_LIMIT,
@@ -56,11 +56,11 @@ enum QDElementKind : uint8_t {
 };
 
 template <class Value>
-struct QDValueElement;
+struct ValueElement;
 
-struct QDElement {
-    QDElement* next = nullptr;
-    QDElementKind kind = QD_DL_HEAD;
+struct DisplayElement {
+    DisplayElement* next = nullptr;
+    ElementKind kind = QD_DL_HEAD;
 
     template <class Element>
     const Element& as() const {
@@ -68,56 +68,56 @@ struct QDElement {
     }
     template <class Value>
     const Value& valueAs() const {
-        return as<QDValueElement<Value>>().value;
+        return as<ValueElement<Value>>().value;
     }
 };
 
 template <class Value>
-struct QDValueElement : QDElement {
+struct ValueElement : DisplayElement {
     Value value{};
 };
 
-struct QDRecordedColor {
+struct RecordedColor {
     QUAtom family = atom::DeviceGray;
     QabObj space{};
     QabObj pattern{};
     std::span<const QUFixed> components;
 };
 
-struct QDRecordedFont {
+struct RecordedFont {
     QDFont font = nullptr;
     float size = 0;
 };
 
-struct QDMarkedElement : QDElement {
+struct MarkedDisplayElement : DisplayElement {
     QUAtom tag = 0;
     /// The name of the properties when the tag is OC; else 0.
     QUAtom ocName = 0;
     QabObj properties{};
 };
 
-struct QDBoxedElement : QDElement {
+struct BoxedElement : DisplayElement {
     YRipRect box;
 };
 
 /// Once the list is analysed, the box holds all that is drawn up to the matching Q.
-struct QDSaveElement : QDBoxedElement {
+struct SaveElement : BoxedElement {
     /// Null while the group is not known to be one that can be skipped.
-    const QDElement* restore = nullptr;
+    const DisplayElement* restore = nullptr;
 };
 
 /// What a path element does, in the flags of QDPathGetPaintOp.
-struct QDPaintOp {
+struct PaintOp {
     uint8_t flags = 0;
 
     bool strokes() const { return flags & QDPathStroke; }
     bool fills() const { return flags & (QDPathFill | QDPathEvenOddFill); }
     bool paints() const { return strokes() || fills(); }
-    YRipFillRule fillRule() const { return flags & QDPathEvenOddFill ? YRipFillRule::EvenOdd : YRipFillRule::NonZero; }
+    FillRule fillRule() const { return flags & QDPathEvenOddFill ? FillRule::EvenOdd : FillRule::NonZero; }
 };
 
-struct QDPathElement : QDBoxedElement {
-    QDPaintOp paint;
+struct PathElement : BoxedElement {
+    PaintOp paint;
     /// W or W* came before the painting operator.
     bool clip = false;
     bool evenOddClip = false;
@@ -125,12 +125,12 @@ struct QDPathElement : QDBoxedElement {
     bool clipIsBox = false;
     /// The analysis found that the clip cuts nothing.
     bool redundantClip = false;
-    /// Codes and coordinates, as YRipPathOp says.
+    /// Codes and coordinates, as PathOp says.
     std::span<const float> ops;
 };
 
 /// One string of a text element.
-struct QDGlyphRun {
+struct GlyphRun {
     QUFixed advanceBefore = 0;  ///< The last adjustment of a TJ array before the string, in em.
     int32_t first = 0;          ///< Where its entries start in the element's arrays.
     int32_t count = 0;
@@ -140,37 +140,37 @@ struct QDGlyphRun {
 
 /// The strings of one text-showing operator. The arrays have an entry for each byte of the strings; a code of several
 /// bytes has its width in its first entry.
-struct QDTextElement : QDBoxedElement {
+struct TextElement : BoxedElement {
     bool vertical = false;
     /// The glyphs may lie outside the box, or the text clips: it is never culled.
     bool alwaysPlayed = false;
     /// Where the text starts on its line; see QDTextRenderMatrix.
     QURealPoint textPos{};
     int32_t count = 0;
-    std::span<const QDGlyphRun> runs;
+    std::span<const GlyphRun> runs;
     const uint8_t* codes = nullptr;
     const QUFixed* positions = nullptr;  ///< In em from `textPos`; one more entry holds the end.
     const int16_t* widths = nullptr;     ///< In thousandths of an em.
     const QUAtom* glyphs = nullptr;      ///< Glyph names; 0 for codes of several bytes.
 };
 
-struct QDXObjectElement : QDBoxedElement {
+struct XObjectElement : BoxedElement {
     QUAtom name = 0;
     QDXObject xobject = nullptr;
     bool isForm = false;
 };
 
-struct QDInlineImageElement : QDBoxedElement {
+struct InlineImageElement : BoxedElement {
     QDImageAttrs attrs{};
     ByteView data;
     ByteView lookup;  ///< Of an Indexed image.
 };
 
-struct QDShadingElement : QDBoxedElement {
+struct ShadingElement : BoxedElement {
     QabObj shading{};
 };
 
 /// Changes the state as the element says. Elements that draw, save or restore change nothing.
-void QDDisplayListApplyState(QDContentGState& state, const QDElement& element);
+void QDDisplayListApplyState(QDContentGState& state, const DisplayElement& element);
 
 }  // namespace nimbrel

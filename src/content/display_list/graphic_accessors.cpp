@@ -23,30 +23,28 @@ QDTextStateFloat textStateOf(const QDContentGState& state) {
             .textMatrix = toFixed(state.textMatrixReal)};
 }
 
-void copyFirstComponents(const QDContentColor& color, std::span<QUFixed, 4> target) {
+void copyFirstComponents(const ContentColor& color, std::span<QUFixed, 4> target) {
     std::copy_n(color.comps.begin(), std::min<size_t>(color.compCount, target.size()), target.begin());
 }
 
-bool report(const QDPathEnumMonitor& monitor, YRipPathOp op, std::span<const float> xy, void* clientData) {
+bool report(const QDPathEnumMonitor& monitor, PathOp op, std::span<const float> xy, void* clientData) {
     QUFixedPoint points[3];
     for (size_t i = 0; i < xy.size() / 2; ++i) points[i] = {FloatToQUFixed(xy[2 * i]), FloatToQUFixed(xy[2 * i + 1])};
     switch (op) {
-        case YRipPathOp::MoveTo: return monitor.moveTo(&points[0], clientData);
-        case YRipPathOp::LineTo: return monitor.lineTo(&points[0], clientData);
-        case YRipPathOp::CurveTo: return monitor.curveTo(&points[0], &points[1], &points[2], clientData);
-        case YRipPathOp::CurveToV: return monitor.curveToV(&points[0], &points[1], clientData);
-        case YRipPathOp::CurveToY: return monitor.curveToY(&points[0], &points[1], clientData);
-        case YRipPathOp::Rect: return monitor.rect(&points[0], &points[1], clientData);
-        case YRipPathOp::Close: return monitor.closePath(clientData);
+        case PathOp::MoveTo: return monitor.moveTo(&points[0], clientData);
+        case PathOp::LineTo: return monitor.lineTo(&points[0], clientData);
+        case PathOp::CurveTo: return monitor.curveTo(&points[0], &points[1], &points[2], clientData);
+        case PathOp::CurveToV: return monitor.curveToV(&points[0], &points[1], clientData);
+        case PathOp::CurveToY: return monitor.curveToY(&points[0], &points[1], clientData);
+        case PathOp::Rect: return monitor.rect(&points[0], &points[1], clientData);
+        case PathOp::Close: return monitor.closePath(clientData);
         default: return true;
     }
 }
 
 }  // namespace
 
-void QDGraphicGetBBox(QDGraphic graphic, QUFixedRect* box) {
-    *box = toFixed(graphic->element.as<QDBoxedElement>().box);
-}
+void QDGraphicGetBBox(QDGraphic graphic, QUFixedRect* box) { *box = toFixed(graphic->element.as<BoxedElement>().box); }
 
 void QDGraphicGetCurrentMatrix(QDGraphic graphic, QUFixedMatrix* matrix) { *matrix = toFixed(graphic->state.ctmReal); }
 
@@ -70,15 +68,13 @@ void QDGraphicGetState(QDGraphic graphic, QDGraphicState* out, int32_t size) {
 }
 
 uint32_t QDPathGetPaintOp(QDGraphic path) {
-    return path->element.kind == QD_DL_PATH ? path->element.as<QDPathElement>().paint.flags : 0;
+    return path->element.kind == QD_DL_PATH ? path->element.as<PathElement>().paint.flags : 0;
 }
 
 uint32_t QDPathEnum(QDGraphic path, const QDPathEnumMonitor* monitor, void* clientData) {
     return guarded([&]() -> uint32_t {
-        const std::span<const float> ops = path->element.as<QDPathElement>().ops;
-        const auto visit = [&](YRipPathOp op, std::span<const float> xy) {
-            return report(*monitor, op, xy, clientData);
-        };
+        const std::span<const float> ops = path->element.as<PathElement>().ops;
+        const auto visit = [&](PathOp op, std::span<const float> xy) { return report(*monitor, op, xy, clientData); };
         return forEachPathOp(ops, visit) ? ops.size() : 0;
     });
 }
@@ -86,8 +82,8 @@ uint32_t QDPathEnum(QDGraphic path, const QDPathEnumMonitor* monitor, void* clie
 void QDTextEnum(QDGraphic text, QDTextEnumProc proc, void* clientData) {
     if (!proc) return;
     guarded([&] {
-        const auto& element = text->element.as<QDTextElement>();
-        for (const QDGlyphRun& run : element.runs) {
+        const auto& element = text->element.as<TextElement>();
+        for (const GlyphRun& run : element.runs) {
             const std::string bytes(asText({element.codes + run.first, size_t(run.count)}));
             proc(text->state.font, bytes.c_str(), run.count, run.advanceBefore, clientData);
         }
@@ -112,15 +108,15 @@ void QDTextGetStateFloat(QDGraphic text, QDTextStateFloat* state) { *state = tex
 void QDTextGetMatrix(QDGraphic text, QUFixedMatrix* matrix) { *matrix = toFixed(text->state.textMatrixReal); }
 
 void QDInlineImageGetAttrs(QDGraphic image, QDImageAttrs* attrs, int32_t size) {
-    copyAtMost(&image->element.as<QDInlineImageElement>().attrs, sizeof *attrs, attrs, size);
+    copyAtMost(&image->element.as<InlineImageElement>().attrs, sizeof *attrs, attrs, size);
 }
 
 void QDInlineImageGetData(QDGraphic image, uint8_t* data, int32_t size) {
-    const ByteView samples = image->element.as<QDInlineImageElement>().data;
+    const ByteView samples = image->element.as<InlineImageElement>().data;
     copyAtMost(samples.data(), samples.size(), data, size);
 }
 
 void QDInlineImageColorSpaceGetIndexLookup(QDGraphic image, uint8_t* table, int32_t size) {
-    const ByteView lookup = image->element.as<QDInlineImageElement>().lookup;
+    const ByteView lookup = image->element.as<InlineImageElement>().lookup;
     copyAtMost(lookup.data(), lookup.size(), table, size);
 }

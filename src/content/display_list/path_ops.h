@@ -18,17 +18,17 @@ bool QDPathOpBufferIsRect(std::span<const float> ops);
 /// The path that the interpreter is building.
 class QDPathOpBuffer {
 public:
-    void add(YRipPathOp op, std::span<const float> coordinates) {
+    void add(PathOp op, std::span<const float> coordinates) {
         values_.push_back(float(op));
         for (const float value : coordinates) values_.push_back(value);
     }
 
     /// Does nothing on an empty path.
     void close() {
-        if (!values_.empty()) add(YRipPathOp::Close, {});
+        if (!values_.empty()) add(PathOp::Close, {});
     }
 
-    void clip(YRipPathOp rule) {
+    void clip(PathOp rule) {
         add(rule, {});
         clipOp_ = rule;
     }
@@ -39,11 +39,11 @@ public:
     }
 
     std::span<const float> values() const { return values_; }
-    std::optional<YRipPathOp> clipOp() const { return clipOp_; }
+    std::optional<PathOp> clipOp() const { return clipOp_; }
 
 private:
     std::vector<float> values_;
-    std::optional<YRipPathOp> clipOp_;
+    std::optional<PathOp> clipOp_;
 };
 
 }  // namespace nimbrel

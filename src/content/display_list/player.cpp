@@ -4,22 +4,22 @@
 
 namespace nimbrel {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
-QDDisplayListPlayer::~QDDisplayListPlayer() {
+DisplayListPlayer::~DisplayListPlayer() {
     attempt([&] { callbacks_.abandonXObject(); });
     attempt([&] { closeAll(); });
 }
 
-QDPlayResult QDDisplayListPlayer::play(const QDElement& element) {
+PlayResult DisplayListPlayer::play(const DisplayElement& element) {
     const QDPlayStep step{state(), element};
     switch (element.kind) {
         case QD_DL_PATH:
-            return needsPlaying(element.as<QDPathElement>()) ? callbacks_.paintPath(step, playState) : Continue;
+            return needsPlaying(element.as<PathElement>()) ? callbacks_.paintPath(step, playState) : Continue;
         case QD_DL_SHOW_TEXT:
-            return needsPlaying(element.as<QDTextElement>()) ? callbacks_.showText(step, playState) : Continue;
+            return needsPlaying(element.as<TextElement>()) ? callbacks_.showText(step, playState) : Continue;
         case QD_DL_INLINE_IMAGE:
-            return drawsGraphics() && isVisible(element.as<QDBoxedElement>())
+            return drawsGraphics() && isVisible(element.as<BoxedElement>())
                        ? callbacks_.drawInlineImage(step, playState)
                        : Continue;
         case QD_DL_SHADING: return drawsGraphics() ? callbacks_.shadingFill(step, playState) : Continue;
@@ -32,59 +32,59 @@ QDPlayResult QDDisplayListPlayer::play(const QDElement& element) {
             beginText();
             break;
         case QD_DL_END_TEXT: endText(); break;
-        case QD_DL_BEGIN_MARKED: beginMarkedContent(element.as<QDMarkedElement>()); break;
+        case QD_DL_BEGIN_MARKED: beginMarkedContent(element.as<MarkedDisplayElement>()); break;
         case QD_DL_END_MARKED: endMarkedContent(); break;
 
         case QD_DL_END:
             closeAll();
-            if (playState.passMode == QDPassMode::Washed) callbacks_.washPage();
+            if (playState.passMode == PassMode::Washed) callbacks_.washPage();
             return Finished;
         default: QDDisplayListApplyState(step.state, element);
     }
     return Continue;
 }
 
-bool QDDisplayListPlayer::isCulled(const QDSaveElement& group) const {
+bool DisplayListPlayer::isCulled(const SaveElement& group) const {
     return group.restore && !(playState.playFlags & QDDrawAllText) && !isVisible(group);
 }
 
-bool QDDisplayListPlayer::needsPlaying(const QDPathElement& path) const {
+bool DisplayListPlayer::needsPlaying(const PathElement& path) const {
     if (!path.paint.paints()) return !path.redundantClip;
     return drawsGraphics() && (path.clip || isVisible(path));
 }
 
-bool QDDisplayListPlayer::needsPlaying(const QDTextElement& text) const {
+bool DisplayListPlayer::needsPlaying(const TextElement& text) const {
     return text.alwaysPlayed || playState.playFlags & QDDrawAllText || isVisible(text);
 }
 
-QDPlayResult QDDisplayListPlayer::playXObject(const QDPlayStep& step) {
-    const auto& element = step.element.as<QDXObjectElement>();
+PlayResult DisplayListPlayer::playXObject(const QDPlayStep& step) {
+    const auto& element = step.element.as<XObjectElement>();
     xobjectBox_ = element.box;
     if (!drawsGraphics() || (!element.isForm && !isVisible(element))) return Continue;
     return callbacks_.drawXObject(step, playState, xobjectBox_);
 }
 
-QDPlayResult QDDisplayListPlayer::save(const QDPlayStep& step) {
+PlayResult DisplayListPlayer::save(const QDPlayStep& step) {
     callbacks_.syncState(step, playState);
     gstates_.push();
     callbacks_.save();
     return Continue;
 }
 
-void QDDisplayListPlayer::restore() {
+void DisplayListPlayer::restore() {
     gstates_.pop();
     callbacks_.restore();
 }
 
-void QDDisplayListPlayer::beginText() {
+void DisplayListPlayer::beginText() {
     if (!std::exchange(inText_, true)) callbacks_.beginText();
 }
 
-void QDDisplayListPlayer::endText() {
+void DisplayListPlayer::endText() {
     if (std::exchange(inText_, false)) callbacks_.endText();
 }
 
-void QDDisplayListPlayer::beginMarkedContent(const QDMarkedElement& element) {
+void DisplayListPlayer::beginMarkedContent(const MarkedDisplayElement& element) {
     constexpr size_t mostOCMarks = 128;
     callbacks_.beginMarkedContent(state(), element.tag, element.properties);
 
@@ -97,7 +97,7 @@ void QDDisplayListPlayer::beginMarkedContent(const QDMarkedElement& element) {
     marks = std::make_shared<const std::vector<QUAtom>>(std::move(longer));
 }
 
-void QDDisplayListPlayer::endMarkedContent() {
+void DisplayListPlayer::endMarkedContent() {
     if (openMarks_.empty()) return;
     if (auto& marks = state().ocMarks; openMarks_.back())
         marks = std::make_shared<const std::vector<QUAtom>>(marks->begin(), marks->end() - 1);
@@ -105,7 +105,7 @@ void QDDisplayListPlayer::endMarkedContent() {
     callbacks_.endMarkedContent(state());
 }
 
-void QDDisplayListPlayer::closeAll() {
+void DisplayListPlayer::closeAll() {
     endText();
     while (gstates_.depth() > 0) restore();
     while (!openMarks_.empty()) endMarkedContent();

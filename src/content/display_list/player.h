@@ -5,25 +5,25 @@
 namespace nimbrel {
 
 /// Plays elements one by one: keeps the graphics state, leaves out what cannot be seen, and calls the callbacks.
-class QDDisplayListPlayer {
+class DisplayListPlayer {
 public:
     /// `baseState` is that of the invoking stream, or null.
-    QDDisplayListPlayer(QDDrawCallbacks& callbacks, const QDContentGState* baseState)
+    DisplayListPlayer(QDDrawCallbacks& callbacks, const QDContentGState* baseState)
         : callbacks_(callbacks), gstates_(baseState) {}
     /// Closes whatever is still open.
-    ~QDDisplayListPlayer();
-    QDDisplayListPlayer(const QDDisplayListPlayer&) = delete;
-    QDDisplayListPlayer& operator=(const QDDisplayListPlayer&) = delete;
+    ~DisplayListPlayer();
+    DisplayListPlayer(const DisplayListPlayer&) = delete;
+    DisplayListPlayer& operator=(const DisplayListPlayer&) = delete;
 
     /// The element to play after `element`, past the groups that lie outside the culling rectangles.
-    const QDElement* successorOf(const QDElement& element) const {
-        const QDElement* next = element.next;
-        while (next && next->kind == QD_DL_SAVE && isCulled(next->as<QDSaveElement>()))
-            next = next->as<QDSaveElement>().restore->next;
+    const DisplayElement* successorOf(const DisplayElement& element) const {
+        const DisplayElement* next = element.next;
+        while (next && next->kind == QD_DL_SAVE && isCulled(next->as<SaveElement>()))
+            next = next->as<SaveElement>().restore->next;
         return next;
     }
 
-    QDPlayResult play(const QDElement& element);
+    PlayResult play(const DisplayElement& element);
 
     QDContentGState& state() { return gstates_.current(); }
     /// What the XObject that was played last has drawn.
@@ -32,19 +32,19 @@ public:
     QDContentPlayState playState;
 
 private:
-    bool isVisible(const QDBoxedElement& element) const { return QDRegionTouchesBox(playState.cullRects, element.box); }
-    bool isCulled(const QDSaveElement& group) const;
-    bool drawsGraphics() const { return playState.passMode != QDPassMode::TextOnly; }
-    bool needsPlaying(const QDPathElement& path) const;
-    bool needsPlaying(const QDTextElement& text) const;
+    bool isVisible(const BoxedElement& element) const { return QDRegionTouchesBox(playState.cullRects, element.box); }
+    bool isCulled(const SaveElement& group) const;
+    bool drawsGraphics() const { return playState.passMode != PassMode::TextOnly; }
+    bool needsPlaying(const PathElement& path) const;
+    bool needsPlaying(const TextElement& text) const;
 
-    QDPlayResult save(const QDPlayStep& step);
+    PlayResult save(const QDPlayStep& step);
     void restore();
     void beginText();
     void endText();
-    void beginMarkedContent(const QDMarkedElement& element);
+    void beginMarkedContent(const MarkedDisplayElement& element);
     void endMarkedContent();
-    QDPlayResult playXObject(const QDPlayStep& step);
+    PlayResult playXObject(const QDPlayStep& step);
     void closeAll();
 
     QDDrawCallbacks& callbacks_;

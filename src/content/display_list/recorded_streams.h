@@ -20,7 +20,7 @@ struct InheritedState {
     float fontSize;
     QUFixed charSpacing, wordSpacing, horizScale, leading, rise;
     int32_t renderMode;
-    YRipMatrix textMatrix;
+    FloatMatrix textMatrix;
 };
 
 class RecordedStreams {

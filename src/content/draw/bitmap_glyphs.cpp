@@ -7,8 +7,8 @@ namespace {
 
 constexpr int32_t mostSamplesAcross = 1024;
 
-bool isUpright(const YRipMatrix& m) { return m.b == 0 && m.c == 0; }
-bool isQuarterTurned(const YRipMatrix& m) { return m.a == 0 && m.d == 0; }
+bool isUpright(const FloatMatrix& m) { return m.b == 0 && m.c == 0; }
+bool isQuarterTurned(const FloatMatrix& m) { return m.a == 0 && m.d == 0; }
 
 /// How the columns or the rows of a stencil fall on the pixels of one device axis.
 struct Axis {
@@ -24,8 +24,7 @@ struct Axis {
 
     /// `length` is negative for samples that run against the device's axis.
     Axis(float start, float length, int32_t count)
-        : firstPixel(YRipClampToPixel(std::floor(std::min(start, start + length)))),
-          pixels(size_t(std::abs(length)) + 3) {
+        : firstPixel(clampToPixel(std::floor(std::min(start, start + length)))), pixels(size_t(std::abs(length)) + 3) {
         const float step = length / float(count), size = std::abs(step);
         const float first = start - float(firstPixel) + std::min(step, 0.0F);
         samples.reserve(count);
@@ -73,7 +72,7 @@ bool isReducedGlyphBitmap(const YRipRenderer& renderer, const QDImageAttrs& imag
     const auto isReduced = [](float pixels, int32_t samples) {
         return samples > 0 && samples <= mostSamplesAcross && std::abs(pixels) <= float(samples);
     };
-    const YRipMatrix& m = YRipGetCTM(renderer);
+    const FloatMatrix& m = YRipGetCTM(renderer);
     const bool smooths = YRipGetDrawOption(renderer) && renderer.printerText() != PrinterText::Direct;
     return image.imageMask && smooths && !YRipGetTextFlag(renderer) && (isUpright(m) || isQuarterTurned(m)) &&
            std::isfinite(m.e + m.f) && isReduced(m.a + m.b, image.width) && isReduced(m.c + m.d, image.height);
@@ -81,7 +80,7 @@ bool isReducedGlyphBitmap(const YRipRenderer& renderer, const QDImageAttrs& imag
 
 void paintGlyphBitmap(YRipRenderer& renderer, const QDImageAttrs& image, ByteView samples) {
     // The first row is at the top of the unit square.
-    const YRipMatrix& m = YRipGetCTM(renderer);
+    const FloatMatrix& m = YRipGetCTM(renderer);
     const bool upright = isUpright(m);
     const Axis columns = upright ? Axis(m.e, m.a, image.width) : Axis(m.f, m.b, image.width);
     const Axis rows = upright ? Axis(m.f + m.d, -m.d, image.height) : Axis(m.e + m.c, -m.c, image.height);

@@ -13,11 +13,11 @@ constexpr int32_t tilingPatternType = 1, shadingPatternType = 2;
 
 using FixedRGB = std::array<QUFixed, 3>;
 
-YRipMatrix patternMatrixOf(const QDContentColor& color) {
-    return YRipMatrixConcat(readMatrix(get(color.pattern, atom::Matrix)), color.patternSpace);
+FloatMatrix patternMatrixOf(const ContentColor& color) {
+    return readMatrix(get(color.pattern, atom::Matrix)).then(color.patternSpace);
 }
 
-void setRGB(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, YRipPaintSide side) {
+void setRGB(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, PaintSide side) {
     const QCColorSpaceRec* space = QCColorContextGetRGBSpace(renderer.colorContext);
     YRipSetColor(renderer, space, QCColorFromFixed(rgb, space), side);
 }
@@ -27,23 +27,22 @@ void cover(YRipRenderer& renderer, std::span<const QUFixed, 3> rgb, float alpha)
     constexpr float reach = 32768;
     const SavedRenderState saved(renderer);
     YRipSetCTM(renderer, {});
-    setRGB(renderer, rgb, YRipPaintSide::Fill);
-    YRipSetAlpha(renderer, alpha, YRipPaintSide::Fill);
+    setRGB(renderer, rgb, PaintSide::Fill);
+    YRipSetAlpha(renderer, alpha, PaintSide::Fill);
     YRipSetBlendMode(renderer, BlendMode::Normal);
     renderer.state.softMask = nullptr;
-    YRipAddRect(renderer, -reach, -reach, 2 * reach, 2 * reach);
-    YRipFill(renderer, YRipFillRule::NonZero);
+    includeRect(renderer, -reach, -reach, 2 * reach, 2 * reach);
+    YRipFill(renderer, FillRule::NonZero);
 }
 
 // Patterns
 
-void setTilingPattern(const QDPainter& painter, const QDContentColor& color, const ParsedColor& solid,
-                      YRipPaintSide side) {
+void setTilingPattern(const Painter& painter, const ContentColor& color, const ParsedColor& solid, PaintSide side) {
     YRipSetPatternPaint(painter.renderer, color.pattern, QDPatternGetCellDesc(color),
                         formRunner(painter, color.pattern, nullObj), solid.space, solid.value, side);
 }
 
-void setPattern(const QDPainter& painter, const QDContentColor& color, const ParsedColor& solid, YRipPaintSide side) {
+void setPattern(const Painter& painter, const ContentColor& color, const ParsedColor& solid, PaintSide side) {
     if (isNull(color.pattern))
         painter.renderer.state.paint(side).sepNone = true;
     else if (QDPatternIsTiling(color))
@@ -62,14 +61,14 @@ bool QDColorNearRGB(std::span<const QUFixed, 3> reference, const std::array<floa
 }
 
 /// Nullopt when the colour stays as it is.
-std::optional<FixedRGB> replacementFor(const YRipRenderer& renderer, const QDContentColor& color,
-                                       const ParsedColor& solid, QDReplacementMode mode) {
-    if (mode == QDReplacementMode::None) return std::nullopt;
+std::optional<FixedRGB> replacementFor(const YRipRenderer& renderer, const ContentColor& color,
+                                       const ParsedColor& solid, ReplacementMode mode) {
+    if (mode == ReplacementMode::None) return std::nullopt;
     const QDColorReplacement& preference = colorReplacementPreference();
     const FixedRGB paper = std::to_array(preference.paper), ink = std::to_array(preference.ink);
     const bool byThreshold = preference.flags & QDReplaceByThreshold;
-    if (mode == QDReplacementMode::Text && !byThreshold) return ink;
-    if (mode == QDReplacementMode::Paths && !(preference.flags & QDReplacePathColors)) return std::nullopt;
+    if (mode == ReplacementMode::Text && !byThreshold) return ink;
+    if (mode == ReplacementMode::Paths && !(preference.flags & QDReplacePathColors)) return std::nullopt;
     if (color.isPattern()) return std::nullopt;
 
     const std::array<float, 4> rgb = YRipColorToRGBA(renderer, solid.space, solid.value);
@@ -86,7 +85,7 @@ std::optional<FixedRGB> replacementFor(const YRipRenderer& renderer, const QDCon
 
 }  // namespace
 
-QDContentColor solidColorOf(const QDContentColor& color) {
+ContentColor solidColorOf(const ContentColor& color) {
     if (!color.isPattern()) return color;
     const QabObj base = at(color.space, 1);
     const QUAtom family = colorSpaceFamily(base);
@@ -94,7 +93,7 @@ QDContentColor solidColorOf(const QDContentColor& color) {
     return {.family = family, .compCount = color.compCount, .space = base, .comps = color.comps};
 }
 
-ParsedColor parseColor(const QDContentColor& color, QCColorContext* context) {
+ParsedColor parseColor(const ContentColor& color, QCColorContext* context) {
     if (color.isPattern()) return parseColor(solidColorOf(color), context);
     const QCColorSpaceRec* space = color.space.bits == nullObj.bits
                                        ? deviceSpaceWithComponents(context, color.compCount)
@@ -102,14 +101,14 @@ ParsedColor parseColor(const QDContentColor& color, QCColorContext* context) {
     return {space, QCColorFromFixed(color.components(), space)};
 }
 
-bool QDPatternIsTiling(const QDContentColor& color) {
+bool QDPatternIsTiling(const ContentColor& color) {
     return color.isPattern() && getInt(color.pattern, atom::PatternType) == tilingPatternType;
 }
 
-YRipPatternCellDesc QDPatternGetCellDesc(const QDContentColor& color) {
+YRipPatternCellDesc QDPatternGetCellDesc(const ContentColor& color) {
     const QabObj pattern = color.pattern;
-    const bool uncolored = getInt(pattern, atom::PaintType) == int32_t(YRipPaintType::Uncolored);
-    return {.paintType = uncolored ? YRipPaintType::Uncolored : YRipPaintType::Colored,
+    const bool uncolored = getInt(pattern, atom::PaintType) == int32_t(PaintType::Uncolored);
+    return {.paintType = uncolored ? PaintType::Uncolored : PaintType::Colored,
             .tilingType = getInt(pattern, atom::TilingType).value_or(0),
             .box = readRect(get(pattern, atom::BBox)).value_or(YRipRect{}),
             .xStep = std::abs(getNumber(pattern, atom::XStep).value_or(0)),
@@ -117,8 +116,7 @@ YRipPatternCellDesc QDPatternGetCellDesc(const QDContentColor& color) {
             .matrix = patternMatrixOf(color)};
 }
 
-void QDDrawSetColor(const QDPainter& painter, const QDContentColor& color, YRipPaintSide side,
-                    QDReplacementMode replacement) {
+void QDDrawSetColor(const Painter& painter, const ContentColor& color, PaintSide side, ReplacementMode replacement) {
     YRipRenderer& renderer = painter.renderer;
     ParsedColor solid;
     if (attempt([&] { solid = parseColor(color, renderer.colorContext); })) {
@@ -136,7 +134,7 @@ void QDDrawSetColor(const QDPainter& painter, const QDContentColor& color, YRipP
 
 void QDDrawFillBackground(YRipRenderer& renderer) { cover(renderer, colorReplacementPreference().paper, 1); }
 
-void QDPainter::washPage() {
+void Painter::washPage() {
     constexpr float opacity = 0.75f;
     cover(renderer, FixedRGB{QUFixedOne, QUFixedOne, QUFixedOne}, opacity);
 }

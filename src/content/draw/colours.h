@@ -5,13 +5,11 @@
 
 namespace nimbrel {
 
-inline const QDContentColor& colorOf(const QDContentGState& state, YRipPaintSide side) {
-    return side == YRipPaintSide::Fill ? state.fill : state.stroke;
+inline const ContentColor& colorOf(const QDContentGState& state, PaintSide side) {
+    return side == PaintSide::Fill ? state.fill : state.stroke;
 }
 
-inline uint32_t dirtyBitOf(YRipPaintSide side) {
-    return side == YRipPaintSide::Fill ? dirty::FillColor : dirty::StrokeColor;
-}
+inline uint32_t dirtyBitOf(PaintSide side) { return side == PaintSide::Fill ? dirty::FillColor : dirty::StrokeColor; }
 
 /// The dirty bits of the colours that a text rendering mode paints with.
 inline uint32_t colorsOfTextMode(TextMode mode) {
@@ -20,7 +18,7 @@ inline uint32_t colorsOfTextMode(TextMode mode) {
 }
 
 /// The colour itself; for a pattern, the one in its underlying space.
-QDContentColor solidColorOf(const QDContentColor& color);
+ContentColor solidColorOf(const ContentColor& color);
 
 struct ParsedColor {
     const QCColorSpaceRec* space = nullptr;
@@ -28,15 +26,14 @@ struct ParsedColor {
 };
 
 /// Parses the solid colour.
-ParsedColor parseColor(const QDContentColor& color, QCColorContext* context);
+ParsedColor parseColor(const ContentColor& color, QCColorContext* context);
 
-bool QDPatternIsTiling(const QDContentColor& color);
+bool QDPatternIsTiling(const ContentColor& color);
 
 /// The cell of a tiling pattern, with a matrix into the default space of the stream that is being played.
-YRipPatternCellDesc QDPatternGetCellDesc(const QDContentColor& color);
+YRipPatternCellDesc QDPatternGetCellDesc(const ContentColor& color);
 
-void QDDrawSetColor(const QDPainter& painter, const QDContentColor& color, YRipPaintSide side,
-                    QDReplacementMode replacement);
+void QDDrawSetColor(const Painter& painter, const ContentColor& color, PaintSide side, ReplacementMode replacement);
 
 /// Covers the page with the paper of the colour-replacement preference.
 void QDDrawFillBackground(YRipRenderer& renderer);

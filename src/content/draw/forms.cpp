@@ -4,9 +4,9 @@
 
 namespace nimbrel {
 
-YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext) {
-    YRipGroupDesc desc{.matrix = readMatrix(get(form, atom::Matrix)),
-                       .bbox = readRect(get(form, atom::BBox)).value_or(YRipRect{})};
+GroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext) {
+    GroupDesc desc{.matrix = readMatrix(get(form, atom::Matrix)),
+                   .bbox = readRect(get(form, atom::BBox)).value_or(YRipRect{})};
     const QabObj group = get(form, atom::Group);
     if (getName(group, atom::S) != atom::Transparency) return desc;
     desc.transparency = true;
@@ -17,7 +17,7 @@ YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext) {
     return desc;
 }
 
-std::unique_ptr<QDFormRun> QDFormRun::begin(const QDPainter& invoker, const QDFormRequest& request) {
+std::unique_ptr<QDFormRun> QDFormRun::begin(const Painter& invoker, const FormRequest& request) {
     constexpr float thinnestBox = 1.53e-5f;
     const std::optional<YRipRect>& box = request.group.bbox;
     if (box && (box->width() < thinnestBox || box->height() < thinnestBox)) return nullptr;
@@ -26,47 +26,47 @@ std::unique_ptr<QDFormRun> QDFormRun::begin(const QDPainter& invoker, const QDFo
     return group ? std::make_unique<QDFormRun>(invoker, request, std::move(group)) : nullptr;
 }
 
-QDFormRun::QDFormRun(const QDPainter& invoker, const QDFormRequest& request, OpenGroup group)
+QDFormRun::QDFormRun(const Painter& invoker, const FormRequest& request, OpenGroup group)
     : content_(request.content),
-      matrix_(request.group.matrix.value_or(YRipMatrix{})),
+      matrix_(request.group.matrix.value_or(FloatMatrix{})),
       group_(std::move(group)),
       painter_(invoker, request.form, group_.renderer(), invoker.style) {
-    context_.emplace(QDContentSource{.doc = painter_.session.doc,
-                                     .data = *content_,
-                                     .resources = request.resources,
-                                     .baseState = request.baseState,
-                                     .region = request.group.bbox.value_or(unboundedBox),
-                                     .recorded = request.isSubstitute ? nullptr : &painter_.session.nesting.recorded,
-                                     .stream = request.form},
+    context_.emplace(ContentSource{.doc = painter_.session.doc,
+                                   .data = *content_,
+                                   .resources = request.resources,
+                                   .baseState = request.baseState,
+                                   .region = request.group.bbox.value_or(unboundedBox),
+                                   .recorded = request.isSubstitute ? nullptr : &painter_.session.nesting.recorded,
+                                   .stream = request.form},
                      painter_);
     context_->playState().playFlags = request.playFlags;
 }
 
-QDPlayResult QDFormRun::resume(uint32_t timeBudget) {
-    const QDPlayResult result = context_->execute(timeBudget, painter_.session.poll);
-    if (result == QDPlayResult::Unfinished) return result;
+PlayResult QDFormRun::resume(uint32_t timeBudget) {
+    const PlayResult result = context_->execute(timeBudget, painter_.session.poll);
+    if (result == PlayResult::Unfinished) return result;
     if (!isEmptyBox(context_->box())) drawnBox_ = YRipMatrixTransformRect(context_->box(), matrix_);
     context_.reset();
-    const Stopwatch stopwatch(painter_.session.timings, &QDDrawTimings::blend);
+    const Stopwatch stopwatch(painter_.session.timings, &DrawTimings::blend);
     group_.end();
     return result;
 }
 
-QDPlayResult drawWholeForm(const QDPainter& invoker, const QDFormRequest& request) {
+PlayResult drawWholeForm(const Painter& invoker, const FormRequest& request) {
     const std::unique_ptr<QDFormRun> run = QDFormRun::begin(invoker, request);
-    return run ? run->resume(noTimeLimit) : QDPlayResult::Finished;
+    return run ? run->resume(noTimeLimit) : PlayResult::Finished;
 }
 
-QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QabObj fallbackResources,
-                              const QDContentGState* baseState) {
-    if (!invoker.running.mayInvoke(stream)) return QDPlayResult::Finished;
-    QDDrawSession& session = invoker.session;
+PlayResult QDContentRunForm(const Painter& invoker, QabObj stream, YRipRenderer& target, QabObj fallbackResources,
+                            const QDContentGState* baseState) {
+    if (!invoker.running.mayInvoke(stream)) return PlayResult::Finished;
+    DrawSession& session = invoker.session;
     const std::shared_ptr<const Bytes> content = session.nesting.contentOf(stream);
 
     // A cell or a mask has no place for glyphs with three samples per pixel.
     const ScopeExit restoreLcd([&, lcd = std::exchange(session.client.lcd, false)] { session.client.lcd = lcd; });
 
-    QDPainter painter(invoker, stream, target);
+    Painter painter(invoker, stream, target);
     QDContentContext context({.doc = session.doc,
                               .data = *content,
                               .resources = resourcesOf(stream, fallbackResources),
@@ -77,9 +77,9 @@ QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRende
     return context.execute(noTimeLimit, session.poll);
 }
 
-YRipFormRunner formRunner(const QDPainter& invoker, QabObj stream, QabObj fallbackResources) {
+FormRunner formRunner(const Painter& invoker, QabObj stream, QabObj fallbackResources) {
     return [&invoker, stream, fallbackResources](YRipRenderer& target) {
-        return QDContentRunForm(invoker, stream, target, fallbackResources) != QDPlayResult::Aborted;
+        return QDContentRunForm(invoker, stream, target, fallbackResources) != PlayResult::Aborted;
     };
 }
 

@@ -6,13 +6,12 @@
 namespace nimbrel {
 
 /// What a form's Group, Matrix and BBox say. A form without a BBox has an empty one.
-YRipGroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext);
+GroupDesc QDFormGetGroupAttrs(QabObj form, QCColorContext* colorContext);
 
 /// A group that is open on a renderer.
 class OpenGroup {
 public:
-    OpenGroup(YRipRenderer& parent, const YRipGroupDesc& desc)
-        : parent_(parent), group_(YRipBeginGroup(parent, desc)) {}
+    OpenGroup(YRipRenderer& parent, const GroupDesc& desc) : parent_(parent), group_(YRipBeginGroup(parent, desc)) {}
     OpenGroup(OpenGroup&& other) : parent_(other.parent_), group_(std::exchange(other.group_, nullptr)) {}
     ~OpenGroup() {
         if (group_) attempt([&] { end(); });
@@ -29,13 +28,13 @@ private:
     YRipRenderer* group_;
 };
 
-struct QDFormRequest {
+struct FormRequest {
     QabObj form{};
     std::shared_ptr<const Bytes> content;
     /// The content is not that of the form.
     bool isSubstitute = false;
     QabObj resources{};
-    YRipGroupDesc group;
+    GroupDesc group;
     /// Null for the defaults.
     const QDContentGState* baseState = nullptr;
     uint32_t playFlags = 0;
@@ -46,32 +45,32 @@ struct QDFormRequest {
 class QDFormRun {
 public:
     /// Null when the form cannot be seen, or would run inside itself.
-    static std::unique_ptr<QDFormRun> begin(const QDPainter& invoker, const QDFormRequest& request);
-    QDFormRun(const QDPainter& invoker, const QDFormRequest& request, OpenGroup group);
+    static std::unique_ptr<QDFormRun> begin(const Painter& invoker, const FormRequest& request);
+    QDFormRun(const Painter& invoker, const FormRequest& request, OpenGroup group);
 
     /// Draws on, and ends the group unless it answers Unfinished.
-    QDPlayResult resume(uint32_t timeBudget);
+    PlayResult resume(uint32_t timeBudget);
 
     /// The bounds of what the form has drawn, in the user space that it was invoked in.
     const YRipRect& drawnBox() const { return drawnBox_; }
 
 private:
     std::shared_ptr<const Bytes> content_;
-    YRipMatrix matrix_;
+    FloatMatrix matrix_;
     YRipRect drawnBox_ = emptyBox;
     OpenGroup group_;
-    QDPainter painter_;
+    Painter painter_;
     std::optional<QDContentContext> context_;
 };
 
 /// Draws all of a form in its group.
-QDPlayResult drawWholeForm(const QDPainter& invoker, const QDFormRequest& request);
+PlayResult drawWholeForm(const Painter& invoker, const FormRequest& request);
 
 /// Runs the content of a pattern or a soft mask on a renderer that has been set up for it.
-QDPlayResult QDContentRunForm(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QabObj fallbackResources,
-                              const QDContentGState* baseState = nullptr);
+PlayResult QDContentRunForm(const Painter& invoker, QabObj stream, YRipRenderer& target, QabObj fallbackResources,
+                            const QDContentGState* baseState = nullptr);
 
 /// The same, for a renderer to call while the invoker's stream runs.
-YRipFormRunner formRunner(const QDPainter& invoker, QabObj stream, QabObj fallbackResources);
+FormRunner formRunner(const Painter& invoker, QabObj stream, QabObj fallbackResources);
 
 }  // namespace nimbrel

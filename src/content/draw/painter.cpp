@@ -6,36 +6,36 @@
 
 namespace nimbrel {
 
-QDPainter::QDPainter(QDDrawSession& drawSession, YRipRenderer& target, QDPaintStyle paintStyle)
+Painter::Painter(DrawSession& drawSession, YRipRenderer& target, PaintStyle paintStyle)
     : session(drawSession), renderer(target), style(paintStyle), running(drawSession.nesting) {}
 
-QDPainter::QDPainter(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QDPaintStyle paintStyle)
+Painter::Painter(const Painter& invoker, QabObj stream, YRipRenderer& target, PaintStyle paintStyle)
     : session(invoker.session), renderer(target), style(paintStyle), running(invoker.running, stream) {}
 
-QDPainter::~QDPainter() = default;
+Painter::~Painter() = default;
 
-void QDPainter::syncState(const QDPlayStep& step, Play play) { QDDrawSyncState(*this, step.state, play.resources); }
+void Painter::syncState(const QDPlayStep& step, Play play) { QDDrawSyncState(*this, step.state, play.resources); }
 
-void QDPainter::save() { YRipGSave(renderer); }
+void Painter::save() { YRipGSave(renderer); }
 
-void QDPainter::restore() { YRipGRestore(renderer); }
+void Painter::restore() { YRipGRestore(renderer); }
 
-QDPlayResult QDPainter::shadingFill(const QDPlayStep& step, Play play) {
-    if (!session.contentShows()) return QDPlayResult::Continue;
+PlayResult Painter::shadingFill(const QDPlayStep& step, Play play) {
+    if (!session.contentShows()) return PlayResult::Continue;
     syncState(step, play);
-    YRipShFill(renderer, step.element.as<QDShadingElement>().shading);
-    return QDPlayResult::Continue;
+    YRipShFill(renderer, step.element.as<ShadingElement>().shading);
+    return PlayResult::Continue;
 }
 
-void QDPainter::beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) {
+void Painter::beginMarkedContent(QDContentGState&, QUAtom, QabObj properties) {
     if (session.ocContext) QDOCContextPushOCDict(session.ocContext.get(), properties);
 }
 
-void QDPainter::endMarkedContent(QDContentGState&) {
+void Painter::endMarkedContent(QDContentGState&) {
     if (session.ocContext) QDOCContextPopOCMD(session.ocContext.get());
 }
 
-void QDPainter::yield() {
+void Painter::yield() {
     if (style.flushes) YRipRendererFlush(renderer);
 }
 

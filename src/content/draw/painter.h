@@ -12,7 +12,7 @@ class QDFormRun;
 enum class TileRoute { Never, ForLargeCells, ForLargeCellsAndFewTiles };
 
 /// A page's content, its forms and its annotations share one style. Patterns and masks have the default.
-struct QDPaintStyle {
+struct PaintStyle {
     TileRoute tileRoute = TileRoute::Never;
     bool colorReplace = false;
     /// The target is brought up to date now and then.
@@ -21,19 +21,19 @@ struct QDPaintStyle {
     bool isGlyph = false;
 };
 
-class QDPainter final : public QDDrawCallbacks {
+class Painter final : public QDDrawCallbacks {
 public:
     /// The painter of a page.
-    QDPainter(QDDrawSession& drawSession, YRipRenderer& target, QDPaintStyle paintStyle);
+    Painter(DrawSession& drawSession, YRipRenderer& target, PaintStyle paintStyle);
     /// The painter of a stream that another invokes.
-    QDPainter(const QDPainter& invoker, QabObj stream, YRipRenderer& target, QDPaintStyle paintStyle = {});
-    ~QDPainter() override;
+    Painter(const Painter& invoker, QabObj stream, YRipRenderer& target, PaintStyle paintStyle = {});
+    ~Painter() override;
 
-    QDPlayResult showText(const QDPlayStep& step, Play play) override;
-    QDPlayResult paintPath(const QDPlayStep& step, Play play) override;
-    QDPlayResult drawInlineImage(const QDPlayStep& step, Play play) override;
-    QDPlayResult shadingFill(const QDPlayStep& step, Play play) override;
-    QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) override;
+    PlayResult showText(const QDPlayStep& step, Play play) override;
+    PlayResult paintPath(const QDPlayStep& step, Play play) override;
+    PlayResult drawInlineImage(const QDPlayStep& step, Play play) override;
+    PlayResult shadingFill(const QDPlayStep& step, Play play) override;
+    PlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) override;
     void abandonXObject() override;
     void syncState(const QDPlayStep& step, Play play) override;
     void save() override;
@@ -45,18 +45,18 @@ public:
     void washPage() override;
     void yield() override;
 
-    QDDrawSession& session;
+    DrawSession& session;
     YRipRenderer& renderer;
-    const QDPaintStyle style;
+    const PaintStyle style;
     const RunningStream running;
 
 private:
-    QDPlayResult drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox);
-    QDPlayResult drawImage(const QDPlayStep& step, Play play);
+    PlayResult drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox);
+    PlayResult drawImage(const QDPlayStep& step, Play play);
 
     // An XObject that takes more than one call.
     std::unique_ptr<QDFormRun> pendingForm_;
-    YRipImageHandle pendingImage_;
+    ImageHandle pendingImage_;
 
     /// A glyph of the open text object has been shown in a clipping mode.
     bool textClipPending_ = false;
@@ -77,6 +77,6 @@ private:
 };
 
 /// What a renderer's "go on" answer means for the player.
-inline QDPlayResult continueIf(bool painted) { return painted ? QDPlayResult::Continue : QDPlayResult::Failed; }
+inline PlayResult continueIf(bool painted) { return painted ? PlayResult::Continue : PlayResult::Failed; }
 
 }  // namespace nimbrel

@@ -11,7 +11,7 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
 /// Under transparency, a fill must not show through its own stroke (ISO 32000-1, 11.7.4.4).
 bool QDNeedsKnockoutGroup(const QDContentGState& state) {
@@ -20,58 +20,57 @@ bool QDNeedsKnockoutGroup(const QDContentGState& state) {
 
 class PathPainting {
 public:
-    PathPainting(const QDPainter& painter, const QDPlayStep& step, const QDContentPlayState& play)
+    PathPainting(const Painter& painter, const QDPlayStep& step, const QDContentPlayState& play)
         : painter_(painter),
           renderer_(painter.renderer),
           state_(step.state),
-          path_(step.element.as<QDPathElement>()),
+          path_(step.element.as<PathElement>()),
           play_(play) {}
 
-    QDPlayResult paint() {
+    PlayResult paint() {
         const bool fills = path_.paint.fills(), strokes = path_.paint.strokes();
         const bool tiledFill = fills && mayTile(state_.fill), tiledStroke = strokes && mayTile(state_.stroke);
         if (!tiledFill && !tiledStroke) return QDDrawPaintPathElement(fills, strokes);
 
-        const QDPlayResult result = fills ? paintSide(YRipPaintSide::Fill, tiledFill) : Continue;
-        return strokes && result == Continue ? paintSide(YRipPaintSide::Stroke, tiledStroke) : result;
+        const PlayResult result = fills ? paintSide(PaintSide::Fill, tiledFill) : Continue;
+        return strokes && result == Continue ? paintSide(PaintSide::Stroke, tiledStroke) : result;
     }
 
-    QDPlayResult clip() {
+    PlayResult clip() {
         YRipSetCTM(renderer_, state_.ctmReal);
         loadPath(renderer_, path_);
-        YRipSetClipRule(renderer_, path_.evenOddClip ? YRipFillRule::EvenOdd : YRipFillRule::NonZero);
+        YRipSetClipRule(renderer_, path_.evenOddClip ? FillRule::EvenOdd : FillRule::NonZero);
         return continueIf(YRipClip(renderer_));
     }
 
 private:
-    bool mayTile(const QDContentColor& color) const {
+    bool mayTile(const ContentColor& color) const {
         return color.isPattern() && painter_.style.tileRoute != TileRoute::Never && QDPatternIsTiling(color);
     }
 
     void sync(uint32_t patterns) {
-        QDDrawSyncState(painter_, state_, play_.resources, {patterns, QDReplacementMode::Paths});
+        QDDrawSyncState(painter_, state_, play_.resources, {patterns, ReplacementMode::Paths});
         if (play_.playFlags & QDDrawThinLines) {
             YRipSetLineWidth(renderer_, 0);
             state_.dirty |= dirty::LineWidth;  // Text keeps its width.
         }
     }
 
-    QDPlayResult paintSide(YRipPaintSide side, bool tiled) {
+    PlayResult paintSide(PaintSide side, bool tiled) {
         if (tiled) {
             sync(0);
-            const Stopwatch stopwatch(painter_.session.timings, &QDDrawTimings::pattern);
+            const Stopwatch stopwatch(painter_.session.timings, &DrawTimings::pattern);
             if (QDDrawTilingPatternDirect(painter_, state_, path_, side)) return Continue;
         }
-        return QDDrawPaintPathElement(side == YRipPaintSide::Fill, side == YRipPaintSide::Stroke);
+        return QDDrawPaintPathElement(side == PaintSide::Fill, side == PaintSide::Stroke);
     }
 
     Stopwatch::Counter counterFor(bool fills, bool strokes) const {
-        if ((fills && state_.fill.isPattern()) || (strokes && state_.stroke.isPattern()))
-            return &QDDrawTimings::pattern;
-        return strokes ? &QDDrawTimings::stroke : &QDDrawTimings::fill;
+        if ((fills && state_.fill.isPattern()) || (strokes && state_.stroke.isPattern())) return &DrawTimings::pattern;
+        return strokes ? &DrawTimings::stroke : &DrawTimings::fill;
     }
 
-    QDPlayResult QDDrawPaintPathElement(bool fills, bool strokes) {
+    PlayResult QDDrawPaintPathElement(bool fills, bool strokes) {
         const Stopwatch stopwatch(painter_.session.timings, counterFor(fills, strokes));
         const uint32_t patterns = (fills ? dirty::FillColor : 0u) | (strokes ? dirty::StrokeColor : 0u);
         sync(patterns);
@@ -85,26 +84,25 @@ private:
     /// The pixels that the stroked path can reach, in the stream's default space.
     YRipRect strokedBox() const {
         constexpr float roomForHairlines = 2;  // pixels
-        const float reach = float(YRipStrokeReach(renderer_.state)) + roomForHairlines;
+        const float reach = float(strokeReach(renderer_.state)) + roomForHairlines;
         const YRipRect pixels = YRipMatrixTransformRect(QDOpBufferBounds(path_.ops), renderer_.state.ctm);
-        return YRipMatrixTransformRect(YRipRectWiden(pixels, reach, reach),
-                                       YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
+        return YRipMatrixTransformRect(widenRect(pixels, reach, reach), YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
     }
 
     /// The group is composited with the blend mode and the soft mask; the opacities apply inside it.
     bool paintAsKnockoutGroup() {
-        const YRipGroupDesc desc{.transparency = true, .knockout = true, .bbox = strokedBox()};
+        const GroupDesc desc{.transparency = true, .knockout = true, .bbox = strokedBox()};
         const float fillAlpha = renderer_.state.fillAlpha, strokeAlpha = renderer_.state.strokeAlpha;
         const SavedRenderState saved(renderer_);
-        YRipSetAlpha(renderer_, 1, YRipPaintSide::Fill);
+        YRipSetAlpha(renderer_, 1, PaintSide::Fill);
         YRipSetCTM(renderer_, {});
         OpenGroup group(renderer_, desc);
         if (!group) return true;
 
         YRipRenderer& inside = group.renderer();
         YRipSetCTM(inside, state_.ctmReal);
-        YRipSetAlpha(inside, fillAlpha, YRipPaintSide::Fill);
-        YRipSetAlpha(inside, strokeAlpha, YRipPaintSide::Stroke);
+        YRipSetAlpha(inside, fillAlpha, PaintSide::Fill);
+        YRipSetAlpha(inside, strokeAlpha, PaintSide::Stroke);
         loadPath(inside, path_);
         const bool filled = YRipFill(inside, path_.paint.fillRule());
         loadPath(inside, path_);
@@ -113,19 +111,19 @@ private:
         return filled && stroked;
     }
 
-    const QDPainter& painter_;
+    const Painter& painter_;
     YRipRenderer& renderer_;
     QDContentGState& state_;
-    const QDPathElement& path_;
+    const PathElement& path_;
     const QDContentPlayState& play_;
 };
 
 }  // namespace
 
-QDPlayResult QDPainter::paintPath(const QDPlayStep& step, Play play) {
-    const auto& path = step.element.as<QDPathElement>();
+PlayResult Painter::paintPath(const QDPlayStep& step, Play play) {
+    const auto& path = step.element.as<PathElement>();
     PathPainting painting(*this, step, play);
-    const QDPlayResult result = path.paint.paints() && session.contentShows() ? painting.paint() : Continue;
+    const PlayResult result = path.paint.paints() && session.contentShows() ? painting.paint() : Continue;
     return path.clip && result == Continue ? painting.clip() : result;
 }
 

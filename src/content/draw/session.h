@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 /// Lets a draw paint only what comes before, or only what comes after, the form of a given name, and never that form.
-struct QDPassFilter {
+struct PassFilter {
     enum Kind : uint32_t { Everything = 0, AfterTarget = 2, BeforeTarget = 3 };
 
     Kind kind = Everything;
@@ -22,7 +22,7 @@ struct QDPassFilter {
 
 /// What all streams of one draw share. It must outlive the draw's renderer, which calls back into it for patterns
 /// and soft masks.
-struct QDDrawSession {
+struct DrawSession {
     /// Whether the content that is being played is to be painted.
     bool contentShows() const { return passFilter.accepts() && QDOCContextContentIsVisible(ocContext.get()); }
     /// The same for a form, an image or an annotation, which may belong to a layer itself.
@@ -30,17 +30,17 @@ struct QDDrawSession {
 
     QabDoc doc = nullptr;
     AbortPoll poll;
-    QDDrawClient client;
+    DrawClient client;
     /// The draw's own copy; null shows everything.
     OCContextPtr ocContext;
-    QDPassFilter passFilter;
+    PassFilter passFilter;
     /// For targets that cannot blend: what is opaque but has a blend mode is painted half transparent.
     bool approximateBlending = false;
 
     NestingContext nesting;
     /// How often the content of each tiling pattern was run for a single tile.
     std::unordered_map<ObjKey, int64_t> tilesRun;
-    QDDrawTimings timings;
+    DrawTimings timings;
 };
 
 }  // namespace nimbrel

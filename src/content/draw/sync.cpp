@@ -8,22 +8,22 @@
 namespace nimbrel {
 namespace {
 
-YRipSoftMaskDesc readSoftMask(QabObj dict, QCColorContext* colorContext) {
-    const YRipGroupDesc group = QDFormGetGroupAttrs(get(dict, atom::G), colorContext);
+SoftMaskDesc readSoftMask(QabObj dict, QCColorContext* colorContext) {
+    const GroupDesc group = QDFormGetGroupAttrs(get(dict, atom::G), colorContext);
     const QabObj transfer = get(dict, atom::TR);
-    YRipSoftMaskDesc desc{.isolated = group.isolated,
-                          .knockout = group.knockout,
-                          .colorSpace = group.colorSpace,
-                          .matrix = group.matrix,
-                          .bbox = *group.bbox,
-                          .luminosity = getName(dict, atom::S) == atom::Luminosity,
-                          .transfer = isName(transfer, atom::Identity) ? nullObj : transfer};
+    SoftMaskDesc desc{.isolated = group.isolated,
+                      .knockout = group.knockout,
+                      .colorSpace = group.colorSpace,
+                      .matrix = group.matrix,
+                      .bbox = *group.bbox,
+                      .luminosity = getName(dict, atom::S) == atom::Luminosity,
+                      .transfer = isName(transfer, atom::Identity) ? nullObj : transfer};
     if (const auto backdrop = asNumbers(get(dict, atom::BC)); backdrop && group.colorSpace)
         desc.backdrop = QCColorFromFloats(*backdrop, group.colorSpace);
     return desc;
 }
 
-void setSoftMask(const QDPainter& painter, const QDPlacedObject& softMask, QabObj resources) {
+void setSoftMask(const Painter& painter, const PlacedObject& softMask, QabObj resources) {
     YRipRenderer& renderer = painter.renderer;
     const QabObj form = get(softMask.object, atom::G);
     if (!isStream(form)) {
@@ -31,20 +31,20 @@ void setSoftMask(const QDPainter& painter, const QDPlacedObject& softMask, QabOb
         return;
     }
 
-    const YRipSoftMaskDesc desc = readSoftMask(softMask.object, renderer.colorContext);
+    const SoftMaskDesc desc = readSoftMask(softMask.object, renderer.colorContext);
     YRipSetCTM(renderer, softMask.ctm);
     YRipSetSoftMaskDict(renderer, desc, formRunner(painter, form, resources));
 }
 
-void QDDrawApplyExtGState(const QDPainter& painter, QDContentGState& state, QabObj resources) {
+void QDDrawApplyExtGState(const Painter& painter, QDContentGState& state, QabObj resources) {
     YRipRenderer& renderer = painter.renderer;
     const bool approximate = painter.session.approximateBlending && state.blendMode != atom::Normal;
     const auto shown = [&](float alpha) { return approximate && alpha == 1 ? 0.5f : alpha; };
-    YRipSetAlpha(renderer, shown(state.fillAlpha), YRipPaintSide::Fill);
-    YRipSetAlpha(renderer, shown(state.strokeAlpha), YRipPaintSide::Stroke);
+    YRipSetAlpha(renderer, shown(state.fillAlpha), PaintSide::Fill);
+    YRipSetAlpha(renderer, shown(state.strokeAlpha), PaintSide::Stroke);
     YRipSetBlendMode(renderer, QDBlendModeIndex(state.blendMode));
 
-    const QDPendingExtGState pending = std::exchange(state.pending, {});
+    const PendingExtGState pending = std::exchange(state.pending, {});
     if (pending.transfer) YRipSetTransfer(renderer, *pending.transfer);
     if (pending.alphaIsShape) YRipSetAlphaIsShape(renderer, *pending.alphaIsShape);
     if (pending.smoothness) YRipSetSmoothness(renderer, *pending.smoothness);
@@ -56,33 +56,33 @@ void syncIntent(YRipRenderer& renderer, QUAtom intent) {
     static constexpr QUAtom intents[] = {atom::AbsoluteColorimetric, atom::RelativeColorimetric, atom::Saturation,
                                          atom::Perceptual};
     const auto found = std::ranges::find(intents, intent);
-    if (found != std::end(intents)) YRipSetRenderingIntent(renderer, YRipRenderingIntent(found - intents));
+    if (found != std::end(intents)) YRipSetRenderingIntent(renderer, RenderingIntent(found - intents));
 }
 
 void syncLineParameters(YRipRenderer& renderer, const QDContentGState& state) {
     if (state.dirty & dirty::Flatness) YRipSetFlatness(renderer, toFloat(state.flatness));
     if (state.dirty & dirty::LineWidth) YRipSetLineWidth(renderer, toFloat(state.lineWidth));
-    if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, YRipLineCap{state.lineCap});
-    if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, YRipLineJoin{state.lineJoin});
+    if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, LineCap{state.lineCap});
+    if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, LineJoin{state.lineJoin});
     if (state.dirty & dirty::MiterLimit) YRipSetMiterLimit(renderer, toFloat(state.miterLimit));
     if (state.dirty & dirty::Dash) {
-        std::array<float, QDDash::maxCount> lengths;
+        std::array<float, DashPattern::maxCount> lengths;
         std::ranges::transform(state.dash.lengths, lengths.begin(), toFloat);
         YRipSetDash(renderer, std::span(lengths).first(state.dash.count), toFloat(state.dash.phase));
     }
 }
 
-void syncColor(const QDPainter& painter, QDContentGState& state, YRipPaintSide side, SyncNeeds needs) {
+void syncColor(const Painter& painter, QDContentGState& state, PaintSide side, SyncNeeds needs) {
     const uint32_t bit = dirtyBitOf(side);
-    const QDContentColor& color = colorOf(state, side);
+    const ContentColor& color = colorOf(state, side);
     if (!(state.dirty & bit) || (color.isPattern() && !(needs.patterns & bit))) return;
-    QDDrawSetColor(painter, color, side, painter.style.colorReplace ? needs.replacement : QDReplacementMode::None);
+    QDDrawSetColor(painter, color, side, painter.style.colorReplace ? needs.replacement : ReplacementMode::None);
     state.dirty &= ~bit;
 }
 
 }  // namespace
 
-void QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs) {
+void QDDrawSyncState(const Painter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs) {
     if (state.dirty & dirty::ExtGState) {
         state.dirty &= ~dirty::ExtGState;
         QDDrawApplyExtGState(painter, state, resources);
@@ -96,8 +96,8 @@ void QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj re
     if (state.dirty & dirty::Intent) syncIntent(painter.renderer, state.intent);
     syncLineParameters(painter.renderer, state);
     state.dirty &= dirty::Colors;
-    syncColor(painter, state, YRipPaintSide::Fill, needs);
-    syncColor(painter, state, YRipPaintSide::Stroke, needs);
+    syncColor(painter, state, PaintSide::Fill, needs);
+    syncColor(painter, state, PaintSide::Stroke, needs);
 }
 
 }  // namespace nimbrel

@@ -9,10 +9,10 @@ namespace nimbrel {
 struct SyncNeeds {
     /// The dirty bits of the colours that will be used. Any other colour that is a pattern stays dirty.
     uint32_t patterns = 0;
-    QDReplacementMode replacement = QDReplacementMode::None;
+    ReplacementMode replacement = ReplacementMode::None;
 };
 
 /// Hands the renderer the CTM and the parts of the state that have changed.
-void QDDrawSyncState(const QDPainter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs = {});
+void QDDrawSyncState(const Painter& painter, QDContentGState& state, QabObj resources, SyncNeeds needs = {});
 
 }  // namespace nimbrel

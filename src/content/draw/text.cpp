@@ -10,10 +10,10 @@
 namespace nimbrel {
 namespace {
 
-QDTextRun runOf(const QDContentGState& state, const QDTextElement& text, TextMode mode) {
+QDTextRun runOf(const QDContentGState& state, const TextElement& text, TextMode mode) {
     const size_t count = text.count;
     int32_t ligatures = 0;
-    for (const QDGlyphRun& run : text.runs) ligatures += run.ligatures;
+    for (const GlyphRun& run : text.runs) ligatures += run.ligatures;
     return {.font = state.font,
             .fontSize = state.fontSize,
             .horizScale = state.horizScale,
@@ -45,27 +45,27 @@ private:
 
 }  // namespace
 
-void QDPainter::beginText() {
+void Painter::beginText() {
     outerTextAntialias_ = renderer.text.outerAntialias;
     YRipTextBegin(renderer, TextMode::Fill, /*keepCTM=*/true);
 }
 
-void QDPainter::endText() {
+void Painter::endText() {
     const TextModeScope mode(renderer, TextMode::ClipOnly);
     YRipTextEnd(renderer, std::exchange(textClipPending_, false));
     renderer.text.outerAntialias = outerTextAntialias_;
 }
 
-QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
+PlayResult Painter::showText(const QDPlayStep& step, Play play) {
     const TextMode mode = QDContentEffectiveTextMode(play.passMode, TextMode{step.state.renderMode});
     if (mode == TextMode::Invisible || play.playFlags & QDDrawNoText || !session.contentShows())
-        return QDPlayResult::Continue;
+        return PlayResult::Continue;
 
     const bool isType3 = step.state.font->subtype == atom::Type3;
-    const SyncNeeds needs{isType3 ? dirty::FillColor : colorsOfTextMode(mode), QDReplacementMode::Text};
+    const SyncNeeds needs{isType3 ? dirty::FillColor : colorsOfTextMode(mode), ReplacementMode::Text};
     QDDrawSyncState(*this, step.state, play.resources, needs);
 
-    const auto& text = step.element.as<QDTextElement>();
+    const auto& text = step.element.as<TextElement>();
     spendWork(text.count * cost::glyph);
     if (!isType3) {
         const TextModeScope scope(renderer, mode);
@@ -74,7 +74,7 @@ QDPlayResult QDPainter::showText(const QDPlayStep& step, Play play) {
     } else if (paintingOf(mode) != TextMode::Invisible) {
         QDDrawType3Text(*this, step.state, text, play.resources);
     }
-    return QDPlayResult::Continue;
+    return PlayResult::Continue;
 }
 
 }  // namespace nimbrel

@@ -18,30 +18,30 @@ bool QDPatternCellIsLarge(const YRipRect& deviceBox) {
     return deviceBox.width() * deviceBox.height() >= largeArea;
 }
 
-YRipRect deviceBoxOf(const YRipRenderer& renderer, const QDPathElement& path, YRipPaintSide side) {
-    const float reach = side == YRipPaintSide::Stroke ? float(YRipStrokeReach(renderer.state)) : 0;
-    return YRipRectWiden(YRipMatrixTransformRect(QDOpBufferBounds(path.ops), YRipGetCTM(renderer)), reach, reach);
+YRipRect deviceBoxOf(const YRipRenderer& renderer, const PathElement& path, PaintSide side) {
+    const float reach = side == PaintSide::Stroke ? float(strokeReach(renderer.state)) : 0;
+    return widenRect(YRipMatrixTransformRect(QDOpBufferBounds(path.ops), YRipGetCTM(renderer)), reach, reach);
 }
 
-void clipToSide(YRipRenderer& renderer, const QDPathElement& path, YRipPaintSide side) {
+void clipToSide(YRipRenderer& renderer, const PathElement& path, PaintSide side) {
     loadPath(renderer, path);
-    YRipFillRule rule = path.paint.fillRule();
-    if (side == YRipPaintSide::Stroke) {
+    FillRule rule = path.paint.fillRule();
+    if (side == PaintSide::Stroke) {
         if (YRipLineIsThin(renderer.state, thinLine::halfPixel)) YRipSetHalfPixelWidth(renderer.state);
         YRipPath outline;
         YRipStrokeToOutline(renderer.path, outline, renderer.state, renderer.params.antialias, /*outlineThin=*/true);
         if (YRipPathIsEmpty(outline)) YRipPathMoveTo(outline, 0, 0);  // An empty path would not clip at all.
         renderer.path = std::move(outline);
-        rule = YRipFillRule::NonZero;
+        rule = FillRule::NonZero;
     }
     YRipSetClipRule(renderer, rule);
     YRipClip(renderer);
 }
 
 /// An uncoloured pattern strokes and fills in the colour that it was selected with.
-QDContentGState stateInsideCell(const QDContentColor& color, const YRipPatternCellDesc& desc) {
+QDContentGState stateInsideCell(const ContentColor& color, const YRipPatternCellDesc& desc) {
     QDContentGState state;
-    if (desc.paintType == YRipPaintType::Uncolored) {
+    if (desc.paintType == PaintType::Uncolored) {
         state.fill = state.stroke = solidColorOf(color);
         state.glyphNoColor = true;
     }
@@ -50,15 +50,15 @@ QDContentGState stateInsideCell(const QDContentColor& color, const YRipPatternCe
 
 }  // namespace
 
-bool QDDrawTilingPatternDirect(const QDPainter& painter, const QDContentGState& state, const QDPathElement& path,
-                               YRipPaintSide side) {
+bool QDDrawTilingPatternDirect(const Painter& painter, const QDContentGState& state, const PathElement& path,
+                               PaintSide side) {
     YRipRenderer& renderer = painter.renderer;
-    const QDContentColor& color = colorOf(state, side);
+    const ContentColor& color = colorOf(state, side);
     const YRipPatternCellDesc desc = QDPatternGetCellDesc(color);
     if (FloatToQUFixed(desc.xStep) == 0 || FloatToQUFixed(desc.yStep) == 0) return false;
 
-    const YRipMatrix patternToDevice = YRipMatrixConcat(desc.matrix, YRipGetBaseMatrix(renderer));
-    const YRipTileLattice lattice(desc, patternToDevice, deviceBoxOf(renderer, path, side));
+    const FloatMatrix patternToDevice = desc.matrix.then(YRipGetBaseMatrix(renderer));
+    const TileLattice lattice(desc, patternToDevice, deviceBoxOf(renderer, path, side));
     const bool large = QDPatternCellIsLarge(lattice.cellBox());
     if (!large && painter.style.tileRoute == TileRoute::ForLargeCells) return false;
     if (lattice.count() > (large ? mostTilesOfLargeCells : mostTilesOfSmallCells)) return false;
@@ -68,11 +68,11 @@ bool QDDrawTilingPatternDirect(const QDPainter& painter, const QDContentGState& 
     const QDContentGState cellState = stateInsideCell(color, desc);
     const SavedRenderState saved(renderer);
     clipToSide(renderer, path, side);
-    if (side == YRipPaintSide::Stroke) YRipSetAlpha(renderer, renderer.state.strokeAlpha, YRipPaintSide::Fill);
-    lattice.forEach([&](const YRipTilePosition& tile) {
+    if (side == PaintSide::Stroke) YRipSetAlpha(renderer, renderer.state.strokeAlpha, PaintSide::Fill);
+    lattice.forEach([&](const TilePosition& tile) {
         if (painter.session.poll.askIfDue()) return;
-        renderer.state.ctm = YRipMatrixOffset(patternToDevice, float(tile.exact.x - lattice.cellBox().left),
-                                              float(tile.exact.y - lattice.cellBox().bottom));
+        renderer.state.ctm = offsetMatrix(patternToDevice, float(tile.exact.x - lattice.cellBox().left),
+                                          float(tile.exact.y - lattice.cellBox().bottom));
         OpenGroup group(renderer, {.transparency = true, .isolated = true, .bbox = desc.box});
         if (group) QDContentRunForm(painter, color.pattern, group.renderer(), nullObj, &cellState);
         group.end();

@@ -6,7 +6,7 @@
 namespace nimbrel {
 
 /// Times are in milliseconds. That of a pattern includes the paths in its cell, which count again.
-struct QDDrawTimings {
+struct DrawTimings {
     /// A draw that nobody will report on does not look at the clock.
     bool wanted = false;
 
@@ -17,9 +17,9 @@ struct QDDrawTimings {
 /// Adds the time of its scope to one of the counters.
 class Stopwatch {
 public:
-    using Counter = int QDDrawTimings::*;
+    using Counter = int DrawTimings::*;
 
-    Stopwatch(QDDrawTimings& timings, Counter counter)
+    Stopwatch(DrawTimings& timings, Counter counter)
         : total_(timings.wanted ? &(timings.*counter) : nullptr), start_(total_ ? QUGetTickCount() : 0) {}
     ~Stopwatch() {
         if (total_) *total_ += int(QUGetTickCount() - start_);

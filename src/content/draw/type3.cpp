@@ -5,7 +5,7 @@
 namespace nimbrel {
 namespace {
 
-bool hasSaneScale(const YRipMatrix& m) {
+bool hasSaneScale(const FloatMatrix& m) {
     constexpr float largest = 32767;
     return std::max({std::abs(m.a), std::abs(m.b), std::abs(m.c), std::abs(m.d)}) <= largest;
 }
@@ -23,11 +23,11 @@ QDContentGState startUncoloredGlyph(YRipRenderer& renderer, QDContentGState stat
 
 QDContentGState startColoredGlyph() { return {.dirty = dirty::Initially | dirty::ExtGState}; }
 
-void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState, const QDGlyphProc& glyph,
-                      QabObj resources, const YRipMatrix& glyphMatrix) {
+void QDDrawType3Glyph(const Painter& invoker, const QDContentGState& textState, const GlyphProc& glyph,
+                      QabObj resources, const FloatMatrix& glyphMatrix) {
     if (!invoker.running.mayInvoke(glyph.stream)) return;
 
-    QDPainter painter(invoker, glyph.stream, invoker.renderer, {.isGlyph = true});
+    Painter painter(invoker, glyph.stream, invoker.renderer, {.isGlyph = true});
     painter.save();
     const ScopeExit restore([&] { painter.restore(); });
     const QDContentGState state =
@@ -46,19 +46,19 @@ void QDDrawType3Glyph(const QDPainter& invoker, const QDContentGState& textState
 
 }  // namespace
 
-void QDDrawType3Text(const QDPainter& painter, const QDContentGState& state, const QDTextElement& text,
+void QDDrawType3Text(const Painter& painter, const QDContentGState& state, const TextElement& text,
                      QabObj pageResources) {
-    const YRipMatrix textToPage = QDTextRenderMatrix(state, text.textPos);
-    const YRipMatrix glyphToPage = YRipMatrixConcat(toMatrix(state.font->fontMatrixReal), textToPage);
+    const FloatMatrix textToPage = QDTextRenderMatrix(state, text.textPos);
+    const FloatMatrix glyphToPage = toMatrix(state.font->fontMatrixReal).then(textToPage);
     if (!hasSaneScale(glyphToPage)) return;
 
     const QabObj resources = resourcesOf(state.font->fontDict, pageResources);
     for (int32_t i = 0; i < text.count && !painter.session.poll.aborted(); ++i) {
-        const QDGlyphProc* glyph = QDFontGetGlyphProc(state.font, text.glyphs[i]);
+        const GlyphProc* glyph = glyphProcOf(state.font, text.glyphs[i]);
         if (!glyph || glyph->bad) continue;
         const float along = toFloat(text.positions[i]);
         QDDrawType3Glyph(painter, state, *glyph, resources,
-                         YRipMatrixOffset(glyphToPage, along * textToPage.a, along * textToPage.b));
+                         offsetMatrix(glyphToPage, along * textToPage.a, along * textToPage.b));
     }
 }
 

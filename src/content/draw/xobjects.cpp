@@ -9,7 +9,7 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
 /// Spares a short form that paints nothing the cost of its group.
 bool QDFormHasPaintOps(ByteView content) {
@@ -27,11 +27,11 @@ bool QDFormHasPaintOps(ByteView content) {
 }
 
 /// The state that a form starts from (ISO 32000-1, 8.10.1 and 11.6.6).
-QDContentGState stateInsideForm(QDContentGState state, const YRipGroupDesc& group) {
+QDContentGState stateInsideForm(QDContentGState state, const GroupDesc& group) {
     if (state.fill.isPattern() || state.stroke.isPattern()) {
-        const YRipMatrix intoForm = YRipMatrixInvert(YRipMatrixConcat(*group.matrix, state.ctmReal));
-        state.fill.patternSpace = YRipMatrixConcat(state.fill.patternSpace, intoForm);
-        state.stroke.patternSpace = YRipMatrixConcat(state.stroke.patternSpace, intoForm);
+        const FloatMatrix intoForm = YRipMatrixInvert(group.matrix->then(state.ctmReal));
+        state.fill.patternSpace = state.fill.patternSpace.then(intoForm);
+        state.stroke.patternSpace = state.stroke.patternSpace.then(intoForm);
     }
     if (group.transparency) {
         state.fillAlpha = state.strokeAlpha = 1;
@@ -40,9 +40,9 @@ QDContentGState stateInsideForm(QDContentGState state, const YRipGroupDesc& grou
     return state;
 }
 
-std::unique_ptr<QDFormRun> QDDrawFormBegin(const QDPainter& painter, QabObj form, std::shared_ptr<const Bytes> content,
+std::unique_ptr<QDFormRun> QDDrawFormBegin(const Painter& painter, QabObj form, std::shared_ptr<const Bytes> content,
                                            const QDContentGState& state, const QDContentPlayState& play) {
-    const YRipGroupDesc group = QDFormGetGroupAttrs(form, painter.renderer.colorContext);
+    const GroupDesc group = QDFormGetGroupAttrs(form, painter.renderer.colorContext);
     const QDContentGState baseState = stateInsideForm(state, group);
     return QDFormRun::begin(painter, {.form = form,
                                       .content = std::move(content),
@@ -57,13 +57,13 @@ SyncNeeds needsOf(const QDImageAttrs& image) { return {.patterns = image.imageMa
 
 }  // namespace
 
-QDPlayResult QDPainter::drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
-    return step.element.as<QDXObjectElement>().isForm ? drawForm(step, play, drawnBox) : drawImage(step, play);
+PlayResult Painter::drawXObject(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
+    return step.element.as<XObjectElement>().isForm ? drawForm(step, play, drawnBox) : drawImage(step, play);
 }
 
-QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
+PlayResult Painter::drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
     if (!pendingForm_) {
-        const auto& element = step.element.as<QDXObjectElement>();
+        const auto& element = step.element.as<XObjectElement>();
         if (element.name == session.passFilter.target) {
             session.passFilter.targetFound = true;
             return Continue;
@@ -79,7 +79,7 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
         if (!pendingForm_) return Continue;
     }
 
-    const QDPlayResult result = pendingForm_->resume(play.timeBudget);
+    const PlayResult result = pendingForm_->resume(play.timeBudget);
     if (result == Unfinished) return result;
     drawnBox = pendingForm_->drawnBox();
     if (!isEmptyBox(drawnBox)) drawnBox = YRipMatrixTransformRect(drawnBox, step.state.ctmReal);
@@ -87,9 +87,9 @@ QDPlayResult QDPainter::drawForm(const QDPlayStep& step, Play play, YRipRect& dr
     return result == Aborted ? Aborted : Continue;
 }
 
-QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
+PlayResult Painter::drawImage(const QDPlayStep& step, Play play) {
     if (!pendingImage_) {
-        const QDXObjectRec& image = *step.element.as<QDXObjectElement>().xobject;
+        const QDXObjectRec& image = *step.element.as<XObjectElement>().xobject;
         if (!session.objectShows(image.object) || hasExternalData(image.object)) return Continue;
         QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
@@ -97,14 +97,14 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
             return Continue;
         }
 
-        const Stopwatch stopwatch(session.timings, &QDDrawTimings::imageBegin);
+        const Stopwatch stopwatch(session.timings, &DrawTimings::imageBegin);
         ++session.timings.imageCount;
         pendingImage_ = YRipFrontImageBegin(renderer, image.object);
         return pendingImage_ ? Unfinished : Continue;
     }
 
     constexpr uint32_t longestSlice = 128;  // milliseconds
-    const Stopwatch stopwatch(session.timings, &QDDrawTimings::imageDraw);
+    const Stopwatch stopwatch(session.timings, &DrawTimings::imageDraw);
     const uint32_t start = QUGetTickCount();
     while (YRipFrontImageData(renderer, *pendingImage_))
         if (QUGetTickCount() - start > longestSlice) return Unfinished;
@@ -112,21 +112,21 @@ QDPlayResult QDPainter::drawImage(const QDPlayStep& step, Play play) {
     return Continue;
 }
 
-void QDPainter::abandonXObject() {
+void Painter::abandonXObject() {
     pendingForm_.reset();
     pendingImage_.reset();
 }
 
-QDPlayResult QDPainter::drawInlineImage(const QDPlayStep& step, Play play) {
+PlayResult Painter::drawInlineImage(const QDPlayStep& step, Play play) {
     if (!session.contentShows()) return Continue;
-    const auto& image = step.element.as<QDInlineImageElement>();
+    const auto& image = step.element.as<InlineImageElement>();
     QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
     if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
         paintGlyphBitmap(renderer, image.attrs, image.data);
         return Continue;
     }
 
-    const Stopwatch stopwatch(session.timings, &QDDrawTimings::inlineImageDraw);
+    const Stopwatch stopwatch(session.timings, &DrawTimings::inlineImageDraw);
     return continueIf(YRipInlineImage(renderer, image.attrs, image.data, image.lookup));
 }
 

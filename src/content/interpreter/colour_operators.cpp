@@ -7,7 +7,7 @@
 namespace nimbrel::op {
 namespace {
 
-void recordColor(QDContentMachine& machine, QDElementKind kind, const QDRecordedColor& color) {
+void recordColor(QDContentMachine& machine, ElementKind kind, const RecordedColor& color) {
     if (!machine.state().glyphNoColor) machine.recordState(kind, color);
 }
 
@@ -33,7 +33,7 @@ bool needsNoParameters(QUAtom family) {
 }
 
 /// The family and the array of the space that cs or CS names.
-QDRecordedColor findColorSpace(const QDContentMachine& machine, QUAtom name) {
+RecordedColor findColorSpace(const QDContentMachine& machine, QUAtom name) {
     if (needsNoParameters(name)) return {.family = name};
     const QabObj space = machine.resource(atom::ColorSpace, name);
     const QUAtom family = colorSpaceFamily(space);
@@ -53,28 +53,28 @@ std::span<const QUFixed> initialComponents(QDContentMachine& machine, QUAtom fam
 
 }  // namespace
 
-void setDeviceColor(QDContentMachine& machine, QDElementKind kind, QUAtom family, size_t count) {
+void setDeviceColor(QDContentMachine& machine, ElementKind kind, QUAtom family, size_t count) {
     require(machine.operands.size() >= count, error::TooFewOperands);
     const std::span<QUFixed> components = popComponents(machine, count);
     for (QUFixed& component : components) component = std::clamp(component, 0, QUFixedOne);
     recordColor(machine, kind, {.family = family, .components = components});
 }
 
-void setColorSpace(QDContentMachine& machine, QDElementKind kind) {
-    QDRecordedColor color = findColorSpace(machine, machine.operands.popName());
+void setColorSpace(QDContentMachine& machine, ElementKind kind) {
+    RecordedColor color = findColorSpace(machine, machine.operands.popName());
     color.components = initialComponents(machine, color.family, color.space);
     recordColor(machine, kind, color);
 }
 
-void setColor(QDContentMachine& machine, QDElementKind kind) {
+void setColor(QDContentMachine& machine, ElementKind kind) {
     if (machine.state().glyphNoColor) return machine.operands.drop(machine.operands.size());
-    const QDContentColor& current = kind == QD_DL_FILL_COLOR ? machine.state().fill : machine.state().stroke;
-    QDRecordedColor color{.family = current.family, .space = current.space};
+    const ContentColor& current = kind == QD_DL_FILL_COLOR ? machine.state().fill : machine.state().stroke;
+    RecordedColor color{.family = current.family, .space = current.space};
     size_t count = current.compCount;
     if (current.isPattern()) {
         color.pattern = machine.resource(atom::Pattern, machine.operands.popName());
         require(!isNull(color.pattern), error::PatternMissing);
-        const bool uncolored = getInt(color.pattern, atom::PaintType) == int32_t(YRipPaintType::Uncolored);
+        const bool uncolored = getInt(color.pattern, atom::PaintType) == int32_t(PaintType::Uncolored);
         count = uncolored ? QDColorSpaceNumComps(at(color.space, 1)) : 0;
     }
     color.components = popComponents(machine, count);

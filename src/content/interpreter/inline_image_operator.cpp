@@ -57,7 +57,7 @@ void QDContentDrawInlineImage(QDContentMachine& machine, const QDImageAttrs& att
     QDDisplayList& list = machine.displayList;
     const ByteView lookup = attrs.indexed ? list.arena().copy<uint8_t>(readLookupTable(attrs)) : ByteView();
     const ByteView samples = list.arena().copy(data);
-    auto& element = list.append<QDInlineImageElement>(QD_DL_INLINE_IMAGE);
+    auto& element = list.append<InlineImageElement>(QD_DL_INLINE_IMAGE);
     element.box = QDFixedRectOutsetToInt(YRipMatrixTransformRect(unitSquare, machine.state().ctmReal));
     element.attrs = attrs;
     element.data = samples;

@@ -6,7 +6,7 @@
 
 namespace nimbrel {
 
-QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList& list)
+QDContentMachine::QDContentMachine(const ContentSource& source, QDDisplayList& list)
     : doc(source.doc),
       resources(source.resources),
       interpretMode(source.mode),
@@ -19,7 +19,7 @@ QDContentMachine::QDContentMachine(const QDContentSource& source, QDDisplayList&
 QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
 
 void QDContentMachine::QDContentParseLoop() {
-    const QDElement& last = displayList.last();
+    const DisplayElement& last = displayList.last();
     QUErrorCode code = 0;
     try {
         while (interpretNextToken())

@@ -11,7 +11,7 @@ namespace nimbrel {
 
 class QDContentMachine {
 public:
-    QDContentMachine(const QDContentSource& source, QDDisplayList& list);
+    QDContentMachine(const ContentSource& source, QDDisplayList& list);
 
     /// Interprets until at least one element has been appended. At the end of the content, and at the first error,
     /// it closes the open saves and appends the end element.
@@ -20,18 +20,18 @@ public:
     // The rest is for the operators.
 
     QDContentGState& state() { return gstates.current(); }
-    bool recordsGraphics() const { return interpretMode == QDInterpretMode::Full; }
+    bool recordsGraphics() const { return interpretMode == InterpretMode::Full; }
     /// The null object when the resources have none of that name.
     QabObj resource(QUAtom category, QUAtom name) const;
 
     /// Records a change of the graphics state, and makes it.
     template <class Value>
-    void recordState(QDElementKind kind, const Value& value) {
-        auto& element = displayList.append<QDValueElement<Value>>(kind);
+    void recordState(ElementKind kind, const Value& value) {
+        auto& element = displayList.append<ValueElement<Value>>(kind);
         element.value = value;
         QDDisplayListApplyState(state(), element);
     }
-    void recordState(QDElementKind kind) { QDDisplayListApplyState(state(), displayList.append(kind)); }
+    void recordState(ElementKind kind) { QDDisplayListApplyState(state(), displayList.append(kind)); }
 
     /// Ignores what follows, up to the Q that ends the present level: nothing shows under a singular CTM.
     void skipToRestore() { skippedSaves_ = 0; }
@@ -39,7 +39,7 @@ public:
 
     const QabDoc doc;
     const QabObj resources;
-    const QDInterpretMode interpretMode;
+    const InterpretMode interpretMode;
     /// Do ignores its failures.
     const bool lenientXObjects;
     QDDisplayList& displayList;

@@ -8,10 +8,10 @@
 namespace nimbrel::op {
 namespace {
 
-YRipRect formBox(QabObj form, const YRipMatrix& ctm) {
+YRipRect formBox(QabObj form, const FloatMatrix& ctm) {
     const std::optional<YRipRect> bbox = readRect(get(form, atom::BBox));
     if (!bbox) return unboundedBox;
-    return YRipMatrixTransformRect(*bbox, YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), ctm));
+    return YRipMatrixTransformRect(*bbox, readMatrix(get(form, atom::Matrix)).then(ctm));
 }
 
 void QDDisplayListRecordXObject(QDContentMachine& machine) {
@@ -26,9 +26,9 @@ void QDDisplayListRecordXObject(QDContentMachine& machine) {
     const QDXObject xobject = valueOr<QDXObject>(nullptr, [&] { return acquireXObject(stream); });
     if (!xobject) return;  // One that cannot be read counts as missing.
 
-    const YRipMatrix& ctm = machine.state().ctmReal;
+    const FloatMatrix& ctm = machine.state().ctmReal;
     const YRipRect box = isForm ? formBox(stream, ctm) : YRipMatrixTransformRect(unitSquare, ctm);
-    auto& element = machine.displayList.append<QDXObjectElement>(QD_DL_XOBJECT);
+    auto& element = machine.displayList.append<XObjectElement>(QD_DL_XOBJECT);
     element.box = QDFixedRectOutsetToInt(box);
     element.name = name;
     element.xobject = xobject;
@@ -45,10 +45,10 @@ QabObj popProperties(QDContentMachine& machine) {
     return QDContentPopDictOperand(machine.doc, machine.operands);
 }
 
-QDMarkedElement& QDDisplayListRecordMarked(QDContentMachine& machine) {
+MarkedDisplayElement& QDDisplayListRecordMarked(QDContentMachine& machine) {
     require(machine.openMarks.size() < limit::contentNesting, error::TooComplex);
     machine.openMarks.push_back(true);
-    auto& element = machine.displayList.append<QDMarkedElement>(QD_DL_BEGIN_MARKED);
+    auto& element = machine.displayList.append<MarkedDisplayElement>(QD_DL_BEGIN_MARKED);
     element.tag = popTag(machine.operands);
     return element;
 }
@@ -70,7 +70,7 @@ void paintShading(QDContentMachine& machine) {
     const QUFixedMatrix ctm = toFixed(machine.state().ctmReal);
     QUFixedRect area = toFixed(unboundedBox);
     QDShadingGetBBox(shading, &ctm, &area, nullptr, /*honourRadialExtend=*/true);
-    auto& element = machine.displayList.append<QDShadingElement>(QD_DL_SHADING);
+    auto& element = machine.displayList.append<ShadingElement>(QD_DL_SHADING);
     element.shading = shading;
     element.box = toRect(area);
     machine.displayList.include(element.box);
@@ -83,7 +83,7 @@ void beginMarkedContentWithProperties(QDContentMachine& machine) {
     const std::optional<QUAtom> name = asName(properties);
     if (!name) machine.displayList.adopt(TemporaryObj(properties));
 
-    QDMarkedElement& element = QDDisplayListRecordMarked(machine);
+    MarkedDisplayElement& element = QDDisplayListRecordMarked(machine);
     element.properties = name ? machine.resource("Properties"_atom, *name) : properties;
     if (element.tag == atom::OC) element.ocName = name.value_or(0);
 }
@@ -99,7 +99,7 @@ void markPointWithProperties(QDContentMachine& machine) {
     popTag(machine.operands);
 }
 
-void setGlyphMetrics(QDContentMachine& machine, QDElementKind kind, size_t count) {
+void setGlyphMetrics(QDContentMachine& machine, ElementKind kind, size_t count) {
     require(machine.operands.size() >= count, error::TooFewOperands);
     machine.operands.drop(count);
     machine.recordState(kind);

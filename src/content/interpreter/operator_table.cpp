@@ -33,8 +33,8 @@ constexpr ContentOperator<OperatorHandler> operators[] = {
     {"y", op::curveToY},
     {"re", op::rectangle},
     {"h", op::closePath},
-    {"W", with<op::clip, YRipPathOp::ClipNonZero>},
-    {"W*", with<op::clip, YRipPathOp::ClipEvenOdd>},
+    {"W", with<op::clip, PathOp::ClipNonZero>},
+    {"W*", with<op::clip, PathOp::ClipEvenOdd>},
 
     {"S", with<op::paint, stroke>},
     {"s", with<op::paint, close | stroke>},

@@ -18,9 +18,9 @@ void save(QDContentMachine& machine);
 void restore(QDContentMachine& machine);
 void concatMatrix(QDContentMachine& machine);
 /// For the parameters that are one fixed number.
-void setNumber(QDContentMachine& machine, QDElementKind kind);
+void setNumber(QDContentMachine& machine, ElementKind kind);
 /// For those that are one of `choices` numbered from 0.
-void setChoice(QDContentMachine& machine, QDElementKind kind, int32_t choices);
+void setChoice(QDContentMachine& machine, ElementKind kind, int32_t choices);
 void setDash(QDContentMachine& machine);
 void setIntent(QDContentMachine& machine);
 void setExtGState(QDContentMachine& machine);
@@ -33,14 +33,14 @@ void curveToV(QDContentMachine& machine);
 void curveToY(QDContentMachine& machine);
 void rectangle(QDContentMachine& machine);
 void closePath(QDContentMachine& machine);
-void clip(QDContentMachine& machine, YRipPathOp rule);
-/// `flags` are those of QDPaintOp.
+void clip(QDContentMachine& machine, PathOp rule);
+/// `flags` are those of PaintOp.
 void paint(QDContentMachine& machine, uint8_t flags);
 
 // colour_operators.cpp; `kind` tells filling from stroking.
-void setDeviceColor(QDContentMachine& machine, QDElementKind kind, QUAtom family, size_t components);
-void setColorSpace(QDContentMachine& machine, QDElementKind kind);
-void setColor(QDContentMachine& machine, QDElementKind kind);
+void setDeviceColor(QDContentMachine& machine, ElementKind kind, QUAtom family, size_t components);
+void setColorSpace(QDContentMachine& machine, ElementKind kind);
+void setColor(QDContentMachine& machine, ElementKind kind);
 
 // text_operators.cpp
 void beginText(QDContentMachine& machine);
@@ -64,7 +64,7 @@ void beginMarkedContentWithProperties(QDContentMachine& machine);
 void endMarkedContent(QDContentMachine& machine);
 void markPointWithProperties(QDContentMachine& machine);
 /// d0 and d1; `count` is the number of operands.
-void setGlyphMetrics(QDContentMachine& machine, QDElementKind kind, size_t count);
+void setGlyphMetrics(QDContentMachine& machine, ElementKind kind, size_t count);
 
 // inline_image_operator.cpp
 void inlineImage(QDContentMachine& machine);

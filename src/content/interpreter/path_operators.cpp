@@ -7,10 +7,10 @@ namespace {
 /// In codes and coordinates: some millions of points, each of which costs the renderer far more than its bytes here.
 constexpr size_t longestPath = 1 << 24;
 
-template <YRipPathOp Op>
+template <PathOp Op>
 void addSegment(QDContentMachine& machine) {
     if (!machine.recordsGraphics()) return machine.operands.drop(coordinateCount(Op));
-    constexpr bool startsSubpath = Op == YRipPathOp::MoveTo || Op == YRipPathOp::Rect;
+    constexpr bool startsSubpath = Op == PathOp::MoveTo || Op == PathOp::Rect;
     require(startsSubpath || machine.haveCurrentPoint, error::TooFewOperands);
     require(machine.path.values().size() < longestPath, error::TooComplex);
     machine.path.add(Op, machine.operands.popCoordinates<coordinateCount(Op)>());
@@ -18,14 +18,14 @@ void addSegment(QDContentMachine& machine) {
 }
 
 /// A first fill in white is taken for the page's background, which does not count for the bounds of its content.
-bool takeBackgroundFill(QDContentMachine& machine, QDPaintOp paint) {
+bool takeBackgroundFill(QDContentMachine& machine, PaintOp paint) {
     return paint.flags == QDPathFill && std::exchange(machine.firstFill, false) && machine.state().fill.isWhite();
 }
 
-void QDDisplayListRecordPath(QDContentMachine& machine, QDPaintOp paint) {
+void QDDisplayListRecordPath(QDContentMachine& machine, PaintOp paint) {
     const bool background = takeBackgroundFill(machine, paint);
     const std::span<const float> ops = machine.path.values();
-    const std::optional<YRipPathOp> clipOp = machine.path.clipOp();
+    const std::optional<PathOp> clipOp = machine.path.clipOp();
     const YRipRect bounds = QDOpBufferBounds(ops);
     if (isEmptyBox(bounds) || (!paint.paints() && !clipOp)) return;
 
@@ -33,12 +33,12 @@ void QDDisplayListRecordPath(QDContentMachine& machine, QDPaintOp paint) {
     const float margin = paint.strokes() ? QDContentStrokeMargin(state) : 0;
     QDDisplayList& list = machine.displayList;
     const std::span<const float> recordedOps = list.arena().copy(ops);
-    auto& element = list.append<QDPathElement>(QD_DL_PATH);
+    auto& element = list.append<PathElement>(QD_DL_PATH);
     element.ops = recordedOps;
-    element.box = YRipMatrixTransformRect(YRipRectWiden(bounds, margin, margin), state.ctmReal);
+    element.box = YRipMatrixTransformRect(widenRect(bounds, margin, margin), state.ctmReal);
     element.paint = paint;
     element.clip = clipOp.has_value();
-    element.evenOddClip = clipOp == YRipPathOp::ClipEvenOdd;
+    element.evenOddClip = clipOp == PathOp::ClipEvenOdd;
     element.clipIsBox = !paint.paints() && YRipMatrixIsRectilinear(state.ctmReal) && QDPathOpBufferIsRect(ops);
 
     if (background) return;
@@ -48,25 +48,25 @@ void QDDisplayListRecordPath(QDContentMachine& machine, QDPaintOp paint) {
 
 }  // namespace
 
-void moveTo(QDContentMachine& machine) { addSegment<YRipPathOp::MoveTo>(machine); }
-void curveTo(QDContentMachine& machine) { addSegment<YRipPathOp::CurveTo>(machine); }
-void curveToV(QDContentMachine& machine) { addSegment<YRipPathOp::CurveToV>(machine); }
-void curveToY(QDContentMachine& machine) { addSegment<YRipPathOp::CurveToY>(machine); }
-void rectangle(QDContentMachine& machine) { addSegment<YRipPathOp::Rect>(machine); }
+void moveTo(QDContentMachine& machine) { addSegment<PathOp::MoveTo>(machine); }
+void curveTo(QDContentMachine& machine) { addSegment<PathOp::CurveTo>(machine); }
+void curveToV(QDContentMachine& machine) { addSegment<PathOp::CurveToV>(machine); }
+void curveToY(QDContentMachine& machine) { addSegment<PathOp::CurveToY>(machine); }
+void rectangle(QDContentMachine& machine) { addSegment<PathOp::Rect>(machine); }
 
 void lineTo(QDContentMachine& machine) {
-    machine.haveCurrentPoint ? addSegment<YRipPathOp::LineTo>(machine) : moveTo(machine);
+    machine.haveCurrentPoint ? addSegment<PathOp::LineTo>(machine) : moveTo(machine);
 }
 
 void closePath(QDContentMachine& machine) { machine.path.close(); }
 
-void clip(QDContentMachine& machine, YRipPathOp rule) {
+void clip(QDContentMachine& machine, PathOp rule) {
     if (machine.recordsGraphics()) machine.path.clip(rule);
 }
 
 void paint(QDContentMachine& machine, uint8_t flags) {
     if (!machine.recordsGraphics()) return;
-    const QDPaintOp paint{flags};
+    const PaintOp paint{flags};
     if (flags & QDPathClose) machine.path.close();
     QDDisplayListRecordPath(machine, paint);
     machine.path.reset();

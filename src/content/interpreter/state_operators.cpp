@@ -5,15 +5,15 @@
 namespace nimbrel::op {
 namespace {
 
-void addDashLength(QDDash& dash, QUFixed length) {
-    if (size_t(dash.count) < QDDash::maxCount) dash.lengths[dash.count++] = length;
+void addDashLength(DashPattern& dash, QUFixed length) {
+    if (size_t(dash.count) < DashPattern::maxCount) dash.lengths[dash.count++] = length;
 }
 
 /// Reads [[lengths] phase].
-std::optional<QDDash> readDash(QabObj entry) {
+std::optional<DashPattern> readDash(QabObj entry) {
     const std::optional<QUFixed> phase = asFixed(at(entry, 1));
     if (!phase || !isArray(at(entry, 0))) return std::nullopt;
-    QDDash dash{.phase = *phase};
+    DashPattern dash{.phase = *phase};
     for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asFixed(length).value_or(0));
     return dash;
 }
@@ -23,12 +23,12 @@ void recordFont(QDContentMachine& machine, QabObj entry) {
     const std::optional<float> size = asNumber(at(entry, 1));
     if (!size || !isDict(at(entry, 0))) return;
     const QDFont font = valueOr<QDFont>(nullptr, [&] { return QDFontFromQabObj(at(entry, 0)); });
-    if (font) machine.recordState(QD_DL_FONT, QDRecordedFont{font, *size});
+    if (font) machine.recordState(QD_DL_FONT, RecordedFont{font, *size});
 }
 
 /// These matter to the interpreter, whose boxes have room for the stroke.
 void recordLineParameters(QDContentMachine& machine, QabObj dict) {
-    const auto record = [&](QDElementKind kind, const auto& value) {
+    const auto record = [&](ElementKind kind, const auto& value) {
         if (value) machine.recordState(kind, *value);
     };
     record(QD_DL_LINE_CAP, getInt(dict, "LC"_atom));
@@ -55,23 +55,21 @@ void restore(QDContentMachine& machine) {
 void concatMatrix(QDContentMachine& machine) {
     const auto [a, b, c, d, e, f] = machine.operands.popFloats<6>();
     if (QURealMatrixIsInvertible({a, b, c, d, e, f}))
-        machine.recordState(QD_DL_CONCAT_MATRIX, YRipMatrix{a, b, c, d, e, f});
+        machine.recordState(QD_DL_CONCAT_MATRIX, FloatMatrix{a, b, c, d, e, f});
     else
         machine.skipToRestore();
 }
 
-void setNumber(QDContentMachine& machine, QDElementKind kind) {
-    machine.recordState(kind, machine.operands.popFixed());
-}
+void setNumber(QDContentMachine& machine, ElementKind kind) { machine.recordState(kind, machine.operands.popFixed()); }
 
-void setChoice(QDContentMachine& machine, QDElementKind kind, int32_t choices) {
+void setChoice(QDContentMachine& machine, ElementKind kind, int32_t choices) {
     const int32_t choice = machine.operands.popInteger();
     require(choice < choices, error::OperandTooLarge);
     machine.recordState(kind, std::max(choice, 0));
 }
 
 void setDash(QDContentMachine& machine) {
-    QDDash dash{.phase = machine.operands.popFixed()};
+    DashPattern dash{.phase = machine.operands.popFixed()};
     const auto lengths = machine.operands.topArray();
     require(lengths.has_value(), error::BadDash);
     for (const Operand& length : *lengths)
@@ -93,7 +91,7 @@ void setExtGState(QDContentMachine& machine) {
     QDContentGState& state = machine.state();
     if (ObjKey(state.lastExtGState.object) == ObjKey(dict) && state.lastExtGState.ctm == state.ctmReal) return;
     state.lastExtGState = {dict, state.ctmReal};
-    machine.displayList.append<QDValueElement<QabObj>>(QD_DL_EXTGSTATE).value = dict;
+    machine.displayList.append<ValueElement<QabObj>>(QD_DL_EXTGSTATE).value = dict;
 }
 
 }  // namespace nimbrel::op

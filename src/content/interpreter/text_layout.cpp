@@ -40,7 +40,7 @@ public:
           vertical_(font_.wMode == 1),
           charSpacing_(spacingInEm(state.charSpacing, state.fontSize)),
           wordSpacing_(spacingInEm(state.wordSpacing, state.fontSize)),
-          runs_(arena.makeArray<QDGlyphRun>(stringCount)),
+          runs_(arena.makeArray<GlyphRun>(stringCount)),
           positions_(arena.makeArray<QUFixed>(byteCount + 1)),
           glyphs_(arena.makeArray<QUAtom>(byteCount)),
           widths_(arena.makeArray<int16_t>(byteCount)),
@@ -55,10 +55,10 @@ public:
     }
 
     void addString(ByteView bytes) {
-        QDGlyphRun run{.advanceBefore = lastAdjustment_, .first = int32_t(count_), .count = int32_t(bytes.size())};
+        GlyphRun run{.advanceBefore = lastAdjustment_, .first = int32_t(count_), .count = int32_t(bytes.size())};
         includeInBounds();
         while (!bytes.empty()) {
-            const QDShownCode code = QDFontNextShownCode(&font_, bytes);
+            const ShownCode code = nextShownCode(&font_, bytes);
             const size_t length = std::min<size_t>(code.length, bytes.size());
             addEntry(code.firstByte, code.width, code.glyphName);
             for (size_t i = 1; i < length; ++i) addEntry(bytes[i], 0, 0);
@@ -82,7 +82,7 @@ public:
         return {first - overhangBefore, across.high, last + overhangAfter, across.low};
     }
 
-    void storeIn(QDTextElement& element) const {
+    void storeIn(TextElement& element) const {
         element.vertical = vertical_;
         element.count = int32_t(count_);
         element.runs = runs_;
@@ -118,7 +118,7 @@ private:
     const bool vertical_;
     const QUFixed charSpacing_, wordSpacing_;
 
-    std::span<QDGlyphRun> runs_;
+    std::span<GlyphRun> runs_;
     std::span<QUFixed> positions_;
     std::span<QUAtom> glyphs_;
     std::span<int16_t> widths_;
@@ -132,7 +132,7 @@ private:
 void recordElement(QDContentMachine& machine, const TextLayout& layout) {
     const QDContentGState& state = machine.state();
     const bool isClip = clips(TextMode{state.renderMode});
-    auto& element = machine.displayList.append<QDTextElement>(QD_DL_SHOW_TEXT);
+    auto& element = machine.displayList.append<TextElement>(QD_DL_SHOW_TEXT);
     layout.storeIn(element);
     element.textPos = machine.textPos;
     element.box = YRipMatrixTransformRect(layout.bounds(), QDTextRenderMatrix(state, machine.textPos));

@@ -72,7 +72,7 @@ void setFont(QDContentMachine& machine) {
     const float size = machine.operands.pop().number;
     const QDFont font = findFont(machine, machine.operands.popName());
     if (!font) return;
-    machine.recordState(QD_DL_FONT, QDRecordedFont{font, size});
+    machine.recordState(QD_DL_FONT, RecordedFont{font, size});
 }
 
 void moveText(QDContentMachine& machine) {
@@ -93,7 +93,7 @@ void nextLine(QDContentMachine& machine) {
 
 void setTextMatrix(QDContentMachine& machine) {
     const auto [a, b, c, d, e, f] = machine.operands.popFloats<6>();
-    machine.recordState(QD_DL_TEXT_MATRIX, YRipMatrix{a, b, c, d, e, f});
+    machine.recordState(QD_DL_TEXT_MATRIX, FloatMatrix{a, b, c, d, e, f});
     machine.textPos = {};
 }
 

@@ -30,7 +30,7 @@ QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
         annot, &rect, drawFlags & QDDrawFieldsOnly ? QDAppearanceForPrintingFields : QDAppearanceForPrinting);
 }
 
-QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
+QabObj appearanceOf(QabObj annot, const DrawingRequest& request) {
     if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
         return QDAnnotBuildDefaultAppearance(annot, QURealMatrixGetRotation(toReal(request.matrix)));
     const uint32_t flags = request.annotationFlags();
@@ -39,20 +39,20 @@ QabObj appearanceOf(QabObj annot, const QDDrawRequest& request) {
 }
 
 /// From the form's space to the page's.
-std::optional<YRipMatrix> placementOf(QabObj annot, QabObj form, int32_t rotation, QUFixed zoom) {
-    const std::optional<YRipMatrix> fit = appearanceFit(annot, form, rotation);
+std::optional<FloatMatrix> placementOf(QabObj annot, QabObj form, int32_t rotation, QUFixed zoom) {
+    const std::optional<FloatMatrix> fit = appearanceFit(annot, form, rotation);
     if (!fit) return std::nullopt;
     const float scale = flagsOf(annot) & QDAnnotNoZoom ? toFloat(zoom) : 1;
-    return YRipMatrixScale(YRipMatrixConcat(readMatrix(get(form, atom::Matrix)), *fit), scale, scale);
+    return YRipMatrixScale(readMatrix(get(form, atom::Matrix)).then(*fit), scale, scale);
 }
 
-void drawAppearance(const QDPainter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
+void drawAppearance(const Painter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
     if (!painter.session.objectShows(appearance.annot) || !painter.session.objectShows(appearance.form)) return;
-    QDFormRequest request{.form = appearance.form,
-                          .content = painter.session.nesting.contentOf(appearance.form),
-                          .resources = get(appearance.form, atom::Resources),
-                          .group = QDFormGetGroupAttrs(appearance.form, painter.renderer.colorContext),
-                          .playFlags = drawFlags & (QDDrawNoText | QDDrawAllText)};
+    FormRequest request{.form = appearance.form,
+                        .content = painter.session.nesting.contentOf(appearance.form),
+                        .resources = get(appearance.form, atom::Resources),
+                        .group = QDFormGetGroupAttrs(appearance.form, painter.renderer.colorContext),
+                        .playFlags = drawFlags & (QDDrawNoText | QDDrawAllText)};
     request.group.matrix = appearance.matrix;
     drawWholeForm(painter, request);
 }
@@ -63,7 +63,7 @@ std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
     const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect));
     if (!rect || flags & QDAnnotHidden || !(flags & QDAnnotPrint) || isNull(normalAppearanceOf(annot)))
         return std::nullopt;
-    const std::optional<YRipMatrix> upright =
+    const std::optional<FloatMatrix> upright =
         flags & QDAnnotNoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
     return upright ? YRipMatrixTransformRect({0, rect->height(), rect->width(), 0}, *upright) : *rect;
 }
@@ -72,7 +72,7 @@ std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->obj
 
 }  // namespace
 
-std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request) {
+std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest& request) {
     std::vector<PlacedAppearance> appearances;
     const uint32_t flags = request.annotationFlags();
     if (!mayDrawAnnotations(flags)) return appearances;
@@ -87,15 +87,15 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest&
     return appearances;
 }
 
-QDPlayResult QDPageDrawAnnots(QDPage page, const QDPainter& painter, const QDDrawRequest& request) {
+PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRequest& request) {
     const KeepDirtyState unchanged(page->doc->objects);
     for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
         attempt([&] { drawAppearance(painter, appearance, request.flags); });
-        if (painter.session.poll.aborted()) return QDPlayResult::Aborted;
+        if (painter.session.poll.aborted()) return PlayResult::Aborted;
         // A faulty appearance loses only itself, but one that has spent the budget would lose all after it.
         require(hasWorkLeft(), error::TooComplex);
     }
-    return QDPlayResult::Finished;
+    return PlayResult::Finished;
 }
 
 void announceAnnotationPrinting(QDPage page) {
@@ -114,7 +114,7 @@ QUBool QDPageGetAnnotsBBox(QDPage page, uint32_t flags, int32_t rotation, QUFixe
         YRipRect bounds = emptyBox;
         for (const QabObj annot : annotationsOf(page)) {
             if (widgetsOnly && getName(annot, atom::Subtype) != atom::Widget) continue;
-            bounds = YRipRectUnion(bounds, printedBoxOf(annot, rotation).value_or(emptyBox));
+            bounds = uniteRects(bounds, printedBoxOf(annot, rotation).value_or(emptyBox));
         }
         if (isEmptyBox(bounds)) return false;
         *box = toFixed(bounds);

@@ -11,15 +11,15 @@ struct PlacedAppearance {
     QabObj annot;
     QabObj form;
     /// From the form's space to the page's; it stands for the form's own Matrix.
-    YRipMatrix matrix;
+    FloatMatrix matrix;
 };
 
 /// The appearances that a draw of the page shows, in order. Only the request's flags, matrix, zoom and choice of
 /// posters count.
-std::vector<PlacedAppearance> drawnAppearances(QDPage page, const QDDrawRequest& request);
+std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest& request);
 
 /// Finished or Aborted. An annotation that fails is left out.
-QDPlayResult QDPageDrawAnnots(QDPage page, const QDPainter& painter, const QDDrawRequest& request);
+PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRequest& request);
 
 /// Tells the listeners of each annotation of a page that it is about to be printed.
 void announceAnnotationPrinting(QDPage page);

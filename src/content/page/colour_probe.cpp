@@ -14,7 +14,7 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
 /// What the probes of all streams of a page share.
 struct Findings {
@@ -66,7 +66,7 @@ public:
     explicit ColorProbe(Findings& findings) : findings_(findings), running_(findings.nesting) {}
 
     /// `matrix` leads from the stream's space to the page's.
-    void probeStream(QabObj stream, QabObj resources, const YRipMatrix& matrix, const QDContentGState* baseState) {
+    void probeStream(QabObj stream, QabObj resources, const FloatMatrix& matrix, const QDContentGState* baseState) {
         if (!running_.mayInvoke(stream)) return;
         const std::shared_ptr<const Bytes> content = findings_.nesting.contentOf(stream);
         ColorProbe probe(*this, stream);
@@ -81,36 +81,36 @@ public:
         context.execute();
     }
 
-    QDPlayResult showText(const QDPlayStep& step, Play) override {
+    PlayResult showText(const QDPlayStep& step, Play) override {
         return probeColors(step.state, colorsOfTextMode(TextMode{step.state.renderMode}));
     }
 
-    QDPlayResult paintPath(const QDPlayStep& step, Play) override {
-        const QDPaintOp paint = step.element.as<QDPathElement>().paint;
+    PlayResult paintPath(const QDPlayStep& step, Play) override {
+        const PaintOp paint = step.element.as<PathElement>().paint;
         return probeColors(step.state,
                            (paint.fills() ? dirty::FillColor : 0u) | (paint.strokes() ? dirty::StrokeColor : 0u));
     }
 
-    QDPlayResult shadingFill(const QDPlayStep& step, Play) override {
-        QDProbeClassifySpace(get(step.element.as<QDShadingElement>().shading, atom::ColorSpace));
+    PlayResult shadingFill(const QDPlayStep& step, Play) override {
+        QDProbeClassifySpace(get(step.element.as<ShadingElement>().shading, atom::ColorSpace));
         return probeColors(step.state, dirty::FillColor);
     }
 
-    QDPlayResult drawInlineImage(const QDPlayStep& step, Play) override {
-        QDProbeClassifySpace(step.element.as<QDInlineImageElement>().attrs.colorSpace);
+    PlayResult drawInlineImage(const QDPlayStep& step, Play) override {
+        QDProbeClassifySpace(step.element.as<InlineImageElement>().attrs.colorSpace);
         return probeColors(step.state, dirty::FillColor);
     }
 
-    QDPlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
-        const auto& element = step.element.as<QDXObjectElement>();
+    PlayResult drawXObject(const QDPlayStep& step, Play play, YRipRect&) override {
+        const auto& element = step.element.as<XObjectElement>();
         const QabObj stream = element.xobject->object;
         if (!element.isForm) noteResolution(element.xobject->attrs, step.state.ctmReal);
         probeColors(step.state, dirty::FillColor);
         if (!QDXObjectUsageVisible(stream, findings_.drawFlags)) return Continue;
 
         if (element.isForm) {
-            const YRipGroupDesc group = QDFormGetGroupAttrs(stream, findings_.colors);
-            probeStream(stream, play.resources, YRipMatrixConcat(*group.matrix, step.state.ctmReal), &step.state);
+            const GroupDesc group = QDFormGetGroupAttrs(stream, findings_.colors);
+            probeStream(stream, play.resources, group.matrix->then(step.state.ctmReal), &step.state);
             if (group.colorSpace) QDProbeClassify(group.colorSpace, nullptr, findings_.use);
         } else {
             QDProbeClassifySpace(element.xobject->attrs.colorSpace);
@@ -123,14 +123,14 @@ private:
         : findings_(invoker.findings_), running_(invoker.running_, stream) {}
 
     /// Looks at those of the two colours that have not been looked at since they were set.
-    QDPlayResult probeColors(QDContentGState& state, uint32_t colors) {
+    PlayResult probeColors(QDContentGState& state, uint32_t colors) {
         if (state.dirty & colors & dirty::FillColor) QDProbeColor(state.fill);
         if (state.dirty & colors & dirty::StrokeColor) QDProbeColor(state.stroke);
         state.dirty &= ~colors;
         return Continue;
     }
 
-    void QDProbeColor(const QDContentColor& color) {
+    void QDProbeColor(const ContentColor& color) {
         if (!color.isPattern() || color.compCount > 0) {
             // A colour space that cannot be read costs only what is painted with it.
             attempt([&] {
@@ -149,7 +149,7 @@ private:
             attempt([&] { QDProbeClassify(QCColorSpaceFromObj(findings_.colors, space), nullptr, findings_.use); });
     }
 
-    void noteResolution(const QDImageAttrs& image, const YRipMatrix& ctm) {
+    void noteResolution(const QDImageAttrs& image, const FloatMatrix& ctm) {
         constexpr double lowestCounted = 0.99, pointsPerInch = 72;
         const double across = image.width / ctm.xScale(), down = image.height / ctm.yScale();
         if (across <= lowestCounted || down <= lowestCounted) return;

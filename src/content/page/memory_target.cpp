@@ -12,7 +12,7 @@ namespace {
 
 constexpr int32_t drawn = 0, aborted = -1;
 
-YRipSurfacePtr createSurface(const QDBitmapDesc& desc, void* buffer) {
+SurfacePtr createSurface(const QDBitmapDesc& desc, void* buffer) {
     const auto width = int32_t(desc.width), height = int32_t(desc.height);
     if (width < 0 || height < 0) return nullptr;
     switch (desc.pixelFormat) {
@@ -59,14 +59,14 @@ QDBitmapDesc descOfDepth(int32_t depthCode, int32_t width, int32_t height, int32
 /// `request` has all but the matrix and the options. The annotations are announced when `announces` is set.
 template <class Matrix>
 int32_t QDPageDrawToMemoryCore(QDPage page, const Matrix* matrix, const QDBitmapDesc* desc, void* buffer,
-                               QDDrawRequest request, bool announces) {
+                               DrawingRequest request, bool announces) {
     if (!page || !describesPixels(desc)) return drawn;
     require(matrix);
     request.matrix = toMatrix(*matrix);
     request.options = completeDesc(*desc);
     // A page is halftoned to the end of each row.
     if (desc->pixelFormat == QDPixelsHalftone && desc->stride > 0) request.options.width = uint32_t(desc->stride) * 8;
-    const YRipSurfacePtr surface = QDSurfaceFromBitmapDesc(request.options, buffer);
+    const SurfacePtr surface = QDSurfaceFromBitmapDesc(request.options, buffer);
     if (announces) announceAnnotationPrinting(page);
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
     request.ocContext = layers.get();
@@ -79,37 +79,37 @@ int32_t QDDrawQabObjToMemoryCore(QabObj form, const Matrix* matrix, const QUFixe
                                  const std::optional<SubstituteContent>& substitute = std::nullopt) {
     if (!describesPixels(desc)) return drawn;
     require(matrix);
-    QDDrawRequest request{.matrix = toMatrix(*matrix),
-                          .rects = toRects(clip),
-                          .options = completeDesc(*desc),
-                          .abortProc = abortProc,
-                          .abortData = abortData};
+    DrawingRequest request{.matrix = toMatrix(*matrix),
+                           .rects = toRects(clip),
+                           .options = completeDesc(*desc),
+                           .abortProc = abortProc,
+                           .abortData = abortData};
     request.options.colorReplace = 0;
     return QDDrawFormObjectCore(form, *QDSurfaceFromBitmapDesc(*desc, buffer), request, substitute) ? drawn : aborted;
 }
 
-QDDrawRequest pageRequest(uint32_t flags, const QUFixedRect* rects, int32_t count, QDCancelProc abortProc,
-                          void* abortData, QUFixed zoom = QUFixedOne) {
+DrawingRequest pageRequest(uint32_t flags, const QUFixedRect* rects, int32_t count, QDCancelProc abortProc,
+                           void* abortData, QUFixed zoom = QUFixedOne) {
     return {
         .flags = flags, .rects = toRects(rects, count), .abortProc = abortProc, .abortData = abortData, .zoom = zoom};
 }
 
 }  // namespace
 
-YRipSurfacePtr QDSurfaceFromBitmapDesc(const QDBitmapDesc& desc, void* buffer) {
+SurfacePtr QDSurfaceFromBitmapDesc(const QDBitmapDesc& desc, void* buffer) {
     require(buffer);
-    YRipSurfacePtr surface = createSurface(desc, buffer);
+    SurfacePtr surface = createSurface(desc, buffer);
     require(surface != nullptr, error::Internal);
     return surface;
 }
 
-int32_t QDPageDrawVyrCore(QDPage page, const QDPassFilter& filter, const QURealMatrix& matrix, const QDBitmapDesc& desc,
-                          void* buffer, QDDrawRequest request) {
-    const bool comesAfter = filter.kind == QDPassFilter::AfterTarget;
+int32_t QDPageDrawVyrCore(QDPage page, const PassFilter& filter, const QURealMatrix& matrix, const QDBitmapDesc& desc,
+                          void* buffer, DrawingRequest request) {
+    const bool comesAfter = filter.kind == PassFilter::AfterTarget;
     if (filter.target != QUAtomNull)
         request.passFilter = filter;
     else if (comesAfter)
-        request.passMode = QDPassMode::TextOnly;
+        request.passMode = PassMode::TextOnly;
     request.approximateBlending = comesAfter;
     request.moviePosters = true;
     return QDPageDrawToMemoryCore(page, &matrix, &desc, buffer, std::move(request), /*announces=*/false);

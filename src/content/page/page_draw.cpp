@@ -10,21 +10,21 @@
 namespace nimbrel {
 namespace {
 
-using enum QDPlayResult;
+using enum PlayResult;
 
-bool needsCompositing(QDPage page, const QDDrawRequest& request) {
+bool needsCompositing(QDPage page, const DrawingRequest& request) {
     return request.flags & QDDrawTwoPasses ||
            QDPageUsesTransparency(page, mayDrawAnnotations(request.annotationFlags()),
                                   {.withFonts = true, .colorKeyMasks = request.printer != nullptr});
 }
 
-std::vector<YRipRect> clipRectsOf(QDPage page, const QDDrawRequest& request) {
+std::vector<YRipRect> clipRectsOf(QDPage page, const DrawingRequest& request) {
     return request.rects.empty() ? toRects(&page->cropBox) : request.rects;
 }
 
 }  // namespace
 
-QDContentSource contentSourceOf(QDPage page) {
+ContentSource contentSourceOf(QDPage page) {
     return {.doc = page->doc->objects,
             .contents = get(page->object, atom::Contents),
             .resources = QDPageGetQabResources(page),
@@ -32,16 +32,16 @@ QDContentSource contentSourceOf(QDPage page) {
             .owner = page};
 }
 
-QDPageDraw::QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request)
+PageDrawing::PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request)
     : page_(page),
       request_(std::move(request)),
       allowedWork_(workAllowedFor(page->doc->objects, &device)),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
-    beginContent(request_.flags & QDDrawTwoPasses ? QDPassMode::Washed : request_.passMode);
+    beginContent(request_.flags & QDDrawTwoPasses ? PassMode::Washed : request_.passMode);
 }
 
-void QDPageDraw::beginContent(QDPassMode pass) {
-    QDPainter* painter = context_.painter();
+void PageDrawing::beginContent(PassMode pass) {
+    Painter* painter = context_.painter();
     if (!painter || request_.flags & QDDrawFieldsOnly || !has(page_->object, atom::Contents)) return;
     painter->save();
     QDContentPlayState& play = content_.emplace(contentSourceOf(page_), *painter).playState();
@@ -51,63 +51,63 @@ void QDPageDraw::beginContent(QDPassMode pass) {
     context_.session().passFilter = request_.passFilter;
 }
 
-void QDPageDraw::endContent() {
+void PageDrawing::endContent() {
     if (!content_) return;
     content_.reset();
     context_.session().passFilter = {};
     context_.painter()->restore();
 }
 
-QDPlayResult QDPageDraw::run(uint32_t timeBudget) {
+PlayResult PageDrawing::run(uint32_t timeBudget) {
     const WorkBudget budget(allowedWork_);
-    const QDPlayResult result = play(timeBudget);
+    const PlayResult result = play(timeBudget);
     if (result != Aborted) budget.check();
     return result;
 }
 
-QDPlayResult QDPageDraw::play(uint32_t timeBudget) {
+PlayResult PageDrawing::play(uint32_t timeBudget) {
     if (content_) {
-        const QDPlayResult result = content_->execute(timeBudget, context_.session().poll);
+        const PlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
         if (result == Finished) page_->contentBounds.set(toFixed(content_->box()));
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;
-    if (!context_.painter() || request_.passMode == QDPassMode::TextOnly) return Finished;
+    if (!context_.painter() || request_.passMode == PassMode::TextOnly) return Finished;
     if (std::exchange(annotationsDrawn_, true)) return Finished;
     return QDPageDrawAnnots(page_, *context_.painter(), request_);
 }
 
-void QDPageDraw::runTextPass() {
+void PageDrawing::runTextPass() {
     endContent();
-    beginContent(QDPassMode::TextOnly);
+    beginContent(PassMode::TextOnly);
     run(noTimeLimit);
 }
 
-void QDPageDraw::end(QDPlayResult result) {
+void PageDrawing::end(PlayResult result) {
     endContent();
     context_.end(result);
 }
 
-bool QDPageDrawCore(QDPage page, YRipDevice& device, QDDrawRequest request) {
+bool QDPageDrawCore(QDPage page, YRipDevice& device, DrawingRequest request) {
     request.flags &= ~QDDrawTwoPasses;
-    QDPageDraw draw(page, device, std::move(request));
-    const QDPlayResult result = draw.run(noTimeLimit);
+    PageDrawing draw(page, device, std::move(request));
+    const PlayResult result = draw.run(noTimeLimit);
     draw.end(result);
     return result != Aborted;
 }
 
-bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& request,
+bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const DrawingRequest& request,
                           const std::optional<SubstituteContent>& substitute) {
     if (!isStream(form) && !substitute) return true;
     const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(form), &device));
     const QabObj resources = get(form, atom::Resources);
-    QDRenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
-                            QDResourcesUseTransparency(resources, {.withFonts = true}));
-    const QDPainter* painter = context.painter();
+    RenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
+                          QDResourcesUseTransparency(resources, {.withFonts = true}));
+    const Painter* painter = context.painter();
     if (!painter || !context.session().objectShows(form)) return true;
 
-    QDFormRequest run{
+    FormRequest run{
         .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
     if (!has(form, atom::BBox)) run.group.bbox.reset();
     if (substitute) {
@@ -118,7 +118,7 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& 
     } else {
         run.content = context.session().nesting.contentOf(form);
     }
-    const QDPlayResult result = drawWholeForm(*painter, run);
+    const PlayResult result = drawWholeForm(*painter, run);
     context.end(result);
     if (result != Aborted) budget.check();
     return result != Aborted;

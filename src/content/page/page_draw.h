@@ -6,50 +6,50 @@
 namespace nimbrel {
 
 /// The contents of a page, for a context that goes through the display-list cache.
-QDContentSource contentSourceOf(QDPage page);
+ContentSource contentSourceOf(QDPage page);
 
-class QDPageDraw {
+class PageDrawing {
 public:
     /// The page and the device must outlive the draw.
-    QDPageDraw(QDPage page, YRipDevice& device, QDDrawRequest request);
+    PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request);
 
     /// Draws until the page is Finished, the host has Aborted, or the time is over and the page Unfinished.
-    QDPlayResult run(uint32_t timeBudget);
+    PlayResult run(uint32_t timeBudget);
 
     /// Gives up what is left of the first of two passes, and draws the second.
     void runTextPass();
 
     /// Closes whatever is unfinished, and writes the output of a draw that ended that way.
-    void end(QDPlayResult result);
+    void end(PlayResult result);
 
-    QDRenderContext& context() { return context_; }
-    const QDDrawRequest& request() const { return request_; }
+    RenderContext& context() { return context_; }
+    const DrawingRequest& request() const { return request_; }
 
 private:
-    void beginContent(QDPassMode pass);
+    void beginContent(PassMode pass);
     void endContent();
-    QDPlayResult play(uint32_t timeBudget);
+    PlayResult play(uint32_t timeBudget);
 
     QDPage page_;
-    QDDrawRequest request_;
+    DrawingRequest request_;
     int64_t allowedWork_;  ///< For each call of run.
-    QDRenderContext context_;
+    RenderContext context_;
     std::optional<QDContentContext> content_;
     bool annotationsDrawn_ = false;
 };
 
 /// Draws a whole page and writes the output. False when the host has aborted.
-bool QDPageDrawCore(QDPage page, YRipDevice& device, QDDrawRequest request);
+bool QDPageDrawCore(QDPage page, YRipDevice& device, DrawingRequest request);
 
 /// Content that stands in for a form's own.
 struct SubstituteContent {
     ByteView bytes;
-    std::optional<YRipMatrix> matrix;
+    std::optional<FloatMatrix> matrix;
     std::optional<YRipRect> bbox;
 };
 
 /// The same for a single form.
-bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const QDDrawRequest& request,
+bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const DrawingRequest& request,
                           const std::optional<SubstituteContent>& substitute = std::nullopt);
 
 }  // namespace nimbrel

@@ -19,7 +19,7 @@ constexpr int32_t printed = 0, stopped = -1;
 
 /// The pixels to print as a picture: those that are left over, as far as the host's rectangle and the sheet reach.
 YRipIRect areaOfPicture(const YRipRect& remainder, const YRipRect& wanted, const DeviceContext& printer) {
-    const auto pixel = [](double value) { return YRipClampToPixel(value); };
+    const auto pixel = [](double value) { return clampToPixel(value); };
     const YRipIRect area{std::max(pixel(std::floor(remainder.left)), pixel(std::floor(wanted.left))),
                          std::min(pixel(std::ceil(remainder.top)), pixel(std::floor(wanted.top))),
                          std::min(pixel(std::ceil(remainder.right)), pixel(std::floor(wanted.right))),
@@ -28,28 +28,29 @@ YRipIRect areaOfPicture(const YRipRect& remainder, const YRipRect& wanted, const
 }
 
 /// A surface for a band of the picture. It gets fewer rows when memory is short.
-YRipSurfacePtr surfaceForBands(const YRipIRect& area) {
+SurfacePtr surfaceForBands(const YRipIRect& area) {
     constexpr int32_t pixelsPerStep = 262144, mostSteps = 10;
     for (int32_t steps = mostSteps; steps > 0; steps -= 2) {
         const int32_t rows = std::clamp(steps * pixelsPerStep / area.width(), 1, area.height());
-        if (YRipSurfacePtr surface = YRipSurfaceCreateRGB24Owned(area.width(), rows)) return surface;
+        if (SurfacePtr surface = YRipSurfaceCreateRGB24Owned(area.width(), rows)) return surface;
     }
     return nullptr;
 }
 
 /// Draws a band into the first rows of a surface that has more of them, and sends it.
-bool printBand(QDPage page, QDDrawRequest request, const YRipIRect& band, YRipSurface& pixels, DeviceContext& printer) {
-    request.matrix = YRipMatrixOffset(request.matrix, -float(band.left), -float(band.bottom));
+bool printBand(QDPage page, DrawingRequest request, const YRipIRect& band, PixelSurface& pixels,
+               DeviceContext& printer) {
+    request.matrix = offsetMatrix(request.matrix, -float(band.left), -float(band.bottom));
     pixels.height = band.height();
-    pixels.fillRect(pixels.bounds(), pixels.colorToPixel(YRipDeviceColor{fullComponent, fullComponent, fullComponent}));
+    pixels.fillRect(pixels.bounds(), pixels.colorToPixel(DeviceColor{fullComponent, fullComponent, fullComponent}));
     if (!QDPageDrawCore(page, pixels, std::move(request))) return false;
     printer.drawImage(toContext(band), {.rows = rowsOver(band, band, pixels.rowsAt(0, 0))});
     return true;
 }
 
-int32_t printPicture(QDPage page, QDDrawRequest request, const YRipIRect& area, DeviceContext& printer) {
+int32_t printPicture(QDPage page, DrawingRequest request, const YRipIRect& area, DeviceContext& printer) {
     if (YRipIRectIsEmpty(area)) return printed;
-    const YRipSurfacePtr pixels = surfaceForBands(area);
+    const SurfacePtr pixels = surfaceForBands(area);
     if (!pixels) return stopped;
     request.options = {.textAntialias = true, .antialias = true, .smoothImages = true};
     const int32_t rows = pixels->height;
@@ -64,7 +65,7 @@ int32_t printPicture(QDPage page, QDDrawRequest request, const YRipIRect& area, 
 constexpr bool isPostScriptLevel(uint32_t level) { return level == 2 || level == 3; }
 
 /// Draws the shapes. False when the host has stopped it.
-bool printShapes(QDPage page, DeviceContext& printer, const QDDrawRequest& request, uint32_t psLevel) {
+bool printShapes(QDPage page, DeviceContext& printer, const DrawingRequest& request, uint32_t psLevel) {
     if (!isPostScriptLevel(psLevel)) return QDPageDrawCore(page, *YRipPrinterDeviceCreate(printer), request);
     if (request.flags & QDDrawStartsJob) QDPSFontCacheAdd(QDPageGetDoc(page), printer);
     QDPSSendProcSet(printer);
@@ -73,10 +74,10 @@ bool printShapes(QDPage page, DeviceContext& printer, const QDDrawRequest& reque
 }
 
 /// `request` has all but what the printer adds.
-int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDrawRequest& request, uint32_t psLevel) {
+int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const DrawingRequest& request, uint32_t psLevel) {
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
     PrinterDraw printerDraw{.largeImages = QDPageHasLargeImage(page, request.matrix)};
-    QDDrawRequest shapes = request;
+    DrawingRequest shapes = request;
     shapes.ocContext = layers.get();
     shapes.printer = &printer;
     shapes.printerDraw = &printerDraw;
@@ -85,7 +86,7 @@ int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const QDDra
     if (mayDrawAnnotations(request.flags)) announceAnnotationPrinting(page);
     if (!printShapes(page, printer, shapes, psLevel)) return stopped;
 
-    QDDrawRequest picture = request;
+    DrawingRequest picture = request;
     picture.ocContext = layers.get();
     const YRipRect wanted =
         YRipMatrixTransformRect(request.rects.empty() ? toRect(page->cropBox) : request.rects.front(), request.matrix);

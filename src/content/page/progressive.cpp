@@ -23,9 +23,9 @@ struct QDPageDrawProgressRec {
 
     OpenDraws& openDraws;
     QabDoc doc = nullptr;
-    YRipSurfacePtr surface;
+    SurfacePtr surface;
     /// Empty for a page with nothing to draw, and once the draw is abandoned.
-    std::optional<QDPageDraw> draw;
+    std::optional<PageDrawing> draw;
     /// Of the last interval.
     int16_t result = QDDrawUnfinished;
 };
@@ -41,21 +41,21 @@ namespace {
 
 bool isBlank(QDPage page) { return !has(page->object, atom::Contents) && !has(page->object, atom::Annots); }
 
-int16_t runInterval(QDPageDraw& draw, uint32_t milliseconds) {
+int16_t runInterval(PageDrawing& draw, uint32_t milliseconds) {
     // Short slices would spend too much of their time on bringing the bitmap up to date.
     constexpr uint32_t shortSlice = 128;
-    const QDPlayResult result = draw.run(milliseconds < shortSlice ? milliseconds + milliseconds / 2 : milliseconds);
-    if (const QDPainter* painter = draw.context().painter()) YRipRendererFlush(painter->renderer);
+    const PlayResult result = draw.run(milliseconds < shortSlice ? milliseconds + milliseconds / 2 : milliseconds);
+    if (const Painter* painter = draw.context().painter()) YRipRendererFlush(painter->renderer);
     if (draw.context().session().poll.ask()) return QDDrawAborted;
-    return result == QDPlayResult::Unfinished ? QDDrawUnfinished : QDDrawFinished;
+    return result == PlayResult::Unfinished ? QDDrawUnfinished : QDDrawFinished;
 }
 
-void writeOutput(QDPageDraw& draw, uint16_t endResult) {
-    if (endResult == QDDrawFinished || endResult == QDDrawKeepUnfinished) draw.end(QDPlayResult::Finished);
+void writeOutput(PageDrawing& draw, uint16_t endResult) {
+    if (endResult == QDDrawFinished || endResult == QDDrawKeepUnfinished) draw.end(PlayResult::Finished);
 }
 
 /// Readers of the log know these lines. The figures for steps that our renderers do not have are 0.
-void logTimings(const QDDrawTimings& timings) {
+void logTimings(const DrawTimings& timings) {
     QUDebugLog("[NIMBREL] Stroke time %d, build YList %d, ScanLine %d, t1 %d, t2 %d, t3 %d", timings.stroke, 0,
                timings.fill, 0, 0, 0);
     QUDebugLog(
@@ -92,13 +92,13 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
         progress->doc = QabObjGetDocOrNull(page->object);
         progress->surface = QDSurfaceFromBitmapDesc(options, buffer);
         progress->draw.emplace(page, *progress->surface,
-                               QDDrawRequest{.matrix = toMatrix(*matrix),
-                                             .flags = flags,
-                                             .rects = rects ? toRects(rects, count) : toRects(&page->cropBox),
-                                             .options = options,
-                                             .abortProc = abortProc,
-                                             .abortData = abortData,
-                                             .zoom = zoom});
+                               DrawingRequest{.matrix = toMatrix(*matrix),
+                                              .flags = flags,
+                                              .rects = rects ? toRects(rects, count) : toRects(&page->cropBox),
+                                              .options = options,
+                                              .abortProc = abortProc,
+                                              .abortData = abortData,
+                                              .zoom = zoom});
         progress->draw->context().session().timings.wanted = true;
         return progress.release();
     });
@@ -122,7 +122,7 @@ void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {
 void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult) {
     const QabDoc doc = progress ? progress->doc : nullptr;
     if (progress && progress->draw) {
-        QDPageDraw& draw = *progress->draw;
+        PageDrawing& draw = *progress->draw;
         if (draw.request().flags & QDDrawTwoPasses) attempt([&] { draw.runTextPass(); });
         logTimings(draw.context().session().timings);
     }

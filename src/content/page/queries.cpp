@@ -15,7 +15,7 @@ void measureContent(QDPage page) {
     const WorkBudget budget(workAllowedFor(page->doc->objects));
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
-    if (context.execute() == QDPlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
+    if (context.execute() == PlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
     budget.check();
 }
 

@@ -15,7 +15,7 @@ namespace {
 /// The renderer asks through the session's poll too, so that an abort that only it has heard ends the whole draw.
 QUBool askToAbort(void* poll) { return static_cast<AbortPoll*>(poll)->ask(); }
 
-QDDrawParams drawParamsOf(const QDDrawRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
+QDDrawParams drawParamsOf(const DrawingRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
     QDDrawParams params = drawParamsOf(request.matrix, request.outlines ? QDBitmapDesc{} : request.options, colors);
     params.directDraw = !transparency;
     params.cancelProc = poll.hasProcedure() ? askToAbort : nullptr;
@@ -33,7 +33,7 @@ std::unique_ptr<YRipRenderer> createRenderer(YRipDevice& device, const QDDrawPar
 
 }  // namespace
 
-QDDrawParams drawParamsOf(const YRipMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors) {
+QDDrawParams drawParamsOf(const FloatMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors) {
     return {.baseMatrix = matrix,
             .colorSpace = QCColorContextGetRGBSpace(colors),
             .textAntialias = options.textAntialias != 0,
@@ -82,8 +82,8 @@ OCContextPtr QDPageDrawOCContext(QDDoc doc, uint32_t flags) {
     return context;
 }
 
-QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request,
-                                 std::span<const YRipRect> clipRects, bool transparency) {
+RenderContext::RenderContext(QabDoc doc, YRipDevice& device, const DrawingRequest& request,
+                             std::span<const YRipRect> clipRects, bool transparency) {
     const bool lcd = QDGetPreference(QDPrefSmoothDrawing) && !transparency && !request.printer &&
                      request.options.pixelFormat != QDPixelsMask8;
     session_.doc = doc;
@@ -107,23 +107,23 @@ QDRenderContext::QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawReq
     YRipSetClientData(*renderer_, &session_.client);
     painter_.emplace(
         session_, *renderer_,
-        QDPaintStyle{.tileRoute = request.outlines ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
-                     .colorReplace = request.options.colorReplace != 0,
-                     .flushes = !(request.annotationFlags() & QDDrawForPrinting)});
+        PaintStyle{.tileRoute = request.outlines ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
+                   .colorReplace = request.options.colorReplace != 0,
+                   .flushes = !(request.annotationFlags() & QDDrawForPrinting)});
     if (painter_->style.colorReplace) QDDrawFillBackground(*renderer_);
 }
 
-QDRenderContext::~QDRenderContext() = default;
+RenderContext::~RenderContext() = default;
 
-void QDRenderContext::end(QDPlayResult result) {
+void RenderContext::end(PlayResult result) {
     if (!painter_) return;
-    if (result == QDPlayResult::Aborted)
+    if (result == PlayResult::Aborted)
         painter_->yield();
     else
         YRipRendererFinish(*renderer_);
 }
 
-QCColorContext* QDRenderContext::colorContextOf(QDDoc doc) {
+QCColorContext* RenderContext::colorContextOf(QDDoc doc) {
     if (doc) return documentColorContext(doc);
     ownColorContext_ = std::make_unique<QCColorContext>();
     return ownColorContext_.get();

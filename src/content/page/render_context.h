@@ -8,8 +8,8 @@
 namespace nimbrel {
 
 /// What a host asks of a draw, whatever its target.
-struct QDDrawRequest {
-    YRipMatrix matrix;
+struct DrawingRequest {
+    FloatMatrix matrix;
     uint32_t flags = 0;
     /// The parts of user space to draw; empty for all.
     std::vector<YRipRect> rects;
@@ -22,12 +22,12 @@ struct QDDrawRequest {
     QUFixed zoom = QUFixedOne;
     /// For targets that want shapes rather than pixels: no option counts, and only large patterns are drawn by tiles.
     bool outlines = false;
-    /// See QDDrawSession.
+    /// See DrawSession.
     bool approximateBlending = false;
     /// It holds for a page's content, and not for its annotations.
-    QDPassFilter passFilter;
+    PassFilter passFilter;
     /// TextOnly leaves out the annotations too.
-    QDPassMode passMode = QDPassMode::Normal;
+    PassMode passMode = PassMode::Normal;
     /// Movie annotations show their posters.
     bool moviePosters = false;
     /// Annotations follow their rules for printing, even without QDDrawForPrinting.
@@ -47,7 +47,7 @@ QDBitmapDesc optionsFromPreferences();
 QDBitmapDesc completeDesc(const QDBitmapDesc& desc);
 
 /// What a renderer needs to know of a host's options, for a matrix from user space to pixels.
-QDDrawParams drawParamsOf(const YRipMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors);
+QDDrawParams drawParamsOf(const FloatMatrix& matrix, const QDBitmapDesc& options, QCColorContext* colors);
 
 /// None for a null pointer, and else at least one.
 std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count = 1);
@@ -56,27 +56,27 @@ std::vector<YRipRect> toRects(const QUFixedRect* rects, int32_t count = 1);
 OCContextPtr QDPageDrawOCContext(QDDoc doc, uint32_t flags);
 
 /// A renderer on a device, with the session and the painter that draw on it.
-class QDRenderContext {
+class RenderContext {
 public:
     /// `transparency` says that the content needs compositing. The device must outlive the context.
-    QDRenderContext(QabDoc doc, YRipDevice& device, const QDDrawRequest& request, std::span<const YRipRect> clipRects,
-                    bool transparency);
-    ~QDRenderContext();
+    RenderContext(QabDoc doc, YRipDevice& device, const DrawingRequest& request, std::span<const YRipRect> clipRects,
+                  bool transparency);
+    ~RenderContext();
 
     /// Null when no pixel of the device can be reached.
-    QDPainter* painter() { return painter_ ? &*painter_ : nullptr; }
-    QDDrawSession& session() { return session_; }
+    Painter* painter() { return painter_ ? &*painter_ : nullptr; }
+    DrawSession& session() { return session_; }
 
     /// Writes the final output after a draw that ended that way; after an abort, what there is of it.
-    void end(QDPlayResult result);
+    void end(PlayResult result);
 
 private:
     QCColorContext* colorContextOf(QDDoc doc);
 
-    QDDrawSession session_;
+    DrawSession session_;
     std::unique_ptr<QCColorContext> ownColorContext_;
     std::unique_ptr<YRipRenderer> renderer_;
-    std::optional<QDPainter> painter_;
+    std::optional<Painter> painter_;
 };
 
 }  // namespace nimbrel

@@ -134,7 +134,7 @@ bool QDPageUsesTransparency(QDPage page, bool withAnnots, TransparencyScanOption
     return anyUsesTransparency(walk, options);
 }
 
-bool QDPageHasLargeImage(QDPage page, const YRipMatrix& scale) {
+bool QDPageHasLargeImage(QDPage page, const FloatMatrix& scale) {
     constexpr double largeImage = 25e6;
     const double pixelsPerSample = std::max(std::abs(scale.a * scale.d), std::abs(scale.b * scale.c));
     ResourceWalk walk;

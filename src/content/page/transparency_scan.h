@@ -19,6 +19,6 @@ bool QDResourcesUseTransparency(QabObj resources, TransparencyScanOptions option
 bool QDPageUsesTransparency(QDPage page, bool withAnnots, TransparencyScanOptions options);
 
 /// Whether the page has an image of more than 25 million pixels, once scaled by the matrix.
-bool QDPageHasLargeImage(QDPage page, const YRipMatrix& scale);
+bool QDPageHasLargeImage(QDPage page, const FloatMatrix& scale);
 
 }  // namespace nimbrel

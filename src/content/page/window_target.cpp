@@ -8,8 +8,8 @@ using namespace nimbrel;
 
 namespace {
 
-QDDrawRequest windowRequest(const QUFixedMatrix* matrix, uint32_t flags, const QUFixedRect* rect,
-                            QDCancelProc abortProc, void* abortData, QDOCContext ocContext = nullptr) {
+DrawingRequest windowRequest(const QUFixedMatrix* matrix, uint32_t flags, const QUFixedRect* rect,
+                             QDCancelProc abortProc, void* abortData, QDOCContext ocContext = nullptr) {
     require(matrix);
     return {.matrix = toMatrix(*matrix),
             .flags = flags,
@@ -21,7 +21,7 @@ QDDrawRequest windowRequest(const QUFixedMatrix* matrix, uint32_t flags, const Q
 }
 
 /// Nullopt when the update rectangle covers no area of the device.
-std::optional<QDDrawRequest> windowRequest(const QDDrawWindowParams* params, uint32_t flags) {
+std::optional<DrawingRequest> windowRequest(const QDDrawWindowParams* params, uint32_t flags) {
     require(params);
     QUFixedRect area;
     QUFixedMatrixTransformRect(&area, &params->matrix, &params->updateRect);
@@ -42,7 +42,7 @@ void QDPageDrawContentsToWindowEx(QDPage page, void*, QUDeviceContext context, Q
                                   void* abortData) {
     if (!page) return;
     guarded([&] {
-        const QDDrawRequest request = windowRequest(matrix, flags, updateRect, abortProc, abortData);
+        const DrawingRequest request = windowRequest(matrix, flags, updateRect, abortProc, abortData);
         QDPageDrawCore(page, *deviceOn(context), request);
     });
 }
@@ -65,7 +65,7 @@ void QDDrawQabObjToWindow(QabObj form, void*, QUDeviceContext context, QUBool, c
                           const QUFixedRect* clip, QDCancelProc abortProc, void* abortData) {
     guarded([&] {
         require(isStream(form));
-        QDDrawRequest request = windowRequest(matrix, 0, clip, abortProc, abortData);
+        DrawingRequest request = windowRequest(matrix, 0, clip, abortProc, abortData);
         // Without a clip a draw turns the whole window white.
         if (const auto box = clip ? std::nullopt : appearanceBox(form)) request.rects = {*box};
         QDDrawFormObjectCore(form, *deviceOn(context), request);

@@ -10,7 +10,7 @@
 
 using namespace nimbrel;
 
-QDSysEncodingRec::QDSysEncodingRec(QUAtom base, std::optional<QDEncoding> differences)
+QDSysEncodingRec::QDSysEncodingRec(QUAtom base, std::optional<CodeNames> differences)
     : QDEObjectRec(kind), base(base ? base : QUAtomNull), differences(differences) {}
 
 QDSysEncodingRec::QDSysEncodingRec(CMapPtr cmap) : QDEObjectRec(kind), cmap(std::move(cmap)) {
@@ -21,9 +21,9 @@ bool QDSysEncodingRec::isIdentity() const {
     return cmap && (cmap->name == atom::Identity_H || cmap->name == atom::Identity_V);
 }
 
-QDEncoding QDSysEncodingRec::glyphNames() const {
+CodeNames QDSysEncodingRec::glyphNames() const {
     const auto table = QDEncodingGetTable(base);
-    QDEncoding names = table ? *table : *QDEncodingGetTable(atom::StandardEncoding);
+    CodeNames names = table ? *table : *QDEncodingGetTable(atom::StandardEncoding);
     for (size_t code = 0; differences && code < names.size(); ++code)
         if ((*differences)[code]) names[code] = (*differences)[code];
     return names;
@@ -75,7 +75,7 @@ QabObj QDSysEncodingToEncodingObj(QabDoc doc, const QDSysEncodingRec& encoding) 
 
 QDSysEncoding QDSysEncodingCreateFromBaseName(QUAtom baseEncoding, const char* const* glyphNames) {
     return guarded([&] {
-        std::optional<QDEncoding> differences;
+        std::optional<CodeNames> differences;
         if (glyphNames)
             std::transform(glyphNames, glyphNames + 256, differences.emplace().begin(),
                            [](const char* name) { return name ? atomOf(name) : 0; });

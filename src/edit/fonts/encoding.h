@@ -11,12 +11,12 @@
 struct QDSysEncodingRec final : QDEObjectRec {
     static constexpr QDEType kind = QDETypeSysEncoding;
     /// `base` may be none; `differences` have 0 where it holds.
-    explicit QDSysEncodingRec(QUAtom base, std::optional<nimbrel::QDEncoding> differences = std::nullopt);
+    explicit QDSysEncodingRec(QUAtom base, std::optional<nimbrel::CodeNames> differences = std::nullopt);
     /// Fails for null.
     explicit QDSysEncodingRec(nimbrel::CMapPtr cmap);
 
     QUAtom base = QUAtomNull;
-    std::optional<nimbrel::QDEncoding> differences;
+    std::optional<nimbrel::CodeNames> differences;
     nimbrel::CMapPtr cmap;
 
     bool isVertical() const { return cmap && cmap->wMode == 1; }
@@ -24,7 +24,7 @@ struct QDSysEncodingRec final : QDEObjectRec {
     /// The name of the base encoding or of the CMap.
     QUAtom name() const { return cmap ? cmap->name : base; }
 
-    nimbrel::QDEncoding glyphNames() const;
+    nimbrel::CodeNames glyphNames() const;
     /// The characters of the 256 codes. Those of a symbol font are in its own block.
     std::array<char16_t, 256> units() const;
 };

@@ -225,7 +225,7 @@ int32_t QDEFontSumWidths(QDEFont font, const uint8_t* codes, int32_t length) {
         const FontCodes reader = checked<QDEFontRec>(font).codes();
         int32_t sum = 0;
         for (ByteView rest = hostArray(codes, length); !rest.empty();) {
-            const QDShownCode code = reader.next(rest);
+            const ShownCode code = reader.next(rest);
             sum += code.width;
             rest = rest.subspan(std::min<size_t>(code.length, rest.size()));
         }
@@ -248,7 +248,7 @@ int32_t QDEFontTranslateGlyphIdsToUnicode(QDEFont font, const uint8_t* codes, in
         QDEFontRec& record = checked<QDEFontRec>(font);
         const QabObj entry = get(record.object, atom::ToUnicode);
         require(!isNull(entry));
-        const QDToUnicode toUnicode = parseToUnicode(entry);
+        const ToUnicodeMap toUnicode = parseToUnicode(entry);
         const FontCodes reader = record.codes();
         std::u16string units;
         for (ByteView rest = hostArray(codes, length); !rest.empty();) {

@@ -21,8 +21,8 @@ public:
     explicit FontCodes(QDFont font = nullptr) : font_(font) {}
 
     /// The first code of a string that is not empty. Its length may reach beyond the end of the string.
-    QDShownCode next(ByteView codes) const {
-        return font_ ? QDFontNextShownCode(font_, codes) : QDShownCode{.length = 1, .firstByte = codes.front()};
+    ShownCode next(ByteView codes) const {
+        return font_ ? nextShownCode(font_, codes) : ShownCode{.length = 1, .firstByte = codes.front()};
     }
 
     /// Whether lines run downwards.

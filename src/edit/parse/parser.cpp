@@ -30,7 +30,7 @@ double takeSizeIntoMatrix(QDETextItemRec& run, double size) {
     text.fontSize = QUFixedOne;
     for (QUFixed* length : {&text.charSpacing, &text.wordSpacing, &text.rise})
         *length = QUDoubleToFixedClamped(toFloat(*length) / size);
-    for (YRipPoint* offset : {&run.lineOffset, &run.stringOffset, &run.adjustment}) *offset = 1 / size * *offset;
+    for (FloatPoint* offset : {&run.lineOffset, &run.stringOffset, &run.adjustment}) *offset = 1 / size * *offset;
     run.textMatrix = Affine{size, 0, 0, size, 0, 0}.then(run.textMatrix);
     return size;
 }
@@ -204,7 +204,7 @@ void QDEParser::finishRuns() {
     if (const auto text = std::exchange(text_, nullptr); text && !joinsLastText(*text)) append(text);
 }
 
-void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoint> adjustment) {
+void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoint> adjustment) {
     QDEParseGState& now = state();
     auto run = QDEObjNew<QDETextItemRec>();
     run->codes.assign(string.begin(), string.end());
@@ -214,7 +214,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<YRipPoin
     run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
     run->lineOffset = now.lineOffset;
     run->stringOffset = lineAdvance;
-    run->adjustment = adjustment.value_or(YRipPoint{});
+    run->adjustment = adjustment.value_or(FloatPoint{});
     run->inArray = adjustment.has_value();
 
     lineAdvance = lineAdvance + run->adjustment;

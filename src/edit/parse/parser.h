@@ -44,7 +44,7 @@ public:
     void endText();
     bool isInText() const { return inText_; }
     /// Shows a string. An element of an array lies further on by `adjustment`, in text space.
-    void QDEParserTextRun(std::string_view string, std::optional<YRipPoint> adjustment = std::nullopt);
+    void QDEParserTextRun(std::string_view string, std::optional<FloatPoint> adjustment = std::nullopt);
 
     /// Owns a direct object of the content, on behalf of all of its elements.
     InlineObjectPtr keep(QabObj object);
@@ -57,7 +57,7 @@ public:
 
     /// How far the current line of text has been filled, in text space. Some pages save and restore the graphics state
     /// between two strings, and the second still follows the first.
-    YRipPoint lineAdvance{};
+    FloatPoint lineAdvance{};
     Ref<QDEPathRec> path = QDEObjNew<QDEPathRec>();
     /// The rule by which the current path is to clip; QDEPathInvisible when it does not.
     uint32_t clipRule = QDEPathInvisible;
@@ -86,7 +86,7 @@ private:
     /// The host wants adjacent texts joined.
     const bool joinsTexts_;
     /// The CTM at the end of the last text object, if nothing has been restored since.
-    std::optional<YRipMatrix> lastTextMatrix_;
+    std::optional<FloatMatrix> lastTextMatrix_;
     /// The present text object may go on in the last element.
     bool mayJoin_ = false;
 };

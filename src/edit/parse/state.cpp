@@ -6,7 +6,7 @@ namespace nimbrel {
 namespace {
 
 /// By how much the lines of text are widened. A CTM that hardly differs from the identity counts as that.
-double lineScaleOf(const YRipMatrix& ctm) {
+double lineScaleOf(const FloatMatrix& ctm) {
     constexpr double tolerance = 1e-6;
     const double scale = (ctm.xScale() + ctm.yScale()) / 2;
     return std::abs(scale - 1) <= tolerance ? 1 : scale;

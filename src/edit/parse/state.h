@@ -19,7 +19,7 @@ class QDEParseGState {
 public:
     explicit QDEParseGState(QDEColorSpaceRec* gray);
 
-    YRipMatrix ctm;
+    FloatMatrix ctm;
     /// Elements share it, so it is replaced rather than changed.
     Ref<QDEClipRec> clip;
 
@@ -28,9 +28,9 @@ public:
     double fontSize = 1;
     const ParsedFont* font = nullptr;
     QUFixed leading = 0;
-    YRipMatrix textMatrix;
+    FloatMatrix textMatrix;
     /// Where the current line starts, in text space.
-    YRipPoint lineOffset{};
+    FloatPoint lineOffset{};
 
     void setFontSize(float size);
 

@@ -28,8 +28,8 @@ void concatMatrix(QDEParser& parser) {
     // What is drawn under a singular matrix does not show. It is kept as something tiny and far away.
     constexpr float tiny = 0.001F, farAway = 65536;
     const bool shows = QURealMatrixIsInvertible({a, b, c, d, e, f});
-    YRipMatrix& ctm = parser.state().ctm;
-    ctm = YRipMatrixConcat(shows ? YRipMatrix{a, b, c, d, e, f} : YRipMatrix{tiny, 0, 0, tiny, farAway, farAway}, ctm);
+    FloatMatrix& ctm = parser.state().ctm;
+    ctm = (shows ? FloatMatrix{a, b, c, d, e, f} : FloatMatrix{tiny, 0, 0, tiny, farAway, farAway}).then(ctm);
 }
 
 void setLineCap(QDEParser& parser) {

@@ -8,7 +8,7 @@ namespace {
 void moveLine(QDEParser& parser, float x, float y) {
     require(parser.isInText(), error::OutsideText);
     QDEParseGState& state = parser.state();
-    state.lineOffset = state.lineOffset + YRipPoint{x, y};
+    state.lineOffset = state.lineOffset + FloatPoint{x, y};
     parser.lineAdvance = {};
 }
 
@@ -18,7 +18,7 @@ void show(QDEParser& parser, const Operand& string) {
 }
 
 /// How far a number in an array moves what follows it, in text space.
-YRipPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
+FloatPoint adjustmentOf(const QDEParseGState& state, double thousandths) {
     const double distance = -thousandths / 1000 * state.fontSize;
     if (state.font && state.font->codes.isVertical()) return {0, distance};
     return {distance * toFloat(state.text.horizontalScale) / 100, 0};

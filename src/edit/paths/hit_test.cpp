@@ -6,17 +6,17 @@ namespace {
 /// A curve that is this close to its chord is taken for it.
 constexpr double flatness = 0.001;
 
-bool isFlat(const YRipCubic& curve) {
-    const YRipPoint first = curve.p0 - 2 * curve.p1 + curve.p2, second = curve.p1 - 2 * curve.p2 + curve.p3;
+bool isFlat(const CubicCurve& curve) {
+    const FloatPoint first = curve.p0 - 2 * curve.p1 + curve.p2, second = curve.p1 - 2 * curve.p2 + curve.p3;
     return std::max({std::abs(first.x), std::abs(first.y), std::abs(second.x), std::abs(second.y)}) <= flatness;
 }
 
-Extent boxOf(const YRipCubic& curve) { return Extent::of(std::array{curve.p0, curve.p1, curve.p2, curve.p3}); }
+Extent boxOf(const CubicCurve& curve) { return Extent::of(std::array{curve.p0, curve.p1, curve.p2, curve.p3}); }
 
 /// Asks `hits` about the parts of a curve in a box, as lines. Whatever leads past the box is passed to `skip` by its
 /// ends.
 template <class Hits, class Skip>
-bool anyLineIn(const Extent& box, const YRipCubic& curve, Hits hits, Skip skip, int depth = 0) {
+bool anyLineIn(const Extent& box, const CubicCurve& curve, Hits hits, Skip skip, int depth = 0) {
     constexpr int deepest = 32;
     if (!overlap(boxOf(curve), box)) {
         skip(curve.p0, curve.p3);
@@ -27,17 +27,17 @@ bool anyLineIn(const Extent& box, const YRipCubic& curve, Hits hits, Skip skip, 
     return anyLineIn(box, first, hits, skip, depth + 1) || anyLineIn(box, second, hits, skip, depth + 1);
 }
 
-double distanceToLine(YRipPoint from, YRipPoint to, YRipPoint point) {
-    const YRipPoint line = to - from;
+double distanceToLine(FloatPoint from, FloatPoint to, FloatPoint point) {
+    const FloatPoint line = to - from;
     const double length = dot(line, line);
     const double t = length > 0 ? std::clamp(dot(point - from, line) / length, 0.0, 1.0) : 0;
     return YRipPointDistance(from + t * line, point);
 }
 
 /// Whether a line has a point in a rectangle.
-bool crossesRect(YRipPoint from, YRipPoint to, const Extent& rect) {
+bool crossesRect(FloatPoint from, FloatPoint to, const Extent& rect) {
     double start = 0, end = 1;
-    for (const auto axis : {&YRipPoint::x, &YRipPoint::y}) {
+    for (const auto axis : {&FloatPoint::x, &FloatPoint::y}) {
         const double length = to.*axis - from.*axis;
         double enter = (rect.min.*axis - from.*axis) / length, leave = (rect.max.*axis - from.*axis) / length;
         if (length == 0) {
@@ -53,19 +53,19 @@ bool crossesRect(YRipPoint from, YRipPoint to, const Extent& rect) {
 
 }  // namespace
 
-bool QDEPathHitTest(const YRipPath& outline, uint32_t paintOp, YRipPoint point, double reach) {
-    const YRipPoint margin = {reach, reach};
+bool QDEPathHitTest(const YRipPath& outline, uint32_t paintOp, FloatPoint point, double reach) {
+    const FloatPoint margin = {reach, reach};
     const Extent near = {point - margin, point + margin};
     // How the outline winds around the point, by what crosses the line that leads from it to the left.
     int winding = 0, crossings = 0;
-    const auto count = [&](YRipPoint from, YRipPoint to) {
+    const auto count = [&](FloatPoint from, FloatPoint to) {
         if ((from.y <= point.y) == (to.y <= point.y)) return;
         const double x = from.x + (point.y - from.y) / (to.y - from.y) * (to.x - from.x);
         if (x >= point.x) return;
         winding += to.y > from.y ? 1 : -1;
         ++crossings;
     };
-    const auto hits = [&](YRipPoint from, YRipPoint to) {
+    const auto hits = [&](FloatPoint from, FloatPoint to) {
         count(from, to);
         return distanceToLine(from, to, point) < reach;
     };
@@ -77,7 +77,7 @@ bool QDEPathHitTest(const YRipPath& outline, uint32_t paintOp, YRipPoint point, 
 }
 
 bool touchesRect(const YRipPath& outline, uint32_t paintOp, const Extent& rect) {
-    const auto crosses = [&](YRipPoint from, YRipPoint to) { return crossesRect(from, to, rect); };
+    const auto crosses = [&](FloatPoint from, FloatPoint to) { return crossesRect(from, to, rect); };
     const bool isArea = paintOp & (QDEPathFill | QDEPathEvenOddFill);
     for (const YRipSubpath& subpath : outline.subpaths)
         for (const auto& [curve, isLine] : piecesOf(outline, subpath, isArea))
@@ -85,7 +85,7 @@ bool touchesRect(const YRipPath& outline, uint32_t paintOp, const Extent& rect) 
     // The rectangle may still lie in the filled area.
     constexpr double reach = 1;
     return std::ranges::any_of(rectangleCorners(rect.min.x, rect.min.y, rect.max.x, rect.max.y),
-                               [&](YRipPoint corner) { return QDEPathHitTest(outline, paintOp, corner, reach); });
+                               [&](FloatPoint corner) { return QDEPathHitTest(outline, paintOp, corner, reach); });
 }
 
 }  // namespace nimbrel

@@ -6,7 +6,7 @@
 namespace nimbrel {
 
 /// Whether a point is within `reach` of the outline, or in the area that a path with that paint operation fills.
-bool QDEPathHitTest(const YRipPath& outline, uint32_t paintOp, YRipPoint point, double reach);
+bool QDEPathHitTest(const YRipPath& outline, uint32_t paintOp, FloatPoint point, double reach);
 
 /// Whether any of the outline or of the filled area lies in a rectangle.
 bool touchesRect(const YRipPath& outline, uint32_t paintOp, const Extent& rect);

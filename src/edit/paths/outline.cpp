@@ -3,10 +3,10 @@
 namespace nimbrel {
 namespace {
 
-void addMapped(QDEPathRec& path, uint32_t code, const Affine& matrix, std::initializer_list<YRipPoint> points) {
+void addMapped(QDEPathRec& path, uint32_t code, const Affine& matrix, std::initializer_list<FloatPoint> points) {
     std::vector<float> coordinates;
-    for (const YRipPoint point : points) {
-        const YRipPoint mapped = matrix.map(point);
+    for (const FloatPoint point : points) {
+        const FloatPoint mapped = matrix.map(point);
         coordinates.insert(coordinates.end(), {float(mapped.x), float(mapped.y)});
     }
     path.add(code, coordinates);
@@ -15,8 +15,8 @@ void addMapped(QDEPathRec& path, uint32_t code, const Affine& matrix, std::initi
 }  // namespace
 
 void addPolygon(YRipPath& outline, const Quad& corners) {
-    YRipPathStartAt(outline, corners[0]);
-    for (const YRipPoint& corner : std::span(corners).subspan(1)) YRipPathAppendElem(outline, {corner});
+    startPathAt(outline, corners[0]);
+    for (const FloatPoint& corner : std::span(corners).subspan(1)) appendPathElement(outline, {corner});
     YRipPathClose(outline);
 }
 
@@ -24,16 +24,16 @@ YRipPath QDEPathDataToRipPath(const QDEPathRec& path, const Affine& matrix) {
     YRipPath outline;
     path.forEachSegment([&](const PathSegment& segment) {
         const auto xy = segment.coordinates;
-        const auto point = [&](size_t index) { return matrix.map(YRipPoint{xy[2 * index], xy[2 * index + 1]}); };
-        const auto curve = [&](YRipPoint first, YRipPoint second, YRipPoint end) {
-            YRipPathAppendElem(outline, YRipPathElem::curve(first, second, end));
+        const auto point = [&](size_t index) { return matrix.map(FloatPoint{xy[2 * index], xy[2 * index + 1]}); };
+        const auto curve = [&](FloatPoint first, FloatPoint second, FloatPoint end) {
+            appendPathElement(outline, YRipPathElem::curve(first, second, end));
         };
         switch (segment.code) {
-            case QDEMoveTo: return YRipPathStartAt(outline, point(0));
-            case QDELineTo: return YRipPathAppendElem(outline, {point(0)});
+            case QDEMoveTo: return startPathAt(outline, point(0));
+            case QDELineTo: return appendPathElement(outline, {point(0)});
             case QDECurveTo: return curve(point(0), point(1), point(2));
             case QDECurveToV: {
-                const YRipPoint control = point(0), end = point(1);
+                const FloatPoint control = point(0), end = point(1);
                 return YRipPathCurveToV(outline, float(control.x), float(control.y), float(end.x), float(end.y));
             }
             case QDECurveToY: return curve(point(0), point(1), point(1));
@@ -65,11 +65,11 @@ void QDEPathDataFromRipPath(QDEPathRec& path, const YRipPath& outline, const Aff
 
 std::vector<OutlinePiece> piecesOf(const YRipPath& outline, const YRipSubpath& subpath, bool asArea) {
     const auto elements = outline.elementsOf(subpath);
-    const YRipPoint start = elements.front().end;
-    YRipPoint current = start;
+    const FloatPoint start = elements.front().end;
+    FloatPoint current = start;
     std::vector<OutlinePiece> pieces;
     for (const YRipPathElem& element : elements.subspan(1)) {
-        pieces.push_back(element.isCurve ? OutlinePiece{YRipCubic::of(current, element), false}
+        pieces.push_back(element.isCurve ? OutlinePiece{CubicCurve::of(current, element), false}
                                          : OutlinePiece::line(current, element.end));
         current = element.end;
     }

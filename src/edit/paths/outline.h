@@ -7,7 +7,7 @@
 
 namespace nimbrel {
 
-inline bool contains(const Extent& box, YRipPoint point) {
+inline bool contains(const Extent& box, FloatPoint point) {
     return box.min.x <= point.x && point.x <= box.max.x && box.min.y <= point.y && point.y <= box.max.y;
 }
 /// Boxes that only touch overlap too.
@@ -24,10 +24,10 @@ void QDEPathDataFromRipPath(QDEPathRec& path, const YRipPath& outline, const Aff
 
 /// A line or a curve of an outline. A line has its control points at its thirds, so it can be treated as a curve.
 struct OutlinePiece {
-    YRipCubic curve;
+    CubicCurve curve;
     bool isLine;
 
-    static OutlinePiece line(YRipPoint from, YRipPoint to) {
+    static OutlinePiece line(FloatPoint from, FloatPoint to) {
         return {{from, interpolate(from, to, 1.0 / 3), interpolate(from, to, 2.0 / 3), to}, true};
     }
 };

@@ -24,7 +24,7 @@ void QDEPathSubQuadFill(QDEPathRec& path, const Quad& quad) {
     YRipPath rest;
     addPolygon(rest, rectangleCorners(box.left - 1, box.bottom - 1, box.right + 1, box.top + 1));
     YRipPathAppendPath(rest, hole);
-    const YRipFillRule rule = path.paintOp & QDEPathFill ? YRipFillRule::NonZero : YRipFillRule::EvenOdd;
+    const FillRule rule = path.paintOp & QDEPathFill ? FillRule::NonZero : FillRule::EvenOdd;
     QDEPathDataFromRipPath(path, YRipPathClipToPath(outline, {}, rule, rest), *inverse);
     path.paintOp = (path.paintOp & ~QDEPathFill) | QDEPathEvenOddFill;
 }
@@ -35,10 +35,10 @@ void QDEPathSubQuadFill(QDEPathRec& path, const Quad& quad) {
 /// are found to within a unit, so it has many to the point. None when the quadrilateral has no area.
 std::optional<Affine> QDEQuadFrame(const Quad& quad) {
     constexpr double fineness = 1024, shortest = 1.0 / 131072;
-    const YRipPoint origin = quad[0], right = quad[1] - origin, up = quad[3] - origin;
+    const FloatPoint origin = quad[0], right = quad[1] - origin, up = quad[3] - origin;
     const double width = YRipPointDistance({}, right), height = YRipPointDistance({}, up);
     if (width < shortest || height < shortest) return std::nullopt;
-    const YRipPoint u = 1 / (width * fineness) * right, v = 1 / (height * fineness) * up;
+    const FloatPoint u = 1 / (width * fineness) * right, v = 1 / (height * fineness) * up;
     return Affine{u.x, u.y, v.x, v.y, origin.x, origin.y}.inverse();
 }
 
@@ -46,19 +46,19 @@ struct Interval {
     double from, to;
 };
 
-YRipCubic sectionOf(const YRipCubic& curve, const Interval& interval) {
-    const YRipCubic start = interval.to < 1 ? YRipBezierSplit(curve, interval.to).first : curve;
+CubicCurve sectionOf(const CubicCurve& curve, const Interval& interval) {
+    const CubicCurve start = interval.to < 1 ? YRipBezierSplit(curve, interval.to).first : curve;
     return interval.from > 0 ? YRipBezierSplit(start, interval.from / interval.to).second : start;
 }
 
 /// The parameters between which a curve runs outside of a rectangle.
-std::vector<Interval> partsOutside(const YRipCubic& curve, const Extent& rectangle) {
+std::vector<Interval> partsOutside(const CubicCurve& curve, const Extent& rectangle) {
     std::vector<double> cuts = {0, 1};
     const auto& [min, max] = rectangle;
     for (const double x : {min.x, max.x})
-        std::ranges::copy(YRipBezierSolve(x, curve.values(&YRipPoint::x)), std::back_inserter(cuts));
+        std::ranges::copy(YRipBezierSolve(x, curve.values(&FloatPoint::x)), std::back_inserter(cuts));
     for (const double y : {min.y, max.y})
-        std::ranges::copy(YRipBezierSolve(y, curve.values(&YRipPoint::y)), std::back_inserter(cuts));
+        std::ranges::copy(YRipBezierSolve(y, curve.values(&FloatPoint::y)), std::back_inserter(cuts));
     std::ranges::sort(cuts);
     // A curve through a corner crosses two sides there.
     constexpr double same = 1e-9;
@@ -84,14 +84,14 @@ void addOutside(YRipPath& rest, const YRipPath& outline, const YRipSubpath& subp
         const auto outside =
             partsOutside({toFrame.map(p0), toFrame.map(p1), toFrame.map(p2), toFrame.map(p3)}, rectangle);
         for (const Interval& interval : outside) {
-            const YRipCubic part = sectionOf(curve, interval);
+            const CubicCurve part = sectionOf(curve, interval);
             if (!connected || interval.from > 0) runs.push_back({{part.p0}});
             runs.back().push_back(isLine ? YRipPathElem{part.p3} : part.element());
         }
         connected = !outside.empty() && outside.back().to == 1;
     }
 
-    const YRipPoint start = outline.elements[subpath.first].end;
+    const FloatPoint start = outline.elements[subpath.first].end;
     const bool goesRound = subpath.closed && connected && runs.front().front().end == start;
     const bool isWhole = goesRound && runs.size() == 1;
     if (goesRound && !isWhole) {
@@ -99,8 +99,8 @@ void addOutside(YRipPath& rest, const YRipPath& outline, const YRipSubpath& subp
         runs.erase(runs.begin());
     }
     for (const YRipElemArray& run : runs) {
-        YRipPathStartAt(rest, run.front().end);
-        for (const YRipPathElem& element : std::span(run).subspan(1)) YRipPathAppendElem(rest, element);
+        startPathAt(rest, run.front().end);
+        for (const YRipPathElem& element : std::span(run).subspan(1)) appendPathElement(rest, element);
     }
     if (isWhole) YRipPathClose(rest);
 }

@@ -107,8 +107,8 @@ Ref<QDEExtGStateRec> ExtGStateMerger::stateOf(QabObj dictionary, const std::opti
 Ref<QDEExtGStateRec> ExtGStateMerger::mergedState(const QDEExtGStateRec& current, QabObj dictionary,
                                                   const std::optional<QURealMatrix>& maskMatrix) {
     const QabObj merged = mergedDictionary(current.object, dictionary);
-    QabOutput text;
-    QabWriteValue(text, merged);
+    OutputSink text;
+    writeObjectValue(text, merged);
     auto& state = merged_[keyOf(std::string(text.buffered()), maskMatrix)];
     if (state) {
         QabObjDestroyDeep(merged, /*withIndirect=*/false);

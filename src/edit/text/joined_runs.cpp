@@ -13,7 +13,7 @@ constexpr double tolerance = 0.001;
 
 /// Whether its matrix alone says where a run starts.
 bool isPlacedByMatrix(const QDETextItemRec& run) {
-    const auto isZero = [](YRipPoint offset) { return offset.x == 0 && offset.y == 0; };
+    const auto isZero = [](FloatPoint offset) { return offset.x == 0 && offset.y == 0; };
     return !run.inArray && isZero(run.lineOffset) && isZero(run.stringOffset) && isZero(run.adjustment);
 }
 
@@ -30,17 +30,17 @@ bool couldJoin(const QDETextItemRec& first, const QDETextItemRec& run) {
            scalesTheSame(first.textMatrix, run.textMatrix);
 }
 
-YRipPoint startOf(const QDETextItemRec& run) { return {run.textMatrix.e, run.textMatrix.f}; }
+FloatPoint startOf(const QDETextItemRec& run) { return {run.textMatrix.e, run.textMatrix.f}; }
 
-YRipPoint advanceOf(const QDETextItemRec& run) {
+FloatPoint advanceOf(const QDETextItemRec& run) {
     const RunGeometry geometry(run);
     return run.textMatrix.mapVector(geometry.sizing().mapVector(geometry.advance(run.codes)));
 }
 
-bool startsAt(const QDETextItemRec& run, YRipPoint place) {
+bool startsAt(const QDETextItemRec& run, FloatPoint place) {
     const double size = std::abs(QUFixedToFloat(run.textState.value_or(defaultTextState).fontSize));
     const double most = tolerance * std::min(1.0, size * largestEntry(run.textMatrix));
-    const YRipPoint gap = startOf(run) - place;
+    const FloatPoint gap = startOf(run) - place;
     return std::abs(gap.x) <= most && std::abs(gap.y) <= most;
 }
 
@@ -74,7 +74,7 @@ public:
 
 private:
     const QDETextItemRec *first_, *last_;
-    YRipPoint startOfLast_;
+    FloatPoint startOfLast_;
 };
 
 void append(Ref<QDETextItemRec>& run, const QDETextItemRec& next) {

@@ -20,21 +20,21 @@ RunGeometry::RunGeometry(const QDETextItemRec& run, const FontCodes& codes) : ru
 template <class Visitor>
 void RunGeometry::forEachGlyph(ByteView codes, Visitor visit) const {
     while (!codes.empty()) {
-        const QDShownCode code = font_.next(codes);
+        const ShownCode code = font_.next(codes);
         const double width = toDouble(code.advance);
         visit(font_.isVertical() ? -width : width, charSpacing_ + (code.isWordSpace ? wordSpacing_ : 0));
         codes = codes.subspan(std::min<size_t>(code.length, codes.size()));
     }
 }
 
-std::vector<YRipPoint> RunGeometry::advances(ByteView codes) const {
-    std::vector<YRipPoint> points;
+std::vector<FloatPoint> RunGeometry::advances(ByteView codes) const {
+    std::vector<FloatPoint> points;
     double distance = 0;
     forEachGlyph(codes, [&](double width, double space) { points.push_back(along(distance += width + space)); });
     return points;
 }
 
-YRipPoint RunGeometry::advance(ByteView codes, Spacing spacing) const {
+FloatPoint RunGeometry::advance(ByteView codes, Spacing spacing) const {
     double distance = 0;
     forEachGlyph(codes,
                  [&](double width, double space) { distance += width + (spacing == Spacing::With ? space : 0); });
@@ -42,9 +42,9 @@ YRipPoint RunGeometry::advance(ByteView codes, Spacing spacing) const {
 }
 
 Affine RunGeometry::matrixAt(size_t offset) const {
-    const YRipPoint start = run_.lineOffset + run_.stringOffset + run_.adjustment;
-    const YRipPoint before = sizing().mapVector(advance(ByteView(run_.codes).first(offset)));
-    const YRipPoint place = run_.textMatrix.map(start + before);
+    const FloatPoint start = run_.lineOffset + run_.stringOffset + run_.adjustment;
+    const FloatPoint before = sizing().mapVector(advance(ByteView(run_.codes).first(offset)));
+    const FloatPoint place = run_.textMatrix.map(start + before);
     return {run_.textMatrix.a, run_.textMatrix.b, run_.textMatrix.c, run_.textMatrix.d, place.x, place.y};
 }
 
@@ -54,8 +54,8 @@ Affine RunGeometry::glyphMatrixAt(size_t offset) const {
     return glyph.then(matrixAt(offset));
 }
 
-std::array<YRipPoint, 4> RunGeometry::cornersOf(const TextPart& part, Spacing spacing) const {
-    const YRipPoint end = advance(part.codes(), spacing);
+std::array<FloatPoint, 4> RunGeometry::cornersOf(const TextPart& part, Spacing spacing) const {
+    const FloatPoint end = advance(part.codes(), spacing);
     const QURealRect box = font_.glyphBox();
     // Vertical text is centred on its line.
     const double half = box.right / 2;
@@ -63,8 +63,8 @@ std::array<YRipPoint, 4> RunGeometry::cornersOf(const TextPart& part, Spacing sp
     const double left = isVertical ? box.left - half : 0, right = isVertical ? box.right - half : end.x;
     const double top = isVertical ? 0 : box.top, bottom = isVertical ? end.y : box.bottom;
     const Affine matrix = glyphMatrixAt(part.offset);
-    return {matrix.map(YRipPoint{left, top}), matrix.map(YRipPoint{right, top}), matrix.map(YRipPoint{left, bottom}),
-            matrix.map(YRipPoint{right, bottom})};
+    return {matrix.map(FloatPoint{left, top}), matrix.map(FloatPoint{right, top}), matrix.map(FloatPoint{left, bottom}),
+            matrix.map(FloatPoint{right, bottom})};
 }
 
 Affine toAffine(const QUFixedMatrix& matrix) {
@@ -77,6 +77,6 @@ QUFixedMatrix toFixed(const Affine& m) {
             FloatToQUFixed(m.d), QUDoubleToFixedClamped(m.e), QUDoubleToFixedClamped(m.f)};
 }
 
-QUFixedPoint toFixed(YRipPoint point) { return {QUDoubleToFixedClamped(point.x), QUDoubleToFixedClamped(point.y)}; }
+QUFixedPoint toFixed(FloatPoint point) { return {QUDoubleToFixedClamped(point.x), QUDoubleToFixedClamped(point.y)}; }
 
 }  // namespace nimbrel

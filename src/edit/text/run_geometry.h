@@ -19,9 +19,9 @@ public:
     RunGeometry(const QDETextItemRec& run, const FontCodes& codes);
 
     /// How far a part of the string moves the text on.
-    YRipPoint advance(ByteView codes, Spacing spacing = Spacing::With) const;
+    FloatPoint advance(ByteView codes, Spacing spacing = Spacing::With) const;
     /// The same behind each glyph.
-    std::vector<YRipPoint> advances(ByteView codes) const;
+    std::vector<FloatPoint> advances(ByteView codes) const;
 
     /// Size and scaling, without the rise.
     Affine sizing() const { return {size_ * scale_, 0, 0, size_, 0, 0}; }
@@ -32,13 +32,13 @@ public:
     Affine glyphMatrixAt(size_t offset) const;
 
     /// The corners of a part: top left, top right, bottom left, bottom right.
-    std::array<YRipPoint, 4> cornersOf(const TextPart& part, Spacing spacing) const;
+    std::array<FloatPoint, 4> cornersOf(const TextPart& part, Spacing spacing) const;
 
 private:
     template <class Visitor>
     void forEachGlyph(ByteView codes, Visitor visit) const;
-    YRipPoint along(double distance) const {
-        return font_.isVertical() ? YRipPoint{0, distance} : YRipPoint{distance, 0};
+    FloatPoint along(double distance) const {
+        return font_.isVertical() ? FloatPoint{0, distance} : FloatPoint{distance, 0};
     }
 
     const QDETextItemRec& run_;
@@ -50,6 +50,6 @@ private:
 
 Affine toAffine(const QUFixedMatrix& matrix);
 QUFixedMatrix toFixed(const Affine& matrix);
-QUFixedPoint toFixed(YRipPoint point);
+QUFixedPoint toFixed(FloatPoint point);
 
 }  // namespace nimbrel

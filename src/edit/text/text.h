@@ -36,7 +36,7 @@ struct QDETextItemRec final : QDEObjectRec {
     nimbrel::Affine textMatrix;
     /// Where the string starts in text space is the sum of the next three: the start of its line, what was shown on the
     /// line before it, and the adjustment before it in a TJ array.
-    nimbrel::YRipPoint lineOffset, stringOffset, adjustment;
+    nimbrel::FloatPoint lineOffset, stringOffset, adjustment;
     /// Whether it was an element of a TJ array.
     bool inArray = false;
 

@@ -19,7 +19,7 @@ struct PlacedPart {
 
 QURealQuad quadOf(const PlacedPart& placed, Spacing spacing) {
     QURealQuad quad;
-    std::ranges::transform(placed.geometry.cornersOf(placed.part, spacing), quad.points, [](YRipPoint corner) {
+    std::ranges::transform(placed.geometry.cornersOf(placed.part, spacing), quad.points, [](FloatPoint corner) {
         return QURealPoint{float(corner.x), float(corner.y)};
     });
     return quad;
@@ -86,10 +86,10 @@ void QDETextGetAdvanceWidth(QDEText text, uint32_t flags, int32_t index, QUFixed
         const PlacedPart placed(text, flags, index);
         const auto& [part, geometry] = placed;
         const bool eachGlyph = !part.isCharacter && flags & QDETextGlyphWidths;
-        const std::vector<YRipPoint> points =
+        const std::vector<FloatPoint> points =
             eachGlyph ? geometry.advances(part.codes()) : std::vector{geometry.advance(part.codes())};
         const Affine matrix = flags & QDETextPageSpace ? geometry.glyphMatrixAt(part.offset) : Affine();
-        std::ranges::transform(points, advances, [&](YRipPoint point) { return toFixed(matrix.mapVector(point)); });
+        std::ranges::transform(points, advances, [&](FloatPoint point) { return toFixed(matrix.mapVector(point)); });
     });
 }
 
@@ -140,7 +140,7 @@ void QDETextGetBaseline(QDEText text, uint32_t flags, int32_t index, QUFixedPoin
         const PlacedPart placed(text, flags, index);
         const auto& [part, geometry] = placed;
         const Affine matrix = geometry.glyphMatrixAt(part.offset);
-        setIfGiven(start, toFixed(matrix.map(YRipPoint{0, 0})));
+        setIfGiven(start, toFixed(matrix.map(FloatPoint{0, 0})));
         setIfGiven(end, toFixed(matrix.map(geometry.advance(part.codes()))));
     });
 }

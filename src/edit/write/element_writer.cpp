@@ -36,11 +36,11 @@ void writeMappedRect(OperatorWriter& out, const Affine& matrix, std::span<const 
         matrix.map(rectangleCorners(rect[0], rect[1], double(rect[0]) + rect[2], double(rect[1]) + rect[3]));
     const bool staysUpright = (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0);
     if (staysUpright) {
-        const YRipPoint size = corners[2] - corners[0];
+        const FloatPoint size = corners[2] - corners[0];
         out.op("re", corners[0].x, corners[0].y, size.x, size.y);
         return;
     }
-    for (const YRipPoint& corner : corners) out.op(&corner == &corners[0] ? "m" : "l", corner.x, corner.y);
+    for (const FloatPoint& corner : corners) out.op(&corner == &corners[0] ? "m" : "l", corner.x, corner.y);
     out.op("h");
 }
 
@@ -51,7 +51,7 @@ void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
         if (segment.code == QDERect) return writeMappedRect(out, matrix, segment.coordinates);
         std::array<float, 6> mapped;
         for (size_t i = 0; i < segment.coordinates.size(); i += 2) {
-            const YRipPoint point = matrix.map(YRipPoint{segment.coordinates[i], segment.coordinates[i + 1]});
+            const FloatPoint point = matrix.map(FloatPoint{segment.coordinates[i], segment.coordinates[i + 1]});
             mapped[i] = float(point.x);
             mapped[i + 1] = float(point.y);
         }

@@ -9,7 +9,7 @@ namespace nimbrel {
 namespace {
 
 bool equal(const Affine& a, const Affine& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
-bool equal(YRipPoint a, YRipPoint b) { return a.x == b.x && a.y == b.y; }
+bool equal(FloatPoint a, FloatPoint b) { return a.x == b.x && a.y == b.y; }
 
 const QDETextState& textStateOf(const QDETextItemRec& run) { return run.textState ? *run.textState : defaultTextState; }
 
@@ -106,7 +106,7 @@ void TextWriter::writeRun(const QDETextItemRec& run) {
         lineIsEmpty_ = true;
     }
 
-    const YRipPoint start = run.lineOffset + run.stringOffset;
+    const FloatPoint start = run.lineOffset + run.stringOffset;
     // Nothing is before the string on its line.
     const bool startsLine = equal(run.stringOffset, {}) || !equal(run.lineOffset, lineOffset_);
     if (lineIsEmpty_ || startsLine) moveTo(start);
@@ -121,7 +121,7 @@ void TextWriter::writeRun(const QDETextItemRec& run) {
     pen_ = pen_ + geometry.sizing().mapVector(geometry.advance(run.codes));
 }
 
-void TextWriter::moveTo(YRipPoint position) {
+void TextWriter::moveTo(FloatPoint position) {
     if (equal(position, pen_)) return;
     finishStrings();
     out_.op("Td", position.x - lineStart_.x, position.y - lineStart_.y);
@@ -129,13 +129,13 @@ void TextWriter::moveTo(YRipPoint position) {
 }
 
 /// Moves along the line by a number between two strings, as far as that is possible.
-void TextWriter::adjustTo(const QDETextItemRec& run, YRipPoint position) {
+void TextWriter::adjustTo(const QDETextItemRec& run, FloatPoint position) {
     if (equal(position, pen_)) return;
     // In thousandths of the font size.
     constexpr double invisible = 0.0005;
     const QDETextState& state = textStateOf(run);
     const bool isVertical = codes_.isVertical();
-    const YRipPoint gap = position - pen_;
+    const FloatPoint gap = position - pen_;
     const double across = isVertical ? gap.x : gap.y;
     const double unit =
         QUFixedToFloat(state.fontSize) / 1000 * (isVertical ? 1 : QUFixedToFloat(state.horizontalScale) / 100);

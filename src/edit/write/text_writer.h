@@ -23,8 +23,8 @@ private:
     void end();
     void setFont(const QDETextItemRec& run);
     void writeRun(const QDETextItemRec& run);
-    void moveTo(YRipPoint position);
-    void adjustTo(const QDETextItemRec& run, YRipPoint position);
+    void moveTo(FloatPoint position);
+    void adjustTo(const QDETextItemRec& run, FloatPoint position);
     void finishStrings();
 
     OperatorWriter& out_;
@@ -42,9 +42,9 @@ private:
     Affine space_;
     Affine textMatrix_;
     /// In text space: where the line move operators have led, and where the next glyph goes.
-    YRipPoint lineStart_, pen_;
+    FloatPoint lineStart_, pen_;
     /// The line offset of the last run, and whether none has been shown on the line yet.
-    YRipPoint lineOffset_;
+    FloatPoint lineOffset_;
     bool lineIsEmpty_ = true;
 
     /// The strings and adjustments that the next operator shows.

@@ -23,13 +23,13 @@ std::optional<YRipRect> appearanceBox(QabObj form) {
     return hasArea(box) ? std::optional(box) : std::nullopt;
 }
 
-std::optional<YRipMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rotation) {
+std::optional<FloatMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rotation) {
     const std::optional<YRipRect> rect = readRect(get(annot, atom::Rect)), box = appearanceBox(form);
     if (!rect || !box || !hasArea(*rect)) return std::nullopt;
     const float sx = rect->width() / box->width(), sy = rect->height() / box->height();
-    const YRipMatrix toOrigin{sx, 0, 0, sy, -box->left * sx, -box->bottom * sy};
+    const FloatMatrix toOrigin{sx, 0, 0, sy, -box->left * sx, -box->bottom * sy};
     const bool turns = !(getInt(annot, atom::F).value_or(0) & QDAnnotNoRotate);
-    const YRipMatrix toPage{.e = rect->left, .f = rect->bottom};
+    const FloatMatrix toPage{.e = rect->left, .f = rect->bottom};
     return toOrigin.then(turns ? toPage : QDPageRotationMatrix(rotation, *rect, 1, 1).value_or(toPage));
 }
 

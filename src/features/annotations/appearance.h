@@ -17,6 +17,6 @@ std::optional<YRipRect> appearanceBox(QabObj form);
 
 /// The matrix that fits that box into the annotation's rectangle; nullopt when either has no area. On a page of that
 /// rotation, an annotation that does not turn with the page stays upright and keeps its upper left corner.
-std::optional<YRipMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rotation);
+std::optional<FloatMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rotation);
 
 }  // namespace nimbrel

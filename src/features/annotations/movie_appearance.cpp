@@ -32,14 +32,14 @@ void writeBorder(OperatorWriter& out, QDAnnot annot, const QDLinkBorderRec& bord
 }
 
 /// Where the unit square of the poster goes, so that it is upright on a page of that rotation.
-std::optional<YRipMatrix> posterPlacement(const Frame& frame, int32_t rotation) {
+std::optional<FloatMatrix> posterPlacement(const Frame& frame, int32_t rotation) {
     const float left = float(frame.border), right = float(frame.width) - left, width = right - left;
     const float bottom = left, top = float(frame.height) - bottom, height = top - bottom;
     switch (rotation) {
-        case 0: return YRipMatrix{width, 0, 0, height, left, bottom};
-        case 90: return YRipMatrix{0, height, -width, 0, right, bottom};
-        case 180: return YRipMatrix{-width, 0, 0, -height, right, top};
-        case 270: return YRipMatrix{0, -height, width, 0, left, top};
+        case 0: return FloatMatrix{width, 0, 0, height, left, bottom};
+        case 90: return FloatMatrix{0, height, -width, 0, right, bottom};
+        case 180: return FloatMatrix{-width, 0, 0, -height, right, top};
+        case 270: return FloatMatrix{0, -height, width, 0, left, top};
         default: return std::nullopt;
     }
 }

@@ -94,7 +94,7 @@ bool QDCMapInUnicodeRange(ByteView bigEndianCodes) {
     return true;
 }
 
-QDWordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t code) {
+WordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t code) {
     const CMapPtr cmap = QDCMapGetByName(name);
     if (!cmap) return {};
     if (cmap->unicodeKeyed) return {codeInCodePage(ordering, code), cmap->wMode, char16_t(code)};
@@ -102,7 +102,7 @@ QDWordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t co
     const uint16_t cid = cmap->cidOf(codeOfValue(code));
     if (cid == noCID) return {};
     const QUAtom native = QDCMapGetDefaultForOrdering(name, ordering);
-    QDWordCode result{code, cmap->wMode, std::nullopt};
+    WordCode result{code, cmap->wMode, std::nullopt};
     if (native != name) result.code = QDCMapCIDToCodeDefault(cid, native, &result.wMode);
     return result;
 }

@@ -63,12 +63,12 @@ uint16_t cidOfCharacter(const QDCMapRec& cmap, QUAtom ordering, char16_t unit);
 constexpr bool QDCMapInUnicodeRange(uint32_t value) { return value < 0x2800 || (value >= 0x3000 && value < 0xA000); }
 bool QDCMapInUnicodeRange(ByteView bigEndianCodes);
 
-struct QDWordCode {
+struct WordCode {
     uint32_t code = noCode;  ///< In the collection's code page.
     int32_t wMode = 0;
     std::optional<char16_t> unicode;  ///< Under a Unicode-keyed CMap.
 };
-QDWordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t code);
+WordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t code);
 
 /// A string of the CMap `name`, in the code page of the ordering.
 std::string QDCMapRecodeString(QUAtom ordering, QUAtom name, ByteView bytes);

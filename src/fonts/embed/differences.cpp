@@ -2,7 +2,7 @@
 
 namespace nimbrel {
 
-QabObj makeDifferences(QabDoc doc, const QDEncoding& glyphs) {
+QabObj makeDifferences(QabDoc doc, const CodeNames& glyphs) {
     const QabObj array = makeArray(doc);
     for (size_t code = 0; code < glyphs.size(); ++code) {
         if (!glyphs[code]) continue;

@@ -6,6 +6,6 @@
 namespace nimbrel {
 
 /// The Differences array of an encoding dictionary. Codes whose glyph is 0 are left out.
-QabObj makeDifferences(QabDoc doc, const QDEncoding& glyphs);
+QabObj makeDifferences(QabDoc doc, const CodeNames& glyphs);
 
 }  // namespace nimbrel

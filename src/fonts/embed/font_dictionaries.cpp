@@ -105,8 +105,8 @@ std::vector<uint16_t> glyphsOf(std::span<const SysFontCharacter> characters) {
 /// PDFDocEncoding, for readers that start from StandardEncoding.
 QabObj makeDocEncoding(QabDoc doc) {
     constexpr uint8_t euroCode = 160;
-    QDEncoding glyphs = QDEncodingGetGlyphNames(atom::PDFDocEncoding, 0);
-    const QDEncoding standard = QDEncodingGetGlyphNames(atom::StandardEncoding, 0);
+    CodeNames glyphs = encodingNames(atom::PDFDocEncoding, 0);
+    const CodeNames standard = encodingNames(atom::StandardEncoding, 0);
     for (size_t code = 0; code < glyphs.size(); ++code)
         if (glyphs[code] == standard[code]) glyphs[code] = 0;
     glyphs[euroCode] = "Euro"_atom;

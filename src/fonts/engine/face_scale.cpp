@@ -21,17 +21,17 @@ int32_t fixedSign(double value) { return isZero(value) ? 0 : fixed(value < 0 ? -
 
 }  // namespace
 
-bool QDFontMatrixAspectOK(const YRipMatrix& m) {
+bool QDFontMatrixAspectOK(const FloatMatrix& m) {
     constexpr double widestAspect = 300, narrowestAspect = 0.003;
     const double first = length(m.a, m.b), second = length(m.c, m.d);
     return second * QUFixedOne >= 1 && first / second <= widestAspect && first / second >= narrowestAspect;
 }
 
-YRipPoint QDFontMatrixScaleFactors(const YRipMatrix& m) {
+FloatPoint QDFontMatrixScaleFactors(const FloatMatrix& m) {
     return {std::max(1.0, length(m.a, m.c)), std::max(1.0, length(m.b, m.d))};
 }
 
-FaceScale splitGlyphMatrix(const YRipMatrix& m) {
+FaceScale splitGlyphMatrix(const FloatMatrix& m) {
     const double xx = m.a, xy = m.c, yx = -m.b, yy = -m.d;
     const double sx = length(xx, xy), sy = length(yx, yy), ratio = sx / sy;
     const bool skewed = !isZero(xy) || !isZero(yx);

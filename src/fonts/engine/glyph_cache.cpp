@@ -11,7 +11,7 @@ namespace {
 
 /// Roughly what the containers spend on a strike and on a glyph.
 constexpr size_t strikeOverhead = 512;
-constexpr size_t glyphOverhead = sizeof(QDGlyph) + 64;
+constexpr size_t glyphOverhead = sizeof(FontGlyph) + 64;
 
 class GlyphCache {
 public:
@@ -73,7 +73,7 @@ GlyphCache& cache() { return immortal<GlyphCache>(); }
 
 }  // namespace
 
-const QDGlyph& Strike::add(uint64_t id, QDGlyph glyph) {
+const FontGlyph& Strike::add(uint64_t id, FontGlyph glyph) {
     cache().charge(*this, glyphOverhead + glyph.pixels.capacity() + glyph.path.capacity() * sizeof(float));
     return glyphs_.emplace(id, std::move(glyph)).first->second;
 }

@@ -10,7 +10,7 @@ namespace nimbrel {
 enum class GlyphMode : uint8_t { Mono = 1, Gray = 8, Lcd = 24, Outline = 25 };
 
 /// A glyph at one scale, as a bitmap or as an outline. One that has no ink, or that failed to load, is empty.
-struct QDGlyph {
+struct FontGlyph {
     Bytes pixels;       ///< Rows from the top, `pitch` bytes apart.
     int32_t width = 0;  ///< In samples, of which an LCD bitmap has three per pixel.
     int32_t rows = 0;
@@ -41,15 +41,15 @@ public:
 
     const StrikeKey& key() const { return key_; }
 
-    const QDGlyph* find(uint64_t id) const {
+    const FontGlyph* find(uint64_t id) const {
         const auto found = glyphs_.find(id);
         return found == glyphs_.end() ? nullptr : &found->second;
     }
-    const QDGlyph& add(uint64_t id, QDGlyph glyph);
+    const FontGlyph& add(uint64_t id, FontGlyph glyph);
 
 private:
     StrikeKey key_;
-    std::unordered_map<uint64_t, QDGlyph> glyphs_;
+    std::unordered_map<uint64_t, FontGlyph> glyphs_;
 };
 
 /// Finds or makes a strike. Those that have gone unused the longest make room.

@@ -213,7 +213,7 @@ FT_Error QDFontFaceRenderMMGlyph(QDFontFaceRec& face, uint32_t glyph, int32_t wi
     return renderSlot(face, mode);
 }
 
-QDGlyph glyphInSlot(const QDFontFaceRec& face) {
+FontGlyph glyphInSlot(const QDFontFaceRec& face) {
     const FT_GlyphSlot slot = face.face->glyph;
     if (slot->format == FT_GLYPH_FORMAT_OUTLINE) return {.path = QDGlyphOutlineToPath(slot->outline)};
     const FT_Bitmap& bitmap = slot->bitmap;

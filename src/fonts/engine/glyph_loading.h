@@ -18,6 +18,6 @@ FT_Error QDFontFaceLoadMMGlyph(QDFontFaceRec& face, uint32_t glyph, int32_t widt
 FT_Error QDFontFaceRenderMMGlyph(QDFontFaceRec& face, uint32_t glyph, int32_t width, int32_t weight, GlyphMode mode);
 
 /// A copy of what was last loaded.
-QDGlyph glyphInSlot(const QDFontFaceRec& face);
+FontGlyph glyphInSlot(const QDFontFaceRec& face);
 
 }  // namespace nimbrel

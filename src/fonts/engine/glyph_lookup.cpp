@@ -52,13 +52,13 @@ FT_Error load(const QDRenderFace& face, const StrikeKey& key, uint32_t glyph, in
                    : QDFontFaceLoadGlyphEx(engineFace, glyph, key.mode, key.embolden, key.smallSize);
 }
 
-QDGlyph rasterise(const QDRenderFace& face, const StrikeKey& key, uint32_t glyph, int16_t width) {
+FontGlyph rasterise(const QDRenderFace& face, const StrikeKey& key, uint32_t glyph, int16_t width) {
     QDFontFaceRec& engineFace = *face.engineFace;
     QDFontFaceSetTransform(engineFace, key.scale);
     FT_Error error = load(face, key, glyph, width);
     // A CID that a CID-keyed program lacks shows as CID 0.
     if (error == FT_Err_Invalid_Argument && engineFace.face->num_charmaps == 0) error = load(face, key, 0, width);
-    return error ? QDGlyph() : glyphInSlot(engineFace);
+    return error ? FontGlyph() : glyphInSlot(engineFace);
 }
 
 StrikeKey strikeKeyOf(const QDGlyphScaler& scaler, GlyphMode mode) {
@@ -75,27 +75,27 @@ StrikeKey strikeKeyOf(const QDGlyphScaler& scaler, GlyphMode mode) {
 
 }  // namespace
 
-YRipMatrix QDTextMatrixApplyOblique(const YRipMatrix& matrix, int32_t angle, bool vertical) {
+FloatMatrix QDTextMatrixApplyOblique(const FloatMatrix& matrix, int32_t angle, bool vertical) {
     if (angle == 0) return matrix;
     const auto slope = float(std::tan(angle * std::numbers::pi / 180));
-    return YRipMatrixConcat(vertical ? YRipMatrix{.b = slope} : YRipMatrix{.c = -slope}, matrix);
+    return (vertical ? FloatMatrix{.b = slope} : FloatMatrix{.c = -slope}).then(matrix);
 }
 
-QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& face, const YRipMatrix& matrix) {
+QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& face, const FloatMatrix& matrix) {
     const int32_t angle = face.kind == RenderFaceKind::Substitute ? renderFont.italicAngle : 0;
-    const YRipMatrix glyphMatrix = QDTextMatrixApplyOblique(matrix, angle, /*vertical=*/false);
-    const YRipPoint pixels = QDFontMatrixScaleFactors(glyphMatrix);
+    const FloatMatrix glyphMatrix = QDTextMatrixApplyOblique(matrix, angle, /*vertical=*/false);
+    const FloatPoint pixels = QDFontMatrixScaleFactors(glyphMatrix);
     return {&renderFont, &face, splitGlyphMatrix(glyphMatrix), saturate(pixels.x + 0.5), saturate(pixels.y + 0.5),
             matrix};
 }
 
 std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMode mode, CodeKind kind,
-                                            std::span<const ShownGlyph> shown, const QDGlyph** found) {
+                                            std::span<const ShownGlyph> shown, const FontGlyph** found) {
     const QDRenderFace& face = *scaler.face;
     const BriefLock lock(face.engineFace->lock);
     std::shared_ptr<Strike> strike = obtainStrike(strikeKeyOf(scaler, mode));
     for (const ShownGlyph& entry : shown) {
-        const QDGlyph*& result = *found++ = nullptr;
+        const FontGlyph*& result = *found++ = nullptr;
         const auto glyph = glyphToDraw(scaler, kind, entry);
         if (!glyph) continue;
         // A substitute's glyph has another shape for every width.

@@ -13,14 +13,14 @@ struct QDGlyphScaler {
     QDRenderFace* face;  ///< Never a composite.
     FaceScale scale;
     int32_t xPixels, yPixels;  ///< Of an em, rounded.
-    YRipMatrix matrix;         ///< From em to device pixels, without a synthetic slant.
+    FloatMatrix matrix;        ///< From em to device pixels, without a synthetic slant.
 };
 
 /// `matrix` maps em to device pixels. A substitute is slanted here when it stands in for an italic font.
-QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& face, const YRipMatrix& matrix);
+QDGlyphScaler QDGlyphScalerNew(const QDRenderFont& renderFont, QDRenderFace& face, const FloatMatrix& matrix);
 
 /// Skews glyph space by a synthetic italic angle in degrees: along x, or for vertical writing along y.
-YRipMatrix QDTextMatrixApplyOblique(const YRipMatrix& matrix, int32_t angle, bool vertical);
+FloatMatrix QDTextMatrixApplyOblique(const FloatMatrix& matrix, int32_t angle, bool vertical);
 
 enum class CodeKind {
     Simple,      ///< A code of a simple font, with its glyph name.
@@ -40,7 +40,7 @@ struct ShownGlyph {
 
 /// Fills `found` with the glyph of each entry, or null. The glyphs stay valid while the returned strike is held.
 [[nodiscard]] std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMode mode, CodeKind kind,
-                                                          std::span<const ShownGlyph> shown, const QDGlyph** found);
+                                                          std::span<const ShownGlyph> shown, const FontGlyph** found);
 
 /// The glyph numbers of the entries in the face, or 0 for those that draw nothing.
 std::vector<uint32_t> glyphNumbers(const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> shown);

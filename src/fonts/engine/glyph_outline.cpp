@@ -7,14 +7,14 @@ namespace {
 
 FT_Vector midpoint(FT_Vector a, FT_Vector b) { return {(a.x + b.x) >> 1, (a.y + b.y) >> 1}; }
 
-void append(std::vector<float>& path, YRipPathOp operation, std::initializer_list<FT_Vector> points = {}) {
+void append(std::vector<float>& path, PathOp operation, std::initializer_list<FT_Vector> points = {}) {
     constexpr float unitsPerPixel = 64;
     path.push_back(float(operation));
     for (const FT_Vector point : points) path.insert(path.end(), {point.x / unitsPerPixel, -point.y / unitsPerPixel});
 }
 
 void QDGlyphPathCubicTo(std::vector<float>& path, FT_Vector first, FT_Vector second, FT_Vector end) {
-    append(path, YRipPathOp::CurveTo, {first, second, end});
+    append(path, PathOp::CurveTo, {first, second, end});
 }
 
 void QDGlyphPathConicTo(std::vector<float>& path, FT_Vector start, FT_Vector control, FT_Vector end) {
@@ -41,10 +41,10 @@ struct Contour {
 };
 
 void appendContour(std::vector<float>& path, const Contour& contour) {
-    append(path, YRipPathOp::MoveTo, {contour.pointOnCurveAfter(0)});
+    append(path, PathOp::MoveTo, {contour.pointOnCurveAfter(0)});
     for (size_t i = 0; i < contour.size; ++i) {
         if (contour.onCurve(i + 1)) {
-            if (contour.onCurve(i)) append(path, YRipPathOp::LineTo, {contour.point(i + 1)});
+            if (contour.onCurve(i)) append(path, PathOp::LineTo, {contour.point(i + 1)});
         } else if (contour.tag(i + 1) == FT_CURVE_TAG_CUBIC && contour.tag(i + 2) == FT_CURVE_TAG_CUBIC) {
             QDGlyphPathCubicTo(path, contour.point(i + 1), contour.point(i + 2), contour.point(i + 3));
             i += 2;
@@ -53,7 +53,7 @@ void appendContour(std::vector<float>& path, const Contour& contour) {
                                contour.pointOnCurveAfter(i + 1));
         }
     }
-    append(path, YRipPathOp::Close);
+    append(path, PathOp::Close);
 }
 
 }  // namespace

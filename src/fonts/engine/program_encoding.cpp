@@ -6,9 +6,9 @@
 namespace nimbrel {
 namespace {
 
-QDEncoding readProgramEncoding(QDFontRec& font) {
+CodeNames readProgramEncoding(QDFontRec& font) {
     constexpr size_t longestName = 127;
-    QDEncoding names{};
+    CodeNames names{};
     const FacePtr record = QDFontFaceOpenEmbedded(font);
     if (!record || record->isSfnt) return names;
 
@@ -27,7 +27,7 @@ QDEncoding readProgramEncoding(QDFontRec& font) {
 QUAtom glyphNameInProgram(QDFont font, uint8_t code) {
     if (!font->embedded || (font->subtype != atom::Type1 && font->subtype != atom::MMType1)) return 0;
     const std::lock_guard lock(font->lock);
-    if (!font->programEncoding) font->programEncoding = std::make_unique<QDEncoding>(readProgramEncoding(*font));
+    if (!font->programEncoding) font->programEncoding = std::make_unique<CodeNames>(readProgramEncoding(*font));
     return (*font->programEncoding)[code];
 }
 

@@ -15,14 +15,14 @@ QDGlyphScaler fullSizeScaler(const QDRenderFont& renderFont, QDRenderFace& face)
     return QDGlyphScalerNew(renderFont, face, {.a = pixelsPerEm, .d = -pixelsPerEm});
 }
 
-DevicePath emOutline(const QDGlyph& glyph) {
+DevicePath emOutline(const FontGlyph& glyph) {
     DevicePath outline;
-    forEachPathOp(glyph.path, [&](YRipPathOp op, std::span<const float> v) {
+    forEachPathOp(glyph.path, [&](PathOp op, std::span<const float> v) {
         const auto point = [&](size_t i) { return DevicePoint{v[i] / pixelsPerEm, -v[i + 1] / pixelsPerEm}; };
         switch (op) {
-            case YRipPathOp::MoveTo: outline.moveTo(point(0)); break;
-            case YRipPathOp::LineTo: outline.lineTo(point(0)); break;
-            case YRipPathOp::CurveTo: outline.curveTo(point(0), point(2), point(4)); break;
+            case PathOp::MoveTo: outline.moveTo(point(0)); break;
+            case PathOp::LineTo: outline.lineTo(point(0)); break;
+            case PathOp::CurveTo: outline.curveTo(point(0), point(2), point(4)); break;
             default: outline.close();
         }
         return true;

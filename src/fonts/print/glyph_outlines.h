@@ -10,7 +10,7 @@ namespace nimbrel {
 QDGlyphScaler fullSizeScaler(const QDRenderFont& renderFont, QDRenderFace& face);
 
 /// The outline of a glyph that was looked up at that size.
-DevicePath emOutline(const QDGlyph& glyph);
+DevicePath emOutline(const FontGlyph& glyph);
 
 /// The outline of a glyph by its number; empty for a blank or missing one.
 DevicePath emOutline(QDFontFaceRec& face, uint32_t glyph);

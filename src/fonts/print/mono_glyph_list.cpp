@@ -18,7 +18,7 @@ void QDMonoBitmapOr(std::span<uint8_t> row, int32_t x, std::span<const uint8_t> 
 
 }  // namespace
 
-void QDMonoGlyphList::add(const YRipGlyphBitmap& bitmap) {
+void QDMonoGlyphList::add(const GlyphBitmap& bitmap) {
     if (YRipIRectIsEmpty(YRipIRectIntersect(bitmap.bounds(), area_))) return;
     Entry& entry = entries_.emplace_back(bitmap);
     const int32_t rowBytes = (bitmap.width + 7) / 8;

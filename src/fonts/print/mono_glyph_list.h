@@ -11,14 +11,14 @@ public:
     explicit QDMonoGlyphList(const YRipIRect& area) : area_(area) {}
 
     /// Copies the bitmap's bits.
-    void add(const YRipGlyphBitmap& bitmap);
+    void add(const GlyphBitmap& bitmap);
 
     /// `text` prints the run. A run that is very high takes several bitmaps, which all bring it along.
     void flush(YRipRenderer& renderer, const std::shared_ptr<const RecordedText>& text);
 
 private:
     struct Entry {
-        YRipGlyphBitmap bitmap;
+        GlyphBitmap bitmap;
         Bytes bits;
     };
     YRipIRect area_;

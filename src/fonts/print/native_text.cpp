@@ -19,9 +19,9 @@ namespace nimbrel {
 namespace {
 
 /// The PostScript page that is printed; null for any other printer.
-YRipPSDevice* pageOf(const QDDrawClient& client) { return dynamic_cast<YRipPSDevice*>(client.device); }
+YRipPSDevice* pageOf(const DrawClient& client) { return dynamic_cast<YRipPSDevice*>(client.device); }
 
-bool usesType3Fonts(const QDDrawClient& client) { return pageOf(client) && !(client.flags & QDDrawSystemFonts); }
+bool usesType3Fonts(const DrawClient& client) { return pageOf(client) && !(client.flags & QDDrawSystemFonts); }
 
 // ---- Fonts that a PostScript printer is given ----
 
@@ -32,8 +32,8 @@ struct Type3Run {
 };
 
 /// The factors lead from the places of the glyphs to those on the printer.
-Type3Run type3Run(const QDDrawClient& client, const QDGlyphScaler& scaler, CodeKind kind,
-                  std::span<const ShownGlyph> glyphs, YRipResolutionFactors factors = {}) {
+Type3Run type3Run(const DrawClient& client, const QDGlyphScaler& scaler, CodeKind kind,
+                  std::span<const ShownGlyph> glyphs, ResolutionFactors factors = {}) {
     const QDDoc document = QDDocFromQabDoc(QabObjGetDoc(scaler.renderFont->font->fontDict));
     const auto fonts = document ? downloadOf(document, *client.printerDC) : nullptr;
     Type3Run run;
@@ -46,13 +46,12 @@ Type3Run type3Run(const QDDrawClient& client, const QDGlyphScaler& scaler, CodeK
 }
 
 /// Around a run of which only the origins of the glyphs are known.
-YRipIRect roomyBoxAround(std::span<const PlacedType3Glyph> glyphs, const YRipMatrix& matrix) {
+YRipIRect roomyBoxAround(std::span<const PlacedType3Glyph> glyphs, const FloatMatrix& matrix) {
     constexpr double em = 2;
     const double reach = em * std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
     const auto [left, right] = std::ranges::minmax(glyphs, {}, &PlacedType3Glyph::x);
     const auto [bottom, top] = std::ranges::minmax(glyphs, {}, &PlacedType3Glyph::y);
-    return YRipRectRoundOut(
-        {float(left.x - reach), float(top.y + reach), float(right.x + reach), float(bottom.y - reach)});
+    return roundRectOut({float(left.x - reach), float(top.y + reach), float(right.x + reach), float(bottom.y - reach)});
 }
 
 std::string colorText(DeviceContext::Color color) {
@@ -68,7 +67,7 @@ DeviceContext::Color fillColorOf(const YRipRenderer& renderer) {
     return contextColor(renderer.device->colorToPixel({color.data(), QCColorValue::inlineComponents}));
 }
 
-void showSystemText(const QDDrawClient& client, const SystemText& text, DeviceContext::Color color) {
+void showSystemText(const DrawClient& client, const SystemText& text, DeviceContext::Color color) {
     // The context writes behind what the page has written so far.
     if (YRipPSDevice* page = pageOf(client)) page->out.flush();
     text.QDGDIShowGlyphs(*client.printerDC, color);
@@ -78,7 +77,7 @@ void showSystemText(const QDDrawClient& client, const SystemText& text, DeviceCo
 
 std::vector<ShownGlyph> drawNativeText(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
                                        std::span<const ShownGlyph> glyphs) {
-    const QDDrawClient& client = *YRipGetClientData(renderer);
+    const DrawClient& client = *YRipGetClientData(renderer);
     const YRipPaint& paint = renderer.state.fillPaint;
     if (paint.sepNone) return {};
     if (usesType3Fonts(client)) {
@@ -97,9 +96,9 @@ std::vector<ShownGlyph> drawNativeText(YRipRenderer& renderer, const QDGlyphScal
 
 RecordableRun recordNativeText(const YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
                                std::span<const ShownGlyph> glyphs) {
-    const QDDrawClient& client = *YRipGetClientData(renderer);
-    const YRipResolutionFactors factors = YRipVectorRendererGetScaleDown(renderer);
-    const YRipMatrix matrix = YRipMatrixConcat(scaler.matrix, {float(factors.x), 0, 0, float(factors.y)});
+    const DrawClient& client = *YRipGetClientData(renderer);
+    const ResolutionFactors factors = YRipVectorRendererGetScaleDown(renderer);
+    const FloatMatrix matrix = scaler.matrix.then({float(factors.x), 0, 0, float(factors.y)});
     if (usesType3Fonts(client)) {
         Type3Run run = type3Run(client, scaler, kind, glyphs, factors);
         const auto show = [page = pageOf(client), placed = std::move(run.placed), matrix](DeviceContext::Color color) {

@@ -49,17 +49,17 @@ std::vector<CodedGlyph> glyphsOfSimpleFont(const QDRenderFont& renderFont, QDRen
     std::vector<ShownGlyph> shown;
     for (uint32_t code = 0; code < font.glyphNames.size(); ++code) {
         const auto byte = uint8_t(code);
-        const QDShownCode described = QDFontNextShownCode(&font, {&byte, 1});
+        const ShownCode described = nextShownCode(&font, {&byte, 1});
         shown.push_back({.code = code, .name = described.glyphName, .width = described.width});
     }
 
-    std::vector<const QDGlyph*> found(shown.size());
+    std::vector<const FontGlyph*> found(shown.size());
     const auto strike =
         QDGlyphLookup(fullSizeScaler(renderFont, face), GlyphMode::Outline, CodeKind::Simple, shown, found.data());
     std::vector<CodedGlyph> glyphs;
     for (const ShownGlyph& glyph : shown) {
         const auto byte = uint8_t(glyph.code);
-        if (const QDGlyph* outlined = found[byte])
+        if (const FontGlyph* outlined = found[byte])
             glyphs.push_back({glyph.code, widthOf(glyph.width), textOf(font, {&byte, 1}), emOutline(*outlined)});
     }
     return glyphs;
@@ -85,7 +85,7 @@ bool canBuildCIDFont(const QDRenderFont& renderFont) {
     constexpr size_t fewestTexts = 3;
     const QDFontRec& font = *renderFont.font;
     return renderFont.embedded && !font.wMode && !QDFontHasCIDToGIDMap(&font) &&
-           QDFontGetToUnicode(&font)->entries.entries().size() >= fewestTexts;
+           toUnicodeOf(&font)->entries.entries().size() >= fewestTexts;
 }
 
 /// Gives each glyph its character, or, unless every one of them has a Latin character to itself, the code of a symbol.

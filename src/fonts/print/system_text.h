@@ -20,6 +20,6 @@ struct SystemText {
 /// Nullopt when the run must be drawn as shapes. The factors lead from the places of the glyphs to those on the
 /// printer.
 std::optional<SystemText> systemText(const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> glyphs,
-                                     YRipResolutionFactors factors = {});
+                                     ResolutionFactors factors = {});
 
 }  // namespace nimbrel

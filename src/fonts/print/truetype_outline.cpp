@@ -11,16 +11,16 @@ namespace {
 constexpr double unitsPerEm = 1000;
 
 /// Where the line from `a` to `b` meets that from `c` to `d`; nullopt when they are parallel.
-std::optional<YRipPoint> QDLineIntersect(YRipPoint a, YRipPoint b, YRipPoint c, YRipPoint d) {
+std::optional<FloatPoint> QDLineIntersect(FloatPoint a, FloatPoint b, FloatPoint c, FloatPoint d) {
     constexpr double parallelSine = 0.001;
-    const YRipPoint first = b - a, second = d - c;
+    const FloatPoint first = b - a, second = d - c;
     const double area = cross(first, second);
     if (std::abs(area) <= parallelSine * YRipPointDistance(a, b) * YRipPointDistance(c, d)) return std::nullopt;
     return a + cross(c - a, second) / area * first;
 }
 
 struct Cubic {
-    YRipPoint start, control1, control2, end;
+    FloatPoint start, control1, control2, end;
 
     bool isStraight() const {
         constexpr double tolerance = 0.5;
@@ -30,10 +30,10 @@ struct Cubic {
     }
 
     std::array<Cubic, 2> halves() const {
-        const YRipPoint middle = interpolate(control1, control2, 0.5);
-        const YRipPoint a = interpolate(start, control1, 0.5), b = interpolate(control2, end, 0.5);
-        const YRipPoint c = interpolate(a, middle, 0.5), d = interpolate(middle, b, 0.5);
-        const YRipPoint split = interpolate(c, d, 0.5);
+        const FloatPoint middle = interpolate(control1, control2, 0.5);
+        const FloatPoint a = interpolate(start, control1, 0.5), b = interpolate(control2, end, 0.5);
+        const FloatPoint c = interpolate(a, middle, 0.5), d = interpolate(middle, b, 0.5);
+        const FloatPoint split = interpolate(c, d, 0.5);
         return {{{start, a, c, split}, {split, d, b, end}}};
     }
 };
@@ -41,17 +41,17 @@ struct Cubic {
 /// The points of the glyph's contours, on whole units.
 class GlyphPoints {
 public:
-    void moveTo(YRipPoint point) {
+    void moveTo(FloatPoint point) {
         close();
         lineTo(point);
     }
 
-    void lineTo(YRipPoint point) {
+    void lineTo(FloatPoint point) {
         add(point, /*onCurve=*/true);
         current_ = point;
     }
 
-    void curveTo(YRipPoint control1, YRipPoint control2, YRipPoint end) {
+    void curveTo(FloatPoint control1, FloatPoint control2, FloatPoint end) {
         QDCubicToQuadratic({current_, control1, control2, end}, /*splits=*/3);
     }
 
@@ -79,7 +79,7 @@ private:
         return int16_t(rounded);
     }
 
-    void add(YRipPoint point, bool onCurve) {
+    void add(FloatPoint point, bool onCurve) {
         require(points_.size() < UINT16_MAX, error::NumberOutOfRange);
         points_.push_back({wholeUnit(point.x), wholeUnit(point.y), onCurve});
     }
@@ -89,12 +89,12 @@ private:
     std::vector<Point> points_;
     std::vector<uint16_t> contourEnds_;
     size_t contourStart_ = 0;
-    YRipPoint current_;
+    FloatPoint current_;
 };
 
 void GlyphPoints::QDCubicToQuadratic(const Cubic& cubic, int splits) {
     constexpr double tolerance = 2;
-    const auto isNear = [](YRipPoint a, YRipPoint b) {
+    const auto isNear = [](FloatPoint a, FloatPoint b) {
         return std::abs(a.x - b.x) <= tolerance && std::abs(a.y - b.y) <= tolerance;
     };
     const auto& [start, control1, control2, end] = cubic;
@@ -153,7 +153,7 @@ QDTrueTypeGlyph QDPathToTrueTypeGlyph(const DevicePath& outline) {
     const DevicePoint* next = outline.points.data();
     const auto point = [&] {
         const DevicePoint em = *next++;
-        return unitsPerEm * YRipPoint{em.x, em.y};
+        return unitsPerEm * FloatPoint{em.x, em.y};
     };
     for (const DevicePath::Verb verb : outline.verbs) {
         if (verb == Move) {
@@ -161,7 +161,7 @@ QDTrueTypeGlyph QDPathToTrueTypeGlyph(const DevicePath& outline) {
         } else if (verb == Line) {
             points.lineTo(point());
         } else if (verb == Curve) {
-            const YRipPoint control1 = point(), control2 = point();
+            const FloatPoint control1 = point(), control2 = point();
             points.curveTo(control1, control2, point());
         } else {
             points.close();

@@ -88,7 +88,7 @@ void printGlyphProcedure(PostScriptWriter& out, const DevicePath& outline) {
 }
 
 DevicePath outlineOf(const QDGlyphScaler& scaler, CodeKind kind, const ShownGlyph& glyph) {
-    const QDGlyph* found = nullptr;
+    const FontGlyph* found = nullptr;
     const auto strike =
         QDGlyphLookup(fullSizeScaler(*scaler.renderFont, *scaler.face), GlyphMode::Outline, kind, {&glyph, 1}, &found);
     return found ? emOutline(*found) : DevicePath();
@@ -159,15 +159,15 @@ std::shared_ptr<QDPSFontDownload> downloadOf(QDDoc document, const DeviceContext
     return job->fonts && job->fonts->belongsTo(printer) ? job->fonts : nullptr;
 }
 
-void QDPSType3ShowText(YRipPSDevice& device, std::span<const PlacedType3Glyph> glyphs, const YRipMatrix& matrix,
+void QDPSType3ShowText(YRipPSDevice& device, std::span<const PlacedType3Glyph> glyphs, const FloatMatrix& matrix,
                        std::string_view colour) {
     uint16_t font = 0;
-    YRipMatrix toEm;
+    FloatMatrix toEm;
     for (const auto& [glyph, x, y] : glyphs) {
         if (glyph.font != font) {
             if (font != 0) device.out.print("grestore\n");
             font = glyph.font;
-            const YRipMatrix place{matrix.a, matrix.b, matrix.c, matrix.d, x, y};
+            const FloatMatrix place{matrix.a, matrix.b, matrix.c, matrix.d, x, y};
             toEm = YRipMatrixInvert(place);
             device.out.print("gsave [");
             for (const float entry : {place.a, place.b, place.c, place.d, place.e, place.f})

@@ -68,7 +68,7 @@ struct PlacedType3Glyph {
 
 /// Shows glyphs at their places. `matrix` takes the em to the device, and `colour` is program text that sets the
 /// colour.
-void QDPSType3ShowText(YRipPSDevice& device, std::span<const PlacedType3Glyph> glyphs, const YRipMatrix& matrix,
+void QDPSType3ShowText(YRipPSDevice& device, std::span<const PlacedType3Glyph> glyphs, const FloatMatrix& matrix,
                        std::string_view colour);
 
 }  // namespace nimbrel

@@ -20,7 +20,7 @@ GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, 
         larger / std::max(smaller, 1) > largestBitmapAspect)
         return GlyphMode::Outline;
 
-    const QDDrawClient* client = YRipGetClientData(renderer);
+    const DrawClient* client = YRipGetClientData(renderer);
     if (renderer.printerText() == PrinterText::Recorded) return GlyphMode::Mono;
     if (client && client->printerDC) return GlyphMode::Outline;
     if (!YRipGetDrawOption(renderer)) return GlyphMode::Mono;
@@ -35,13 +35,13 @@ int32_t credibleOffset(int32_t offset, int32_t extent, int32_t em) {
     return offset > limit ? extent : offset < -limit ? 0 : offset;
 }
 
-void shiftRowsRight(const QDGlyph& glyph, int32_t samples, Bytes& shifted) {
+void shiftRowsRight(const FontGlyph& glyph, int32_t samples, Bytes& shifted) {
     shifted.assign(glyph.pixels.size(), 0);
     for (size_t row = 0; row < glyph.pixels.size(); row += glyph.pitch)
         std::copy_n(&glyph.pixels[row], glyph.width - samples, &shifted[row + samples]);
 }
 
-void fillBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, GlyphMode mode) {
+void fillBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap, GlyphMode mode) {
     if (mode == GlyphMode::Mono)
         YRipFillMonoBitmap(renderer, bitmap, /*polarity=*/true);
     else
@@ -49,7 +49,7 @@ void fillBitmap(YRipRenderer& renderer, const YRipGlyphBitmap& bitmap, GlyphMode
 }
 
 /// Imitates a bold face by painting the glyph again.
-void overpaint(YRipRenderer& renderer, YRipGlyphBitmap bitmap, GlyphMode mode) {
+void overpaint(YRipRenderer& renderer, GlyphBitmap bitmap, GlyphMode mode) {
     if (mode == GlyphMode::Mono) {
         ++bitmap.x;
     } else {
@@ -63,46 +63,46 @@ void overpaint(YRipRenderer& renderer, YRipGlyphBitmap bitmap, GlyphMode mode) {
 
 /// The renderer takes paths in user space, where the stroke's width and dashes apply.
 void paintOutline(YRipRenderer& renderer, std::span<const float> path, float x, float y) {
-    const YRipMatrix toUserSpace = YRipMatrixConcat({.e = x, .f = y}, YRipMatrixInvert(YRipGetCTM(renderer)));
-    forEachPathOp(path, [&](YRipPathOp operation, std::span<const float> coordinates) {
+    const FloatMatrix toUserSpace = FloatMatrix{.e = x, .f = y}.then(YRipMatrixInvert(YRipGetCTM(renderer)));
+    forEachPathOp(path, [&](PathOp operation, std::span<const float> coordinates) {
         std::array<float, 6> v{};
         std::ranges::copy(coordinates, v.begin());
         for (size_t i = 0; i < coordinates.size(); i += 2) YRipMatrixTransformPoint(toUserSpace, v[i], v[i + 1]);
         switch (operation) {
-            case YRipPathOp::MoveTo: YRipMoveTo(renderer, v[0], v[1]); break;
-            case YRipPathOp::LineTo: YRipLineTo(renderer, v[0], v[1]); break;
-            case YRipPathOp::CurveTo: YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]); break;
+            case PathOp::MoveTo: YRipMoveTo(renderer, v[0], v[1]); break;
+            case PathOp::LineTo: YRipLineTo(renderer, v[0], v[1]); break;
+            case PathOp::CurveTo: YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]); break;
             default: YRipClosePath(renderer);
         }
         return true;
     });
-    YRipPaintGlyphPath(renderer, YRipFillRule::NonZero);
+    YRipPaintGlyphPath(renderer, FillRule::NonZero);
 }
 
 /// `text` lets the printer of a recording renderer draw the same glyphs.
 void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> glyphs,
                 TextMode renderMode, const std::shared_ptr<const RecordedText>& text = nullptr) {
     const GlyphMode mode = chooseMode(renderer, scaler, renderMode);
-    const QDDrawClient* client = YRipGetClientData(renderer);
+    const DrawClient* client = YRipGetClientData(renderer);
     const bool bold = scaler.face->embolden && !(client && client->transparency);
     const int32_t em = std::max(scaler.xPixels, scaler.yPixels);
     const bool merges = renderer.printerText() == PrinterText::Recorded;
     QDMonoGlyphList merged(renderer.device->bounds());
     Bytes shifted;
 
-    const auto paint = [&](const QDGlyph& glyph, const ShownGlyph& shown) {
+    const auto paint = [&](const FontGlyph& glyph, const ShownGlyph& shown) {
         if (!glyph.path.empty()) paintOutline(renderer, glyph.path, shown.x, shown.y);
         if (glyph.pixels.empty()) return;
         const float left = shown.x + float(credibleOffset(glyph.left, glyph.width, em));
         const float top = shown.y - float(credibleOffset(glyph.top, glyph.rows, em));
-        const YRipGlyphBitmap bitmap = QDGlyphBitmapPlace(glyph, mode, left, top, shifted);
+        const GlyphBitmap bitmap = QDGlyphBitmapPlace(glyph, mode, left, top, shifted);
         if (merges) return merged.add(bitmap);
         fillBitmap(renderer, bitmap, mode);
         if (bold) overpaint(renderer, bitmap, mode);
     };
     for (size_t start = 0; start < glyphs.size(); start += batchSize) {
         const auto batch = glyphs.subspan(start, std::min(batchSize, glyphs.size() - start));
-        std::array<const QDGlyph*, batchSize> found;
+        std::array<const FontGlyph*, batchSize> found;
         const auto strike = QDGlyphLookup(scaler, mode, kind, batch, found.data());
         for (size_t i = 0; i < batch.size(); ++i)
             if (found[i]) paint(*found[i], batch[i]);
@@ -112,14 +112,13 @@ void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind ki
 
 }  // namespace
 
-YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted) {
-    YRipGlyphBitmap bitmap{glyph.pixels.data(), glyph.width,         glyph.rows,
-                           YRipRoundToPixel(x), YRipRoundToPixel(y), glyph.pitch};
+GlyphBitmap QDGlyphBitmapPlace(const FontGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted) {
+    GlyphBitmap bitmap{glyph.pixels.data(), glyph.width, glyph.rows, roundToPixel(x), roundToPixel(y), glyph.pitch};
     if (mode != GlyphMode::Lcd) return bitmap;
 
     bitmap.width /= lcdSamples;
-    bitmap.x = YRipClampToPixel(std::floor(x));
-    const int32_t phase = YRipClampToPixel((x - std::floor(x)) * lcdSamples);
+    bitmap.x = clampToPixel(std::floor(x));
+    const int32_t phase = clampToPixel((x - std::floor(x)) * lcdSamples);
     if (phase > 0 && phase < glyph.width) {
         shiftRowsRight(glyph, phase, shifted);
         bitmap.bits = shifted.data();

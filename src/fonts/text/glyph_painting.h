@@ -12,6 +12,6 @@ void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeK
 
 /// Puts a glyph's bitmap on whole pixels, given its top left corner. An LCD bitmap is placed to a third of a pixel,
 /// for which it is copied into `shifted`.
-YRipGlyphBitmap QDGlyphBitmapPlace(const QDGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted);
+GlyphBitmap QDGlyphBitmapPlace(const FontGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted);
 
 }  // namespace nimbrel

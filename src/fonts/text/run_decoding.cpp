@@ -99,7 +99,7 @@ std::vector<ShownGlyph> decodeToGlyphNumbers(const QDTextRun& run, const QDRende
 /// The codes are glyph numbers of the absent font, of which its look-alike shares only those of ASCII.
 std::vector<ShownGlyph> decodeForAlias(const QDTextRun& run, const QDRenderFont& renderFont) {
     constexpr uint32_t glyphOfSpace = 3, glyphOfTilde = 97;
-    const auto toUnicode = QDFontGetToUnicode(run.font);
+    const auto toUnicode = toUnicodeOf(run.font);
     return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid) {
         if (toUnicode->identity) return;
         const uint32_t number = glyphNumberOf(renderFont, cid);

@@ -10,30 +10,30 @@ namespace {
 
 constexpr float fixedUnit = 1.0F / QUFixedOne;
 
-YRipMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
+FloatMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
 
 /// From em, with the run's origin at (0, 0), to device pixels.
-YRipMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const YRipMatrix& baseMatrix) {
-    const YRipMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),
-                                 .d = run.fontSize,
-                                 .e = run.origin.x,
-                                 .f = run.origin.y + run.rise * fixedUnit};
-    const YRipMatrix toUserSpace = YRipMatrixConcat(toTextSpace, toMatrix(run.textMatrix));
-    return YRipMatrixConcat(YRipMatrixConcat(toUserSpace, toMatrix(run.ctm)), baseMatrix);
+FloatMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const FloatMatrix& baseMatrix) {
+    const FloatMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),
+                                  .d = run.fontSize,
+                                  .e = run.origin.x,
+                                  .f = run.origin.y + run.rise * fixedUnit};
+    const FloatMatrix toUserSpace = toTextSpace.then(toMatrix(run.textMatrix));
+    return toUserSpace.then(toMatrix(run.ctm)).then(baseMatrix);
 }
 
-YRipIRect deviceBoxAround(const YRipRect& box, const YRipMatrix& matrix) {
+YRipIRect deviceBoxAround(const YRipRect& box, const FloatMatrix& matrix) {
     const YRipRect mapped = YRipMatrixTransformRect(box, matrix);
-    return {YRipClampToPixel(mapped.left) - 1, YRipClampToPixel(mapped.top) + 1, YRipClampToPixel(mapped.right) + 1,
-            YRipClampToPixel(mapped.bottom) - 1};
+    return {clampToPixel(mapped.left) - 1, clampToPixel(mapped.top) + 1, clampToPixel(mapped.right) + 1,
+            clampToPixel(mapped.bottom) - 1};
 }
 
 /// Where the run lies in the clip. A run whose box cannot be trusted counts as inside, so that nothing is culled.
-YRipTextRunPlace QDTextRunCull(const QDTextRun& run, const QDRenderFont& renderFont, const YRipMatrix& matrix,
-                               YRipRenderer& renderer) {
-    if (run.renderMode == TextMode::ClipOnly || run.vertical) return YRipTextRunPlace::Inside;
+TextRunPlace QDTextRunCull(const QDTextRun& run, const QDRenderFont& renderFont, const FloatMatrix& matrix,
+                           YRipRenderer& renderer) {
+    if (run.renderMode == TextMode::ClipOnly || run.vertical) return TextRunPlace::Inside;
     const auto [least, greatest] = std::ranges::minmax(run.positions.first(run.codes.size()));
-    if (least == greatest && renderFont.embedded) return YRipTextRunPlace::Inside;
+    if (least == greatest && renderFont.embedded) return TextRunPlace::Inside;
     YRipRect box = renderFont.glyphBox;
     box.left += least * fixedUnit;
     box.right += greatest * fixedUnit;
@@ -41,19 +41,19 @@ YRipTextRunPlace QDTextRunCull(const QDTextRun& run, const QDRenderFont& renderF
 }
 
 /// The pixels that a glyph may cover, from its origin.
-YRipIRect QDTextGlyphCellBox(const QDRenderFont& renderFont, const YRipMatrix& m) {
+YRipIRect QDTextGlyphCellBox(const QDRenderFont& renderFont, const FloatMatrix& m) {
     return deviceBoxAround(renderFont.glyphBox, {m.a, m.b, m.c, m.d, 0, 0});
 }
 
 void dropGlyphsOutsideClip(std::vector<ShownGlyph>& glyphs, const YRipIRect& cell, YRipRenderer& renderer) {
     std::erase_if(glyphs, [&](const ShownGlyph& glyph) {
-        const YRipIRect box = YRipIRectOffset(cell, YRipClampToPixel(glyph.x), YRipClampToPixel(glyph.y));
-        return YRipOfferTextRun(renderer, box) == YRipTextRunPlace::Outside;
+        const YRipIRect box = offsetRect(cell, clampToPixel(glyph.x), clampToPixel(glyph.y));
+        return YRipOfferTextRun(renderer, box) == TextRunPlace::Outside;
     });
 }
 
 /// Gives each stretch of glyphs to the face that draws it. A space stays with the stretch before it.
-void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, const YRipMatrix& matrix,
+void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, const FloatMatrix& matrix,
                       const DecodedRun& decoded, YRipRenderer& renderer) {
     const auto draw = [&](QDRenderFace& face, std::span<const ShownGlyph> glyphs) {
         QDTextDrawGlyphs(renderer, QDGlyphScalerNew(renderFont, face, matrix), decoded.kind, glyphs, run.renderMode);
@@ -79,14 +79,14 @@ void QDTextShow(const QDTextRun& run, YRipRenderer& renderer) {
     if (run.renderMode == TextMode::Invisible || run.codes.empty()) return;
     const auto renderFont = QDRenderFontAcquire(run.font);
     if (!renderFont || !renderFont->face) return;
-    const YRipMatrix matrix = QDGlyphDeviceMatrix(run, YRipGetBaseMatrix(renderer));
+    const FloatMatrix matrix = QDGlyphDeviceMatrix(run, YRipGetBaseMatrix(renderer));
     if (!QDFontMatrixAspectOK(matrix)) return;
-    const YRipTextRunPlace place = QDTextRunCull(run, *renderFont, matrix, renderer);
-    if (place == YRipTextRunPlace::Outside) return;
+    const TextRunPlace place = QDTextRunCull(run, *renderFont, matrix, renderer);
+    if (place == TextRunPlace::Outside) return;
 
     DecodedRun decoded = run.font->cid ? QDTextDecodeCIDRun(run, *renderFont) : decodeSimpleRun(run, *renderFont);
     for (ShownGlyph& glyph : decoded.glyphs) YRipMatrixTransformPoint(matrix, glyph.x, glyph.y);
-    if (place == YRipTextRunPlace::PartlyInside && decoded.glyphs.size() >= fewestWorthCulling)
+    if (place == TextRunPlace::PartlyInside && decoded.glyphs.size() >= fewestWorthCulling)
         dropGlyphsOutsideClip(decoded.glyphs, QDTextGlyphCellBox(*renderFont, matrix), renderer);
     QDTextShowGlyphs(run, *renderFont, matrix, decoded, renderer);
 }

@@ -59,7 +59,7 @@ QUErrorCode readCrossReferences(QabDocRec& doc, uint32_t searchEnd) {
 }
 
 QabDoc QabDocOpenCore(const QabDocOpenParams& params, QUFile file, CatalogCheck check, uint32_t searchEnd) {
-    QabDocPtr doc = QabDocRecordNew();
+    ObjectsPtr doc = QabDocRecordNew();
     const DocLock lock(doc->lock);
     if (file) {
         setSourceFile(*doc, file);
@@ -146,7 +146,7 @@ QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t 
 uint32_t QabFileGetWrapperOffset(QUFile file) {
     return valueOr(0u, [&] {
         if (isProtectedFileSystem(QUFileGetFileSys(file))) return 0u;
-        const QabDocPtr doc(QabDocOpenCore({sizeof(QabDocOpenParams)}, file, CatalogCheck::Skip, 0));
+        const ObjectsPtr doc(QabDocOpenCore({sizeof(QabDocOpenParams)}, file, CatalogCheck::Skip, 0));
         return doc->file.wrapperOffset;
     });
 }
@@ -181,7 +181,7 @@ QabDoc QabDocOpenWithParams(const QabDocOpenParams* params) {
 
 QabDoc QabDocCreate(uint32_t flags) {
     return guarded([&] {
-        QabDocPtr doc = QabDocRecordNew();
+        ObjectsPtr doc = QabDocRecordNew();
         doc->openedWithParams = true;
         doc->trailer.root = makeIndirectDict(doc.get());
         if (flags & QabDocCreateInfo) {

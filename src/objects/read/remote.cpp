@@ -66,7 +66,7 @@ void QabXrefReadRowsAt(QabDocRec& doc, uint32_t first, uint32_t count) {
 
 QabDoc QabDocOpenRemote(QUFile file, const QabDocOpenParams& params) {
     constexpr uint32_t tailLength = 200;
-    QabDocPtr doc = QabDocRecordNew();
+    ObjectsPtr doc = QabDocRecordNew();
     const DocLock lock(doc->lock);
     if (file)
         setSourceFile(*doc, file);

@@ -23,7 +23,7 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     const uint32_t position = QUFileGetEOF(file);
     const CryptContextPtr cipher = selectedCipher(&doc, keyOwner, CryptMode::Read, CryptTarget::Stream);
     if (cipher) cipher->setLength(0);
-    QabOutput out(file, position);
+    OutputSink out(file, position);
     writeStreamData(out, data, cipher.get());
     out.flush();
 

@@ -38,7 +38,7 @@ FilePtr openForAppend(AutoSaveState& state) {
 }
 
 /// Data that the document's file still has are left out. All is under the file's own key.
-uint32_t writeRecord(QabOutput& out, QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
+uint32_t writeRecord(OutputSink& out, QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
     const QabObj object = referenceTo(doc, number, entry.generation);
     const bool isNew = number >= doc.file.objectCount;
     // A save may have left a stream out that nothing referred to then.
@@ -141,7 +141,7 @@ private:
         reader_.seek(stream.position);
         stream.file = temporaryFileOf(doc_);
         stream.position = QUFileGetEOF(stream.file);
-        QabOutput out(stream.file, stream.position);
+        OutputSink out(stream.file, stream.position);
         const int32_t length = std::max(QabIntegerValue(get(dictionary, atom::Length)), 0);
         writeStreamData(out, *openLimited(borrow(reader_), length), nullptr);
         out.flush();
@@ -181,7 +181,7 @@ void QabDocAutoSave(QabDoc doc) {
     const DocLock lock(doc->lock);
     if (!QabDocHasChanges(doc)) return;
     const FilePtr file = openForAppend(doc->autoSave);
-    QabOutput out(file.get(), QUFileGetEOF(file.get()));
+    OutputSink out(file.get(), QUFileGetEOF(file.get()));
     std::vector<uint32_t> offsets(doc->entries.count(), notWritten);
     doc->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
         if (isNewToAutoSave(entry)) offsets[number] = writeRecord(out, *doc, number, entry);

@@ -22,7 +22,7 @@ int decimalsFor(float magnitude) {
 
 }  // namespace
 
-void QabOutput::flush() {
+void OutputSink::flush() {
     if (!file_ || buffer_.empty()) return;
     require(flushed_ + buffer_.size() < UINT32_MAX, error::DiskFull);
     QUFileSetPos(file_, uint32_t(flushed_));
@@ -31,7 +31,7 @@ void QabOutput::flush() {
     buffer_.clear();
 }
 
-uint32_t QabDocWriteFormat(QabOutput& out, const char* format, ...) {
+uint32_t QabDocWriteFormat(OutputSink& out, const char* format, ...) {
     std::array<char, 128> shortText;
     std::string longText;
     va_list arguments, again;
@@ -50,7 +50,7 @@ uint32_t QabDocWriteFormat(QabOutput& out, const char* format, ...) {
     return position;
 }
 
-void writeStreamData(QabOutput& out, Stream& data, QabCryptContext* cipher) {
+void writeStreamData(OutputSink& out, Stream& data, QabCryptContext* cipher) {
     std::array<uint8_t, 16 * 1024> buffer;
     Bytes encrypted;
     // Data that fill their last piece are followed by an empty one, which carries a block cipher's padding.

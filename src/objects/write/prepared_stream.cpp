@@ -38,7 +38,7 @@ PreparedStream::PreparedStream(QabObj stream, ObjectId id, const WriteOptions& o
 
 QabObj PreparedStream::dictionary() const { return isNull(copy_) ? QabStreamDict(stream_) : copy_; }
 
-void PreparedStream::writeData(QabOutput& out) { writeStreamData(out, *openClearData(), cipher_.get()); }
+void PreparedStream::writeData(OutputSink& out) { writeStreamData(out, *openClearData(), cipher_.get()); }
 
 /// The metadata are written unfiltered, so that programs which know nothing of PDF can find them.
 void PreparedStream::prepareMetadata(const CryptState* target) {

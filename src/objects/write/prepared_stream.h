@@ -15,7 +15,7 @@ public:
     /// The stream's own dictionary where that can stay, else an edited copy.
     QabObj dictionary() const;
 
-    void writeData(QabOutput& out);
+    void writeData(OutputSink& out);
 
 private:
     void prepareMetadata(const CryptState* target);

@@ -10,7 +10,7 @@ using namespace nimbrel;
 
 namespace {
 
-void writeHeader(QabOutput& out, const char* header, PdfVersion version) {
+void writeHeader(OutputSink& out, const char* header, PdfVersion version) {
     const std::string_view text = header ? header : "%PDF-1.7";
     out.write(text);
     if (text.ends_with('-') && version != PdfVersion()) QabDocWriteFormat(out, "%d.%d", version.major, version.minor);
@@ -41,7 +41,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
     const QabObj info = QabDocGetInfoDict(&doc);
     QabDocFetchAllObjects(&doc);
 
-    QabOutput out(file);
+    OutputSink out(file);
     writeHeader(out, params.header, doc.version);
     std::vector<uint32_t> offsets(doc.entries.count(), notWritten);
     doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {

@@ -45,7 +45,7 @@ std::string literalForm(std::string_view bytes) {
 /// by a space.
 class ObjectWriter {
 public:
-    ObjectWriter(QabOutput& out, std::span<const uint32_t> numberMap, const WriteOptions& options)
+    ObjectWriter(OutputSink& out, std::span<const uint32_t> numberMap, const WriteOptions& options)
         : out_(out), numberMap_(numberMap), options_(options) {}
 
     uint32_t writeDefinition(QabObj object, ObjectId id) {
@@ -174,7 +174,7 @@ private:
             out_.objectWritten(object, start + out_.base, out_.position() - start);
     }
 
-    QabOutput& out_;
+    OutputSink& out_;
     std::span<const uint32_t> numberMap_;
     const WriteOptions& options_;
     CryptContextPtr cipher_;
@@ -183,16 +183,16 @@ private:
 
 }  // namespace
 
-uint32_t QabWriteObject(QabOutput& out, QabObj object, const WriteOptions& options) {
+uint32_t QabWriteObject(OutputSink& out, QabObj object, const WriteOptions& options) {
     return ObjectWriter(out, {}, options).writeDefinition(object, {handle::number(object), handle::generation(object)});
 }
 
-uint32_t QabWriteObjectRenumbered(QabOutput& out, QabObj object, uint32_t newNumber,
+uint32_t QabWriteObjectRenumbered(OutputSink& out, QabObj object, uint32_t newNumber,
                                   std::span<const uint32_t> numberMap, const WriteOptions& options) {
     return ObjectWriter(out, numberMap, options).writeDefinition(object, {newNumber, 0});
 }
 
-void QabWriteValue(QabOutput& out, QabObj object, std::span<const uint32_t> numberMap) {
+void writeObjectValue(OutputSink& out, QabObj object, std::span<const uint32_t> numberMap) {
     ObjectWriter(out, numberMap, {}).writeValue(object);
 }
 

@@ -9,13 +9,13 @@
 namespace nimbrel {
 
 /// Buffered output that counts its position. What is not flushed is lost.
-class QabOutput {
+class OutputSink {
 public:
     /// Collects everything in memory, for `buffered`.
-    QabOutput() = default;
+    OutputSink() = default;
 
     /// Writes into `file` from `position` on, wherever others move the file in between.
-    explicit QabOutput(QUFile file, uint32_t position = 0) : file_(file), flushed_(position) {}
+    explicit OutputSink(QUFile file, uint32_t position = 0) : file_(file), flushed_(position) {}
 
     /// The file position of the next byte.
     uint32_t position() const { return static_cast<uint32_t>(flushed_ + buffer_.size()); }
@@ -47,10 +47,10 @@ private:
 };
 
 /// Writes by the rules of printf and returns the position before. Not for reals, which follow the locale.
-[[gnu::format(printf, 2, 3)]] uint32_t QabDocWriteFormat(QabOutput& out, const char* format, ...);
+[[gnu::format(printf, 2, 3)]] uint32_t QabDocWriteFormat(OutputSink& out, const char* format, ...);
 
 /// Copies what is left of `data` through a selected cipher, or as it is if that is null.
-void writeStreamData(QabOutput& out, Stream& data, QabCryptContext* cipher);
+void writeStreamData(OutputSink& out, Stream& data, QabCryptContext* cipher);
 
 struct WriteOptions {
     /// Which key encrypts strings and streams. Without one they are written in the clear, as the Encrypt
@@ -65,16 +65,16 @@ struct WriteOptions {
 };
 
 /// Writes the definition of an indirect object, from its header to endobj, and returns its position.
-uint32_t QabWriteObject(QabOutput& out, QabObj object, const WriteOptions& options = {});
+uint32_t QabWriteObject(OutputSink& out, QabObj object, const WriteOptions& options = {});
 
 /// Writes the definition as object `newNumber` of generation 0 and returns its position. `numberMap`
 /// gives the new number of each old one; a reference that it maps to 0 becomes null.
-uint32_t QabWriteObjectRenumbered(QabOutput& out, QabObj object, uint32_t newNumber,
+uint32_t QabWriteObjectRenumbered(OutputSink& out, QabObj object, uint32_t newNumber,
                                   std::span<const uint32_t> numberMap, const WriteOptions& options = {});
 
 /// Writes the bare value of a direct or indirect object in the clear: a trailer, or a member of an object
 /// stream. References are renumbered if a map is given.
-void QabWriteValue(QabOutput& out, QabObj object, std::span<const uint32_t> numberMap = {});
+void writeObjectValue(OutputSink& out, QabObj object, std::span<const uint32_t> numberMap = {});
 
 /// The text of a name without its slash.
 std::string QabNameEscape(QUAtom name);
@@ -112,15 +112,15 @@ struct XrefOptions {
 };
 
 /// Writes a table of all numbers, in which those that were not written are free.
-uint32_t QabWriteXrefFull(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+uint32_t QabWriteXrefFull(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
                           const XrefOptions& options = {});
 
 /// Writes the table of an update: the objects that were written or destroyed. Its offsets have the
 /// output's base added and the file's header offset taken off.
-uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
                           const XrefOptions& options = {});
 
 /// Writes the table of one append to an autosave file; `previous` is that of the append before, or 0.
-uint32_t QabWriteXrefAutosave(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous);
+uint32_t QabWriteXrefAutosave(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous);
 
 }  // namespace nimbrel

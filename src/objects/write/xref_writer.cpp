@@ -5,7 +5,7 @@
 namespace nimbrel {
 namespace {
 
-void writeRow(QabOutput& out, uint32_t offset, uint16_t generation, char type) {
+void writeRow(OutputSink& out, uint32_t offset, uint16_t generation, char type) {
     constexpr size_t offsetEnd = 9, generationEnd = 15, typeColumn = 17;
     char row[] = "0000000000 00000 n \r";
     for (char* digit = row + offsetEnd; offset > 0; offset /= 10) *digit-- = char('0' + offset % 10);
@@ -15,7 +15,7 @@ void writeRow(QabOutput& out, uint32_t offset, uint16_t generation, char type) {
 }
 
 /// Writes a subsection for each run of numbers that were written, with `shift` added to their offsets, or destroyed.
-void writeRuns(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t shift) {
+void writeRuns(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t shift) {
     const auto free = [&](uint32_t number) { return QabDocObjIsFree(doc, number); };
     for (uint32_t first = 0, end = 0; first < offsets.size(); first = end + 1) {
         for (end = first; end < offsets.size() && (offsets[end] != notWritten || free(end));) ++end;
@@ -28,15 +28,15 @@ void writeRuns(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, ui
     }
 }
 
-void writeTrailer(QabOutput& out, QabObj trailer) {
+void writeTrailer(OutputSink& out, QabObj trailer) {
     for (const QabObj part : elementsOf(get(trailer, atom::ID)))
         if (isString(part)) QabStringSetHexFlag(part, true);
     out.write("trailer\r");
-    QabWriteValue(out, trailer);
+    writeObjectValue(out, trailer);
     out.write("\r");
 }
 
-void writeStartxref(QabOutput& out, uint32_t offset) { QabDocWriteFormat(out, "startxref\r%u\r%%%%EOF\r", offset); }
+void writeStartxref(OutputSink& out, uint32_t offset) { QabDocWriteFormat(out, "startxref\r%u\r%%%%EOF\r", offset); }
 
 /// The first number after `number` that was not written; 0, which closes the free list, if there is none.
 uint32_t nextFree(std::span<const uint32_t> offsets, uint32_t number) {
@@ -46,7 +46,7 @@ uint32_t nextFree(std::span<const uint32_t> offsets, uint32_t number) {
 
 }  // namespace
 
-uint32_t QabWriteXrefFull(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+uint32_t QabWriteXrefFull(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
                           const XrefOptions& options) {
     const DocLock lock(doc->lock);
     const uint32_t start = QabDocWriteFormat(out, "xref\r0 %zu\r", offsets.size());
@@ -64,7 +64,7 @@ uint32_t QabWriteXrefFull(QabOutput& out, QabDoc doc, std::span<const uint32_t> 
     return start;
 }
 
-uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
+uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
                           const XrefOptions& options) {
     const DocLock lock(doc->lock);
     const uint32_t start = QabDocWriteFormat(out, "xref\r");
@@ -76,7 +76,7 @@ uint32_t QabWriteXrefIncr(QabOutput& out, QabDoc doc, std::span<const uint32_t> 
     return start;
 }
 
-uint32_t QabWriteXrefAutosave(QabOutput& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous) {
+uint32_t QabWriteXrefAutosave(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous) {
     const uint32_t start = QabDocWriteFormat(out, "xref\r");
     writeRuns(out, doc, offsets, 0);
     QabDocWriteFormat(out, "trailer\r<</Size %zu", offsets.size());

@@ -6,7 +6,7 @@
 namespace nimbrel {
 
 /// The x range, in 16.16, that something touches within a band.
-struct YRipExtent {
+struct ScanExtent {
     int32_t xMin;
     int32_t xMax;
 
@@ -18,10 +18,10 @@ struct YRipExtent {
 
 /// A rising or falling chain that the scan has reached. It is followed upwards in bands of BandHeight.
 template <int32_t BandHeight>
-class YRipActiveChain {
+class ActiveChain {
 public:
     /// Starts at the chain's lowest point, from where only sweepFromStart or skipTo can go on.
-    YRipActiveChain(const YRipEdgeChain& chain, const YRipFixedPoint* points)
+    ActiveChain(const YRipEdgeChain& chain, const FixedPoint* points)
         : segment_(points + chain.firstPoint),
           last_(segment_ + chain.pointCount - 1),
           x_(segment_->x),
@@ -40,17 +40,17 @@ public:
     }
 
     /// Moves up by one whole band, to `yNext`, and returns what the chain touched on the way.
-    YRipExtent sweep(int64_t yNext) {
+    ScanExtent sweep(int64_t yNext) {
         if (yNext >= segment_[1].y) return sweepFromStart(yNext);
-        YRipExtent extent{x_, x_};
+        ScanExtent extent{x_, x_};
         x_ = stepping_ ? static_cast<int32_t>(int64_t{x_} + step_) : exactXAt(yNext);
         extent.include(x_);
         return extent;
     }
 
     /// The same from anywhere within the band.
-    YRipExtent sweepFromStart(int64_t yNext) {
-        YRipExtent extent{x_, x_};
+    ScanExtent sweepFromStart(int64_t yNext) {
+        ScanExtent extent{x_, x_};
         while (segment_[1].y <= yNext) {
             extent.include((++segment_)->x);
             if (finished()) return extent;
@@ -87,8 +87,8 @@ private:
         return static_cast<int32_t>(segment_->x + YRipFixedMul(segmentWidth(), fraction));
     }
 
-    const YRipFixedPoint* segment_;  ///< the lower end of the present segment
-    const YRipFixedPoint* last_;
+    const FixedPoint* segment_;  ///< the lower end of the present segment
+    const FixedPoint* last_;
     int32_t x_;
     int32_t step_ = 0;  ///< the change of x in one band
     int8_t direction_;

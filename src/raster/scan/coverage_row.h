@@ -15,7 +15,7 @@ inline constexpr int32_t cellsPerPixel = 16;
 
 /// A row of 2^SampleShift bands, with as many cells across each pixel.
 template <int SampleShift>
-class YRipCoverageRow {
+class CoverageRow {
 public:
     static constexpr int bandCount = 1 << SampleShift;
     static constexpr int32_t bandHeight = fixedOne / bandCount;

@@ -13,12 +13,12 @@ inline constexpr int32_t fixedOne = 1 << fixedShift;
 inline constexpr int32_t maxDeviceCoordinate = 32767;
 
 /// A device point in 16.16.
-struct YRipFixedPoint {
+struct FixedPoint {
     int32_t x = 0;
     int32_t y = 0;
 
     /// Rounds half away from zero. The point must be finite.
-    static YRipFixedPoint of(YRipPoint point) {
+    static FixedPoint of(FloatPoint point) {
         const auto toFixed = [](double value) {
             constexpr double largest = maxDeviceCoordinate;
             const double scaled = std::min(std::max(value, -largest), largest) * fixedOne;
@@ -37,13 +37,13 @@ struct YRipEdgeChain {
 };
 
 struct YRipEdgeSet {
-    std::vector<YRipFixedPoint> points;  ///< each chain's from the lowest to the highest
+    std::vector<FixedPoint> points;  ///< each chain's from the lowest to the highest
     std::vector<YRipEdgeChain> chains;
 };
 
 /// Adds the edges of the path under `matrix`; none if a coordinate is not finite. What lies above or
 /// below `box` is dropped, and what lies beside it is moved onto its border, which keeps the winding inside.
-void YRipPathToEdges(const YRipPath& path, const YRipMatrix& matrix, const YRipIRect& box, int32_t flatness,
+void YRipPathToEdges(const YRipPath& path, const FloatMatrix& matrix, const YRipIRect& box, int32_t flatness,
                      YRipEdgeSet& edges);
 
 }  // namespace nimbrel

@@ -14,7 +14,7 @@ constexpr int32_t coverageOfCells(int32_t cells) { return cells * 16 - (cells > 
 
 /// Moves a finished row into a span list, cut to the clip's spans of that row if there is a clip.
 template <class Row>
-void YRipRowEmitCoverage(Row& row, int32_t y, const YRipSpanCursor* clip, YRipSpanList& out) {
+void YRipRowEmitCoverage(Row& row, int32_t y, const SpanCursor* clip, YRipSpanList& out) {
     if (!clip) {
         row.takeRuns([&](int32_t xStart, int32_t xEnd, int32_t cells) {
             YRipSpanListAdd(out, y, xStart, xEnd, coverageOfCells(cells));
@@ -37,12 +37,12 @@ void YRipRowEmitCoverage(Row& row, int32_t y, const YRipSpanCursor* clip, YRipSp
 template <int SampleShift>
 class Filler {
 public:
-    void scan(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target, YRipScanOutputs outputs) {
+    void scan(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs) {
         const YRipIRect bounds = scannableBounds(target);
         if (edges.chains.empty() || YRipIRectIsEmpty(bounds)) return;
         begin(edges, rule, bounds, outputs);
 
-        YRipSpanCursor clipRow;
+        SpanCursor clipRow;
         for (int32_t nextRow = bounds.bottom; hasChainsLeft();) {
             int32_t row = nextRow;
             if (active_.empty() && arrivals_.empty()) row = std::max(row, waiting_[nextWaiting_].y >> fixedShift);
@@ -57,18 +57,18 @@ public:
     }
 
 private:
-    using Row = YRipCoverageRow<SampleShift>;
-    using Chain = YRipActiveChain<Row::bandHeight>;
+    using Row = CoverageRow<SampleShift>;
+    using Chain = ActiveChain<Row::bandHeight>;
 
     struct ChainStart {
         int32_t y;
         uint32_t index;
     };
 
-    void begin(const YRipEdgeSet& edges, YRipFillRule rule, const YRipIRect& bounds, YRipScanOutputs outputs) {
+    void begin(const YRipEdgeSet& edges, FillRule rule, const YRipIRect& bounds, ScanOutputs outputs) {
         edges_ = &edges;
         outputs_ = outputs;
-        windingMask_ = rule == YRipFillRule::NonZero ? -1 : 1;
+        windingMask_ = rule == FillRule::NonZero ? -1 : 1;
         fillRow_.reset(bounds.left, bounds.right);
         hairlineRow_.reset(bounds.left, bounds.right);
         active_.clear();
@@ -91,7 +91,7 @@ private:
     bool hasChainsLeft() const { return !active_.empty() || !arrivals_.empty() || nextWaiting_ < waiting_.size(); }
 
     /// Moves the cursor to the first row of the clip at or after `row`, and returns that row.
-    static int32_t seekClipRow(const YRipSpanList& clip, int32_t row, YRipSpanCursor& cursor) {
+    static int32_t seekClipRow(const YRipSpanList& clip, int32_t row, SpanCursor& cursor) {
         if (!cursor.atEnd() && cursor.row() + 1 == row)
             YRipSpanListNextRow(cursor);
         else
@@ -107,7 +107,7 @@ private:
         inOrder_ = false;
     }
 
-    void scanRow(int32_t row, const YRipSpanCursor* clipRow) {
+    void scanRow(int32_t row, const SpanCursor* clipRow) {
         for (int band = 0; band < Row::bandCount; ++band) {
             const int64_t y = int64_t{row} * fixedOne + band * Row::bandHeight;
             const int64_t yNext = y + Row::bandHeight;
@@ -125,7 +125,7 @@ private:
     /// Only chains that cross the lower border `y` of a band count towards its winding. Those that start inside
     /// just mark what they touch, and join the others in the next band.
     void admit(const YRipEdgeChain& edge, int band, int64_t y) {
-        const YRipFixedPoint* start = &edges_->points[edge.firstPoint];
+        const FixedPoint* start = &edges_->points[edge.firstPoint];
         if (edge.direction == 0) {
             if (start->y >= y) touch(band, {start[0].x, start[1].x}, edge.closingEdge);
             return;
@@ -140,7 +140,7 @@ private:
         }
     }
 
-    void touch(int band, YRipExtent extent, bool closingEdge) {
+    void touch(int band, ScanExtent extent, bool closingEdge) {
         if (outputs_.fill) fillRow_.add(band, extent.xMin, extent.xMax);
         if (outputs_.hairline && !closingEdge) hairlineRow_.add(band, extent.xMin, extent.xMax);
     }
@@ -187,12 +187,12 @@ private:
         const bool fills = outputs_.fill != nullptr;
         const bool hairlines = outputs_.hairline != nullptr;
         int winding = 0;
-        YRipExtent inside{};
+        ScanExtent inside{};
         int32_t previousX = INT32_MIN;
         bool inOrder = true;
         auto kept = active_.begin();
         for (Chain& chain : active_) {
-            const YRipExtent extent = chain.sweep(yNext);
+            const ScanExtent extent = chain.sweep(yNext);
             if (hairlines && !chain.isClosingEdge()) hairlineRow_.add(band, extent.xMin, extent.xMax);
             if (fills) {
                 if ((winding & windingMask_) == 0)
@@ -212,7 +212,7 @@ private:
     }
 
     const YRipEdgeSet* edges_ = nullptr;
-    YRipScanOutputs outputs_;
+    ScanOutputs outputs_;
     int windingMask_ = 0;  ///< a point is inside when its winding number has one of these bits
     Row fillRow_;
     Row hairlineRow_;
@@ -227,13 +227,11 @@ private:
 
 }  // namespace
 
-void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
-                         YRipScanOutputs outputs) {
+void YRipScanFillAliased(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs) {
     perThread<Filler<0>>().scan(edges, rule, target, outputs);
 }
 
-void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
-                             YRipScanOutputs outputs) {
+void YRipScanFillAntialiased(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs) {
     perThread<Filler<2>>().scan(edges, rule, target, outputs);
 }
 

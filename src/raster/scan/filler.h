@@ -7,22 +7,20 @@
 namespace nimbrel {
 
 /// The lists that a scan appends to; each may be null.
-struct YRipScanOutputs {
+struct ScanOutputs {
     YRipSpanList* fill = nullptr;
     YRipSpanList* hairline = nullptr;
 };
 
 /// The target's pixels whose coordinates fit 16.16.
-inline YRipIRect scannableBounds(const YRipScanTarget& target) {
+inline YRipIRect scannableBounds(const ScanTarget& target) {
     return YRipIRectIntersect(target.bounds(), YRipIRect::at(0, 0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1));
 }
 
 /// Samples each pixel once.
-void YRipScanFillAliased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
-                         YRipScanOutputs outputs);
+void YRipScanFillAliased(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs);
 
 /// Samples each pixel as 4 x 4 cells.
-void YRipScanFillAntialiased(const YRipEdgeSet& edges, YRipFillRule rule, const YRipScanTarget& target,
-                             YRipScanOutputs outputs);
+void YRipScanFillAntialiased(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs);
 
 }  // namespace nimbrel

@@ -15,7 +15,7 @@ constexpr int32_t hairlineMargin = 600;
 /// Collects edges and scans them, in storage that the thread keeps from one scan to the next.
 class Scan {
 public:
-    Scan(const YRipScanTarget& target, YRipScanOutputs outputs) : target_(target), outputs_(outputs) {
+    Scan(const ScanTarget& target, ScanOutputs outputs) : target_(target), outputs_(outputs) {
         for (YRipSpanList* list : {outputs.fill, outputs.hairline})
             if (list) YRipSpanListReset(*list);
     }
@@ -30,7 +30,7 @@ public:
     Scan(const Scan&) = delete;
     Scan& operator=(const Scan&) = delete;
 
-    void add(const YRipPath& path, const YRipMatrix& matrix) {
+    void add(const YRipPath& path, const FloatMatrix& matrix) {
         const YRipIRect bounds = scannableBounds(target_);
         if (YRipIRectIsEmpty(bounds)) return;
         const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
@@ -40,62 +40,61 @@ public:
         spendWork((std::ssize(edges_.points) - pointsBefore + std::ssize(path.subpaths)) * cost::edgePoint);
     }
 
-    void finish(YRipFillRule rule) {
+    void finish(FillRule rule) {
         (target_.antialias ? YRipScanFillAntialiased : YRipScanFillAliased)(edges_, rule, target_, outputs_);
     }
 
 private:
     YRipEdgeSet& edges_ = perThread<YRipEdgeSet>();
-    const YRipScanTarget& target_;
-    YRipScanOutputs outputs_;
+    const ScanTarget& target_;
+    ScanOutputs outputs_;
 };
 
-void scanPath(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix, const YRipScanTarget& target,
-              YRipScanOutputs outputs) {
+void scanPath(const YRipPath& path, FillRule rule, const FloatMatrix& matrix, const ScanTarget& target,
+              ScanOutputs outputs) {
     Scan scan(target, outputs);
     scan.add(path, matrix);
     scan.finish(rule);
 }
 
 /// The pixels that an upright rectangle touches: the same as a scan gives.
-YRipIRect pixelsOfRectangle(const YRipRect& rect, const YRipMatrix& matrix) {
-    const YRipPoint corner = YRipMatrixTransformPointD(matrix, {rect.left, rect.bottom});
-    const YRipPoint opposite = YRipMatrixTransformPointD(matrix, {rect.right, rect.top});
+YRipIRect pixelsOfRectangle(const YRipRect& rect, const FloatMatrix& matrix) {
+    const FloatPoint corner = YRipMatrixTransformPointD(matrix, {rect.left, rect.bottom});
+    const FloatPoint opposite = YRipMatrixTransformPointD(matrix, {rect.right, rect.top});
     if (!corner.isFinite() || !opposite.isFinite()) return {};
-    const YRipFixedPoint a = YRipFixedPoint::of(corner);
-    const YRipFixedPoint b = YRipFixedPoint::of(opposite);
+    const FixedPoint a = FixedPoint::of(corner);
+    const FixedPoint b = FixedPoint::of(opposite);
     return {std::min(a.x, b.x) >> fixedShift, (std::max(a.y, b.y) >> fixedShift) + 1,
             (std::max(a.x, b.x) >> fixedShift) + 1, std::min(a.y, b.y) >> fixedShift};
 }
 
-void fillRectangle(const YRipIRect& pixels, const YRipScanTarget& target, YRipSpanList& fill) {
+void fillRectangle(const YRipIRect& pixels, const ScanTarget& target, YRipSpanList& fill) {
     YRipSpanListReset(fill);
-    YRipSpanListAddRect(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
+    addRectToSpans(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
     countWork(std::ssize(fill.spans) * cost::run);
 }
 
 }  // namespace
 
-void YRipPathFillToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
-                         const YRipScanTarget& target, YRipSpanList& fill) {
-    if (!target.antialias && path.finite && YRipMatrixIsRectilinear(matrix) && YRipPathIsRectangle(path))
+void YRipPathFillToSpans(const YRipPath& path, FillRule rule, const FloatMatrix& matrix, const ScanTarget& target,
+                         YRipSpanList& fill) {
+    if (!target.antialias && path.finite && YRipMatrixIsRectilinear(matrix) && pathIsRectangle(path))
         fillRectangle(pixelsOfRectangle(path.bbox, matrix), target, fill);
     else
         scanPath(path, rule, matrix, target, {.fill = &fill});
 }
 
-void YRipPathHairlineToSpans(const YRipPath& path, const YRipMatrix& matrix, const YRipScanTarget& target,
+void YRipPathHairlineToSpans(const YRipPath& path, const FloatMatrix& matrix, const ScanTarget& target,
                              YRipSpanList& hairline) {
-    scanPath(path, YRipFillRule::NonZero, matrix, target, {.hairline = &hairline});
+    scanPath(path, FillRule::NonZero, matrix, target, {.hairline = &hairline});
 }
 
-void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
-                                 const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline) {
+void YRipPathFillHairlineToSpans(const YRipPath& path, FillRule rule, const FloatMatrix& matrix,
+                                 const ScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline) {
     scanPath(path, rule, matrix, target, {&fill, &hairline});
 }
 
-void strokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
-                   YRipSpanList& stroke) {
+void strokeToSpans(const YRipPath& path, const StrokeState& pen, const ScanTarget& target, YRipSpanList& stroke) {
     struct Outline : YRipPath {};
     YRipPath& outline = perThread<Outline>();
     YRipPathFree(outline);
@@ -104,7 +103,7 @@ void strokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipS
         scan.add(outline, pen.ctm);
         YRipPathFree(outline);
     });
-    scan.finish(YRipFillRule::NonZero);
+    scan.finish(FillRule::NonZero);
 }
 
 }  // namespace nimbrel

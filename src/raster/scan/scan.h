@@ -13,7 +13,7 @@ namespace nimbrel {
 inline constexpr int32_t defaultFlatness = 0x8000;
 
 /// Where and how a path is scanned. No span lies outside the device and the clip.
-struct YRipScanTarget {
+struct ScanTarget {
     int32_t width = 0;
     int32_t height = 0;
     bool antialias = false;
@@ -30,19 +30,18 @@ struct YRipScanTarget {
 // Each of these replaces the contents of its output lists and reuses their storage.
 
 /// The area inside the path.
-void YRipPathFillToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
-                         const YRipScanTarget& target, YRipSpanList& fill);
+void YRipPathFillToSpans(const YRipPath& path, FillRule rule, const FloatMatrix& matrix, const ScanTarget& target,
+                         YRipSpanList& fill);
 
 /// The pixels that the path's segments pass through.
-void YRipPathHairlineToSpans(const YRipPath& path, const YRipMatrix& matrix, const YRipScanTarget& target,
+void YRipPathHairlineToSpans(const YRipPath& path, const FloatMatrix& matrix, const ScanTarget& target,
                              YRipSpanList& hairline);
 
 /// Both of the above in one pass.
-void YRipPathFillHairlineToSpans(const YRipPath& path, YRipFillRule rule, const YRipMatrix& matrix,
-                                 const YRipScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline);
+void YRipPathFillHairlineToSpans(const YRipPath& path, FillRule rule, const FloatMatrix& matrix,
+                                 const ScanTarget& target, YRipSpanList& fill, YRipSpanList& hairline);
 
 /// The area that the pen covers along the path, without dashes.
-void strokeToSpans(const YRipPath& path, const YRipStrokeState& pen, const YRipScanTarget& target,
-                   YRipSpanList& stroke);
+void strokeToSpans(const YRipPath& path, const StrokeState& pen, const ScanTarget& target, YRipSpanList& stroke);
 
 }  // namespace nimbrel

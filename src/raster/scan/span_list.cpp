@@ -26,7 +26,7 @@ void forEachOverlap(const YRipSpan& span, std::span<const YRipSpan>& others, Vis
 
 }  // namespace
 
-void YRipSpanListAddRect(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip) {
+void addRectToSpans(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip) {
     if (YRipIRectIsEmpty(rect)) return;
     list.spans.reserve(static_cast<size_t>(rect.height()));
     if (clip) {
@@ -40,7 +40,7 @@ void YRipSpanListAddRect(YRipSpanList& list, const YRipIRect& rect, const YRipSp
 
 void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out) {
     auto others = spansFromRow(b.spans, a.bbox.bottom);
-    for (const YRipSpan& span : YRipSpanListRows(a, b.bbox.bottom, b.bbox.top)) {
+    for (const YRipSpan& span : rowsOfSpans(a, b.bbox.bottom, b.bbox.top)) {
         forEachOverlap(span, others, [&](const YRipSpan& other, int32_t xStart, int32_t xEnd) {
             YRipSpanListAdd(out, span.y, xStart, xEnd, std::min(span.coverage, other.coverage));
         });
@@ -61,21 +61,21 @@ void YRipSpanListSubtract(const YRipSpanList& a, const YRipSpanList& b, YRipSpan
     }
 }
 
-std::span<const YRipSpan> YRipSpanListRows(const YRipSpanList& list, int32_t bottom, int32_t top) {
+std::span<const YRipSpan> rowsOfSpans(const YRipSpanList& list, int32_t bottom, int32_t top) {
     std::span<const YRipSpan> rows = list.spans;
     if (bottom > list.bbox.bottom) rows = spansFromRow(rows, bottom);
     if (top < list.bbox.top) rows = rows.first(rows.size() - spansFromRow(rows, top).size());
     return rows;
 }
 
-YRipSpanCursor YRipSpanListSeekRow(const YRipSpanList& list, int32_t y) {
+SpanCursor YRipSpanListSeekRow(const YRipSpanList& list, int32_t y) {
     const auto rest = spansFromRow(list.spans, y);
-    YRipSpanCursor cursor{rest.first(0), rest.data() + rest.size()};
+    SpanCursor cursor{rest.first(0), rest.data() + rest.size()};
     YRipSpanListNextRow(cursor);
     return cursor;
 }
 
-void YRipSpanListNextRow(YRipSpanCursor& cursor) {
+void YRipSpanListNextRow(SpanCursor& cursor) {
     const std::span rest(cursor.rowSpans.data() + cursor.rowSpans.size(), cursor.listEnd);
     // Most rows hold one span, but a small shape must not pay for a row of thousands: widen the search by doubling.
     size_t window = 1;

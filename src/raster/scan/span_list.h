@@ -44,11 +44,11 @@ inline void YRipSpanListAdd(YRipSpanList& list, int32_t y, int32_t xStart, int32
 }
 
 /// Appends a rectangle: fully covered, or the part of `clip` that lies in it when that is not null.
-void YRipSpanListAddRect(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip = nullptr);
+void addRectToSpans(YRipSpanList& list, const YRipIRect& rect, const YRipSpanList* clip = nullptr);
 
-inline YRipSpanList YRipSpanListFromRect(const YRipIRect& rect, const YRipSpanList* clip = nullptr) {
+inline YRipSpanList spansOfRect(const YRipIRect& rect, const YRipSpanList* clip = nullptr) {
     YRipSpanList list;
-    YRipSpanListAddRect(list, rect, clip);
+    addRectToSpans(list, rect, clip);
     return list;
 }
 
@@ -59,12 +59,12 @@ void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpa
 void YRipSpanListSubtract(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out);
 
 /// The spans of the rows bottom to top - 1.
-std::span<const YRipSpan> YRipSpanListRows(const YRipSpanList& list, int32_t bottom, int32_t top);
+std::span<const YRipSpan> rowsOfSpans(const YRipSpanList& list, int32_t bottom, int32_t top);
 
 /// Calls `visit` with the part of each span that lies in `area`.
 template <class Visit>
 void forEachSpanWithin(const YRipSpanList& list, const YRipIRect& area, Visit visit) {
-    for (YRipSpan span : YRipSpanListRows(list, area.bottom, area.top)) {
+    for (YRipSpan span : rowsOfSpans(list, area.bottom, area.top)) {
         span.xStart = std::max(span.xStart, area.left);
         span.xEnd = std::min(span.xEnd, area.right);
         if (span.xStart < span.xEnd) visit(span);
@@ -72,7 +72,7 @@ void forEachSpanWithin(const YRipSpanList& list, const YRipIRect& area, Visit vi
 }
 
 /// A position in a span list. It is kept outside the list, so that a clip can be shared.
-struct YRipSpanCursor {
+struct SpanCursor {
     std::span<const YRipSpan> rowSpans;  ///< empty after the last row
     const YRipSpan* listEnd = nullptr;
 
@@ -81,8 +81,8 @@ struct YRipSpanCursor {
 };
 
 /// A cursor on the first row at or after y.
-YRipSpanCursor YRipSpanListSeekRow(const YRipSpanList& list, int32_t y);
+SpanCursor YRipSpanListSeekRow(const YRipSpanList& list, int32_t y);
 
-void YRipSpanListNextRow(YRipSpanCursor& cursor);
+void YRipSpanListNextRow(SpanCursor& cursor);
 
 }  // namespace nimbrel

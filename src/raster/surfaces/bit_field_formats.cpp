@@ -10,15 +10,15 @@ struct Field {
     uint32_t shift;
 
     uint32_t largest() const { return (1U << bits) - 1; }
-    uint32_t valueIn(YRipPixel pixel) const { return (pixel >> shift) & largest(); }
-    YRipPixel fromComponent(uint32_t component) const { return component >> (16 - bits) << shift; }
-    YRipPixel fromByte(uint32_t byte) const { return byte >> (8 - bits) << shift; }
-    uint8_t byteIn(YRipPixel pixel) const { return static_cast<uint8_t>(valueIn(pixel) << (8 - bits)); }
+    uint32_t valueIn(PackedPixel pixel) const { return (pixel >> shift) & largest(); }
+    PackedPixel fromComponent(uint32_t component) const { return component >> (16 - bits) << shift; }
+    PackedPixel fromByte(uint32_t byte) const { return byte >> (8 - bits) << shift; }
+    uint8_t byteIn(PackedPixel pixel) const { return static_cast<uint8_t>(valueIn(pixel) << (8 - bits)); }
 
-    YRipPixel blend(YRipPixel from, YRipPixel to, int32_t weight) const {
+    PackedPixel blend(PackedPixel from, PackedPixel to, int32_t weight) const {
         const int32_t value =
             moveTowards(static_cast<int32_t>(valueIn(from)), static_cast<int32_t>(valueIn(to)), weight);
-        return static_cast<YRipPixel>(value) << shift;
+        return static_cast<PackedPixel>(value) << shift;
     }
 
     bool operator==(const Field&) const = default;
@@ -34,42 +34,43 @@ struct PackedFormat : FormatDefaults {
 
     explicit PackedFormat(const Fields& layout) : fields(layout) {}
 
-    static YRipPixel load(const uint8_t* row, int32_t x) {
-        YRipPixel pixel = 0;
+    static PackedPixel load(const uint8_t* row, int32_t x) {
+        PackedPixel pixel = 0;
 #pragma GCC unroll 4
-        for (int index = 0; index < Size; ++index) pixel |= YRipPixel{row[ptrdiff_t{Size} * x + index]} << (8 * index);
+        for (int index = 0; index < Size; ++index)
+            pixel |= PackedPixel{row[ptrdiff_t{Size} * x + index]} << (8 * index);
         return pixel;
     }
 
-    static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel) {
+    static void store(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel) {
         uint8_t* out = row + ptrdiff_t{Size} * x;
 #pragma GCC unroll 4
         for (int index = 0; index < Size; ++index) out[index] = byteOf(pixel, index);
     }
 
-    void blend(uint8_t* row, int32_t x, int32_t y, YRipPixel pixel, int32_t weight) const {
-        const YRipPixel old = load(row, x);
+    void blend(uint8_t* row, int32_t x, int32_t y, PackedPixel pixel, int32_t weight) const {
+        const PackedPixel old = load(row, x);
         weight += WeightBias;
         store(row, x, y,
               fields[0].blend(old, pixel, weight) | fields[1].blend(old, pixel, weight) |
                   fields[2].blend(old, pixel, weight));
     }
 
-    YRipPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) const {
+    PackedPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) const {
         return fields[0].fromByte(rgb[0]) | fields[1].fromByte(rgb[1]) | fields[2].fromByte(rgb[2]);
     }
 
     void unpack(const uint8_t* row, int32_t x, uint8_t* rgb) const {
-        const YRipPixel pixel = load(row, x);
+        const PackedPixel pixel = load(row, x);
         for (const Field& field : fields) *rgb++ = field.byteIn(pixel);
     }
 
-    YRipPixel colorToPixel(std::span<const uint16_t> color) const {
+    PackedPixel colorToPixel(std::span<const uint16_t> color) const {
         return fields[0].fromComponent(color[0]) | fields[1].fromComponent(color[1]) |
                fields[2].fromComponent(color[2]);
     }
 
-    YRipDeviceColor pixelToColor(YRipPixel pixel) const {
+    DeviceColor pixelToColor(PackedPixel pixel) const {
         const auto widened = [pixel](Field field) {
             return static_cast<uint16_t>(field.valueIn(pixel) * 65535 / field.largest());
         };
@@ -80,7 +81,7 @@ struct PackedFormat : FormatDefaults {
 struct Rgb555 : PackedFormat<2, 0> {
     Rgb555() : PackedFormat({{{5, 10}, {5, 5}, {5, 0}}}) {}
 
-    YRipDeviceColor pixelToColor(YRipPixel pixel) const {
+    DeviceColor pixelToColor(PackedPixel pixel) const {
         const auto widened = [pixel](Field field) { return static_cast<uint16_t>(field.byteIn(pixel) << 8); };
         return {widened(fields[0]), widened(fields[1]), widened(fields[2])};
     }
@@ -92,11 +93,11 @@ struct Bgrx32 : PackedFormat<4> {
 
     Bgrx32() : PackedFormat(layout) {}
 
-    static YRipPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
-        return YRipPixel{rgb[0]} << 16 | YRipPixel{rgb[1]} << 8 | rgb[2];
+    static PackedPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
+        return PackedPixel{rgb[0]} << 16 | PackedPixel{rgb[1]} << 8 | rgb[2];
     }
 
-    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel, int32_t weight) {
+    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel, int32_t weight) {
         uint8_t* out = row + ptrdiff_t{4} * x;
 #pragma GCC unroll 3
         for (int index = 0; index < 3; ++index)
@@ -113,7 +114,7 @@ struct Dithered16 : PackedFormat<2> {
     }
 
     /// Five bits use the whole 4 x 4 matrix, six only its 2 x 2 corner.
-    static YRipPixel quantize(Field field, uint32_t byte, int32_t x, int32_t y) {
+    static PackedPixel quantize(Field field, uint32_t byte, int32_t x, int32_t y) {
         static constexpr uint8_t thresholds[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
         const uint32_t lostBits = 8 - field.bits;
         const int32_t period = (1 << (lostBits - 1)) - 1;
@@ -122,13 +123,13 @@ struct Dithered16 : PackedFormat<2> {
         return std::min(value, field.largest()) << field.shift;
     }
 
-    YRipPixel pack(const uint8_t* rgb, int32_t x, int32_t y) const {
+    PackedPixel pack(const uint8_t* rgb, int32_t x, int32_t y) const {
         return quantize(fields[0], rgb[0], x, y) | quantize(fields[1], rgb[1], x, y) |
                quantize(fields[2], rgb[2], x, y);
     }
 };
 
-bool isValid(const YRipBitFieldDesc& desc, const Fields& fields) {
+bool isValid(const BitFieldDesc& desc, const Fields& fields) {
     const auto fitsPixel = [&desc](Field field) {
         return field.bits >= 1 && field.bits <= 8 && field.shift <= 8 * desc.bytesPerPixel - field.bits;
     };
@@ -140,11 +141,11 @@ bool isValid(const YRipBitFieldDesc& desc, const Fields& fields) {
 
 using namespace surface;
 
-YRipSurfacePtr YRipSurfaceCreateRGB555(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateRGB555(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return create(Rgb555(), buffer, width, height, stride);
 }
 
-YRipSurfacePtr YRipSurfaceCreateBitField(void* buffer, const YRipBitFieldDesc& desc) {
+SurfacePtr YRipSurfaceCreateBitField(void* buffer, const BitFieldDesc& desc) {
     const Fields fields{
         {{desc.redBits, desc.redShift}, {desc.greenBits, desc.greenShift}, {desc.blueBits, desc.blueShift}}};
     if (!isValid(desc, fields)) return nullptr;

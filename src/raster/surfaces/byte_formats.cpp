@@ -19,30 +19,30 @@ struct ByteFormat : FormatDefaults {
 
     static uint8_t* at(uint8_t* row, int32_t x) { return row + ptrdiff_t{Size} * x; }
 
-    static YRipPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
-        return YRipPixel{rgb[red]} | YRipPixel{rgb[1]} << 8 | YRipPixel{rgb[blue]} << 16;
+    static PackedPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
+        return PackedPixel{rgb[red]} | PackedPixel{rgb[1]} << 8 | PackedPixel{rgb[blue]} << 16;
     }
 
-    static YRipPixel colorToPixel(std::span<const uint16_t> color) {
+    static PackedPixel colorToPixel(std::span<const uint16_t> color) {
         const uint8_t rgb[] = {highByte(color[0]), highByte(color[1]), highByte(color[2])};
         return pack(rgb, 0, 0);
     }
 
-    static YRipDeviceColor pixelToColor(YRipPixel pixel) {
+    static DeviceColor pixelToColor(PackedPixel pixel) {
         return {widen(byteOf(pixel, red)), widen(byteOf(pixel, 1)), widen(byteOf(pixel, blue))};
     }
 
-    static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel) {
+    static void store(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel) {
         uint8_t* out = at(row, x);
 #pragma GCC unroll 4
         for (int index = 0; index < Size; ++index) out[index] = byteOf(pixel, index);
     }
 
-    static void blendByte(uint8_t* out, int index, YRipPixel pixel, int32_t weight) {
+    static void blendByte(uint8_t* out, int index, PackedPixel pixel, int32_t weight) {
         out[index] = static_cast<uint8_t>(moveTowards(out[index], byteOf(pixel, index), weight));
     }
 
-    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel, int32_t weight) {
+    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel, int32_t weight) {
 #pragma GCC unroll 4
         for (int index = 0; index < Size; ++index) blendByte(at(row, x), index, pixel, weight);
     }
@@ -51,19 +51,19 @@ struct ByteFormat : FormatDefaults {
     static constexpr int32_t blockPixels = 16;
     using Block = std::array<uint8_t, blockPixels * Size>;
 
-    static Block blockOf(YRipPixel pixel) {
+    static Block blockOf(PackedPixel pixel) {
         Block block;
         for (int32_t x = 0; x < blockPixels; ++x) store(block.data(), x, 0, pixel);
         return block;
     }
 
-    static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
+    static void storeRun(uint8_t* row, int32_t x, int32_t count, PackedPixel pixel) {
         if (count >= blockPixels)
             return fillPixels(at(row, x), std::bit_cast<std::array<uint8_t, 4>>(pixel).data(), Size, count);
         for (const int32_t end = x + count; x < end; ++x) store(row, x, 0, pixel);
     }
 
-    static void blendRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel, int32_t weight) {
+    static void blendRun(uint8_t* row, int32_t x, int32_t count, PackedPixel pixel, int32_t weight) {
         const int32_t end = x + count;
         if (count >= 2 * blockPixels) {
             const Block block = blockOf(pixel);
@@ -92,7 +92,8 @@ struct ColorByteFormat : ByteFormat<Size, RedFirst> {
     }
 
 #ifdef __SSE2__
-    static bool blendCoverage(YRipMutableRows out, YRipRows weights, int32_t width, int32_t height, YRipPixel pixel) {
+    static bool blendCoverage(MutablePixelRows out, PixelRows weights, int32_t width, int32_t height,
+                              PackedPixel pixel) {
         static_assert(Size == 3);
         if (width < PixelQuad::pixels) return false;
         const QuadBlender blender(pixel);
@@ -102,7 +103,7 @@ struct ColorByteFormat : ByteFormat<Size, RedFirst> {
     }
 #endif
 
-    static void blendSamples(uint8_t* row, int32_t x, YRipPixel pixel, std::array<int32_t, 3> weights) {
+    static void blendSamples(uint8_t* row, int32_t x, PackedPixel pixel, std::array<int32_t, 3> weights) {
         Base::blendByte(Base::at(row, x), Base::red, pixel, weights[0]);
         Base::blendByte(Base::at(row, x), 1, pixel, weights[1]);
         Base::blendByte(Base::at(row, x), Base::blue, pixel, weights[2]);
@@ -120,14 +121,14 @@ struct Rgb24 : ColorByteFormat<3, true> {
 };
 
 struct Cmyk32 : ByteFormat<4, true> {
-    static constexpr YRipColorModel colorModel = YRipColorModel::CMYK;
-    static constexpr YRipPixel inks = 0xFFFFFF;
+    static constexpr ColorModel colorModel = ColorModel::CMYK;
+    static constexpr PackedPixel inks = 0xFFFFFF;
 
-    static YRipPixel pack(const uint8_t* rgb, int32_t x, int32_t y) { return ByteFormat::pack(rgb, x, y) ^ inks; }
-    static YRipPixel colorToPixel(std::span<const uint16_t> color) { return ByteFormat::colorToPixel(color) ^ inks; }
+    static PackedPixel pack(const uint8_t* rgb, int32_t x, int32_t y) { return ByteFormat::pack(rgb, x, y) ^ inks; }
+    static PackedPixel colorToPixel(std::span<const uint16_t> color) { return ByteFormat::colorToPixel(color) ^ inks; }
 
-    static YRipDeviceColor pixelToColor(YRipPixel pixel) {
-        YRipDeviceColor color = ByteFormat::pixelToColor(pixel);
+    static DeviceColor pixelToColor(PackedPixel pixel) {
+        DeviceColor color = ByteFormat::pixelToColor(pixel);
         color[3] = widen(byteOf(pixel, 3));
         return color;
     }
@@ -142,12 +143,12 @@ ptrdiff_t strideOr24BitDefault(int32_t stride, int32_t width) {
 
 using namespace surface;
 
-YRipSurfacePtr YRipSurfaceCreateRGB24(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateRGB24(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return create(Rgb24{}, buffer, width, height, strideOr24BitDefault(stride, width));
 }
 
-YRipSurfacePtr YRipSurfaceCreateRGB24Owned(int32_t width, int32_t height) {
-    return valueOr(YRipSurfacePtr(), [&] {
+SurfacePtr YRipSurfaceCreateRGB24Owned(int32_t width, int32_t height) {
+    return valueOr(SurfacePtr(), [&] {
         const ptrdiff_t stride = strideOr24BitDefault(0, width);
         auto surface = std::make_unique<FormatSurface<Rgb24>>(Rgb24{});
         surface->adopt(std::make_unique<uint8_t[]>(checkedSize(stride, height)), width, height, stride);
@@ -156,13 +157,13 @@ YRipSurfacePtr YRipSurfaceCreateRGB24Owned(int32_t width, int32_t height) {
     });
 }
 
-YRipSurfacePtr YRipSurfaceCreateBGR24(void* buffer, int32_t width, int32_t height, int32_t stride) {
-    YRipSurfacePtr surface = create(Bgr24{}, buffer, width, height, strideOr24BitDefault(stride, width));
+SurfacePtr YRipSurfaceCreateBGR24(void* buffer, int32_t width, int32_t height, int32_t stride) {
+    SurfacePtr surface = create(Bgr24{}, buffer, width, height, strideOr24BitDefault(stride, width));
     if (surface) surface->hasThreeSamples = true;
     return surface;
 }
 
-YRipSurfacePtr YRipSurfaceCreateCMYK32(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateCMYK32(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return create(Cmyk32{}, buffer, width, height, stride != 0 ? stride : ptrdiff_t{4} * width);
 }
 

@@ -12,17 +12,17 @@
 namespace nimbrel {
 
 /// A pixel in a device's own layout: its bytes in memory order, the first in the low byte.
-using YRipPixel = uint32_t;
+using PackedPixel = uint32_t;
 
 /// 16-bit components, 65535 standing for 1.0, in the order of the device's colour model.
-using YRipDeviceColor = std::array<uint16_t, 4>;
+using DeviceColor = std::array<uint16_t, 4>;
 
 /// Which device colour space a target is in.
-enum class YRipColorModel : uint8_t { Gray, RGB, CMYK };
+enum class ColorModel : uint8_t { Gray, RGB, CMYK };
 
 /// Borrowed rows that are laid over a device rectangle. Device row y + r meets row `y` + r of these.
 template <class Byte>
-struct YRipBasicRows {
+struct BasicPixelRows {
     Byte* data = nullptr;  ///< row 0; null for "none"
     ptrdiff_t stride = 0;  ///< may be zero or negative
     int32_t x = 0;         ///< the pixel that lands on the rectangle's first pixel. Where these are negative,
@@ -31,8 +31,8 @@ struct YRipBasicRows {
     explicit operator bool() const { return data != nullptr; }
     Byte* row(int32_t offset) const { return data + (static_cast<ptrdiff_t>(y) + offset) * stride; }
 };
-using YRipRows = YRipBasicRows<const uint8_t>;
-using YRipMutableRows = YRipBasicRows<uint8_t>;
+using PixelRows = BasicPixelRows<const uint8_t>;
+using MutablePixelRows = BasicPixelRows<uint8_t>;
 
 /// One painting operation. Whatever is left out takes no part:
 ///
@@ -43,14 +43,14 @@ using YRipMutableRows = YRipBasicRows<uint8_t>;
 ///      with opacity    blendRows    blendRowsMask1   blendRowsMask8   blendRowsMask8x24
 ///
 /// A weight w moves a stored value d towards s by (s - d) w >> 8.
-struct YRipBlit {
+struct Blit {
     YRipIRect area;
-    YRipPixel pixel = 0;
-    YRipRows source{};     ///< R, G, B bytes, painted in place of `pixel`
-    YRipRows mask1{};      ///< one bit per pixel, the high bit first; excludes the other masks
+    PackedPixel pixel = 0;
+    PixelRows source{};    ///< R, G, B bytes, painted in place of `pixel`
+    PixelRows mask1{};     ///< one bit per pixel, the high bit first; excludes the other masks
     bool polarity = true;  ///< the bit value of mask1 that paints
-    YRipRows mask8{};      ///< one byte of coverage per pixel
-    YRipRows mask24{};     ///< coverage for each of R, G and B; a device that cannot use all three takes their average
+    PixelRows mask8{};     ///< one byte of coverage per pixel
+    PixelRows mask24{};    ///< coverage for each of R, G and B; a device that cannot use all three takes their average
     std::optional<int32_t> opacity{};  ///< 0 to 255
 };
 
@@ -62,24 +62,24 @@ public:
     virtual ~YRipDevice() = default;
 
     /// Components 0 to 2 of `color` are taken as red, green and blue on every device.
-    virtual YRipPixel colorToPixel(std::span<const uint16_t> color) const = 0;
-    virtual YRipDeviceColor pixelToColor(YRipPixel pixel) const = 0;
+    virtual PackedPixel colorToPixel(std::span<const uint16_t> color) const = 0;
+    virtual DeviceColor pixelToColor(PackedPixel pixel) const = 0;
 
-    virtual void paint(const YRipBlit& blit) = 0;
+    virtual void paint(const Blit& blit) = 0;
 
     /// Paints the parts of `blit.area` that `spans` cover. With `blend`, a span's coverage is its opacity;
     /// otherwise the coverage is ignored. Much faster than one paint() for each span.
-    virtual void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) = 0;
+    virtual void paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) = 0;
 
     /// Copies an area to `out` as R, G, B bytes. False, with `out` untouched, when the device cannot be read.
-    virtual bool readArea(const YRipIRect& area, const YRipMutableRows& out) const = 0;
+    virtual bool readArea(const YRipIRect& area, const MutablePixelRows& out) const = 0;
 
-    void fillRect(const YRipIRect& area, YRipPixel pixel) { paint({.area = area, .pixel = pixel}); }
-    void putRows(const YRipIRect& area, const YRipRows& source) { paint({.area = area, .source = source}); }
+    void fillRect(const YRipIRect& area, PackedPixel pixel) { paint({.area = area, .pixel = pixel}); }
+    void putRows(const YRipIRect& area, const PixelRows& source) { paint({.area = area, .source = source}); }
 
     YRipIRect bounds() const { return YRipIRect::at(originX, originY, width, height); }
 
-    YRipColorModel colorModel = YRipColorModel::RGB;
+    ColorModel colorModel = ColorModel::RGB;
     int32_t originX = 0;  ///< not zero only on a window
     int32_t originY = 0;
     int32_t width = 0;

@@ -1,20 +1,20 @@
 // The one implementation of all memory surfaces. It picks a source and a mask once for each operation, and leaves
 // the single pixel to a format, which has:
 //
-//     YRipPixel colorToPixel(std::span<const uint16_t>)
-//     YRipDeviceColor pixelToColor(YRipPixel)
-//     YRipPixel pack(const uint8_t* rgb, int32_t x, int32_t y)
-//     void store(uint8_t* row, int32_t x, int32_t y, YRipPixel)
-//     void blend(uint8_t* row, int32_t x, int32_t y, YRipPixel, int32_t weight)      for weights from 1 to 255
+//     PackedPixel colorToPixel(std::span<const uint16_t>)
+//     DeviceColor pixelToColor(PackedPixel)
+//     PackedPixel pack(const uint8_t* rgb, int32_t x, int32_t y)
+//     void store(uint8_t* row, int32_t x, int32_t y, PackedPixel)
+//     void blend(uint8_t* row, int32_t x, int32_t y, PackedPixel, int32_t weight)      for weights from 1 to 255
 //
 // and, where it can do these things or do them faster:
 //
 //     void unpack(const uint8_t* row, int32_t x, uint8_t* rgb)
-//     void blendSamples(uint8_t* row, int32_t x, YRipPixel, std::array<int32_t, 3> weights)
-//     void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel or const uint8_t* rgb)
-//     void blendRun(uint8_t* row, int32_t x, int32_t count, YRipPixel, int32_t weight)
-//     bool blendCoverage(YRipMutableRows, YRipRows weights, width, height, YRipPixel)    false when it declines
-//     YRipBlit reinterpret(YRipBlit)                                                 its own reading of an operation
+//     void blendSamples(uint8_t* row, int32_t x, PackedPixel, std::array<int32_t, 3> weights)
+//     void storeRun(uint8_t* row, int32_t x, int32_t count, PackedPixel or const uint8_t* rgb)
+//     void blendRun(uint8_t* row, int32_t x, int32_t count, PackedPixel, int32_t weight)
+//     bool blendCoverage(MutablePixelRows, PixelRows weights, width, height, PackedPixel)    false when it declines
+//     Blit reinterpret(Blit)                                                 its own reading of an operation
 #pragma once
 
 #include "raster/surfaces/blit_area.h"
@@ -27,7 +27,7 @@ inline constexpr int32_t opaque = 255;
 
 /// What a format is like unless it says otherwise.
 struct FormatDefaults {
-    static constexpr YRipColorModel colorModel = YRipColorModel::RGB;
+    static constexpr ColorModel colorModel = ColorModel::RGB;
     /// Through a mask, any opacity above 0 paints at full strength.
     static constexpr bool masksIgnoreOpacity = false;
     /// Unmasked rows with an opacity are blended even when it is 255.
@@ -36,7 +36,7 @@ struct FormatDefaults {
 
 constexpr int32_t moveTowards(int32_t from, int32_t to, int32_t weight) { return from + (((to - from) * weight) >> 8); }
 
-constexpr uint8_t byteOf(YRipPixel pixel, int index) { return static_cast<uint8_t>(pixel >> (8 * index)); }
+constexpr uint8_t byteOf(PackedPixel pixel, int index) { return static_cast<uint8_t>(pixel >> (8 * index)); }
 
 constexpr uint8_t bitOfColumn(ptrdiff_t x) { return static_cast<uint8_t>(0x80 >> (x & 7)); }
 
@@ -52,15 +52,15 @@ struct Run {
 // ---- Sources and masks. Each is made for one run and indexed from its start. ----
 
 struct SolidSource {
-    SolidSource(const YRipBlit& blit, const Run&) : value(blit.pixel) {}
-    YRipPixel pixel(const auto& /*format*/, const Run&, int32_t) const { return value; }
+    SolidSource(const Blit& blit, const Run&) : value(blit.pixel) {}
+    PackedPixel pixel(const auto& /*format*/, const Run&, int32_t) const { return value; }
 
-    YRipPixel value;
+    PackedPixel value;
 };
 
 struct RowSource {
-    RowSource(const YRipBlit& blit, const Run& run) : value(bytesAt(blit.source, blit.area, run.x, run.y, 3)) {}
-    YRipPixel pixel(const auto& format, const Run& run, int32_t i) const {
+    RowSource(const Blit& blit, const Run& run) : value(bytesAt(blit.source, blit.area, run.x, run.y, 3)) {}
+    PackedPixel pixel(const auto& format, const Run& run, int32_t i) const {
         return format.pack(value + ptrdiff_t{3} * i, run.x + i, run.y);
     }
 
@@ -68,13 +68,13 @@ struct RowSource {
 };
 
 struct NoMask {
-    NoMask(const YRipBlit&, const Run&) {}
+    NoMask(const Blit&, const Run&) {}
     bool paints(int32_t) const { return true; }
 };
 
 class BitMask {
 public:
-    BitMask(const YRipBlit& blit, const Run& run)
+    BitMask(const Blit& blit, const Run& run)
         : row_(blit.mask1.row(run.y - blit.area.bottom)),
           first_(columnAt(blit.mask1, blit.area, run.x)),
           polarity_(blit.polarity) {}
@@ -88,7 +88,7 @@ private:
 
 class ByteMask {
 public:
-    ByteMask(const YRipBlit& blit, const Run& run) : bytes_(bytesAt(blit.mask8, blit.area, run.x, run.y, 1)) {}
+    ByteMask(const Blit& blit, const Run& run) : bytes_(bytesAt(blit.mask8, blit.area, run.x, run.y, 1)) {}
     int32_t weight(int32_t i, int32_t opacity) const { return bytes_[i] ? scaleSample(bytes_[i], opacity) : 0; }
 
 private:
@@ -98,7 +98,7 @@ private:
 /// Three samples of coverage per pixel, under a byte mask if there is one.
 class SampleMask {
 public:
-    SampleMask(const YRipBlit& blit, const Run& run)
+    SampleMask(const Blit& blit, const Run& run)
         : samples_(bytesAt(blit.mask24, blit.area, run.x, run.y, 3)),
           bytes_(blit.mask8 ? bytesAt(blit.mask8, blit.area, run.x, run.y, 1) : &open),
           byteStep_(blit.mask8 ? 1 : 0) {}
@@ -125,22 +125,20 @@ private:
 // ---- The surface ----
 
 template <class Format>
-class FormatSurface final : public YRipSurface {
+class FormatSurface final : public PixelSurface {
 public:
     explicit FormatSurface(const Format& format) : format_(format) {
         colorModel = Format::colorModel;
         isMemory = true;
     }
 
-    YRipPixel colorToPixel(std::span<const uint16_t> color) const override { return format_.colorToPixel(color); }
-    YRipDeviceColor pixelToColor(YRipPixel pixel) const override { return format_.pixelToColor(pixel); }
+    PackedPixel colorToPixel(std::span<const uint16_t> color) const override { return format_.colorToPixel(color); }
+    DeviceColor pixelToColor(PackedPixel pixel) const override { return format_.pixelToColor(pixel); }
 
-    void paint(const YRipBlit& blit) override { dispatch(blit, nullptr, /*coverageIsOpacity=*/false); }
-    void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) override {
-        dispatch(blit, &spans, blend);
-    }
+    void paint(const Blit& blit) override { dispatch(blit, nullptr, /*coverageIsOpacity=*/false); }
+    void paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) override { dispatch(blit, &spans, blend); }
 
-    bool readArea(const YRipIRect& area, const YRipMutableRows& out) const override {
+    bool readArea(const YRipIRect& area, const MutablePixelRows& out) const override {
         if constexpr (requires { &Format::unpack; }) {
             const YRipIRect part = partMetBy(YRipIRectIntersect(area, bounds()), area, out);
             for (int32_t y = part.bottom; y < part.top && part.left < part.right; ++y) {
@@ -156,13 +154,13 @@ public:
 private:
     /// One operation, cut to the device.
     struct Job {
-        const YRipBlit& blit;
+        const Blit& blit;
         YRipIRect area;
         const YRipSpanList* spans;  ///< null for the whole area
         bool coverageIsOpacity;
     };
 
-    void dispatch(const YRipBlit& blit, const YRipSpanList* spans, bool coverageIsOpacity) {
+    void dispatch(const Blit& blit, const YRipSpanList* spans, bool coverageIsOpacity) {
         const YRipIRect area = paintedArea(blit, bounds());
         if (YRipIRectIsEmpty(area)) return;
         if constexpr (requires { &Format::reinterpret; })
@@ -185,10 +183,10 @@ private:
     /// One opaque colour through a rectangle of coverage, which is nearly all text. False when the job is another.
     bool paintAsGlyph(const Job& job) {
         if constexpr (requires { &Format::blendCoverage; }) {
-            const YRipBlit& blit = job.blit;
+            const Blit& blit = job.blit;
             const YRipIRect& area = job.area;
             if (job.spans || blit.source || blit.opacity.value_or(opaque) < opaque) return false;
-            const YRipRows weights{bytesAt(blit.mask8, blit.area, area.left, area.bottom, 1), blit.mask8.stride};
+            const PixelRows weights{bytesAt(blit.mask8, blit.area, area.left, area.bottom, 1), blit.mask8.stride};
             return format_.blendCoverage(mutableRowsAt(area.left, area.bottom), weights, area.width(), area.height(),
                                          blit.pixel);
         }
@@ -210,7 +208,7 @@ private:
     }
 
     template <class Source, class Mask>
-    void paintRun(const YRipBlit& blit, const Run run, std::optional<int32_t> givenOpacity) {
+    void paintRun(const Blit& blit, const Run run, std::optional<int32_t> givenOpacity) {
         constexpr bool isMasked = !std::is_same_v<Mask, NoMask>;
         int32_t opacity = std::min(givenOpacity.value_or(opaque), opaque);
         if (opacity < 1) return;
@@ -276,8 +274,8 @@ private:
 
 /// Null without a buffer.
 template <class Format>
-YRipSurfacePtr create(const Format& format, void* buffer, int32_t width, int32_t height, ptrdiff_t stride,
-                      bool topDown = false) {
+SurfacePtr create(const Format& format, void* buffer, int32_t width, int32_t height, ptrdiff_t stride,
+                  bool topDown = false) {
     if (!buffer) return nullptr;
     auto surface = std::make_unique<FormatSurface<Format>>(format);
     surface->attach(buffer, width, height, stride, topDown);

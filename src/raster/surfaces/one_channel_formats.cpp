@@ -15,36 +15,36 @@ void setBit(uint8_t* row, int32_t x, bool set) { setBitsOfByte(row[x >> 3], bitO
 
 /// The formats whose pixel value is a byte of gray, 0 for black.
 struct GrayValues : FormatDefaults {
-    static constexpr YRipColorModel colorModel = YRipColorModel::Gray;
+    static constexpr ColorModel colorModel = ColorModel::Gray;
     static constexpr bool masksIgnoreOpacity = true;
     static constexpr bool rowsAlwaysBlend = true;
 
-    static YRipPixel luminance(uint32_t red, uint32_t green, uint32_t blue) {
+    static PackedPixel luminance(uint32_t red, uint32_t green, uint32_t blue) {
         return 3 * red / 10 + 59 * green / 100 + 11 * blue / 100;
     }
 
-    static YRipPixel colorToPixel(std::span<const uint16_t> color) {
+    static PackedPixel colorToPixel(std::span<const uint16_t> color) {
         return luminance(color[0], color[1], color[2]) >> 8;
     }
 
-    static YRipDeviceColor pixelToColor(YRipPixel pixel) {
+    static DeviceColor pixelToColor(PackedPixel pixel) {
         const uint16_t gray = widen(byteOf(pixel, 0));
         return {gray, gray, gray};
     }
 
-    static YRipPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
+    static PackedPixel pack(const uint8_t* rgb, int32_t /*x*/, int32_t /*y*/) {
         return rgb[0] == rgb[1] && rgb[1] == rgb[2] ? rgb[0] : luminance(rgb[0], rgb[1], rgb[2]);
     }
 };
 
 struct Gray8 : GrayValues {
-    static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel) { row[x] = byteOf(pixel, 0); }
+    static void store(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel) { row[x] = byteOf(pixel, 0); }
 
-    static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
+    static void storeRun(uint8_t* row, int32_t x, int32_t count, PackedPixel pixel) {
         std::memset(row + x, byteOf(pixel, 0), static_cast<size_t>(count));
     }
 
-    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel, int32_t weight) {
+    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel, int32_t weight) {
         row[x] = static_cast<uint8_t>(moveTowards(row[x], byteOf(pixel, 0), weight));
     }
 };
@@ -63,67 +63,67 @@ constexpr auto halftoneThresholds = [] {
 struct Halftone1 : GrayValues {
     static constexpr uint8_t white = 255;
 
-    static void store(uint8_t* row, int32_t x, int32_t y, YRipPixel pixel) {
+    static void store(uint8_t* row, int32_t x, int32_t y, PackedPixel pixel) {
         const uint8_t gray = byteOf(pixel, 0);
         setBit(row, x, gray == white || gray > halftoneThresholds[y & 15][x & 15]);
     }
 
-    static void blend(uint8_t* row, int32_t x, int32_t y, YRipPixel pixel, int32_t weight) {
-        store(row, x, y, static_cast<YRipPixel>(moveTowards(bitAt(row, x) ? white : 0, byteOf(pixel, 0), weight)));
+    static void blend(uint8_t* row, int32_t x, int32_t y, PackedPixel pixel, int32_t weight) {
+        store(row, x, y, static_cast<PackedPixel>(moveTowards(bitAt(row, x) ? white : 0, byteOf(pixel, 0), weight)));
     }
 };
 
 struct MaskValues : FormatDefaults {
-    static constexpr YRipColorModel colorModel = YRipColorModel::Gray;
-    static constexpr YRipPixel painted = 255;
+    static constexpr ColorModel colorModel = ColorModel::Gray;
+    static constexpr PackedPixel painted = 255;
 
-    static YRipPixel pack(const uint8_t* /*rgb*/, int32_t /*x*/, int32_t /*y*/) { return painted; }
+    static PackedPixel pack(const uint8_t* /*rgb*/, int32_t /*x*/, int32_t /*y*/) { return painted; }
 };
 
 struct Mono1 : MaskValues {
     static constexpr bool masksIgnoreOpacity = true;
 
-    static YRipPixel colorToPixel(std::span<const uint16_t>) { return painted; }
-    static YRipDeviceColor pixelToColor(YRipPixel) { return {65535}; }
+    static PackedPixel colorToPixel(std::span<const uint16_t>) { return painted; }
+    static DeviceColor pixelToColor(PackedPixel) { return {65535}; }
 
     /// Only a plain rectangle can clear bits. Source rows are a bitmap of their own, whose set bits are painted.
-    static YRipBlit reinterpret(YRipBlit blit) {
-        const YRipRows source = std::exchange(blit.source, {});
+    static Blit reinterpret(Blit blit) {
+        const PixelRows source = std::exchange(blit.source, {});
         if (!blit.mask1 && !blit.mask8 && !blit.mask24) blit.mask1 = source;
         if (blit.mask1 || blit.mask8 || blit.mask24) blit.pixel = painted;
         blit.polarity = true;
         return blit;
     }
 
-    static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel pixel) { setBit(row, x, pixel != 0); }
-    static void blend(uint8_t* row, int32_t x, int32_t y, YRipPixel pixel, int32_t) { store(row, x, y, pixel); }
+    static void store(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel pixel) { setBit(row, x, pixel != 0); }
+    static void blend(uint8_t* row, int32_t x, int32_t y, PackedPixel pixel, int32_t) { store(row, x, y, pixel); }
 
-    static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel pixel) {
+    static void storeRun(uint8_t* row, int32_t x, int32_t count, PackedPixel pixel) {
         setBitRun(row, x, count, pixel != 0);
     }
 };
 
 struct Mask8 : MaskValues {
-    static YRipPixel colorToPixel(std::span<const uint16_t>) { return 0; }
-    static YRipDeviceColor pixelToColor(YRipPixel) { return {}; }
+    static PackedPixel colorToPixel(std::span<const uint16_t>) { return 0; }
+    static DeviceColor pixelToColor(PackedPixel) { return {}; }
 
-    static YRipBlit reinterpret(YRipBlit blit) {
+    static Blit reinterpret(Blit blit) {
         blit.source = {};
         return blit;
     }
 
-    static void store(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel) { row[x] = painted; }
+    static void store(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel) { row[x] = painted; }
 
-    static void storeRun(uint8_t* row, int32_t x, int32_t count, YRipPixel) {
+    static void storeRun(uint8_t* row, int32_t x, int32_t count, PackedPixel) {
         std::memset(row + x, painted, static_cast<size_t>(count));
     }
 
-    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, YRipPixel, int32_t weight) {
+    static void blend(uint8_t* row, int32_t x, int32_t /*y*/, PackedPixel, int32_t weight) {
         row[x] = static_cast<uint8_t>(row[x] + weight - scaleSample(row[x], weight));
     }
 };
 
-YRipSurfacePtr asMask(YRipSurfacePtr surface, bool isMemory) {
+SurfacePtr asMask(SurfacePtr surface, bool isMemory) {
     if (surface) {
         surface->isMask = true;
         surface->isMemory = isMemory;
@@ -136,19 +136,19 @@ YRipSurfacePtr asMask(YRipSurfacePtr surface, bool isMemory) {
 
 using namespace surface;
 
-YRipSurfacePtr YRipSurfaceCreateGray8(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateGray8(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return create(Gray8{}, buffer, width, height, stride);
 }
 
-YRipSurfacePtr YRipSurfaceCreateHalftone1(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateHalftone1(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return create(Halftone1{}, buffer, width, height, stride);
 }
 
-YRipSurfacePtr YRipSurfaceCreateMono1(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateMono1(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return asMask(create(Mono1{}, buffer, width, height, stride), /*isMemory=*/false);
 }
 
-YRipSurfacePtr YRipSurfaceCreateMask8(void* buffer, int32_t width, int32_t height, int32_t stride) {
+SurfacePtr YRipSurfaceCreateMask8(void* buffer, int32_t width, int32_t height, int32_t stride) {
     return asMask(create(Mask8{}, buffer, width, height, stride), /*isMemory=*/true);
 }
 

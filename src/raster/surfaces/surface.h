@@ -8,13 +8,13 @@
 namespace nimbrel {
 
 /// A device over a bitmap in memory. Device row 0 is the last row of the buffer, unless it is said otherwise.
-class YRipSurface : public YRipDevice {
+class PixelSurface : public YRipDevice {
 public:
     uint8_t* row(int32_t y) const { return firstRow_ + y * rowStep_; }
 
     /// The pixels from (x, y) on, as rows for another device. Meaningful for the R, G, B layout.
-    YRipRows rowsAt(int32_t x, int32_t y) const { return {firstRow_, rowStep_, x, y}; }
-    YRipMutableRows mutableRowsAt(int32_t x, int32_t y) { return {firstRow_, rowStep_, x, y}; }
+    PixelRows rowsAt(int32_t x, int32_t y) const { return {firstRow_, rowStep_, x, y}; }
+    MutablePixelRows mutableRowsAt(int32_t x, int32_t y) { return {firstRow_, rowStep_, x, y}; }
 
     /// Attaches the caller's buffer, which must outlive the surface.
     void attach(void* pixels, int32_t columns, int32_t rows, ptrdiff_t stride, bool topDown = false);
@@ -28,10 +28,10 @@ private:
     std::unique_ptr<uint8_t[]> ownedPixels_;
 };
 
-using YRipSurfacePtr = std::unique_ptr<YRipSurface>;
+using SurfacePtr = std::unique_ptr<PixelSurface>;
 
 /// The layout of a bitmap with red, green and blue in bit fields of a little-endian pixel.
-struct YRipBitFieldDesc {
+struct BitFieldDesc {
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t bytesPerPixel = 0;  ///< 1 to 4
@@ -44,29 +44,29 @@ struct YRipBitFieldDesc {
     uint32_t blueShift = 0;
     uint16_t topDown = 0;  ///< not 0: device row 0 is the first in memory
 };
-static_assert(sizeof(YRipBitFieldDesc) == 44);
+static_assert(sizeof(BitFieldDesc) == 44);
 
 // The creators answer null for a null buffer. A stride of 0 is taken as it is unless a default is named.
 
 /// Bytes R, G, B. Default stride: rows padded to 4 bytes.
-YRipSurfacePtr YRipSurfaceCreateRGB24(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateRGB24(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// The same over a black buffer of its own, and able to use three-sample coverage. Null when memory is short.
-YRipSurfacePtr YRipSurfaceCreateRGB24Owned(int32_t width, int32_t height);
+SurfacePtr YRipSurfaceCreateRGB24Owned(int32_t width, int32_t height);
 /// Bytes B, G, R, able to use three-sample coverage. Default stride: rows padded to 4 bytes.
-YRipSurfacePtr YRipSurfaceCreateBGR24(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateBGR24(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// Bytes C, M, Y, K: complemented R, G, B with no black. Default stride: 4 x width.
-YRipSurfacePtr YRipSurfaceCreateCMYK32(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateCMYK32(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// 16-bit pixels with five bits each of red (highest), green and blue.
-YRipSurfacePtr YRipSurfaceCreateRGB555(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateRGB555(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// Null for a descriptor that breaks its own limits. Rows of 5-5-5 and 5-6-5 pixels are dithered.
-YRipSurfacePtr YRipSurfaceCreateBitField(void* buffer, const YRipBitFieldDesc& desc);
+SurfacePtr YRipSurfaceCreateBitField(void* buffer, const BitFieldDesc& desc);
 /// One byte of gray.
-YRipSurfacePtr YRipSurfaceCreateGray8(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateGray8(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// One bit of dithered gray, set for white.
-YRipSurfacePtr YRipSurfaceCreateHalftone1(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateHalftone1(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// One bit, set where anything is painted. It reads unmasked source rows as a 1-bit bitmap.
-YRipSurfacePtr YRipSurfaceCreateMono1(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateMono1(void* buffer, int32_t width, int32_t height, int32_t stride);
 /// One byte: the union of all coverage painted.
-YRipSurfacePtr YRipSurfaceCreateMask8(void* buffer, int32_t width, int32_t height, int32_t stride);
+SurfacePtr YRipSurfaceCreateMask8(void* buffer, int32_t width, int32_t height, int32_t stride);
 
 }  // namespace nimbrel

@@ -4,11 +4,11 @@
 
 namespace nimbrel {
 
-YRipPixel VectorDevice::colorToPixel(std::span<const uint16_t> color) const { return contextPixel(color); }
+PackedPixel VectorDevice::colorToPixel(std::span<const uint16_t> color) const { return contextPixel(color); }
 
-YRipDeviceColor VectorDevice::pixelToColor(YRipPixel pixel) const { return componentsOf(pixel); }
+DeviceColor VectorDevice::pixelToColor(PackedPixel pixel) const { return componentsOf(pixel); }
 
-void VectorDevice::paint(const YRipBlit& blit) {
+void VectorDevice::paint(const Blit& blit) {
     const YRipIRect part = paintedArea(blit, bounds());
     if (YRipIRectIsEmpty(part) || blit.mask8 || blit.mask24 || blit.opacity) return;
     if (!blit.source && !blit.mask1) return fillArea(part, blit.pixel);
@@ -20,12 +20,12 @@ void VectorDevice::paint(const YRipBlit& blit) {
               ImageQuality::Exact);
 }
 
-void VectorDevice::paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) {
+void VectorDevice::paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) {
     if (blend) return;
     forEachSpanWithin(spans, YRipIRectIntersect(blit.area, bounds()), [&](const YRipSpan& span) {
-        YRipBlit run = blit;
+        Blit run = blit;
         run.area = {span.xStart, span.y + 1, span.xEnd, span.y};
-        for (YRipRows* rows : {&run.source, &run.mask1}) {
+        for (PixelRows* rows : {&run.source, &run.mask1}) {
             rows->x += span.xStart - blit.area.left;
             rows->y += span.y - blit.area.bottom;
         }
@@ -33,6 +33,6 @@ void VectorDevice::paintSpans(const YRipBlit& blit, const YRipSpanList& spans, b
     });
 }
 
-bool VectorDevice::readArea(const YRipIRect& /*area*/, const YRipMutableRows& /*out*/) const { return false; }
+bool VectorDevice::readArea(const YRipIRect& /*area*/, const MutablePixelRows& /*out*/) const { return false; }
 
 }  // namespace nimbrel

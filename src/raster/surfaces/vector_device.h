@@ -16,26 +16,26 @@ public:
     virtual void restore() = 0;
     virtual void clipPath(const DevicePath& path, DeviceFillRule rule) = 0;
 
-    virtual void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) = 0;
-    virtual void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) = 0;
+    virtual void fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) = 0;
+    virtual void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) = 0;
 
     virtual void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
                            ImageQuality quality) = 0;
-    virtual void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) = 0;
+    virtual void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) = 0;
 
-    YRipPixel colorToPixel(std::span<const uint16_t> color) const override;
-    YRipDeviceColor pixelToColor(YRipPixel pixel) const override;
+    PackedPixel colorToPixel(std::span<const uint16_t> color) const override;
+    DeviceColor pixelToColor(PackedPixel pixel) const override;
 
     /// Paints a colour or an image, both through a one-bit mask if there is one. Coverage, opacity and reading back are
     /// beyond a printer.
-    void paint(const YRipBlit& blit) override;
-    void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) override;
-    bool readArea(const YRipIRect& area, const YRipMutableRows& out) const override;
+    void paint(const Blit& blit) override;
+    void paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) override;
+    bool readArea(const YRipIRect& area, const MutablePixelRows& out) const override;
 
 protected:
     VectorDevice() { isVector = true; }
 
-    virtual void fillArea(const YRipIRect& area, YRipPixel pixel) = 0;
+    virtual void fillArea(const YRipIRect& area, PackedPixel pixel) = 0;
 };
 
 }  // namespace nimbrel

@@ -17,18 +17,18 @@ public:
         height = clip.height();
     }
 
-    YRipPixel colorToPixel(std::span<const uint16_t> color) const override { return contextPixel(color); }
-    YRipDeviceColor pixelToColor(YRipPixel pixel) const override { return componentsOf(pixel); }
+    PackedPixel colorToPixel(std::span<const uint16_t> color) const override { return contextPixel(color); }
+    DeviceColor pixelToColor(PackedPixel pixel) const override { return componentsOf(pixel); }
 
-    void paint(const YRipBlit& blit) override { paintPart(blit, bounds()); }
+    void paint(const Blit& blit) override { paintPart(blit, bounds()); }
 
-    void paintSpans(const YRipBlit& blit, const YRipSpanList& spans, bool blend) override {
+    void paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) override {
         if (blend) return;
         for (const YRipSpan& span : spans.spans)
             paintPart(blit, YRipIRectIntersect({span.xStart, span.y + 1, span.xEnd, span.y}, bounds()));
     }
 
-    bool readArea(const YRipIRect& area, const YRipMutableRows& out) const override {
+    bool readArea(const YRipIRect& area, const MutablePixelRows& out) const override {
         const YRipIRect part = partMetBy(YRipIRectIntersect(area, bounds()), area, out);
         if (!YRipIRectIsEmpty(part))
             context_.readPixels(toContext(part), bytesAt(out, area, part.left, part.bottom, bytesPerPixel), out.stride);
@@ -36,7 +36,7 @@ public:
     }
 
 private:
-    void paintPart(const YRipBlit& blit, const YRipIRect& limit) {
+    void paintPart(const Blit& blit, const YRipIRect& limit) {
         const YRipIRect part = paintedArea(blit, limit);
         if (YRipIRectIsEmpty(part) || blit.mask1 || blit.mask8 || blit.mask24 || blit.opacity) return;
         if (blit.source)

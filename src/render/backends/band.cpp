@@ -2,7 +2,7 @@
 
 namespace nimbrel {
 
-Band::Band(const YRipDevice& device, const YRipMatrix& baseMatrix, std::span<const YRipRect> clipRects) {
+Band::Band(const YRipDevice& device, const FloatMatrix& baseMatrix, std::span<const YRipRect> clipRects) {
     const auto add = [&](const YRipIRect& wanted) {
         const YRipIRect rect = YRipIRectIntersect(wanted, device.bounds());
         if (YRipIRectIsEmpty(rect)) return;
@@ -10,7 +10,7 @@ Band::Band(const YRipDevice& device, const YRipMatrix& baseMatrix, std::span<con
         rects.push_back(rect);
     };
     if (clipRects.empty()) add(device.bounds());
-    for (const YRipRect& rect : clipRects) add(YRipRectRoundOut(YRipMatrixTransformRect(rect, baseMatrix)));
+    for (const YRipRect& rect : clipRects) add(roundRectOut(YRipMatrixTransformRect(rect, baseMatrix)));
 }
 
 }  // namespace nimbrel

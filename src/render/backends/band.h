@@ -13,20 +13,20 @@ namespace nimbrel {
 /// The part of a device that a draw may change, in device pixels.
 struct Band {
     /// From the host's clip rectangles, in the space of `baseMatrix`; without any, the whole device.
-    Band(const YRipDevice& device, const YRipMatrix& baseMatrix, std::span<const YRipRect> clipRects);
+    Band(const YRipDevice& device, const FloatMatrix& baseMatrix, std::span<const YRipRect> clipRects);
 
     std::vector<YRipIRect> rects;  ///< none of them empty
     YRipIRect bounds;
 };
 
 /// A raster's rows as they lie over `area`, for a device to paint from; none for an empty raster.
-inline YRipRows rowsOver(const ByteRaster& raster, const YRipIRect& area) {
+inline PixelRows rowsOver(const ByteRaster& raster, const YRipIRect& area) {
     return {raster.bytes.get(), raster.stride, area.left - raster.originX, area.bottom - raster.originY};
 }
 
 /// The matrix for drawing into a buffer whose first pixel is that of `area`.
-inline YRipMatrix shiftedTo(const YRipMatrix& matrix, const YRipIRect& area) {
-    return YRipMatrixOffset(matrix, -static_cast<float>(area.left), -static_cast<float>(area.bottom));
+inline FloatMatrix shiftedTo(const FloatMatrix& matrix, const YRipIRect& area) {
+    return offsetMatrix(matrix, -static_cast<float>(area.left), -static_cast<float>(area.bottom));
 }
 
 inline QDDrawParams shiftedTo(QDDrawParams params, const YRipIRect& area) {

@@ -24,49 +24,47 @@ void unpremultiply(YRipPixelBuffer& pixels, const YRipAlphaPlane& alpha) {
 }
 
 /// The pixels of the cell that some tile shows in `area`; at least one.
-YRipIRect neededPixels(YRipPatternCellDesc desc, const YRipMatrix& toDevice, YRipRect deviceBox,
+YRipIRect neededPixels(YRipPatternCellDesc desc, const FloatMatrix& toDevice, YRipRect deviceBox,
                        const YRipIRect& area) {
     if (deviceBox.width() < 1) deviceBox = {0, deviceBox.top, 1, deviceBox.bottom};
     if (deviceBox.height() < 1) deviceBox = {deviceBox.left, 1, deviceBox.right, 0};
     desc.matrix = toDevice;
-    const YRipIRect needed = YRipRectRoundOut(YRipCellNeededRect(deviceBox, desc, {}, area));
+    const YRipIRect needed = roundRectOut(YRipCellNeededRect(deviceBox, desc, {}, area));
     return YRipIRectIsEmpty(needed) ? YRipIRect::at(0, 0, 1, 1) : needed;
 }
 
 }  // namespace
 
-YRipIRect cellPixels(const YRipRect& deviceBox) {
-    return YRipRectRoundOut({0, deviceBox.height(), deviceBox.width(), 0});
-}
+YRipIRect cellPixels(const YRipRect& deviceBox) { return roundRectOut({0, deviceBox.height(), deviceBox.width(), 0}); }
 
 bool isLargeCell(const YRipRect& deviceBox) {
     constexpr float largeArea = 4'000'000;
     return std::max(deviceBox.width(), 1.0F) * std::max(deviceBox.height(), 1.0F) >= largeArea;
 }
 
-CellRegion CellRegion::shownIn(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& area) {
+CellRegion CellRegion::shownIn(const YRipPatternCellDesc& desc, const FloatMatrix& toDevice, const YRipIRect& area) {
     const YRipRect box = YRipMatrixTransformRect(desc.box, toDevice);
     if (isLargeCell(box))
-        return {toDevice, YRipIRectOffset(area, -YRipRoundToPixel(toDevice.e), -YRipRoundToPixel(toDevice.f)), true};
+        return {toDevice, offsetRect(area, -roundToPixel(toDevice.e), -roundToPixel(toDevice.f)), true};
 
     const YRipIRect whole = cellPixels(box);
     const bool exceedsArea = whole.width() > area.width() || whole.height() > area.height();
     return part(desc, toDevice, exceedsArea ? neededPixels(desc, toDevice, box, area) : whole);
 }
 
-CellRegion CellRegion::part(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& pixels) {
+CellRegion CellRegion::part(const YRipPatternCellDesc& desc, const FloatMatrix& toDevice, const YRipIRect& pixels) {
     const YRipRect box = YRipMatrixTransformRect(desc.box, toDevice);
     const YRipRect offset = YRipIRectToFloat(pixels);
-    return {YRipMatrixOffset(toDevice, -(box.left + offset.left), -(box.bottom + offset.bottom)), pixels};
+    return {offsetMatrix(toDevice, -(box.left + offset.left), -(box.bottom + offset.bottom)), pixels};
 }
 
 CellRenderer::CellRenderer(const PixelScope& parent, const YRipPatternCellDesc& desc, const CellRegion& region)
     : CompositingRenderer(parent, paramsOutsideText(parent.renderer(), region.matrix),
                           Layer(layerFormat(parent.format().storage, parent.renderer().params.colorSpace,
-                                            desc.paintType == YRipPaintType::Colored),
+                                            desc.paintType == PaintType::Colored),
                                 region.pixels.width(), region.pixels.height())),
       region_(region) {
-    if (!region.large) YRipClipToBox(*this, desc.box);
+    if (!region.large) clipToBox(*this, desc.box);
 }
 
 std::shared_ptr<const YRipTileRecord> CellRenderer::takeTile() {
@@ -82,10 +80,10 @@ std::shared_ptr<const YRipTileRecord> CellRenderer::takeTile() {
     return tile;
 }
 
-std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
-                                           const YRipFormRunner& run) {
+std::optional<PaintPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
+                                            const FormRunner& run) {
     if (!scope.canNest()) return std::nullopt;
-    const YRipMatrix toDevice = YRipMatrixConcat(desc.matrix, scope.renderer().params.baseMatrix);
+    const FloatMatrix toDevice = desc.matrix.then(scope.renderer().params.baseMatrix);
     const CellCache::Key key{ObjKey(content), toDevice, scope.bounds(), scope.renderer().params.colorSpace,
                              /*fewTiles=*/true};
     std::shared_ptr<const YRipTileRecord> tile = scope.cellCache().use(key).tile;
@@ -95,7 +93,7 @@ std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPa
         tile = cell.takeTile();
         scope.cellCache().keep(key, tile);
     }
-    return YRipPattern{.desc = desc, .tile = std::move(tile)};
+    return PaintPattern{.desc = desc, .tile = std::move(tile)};
 }
 
 }  // namespace nimbrel

@@ -9,12 +9,12 @@ namespace nimbrel {
 /// The part of a pattern's cell that is given pixels.
 struct CellRegion {
     /// As much of the cell as any tile shows in `area`. `toDevice` maps pattern space to the pixels of that area.
-    static CellRegion shownIn(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& area);
+    static CellRegion shownIn(const YRipPatternCellDesc& desc, const FloatMatrix& toDevice, const YRipIRect& area);
 
     /// The given pixels, counted from the corner of the cell's device box.
-    static CellRegion part(const YRipPatternCellDesc& desc, const YRipMatrix& toDevice, const YRipIRect& pixels);
+    static CellRegion part(const YRipPatternCellDesc& desc, const FloatMatrix& toDevice, const YRipIRect& pixels);
 
-    YRipMatrix matrix;   ///< pattern space to the region's pixels
+    FloatMatrix matrix;  ///< pattern space to the region's pixels
     YRipIRect pixels;    ///< relative to a tile's position
     bool large = false;  ///< the region is the target's area itself, and is not repeated
 };
@@ -38,7 +38,7 @@ private:
 };
 
 /// Gives a pattern with its finished tile, for which its content is run once. Nullopt when it is nested too deeply.
-std::optional<YRipPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
-                                           const YRipFormRunner& run);
+std::optional<PaintPattern> renderedPattern(const PixelScope& scope, const YRipPatternCellDesc& desc, QabObj content,
+                                            const FormRunner& run);
 
 }  // namespace nimbrel

@@ -7,7 +7,7 @@ namespace nimbrel {
 
 /// Whether the clip leaves all of `area` untouched, with one span in each row.
 inline bool coversFully(const YRipSpanList& clip, const YRipIRect& area) {
-    const std::span<const YRipSpan> rows = YRipSpanListRows(clip, area.bottom, area.top);
+    const std::span<const YRipSpan> rows = rowsOfSpans(clip, area.bottom, area.top);
     // Spans that all hold the same columns lie in different rows.
     return std::ssize(rows) == area.height() && std::ranges::all_of(rows, [&](const YRipSpan& span) {
                return span.xStart <= area.left && span.xEnd >= area.right && span.coverage == fullCoverage;

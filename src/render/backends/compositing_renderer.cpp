@@ -13,12 +13,12 @@
 namespace nimbrel {
 namespace {
 
-PaintSettings withColor(PaintSettings settings, const YRipPaintSource& source) {
+PaintSettings withColor(PaintSettings settings, const PaintSource& source) {
     settings.color = source.color.data();
     return settings;
 }
 
-PaintRun runOf(const YRipPaintSource& source, const YRipSpan& span) {
+PaintRun runOf(const PaintSource& source, const YRipSpan& span) {
     return {.x = span.xStart,
             .y = span.y,
             .count = span.xEnd - span.xStart,
@@ -46,7 +46,7 @@ CompositingRenderer::CompositingRenderer(const PixelScope& parent, const QDDrawP
     : RasterRenderer(parent, drawParams, layer.format(), layer.alpha.width, layer.alpha.height),
       layer_(std::move(layer)) {}
 
-QDDrawParams CompositingRenderer::paramsOutsideText(const YRipRenderer& parent, const YRipMatrix& baseMatrix) {
+QDDrawParams CompositingRenderer::paramsOutsideText(const YRipRenderer& parent, const FloatMatrix& baseMatrix) {
     QDDrawParams nested = parent.params;
     nested.baseMatrix = baseMatrix;
     if (parent.text.isOpen) nested.antialias = parent.text.outerAntialias;
@@ -54,7 +54,7 @@ QDDrawParams CompositingRenderer::paramsOutsideText(const YRipRenderer& parent, 
 }
 
 void CompositingRenderer::inheritClip(const std::shared_ptr<const YRipSpanList>& parentClip, const YRipIRect& area) {
-    if (!parentClip || (area == bounds() && YRipIRectContains(area, parentClip->bbox))) {
+    if (!parentClip || (area == bounds() && rectContains(area, parentClip->bbox))) {
         state.clip = parentClip;
         return;
     }
@@ -66,7 +66,7 @@ void CompositingRenderer::inheritClip(const std::shared_ptr<const YRipSpanList>&
 }
 
 void CompositingRenderer::clipToSlantedBox(const YRipRect& box) {
-    if (!YRipMatrixIsRectilinear(state.ctm)) YRipClipToBox(*this, box);
+    if (!YRipMatrixIsRectilinear(state.ctm)) clipToBox(*this, box);
 }
 
 PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity, bool usesSoftMask) {
@@ -88,7 +88,7 @@ void CompositingRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint&
     YRipIRect area = spans.bbox;
     const PaintSettings settings = beginPainting(area, opacity);
     if (YRipIRectIsEmpty(area)) return;
-    forEachPaintSource(scope(), area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+    forEachPaintSource(scope(), area, paint, [&](const PaintSource& source, const YRipIRect& part) {
         withPainter(layer_, withColor(settings, source), [&](RunPainter& painter) {
             forEachSpanWithin(spans, part, [&](const YRipSpan& span) { painter.paint(runOf(source, span)); });
         });
@@ -99,7 +99,7 @@ void CompositingRenderer::paintGlyph(const Glyph& glyph) {
     YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     const PaintSettings settings = beginPainting(area, state.fillAlpha);
     if (YRipIRectIsEmpty(area)) return;
-    const YRipPaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
+    const PaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
     glyphRow_.resize(static_cast<size_t>(bounds().width()));
 
     // Bilevel text keeps hard edges, also where a smooth clip cuts it.
@@ -120,14 +120,14 @@ void CompositingRenderer::paintImageRows(YRipImageState& image) {
     const bool usesSoftMask = state.softMask && !image.softMask;
     if (usesSoftMask) {
         // Asking for the whole image spares the mask a run for each batch of rows.
-        const YRipRect imageBox = YRipRectWiden(YRipMatrixTransformRect({0, 1, 1, 0}, state.ctm), 1, 1);
-        YRipSoftMaskRender(YRipIRectIntersect(YRipRectRoundOut(imageBox), clipBounds()));
+        const YRipRect imageBox = widenRect(YRipMatrixTransformRect({0, 1, 1, 0}, state.ctm), 1, 1);
+        YRipSoftMaskRender(YRipIRectIntersect(roundRectOut(imageBox), clipBounds()));
     }
 
     YRipIRect area = image.spans.bbox;
     const PaintSettings settings = beginPainting(area, state.fillAlpha, usesSoftMask);
     if (YRipIRectIsEmpty(area)) return;
-    const auto source = image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : YRipPaintSource{};
+    const auto source = image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : PaintSource{};
     withPainter(layer_, withColor(settings, source), [&](RunPainter& painter) {
         forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
             const ImageRow row = sampleImage(image, span);
@@ -140,9 +140,9 @@ void CompositingRenderer::paintImageRows(YRipImageState& image) {
 }
 
 void CompositingRenderer::paintShading(const std::shared_ptr<YRipShading>& shading, const YRipIRect& area) {
-    const YRipSpanList spans = YRipSpanListFromRect(area, state.clip.get());
-    const YRipPattern pattern{.kind = YRipPatternKind::Shading, .matrix = state.ctm, .shading = shading};
-    paintSpans(spans, {.pattern = std::make_shared<YRipPattern>(pattern)}, state.fillAlpha);
+    const YRipSpanList spans = spansOfRect(area, state.clip.get());
+    const PaintPattern pattern{.kind = PatternKind::Shading, .matrix = state.ctm, .shading = shading};
+    paintSpans(spans, {.pattern = std::make_shared<PaintPattern>(pattern)}, state.fillAlpha);
 }
 
 }  // namespace nimbrel

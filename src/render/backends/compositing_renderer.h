@@ -12,17 +12,17 @@ public:
     /// The renderer of content nested in `parent`.
     CompositingRenderer(const PixelScope& parent, const QDDrawParams& drawParams, Layer layer);
 
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
+    YRipRenderer* beginGroup(const GroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
 
-    void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) override;
+    void setSoftMask(const SoftMaskDesc& desc, FormRunner run) override;
 
 protected:
     /// The renderer of a draw.
     CompositingRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context, Layer layer);
 
     /// The parameters for a cell or a mask, which may be needed in the middle of a text object and is no part of it.
-    static QDDrawParams paramsOutsideText(const YRipRenderer& parent, const YRipMatrix& baseMatrix);
+    static QDDrawParams paramsOutsideText(const YRipRenderer& parent, const FloatMatrix& baseMatrix);
 
     /// Gives nested content the clip of its parent, in whose pixels this renderer covers `area`.
     void inheritClip(const std::shared_ptr<const YRipSpanList>& parentClip, const YRipIRect& area);
@@ -45,7 +45,7 @@ private:
     /// and made ready.
     PaintSettings beginPainting(YRipIRect& area, float opacity, bool usesSoftMask = true);
 
-    bool drawsInPlace(const YRipGroupDesc& desc) const;
+    bool drawsInPlace(const GroupDesc& desc) const;
 
     /// The state's soft mask, valid at least over `area`; null when there is none.
     const MaskPlane* YRipSoftMaskRender(const YRipIRect& area);

@@ -12,9 +12,9 @@ namespace nimbrel {
 namespace {
 
 /// What a mask device is painted with.
-constexpr YRipPixel fullMaskPixel = 255;
+constexpr PackedPixel fullMaskPixel = 255;
 
-YRipBlit blitOf(const YRipPaintSource& source, YRipPixel pixel, const YRipIRect& area) {
+Blit blitOf(const PaintSource& source, PackedPixel pixel, const YRipIRect& area) {
     return {
         .area = area, .pixel = pixel, .source = rowsOver(source.pixels, area), .mask8 = rowsOver(source.alpha, area)};
 }
@@ -48,23 +48,23 @@ DirectRenderer::DirectRenderer(YRipDevice& target, YRipDevice& canvas, const QDD
     glyphOutlines = canvas.isMask;
 }
 
-YRipTextRunPlace DirectRenderer::textRun(const YRipIRect& box) {
+TextRunPlace DirectRenderer::textRun(const YRipIRect& box) {
     if (canvas_.isMask) return RasterRenderer::textRun(box);
-    if (!state.clip) return YRipTextRunPlace::PartlyInside;
+    if (!state.clip) return TextRunPlace::PartlyInside;
 
     const YRipIRect& clipBox = state.clip->bbox;
     if (box.left > clipBox.right || box.right < clipBox.left || box.bottom > clipBox.top || box.top < clipBox.bottom)
-        return YRipTextRunPlace::Outside;
+        return TextRunPlace::Outside;
     if (box.left > clipBox.left && box.right < clipBox.right && box.bottom > clipBox.bottom && box.top < clipBox.top)
-        return YRipTextRunPlace::Inside;
-    return YRipTextRunPlace::PartlyInside;
+        return TextRunPlace::Inside;
+    return TextRunPlace::PartlyInside;
 }
 
-YRipRenderer* DirectRenderer::beginGroup(const YRipGroupDesc& desc) { return YRipBeginFormInPlace(*this, desc); }
+YRipRenderer* DirectRenderer::beginGroup(const GroupDesc& desc) { return YRipBeginFormInPlace(*this, desc); }
 
 void DirectRenderer::endGroup(YRipRenderer&) { YRipEndFormInPlace(*this); }
 
-YRipPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
+PackedPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
     return canvas_.isMask ? fullMaskPixel : canvas_.colorToPixel({color.data(), QCColorValue::inlineComponents});
 }
 
@@ -72,7 +72,7 @@ void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& pain
     const YRipIRect area = YRipIRectIntersect(spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
     spendWork(costOfFilling(spans));
-    forEachPaintSource(scope(), area, paint, [&](const YRipPaintSource& source, const YRipIRect& part) {
+    forEachPaintSource(scope(), area, paint, [&](const PaintSource& source, const YRipIRect& part) {
         canvas_.paintSpans(blitOf(source, pixelOf(source.color), part), spans, blendsSpans());
     });
 }
@@ -81,15 +81,15 @@ void DirectRenderer::paintGlyph(const Glyph& glyph) {
     const YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     if (YRipIRectIsEmpty(area)) return;
     spendWork(area.height() * cost::plainRun(area.width()));
-    YRipPaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
-    const YRipPixel pixel = pixelOf(source.color);
+    PaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
+    const PackedPixel pixel = pixelOf(source.color);
 
     const bool isFolded = !source.alpha.empty() && glyph.kind != Glyph::Kind::ThreeSamples;
     if (isFolded) cutToGlyph(source.alpha, glyph);
 
     forEachClippedRect(state.clip.get(), area, [&](const YRipIRect& rect, int32_t coverage) {
-        YRipBlit blit = blitOf(source, pixel, rect);
-        const YRipRows rows{glyph.bits, glyph.pitch, rect.left - glyph.x, rect.bottom - glyph.y};
+        Blit blit = blitOf(source, pixel, rect);
+        const PixelRows rows{glyph.bits, glyph.pitch, rect.left - glyph.x, rect.bottom - glyph.y};
         if (glyph.kind == Glyph::Kind::ThreeSamples)
             blit.mask24 = rows;
         else if (!isFolded)
@@ -103,14 +103,13 @@ void DirectRenderer::paintGlyph(const Glyph& glyph) {
 void DirectRenderer::paintImageRows(YRipImageState& image) {
     const YRipIRect area = YRipIRectIntersect(image.spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
-    YRipPaintSource source =
-        image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : YRipPaintSource{};
-    const YRipPixel pixel = pixelOf(source.color);
+    PaintSource source = image.imageMask ? YRipPaintSourcePrepare(scope(), area, state.fillPaint) : PaintSource{};
+    const PackedPixel pixel = pixelOf(source.color);
 
     forEachSpanWithin(image.spans, area, [&](const YRipSpan& span) {
         const YRipIRect rect = YRipIRect::at(span.xStart, span.y, span.xEnd - span.xStart, 1);
         const ImageRow row = sampleImage(image, span);
-        YRipBlit blit = blitOf(source, pixel, rect);
+        Blit blit = blitOf(source, pixel, rect);
         if (row.pixels) blit.source = {row.pixels};
         if (source.alpha.empty())
             blit.mask8 = {row.mask};
@@ -137,7 +136,7 @@ void DirectRenderer::paintShadingStrip(YRipShading& shading, const YRipIRect& ar
         scope().renderShading(shading, state.ctm, area, recordsColor ? &pixels : nullptr,
                               state.clip ? &painted : nullptr);
 
-    YRipBlit blit{.area = area, .pixel = fullMaskPixel, .source = {pixels.bytes.get(), pixels.stride}};
+    Blit blit{.area = area, .pixel = fullMaskPixel, .source = {pixels.bytes.get(), pixels.stride}};
     if (!state.clip) return canvas_.paint(blit);
     blit.mask1 = {painted.bits.data(), painted.stride};
     canvas_.paintSpans(blit, *state.clip, blendsSpans());

@@ -4,7 +4,7 @@
 
 namespace nimbrel {
 
-struct YRipPaintSource;
+struct PaintSource;
 
 /// Paints straight onto a device and knows no transparency: groups are drawn in place, and opacity, blend modes and
 /// soft masks are ignored. On a mask device every colour is full coverage.
@@ -13,10 +13,10 @@ public:
     DirectRenderer(YRipDevice& target, const QDDrawParams& drawParams, QCColorContext* context)
         : DirectRenderer(target, target, drawParams, context) {}
 
-    YRipTextRunPlace textRun(const YRipIRect& box) override;
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
+    TextRunPlace textRun(const YRipIRect& box) override;
+    YRipRenderer* beginGroup(const GroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
-    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
+    void setSoftMask(const SoftMaskDesc&, FormRunner) override {}
 
 protected:
     /// Paints on `canvas`, which stands in for `target`.
@@ -32,7 +32,7 @@ private:
 
     void paintShadingStrip(YRipShading& shading, const YRipIRect& area);
     bool blendsSpans() const { return params.antialias || params.textAntialias; }
-    YRipPixel pixelOf(const QCColorValue& color) const;
+    PackedPixel pixelOf(const QCColorValue& color) const;
 
     YRipDevice& canvas_;
 };

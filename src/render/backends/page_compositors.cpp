@@ -68,14 +68,14 @@ void BandRenderer::flush() {
 }
 
 void BandRenderer::finish() {
-    const YRipIRect changed = YRipIRectOffset(std::exchange(changed_, {}), band_.bounds.left, band_.bounds.bottom);
+    const YRipIRect changed = offsetRect(std::exchange(changed_, {}), band_.bounds.left, band_.bounds.bottom);
     for (const YRipIRect& rect : band_.rects) output(YRipIRectIntersect(rect, changed));
 }
 
 void BandRenderer::output(const YRipIRect& area) {
     constexpr int32_t stripRows = 16;
     if (YRipIRectIsEmpty(area)) return;
-    const YRipIRect inLayer = YRipIRectOffset(area, -band_.bounds.left, -band_.bounds.bottom);
+    const YRipIRect inLayer = offsetRect(area, -band_.bounds.left, -band_.bounds.bottom);
     YRipPixelBuffer strip;
     strip.allocate(rgb, area.width(), std::min(stripRows, area.height()));
     strip.originX = inLayer.left;
@@ -87,8 +87,7 @@ void BandRenderer::output(const YRipIRect& area) {
         for (int32_t y = painted.bottom; y < painted.top && painted.width() > 0; ++y)
             putOverWhite(layer_.buffer.at(painted.left, y), totalAlpha(layer_).at(painted.left, y), painted.width(),
                          strip.at(painted.left, y));
-        device->putRows(YRipIRectOffset(rows, band_.bounds.left, band_.bounds.bottom),
-                        {strip.bytes.get(), strip.stride});
+        device->putRows(offsetRect(rows, band_.bounds.left, band_.bounds.bottom), {strip.bytes.get(), strip.stride});
     }
 }
 
@@ -100,7 +99,7 @@ SurfaceRenderer::SurfaceRenderer(YRipDevice& target, const QDDrawParams& drawPar
 
 void SurfaceRenderer::finish() {
     const YRipIRect area = std::exchange(changed_, {});
-    device->paint({.area = YRipIRectOffset(area, device->originX, device->originY),
+    device->paint({.area = offsetRect(area, device->originX, device->originY),
                    .source = rowsOver(layer_.buffer, area),
                    .mask8 = rowsOver(totalAlpha(layer_), area)});
 }
@@ -112,7 +111,7 @@ MaskRenderer::MaskRenderer(YRipDevice& target, const QDDrawParams& drawParams, Q
 
 void MaskRenderer::finish() {
     const YRipIRect area = std::exchange(changed_, {});
-    device->paint({.area = YRipIRectOffset(area, device->originX, device->originY),
+    device->paint({.area = offsetRect(area, device->originX, device->originY),
                    .pixel = fullCoverage,
                    .mask8 = rowsOver(layer_.alpha, area)});
 }

@@ -17,7 +17,7 @@ void clearOver(ByteRaster& raster, const YRipIRect& area, int32_t components) {
     raster.originY = area.bottom;
 }
 
-void buildShading(const PixelScope& scope, const YRipPattern& pattern, const YRipIRect& area, YRipPaintSource& source) {
+void buildShading(const PixelScope& scope, const PaintPattern& pattern, const YRipIRect& area, PaintSource& source) {
     if (!pattern.shading || !YRipShadingInit(*pattern.shading)) return;
     YRipBitMask painted;
     const bool needsMask = !pattern.shading->coversEverything();
@@ -32,7 +32,7 @@ void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
         applyTransfer(tables, pixels.components, {pixels.row(y), size_t(pixels.width * pixels.components)});
 }
 
-void buildPattern(const PixelScope& scope, const YRipPattern& pattern, const YRipIRect& area, YRipPaintSource& source) {
+void buildPattern(const PixelScope& scope, const PaintPattern& pattern, const YRipIRect& area, PaintSource& source) {
     spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
     clearOver(source.alpha, area, 1);
     if (pattern.isColored() && scope.recordsColor()) {
@@ -40,9 +40,9 @@ void buildPattern(const PixelScope& scope, const YRipPattern& pattern, const YRi
         source.pixels.colorSpace = scope.format().colorSpace;
     }
 
-    if (pattern.kind == YRipPatternKind::Shading) return buildShading(scope, pattern, area, source);
+    if (pattern.kind == PatternKind::Shading) return buildShading(scope, pattern, area, source);
 
-    if (pattern.kind == YRipPatternKind::Prepared)
+    if (pattern.kind == PatternKind::Prepared)
         YRipPatternSourceRun(scope, pattern, source);
     else if (const auto* tile = dynamic_cast<const YRipTileRecord*>(pattern.tile.get()))
         YRipPaintSourceBuild(pattern, *tile, source);
@@ -51,8 +51,8 @@ void buildPattern(const PixelScope& scope, const YRipPattern& pattern, const YRi
 
 }  // namespace
 
-YRipPaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint) {
-    YRipPaintSource source{.color = paint.color};
+PaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint) {
+    PaintSource source{.color = paint.color};
     YRipApplyTransfer(scope.renderer(), scope.renderer().params.colorSpace, source.color);
     if (paint.pattern) buildPattern(scope, *paint.pattern, area, source);
     return source;

@@ -9,14 +9,14 @@ namespace nimbrel {
 class PixelScope;
 
 /// What one painting operation takes its colour from. The rasters are placed by their origins.
-struct YRipPaintSource {
+struct PaintSource {
     QCColorValue color;      ///< after the transfer functions; it counts where there are no pixels
     YRipPixelBuffer pixels;  ///< the straight colours of a coloured pattern; otherwise empty
     YRipAlphaPlane alpha;    ///< where a pattern paints; empty for a solid colour
 };
 
 /// Makes a paint ready for `area`, which is not empty: a pattern is rendered over it.
-YRipPaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint);
+PaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint);
 
 /// Cuts the area of a shading into strips, whose buffers stay small enough for the processor's cache. There are only a
 /// few, because a mesh is walked once for each.
@@ -33,7 +33,7 @@ void forEachShadingStrip(const YRipIRect& area, Visit visit) {
 template <class Visit>
 void forEachPaintSource(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint, Visit visit) {
     const auto visitPart = [&](const YRipIRect& part) { visit(YRipPaintSourcePrepare(scope, part, paint), part); };
-    if (paint.pattern && paint.pattern->kind == YRipPatternKind::Shading)
+    if (paint.pattern && paint.pattern->kind == PatternKind::Shading)
         forEachShadingStrip(area, visitPart);
     else
         visitPart(area);

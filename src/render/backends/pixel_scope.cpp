@@ -11,7 +11,7 @@ namespace nimbrel {
 
 struct PixelScope::DrawCaches {
     RasterRecycling recycling;
-    YRipImageSlots images;
+    ImageSlots images;
     CellCache cells;
 };
 
@@ -54,7 +54,7 @@ ImageTarget PixelScope::imageTarget() const {
             .slots = &caches_->images};
 }
 
-void PixelScope::renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area,
+void PixelScope::renderShading(YRipShading& shading, const FloatMatrix& toDevice, const YRipIRect& area,
                                YRipPixelBuffer* pixels, YRipBitMask* painted) const {
     spendWork(int64_t{area.width()} * area.height() * cost::functionStep);
     const YRipState& state = renderer_.state;

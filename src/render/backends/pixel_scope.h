@@ -36,8 +36,8 @@ public:
     ImageTarget imageTarget() const;
 
     /// Paints a shading into `pixels` and `painted`, either of which may be null, and which cover `area`.
-    void renderShading(YRipShading& shading, const YRipMatrix& toDevice, const YRipIRect& area, YRipPixelBuffer* pixels,
-                       YRipBitMask* painted) const;
+    void renderShading(YRipShading& shading, const FloatMatrix& toDevice, const YRipIRect& area,
+                       YRipPixelBuffer* pixels, YRipBitMask* painted) const;
 
 private:
     struct DrawCaches;

@@ -10,7 +10,7 @@
 namespace nimbrel {
 namespace {
 
-YRipState firstNestedState(YRipState state, const YRipMatrix& ctm) {
+YRipState firstNestedState(YRipState state, const FloatMatrix& ctm) {
     state.ctm = ctm;
     state.fillAlpha = 1;
     state.strokeAlpha = 1;
@@ -53,7 +53,7 @@ RasterRenderer::RasterRenderer(const PixelScope& parent, const QDDrawParams& dra
     : YRipRenderer(parent.renderer(), drawParams, firstNestedState(parent.renderer().state, drawParams.baseMatrix)),
       scope_(*this, parent, format, width, height) {}
 
-bool RasterRenderer::fill(YRipFillRule rule) {
+bool RasterRenderer::fill(FillRule rule) {
     YRipFillToSpans(*this, rule, bounds().width(), bounds().height(), params.antialias, fillSpans_);
     paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
     applyPendingClip(rule);
@@ -67,7 +67,7 @@ bool RasterRenderer::stroke() {
     return true;
 }
 
-bool RasterRenderer::fillStroke(YRipFillRule rule) {
+bool RasterRenderer::fillStroke(FillRule rule) {
     YRipFillStrokeToSpans(*this, rule, bounds().width(), bounds().height(), params.antialias, fillSpans_, strokeSpans_);
     paintSpans(fillSpans_, state.fillPaint, state.fillAlpha);
     paintSpans(strokeSpans_, state.strokePaint, state.strokeAlpha);
@@ -80,7 +80,7 @@ bool RasterRenderer::clip() {
     return true;
 }
 
-void RasterRenderer::applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans) {
+void RasterRenderer::applyPendingClip(std::optional<FillRule> ruleOfFillSpans) {
     if (!pendingClip) return;
     if (ruleOfFillSpans == pendingClip)
         YRipSetClipSpans(*this, fillSpans_);
@@ -113,15 +113,15 @@ bool RasterRenderer::shFill(QabObj dictionary) {
     return true;
 }
 
-void RasterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+void RasterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
     paintGlyph({bitmap, Glyph::Kind::Bits, polarity});
 }
 
-void RasterRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) {
+void RasterRenderer::fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) {
     paintGlyph({bitmap, threeSamples ? Glyph::Kind::ThreeSamples : Glyph::Kind::Coverage});
 }
 
-YRipImageHandle RasterRenderer::imageBegin(QabObj image) { return YRipImageBegin(scope_.imageTarget(), image); }
+ImageHandle RasterRenderer::imageBegin(QabObj image) { return YRipImageBegin(scope_.imageTarget(), image); }
 
 bool RasterRenderer::imageData(YRipImageState& image) {
     if (!YRipImageData(image)) return false;
@@ -151,10 +151,10 @@ ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span
     return row;
 }
 
-std::optional<YRipPattern> RasterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                                         YRipFormRunner run) {
+std::optional<PaintPattern> RasterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                          FormRunner run) {
     if (!defersPatterns()) return renderedPattern(scope_, desc, content, run);
-    return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
+    return PaintPattern{.kind = PatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
 }
 
 }  // namespace nimbrel

@@ -6,7 +6,7 @@
 namespace nimbrel {
 
 /// A glyph bitmap, and how to read it.
-struct Glyph : YRipGlyphBitmap {
+struct Glyph : GlyphBitmap {
     enum class Kind { Bits, Coverage, ThreeSamples };
     Kind kind = Kind::Coverage;
     bool polarity = true;  ///< the bit value that paints
@@ -25,21 +25,20 @@ struct ImageRow {
 /// the painting of those to its derived classes.
 class RasterRenderer : public YRipRenderer {
 public:
-    bool fill(YRipFillRule rule) override;
+    bool fill(FillRule rule) override;
     bool stroke() override;
-    bool fillStroke(YRipFillRule rule) override;
+    bool fillStroke(FillRule rule) override;
     bool clip() override;
     bool shFill(QabObj dictionary) override;
 
-    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
-    void fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) override;
 
-    YRipImageHandle imageBegin(QabObj image) override;
+    ImageHandle imageBegin(QabObj image) override;
     bool imageData(YRipImageState& image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                             YRipFormRunner run) override;
+    std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
     /// Paints what has been read of an image under its spans.
     virtual void paintImageRows(YRipImageState& image) = 0;
@@ -75,8 +74,8 @@ private:
     /// All that decides the spans of a clip, besides its path.
     struct ClipSettings {
         std::shared_ptr<const YRipSpanList> outerClip;
-        YRipMatrix ctm;
-        YRipFillRule rule{};
+        FloatMatrix ctm;
+        FillRule rule{};
         int32_t flatness = 0;
         bool antialias = false;
         bool snapRects = false;
@@ -90,7 +89,7 @@ private:
         std::shared_ptr<const YRipSpanList> spans;
     };
 
-    void applyPendingClip(std::optional<YRipFillRule> ruleOfFillSpans);
+    void applyPendingClip(std::optional<FillRule> ruleOfFillSpans);
     void clipToPath();
 
     PixelScope scope_;

@@ -12,9 +12,9 @@ struct YRipSoftMaskRecord : SoftMask {
     std::optional<MaskPlane> mask;
 
     // Of a deferred mask only.
-    YRipFormRunner run;
-    YRipSoftMaskDesc desc;
-    YRipMatrix ctm;          ///< from when the mask was set
+    FormRunner run;
+    SoftMaskDesc desc;
+    FloatMatrix ctm;         ///< from when the mask was set
     YRipIRect renderedArea;  ///< where `mask` is valid
     int32_t timesRendered = 0;
 };
@@ -23,17 +23,17 @@ struct YRipSoftMaskRecord : SoftMask {
 class SoftMaskRenderer final : public CompositingRenderer {
 public:
     /// Covers what the group's box, under `ctm`, has in common with `limit`.
-    static std::unique_ptr<SoftMaskRenderer> create(const PixelScope& parent, const YRipSoftMaskDesc& desc,
-                                                    const YRipMatrix& ctm, const YRipIRect& limit) {
-        const YRipMatrix matrix = desc.matrix ? YRipMatrixConcat(*desc.matrix, ctm) : ctm;
-        YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(YRipMatrixTransformRect(desc.bbox, matrix)), limit);
+    static std::unique_ptr<SoftMaskRenderer> create(const PixelScope& parent, const SoftMaskDesc& desc,
+                                                    const FloatMatrix& ctm, const YRipIRect& limit) {
+        const FloatMatrix matrix = desc.matrix ? desc.matrix->then(ctm) : ctm;
+        YRipIRect area = YRipIRectIntersect(roundRectOut(YRipMatrixTransformRect(desc.bbox, matrix)), limit);
         if (YRipIRectIsEmpty(area)) area = {};
         QDDrawParams maskParams = paramsOutsideText(parent.renderer(), shiftedTo(matrix, area));
         maskParams.colorSpace = QCColorContextGetGraySpace(parent.renderer().colorContext);
         return std::make_unique<SoftMaskRenderer>(parent, maskParams, desc, area);
     }
 
-    SoftMaskRenderer(const PixelScope& parent, const QDDrawParams& maskParams, const YRipSoftMaskDesc& desc,
+    SoftMaskRenderer(const PixelScope& parent, const QDDrawParams& maskParams, const SoftMaskDesc& desc,
                      const YRipIRect& area)
         : CompositingRenderer(parent, maskParams,
                               Layer(layerFormat(parent.format().storage, maskParams.colorSpace, desc.luminosity),
@@ -47,7 +47,7 @@ public:
     MaskPlane finishedMask() const { return YRipSoftMaskFinish(layer_, area_.left, area_.bottom, rule_); }
 
 private:
-    uint8_t backdropGray(const YRipSoftMaskDesc& desc) const {
+    uint8_t backdropGray(const SoftMaskDesc& desc) const {
         if (!desc.backdrop || !desc.colorSpace) return 0;
         return QCColorConvert(colorContext, desc.colorSpace, *desc.backdrop, params.colorSpace).byte(0);
     }
@@ -58,7 +58,7 @@ private:
 
 }  // namespace
 
-void CompositingRenderer::setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) {
+void CompositingRenderer::setSoftMask(const SoftMaskDesc& desc, FormRunner run) {
     auto record = std::make_shared<YRipSoftMaskRecord>();
     if (defersSoftMasks_) {
         record->run = std::move(run);
@@ -78,7 +78,7 @@ void CompositingRenderer::setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunn
 const MaskPlane* CompositingRenderer::YRipSoftMaskRender(const YRipIRect& area) {
     auto* record = dynamic_cast<YRipSoftMaskRecord*>(state.softMask.get());
     if (!record) return nullptr;
-    const bool isValid = record->mask && YRipIRectContains(record->renderedArea, area);
+    const bool isValid = record->mask && rectContains(record->renderedArea, area);
     if (record->run && !isValid && scope().canNest()) {
         // Most masks serve one object. One that is asked for again is likely to serve many, such as the glyphs of
         // a text, so it is rendered over the whole clip, and at last over the whole layer.

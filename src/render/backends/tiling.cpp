@@ -27,8 +27,8 @@ void copyPainted(const uint8_t* from, const uint8_t* alphas, int32_t count, int3
 }
 
 /// Lays a tile, with its first pixel at (x, y), over what the source holds.
-void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, YRipPaintSource& source) {
-    const YRipIRect area = YRipIRectIntersect(YRipIRectOffset(tile.alpha.bounds(), x, y), source.alpha.bounds());
+void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, PaintSource& source) {
+    const YRipIRect area = YRipIRectIntersect(offsetRect(tile.alpha.bounds(), x, y), source.alpha.bounds());
     if (YRipIRectIsEmpty(area)) return;
     const int32_t count = area.width();
     spendWork(area.height() * cost::plainRun(count));
@@ -49,18 +49,18 @@ void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, YRipPaintSou
     }
 }
 
-YRipTileLattice latticeOver(const YRipPattern& pattern, const YRipPaintSource& source) {
+TileLattice latticeOver(const PaintPattern& pattern, const PaintSource& source) {
     return {pattern.desc, pattern.matrix, YRipIRectToFloat(source.alpha.bounds())};
 }
 
 /// Whether the area spans at most one step of the pattern in both directions.
-bool hasFewTiles(const YRipPattern& pattern, const YRipIRect& area) {
+bool hasFewTiles(const PaintPattern& pattern, const YRipIRect& area) {
     const YRipRect extent = YRipMatrixTransformRect(YRipIRectToFloat(area), YRipMatrixInvert(pattern.matrix));
     return extent.width() <= pattern.desc.xStep && extent.height() <= pattern.desc.yStep;
 }
 
 /// Null when the content did not run to its end.
-std::shared_ptr<const YRipTileRecord> runCell(const PixelScope& scope, const YRipPattern& pattern,
+std::shared_ptr<const YRipTileRecord> runCell(const PixelScope& scope, const PaintPattern& pattern,
                                               const CellRegion& region, bool snapRects) {
     CellRenderer cell(scope, pattern.desc, region);
     cell.snapRects = snapRects;
@@ -68,11 +68,11 @@ std::shared_ptr<const YRipTileRecord> runCell(const PixelScope& scope, const YRi
 }
 
 /// Runs the content once for each tile that shows, and only over the part that does.
-void runVisibleParts(const PixelScope& scope, const YRipPattern& pattern, const YRipTileLattice& lattice,
-                     YRipPaintSource& source) {
+void runVisibleParts(const PixelScope& scope, const PaintPattern& pattern, const TileLattice& lattice,
+                     PaintSource& source) {
     const YRipIRect cell = cellPixels(lattice.cellBox());
-    lattice.forEach([&](const YRipTilePosition& tile) {
-        const YRipIRect part = YRipIRectIntersect(cell, YRipIRectOffset(source.alpha.bounds(), -tile.x, -tile.y));
+    lattice.forEach([&](const TilePosition& tile) {
+        const YRipIRect part = YRipIRectIntersect(cell, offsetRect(source.alpha.bounds(), -tile.x, -tile.y));
         if (YRipIRectIsEmpty(part)) return;
         if (const auto pixels =
                 runCell(scope, pattern, CellRegion::part(pattern.desc, pattern.matrix, part), /*snapRects=*/true))
@@ -82,24 +82,24 @@ void runVisibleParts(const PixelScope& scope, const YRipPattern& pattern, const 
 
 }  // namespace
 
-void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile, YRipPaintSource& source) {
+void YRipPaintSourceBuild(const PaintPattern& pattern, const YRipTileRecord& tile, PaintSource& source) {
     const auto copyTo = [&](int32_t x, int32_t y) {
         YRipTileCopy(tile, x + tile.cellOriginX, y + tile.cellOriginY, source);
     };
     if (tile.cellLarge)
-        copyTo(YRipRoundToPixel(pattern.matrix.e), YRipRoundToPixel(pattern.matrix.f));
+        copyTo(roundToPixel(pattern.matrix.e), roundToPixel(pattern.matrix.f));
     else
-        latticeOver(pattern, source).forEach([&](const YRipTilePosition& position) { copyTo(position.x, position.y); });
+        latticeOver(pattern, source).forEach([&](const TilePosition& position) { copyTo(position.x, position.y); });
 }
 
-void YRipPatternSourceRun(const PixelScope& scope, const YRipPattern& pattern, YRipPaintSource& source) {
+void YRipPatternSourceRun(const PixelScope& scope, const PaintPattern& pattern, PaintSource& source) {
     if (!pattern.run || !scope.canNest()) return;
     const bool fewTiles = hasFewTiles(pattern, source.alpha.bounds());
     const CellCache::Key key{ObjKey(pattern.content), pattern.matrix, scope.bounds(),
                              scope.renderer().params.colorSpace, fewTiles};
     CellCache::Entry known = scope.cellCache().use(key);
 
-    const YRipTileLattice lattice = latticeOver(pattern, source);
+    const TileLattice lattice = latticeOver(pattern, source);
     const bool prefersParts = isLargeCell(lattice.cellBox()) || (fewTiles && known.uses <= usesBeforeWholeCell);
     if (prefersParts && lattice.count() <= maxLatticeOfParts) return runVisibleParts(scope, pattern, lattice, source);
 

@@ -19,10 +19,10 @@ struct YRipTileRecord : PatternTile {
 };
 
 /// Repeats a tile over the rasters of `source`, which start transparent.
-void YRipPaintSourceBuild(const YRipPattern& pattern, const YRipTileRecord& tile, YRipPaintSource& source);
+void YRipPaintSourceBuild(const PaintPattern& pattern, const YRipTileRecord& tile, PaintSource& source);
 
 /// The same for a pattern whose content has yet to be run.
-void YRipPatternSourceRun(const PixelScope& scope, const YRipPattern& pattern, YRipPaintSource& source);
+void YRipPatternSourceRun(const PixelScope& scope, const PaintPattern& pattern, PaintSource& source);
 
 /// The cells that a draw has rendered lately, so that text in a pattern does not run the content for every glyph.
 class CellCache {
@@ -30,7 +30,7 @@ public:
     /// All that a cell's pixels depend on. An uncoloured cell holds no colour.
     struct Key {
         ObjKey content;
-        YRipMatrix matrix;
+        FloatMatrix matrix;
         YRipIRect area;
         const QCColorSpaceRec* colorSpace = nullptr;
         bool fewTiles = false;

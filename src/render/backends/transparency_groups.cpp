@@ -10,7 +10,7 @@ namespace {
 /// A paint of the parent for a group that covers `area`: its pattern stays where it was.
 YRipPaint inheritedPaint(YRipPaint paint, const YRipIRect& area) {
     if (paint.pattern) {
-        auto moved = std::make_shared<YRipPattern>(*paint.pattern);
+        auto moved = std::make_shared<PaintPattern>(*paint.pattern);
         moved->matrix = shiftedTo(moved->matrix, area);
         paint.pattern = std::move(moved);
     }
@@ -20,21 +20,21 @@ YRipPaint inheritedPaint(YRipPaint paint, const YRipIRect& area) {
 }  // namespace
 
 // Such a group composites exactly as its content does.
-bool CompositingRenderer::drawsInPlace(const YRipGroupDesc& desc) const {
+bool CompositingRenderer::drawsInPlace(const GroupDesc& desc) const {
     return state.fillAlpha == 1 && state.blendMode == BlendMode::Normal && !state.softMask && !desc.isolated &&
            desc.knockout == layer_.knockout;
 }
 
-YRipRenderer* CompositingRenderer::beginGroup(const YRipGroupDesc& desc) {
+YRipRenderer* CompositingRenderer::beginGroup(const GroupDesc& desc) {
     if (!desc.transparency || drawsInPlace(desc)) {
         YRipBeginFormInPlace(*this, desc);
         if (desc.transparency) state.strokeAlpha = 1;
         return this;
     }
 
-    const YRipMatrix matrix = desc.matrix ? YRipMatrixConcat(*desc.matrix, state.ctm) : state.ctm;
+    const FloatMatrix matrix = desc.matrix ? desc.matrix->then(state.ctm) : state.ctm;
     const YRipRect box = desc.bbox.value_or(YRipIRectToFloat(bounds()));
-    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(YRipMatrixTransformRect(box, matrix)), clipBounds());
+    const YRipIRect area = YRipIRectIntersect(roundRectOut(YRipMatrixTransformRect(box, matrix)), clipBounds());
     if (YRipIRectIsEmpty(area) || !scope().canNest()) return nullptr;
 
     QDDrawParams groupParams = params;
@@ -59,7 +59,7 @@ void CompositingRenderer::endGroup(YRipRenderer& group) {
     openGroups_.erase(open);
 
     const YRipIRect& place = finished->layer_.areaInParent();
-    YRipIRect area = YRipIRectOffset(finished->changed_, place.left, place.bottom);
+    YRipIRect area = offsetRect(finished->changed_, place.left, place.bottom);
     const PaintSettings settings = beginPainting(area, state.fillAlpha);
     compositeGroup(finished->layer_, layer_, area, settings);
 }

@@ -5,10 +5,10 @@
 namespace nimbrel {
 namespace {
 
-YRipSurfacePtr whiteSurfaceOver(const YRipIRect& area) {
-    YRipSurfacePtr surface = YRipSurfaceCreateRGB24Owned(area.width(), area.height());
+SurfacePtr whiteSurfaceOver(const YRipIRect& area) {
+    SurfacePtr surface = YRipSurfaceCreateRGB24Owned(area.width(), area.height());
     require(surface != nullptr, error::OutOfMemory);
-    constexpr YRipDeviceColor white{fullComponent, fullComponent, fullComponent};
+    constexpr DeviceColor white{fullComponent, fullComponent, fullComponent};
     surface->fillRect(surface->bounds(), surface->colorToPixel(white));
     return surface;
 }
@@ -18,7 +18,7 @@ YRipSurfacePtr whiteSurfaceOver(const YRipIRect& area) {
 WindowRenderer::WindowRenderer(YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context, Band band)
     : WindowRenderer(whiteSurfaceOver(band.bounds), window, drawParams, context, band) {}
 
-WindowRenderer::WindowRenderer(YRipSurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams,
+WindowRenderer::WindowRenderer(SurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams,
                                QCColorContext* context, Band& band)
     : DirectRenderer(window, *surface, shiftedTo(drawParams, band.bounds), context),
       surface_(std::move(surface)),

@@ -13,15 +13,15 @@ public:
 
     void flush() override;
     void finish() override { flush(); }
-    YRipTextRunPlace textRun(const YRipIRect& box) override { return RasterRenderer::textRun(box); }
+    TextRunPlace textRun(const YRipIRect& box) override { return RasterRenderer::textRun(box); }
 
 private:
     bool defersPatterns() const override { return false; }
 
-    WindowRenderer(YRipSurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context,
+    WindowRenderer(SurfacePtr surface, YRipDevice& window, const QDDrawParams& drawParams, QCColorContext* context,
                    Band& band);
 
-    YRipSurfacePtr surface_;
+    SurfacePtr surface_;
     Band band_;
 };
 

@@ -85,7 +85,7 @@ void Layer::copyBackdrop(const YRipIRect& area) {
     Layer& parent = *backdropSource_;
     const int32_t dx = areaInParent_.left;
     const int32_t dy = areaInParent_.bottom;
-    parent.prepare(YRipIRectOffset(area, dx, dy));
+    parent.prepare(offsetRect(area, dx, dy));
 
     const YRipPixelBuffer& colors = parent.knockout ? parent.backdrop : parent.buffer;
     const YRipAlphaPlane& alphas = parent.knockout ? parent.backdropAlpha : parent.alpha;

@@ -8,7 +8,7 @@ namespace {
 /// Twice the area of a subpath over its length: about the width of a long shape.
 double thicknessOf(std::span<const YRipPathElem> elements) {
     double area = 0, length = 0;
-    YRipPoint from = elements.back().end;
+    FloatPoint from = elements.back().end;
     for (const YRipPathElem& element : elements) {
         area += cross(from - elements[0].end, element.end - elements[0].end);
         length += YRipPointDistance(from, element.end);

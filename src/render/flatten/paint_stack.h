@@ -39,13 +39,13 @@ private:
 
 /// The part of a soft mask that lies over an object.
 struct YRipDLSoftMaskRef {
-    YRipSoftMaskDesc desc;
+    SoftMaskDesc desc;
     PaintStack content;  ///< in gray, and empty outside all that the mask's group paints
 };
 
 /// A glyph of one bit or one byte per pixel.
 struct GlyphBits {
-    YRipGlyphBitmap bitmap;  ///< its bits are `bytes`
+    GlyphBitmap bitmap;  ///< its bits are `bytes`
     std::vector<uint8_t> bytes;
     bool isCoverage = false;
 };

@@ -25,8 +25,8 @@ LayerFormat formatOf(const QDDrawParams& params) {
 YRipPath pathAround(const ImageGrid& grid) {
     const Quad corners = cornersOf(grid);
     YRipPath path;
-    YRipPathStartAt(path, corners[0]);
-    for (const YRipPoint corner : std::span(corners).subspan(1)) YRipPathAppendElem(path, {corner});
+    startPathAt(path, corners[0]);
+    for (const FloatPoint corner : std::span(corners).subspan(1)) appendPathElement(path, {corner});
     YRipPathClose(path);
     return path;
 }
@@ -36,7 +36,7 @@ size_t bytesOf(const ImageGrid& grid, int32_t components) {
 }
 
 /// Whether a pattern leaves none of an area out.
-bool coversAll(const YRipPattern& pattern) {
+bool coversAll(const PaintPattern& pattern) {
     const auto* tile = dynamic_cast<const YRipTileRecord*>(pattern.tile.get());
     return tile && tile->opaque && pattern.isColored() && pattern.desc.xStep <= pattern.desc.box.width() &&
            pattern.desc.yStep <= pattern.desc.box.height();
@@ -46,9 +46,9 @@ bool coversAll(const YRipPattern& pattern) {
 
 /// A soft mask whose content has been recorded.
 struct RecordingRenderer::RecordedMask : SoftMask {
-    RecordedMask(const YRipSoftMaskDesc& softMask, YRipDL list) : desc(softMask), content(std::move(list)) {}
+    RecordedMask(const SoftMaskDesc& softMask, YRipDL list) : desc(softMask), content(std::move(list)) {}
 
-    YRipSoftMaskDesc desc;
+    SoftMaskDesc desc;
     YRipDL content;
 };
 
@@ -92,22 +92,22 @@ bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
     return true;
 }
 
-YRipPath RecordingRenderer::areaOf(const YRipPath& shape, const YRipMatrix& matrix, YRipFillRule rule) const {
+YRipPath RecordingRenderer::areaOf(const YRipPath& shape, const FloatMatrix& matrix, FillRule rule) const {
     return YRipPathClipToPath(shape, matrix, rule, currentClip());
 }
 
 YRipPath RecordingRenderer::areaOfStroke() const {
     // A thinner line could fall between the pixels.
     constexpr double thinnest = 1.25;
-    YRipStrokeState pen = state;
+    StrokeState pen = state;
     const double scale = pen.ctm.xScale();
     if (scale > 0 && scale * pen.lineWidth < thinnest) pen.lineWidth = float(thinnest / scale);
     YRipPath outline;
     YRipStrokeToOutline(path, outline, pen, params.antialias, /*outlineThin=*/true);
-    return areaOf(outline, state.ctm, YRipFillRule::NonZero);
+    return areaOf(outline, state.ctm, FillRule::NonZero);
 }
 
-void RecordingRenderer::applyPendingClip(std::optional<YRipFillRule> fillRule, const YRipPath& areaOfFill) {
+void RecordingRenderer::applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill) {
     if (!pendingClip) return;
     state.clipPath =
         std::make_shared<const YRipPath>(fillRule == pendingClip ? areaOfFill : areaOf(path, state.ctm, *pendingClip));
@@ -127,7 +127,7 @@ YRipDLObject RecordingRenderer::objectWith(Kind kind, const YRipPaint& paint, fl
 
 Cover RecordingRenderer::coverOf(const YRipDLObject& object) const {
     if (!object.isPlain() || state.softMask) return Cover::Blends;
-    const YRipPattern* pattern = object.paint.pattern.get();
+    const PaintPattern* pattern = object.paint.pattern.get();
     // The stacks of a group must be complete, since the group is blended as a whole.
     const Cover ofStencil = isNested_ || pattern ? Cover::Blends : Cover::Spares;
     switch (object.kind) {
@@ -149,8 +149,8 @@ bool RecordingRenderer::isTooCostly(const YRipDLObject& object, Cover cover) {
     if (cover == Cover::Blends && list_.regionCount() > mostRegions) return true;
     if (object.kind != Kind::PT_Fill) return false;
     if (cover == Cover::Hides) return list_.size() >= tooManyObjects;
-    const YRipPattern* pattern = object.paint.pattern.get();
-    const bool isShaded = pattern && pattern->kind == YRipPatternKind::Shading;
+    const PaintPattern* pattern = object.paint.pattern.get();
+    const bool isShaded = pattern && pattern->kind == PatternKind::Shading;
     const bool isCostly = object.opacity < 1                      ? list_.size() > manyObjects
                           : state.softMask                        ? false
                           : object.blendMode == BlendMode::Normal ? isShaded
@@ -183,7 +183,7 @@ void RecordingRenderer::YRipDLAddPaint(YRipPath area, const YRipDLObject& object
 
 // ---- Paths
 
-bool RecordingRenderer::fill(YRipFillRule rule) {
+bool RecordingRenderer::fill(FillRule rule) {
     return orLeaveOver([&] {
         const YRipPath area = areaOf(path, state.ctm, rule);
         YRipDLAddPaint(area, objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
@@ -198,7 +198,7 @@ bool RecordingRenderer::stroke() {
     });
 }
 
-bool RecordingRenderer::fillStroke(YRipFillRule rule) {
+bool RecordingRenderer::fillStroke(FillRule rule) {
     return orLeaveOver([&] {
         // The fill is left out under the stroke, which paints there as if both were one object.
         const YRipPath areaOfFill = areaOf(path, state.ctm, rule), stroked = areaOfStroke();
@@ -220,10 +220,11 @@ bool RecordingRenderer::shFill(QabObj dictionary) {
     attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
     if (!shading || !YRipShadingInit(*shading)) return true;
     const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm);
-    const YRipPattern pattern{.kind = YRipPatternKind::Shading, .matrix = state.ctm, .shading = shading};
+    const PaintPattern pattern{.kind = PatternKind::Shading, .matrix = state.ctm, .shading = shading};
     return orLeaveOver([&] {
-        YRipDLAddPaint(reach ? areaOf(pathAround(*reach), {}, YRipFillRule::NonZero) : currentClip(),
-                       objectWith(Kind::PT_Fill, {.pattern = std::make_shared<YRipPattern>(pattern)}, state.fillAlpha));
+        YRipDLAddPaint(
+            reach ? areaOf(pathAround(*reach), {}, FillRule::NonZero) : currentClip(),
+            objectWith(Kind::PT_Fill, {.pattern = std::make_shared<PaintPattern>(pattern)}, state.fillAlpha));
     });
 }
 
@@ -237,7 +238,7 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
 
     draw_->imageBytes += bytesOf(image->grid, image->outComps) + (image->maskRows ? bytesOf(image->maskGrid, 1) : 0);
     orLeaveOver([&] {
-        const YRipPath area = areaOf(pathAround(image->grid), {}, YRipFillRule::NonZero);
+        const YRipPath area = areaOf(pathAround(image->grid), {}, FillRule::NonZero);
         if (draw_->imageBytes > mostImageBytes) return draw_->leftover.updateShadingRect(area.bbox);
         YRipDLObject object =
             objectWith(Kind::PT_Image, image->imageMask ? state.fillPaint : YRipPaint(), state.fillAlpha);
@@ -246,7 +247,7 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
     });
 }
 
-YRipImageHandle RecordingRenderer::imageBegin(QabObj image) {
+ImageHandle RecordingRenderer::imageBegin(QabObj image) {
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::DisplayList;
     target.clipRect = currentClip().bbox;
@@ -262,8 +263,8 @@ bool RecordingRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samp
     return true;
 }
 
-void RecordingRenderer::YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCoverage, bool isInverted) {
-    const YRipPath area = areaOf(pathAround(bitmap.bounds()), {}, YRipFillRule::NonZero);
+void RecordingRenderer::YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage, bool isInverted) {
+    const YRipPath area = areaOf(pathAround(bitmap.bounds()), {}, FillRule::NonZero);
     if (YRipPathIsEmpty(area)) return;
     auto glyph = std::make_shared<GlyphBits>();
     const int32_t rowBytes = isCoverage ? bitmap.width : (bitmap.width + 7) / 8;
@@ -282,22 +283,22 @@ void RecordingRenderer::YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCove
     YRipDLAddPaint(area, object);
 }
 
-void RecordingRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+void RecordingRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
     orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/false, /*isInverted=*/!polarity); });
 }
 
-void RecordingRenderer::fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool /*threeSamples*/) {
+void RecordingRenderer::fillGrayBitmap(const GlyphBitmap& bitmap, bool /*threeSamples*/) {
     orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/true, /*isInverted=*/false); });
 }
 
 // ---- Patterns, groups and soft masks
 
-std::optional<YRipPattern> RecordingRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                                            YRipFormRunner run) {
+std::optional<PaintPattern> RecordingRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                             FormRunner run) {
     return renderedPattern(scope_, desc, content, run);
 }
 
-YRipRenderer* RecordingRenderer::beginGroup(const YRipGroupDesc& desc) {
+YRipRenderer* RecordingRenderer::beginGroup(const GroupDesc& desc) {
     const bool isNeutral = state.fillAlpha == 1 && state.blendMode == BlendMode::Normal && !state.softMask;
     if (!desc.transparency || (isNeutral && !desc.isolated && desc.knockout == knockout_))
         return YRipBeginFormInPlace(*this, desc);
@@ -308,14 +309,14 @@ YRipRenderer* RecordingRenderer::beginGroup(const YRipGroupDesc& desc) {
     first.blendMode = BlendMode::Normal;
     first.softMask = nullptr;
     const YRipRect box = desc.bbox ? first.ctm.map(*desc.bbox) : wholeArea_.bbox;
-    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(box), YRipRectRoundOut(currentClip().bbox));
+    const YRipIRect area = YRipIRectIntersect(roundRectOut(box), roundRectOut(currentClip().bbox));
     if (YRipIRectIsEmpty(area) || !scope_.canNest()) return nullptr;
 
     QDDrawParams groupParams = params;
     groupParams.baseMatrix = first.ctm;
     std::unique_ptr<RecordingRenderer> group(
         new RecordingRenderer(*this, groupParams, std::move(first), area, desc.isolated, desc.knockout));
-    if (desc.bbox) YRipClipToBox(*group, *desc.bbox);
+    if (desc.bbox) clipToBox(*group, *desc.bbox);
     return openGroups_.emplace_back(std::move(group)).get();
 }
 
@@ -344,17 +345,17 @@ void RecordingRenderer::endGroup(YRipRenderer& group) {
     });
 }
 
-void RecordingRenderer::setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) {
+void RecordingRenderer::setSoftMask(const SoftMaskDesc& desc, FormRunner run) {
     YRipState first;
     first.ctm = desc.matrix ? desc.matrix->then(state.ctm) : state.ctm;
-    const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(first.ctm.map(desc.bbox)), scope_.bounds());
+    const YRipIRect area = YRipIRectIntersect(roundRectOut(first.ctm.map(desc.bbox)), scope_.bounds());
     YRipDL content(area);
     if (!YRipIRectIsEmpty(area) && scope_.canNest()) {
         QDDrawParams maskParams = params;
         maskParams.baseMatrix = first.ctm;
         maskParams.colorSpace = QCColorContextGetGraySpace(colorContext);
         RecordingRenderer renderer(*this, maskParams, std::move(first), area, /*isolated=*/true, desc.knockout);
-        YRipClipToBox(renderer, desc.bbox);
+        clipToBox(renderer, desc.bbox);
         run(renderer);
         content = std::move(renderer.list_);
     }

@@ -12,11 +12,11 @@ namespace nimbrel {
 class Leftover {
 public:
     void updateShadingRect(const YRipRect& area) {
-        box_ = YRipRectUnion(box_, YRipRectWiden(area, margin, margin));
+        box_ = uniteRects(box_, widenRect(area, margin, margin));
         QUDebugLog("updateShadingRect  [%.2f,%.2f,%.2f,%.2f] \n", box_.left, box_.bottom, box_.right, box_.top);
     }
     bool YRipInShadingRect(const YRipRect& area) const {
-        return YRipBoxContains(YRipRectWiden(box_, -margin, -margin), area);
+        return YRipBoxContains(widenRect(box_, -margin, -margin), area);
     }
     /// In device pixels; an empty box when there is nothing.
     const YRipRect& box() const { return box_; }
@@ -28,24 +28,23 @@ private:
 
 class RecordingRenderer : public YRipRenderer {
 public:
-    bool fill(YRipFillRule rule) override;
+    bool fill(FillRule rule) override;
     bool stroke() override;
-    bool fillStroke(YRipFillRule rule) override;
+    bool fillStroke(FillRule rule) override;
     bool clip() override;
     bool shFill(QabObj dictionary) override;
 
-    YRipImageHandle imageBegin(QabObj image) override;
+    ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
-    void fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) override;
 
-    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                             YRipFormRunner run) override;
+    std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override;
+    YRipRenderer* beginGroup(const GroupDesc& desc) override;
     void endGroup(YRipRenderer& group) override;
-    void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) override;
+    void setSoftMask(const SoftMaskDesc& desc, FormRunner run) override;
     PrinterText printerText() const override { return PrinterText::Recorded; }
 
 protected:
@@ -77,9 +76,9 @@ private:
     bool orLeaveOver(const std::function<void()>& operation);
 
     const YRipPath& currentClip() const { return state.clipPath ? *state.clipPath : wholeArea_; }
-    YRipPath areaOf(const YRipPath& shape, const YRipMatrix& matrix, YRipFillRule rule) const;
+    YRipPath areaOf(const YRipPath& shape, const FloatMatrix& matrix, FillRule rule) const;
     YRipPath areaOfStroke() const;
-    void applyPendingClip(std::optional<YRipFillRule> fillRule, const YRipPath& areaOfFill);
+    void applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill);
 
     YRipDLObject objectWith(YRipDLObject::Kind kind, const YRipPaint& paint, float opacity) const;
     Cover coverOf(const YRipDLObject& object) const;
@@ -88,7 +87,7 @@ private:
     void appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object);
     void YRipDLAddPaint(YRipPath area, const YRipDLObject& object);
     void YRipDLAddImage(std::unique_ptr<YRipImageState> image);
-    void YRipDLAddMask(const YRipGlyphBitmap& bitmap, bool isCoverage, bool isInverted);
+    void YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage, bool isInverted);
 
     std::shared_ptr<DrawRecord> draw_;
     PixelScope scope_;

@@ -42,7 +42,7 @@ private:
 
     YRipIRect cellsOf(const YRipRect& box) const {
         const auto cellAt = [](float value, float low, float size) {
-            return std::clamp(YRipClampToPixel(std::floor((value - low) / size * side)), 0, side - 1);
+            return std::clamp(clampToPixel(std::floor((value - low) / size * side)), 0, side - 1);
         };
         const float width = std::max(bounds_.width(), 1.0F), height = std::max(bounds_.height(), 1.0F);
         return {cellAt(box.left, bounds_.left, width), cellAt(box.top, bounds_.bottom, height) + 1,

@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    YRipPixel colorOf(const YRipDLRegion& region, GlyphMasks masks) const {
+    PackedPixel colorOf(const YRipDLRegion& region, GlyphMasks masks) const {
         const QCColorValue color =
             YRipRegionFlatColor(region.stack, renderer_.colorContext, renderer_.params.colorSpace, masks);
         return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
@@ -69,7 +69,7 @@ private:
                                 region.cover == Cover::Blends && !isThin ? ShapeUse::Line : ShapeUse::Area);
     }
 
-    void YRipDLFillPathOnDevice(const YRipDLRegion& region, YRipPixel pixel) {
+    void YRipDLFillPathOnDevice(const YRipDLRegion& region, PackedPixel pixel) {
         printer_.fillPath(onPrinter(region), DeviceFillRule::EvenOdd, pixel);
     }
 
@@ -91,7 +91,7 @@ private:
     }
 
     /// PostScript places and scales images by itself.
-    void YRipDLImageToPS(YRipPSDevice& page, const YRipImageState& image, YRipPixel colorOfStencil) {
+    void YRipDLImageToPS(YRipPSDevice& page, const YRipImageState& image, PackedPixel colorOfStencil) {
         if (image.imageMask) YRipPSSetRGB(page.out, contextColor(colorOfStencil));
         YRipPSConcat(page.out, placeOf(image).then(Affine::from(toPrinter_)));
         YRipPSWriteImage(page.out, page.level, image);
@@ -99,7 +99,7 @@ private:
 
     void YRipDLImageToDevice(const YRipDLRegion& region, const YRipDLObject& object) {
         YRipSpanList spans;
-        YRipPathFillToSpans(region.path, YRipFillRule::EvenOdd, {},
+        YRipPathFillToSpans(region.path, FillRule::EvenOdd, {},
                             {.width = scope_.bounds().width(), .height = scope_.bounds().height()}, spans);
         YRipDeviceDrawImage(scope_, printer_, *object.image, spans, object.paint, factors_);
     }
@@ -108,9 +108,9 @@ private:
         const GlyphBits* glyph = glyphIn(region.stack);
         if (!region.stack.hasOneObject()) YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
         if (!glyph) return;
-        const YRipGlyphBitmap& bitmap = glyph->bitmap;
+        const GlyphBitmap& bitmap = glyph->bitmap;
         const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, /*paintedBit=*/true};
-        const YRipPixel pixel = colorOf(region, GlyphMasks::Include);
+        const PackedPixel pixel = colorOf(region, GlyphMasks::Include);
         drawClipped(region, [&] {
             if (bitmap.text)
                 (*bitmap.text)(contextColor(pixel));
@@ -121,7 +121,7 @@ private:
 
     void printPixels(const YRipDLRegion& region) {
         constexpr float thinnest = 0.5F;
-        const YRipIRect area = YRipIRectIntersect(YRipRectRoundOut(region.path.bbox), scope_.bounds());
+        const YRipIRect area = YRipIRectIntersect(roundRectOut(region.path.bbox), scope_.bounds());
         if (region.path.bbox.width() < thinnest || YRipIRectIsEmpty(area)) return;
         const YRipRect& box = region.path.bbox;
         const int32_t rows = rowsPerStrip(area);
@@ -134,7 +134,7 @@ private:
     }
 
     void YRipBandCompose(const YRipDLRegion& region, const YRipIRect& strip) {
-        const YRipSurfacePtr pixels = YRipSurfaceCreateRGB24Owned(strip.width(), strip.height());
+        const SurfacePtr pixels = YRipSurfaceCreateRGB24Owned(strip.width(), strip.height());
         require(pixels != nullptr, error::OutOfMemory);
         QDDrawParams params = renderer_.params;
         params.baseMatrix = {.e = -float(strip.left), .f = -float(strip.bottom)};
@@ -142,9 +142,9 @@ private:
         const auto raster = YRipRendererCreate(*pixels, params, renderer_.colorContext, {});
         YRipSetClientData(*raster, renderer_.clientData);
         raster->path = region.path;
-        YRipSetClipRule(*raster, YRipFillRule::EvenOdd);
+        YRipSetClipRule(*raster, FillRule::EvenOdd);
         YRipClip(*raster);
-        YRipBandWalk(region.stack, dynamic_cast<RasterRenderer&>(*raster), YRipRectWiden(region.path.bbox, 1, 1));
+        YRipBandWalk(region.stack, dynamic_cast<RasterRenderer&>(*raster), widenRect(region.path.bbox, 1, 1));
         raster->finish();
         printer_.drawImage(magnified(strip, factors_), {.rows = rowsOver(strip, strip, pixels->rowsAt(0, 0))}, nullptr,
                            VectorDevice::ImageQuality::Exact);
@@ -153,8 +153,8 @@ private:
     const PixelScope& scope_;
     const YRipRenderer& renderer_;
     VectorDevice& printer_;
-    const YRipResolutionFactors factors_;
-    const YRipMatrix toPrinter_;
+    const ResolutionFactors factors_;
+    const FloatMatrix toPrinter_;
 };
 
 }  // namespace

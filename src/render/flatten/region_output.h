@@ -10,7 +10,7 @@ namespace nimbrel {
 struct RegionTarget {
     const PixelScope& scope;
     VectorDevice& printer;
-    YRipResolutionFactors factors;
+    ResolutionFactors factors;
 };
 
 /// Prints the regions of a page, but for those that are left over. Stops when the draw is cancelled.

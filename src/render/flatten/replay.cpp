@@ -8,7 +8,7 @@ namespace {
 /// Moves an image that was opened for the pixels of a device to those of a buffer, and back.
 class MovedImage {
 public:
-    MovedImage(YRipImageState& image, YRipPoint offset) : image_(image), grid_(image.grid), maskGrid_(image.maskGrid) {
+    MovedImage(YRipImageState& image, FloatPoint offset) : image_(image), grid_(image.grid), maskGrid_(image.maskGrid) {
         move(image.grid, offset);
         move(image.maskGrid, offset);
     }
@@ -20,7 +20,7 @@ public:
     MovedImage& operator=(const MovedImage&) = delete;
 
 private:
-    static void move(ImageGrid& grid, YRipPoint offset) {
+    static void move(ImageGrid& grid, FloatPoint offset) {
         grid.matrix = grid.matrix.then({1, 0, 0, 1, offset.x, offset.y});
         grid.invMatrix = Affine{1, 0, 0, 1, -offset.x, -offset.y}.then(grid.invMatrix);
     }
@@ -29,9 +29,9 @@ private:
     const ImageGrid grid_, maskGrid_;
 };
 
-YRipPaint movedPaint(YRipPaint paint, const YRipMatrix& toPixels) {
+YRipPaint movedPaint(YRipPaint paint, const FloatMatrix& toPixels) {
     if (paint.pattern) {
-        auto moved = std::make_shared<YRipPattern>(*paint.pattern);
+        auto moved = std::make_shared<PaintPattern>(*paint.pattern);
         moved->matrix = moved->matrix.then(toPixels);
         paint.pattern = std::move(moved);
     }
@@ -68,7 +68,7 @@ private:
     }
 
     void YRipBandRenderSoftMask(const YRipDLSoftMaskRef& mask) {
-        YRipSoftMaskDesc desc = mask.desc;
+        SoftMaskDesc desc = mask.desc;
         desc.matrix.reset();
         desc.bbox = area_;
         target_.setSoftMask(desc, [&mask, area = area_](YRipRenderer& renderer) {
@@ -78,13 +78,13 @@ private:
     }
 
     void fillArea() {
-        YRipPathAddCorners(target_.path, area_);
-        target_.fill(YRipFillRule::NonZero);
+        addCorners(target_.path, area_);
+        target_.fill(FillRule::NonZero);
         YRipPathFree(target_.path);
     }
 
     void drawGlyph(const GlyphBits& glyph) {
-        YRipGlyphBitmap bitmap = glyph.bitmap;
+        GlyphBitmap bitmap = glyph.bitmap;
         bitmap.x += int32_t(toPixels_.e);
         bitmap.y += int32_t(toPixels_.f);
         if (glyph.isCoverage)
@@ -95,7 +95,7 @@ private:
 
     void drawImage(YRipImageState& image) {
         const MovedImage moved(image, {toPixels_.e, toPixels_.f});
-        image.spans = YRipSpanListFromRect(target_.clipBounds(), target_.state.clip.get());
+        image.spans = spansOfRect(target_.clipBounds(), target_.state.clip.get());
         target_.paintImageRows(image);
     }
 
@@ -108,7 +108,7 @@ private:
     }
 
     RasterRenderer& target_;
-    const YRipMatrix toPixels_;
+    const FloatMatrix toPixels_;
     const YRipRect area_;
 };
 

@@ -20,7 +20,7 @@ struct ReducedDraw {
     }
 
     QDDrawParams params;
-    YRipResolutionFactors factors;
+    ResolutionFactors factors;
     YRipIRect area;
 };
 
@@ -32,15 +32,15 @@ public:
     void finish() override {
         YRipDLOutput(list(), leftover(), {scope(), printer_, factors_});
         if (!params.printerDraw || isEmptyBox(leftover().box())) return;
-        const YRipMatrix toPrinter{float(factors_.x), 0, 0, float(factors_.y)};
+        const FloatMatrix toPrinter{float(factors_.x), 0, 0, float(factors_.y)};
         params.printerDraw->remainder = toPrinter.map(leftover().box());
     }
 
-    YRipResolutionFactors factors() const { return factors_; }
+    ResolutionFactors factors() const { return factors_; }
 
 private:
     VectorDevice& printer_;
-    const YRipResolutionFactors factors_;
+    const ResolutionFactors factors_;
 };
 
 }  // namespace
@@ -61,9 +61,9 @@ std::unique_ptr<YRipRenderer> YRipVectorRendererCreate(VectorDevice& printer, co
     return renderer;
 }
 
-YRipResolutionFactors YRipVectorRendererGetScaleDown(const YRipRenderer& renderer) {
+ResolutionFactors YRipVectorRendererGetScaleDown(const YRipRenderer& renderer) {
     const auto* flattening = dynamic_cast<const FlatteningRenderer*>(&renderer);
-    return flattening ? flattening->factors() : YRipResolutionFactors{};
+    return flattening ? flattening->factors() : ResolutionFactors{};
 }
 
 }  // namespace nimbrel

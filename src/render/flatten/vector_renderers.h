@@ -20,6 +20,6 @@ std::unique_ptr<YRipRenderer> YRipVectorRendererCreate(VectorDevice& printer, co
                                                        std::span<const YRipRect> clipRects);
 
 /// The pixels of the printer for each of the renderer's; one unless it is a renderer of the kind above.
-YRipResolutionFactors YRipVectorRendererGetScaleDown(const YRipRenderer& renderer);
+ResolutionFactors YRipVectorRendererGetScaleDown(const YRipRenderer& renderer);
 
 }  // namespace nimbrel

@@ -20,7 +20,7 @@ struct PrinterDraw {
 
 /// The settings of one draw. Every renderer keeps its own copy.
 struct QDDrawParams {
-    YRipMatrix baseMatrix;                        ///< the draw's user space to device pixels
+    FloatMatrix baseMatrix;                       ///< the draw's user space to device pixels
     const QCColorSpaceRec* colorSpace = nullptr;  ///< what is painted in; null for the device's own space
     bool directDraw = false;                      ///< the content needs no transparency compositing
     bool backdrop = false;                        ///< paint over what the target holds, not over white
@@ -42,7 +42,7 @@ struct QDDrawParams {
 };
 
 /// What text drawing and nested content need to know of the draw that they are part of.
-struct QDDrawClient {
+struct DrawClient {
     uint32_t flags = 0;                  ///< the caller's draw flags
     bool lcd = false;                    ///< glyphs may have three samples per pixel
     DeviceContext* printerDC = nullptr;  ///< null unless printing

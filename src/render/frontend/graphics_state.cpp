@@ -27,12 +27,12 @@ void YRipGRestore(YRipRenderer& renderer) {
     renderer.restoreHook();
 }
 
-void YRipSetCTM(YRipRenderer& renderer, const YRipMatrix& matrix) {
-    renderer.state.ctm = YRipMatrixConcat(matrix, renderer.params.baseMatrix);
+void YRipSetCTM(YRipRenderer& renderer, const FloatMatrix& matrix) {
+    renderer.state.ctm = matrix.then(renderer.params.baseMatrix);
 }
 
-void YRipConcatCTM(YRipRenderer& renderer, const YRipMatrix& matrix) {
-    renderer.state.ctm = YRipMatrixConcat(matrix, renderer.state.ctm);
+void YRipConcatCTM(YRipRenderer& renderer, const FloatMatrix& matrix) {
+    renderer.state.ctm = matrix.then(renderer.state.ctm);
 }
 
 void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase) {

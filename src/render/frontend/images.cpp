@@ -6,7 +6,7 @@
 
 namespace nimbrel {
 
-YRipImageHandle YRipFrontImageBegin(YRipRenderer& renderer, QabObj image) {
+ImageHandle YRipFrontImageBegin(YRipRenderer& renderer, QabObj image) {
     if (renderer.state.fillPaint.sepNone && getBool(image, atom::ImageMask).value_or(false)) return nullptr;
     return renderer.imageBegin(image);
 }

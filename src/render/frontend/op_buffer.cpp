@@ -6,7 +6,7 @@ namespace nimbrel {
 namespace {
 
 /// How near to the last point, along each axis, the points lie that nobody would miss. Nothing when all must stay.
-std::optional<YRipPoint> droppingTolerance(const YRipState& state, size_t bufferSize) {
+std::optional<FloatPoint> droppingTolerance(const YRipState& state, size_t bufferSize) {
     constexpr size_t shortBuffer = 256;
     constexpr float defaultMiterLimit = 10.01F;
     constexpr double smallestScale = 0.15;
@@ -16,8 +16,8 @@ std::optional<YRipPoint> droppingTolerance(const YRipState& state, size_t buffer
     if (bufferSize <= shortBuffer || state.miterLimit > defaultMiterLimit) return std::nullopt;
     const double xScale = state.ctm.xScale();
     const double yScale = state.ctm.yScale();
-    const YRipPoint tolerance{std::min(tolerancePixels / xScale, largestTolerance),
-                              std::min(tolerancePixels / yScale, largestTolerance)};
+    const FloatPoint tolerance{std::min(tolerancePixels / xScale, largestTolerance),
+                               std::min(tolerancePixels / yScale, largestTolerance)};
     const bool isThin = 2 * std::min(tolerance.x, tolerance.y) > state.lineWidth;
     return std::min(xScale, yScale) > smallestScale && isThin ? std::optional(tolerance) : std::nullopt;
 }
@@ -25,11 +25,11 @@ std::optional<YRipPoint> droppingTolerance(const YRipState& state, size_t buffer
 /// Appends lines, holding back those that end near the last point. Only the last of such a run is kept.
 class LineThinner {
 public:
-    LineThinner(YRipPath& path, std::optional<YRipPoint> tolerance) : path_(path), tolerance_(tolerance) {}
+    LineThinner(YRipPath& path, std::optional<FloatPoint> tolerance) : path_(path), tolerance_(tolerance) {}
 
     void lineTo(float x, float y) {
         if (isNearLastPoint({x, y})) {
-            pending_ = YRipPoint{x, y};
+            pending_ = FloatPoint{x, y};
         } else {
             pending_.reset();
             YRipPathLineTo(path_, x, y);
@@ -37,49 +37,49 @@ public:
     }
 
     void endRun() {
-        if (pending_) YRipPathAppendElem(path_, {*pending_});
+        if (pending_) appendPathElement(path_, {*pending_});
         pending_.reset();
     }
 
 private:
-    bool isNearLastPoint(YRipPoint point) const {
+    bool isNearLastPoint(FloatPoint point) const {
         if (!tolerance_ || YRipPathIsEmpty(path_)) return false;
-        const YRipPoint offset = point - path_.elements.back().end;
+        const FloatPoint offset = point - path_.elements.back().end;
         return std::abs(offset.x) <= tolerance_->x && std::abs(offset.y) <= tolerance_->y;
     }
 
     YRipPath& path_;
-    std::optional<YRipPoint> tolerance_;
-    std::optional<YRipPoint> pending_;
+    std::optional<FloatPoint> tolerance_;
+    std::optional<FloatPoint> pending_;
 };
 
-void append(YRipRenderer& renderer, LineThinner& lines, YRipPathOp op, std::span<const float> v) {
-    const bool endsLineRun = op >= YRipPathOp::MoveTo && op <= YRipPathOp::Close && op != YRipPathOp::LineTo;
+void append(YRipRenderer& renderer, LineThinner& lines, PathOp op, std::span<const float> v) {
+    const bool endsLineRun = op >= PathOp::MoveTo && op <= PathOp::Close && op != PathOp::LineTo;
     if (endsLineRun) lines.endRun();
     switch (op) {
-        case YRipPathOp::MoveTo: return YRipMoveTo(renderer, v[0], v[1]);
-        case YRipPathOp::LineTo: return lines.lineTo(v[0], v[1]);
-        case YRipPathOp::CurveTo: return YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]);
-        case YRipPathOp::CurveToV: return YRipPathCurveToV(renderer.path, v[0], v[1], v[2], v[3]);
-        case YRipPathOp::CurveToY: return YRipPathCurveToY(renderer.path, v[0], v[1], v[2], v[3]);
-        case YRipPathOp::Rect: return YRipAddRect(renderer, v[0], v[1], v[2], v[3]);
-        case YRipPathOp::Close: return YRipClosePath(renderer);
-        case YRipPathOp::ClipNonZero: return YRipSetClipRule(renderer, YRipFillRule::NonZero);
-        case YRipPathOp::ClipEvenOdd: return YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
+        case PathOp::MoveTo: return YRipMoveTo(renderer, v[0], v[1]);
+        case PathOp::LineTo: return lines.lineTo(v[0], v[1]);
+        case PathOp::CurveTo: return YRipCurveTo(renderer, v[0], v[1], v[2], v[3], v[4], v[5]);
+        case PathOp::CurveToV: return YRipPathCurveToV(renderer.path, v[0], v[1], v[2], v[3]);
+        case PathOp::CurveToY: return YRipPathCurveToY(renderer.path, v[0], v[1], v[2], v[3]);
+        case PathOp::Rect: return includeRect(renderer, v[0], v[1], v[2], v[3]);
+        case PathOp::Close: return YRipClosePath(renderer);
+        case PathOp::ClipNonZero: return YRipSetClipRule(renderer, FillRule::NonZero);
+        case PathOp::ClipEvenOdd: return YRipSetClipRule(renderer, FillRule::EvenOdd);
     }
 }
 
 }  // namespace
 
-void YRipAddRect(YRipRenderer& renderer, float x, float y, float width, float height) {
-    YRipPathAddCorners(renderer.path, {x, y, x + width, y + height});
+void includeRect(YRipRenderer& renderer, float x, float y, float width, float height) {
+    addCorners(renderer.path, {x, y, x + width, y + height});
     YRipClosePath(renderer);
 }
 
 void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer) {
     LineThinner lines(renderer.path, droppingTolerance(renderer.state, buffer.size()));
     while (!buffer.empty()) {
-        const YRipPathOp op{saturate(buffer.front() + 0.5F)};
+        const PathOp op{saturate(buffer.front() + 0.5F)};
         const size_t count = coordinateCount(op);
         if (count >= buffer.size()) break;
         append(renderer, lines, op, buffer.subspan(1, count));

@@ -15,11 +15,11 @@ QCColorValue inRendererSpace(const YRipRenderer& renderer, const QCColorSpaceRec
 }
 
 /// The pattern's `desc` must be set.
-void YRipInstallTilePaint(YRipRenderer& renderer, YRipPattern pattern, const QCColorSpaceRec* space,
-                          const QCColorValue& color, YRipPaintSide side) {
-    pattern.matrix = YRipMatrixConcat(pattern.desc.matrix, renderer.params.baseMatrix);
+void YRipInstallTilePaint(YRipRenderer& renderer, PaintPattern pattern, const QCColorSpaceRec* space,
+                          const QCColorValue& color, PaintSide side) {
+    pattern.matrix = pattern.desc.matrix.then(renderer.params.baseMatrix);
     QCColorValue shown = pattern.isColored() ? QCColorValue{} : inRendererSpace(renderer, space, color);
-    renderer.state.paint(side) = {std::move(shown), std::make_shared<const YRipPattern>(std::move(pattern))};
+    renderer.state.paint(side) = {std::move(shown), std::make_shared<const PaintPattern>(std::move(pattern))};
 }
 
 /// The identity for a name, and for a function that cannot be used.
@@ -31,7 +31,7 @@ TransferTable sampleTransfer(QabObj object) {
 
 }  // namespace
 
-void YRipSetColor(YRipRenderer& renderer, const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
+void YRipSetColor(YRipRenderer& renderer, const QCColorSpaceRec* space, const QCColorValue& color, PaintSide side) {
     renderer.state.paint(side) = {inRendererSpace(renderer, space, color), nullptr,
                                   space && QCColorSpaceIsSeparationNone(space)};
 }
@@ -45,16 +45,15 @@ std::array<float, 4> YRipColorToRGBA(const YRipRenderer& renderer, const QCColor
     return components;
 }
 
-void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const YRipMatrix& patternMatrix,
-                           YRipPaintSide side) {
-    YRipPattern pattern{.kind = YRipPatternKind::Shading,
-                        .matrix = YRipMatrixConcat(patternMatrix, renderer.params.baseMatrix),
-                        .shading = YRipShadingFromDict(renderer.colorContext, shading, /*withBackground=*/true)};
-    renderer.state.paint(side) = {.pattern = std::make_shared<const YRipPattern>(std::move(pattern))};
+void YRipSetShadingPattern(YRipRenderer& renderer, QabObj shading, const FloatMatrix& patternMatrix, PaintSide side) {
+    PaintPattern pattern{.kind = PatternKind::Shading,
+                         .matrix = patternMatrix.then(renderer.params.baseMatrix),
+                         .shading = YRipShadingFromDict(renderer.colorContext, shading, /*withBackground=*/true)};
+    renderer.state.paint(side) = {.pattern = std::make_shared<const PaintPattern>(std::move(pattern))};
 }
 
-void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, YRipFormRunner run,
-                         const QCColorSpaceRec* space, const QCColorValue& color, YRipPaintSide side) {
+void YRipSetPatternPaint(YRipRenderer& renderer, QabObj content, const YRipPatternCellDesc& desc, FormRunner run,
+                         const QCColorSpaceRec* space, const QCColorValue& color, PaintSide side) {
     if (auto pattern = renderer.tilingPattern(desc, content, std::move(run)))
         YRipInstallTilePaint(renderer, std::move(*pattern), space, color, side);
     else

@@ -1,4 +1,4 @@
-// Paths as flat arrays of floats: each operation is its YRipPathOp code followed by its coordinates.
+// Paths as flat arrays of floats: each operation is its PathOp code followed by its coordinates.
 #pragma once
 
 #include <cstddef>
@@ -6,16 +6,16 @@
 
 namespace nimbrel {
 
-enum class YRipPathOp { MoveTo = 1, LineTo, CurveTo, CurveToV, CurveToY, Rect, Close, ClipNonZero, ClipEvenOdd };
+enum class PathOp { MoveTo = 1, LineTo, CurveTo, CurveToV, CurveToY, Rect, Close, ClipNonZero, ClipEvenOdd };
 
-constexpr size_t coordinateCount(YRipPathOp op) {
+constexpr size_t coordinateCount(PathOp op) {
     switch (op) {
-        case YRipPathOp::MoveTo:
-        case YRipPathOp::LineTo: return 2;
-        case YRipPathOp::CurveToV:
-        case YRipPathOp::CurveToY:
-        case YRipPathOp::Rect: return 4;
-        case YRipPathOp::CurveTo: return 6;
+        case PathOp::MoveTo:
+        case PathOp::LineTo: return 2;
+        case PathOp::CurveToV:
+        case PathOp::CurveToY:
+        case PathOp::Rect: return 4;
+        case PathOp::CurveTo: return 6;
         default: return 0;
     }
 }
@@ -24,7 +24,7 @@ constexpr size_t coordinateCount(YRipPathOp op) {
 template <class Visit>
 bool forEachPathOp(std::span<const float> ops, Visit visit) {
     while (!ops.empty()) {
-        const auto op = YRipPathOp(int(ops.front()));
+        const auto op = PathOp(int(ops.front()));
         if (!visit(op, ops.subspan(1, coordinateCount(op)))) return false;
         ops = ops.subspan(1 + coordinateCount(op));
     }

@@ -46,7 +46,7 @@ bool clipUnsnapped(YRipRenderer& renderer) {
     return renderer.clip();
 }
 
-bool paintPath(YRipRenderer& renderer, std::optional<YRipFillRule> fillRule, bool wantsStroke) {
+bool paintPath(YRipRenderer& renderer, std::optional<FillRule> fillRule, bool wantsStroke) {
     const bool fills = fillRule && !renderer.state.fillPaint.sepNone;
     const bool strokes = wantsStroke && !renderer.state.strokePaint.sepNone;
     return usePath(renderer, [&] {
@@ -63,25 +63,23 @@ float marginOfSmallBox(const YRipRect& box) {
 }
 
 void addClipRect(YRipRenderer& renderer, const YRipRect& rect) {
-    YRipPathAddCorners(renderer.path, rect);
+    addCorners(renderer.path, rect);
     YRipClosePath(renderer);
 }
 
 void clipWithHardEdges(YRipRenderer& renderer) {
     const FlagOverride hardEdges(renderer.params.antialias, false);
-    YRipSetClipRule(renderer, YRipFillRule::NonZero);
+    YRipSetClipRule(renderer, FillRule::NonZero);
     YRipClip(renderer);
 }
 
 }  // namespace
 
-bool YRipFill(YRipRenderer& renderer, YRipFillRule rule) { return paintPath(renderer, rule, /*wantsStroke=*/false); }
+bool YRipFill(YRipRenderer& renderer, FillRule rule) { return paintPath(renderer, rule, /*wantsStroke=*/false); }
 
 bool YRipStroke(YRipRenderer& renderer) { return paintPath(renderer, std::nullopt, /*wantsStroke=*/true); }
 
-bool YRipFillStroke(YRipRenderer& renderer, YRipFillRule rule) {
-    return paintPath(renderer, rule, /*wantsStroke=*/true);
-}
+bool YRipFillStroke(YRipRenderer& renderer, FillRule rule) { return paintPath(renderer, rule, /*wantsStroke=*/true); }
 
 bool YRipClip(YRipRenderer& renderer) {
     return usePath(renderer, [&] { return YRipPathIsEmpty(renderer.path) || clipUnsnapped(renderer); });
@@ -91,17 +89,17 @@ void YRipSetInitialClip(YRipRenderer& renderer, std::span<const YRipRect> rects)
     if (rects.empty()) return;
     for (const YRipRect& rect : rects) {
         const float margin = marginOfSmallBox(rect);
-        addClipRect(renderer, YRipRectWiden(rect, margin, margin));
+        addClipRect(renderer, widenRect(rect, margin, margin));
     }
     clipWithHardEdges(renderer);
 }
 
-void YRipClipToBox(YRipRenderer& renderer, const YRipRect& box) {
+void clipToBox(YRipRenderer& renderer, const YRipRect& box) {
     const auto marginAt = [&box](double scale) {
         return static_cast<float>(marginOfSmallBox(box) / std::max(scale, 1.0));
     };
-    const YRipMatrix& ctm = renderer.state.ctm;
-    addClipRect(renderer, YRipRectWiden(box, marginAt(ctm.xScale()), marginAt(ctm.yScale())));
+    const FloatMatrix& ctm = renderer.state.ctm;
+    addClipRect(renderer, widenRect(box, marginAt(ctm.xScale()), marginAt(ctm.yScale())));
     clipWithHardEdges(renderer);
 }
 
@@ -113,7 +111,7 @@ void YRipTextBegin(YRipRenderer& renderer, TextMode mode, bool keepCTM) {
     if (!keepCTM) renderer.state.ctm = {};
 }
 
-bool YRipPaintGlyphPath(YRipRenderer& renderer, YRipFillRule rule) {
+bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule) {
     if (renderer.pendingClip) renderer.pendingClip = rule;
     switch (paintingOf(renderer.text.mode)) {
         case TextMode::Fill: return YRipFill(renderer, rule);
@@ -128,7 +126,7 @@ void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
     if (applyClip && clips(renderer.text.mode)) {
         YRipPathFree(renderer.path);
         std::swap(renderer.path, renderer.text.clipPath);
-        YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        YRipSetClipRule(renderer, FillRule::NonZero);
         // Unlike any other empty path, text without glyphs clips everything away.
         usePath(renderer, [&] { return clipUnsnapped(renderer); });
     }

@@ -6,7 +6,7 @@
 namespace nimbrel {
 namespace {
 
-YRipScanTarget targetOf(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias) {
+ScanTarget targetOf(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias) {
     return {width, height, antialias, renderer.state.clip.get(), renderer.state.flatness};
 }
 
@@ -23,25 +23,25 @@ void snapThinRange(float& low, float& high) {
     }
 }
 
-void YRipSnapThinRect(const YRipPath& rectangle, const YRipMatrix& ctm, YRipPath& snapped) {
+void YRipSnapThinRect(const YRipPath& rectangle, const FloatMatrix& ctm, YRipPath& snapped) {
     YRipRect box = YRipMatrixTransformRect(rectangle.bbox, ctm);
     snapThinRange(box.left, box.right);
     snapThinRange(box.bottom, box.top);
     YRipPathFree(snapped);
-    YRipPathAddCorners(snapped, YRipMatrixTransformRect(box, YRipMatrixInvert(ctm)));
+    addCorners(snapped, YRipMatrixTransformRect(box, YRipMatrixInvert(ctm)));
 }
 
 /// How a stroke is drawn, which depends on how thin it is.
 struct StrokePlan {
-    YRipStrokeState pen;
-    YRipScanTarget target;
+    StrokeState pen;
+    ScanTarget target;
     bool hairline = false;
 
     bool isDashed() const { return !YRipDashIsInvisible(pen, target.antialias); }
 };
 
 /// With plain anti-aliasing, lines up to `widenedUpTo` pixels become half a pixel wide.
-StrokePlan planStroke(const YRipRenderer& renderer, const YRipScanTarget& target, double widenedUpTo) {
+StrokePlan planStroke(const YRipRenderer& renderer, const ScanTarget& target, double widenedUpTo) {
     StrokePlan plan{renderer.state, target};
     if (renderer.text.isOpen) return plan;
     if (!target.antialias) {
@@ -66,30 +66,30 @@ void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stro
         strokeToSpans(lines, plan.pen, plan.target, stroke);
 }
 
-bool strokeCanShow(const YRipRenderer& renderer, const YRipScanTarget& target) {
+bool strokeCanShow(const YRipRenderer& renderer, const ScanTarget& target) {
     const YRipState& state = renderer.state;
     // A thin line on the border of two tiles is drawn in whole pixels, so it may belong to either.
     const bool isWide = YRipDeviceLineWidth(state, state.lineWidth) > 1;
-    const float margin = isWide ? std::max(static_cast<float>(YRipStrokeReach(state)), 1.0f) : 1;
-    const YRipRect box = YRipRectWiden(YRipMatrixTransformRect(renderer.path.bbox, state.ctm), margin, margin);
+    const float margin = isWide ? std::max(static_cast<float>(strokeReach(state)), 1.0f) : 1;
+    const YRipRect box = widenRect(YRipMatrixTransformRect(renderer.path.bbox, state.ctm), margin, margin);
     return YRipRectsOverlap(box, YRipIRectToFloat(target.bounds()));
 }
 
 }  // namespace
 
-void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+void YRipFillToSpans(const YRipRenderer& renderer, FillRule rule, int32_t width, int32_t height, bool antialias,
                      YRipSpanList& fill, bool isClip) {
     const YRipPath& path = renderer.path;
-    const YRipMatrix& ctm = renderer.state.ctm;
-    const bool isUprightRect = path.finite && YRipPathIsRectangle(path) && YRipMatrixIsRectilinear(ctm);
+    const FloatMatrix& ctm = renderer.state.ctm;
+    const bool isUprightRect = path.finite && pathIsRectangle(path) && YRipMatrixIsRectilinear(ctm);
     // The cells of a pattern do not snap. A rectangle that fills one has hard edges, or seams would show between tiles.
     const auto fillsCell = [&] {
-        return !renderer.snapRects && YRipBoxContains(YRipIRectToFloat(YRipRectRoundOut(ctm.map(path.bbox))),
+        return !renderer.snapRects && YRipBoxContains(YRipIRectToFloat(roundRectOut(ctm.map(path.bbox))),
                                                       YRipIRectToFloat(YRipIRect::at(0, 0, width, height)));
     };
     const bool staysSmooth =
         isUprightRect ? renderer.params.exactAntialias && !isClip && !fillsCell() : !YRipPathIsSinglePoint(path);
-    const YRipScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
+    const ScanTarget target = targetOf(renderer, width, height, antialias && staysSmooth);
     if (isUprightRect && renderer.snapRects && !target.antialias) {
         struct SnappedRect : YRipPath {};
         YRipPath& snapped = perThread<SnappedRect>();
@@ -101,7 +101,7 @@ void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t wi
 
 void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
                        YRipSpanList& stroke) {
-    YRipScanTarget target = targetOf(renderer, width, height, antialias);
+    ScanTarget target = targetOf(renderer, width, height, antialias);
     if (!strokeCanShow(renderer, target)) return YRipSpanListReset(stroke);
     const bool keepsRulesCrisp = antialias && !renderer.text.isOpen && !renderer.params.exactAntialias;
     if (keepsRulesCrisp && YRipMatrixIsRectilinear(renderer.state.ctm) && YRipPathIsRectilinear(renderer.path))
@@ -109,9 +109,9 @@ void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t heig
     scanStroke(renderer.path, planStroke(renderer, target, thinLine::halfPixel), stroke);
 }
 
-void YRipFillStrokeToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
-                           bool antialias, YRipSpanList& fill, YRipSpanList& stroke) {
-    const YRipScanTarget target = targetOf(renderer, width, height, antialias);
+void YRipFillStrokeToSpans(const YRipRenderer& renderer, FillRule rule, int32_t width, int32_t height, bool antialias,
+                           YRipSpanList& fill, YRipSpanList& stroke) {
+    const ScanTarget target = targetOf(renderer, width, height, antialias);
     const StrokePlan plan = planStroke(renderer, target, thinLine::antialiased);
     if (plan.hairline && !plan.isDashed())
         return YRipPathFillHairlineToSpans(renderer.path, rule, plan.pen.ctm, target, fill, stroke);

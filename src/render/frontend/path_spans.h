@@ -6,14 +6,14 @@
 
 namespace nimbrel {
 
-void YRipFillToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height, bool antialias,
+void YRipFillToSpans(const YRipRenderer& renderer, FillRule rule, int32_t width, int32_t height, bool antialias,
                      YRipSpanList& fill, bool isClip = false);
 
 void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,
                        YRipSpanList& stroke);
 
-void YRipFillStrokeToSpans(const YRipRenderer& renderer, YRipFillRule rule, int32_t width, int32_t height,
-                           bool antialias, YRipSpanList& fill, YRipSpanList& stroke);
+void YRipFillStrokeToSpans(const YRipRenderer& renderer, FillRule rule, int32_t width, int32_t height, bool antialias,
+                           YRipSpanList& fill, YRipSpanList& stroke);
 
 /// Makes the spans the clip of the current state.
 inline void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans) {

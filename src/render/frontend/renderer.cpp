@@ -6,8 +6,8 @@ namespace nimbrel {
 namespace {
 
 const QCColorSpaceRec* spaceOf(const YRipDevice& device, const QCColorContext* context) {
-    if (device.colorModel == YRipColorModel::Gray) return QCColorContextGetGraySpace(context);
-    if (device.colorModel == YRipColorModel::CMYK) return QCColorContextGetCMYKSpace(context);
+    if (device.colorModel == ColorModel::Gray) return QCColorContextGetGraySpace(context);
+    if (device.colorModel == ColorModel::CMYK) return QCColorContextGetCMYKSpace(context);
     return QCColorContextGetRGBSpace(context);
 }
 

@@ -21,14 +21,14 @@ struct QCColorContext;
 struct YRipImageState;
 
 /// An image that is being drawn in batches of rows.
-using YRipImageHandle = std::shared_ptr<YRipImageState>;
+using ImageHandle = std::shared_ptr<YRipImageState>;
 
 /// Lets a printer draw text in place of the bitmap that shows it, with the bitmap's clip and in any colour. It owns all
 /// that it needs but the printer.
 using RecordedText = std::function<void(DeviceContext::Color)>;
 
 /// A glyph's pixels. Row r lies on device row y + r and starts at bits + r x pitch.
-struct YRipGlyphBitmap {
+struct GlyphBitmap {
     const uint8_t* bits = nullptr;
     int32_t width = 0;
     int32_t height = 0;
@@ -40,7 +40,7 @@ struct YRipGlyphBitmap {
     YRipIRect bounds() const { return YRipIRect::at(x, y, width, height); }
 };
 
-enum class YRipTextRunPlace { Outside = 0, PartlyInside = 1, Inside = 2 };
+enum class TextRunPlace { Outside = 0, PartlyInside = 1, Inside = 2 };
 
 /// What a renderer does with text that its printer could draw by itself.
 enum class PrinterText : uint8_t {
@@ -50,20 +50,20 @@ enum class PrinterText : uint8_t {
 };
 
 /// A form or a transparency group.
-struct YRipGroupDesc {
+struct GroupDesc {
     bool transparency = false;
     bool isolated = false;
     bool knockout = false;
     const QCColorSpaceRec* colorSpace = nullptr;
-    std::optional<YRipMatrix> matrix;  ///< applied before the CTM
+    std::optional<FloatMatrix> matrix;  ///< applied before the CTM
     std::optional<YRipRect> bbox;
 };
 
-struct YRipSoftMaskDesc {
+struct SoftMaskDesc {
     bool isolated = false;
     bool knockout = false;
     const QCColorSpaceRec* colorSpace = nullptr;  ///< of the backdrop
-    std::optional<YRipMatrix> matrix;             ///< applied before the CTM
+    std::optional<FloatMatrix> matrix;            ///< applied before the CTM
     YRipRect bbox;
     bool luminosity = false;
     std::optional<QCColorValue> backdrop;
@@ -75,7 +75,7 @@ struct TextObject {
     bool isOpen = false;             ///< painted paths also join `clipPath` in the clipping modes
     TextMode mode = TextMode::Fill;  ///< it outlasts the text object
     YRipPath clipPath;
-    YRipMatrix outerCTM;  ///< from before the text object
+    FloatMatrix outerCTM;  ///< from before the text object
     bool outerAntialias = false;
 };
 
@@ -94,35 +94,35 @@ public:
 
     // These paint `path` and then, when there is a `pendingClip`, cut the clip to the path and reset the rule. They
     // leave the path alone, and answer false to stop the draw.
-    virtual bool fill(YRipFillRule rule) = 0;
+    virtual bool fill(FillRule rule) = 0;
     virtual bool stroke() = 0;
-    virtual bool fillStroke(YRipFillRule rule) = 0;
+    virtual bool fillStroke(FillRule rule) = 0;
     virtual bool clip() = 0;
 
     virtual bool shFill(QabObj shading) = 0;
 
     /// Opens an image that is painted in batches. Null when there is nothing to draw, or when it is painted already.
-    virtual YRipImageHandle imageBegin(QabObj image) = 0;
+    virtual ImageHandle imageBegin(QabObj image) = 0;
     /// Paints the next batch of rows; false when none was left.
     virtual bool imageData(YRipImageState&) { return false; }
     virtual bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) = 0;
 
-    virtual void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) = 0;
-    virtual void fillGrayBitmap(const YRipGlyphBitmap& bitmap, bool threeSamples) = 0;
+    virtual void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) = 0;
+    virtual void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) = 0;
     /// Where the device box of a run of glyphs lies against the clip.
-    virtual YRipTextRunPlace textRun(const YRipIRect&) { return YRipTextRunPlace::Inside; }
+    virtual TextRunPlace textRun(const YRipIRect&) { return TextRunPlace::Inside; }
 
     /// The pattern that paints with a cell. Either the back end runs the content now and gives the finished tile, or it
     /// keeps `run` in the pattern and runs it when a paint needs it. Nullopt when the cell cannot be drawn.
-    virtual std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                                     YRipFormRunner run) = 0;
+    virtual std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                      FormRunner run) = 0;
 
     /// The renderer for the group's content, or null. It stays this renderer's, and may be this renderer.
-    virtual YRipRenderer* beginGroup(const YRipGroupDesc& desc) = 0;
+    virtual YRipRenderer* beginGroup(const GroupDesc& desc) = 0;
     virtual void endGroup(YRipRenderer& group) = 0;
 
     /// Puts a soft mask in force, whose content may be run now or when a paint needs it.
-    virtual void setSoftMask(const YRipSoftMaskDesc& desc, YRipFormRunner run) = 0;
+    virtual void setSoftMask(const SoftMaskDesc& desc, FormRunner run) = 0;
 
     virtual PrinterText printerText() const { return PrinterText::Shapes; }
 
@@ -134,10 +134,10 @@ public:
     QDDrawParams params;  ///< `colorSpace` is set whenever there is a colour context
     QCColorContext* const colorContext;
     YRipDevice* const device;
-    QDDrawClient* clientData = nullptr;
+    DrawClient* clientData = nullptr;
 
     YRipPath path;
-    std::optional<YRipFillRule> pendingClip;  ///< the next path operation also clips to `path`
+    std::optional<FillRule> pendingClip;  ///< the next path operation also clips to `path`
     TextObject text;
 
     bool glyphOutlines = false;  ///< glyphs must come as paths, not bitmaps

@@ -5,12 +5,12 @@
 
 namespace nimbrel {
 
-YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const YRipGroupDesc& desc) {
+YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const GroupDesc& desc) {
     renderer.state.savedBase = renderer.params.baseMatrix;
     YRipGSave(renderer);
     if (desc.matrix) YRipConcatCTM(renderer, *desc.matrix);
     renderer.params.baseMatrix = renderer.state.ctm;
-    if (desc.bbox) YRipClipToBox(renderer, *desc.bbox);
+    if (desc.bbox) clipToBox(renderer, *desc.bbox);
     return &renderer;
 }
 
@@ -19,10 +19,10 @@ void YRipEndFormInPlace(YRipRenderer& renderer) {
     renderer.params.baseMatrix = renderer.state.savedBase;
 }
 
-YRipResolutionFactors YRipLimitResolution(YRipMatrix& matrix, const YRipDevice& device) {
+ResolutionFactors YRipLimitResolution(FloatMatrix& matrix, const YRipDevice& device) {
     constexpr double usefulResolution = 300;
-    const YRipResolutionFactors factors{std::max(1, saturate(device.xResolution / usefulResolution)),
-                                        std::max(1, saturate(device.yResolution / usefulResolution))};
+    const ResolutionFactors factors{std::max(1, saturate(device.xResolution / usefulResolution)),
+                                    std::max(1, saturate(device.yResolution / usefulResolution))};
     for (float* value : {&matrix.a, &matrix.c, &matrix.e}) *value /= static_cast<float>(factors.x);
     for (float* value : {&matrix.b, &matrix.d, &matrix.f}) *value /= static_cast<float>(factors.y);
     return factors;

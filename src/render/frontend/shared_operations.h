@@ -6,15 +6,15 @@
 namespace nimbrel {
 
 /// Opens a group whose content is painted straight into the renderer's own output, and returns that renderer.
-YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const YRipGroupDesc& desc);
+YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const GroupDesc& desc);
 void YRipEndFormInPlace(YRipRenderer& renderer);
 
-struct YRipResolutionFactors {
+struct ResolutionFactors {
     int32_t x = 1;
     int32_t y = 1;
 };
 
 /// Divides the device coordinates that `matrix` gives by whole factors, which bring the device down to about 300 dpi.
-YRipResolutionFactors YRipLimitResolution(YRipMatrix& matrix, const YRipDevice& device);
+ResolutionFactors YRipLimitResolution(FloatMatrix& matrix, const YRipDevice& device);
 
 }  // namespace nimbrel

@@ -27,17 +27,17 @@ struct PatternTile {
 };
 
 /// Draws the content of a pattern or a soft mask on a renderer. False when the draw was aborted.
-using YRipFormRunner = std::function<bool(YRipRenderer& target)>;
+using FormRunner = std::function<bool(YRipRenderer& target)>;
 
-enum class YRipPatternKind {
+enum class PatternKind {
     Tile = 1,      ///< a tiling pattern whose cell is drawn already
     Shading = 2,   ///< a shading pattern
     Prepared = 3,  ///< a tiling pattern whose content is run when a paint needs it
 };
 
-struct YRipPattern {
-    YRipPatternKind kind = YRipPatternKind::Tile;
-    YRipMatrix matrix;  ///< pattern space to the pixels of the renderer that the pattern was set on
+struct PaintPattern {
+    PatternKind kind = PatternKind::Tile;
+    FloatMatrix matrix;  ///< pattern space to the pixels of the renderer that the pattern was set on
 
     YRipPatternCellDesc desc;  ///< Tile and Prepared
 
@@ -46,26 +46,26 @@ struct YRipPattern {
     std::shared_ptr<YRipShading> shading;  ///< Shading; null paints nothing
 
     QabObj content{};  ///< Prepared
-    YRipFormRunner run;
+    FormRunner run;
 
     /// Whether the pattern brings its own colours, instead of showing the paint's colour through its alpha.
-    bool isColored() const { return kind == YRipPatternKind::Shading || desc.paintType == YRipPaintType::Colored; }
+    bool isColored() const { return kind == PatternKind::Shading || desc.paintType == PaintType::Colored; }
 };
 
 struct YRipPaint {
-    QCColorValue color;                          ///< in the renderer's colour space; zero with a coloured pattern
-    std::shared_ptr<const YRipPattern> pattern;  ///< null for a solid colour
-    bool sepNone = false;                        ///< the colourant None of a Separation space: paints nothing
+    QCColorValue color;                           ///< in the renderer's colour space; zero with a coloured pattern
+    std::shared_ptr<const PaintPattern> pattern;  ///< null for a solid colour
+    bool sepNone = false;                         ///< the colourant None of a Separation space: paints nothing
 };
 
-enum class YRipPaintSide : bool { Fill = false, Stroke = true };
+enum class PaintSide : bool { Fill = false, Stroke = true };
 
-enum class YRipRenderingIntent : int32_t { AbsoluteColorimetric, RelativeColorimetric, Saturation, Perceptual };
+enum class RenderingIntent : int32_t { AbsoluteColorimetric, RelativeColorimetric, Saturation, Perceptual };
 
-struct YRipState : YRipStrokeState {
-    YRipMatrix savedBase;  ///< the renderer's base matrix outside the in-place group that is open above this state
+struct YRipState : StrokeState {
+    FloatMatrix savedBase;  ///< the renderer's base matrix outside the in-place group that is open above this state
     int32_t flatness = defaultFlatness;
-    YRipRenderingIntent renderingIntent = YRipRenderingIntent::RelativeColorimetric;
+    RenderingIntent renderingIntent = RenderingIntent::RelativeColorimetric;
     bool strokeAdjust = false;
     float fillAlpha = 1;
     float strokeAlpha = 1;
@@ -80,8 +80,8 @@ struct YRipState : YRipStrokeState {
     YRipPaint fillPaint;
     YRipPaint strokePaint;
 
-    YRipPaint& paint(YRipPaintSide side) { return side == YRipPaintSide::Stroke ? strokePaint : fillPaint; }
-    const YRipPaint& paint(YRipPaintSide side) const { return side == YRipPaintSide::Stroke ? strokePaint : fillPaint; }
+    YRipPaint& paint(PaintSide side) { return side == PaintSide::Stroke ? strokePaint : fillPaint; }
+    const YRipPaint& paint(PaintSide side) const { return side == PaintSide::Stroke ? strokePaint : fillPaint; }
 };
 
 }  // namespace nimbrel

@@ -23,7 +23,7 @@ void fillRect(PostScriptWriter& out, const QUDeviceRect& rect, DeviceContext::Co
 void fillPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule, DeviceContext::Color color) {
     YRipPSWritePath(out, path);
     YRipPSSetRGB(out, color);
-    YRipPSFill(out, static_cast<YRipFillRule>(rule));
+    YRipPSFill(out, static_cast<FillRule>(rule));
 }
 
 void strokePath(PostScriptWriter& out, const DevicePath& path, const DevicePen& pen, DeviceContext::Color color) {
@@ -87,11 +87,11 @@ const NativeShading* YRipPSDevice::nativeShading(const std::shared_ptr<YRipShadi
     return &*lastNative_;
 }
 
-void YRipPSDevice::fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) {
+void YRipPSDevice::fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) {
     nimbrel::fillPath(out, path, rule, contextColor(pixel));
 }
 
-void YRipPSDevice::strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) {
+void YRipPSDevice::strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) {
     nimbrel::strokePath(out, path, pen, contextColor(pixel));
 }
 
@@ -101,11 +101,11 @@ void YRipPSDevice::drawImage(const YRipIRect& target, const DeviceImage& image, 
                        quality == ImageQuality::Photo ? SampleCoding::Jpeg : SampleCoding::Lossless);
 }
 
-void YRipPSDevice::drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) {
+void YRipPSDevice::drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) {
     nimbrel::drawStencil(out, toContext(target), mask, contextColor(pixel));
 }
 
-void YRipPSDevice::fillArea(const YRipIRect& area, YRipPixel pixel) {
+void YRipPSDevice::fillArea(const YRipIRect& area, PackedPixel pixel) {
     nimbrel::fillRect(out, toContext(area), contextColor(pixel));
 }
 

@@ -27,11 +27,11 @@ public:
     void restore() override { YRipPSGRestore(out); }
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { nimbrel::clipPath(out, path, rule); }
 
-    void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override;
-    void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) override;
+    void fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) override;
+    void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) override;
     void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
                    ImageQuality quality) override;
-    void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) override;
+    void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) override;
 
     /// The shading as the printer paints it at this place of the program, or null. Valid until the next call.
     const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading);
@@ -40,7 +40,7 @@ public:
     const int32_t level;
 
 private:
-    void fillArea(const YRipIRect& area, YRipPixel pixel) override;
+    void fillArea(const YRipIRect& area, PackedPixel pixel) override;
 
     std::shared_ptr<YRipShading> lastShading_;  ///< text sets its paint again for every run
     std::optional<NativeShading> lastNative_;

@@ -107,14 +107,14 @@ std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading) {
     return native;
 }
 
-void YRipPSShfill(PostScriptWriter& out, const NativeShading& shading, const YRipMatrix& matrix) {
+void YRipPSShfill(PostScriptWriter& out, const NativeShading& shading, const FloatMatrix& matrix) {
     YRipPSGSave(out);
     YRipPSConcat(out, matrix);
     out.print(shading.text, "0.02 setsmoothness\nshfill\n");
     YRipPSGRestore(out);
 }
 
-void YRipPSSetShadingPattern(PostScriptWriter& out, const NativeShading& shading, const YRipMatrix& matrix) {
+void YRipPSSetShadingPattern(PostScriptWriter& out, const NativeShading& shading, const FloatMatrix& matrix) {
     out.print("<</PatternType 2\n/Shading ", shading.text, ">>\n");
     YRipPSGSave(out);
     YRipPSConcat(out, matrix);

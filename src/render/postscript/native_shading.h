@@ -21,9 +21,9 @@ struct NativeShading {
 std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading);
 
 /// Paints the shading within the clip; `matrix` leads to the current user space.
-void YRipPSShfill(PostScriptWriter& out, const NativeShading& shading, const YRipMatrix& matrix);
+void YRipPSShfill(PostScriptWriter& out, const NativeShading& shading, const FloatMatrix& matrix);
 
 /// Makes the shading the current colour.
-void YRipPSSetShadingPattern(PostScriptWriter& out, const NativeShading& shading, const YRipMatrix& matrix);
+void YRipPSSetShadingPattern(PostScriptWriter& out, const NativeShading& shading, const FloatMatrix& matrix);
 
 }  // namespace nimbrel

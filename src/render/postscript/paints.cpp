@@ -17,7 +17,7 @@ void YRipPSSetSolidPaint(PostScriptWriter& out, const YRipRenderer& renderer, co
 }
 
 bool YRipPSUseTilingPattern(PostScriptWriter& out, const YRipPaint& paint) {
-    const YRipPattern& pattern = *paint.pattern;
+    const PaintPattern& pattern = *paint.pattern;
     const auto* resource = dynamic_cast<const PatternResource*>(pattern.tile.get());
     if (!resource) return false;
     if (!pattern.isColored()) {
@@ -38,10 +38,10 @@ bool setPaint(YRipPSDevice& device, const PixelScope& scope, const YRipPaint& pa
         YRipPSSetSolidPaint(device.out, scope.renderer(), paint.color);
         return true;
     }
-    const YRipPattern& pattern = *paint.pattern;
+    const PaintPattern& pattern = *paint.pattern;
     if (!isInvertible(pattern.matrix)) return false;
-    if (pattern.kind == YRipPatternKind::Tile) return YRipPSUseTilingPattern(device.out, paint);
-    if (pattern.kind != YRipPatternKind::Shading || !pattern.shading || YRipIRectIsEmpty(box)) return false;
+    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(device.out, paint);
+    if (pattern.kind != PatternKind::Shading || !pattern.shading || YRipIRectIsEmpty(box)) return false;
     if (const NativeShading* native = device.nativeShading(pattern.shading))
         YRipPSSetShadingPattern(device.out, *native, pattern.matrix);
     else

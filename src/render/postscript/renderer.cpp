@@ -15,15 +15,15 @@
 namespace nimbrel {
 namespace {
 
-YRipIRect deviceBoxOf(const YRipRect& box, const YRipMatrix& matrix) {
-    return YRipRectRoundOut(YRipMatrixTransformRect(box, matrix));
+YRipIRect deviceBoxOf(const YRipRect& box, const FloatMatrix& matrix) {
+    return roundRectOut(YRipMatrixTransformRect(box, matrix));
 }
 
 std::shared_ptr<const YRipPath> clipAround(const YRipIRect& box) {
     return std::make_shared<const YRipPath>(pathAround(box));
 }
 
-YRipState firstCellState(YRipState state, const YRipMatrix& ctm, const YRipRect& cellBox) {
+YRipState firstCellState(YRipState state, const FloatMatrix& ctm, const YRipRect& cellBox) {
     state.ctm = ctm;
     state.clipPath = clipAround(deviceBoxOf(cellBox, ctm));
     state.fillPaint.pattern = nullptr;
@@ -47,13 +47,12 @@ public:
 
     bool shFill(QabObj dictionary) override;
 
-    YRipImageHandle imageBegin(QabObj image) override;
+    ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
 
-    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                             YRipFormRunner run) override;
+    std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
     bool setBoxPaint(const YRipIRect& box);
 
@@ -64,15 +63,15 @@ private:
         : OpaqueRenderer(parent, cellParams, firstCellState(parent.state, cellParams.baseMatrix, desc.box)),
           page_(parent.page_),
           out_(parent.out_),
-          takesColors_(desc.paintType == YRipPaintType::Colored) {}
+          takesColors_(desc.paintType == PaintType::Colored) {}
 
     /// Makes a paint current for `shape`, or paints the shape with it at once and answers false.
-    bool YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule);
-    void paintShading(const YRipPattern& pattern, const YRipPath& shape, YRipFillRule rule);
+    bool YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, FillRule rule);
+    void paintShading(const PaintPattern& pattern, const YRipPath& shape, FillRule rule);
 
-    void paintFill(YRipFillRule rule) override;
+    void paintFill(FillRule rule) override;
     void paintStroke() override;
-    void clipToPath(YRipFillRule rule) override;
+    void clipToPath(FillRule rule) override;
     void YRipPSStrokeDashed();
 
     /// The device pixels that the clip may leave.
@@ -94,15 +93,15 @@ bool PostScriptRenderer::setBoxPaint(const YRipIRect& box) {
     return isPresetColor || setPaint(page_, scope_, state.fillPaint, box);
 }
 
-bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, YRipFillRule rule) {
+bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const YRipPath& shape, FillRule rule) {
     if (!paint.pattern) {
         if (takesColors_) YRipPSSetSolidPaint(out_, *this, paint.color);
         return true;
     }
-    const YRipPattern& pattern = *paint.pattern;
+    const PaintPattern& pattern = *paint.pattern;
     if (!isInvertible(pattern.matrix)) return false;
-    if (pattern.kind == YRipPatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
-    if (pattern.kind != YRipPatternKind::Shading || !pattern.shading) return false;
+    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
+    if (pattern.kind != PatternKind::Shading || !pattern.shading) return false;
     // The strings of an image would swell a cell.
     const NativeShading* native = out_.isInProcedure() ? page_.nativeShading(pattern.shading) : nullptr;
     if (native)
@@ -112,7 +111,7 @@ bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const Y
     return native != nullptr;
 }
 
-void PostScriptRenderer::paintShading(const YRipPattern& pattern, const YRipPath& shape, YRipFillRule rule) {
+void PostScriptRenderer::paintShading(const PaintPattern& pattern, const YRipPath& shape, FillRule rule) {
     const YRipIRect box = YRipIRectIntersect(deviceBoxOf(shape.bbox, state.ctm), YRipPSClipBox());
     if (YRipIRectIsEmpty(box)) return;
     YRipPSGSave(out_);
@@ -128,7 +127,7 @@ void PostScriptRenderer::paintShading(const YRipPattern& pattern, const YRipPath
 
 // ---- Paths ----
 
-void PostScriptRenderer::paintFill(YRipFillRule rule) {
+void PostScriptRenderer::paintFill(FillRule rule) {
     if (!YRipPSApplyPatternPaint(state.fillPaint, path, rule)) return;
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);
@@ -139,11 +138,11 @@ void PostScriptRenderer::paintFill(YRipFillRule rule) {
 
 void PostScriptRenderer::paintStroke() {
     if (!isInvertible(state.ctm)) return;
-    const YRipPattern* pattern = state.strokePaint.pattern.get();
+    const PaintPattern* pattern = state.strokePaint.pattern.get();
     YRipPath outline;
-    if (pattern && pattern->kind == YRipPatternKind::Shading)
+    if (pattern && pattern->kind == PatternKind::Shading)
         YRipStrokeToOutlineDefault(path, outline, state, /*antialias=*/false);
-    if (!YRipPSApplyPatternPaint(state.strokePaint, outline, YRipFillRule::NonZero)) return;
+    if (!YRipPSApplyPatternPaint(state.strokePaint, outline, FillRule::NonZero)) return;
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);
     YRipPSWritePath(out_, path, /*forStroke=*/true);
@@ -161,7 +160,7 @@ void PostScriptRenderer::YRipPSStrokeDashed() {
                       .dashPhase = state.dashPhase});
 }
 
-void PostScriptRenderer::clipToPath(YRipFillRule rule) {
+void PostScriptRenderer::clipToPath(FillRule rule) {
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);
     YRipPSWritePath(out_, path);
@@ -172,7 +171,7 @@ void PostScriptRenderer::clipToPath(YRipFillRule rule) {
 }
 
 YRipIRect PostScriptRenderer::YRipPSClipBox() const {
-    return state.clipPath ? YRipRectRoundOut(state.clipPath->bbox) : scope_.bounds();
+    return state.clipPath ? roundRectOut(state.clipPath->bbox) : scope_.bounds();
 }
 
 void PostScriptRenderer::narrowClipBox() {
@@ -200,7 +199,7 @@ ImageTarget PostScriptRenderer::imageTarget() const {
     return target;
 }
 
-YRipImageHandle PostScriptRenderer::imageBegin(QabObj image) {
+ImageHandle PostScriptRenderer::imageBegin(QabObj image) {
     const auto opened = YRipImageBegin(imageTarget(), image);
     if (opened && YRipImageData(*opened)) YRipPSRendererImageWrite(*opened);
     return nullptr;
@@ -222,7 +221,7 @@ void PostScriptRenderer::YRipPSRendererImageWrite(const YRipImageState& image) {
     YRipPSGRestore(out_);
 }
 
-void PostScriptRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+void PostScriptRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
     if (YRipIRectIsEmpty(bitmap.bounds()) || !setBoxPaint(bitmap.bounds())) return;
     const DeviceRows rows{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height};
     YRipPSSaveMatrix(out_);
@@ -233,12 +232,12 @@ void PostScriptRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool pola
 
 // ---- Tiling patterns ----
 
-std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
-                                                             YRipFormRunner run) {
+std::optional<PaintPattern> PostScriptRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
+                                                              FormRunner run) {
     static std::atomic<uint32_t> resourceCount = 0;
 
     QDDrawParams cellParams = params;
-    cellParams.baseMatrix = YRipMatrixConcat(desc.matrix, params.baseMatrix);
+    cellParams.baseMatrix = desc.matrix.then(params.baseMatrix);
     const std::optional<Affine> fromDevice = Affine::from(cellParams.baseMatrix).inverse();
     const bool isEmpty = !(desc.box.width() > 0 && desc.box.height() > 0);
     if (isEmpty || !fromDevice || !scope_.canNest()) return std::nullopt;
@@ -248,7 +247,7 @@ std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCe
     // What the cell draws is placed on the device, as everywhere else, and this takes it back to the pattern's space.
     YRipPSConcat(out_, *fromDevice);
     PostScriptRenderer cell(*this, cellParams, desc);
-    YRipClipToBox(cell, desc.box);
+    clipToBox(cell, desc.box);
     run(cell);
     onFailure.dismiss();
     const std::string procedure = out_.endProcedure();
@@ -258,7 +257,7 @@ std::optional<YRipPattern> PostScriptRenderer::tilingPattern(const YRipPatternCe
                     static_cast<int32_t>(desc.paintType), " \n/BBox [", desc.box.left, ' ', desc.box.bottom, ' ',
                     desc.box.right, ' ', desc.box.top, "] /XStep ", stepOf(desc.xStep), " /YStep ", stepOf(desc.yStep),
                     " /PaintProc {pop \n", procedure, "} bind >> /Pattern defineresource pop\n");
-    return YRipPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
+    return PaintPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace nimbrel {
 /// A shading, and the way from its space to the device.
 struct PlacedShading {
     YRipShading& shading;
-    const YRipMatrix& matrix;
+    const FloatMatrix& matrix;
 };
 
 /// Paints the part of the shading that lies in `box`, at no more than 150 dots per inch.

@@ -66,10 +66,10 @@ private:
 void writeAscii85(PostScriptWriter& out, StreamPtr data);
 
 /// PostScript stops the job when it has to go back through any other matrix.
-inline bool isInvertible(const YRipMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
+inline bool isInvertible(const FloatMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
 
 void YRipPSConcat(PostScriptWriter& out, const Affine& matrix);
-inline void YRipPSConcat(PostScriptWriter& out, const YRipMatrix& matrix) { YRipPSConcat(out, Affine::from(matrix)); }
+inline void YRipPSConcat(PostScriptWriter& out, const FloatMatrix& matrix) { YRipPSConcat(out, Affine::from(matrix)); }
 /// Makes the unit square cover `target`, upside down, so that the first row of an image comes out at the top.
 void placeUnitSquare(PostScriptWriter& out, const YRipIRect& target);
 
@@ -81,11 +81,11 @@ inline void YRipPSGRestore(PostScriptWriter& out) { out.print("grestore\n"); }
 inline void YRipPSSaveMatrix(PostScriptWriter& out) { out.print("matrix currentmatrix\n"); }
 inline void YRipPSRestoreMatrix(PostScriptWriter& out) { out.print("setmatrix\n"); }
 inline void YRipPSNewPath(PostScriptWriter& out) { out.print("newpath\n"); }
-inline void YRipPSClip(PostScriptWriter& out, YRipFillRule rule) {
-    out.print(rule == YRipFillRule::NonZero ? "clip\n" : "eoclip\n");
+inline void YRipPSClip(PostScriptWriter& out, FillRule rule) {
+    out.print(rule == FillRule::NonZero ? "clip\n" : "eoclip\n");
 }
-inline void YRipPSFill(PostScriptWriter& out, YRipFillRule rule) {
-    out.print(rule == YRipFillRule::NonZero ? "fill\n" : "eofill\n");
+inline void YRipPSFill(PostScriptWriter& out, FillRule rule) {
+    out.print(rule == FillRule::NonZero ? "fill\n" : "eofill\n");
 }
 
 struct PostScriptPen {

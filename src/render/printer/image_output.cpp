@@ -20,8 +20,8 @@ YRipBitMask clearMaskOver(const YRipIRect& area) {
 }
 
 /// Paints what `mask` leaves of a paint that has been made ready for `band`.
-void paintSource(VectorDevice& device, const YRipPaintSource& source, const YRipBitMask& mask, const YRipIRect& band,
-                 YRipResolutionFactors factors) {
+void paintSource(VectorDevice& device, const PaintSource& source, const YRipBitMask& mask, const YRipIRect& band,
+                 ResolutionFactors factors) {
     const YRipIRect target = magnified(band, factors);
     const DeviceMask printed = deviceMask(mask);
     if (source.pixels.empty())
@@ -33,7 +33,7 @@ void paintSource(VectorDevice& device, const YRipPaintSource& source, const YRip
 class ImagePrinter {
 public:
     ImagePrinter(const PixelScope& scope, VectorDevice& device, const YRipImageState& image, const YRipSpanList& spans,
-                 YRipResolutionFactors factors)
+                 ResolutionFactors factors)
         : scope_(scope), device_(device), image_(image), spans_(spans), factors_(factors) {}
 
     /// An image along the device's axes can be stretched by the device, as long as no pixel needs a look of its own.
@@ -49,7 +49,7 @@ public:
         const YRipIRect target = magnified(box, factors_);
         const Orientation orientation = YRipImageOrientation(grid.matrix);
         if (image_.imageMask) {
-            const YRipPaintSource source = YRipPaintSourcePrepare(scope_, box, paint);
+            const PaintSource source = YRipPaintSourcePrepare(scope_, box, paint);
             const YRipBitMask mask = YRipTurnMask(*image_.outRows, grid, orientation);
             device_.drawStencil(target, deviceMask(mask),
                                 device_.colorToPixel({source.color.data(), QCColorValue::inlineComponents}));
@@ -60,7 +60,7 @@ public:
     }
 
     void drawStencilBand(const YRipIRect& band, const YRipPaint& paint) {
-        const YRipPaintSource source = YRipPaintSourcePrepare(scope_, band, paint);
+        const PaintSource source = YRipPaintSourcePrepare(scope_, band, paint);
         YRipBitMask mask = clearMaskOver(band);
         forEachSpanWithin(spans_, band, [&](const YRipSpan& span) {
             uint8_t* samples = sampleRow(span, 1);
@@ -110,7 +110,7 @@ private:
     VectorDevice& device_;
     const YRipImageState& image_;
     const YRipSpanList& spans_;
-    YRipResolutionFactors factors_;
+    ResolutionFactors factors_;
     std::vector<uint8_t> row_;
 };
 
@@ -132,9 +132,9 @@ void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<con
 }
 
 void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& device, const YRipPaint& paint,
-                                    const YRipSpanList& spans, YRipResolutionFactors factors) {
+                                    const YRipSpanList& spans, ResolutionFactors factors) {
     forEachBand(YRipIRectIntersect(spans.bbox, scope.bounds()), [&](const YRipIRect& band) {
-        const YRipPaintSource source = YRipPaintSourcePrepare(scope, band, paint);
+        const PaintSource source = YRipPaintSourcePrepare(scope, band, paint);
         YRipBitMask mask = clearMaskOver(band);
         forEachSpanWithin(spans, band, [&](const YRipSpan& span) {
             YRipBitMaskFromRow(mask, span.xStart - band.left, span.y - band.bottom,
@@ -145,7 +145,7 @@ void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& devic
 }
 
 void YRipDeviceDrawImage(const PixelScope& scope, VectorDevice& device, const YRipImageState& image,
-                         const YRipSpanList& spans, const YRipPaint& paint, YRipResolutionFactors factors) {
+                         const YRipSpanList& spans, const YRipPaint& paint, ResolutionFactors factors) {
     ImagePrinter printer(scope, device, image, spans, factors);
     if (spans.empty()) return;
     if (printer.goesWhole(paint)) return printer.drawWhole(paint);

@@ -22,7 +22,7 @@ void forEachBand(const YRipIRect& area, Visit visit) {
 /// Where an image lies. One along the device's axes covers every pixel that it touches.
 Quad cornersOf(const ImageGrid& grid);
 
-inline YRipIRect magnified(const YRipIRect& area, YRipResolutionFactors factors) {
+inline YRipIRect magnified(const YRipIRect& area, ResolutionFactors factors) {
     return {area.left * factors.x, area.top * factors.y, area.right * factors.x, area.bottom * factors.y};
 }
 
@@ -41,11 +41,11 @@ void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<con
 
 /// Fills `spans` with the pattern of a paint. The factors lead from the pixels of the scope to those of the device.
 void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& device, const YRipPaint& paint,
-                                    const YRipSpanList& spans, YRipResolutionFactors factors = {});
+                                    const YRipSpanList& spans, ResolutionFactors factors = {});
 
 /// Draws what `spans` leave of an image that has been read whole, on a device that is clipped to the image. A stencil
 /// is painted with `paint`.
 void YRipDeviceDrawImage(const PixelScope& scope, VectorDevice& device, const YRipImageState& image,
-                         const YRipSpanList& spans, const YRipPaint& paint, YRipResolutionFactors factors = {});
+                         const YRipSpanList& spans, const YRipPaint& paint, ResolutionFactors factors = {});
 
 }  // namespace nimbrel

@@ -10,7 +10,7 @@ namespace nimbrel {
 /// Paints at once, in the order of the page. The printer's clip always follows the state's.
 class OpaqueRenderer : public YRipRenderer {
 public:
-    bool fill(YRipFillRule rule) final {
+    bool fill(FillRule rule) final {
         paintFill(rule);
         return clip();
     }
@@ -19,7 +19,7 @@ public:
         paintStroke();
         return clip();
     }
-    bool fillStroke(YRipFillRule rule) final {
+    bool fillStroke(FillRule rule) final {
         paintFill(rule);
         paintStroke();
         return clip();
@@ -31,10 +31,10 @@ public:
         return true;
     }
 
-    void fillGrayBitmap(const YRipGlyphBitmap&, bool) final {}
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) final { return YRipBeginFormInPlace(*this, desc); }
+    void fillGrayBitmap(const GlyphBitmap&, bool) final {}
+    YRipRenderer* beginGroup(const GroupDesc& desc) final { return YRipBeginFormInPlace(*this, desc); }
     void endGroup(YRipRenderer&) final { YRipEndFormInPlace(*this); }
-    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) final {}
+    void setSoftMask(const SoftMaskDesc&, FormRunner) final {}
 
     PrinterText printerText() const final { return PrinterText::Direct; }
     void saveHook() final { printer_.save(); }
@@ -53,9 +53,9 @@ protected:
           printer_(parent.printer_),
           scope_(*this, parent.scope_, parent.scope_.format(), printer_.width, printer_.height) {}
 
-    virtual void paintFill(YRipFillRule rule) = 0;
+    virtual void paintFill(FillRule rule) = 0;
     virtual void paintStroke() = 0;
-    virtual void clipToPath(YRipFillRule rule) = 0;
+    virtual void clipToPath(FillRule rule) = 0;
 
     VectorDevice& printer_;
     PixelScope scope_;

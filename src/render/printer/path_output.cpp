@@ -8,7 +8,7 @@ namespace {
 constexpr size_t cornerCount = 4;
 using Corners = std::array<DevicePoint, cornerCount>;
 
-DevicePoint nearestPixel(YRipPoint point) { return {std::floor(point.x + 0.5), std::floor(point.y + 0.5)}; }
+DevicePoint nearestPixel(FloatPoint point) { return {std::floor(point.x + 0.5), std::floor(point.y + 0.5)}; }
 
 /// Whether the sides run along the axes, the first one along `first`.
 bool isRectangle(const Corners& c, double DevicePoint::*first, double DevicePoint::*second) {
@@ -26,7 +26,7 @@ void growRectangle(Corners& c, double DevicePoint::*first, double DevicePoint::*
 
 class ShapeBuilder {
 public:
-    ShapeBuilder(const YRipMatrix& ctm, ShapeUse use) : ctm_(Affine::from(ctm)), use_(use) {}
+    ShapeBuilder(const FloatMatrix& ctm, ShapeUse use) : ctm_(Affine::from(ctm)), use_(use) {}
 
     void add(std::span<const YRipPathElem> elements, bool closed) {
         if (elements.empty()) return;
@@ -48,7 +48,7 @@ public:
     DevicePath shape;
 
 private:
-    DevicePoint onDevice(YRipPoint point) const { return nearestPixel(ctm_.map(point)); }
+    DevicePoint onDevice(FloatPoint point) const { return nearestPixel(ctm_.map(point)); }
 
     bool addRectangle(std::span<const YRipPathElem> elements) {
         const bool returns = elements.size() == cornerCount + 1 && elements.back().end == elements.front().end;
@@ -76,7 +76,7 @@ private:
 
 }  // namespace
 
-DevicePath YRipPathToDevice(const YRipPath& path, const YRipMatrix& ctm, ShapeUse use) {
+DevicePath YRipPathToDevice(const YRipPath& path, const FloatMatrix& ctm, ShapeUse use) {
     ShapeBuilder builder(ctm, use);
     if (path.finite)
         for (const YRipSubpath& subpath : path.subpaths) builder.add(path.elementsOf(subpath), subpath.closed);

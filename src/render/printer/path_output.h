@@ -7,13 +7,13 @@
 
 namespace nimbrel {
 
-inline DeviceFillRule deviceRule(YRipFillRule rule) {
-    return rule == YRipFillRule::NonZero ? DeviceFillRule::NonZero : DeviceFillRule::EvenOdd;
+inline DeviceFillRule deviceRule(FillRule rule) {
+    return rule == FillRule::NonZero ? DeviceFillRule::NonZero : DeviceFillRule::EvenOdd;
 }
 
 inline YRipPath pathAround(const YRipIRect& area) {
     YRipPath path;
-    YRipPathAddCorners(path, YRipIRectToFloat(area));
+    addCorners(path, YRipIRectToFloat(area));
     YRipPathClose(path);
     return path;
 }
@@ -22,6 +22,6 @@ enum class ShapeUse : uint8_t { Area, Line };
 
 /// The path in whole device pixels. A printer leaves out the right and the bottom edge of what it fills, so rectangles
 /// that are used as areas grow by a pixel there. That also keeps thin ones from vanishing.
-DevicePath YRipPathToDevice(const YRipPath& path, const YRipMatrix& ctm, ShapeUse use);
+DevicePath YRipPathToDevice(const YRipPath& path, const FloatMatrix& ctm, ShapeUse use);
 
 }  // namespace nimbrel

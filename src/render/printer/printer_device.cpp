@@ -38,11 +38,11 @@ public:
 
     void clipPath(const DevicePath& path, DeviceFillRule rule) override { context_.clipPath(wholePixels(path), rule); }
 
-    void fillPath(const DevicePath& path, DeviceFillRule rule, YRipPixel pixel) override {
+    void fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) override {
         context_.fillPath(wholePixels(path), rule, contextColor(pixel));
     }
 
-    void strokePath(const DevicePath& path, const DevicePen& pen, YRipPixel pixel) override {
+    void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) override {
         context_.strokePath(wholePixels(path), pen, contextColor(pixel));
     }
 
@@ -51,12 +51,12 @@ public:
         context_.drawImage(toContext(target), image, mask);
     }
 
-    void drawStencil(const YRipIRect& target, const DeviceMask& mask, YRipPixel pixel) override {
+    void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) override {
         context_.drawStencil(toContext(target), mask, contextColor(pixel));
     }
 
 private:
-    void fillArea(const YRipIRect& area, YRipPixel pixel) override {
+    void fillArea(const YRipIRect& area, PackedPixel pixel) override {
         context_.fillRect(toContext(area), contextColor(pixel));
     }
 

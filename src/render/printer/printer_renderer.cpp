@@ -27,21 +27,21 @@ QDDrawParams withPlainImages(QDDrawParams params) {
 }
 
 /// Whether a round pen stays nearly round on the device.
-bool isNearlyUniform(const YRipMatrix& ctm, double deviceWidth) {
+bool isNearlyUniform(const FloatMatrix& ctm, double deviceWidth) {
     constexpr double tolerance = 0.1;  // pixels
     return std::abs(std::abs(ctm.a) - std::abs(ctm.d)) * deviceWidth < tolerance &&
            std::abs(std::abs(ctm.b) - std::abs(ctm.c)) * deviceWidth < tolerance;
 }
 
 /// A dashed hairline has round caps, and starts with a whole dash.
-DevicePen dashedHairline(const YRipStrokeState& state) {
-    DevicePen pen{.cap = int32_t(YRipLineCap::Round), .join = int32_t(YRipLineJoin::Round)};
+DevicePen dashedHairline(const StrokeState& state) {
+    DevicePen pen{.cap = int32_t(LineCap::Round), .join = int32_t(LineJoin::Round)};
     for (const float length : state.dashPattern())
         pen.dashes.push_back(std::max(saturate(YRipDeviceLineWidth(state, length)), 1));
     return pen;
 }
 
-DevicePen solidPen(const YRipStrokeState& state, double deviceWidth) {
+DevicePen solidPen(const StrokeState& state, double deviceWidth) {
     return {.width = std::max(saturate(deviceWidth + 0.5), 1),
             .cap = int32_t(state.lineCap),
             .join = int32_t(state.lineJoin),
@@ -51,14 +51,14 @@ DevicePen solidPen(const YRipStrokeState& state, double deviceWidth) {
 DevicePath pathThrough(const Quad& corners) {
     DevicePath path;
     path.moveTo({corners[0].x, corners[0].y});
-    for (const YRipPoint corner : std::span(corners).subspan(1)) path.lineTo({corner.x, corner.y});
+    for (const FloatPoint corner : std::span(corners).subspan(1)) path.lineTo({corner.x, corner.y});
     path.close();
     return path;
 }
 
-DevicePath edgeOf(const YRipImageState& image, YRipResolutionFactors factors) {
+DevicePath edgeOf(const YRipImageState& image, ResolutionFactors factors) {
     Quad corners = cornersOf(image.grid);
-    for (YRipPoint& corner : corners) corner = {corner.x * factors.x, corner.y * factors.y};
+    for (FloatPoint& corner : corners) corner = {corner.x * factors.x, corner.y * factors.y};
     return pathThrough(corners);
 }
 
@@ -71,21 +71,20 @@ public:
 
     bool shFill(QabObj dictionary) override;
 
-    YRipImageHandle imageBegin(QabObj image) override;
+    ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
 
-    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                             YRipFormRunner run) override;
+    std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
 private:
-    YRipPixel pixelOf(const YRipPaint& paint) const;
-    void paintFill(YRipFillRule rule) override;
+    PackedPixel pixelOf(const YRipPaint& paint) const;
+    void paintFill(FillRule rule) override;
     void paintStroke() override;
-    void clipToPath(YRipFillRule rule) override;
-    void strokeOutline(YRipStrokeState pen, double deviceWidth);
-    void drawImage(std::unique_ptr<YRipImageState> image, YRipResolutionFactors factors);
+    void clipToPath(FillRule rule) override;
+    void strokeOutline(StrokeState pen, double deviceWidth);
+    void drawImage(std::unique_ptr<YRipImageState> image, ResolutionFactors factors);
 };
 
 PrinterRenderer::PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context)
@@ -95,13 +94,13 @@ PrinterRenderer::PrinterRenderer(VectorDevice& printer, const QDDrawParams& draw
 
 // ---- Paths
 
-YRipPixel PrinterRenderer::pixelOf(const YRipPaint& paint) const {
+PackedPixel PrinterRenderer::pixelOf(const YRipPaint& paint) const {
     QCColorValue color = paint.color;
     YRipApplyTransfer(*this, params.colorSpace, color);
     return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
 }
 
-void PrinterRenderer::paintFill(YRipFillRule rule) {
+void PrinterRenderer::paintFill(FillRule rule) {
     if (state.fillPaint.pattern) {
         YRipSpanList spans;
         YRipFillToSpans(*this, rule, printer_.width, printer_.height, params.antialias, spans);
@@ -127,7 +126,7 @@ void PrinterRenderer::paintStroke() {
         strokeOutline(state, width);
 }
 
-void PrinterRenderer::strokeOutline(YRipStrokeState pen, double deviceWidth) {
+void PrinterRenderer::strokeOutline(StrokeState pen, double deviceWidth) {
     // The outline of a thinner dash could fall between the pixels.
     constexpr double thinnest = 1.001;
     if (deviceWidth < thinnest)
@@ -138,7 +137,7 @@ void PrinterRenderer::strokeOutline(YRipStrokeState pen, double deviceWidth) {
                       pixelOf(state.strokePaint));
 }
 
-void PrinterRenderer::clipToPath(YRipFillRule rule) {
+void PrinterRenderer::clipToPath(FillRule rule) {
     YRipSpanList spans;
     YRipFillToSpans(*this, rule, printer_.width, printer_.height, params.antialias, spans, /*isClip=*/true);
     YRipSetClipSpans(*this, std::move(spans));
@@ -155,7 +154,7 @@ bool PrinterRenderer::shFill(QabObj dictionary) {
     const ReducedShading reduced(*shading, state.ctm, printer_, state.clip ? state.clip->bbox : scope_.bounds());
     forEachBand(reduced.area(), [&](const YRipIRect& band) {
         const auto [colors, painted] = reduced.render(scope_, band);
-        const auto onDevice = [&](int32_t edge) { return YRipRoundToPixel(edge * reduced.scale()); };
+        const auto onDevice = [&](int32_t edge) { return roundToPixel(edge * reduced.scale()); };
         const YRipIRect target{onDevice(band.left), onDevice(band.top), onDevice(band.right), onDevice(band.bottom)};
         const DeviceMask mask = deviceMask(painted);
         printer_.drawImage(target, deviceImage(colors), &mask, VectorDevice::ImageQuality::Exact);
@@ -163,7 +162,7 @@ bool PrinterRenderer::shFill(QabObj dictionary) {
     return true;
 }
 
-void PrinterRenderer::drawImage(std::unique_ptr<YRipImageState> image, YRipResolutionFactors factors) {
+void PrinterRenderer::drawImage(std::unique_ptr<YRipImageState> image, ResolutionFactors factors) {
     if (!image || image->spans.empty()) return;
     printer_.save();
     const ScopeExit restore([&] { printer_.restore(); });
@@ -171,13 +170,13 @@ void PrinterRenderer::drawImage(std::unique_ptr<YRipImageState> image, YRipResol
     YRipDeviceDrawImage(scope_, printer_, *image, image->spans, state.fillPaint, factors);
 }
 
-YRipImageHandle PrinterRenderer::imageBegin(QabObj image) {
+ImageHandle PrinterRenderer::imageBegin(QabObj image) {
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::Vector;
 
     constexpr double largestAtFullResolution = 2500.0 * 2500;
-    const YRipMatrix& ctm = state.ctm;
-    YRipResolutionFactors factors;
+    const FloatMatrix& ctm = state.ctm;
+    ResolutionFactors factors;
     YRipSpanList reducedClip;
     if (std::max(std::abs(double(ctm.a) * ctm.d), std::abs(double(ctm.b) * ctm.c)) > largestAtFullResolution)
         factors = YRipLimitResolution(target.ctm, printer_);
@@ -185,8 +184,7 @@ YRipImageHandle PrinterRenderer::imageBegin(QabObj image) {
         // The printer's own clip is the exact one.
         const YRipRect box = YRipIRectToFloat(state.clip->bbox);
         const auto x = float(factors.x), y = float(factors.y);
-        reducedClip =
-            YRipSpanListFromRect(YRipRectRoundOut({box.left / x, box.top / y, box.right / x, box.bottom / y}));
+        reducedClip = spansOfRect(roundRectOut({box.left / x, box.top / y, box.right / x, box.bottom / y}));
         target.clip = &reducedClip;
     }
     std::unique_ptr<YRipImageState> opened = YRipImageBegin(target, image);
@@ -199,7 +197,7 @@ bool PrinterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView sample
     return true;
 }
 
-void PrinterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarity) {
+void PrinterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
     const YRipIRect area = bitmap.bounds();
     if (!state.fillPaint.pattern) {
         const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, polarity};
@@ -221,9 +219,9 @@ void PrinterRenderer::fillMonoBitmap(const YRipGlyphBitmap& bitmap, bool polarit
 
 // ---- Patterns
 
-std::optional<YRipPattern> PrinterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
-                                                          YRipFormRunner run) {
-    return YRipPattern{.kind = YRipPatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
+std::optional<PaintPattern> PrinterRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
+                                                           FormRunner run) {
+    return PaintPattern{.kind = PatternKind::Prepared, .desc = desc, .content = content, .run = std::move(run)};
 }
 
 }  // namespace

@@ -14,14 +14,14 @@ YRipIRect dividedBy(double scale, const YRipIRect& box) {
     return {down(box.left), up(box.top), up(box.right), down(box.bottom)};
 }
 
-YRipMatrix dividedBy(double scale, const YRipMatrix& matrix) {
+FloatMatrix dividedBy(double scale, const FloatMatrix& matrix) {
     const auto factor = static_cast<float>(1 / scale);
-    return YRipMatrixConcat(matrix, {factor, 0, 0, factor, 0, 0});
+    return matrix.then({factor, 0, 0, factor, 0, 0});
 }
 
 }  // namespace
 
-ReducedShading::ReducedShading(YRipShading& shading, const YRipMatrix& toDevice, const VectorDevice& printer,
+ReducedShading::ReducedShading(YRipShading& shading, const FloatMatrix& toDevice, const VectorDevice& printer,
                                const YRipIRect& box)
     : shading_(shading),
       scale_(std::max(printer.xResolution / mostDotsPerInch, 1.0)),

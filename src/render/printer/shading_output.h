@@ -13,7 +13,8 @@ namespace nimbrel {
 class ReducedShading {
 public:
     /// For what a prepared shading paints within `box` of the printer. `toDevice` leads there from its own space.
-    ReducedShading(YRipShading& shading, const YRipMatrix& toDevice, const VectorDevice& printer, const YRipIRect& box);
+    ReducedShading(YRipShading& shading, const FloatMatrix& toDevice, const VectorDevice& printer,
+                   const YRipIRect& box);
 
     /// The printer's pixels in each of the shading's.
     double scale() const { return scale_; }
@@ -29,7 +30,7 @@ public:
 private:
     YRipShading& shading_;
     double scale_;
-    YRipMatrix matrix_;
+    FloatMatrix matrix_;
     YRipIRect area_;
 };
 

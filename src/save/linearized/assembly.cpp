@@ -19,7 +19,7 @@ constexpr uint32_t headerLength = 14;
 constexpr uint32_t firstTableOffset = 173;
 constexpr uint32_t firstStreamOffset = 216;
 
-void padTo(QabOutput& out, uint32_t position) {
+void padTo(OutputSink& out, uint32_t position) {
     require(out.position() <= position, error::Internal);
     out.write(std::string(position - out.position(), ' '));
 }
@@ -83,8 +83,8 @@ private:
         constexpr uint32_t usualRowRoom = 10, usualRoom = 256;
         // What the stream can take at most, which a long identifier makes more than the usual room.
         constexpr uint32_t longestRow = 7, longestFixedText = 170;
-        QabOutput trailer;
-        QabWriteValue(trailer, firstStreamTrailer(0), plan_.numberMap);
+        OutputSink trailer;
+        writeObjectValue(trailer, firstStreamTrailer(0), plan_.numberMap);
         return firstStreamOffset + std::max(usualRoom + firstPageRows() * usualRowRoom,
                                             longestFixedText + trailer.position() + firstPageRows() * longestRow);
     }
@@ -137,13 +137,13 @@ private:
     }
 
     void insertHintStream() {
-        QabOutput hints;
+        OutputSink hints;
         body_.writeFileStream(hints, plan_.hintNumber,
                               QDHintStreamMake(job_.objects, order_, plan_, body_.placements()));
         const uint32_t length = hints.position();
         moveBytes(file_.output(), hintPosition_, out_.position(), length);
         writeAt(hintPosition_, hints.buffered());
-        out_ = QabOutput(file_.output(), out_.position() + length);
+        out_ = OutputSink(file_.output(), out_.position() + length);
 
         for (Placement& placement : body_.placements()) {
             if (!placement.isPlain() || placement.start < hintPosition_) continue;
@@ -176,7 +176,7 @@ private:
         writeTrailer(out_, trailer, firstTableOffset);
     }
 
-    void writeRows(QabOutput& out, uint32_t first, uint32_t end) {
+    void writeRows(OutputSink& out, uint32_t first, uint32_t end) {
         for (uint32_t number = first; number < end; ++number) {
             if (const Placement& placement = placementOf(number); placement.isPlain())
                 QabDocWriteFormat(out, "%010u 00000 n\r\n", placement.start);
@@ -185,16 +185,16 @@ private:
         }
     }
 
-    void writeTrailer(QabOutput& out, QabObj trailer, uint32_t startxref) const {
+    void writeTrailer(OutputSink& out, QabObj trailer, uint32_t startxref) const {
         out.write("trailer\r\n");
-        QabWriteValue(out, trailer, plan_.numberMap);
+        writeObjectValue(out, trailer, plan_.numberMap);
         QabDocWriteFormat(out, "\rstartxref\r%u\r%%%%EOF\r", startxref);
     }
 
     // The front
 
-    QabOutput makeFront() {
-        QabOutput front;
+    OutputSink makeFront() {
+        OutputSink front;
         writeHeader(front, file_.version());
         front.write(usesStreams_ ? "\r\n" : " \r");
         writeLinearizationDictionary(front);
@@ -205,7 +205,7 @@ private:
         return front;
     }
 
-    void writeLinearizationDictionary(QabOutput& front) {
+    void writeLinearizationDictionary(OutputSink& front) {
         const Placement& hints = placementOf(plan_.hintNumber);
         placementOf(plan_.linearizationNumber).start =
             QabDocWriteFormat(front, "%u 0 obj\r<</Linearized 1/O %u/H [ %u %u]/L %u/E %u/N %zu/T %u>>\rendobj\r",
@@ -222,7 +222,7 @@ private:
                                           {atom::ID, file_.id().makeArray()}});
     }
 
-    void writeFirstStream(QabOutput& front) {
+    void writeFirstStream(OutputSink& front) {
         constexpr std::string_view lineEnd = "\r\n";
         padTo(front, firstStreamOffset - lineEnd.size());
         front.write(lineEnd);
@@ -234,7 +234,7 @@ private:
         front.write(lineEnd);
     }
 
-    void writeFirstTable(QabOutput& front) {
+    void writeFirstTable(OutputSink& front) {
         padTo(front, firstTableOffset - 1);
         QabDocWriteFormat(front, "\rxref\r%u %u \r", plan_.linearizationNumber, firstPageRows());
         writeRows(front, plan_.linearizationNumber, plan_.size);
@@ -259,7 +259,7 @@ private:
     const NumberPlan& plan_;
     bool usesStreams_;
     uint32_t frontLength_;
-    QabOutput out_;
+    OutputSink out_;
     BodyWriter body_;
 
     uint32_t hintPosition_ = 0;

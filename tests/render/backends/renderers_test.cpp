@@ -34,18 +34,18 @@ struct Canvas {
     }
 
     std::vector<uint8_t> bytes = std::vector<uint8_t>(side * side * 3, paper);
-    YRipSurfacePtr surface = YRipSurfaceCreateRGB24(bytes.data(), side, side, side * 3);
+    SurfacePtr surface = YRipSurfaceCreateRGB24(bytes.data(), side, side, side * 3);
     QCColorContext colors;
     std::unique_ptr<YRipRenderer> renderer;
 };
 
 void setColor(YRipRenderer& renderer, const QCColorValue& rgb) {
-    YRipSetColor(renderer, QCColorContextGetRGBSpace(renderer.colorContext), rgb, YRipPaintSide::Fill);
+    YRipSetColor(renderer, QCColorContextGetRGBSpace(renderer.colorContext), rgb, PaintSide::Fill);
 }
 
 void fillRect(YRipRenderer& renderer, float x, float y, float width, float height) {
-    YRipAddRect(renderer, x, y, width, height);
-    YRipFill(renderer, YRipFillRule::NonZero);
+    includeRect(renderer, x, y, width, height);
+    YRipFill(renderer, FillRule::NonZero);
 }
 
 void paintGlyph(YRipRenderer& renderer, int32_t x, int32_t y) {
@@ -53,10 +53,10 @@ void paintGlyph(YRipRenderer& renderer, int32_t x, int32_t y) {
     YRipFillMonoBitmap(renderer, {bits.data(), 2, 2, x, y, 1}, true);
 }
 
-void setPattern(YRipRenderer& renderer, const YRipPatternCellDesc& desc, const YRipFormRunner& content) {
+void setPattern(YRipRenderer& renderer, const YRipPatternCellDesc& desc, const FormRunner& content) {
     const auto* rgb = QCColorContextGetRGBSpace(renderer.colorContext);
     const QCColorValue green{0, 65535, 0};
-    YRipSetPatternPaint(renderer, {}, desc, content, rgb, green, YRipPaintSide::Fill);
+    YRipSetPatternPaint(renderer, {}, desc, content, rgb, green, PaintSide::Fill);
 }
 
 bool drawRedDot(YRipRenderer& cell) {
@@ -70,13 +70,13 @@ void drawScene(YRipRenderer& renderer) {
     fillRect(renderer, 0, 0, side, side);
     YRipMoveTo(renderer, 5, 5);
     YRipCurveTo(renderer, 200, 0, 120, 140, 10, 110);
-    YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
+    YRipSetClipRule(renderer, FillRule::EvenOdd);
     setColor(renderer, {10000, 30000, 60000});
-    YRipFillStroke(renderer, YRipFillRule::NonZero);
+    YRipFillStroke(renderer, FillRule::NonZero);
 
-    for (YRipPaintType type : {YRipPaintType::Colored, YRipPaintType::Uncolored}) {
+    for (PaintType type : {PaintType::Colored, PaintType::Uncolored}) {
         setPattern(renderer, {type, 1, {0, 10, 10, 0}, 12, 12, {}}, drawRedDot);
-        fillRect(renderer, 0, type == YRipPaintType::Colored ? 10 : 60, side, 40);
+        fillRect(renderer, 0, type == PaintType::Colored ? 10 : 60, side, 40);
     }
     std::array<uint8_t, 256> ramp;
     std::ranges::generate(ramp, [value = 0]() mutable { return uint8_t(value++); });
@@ -134,7 +134,7 @@ TEST(BandRenderer, FlushesOnlyWhatHasChanged) {
 
 TEST(Compositors, KnockOutAgainstTheDevicesPixels) {
     Canvas canvas(BackEnd::Surface, {}, {.knockout = true});
-    YRipSetAlpha(*canvas.renderer, 0.5, YRipPaintSide::Fill);
+    YRipSetAlpha(*canvas.renderer, 0.5, PaintSide::Fill);
     for (int i = 0; i < 3; ++i) fillRect(*canvas.renderer, 10, 10, 50, 50);
     YRipRendererFinish(*canvas.renderer);
     EXPECT_NEAR(canvas.at(20, 20)[0], paper / 2, 2);
@@ -143,11 +143,11 @@ TEST(Compositors, KnockOutAgainstTheDevicesPixels) {
 TEST(MaskDevices, ReceiveCoverageWhateverTheColour) {
     for (bool directDraw : {true, false}) {
         std::vector<uint8_t> bytes(side * side);
-        const YRipSurfacePtr mask = YRipSurfaceCreateMask8(bytes.data(), side, side, side);
+        const SurfacePtr mask = YRipSurfaceCreateMask8(bytes.data(), side, side, side);
         QCColorContext colors;
         const auto renderer = YRipRendererCreate(*mask, {.directDraw = directDraw}, &colors, {});
-        YRipSetAlpha(*renderer, 0.5, YRipPaintSide::Fill);
-        setPattern(*renderer, {YRipPaintType::Colored, 1, {0, 10, 10, 0}, 10, 10, {}}, drawRedDot);
+        YRipSetAlpha(*renderer, 0.5, PaintSide::Fill);
+        setPattern(*renderer, {PaintType::Colored, 1, {0, 10, 10, 0}, 10, 10, {}}, drawRedDot);
         fillRect(*renderer, 0, 0, 50, 50);
         YRipRendererFinish(*renderer);
         EXPECT_NEAR(mask->row(14)[14], directDraw ? 255 : 127, 1);
@@ -159,10 +159,10 @@ TEST(SoftMasks, ServeManyGlyphsInAFewRunsAndReachBeyondTheirBox) {
     Canvas canvas(BackEnd::Band);
     YRipRenderer& renderer = *canvas.renderer;
     int runs = 0;
-    const YRipSoftMaskDesc desc{.colorSpace = QCColorContextGetGraySpace(&canvas.colors),
-                                .bbox = {0, 60, 60, 0},
-                                .luminosity = true,
-                                .backdrop = QCColorValue{65535}};
+    const SoftMaskDesc desc{.colorSpace = QCColorContextGetGraySpace(&canvas.colors),
+                            .bbox = {0, 60, 60, 0},
+                            .luminosity = true,
+                            .backdrop = QCColorValue{65535}};
     YRipSetSoftMaskDict(renderer, desc, [&](YRipRenderer& mask) {
         ++runs;
         setColor(mask, {32768, 32768, 32768});
@@ -172,7 +172,7 @@ TEST(SoftMasks, ServeManyGlyphsInAFewRunsAndReachBeyondTheirBox) {
 
     // The first glyphs are drawn under a clip that ends while the mask stays.
     YRipGSave(renderer);
-    YRipClipToBox(renderer, {0, 20, 20, 0});
+    clipToBox(renderer, {0, 20, 20, 0});
     for (int32_t x : {0, 4, 8}) paintGlyph(renderer, x, 0);
     YRipGRestore(renderer);
     for (int32_t i = 0; i < 3000; ++i) paintGlyph(renderer, i % 60 * 2, 20 + i / 60 * 2);
@@ -188,7 +188,7 @@ TEST(SoftMasks, ServeManyGlyphsInAFewRunsAndReachBeyondTheirBox) {
 TEST(Patterns, ServeManyGlyphsInAFewRuns) {
     Canvas canvas(BackEnd::Band);
     int runs = 0;
-    setPattern(*canvas.renderer, {YRipPaintType::Colored, 1, {0, 10, 10, 0}, 10, 10, {}}, [&](YRipRenderer& cell) {
+    setPattern(*canvas.renderer, {PaintType::Colored, 1, {0, 10, 10, 0}, 10, 10, {}}, [&](YRipRenderer& cell) {
         ++runs;
         return drawRedDot(cell);
     });
@@ -205,9 +205,8 @@ TEST(Patterns, WithCellsBeyondTheTargetStayInPlace) {
         for (BackEnd backEnd : everyBackEnd) {
             SCOPED_TRACE(testing::Message() << box.left << " on " << int(backEnd));
             Canvas canvas(backEnd, {{20, side, side, 30}});
-            const YRipMatrix placed{1, 0, 0, 1, 50, 60};
-            setPattern(*canvas.renderer, {YRipPaintType::Uncolored, 1, box, box.width(), box.height(), placed},
-                       drawRedDot);
+            const FloatMatrix placed{1, 0, 0, 1, 50, 60};
+            setPattern(*canvas.renderer, {PaintType::Uncolored, 1, box, box.width(), box.height(), placed}, drawRedDot);
             // A group that begins elsewhere inherits the pattern.
             YRipRenderer* group =
                 YRipBeginGroup(*canvas.renderer, {true, true, false, nullptr, {}, {{40, 110, 110, 45}}});
@@ -241,7 +240,7 @@ TEST(Patterns, WithDegenerateCellsEnd) {
 TEST(Nesting, EndsForAMaskThatSetsItself) {
     Canvas canvas(BackEnd::Band);
     int depth = 0;
-    YRipFormRunner content = [&](YRipRenderer& target) {
+    FormRunner content = [&](YRipRenderer& target) {
         ++depth;
         if (YRipRenderer* group = YRipBeginGroup(target, {.transparency = true, .isolated = true})) {
             YRipSetSoftMaskDict(*group, {.bbox = {0, 10, 10, 0}}, content);

@@ -22,16 +22,16 @@ public:
     void restore() override { --depth; }
     void clipPath(const DevicePath&, DeviceFillRule) override { EXPECT_GT(depth, 0); }
 
-    void fillPath(const DevicePath& path, DeviceFillRule, YRipPixel pixel) override {
+    void fillPath(const DevicePath& path, DeviceFillRule, PackedPixel pixel) override {
         const auto [left, right] = std::ranges::minmax(path.points, {}, &DevicePoint::x);
         const auto [bottom, top] = std::ranges::minmax(path.points, {}, &DevicePoint::y);
         draw("fill", pixel, {int32_t(left.x), int32_t(top.y), int32_t(right.x), int32_t(bottom.y)});
     }
-    void strokePath(const DevicePath&, const DevicePen&, YRipPixel) override { log += "stroke\n"; }
+    void strokePath(const DevicePath&, const DevicePen&, PackedPixel) override { log += "stroke\n"; }
     void drawImage(const YRipIRect& target, const DeviceImage&, const DeviceMask*, ImageQuality) override {
         draw("image", 0, target);
     }
-    void drawStencil(const YRipIRect& target, const DeviceMask&, YRipPixel pixel) override {
+    void drawStencil(const YRipIRect& target, const DeviceMask&, PackedPixel pixel) override {
         draw("stencil", pixel, target);
     }
 
@@ -39,10 +39,10 @@ public:
     int depth = 0;
 
 private:
-    void fillArea(const YRipIRect& area, YRipPixel pixel) override { draw("area", pixel, area); }
+    void fillArea(const YRipIRect& area, PackedPixel pixel) override { draw("area", pixel, area); }
 
-    void draw(const char* what, YRipPixel pixel, const YRipIRect& box) {
-        const YRipDeviceColor color = pixelToColor(pixel);
+    void draw(const char* what, PackedPixel pixel, const YRipIRect& box) {
+        const DeviceColor color = pixelToColor(pixel);
         log += formatted("%s %02X%02X%02X %d,%d-%d,%d\n", what, highByte(color[0]), highByte(color[1]),
                          highByte(color[2]), box.left, box.bottom, box.right, box.top);
     }
@@ -64,8 +64,8 @@ struct Flattening : testing::Test {
     void fill(float x, float y, float side, QCColorValue color, float opacity = 1) {
         renderer->state.fillPaint = {.color = color};
         renderer->state.fillAlpha = opacity;
-        YRipAddRect(*renderer, x, y, side, side);
-        YRipFill(*renderer, YRipFillRule::NonZero);
+        includeRect(*renderer, x, y, side, side);
+        YRipFill(*renderer, FillRule::NonZero);
     }
 
     void showGlyph(int32_t x, int32_t y, QCColorValue color) {

@@ -13,14 +13,14 @@ namespace nimbrel::test {
 namespace {
 
 constexpr int32_t size = 40;
-constexpr YRipFillRule nonZero = YRipFillRule::NonZero;
+constexpr FillRule nonZero = FillRule::NonZero;
 
 /// Keeps the spans of the last paint, and a letter for each operation.
 class RecordingRenderer : public YRipRenderer {
 public:
     explicit RecordingRenderer(YRipDevice& target) : YRipRenderer(target, {}, nullptr) {}
 
-    bool fill(YRipFillRule rule) override {
+    bool fill(FillRule rule) override {
         YRipFillToSpans(*this, rule, size, size, params.antialias, filled);
         return finishWith('f');
     }
@@ -28,21 +28,21 @@ public:
         YRipStrokeToSpans(*this, size, size, params.antialias, stroked);
         return finishWith('S');
     }
-    bool fillStroke(YRipFillRule rule) override {
+    bool fillStroke(FillRule rule) override {
         YRipFillStrokeToSpans(*this, rule, size, size, params.antialias, filled, stroked);
         return finishWith('B');
     }
     bool clip() override { return finishWith('n'); }
 
     bool shFill(QabObj) override { return true; }
-    YRipImageHandle imageBegin(QabObj) override { return nullptr; }
+    ImageHandle imageBegin(QabObj) override { return nullptr; }
     bool drawInlineImage(const QDImageAttrs&, ByteView, ByteView) override { return true; }
-    void fillMonoBitmap(const YRipGlyphBitmap&, bool) override {}
-    void fillGrayBitmap(const YRipGlyphBitmap&, bool) override {}
-    std::optional<YRipPattern> tilingPattern(const YRipPatternCellDesc&, QabObj, YRipFormRunner) override { return {}; }
-    YRipRenderer* beginGroup(const YRipGroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }
+    void fillMonoBitmap(const GlyphBitmap&, bool) override {}
+    void fillGrayBitmap(const GlyphBitmap&, bool) override {}
+    std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc&, QabObj, FormRunner) override { return {}; }
+    YRipRenderer* beginGroup(const GroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }
     void endGroup(YRipRenderer&) override { YRipEndFormInPlace(*this); }
-    void setSoftMask(const YRipSoftMaskDesc&, YRipFormRunner) override {}
+    void setSoftMask(const SoftMaskDesc&, FormRunner) override {}
 
     YRipSpanList filled;
     YRipSpanList stroked;
@@ -69,20 +69,20 @@ struct Front : testing::Test {
         return renderer.stroked;
     }
 
-    YRipSurfacePtr device = YRipSurfaceCreateRGB24Owned(size, size);
+    SurfacePtr device = YRipSurfaceCreateRGB24Owned(size, size);
     RecordingRenderer renderer{*device};
 };
 
 TEST_F(Front, AnInPlaceGroupIsUndoneByItsEnd) {
     YRipGRestore(renderer);
-    YRipBeginFormInPlace(renderer, {.matrix = YRipMatrix{2, 0, 0, 2, 3, 3}, .bbox = YRipRect{0, 10, 10, 0}});
+    YRipBeginFormInPlace(renderer, {.matrix = FloatMatrix{2, 0, 0, 2, 3, 3}, .bbox = YRipRect{0, 10, 10, 0}});
     YRipSetCTM(renderer, {});
-    EXPECT_EQ(YRipGetCTM(renderer), (YRipMatrix{2, 0, 0, 2, 3, 3}));
+    EXPECT_EQ(YRipGetCTM(renderer), (FloatMatrix{2, 0, 0, 2, 3, 3}));
     EXPECT_EQ(clipBox(), YRipIRect::at(3, 3, 21, 21));
     YRipEndFormInPlace(renderer);
     EXPECT_FALSE(renderer.state.clip);
-    EXPECT_EQ(YRipGetCTM(renderer), YRipMatrix{});
-    EXPECT_EQ(YRipGetBaseMatrix(renderer), YRipMatrix{});
+    EXPECT_EQ(YRipGetCTM(renderer), FloatMatrix{});
+    EXPECT_EQ(YRipGetBaseMatrix(renderer), FloatMatrix{});
 }
 
 TEST_F(Front, SmallBoxesGrowByHalfAUnitOrHalfAPixel) {
@@ -90,23 +90,23 @@ TEST_F(Front, SmallBoxesGrowByHalfAUnitOrHalfAPixel) {
     YRipSetCTM(renderer, {10, 0, 0, 10, 10, 10});
     YRipSetInitialClip(renderer, {&unitSquare, 1});
     EXPECT_EQ(clipBox(), YRipIRect::at(5, 5, 21, 21));
-    YRipClipToBox(renderer, unitSquare);
+    clipToBox(renderer, unitSquare);
     EXPECT_EQ(clipBox(), YRipIRect::at(9, 9, 12, 12));
 }
 
 TEST_F(Front, APendingClipNeverReachesTheNextPath) {
     YRipSetClipRule(renderer, nonZero);
     YRipClip(renderer);
-    YRipAddRect(renderer, 0, 0, 9, 9);
+    includeRect(renderer, 0, 0, 9, 9);
     YRipFill(renderer, nonZero);
     EXPECT_FALSE(renderer.state.clip);
 
     renderer.state.fillPaint.sepNone = true;
-    YRipAddRect(renderer, 0, 0, 9, 9);
+    includeRect(renderer, 0, 0, 9, 9);
     YRipSetClipRule(renderer, nonZero);
     YRipFill(renderer, nonZero);
     EXPECT_EQ(clipBox(), YRipIRect::at(0, 0, 10, 10));
-    YRipAddRect(renderer, 0, 0, 5, 5);
+    includeRect(renderer, 0, 0, 5, 5);
     YRipFillStroke(renderer, nonZero);
     EXPECT_EQ(renderer.calls, "fnS");
 }
@@ -115,7 +115,7 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
     const auto showText = [this](TextMode mode, std::initializer_list<float> glyphs) {
         YRipTextBegin(renderer, mode, false);
         for (const float x : glyphs) {
-            YRipAddRect(renderer, x, 0.5F, 3, 0.2F);
+            includeRect(renderer, x, 0.5F, 3, 0.2F);
             YRipPaintGlyphPath(renderer, nonZero);
         }
         YRipTextEnd(renderer, true);
@@ -140,7 +140,7 @@ TEST_F(Front, OpBuffersBuildPathsAndThinLongOnes) {
     const float operations[] = {6, 0, 0, 2, 3, 42, 9, 1, 5, 5, 4, 1, 2, 3, 4, 7, 3, 1};
     YRipAppendOpBuffer(renderer, operations);
     EXPECT_EQ(textOf(renderer.path), "0 0 m 2 0 l 2 3 l 0 3 l h 5 5 m 5 5 1 2 3 4 c h");
-    EXPECT_EQ(renderer.pendingClip, YRipFillRule::EvenOdd);
+    EXPECT_EQ(renderer.pendingClip, FillRule::EvenOdd);
 
     std::vector<float> polyline;
     for (int point = 0; point < 99; ++point) polyline.insert(polyline.end(), {2, point / 4.0F, 0});
@@ -160,12 +160,12 @@ TEST_F(Front, ThinRectanglesSnapToPixels) {
     };
     renderer.params.antialias = true;
     for (const Case c : {Case{9.8F, 0.4F, 9, 10}, {9.3F, 2, 9, 11}, {9.7F, 2, 10, 12}, {9, 3, 9, 13}}) {
-        YRipAddRect(renderer, c.x, 0.5F, c.width, 9);
+        includeRect(renderer, c.x, 0.5F, c.width, 9);
         YRipFill(renderer, nonZero);
-        EXPECT_EQ(textOf(renderer.filled), textOf(YRipSpanListFromRect({c.left, 10, c.right, 0})));
+        EXPECT_EQ(textOf(renderer.filled), textOf(spansOfRect({c.left, 10, c.right, 0})));
     }
     renderer.params.exactAntialias = true;
-    YRipAddRect(renderer, 9.8F, 0.5F, 0.4F, 9);
+    includeRect(renderer, 9.8F, 0.5F, 0.4F, 9);
     YRipFill(renderer, nonZero);
     EXPECT_EQ(coverageAt(renderer.filled, 10, 5), 64);
 }
@@ -204,9 +204,9 @@ TEST_F(Front, TransferFunctionsComeSinglyOrInFours) {
 TEST_F(Front, LimitingTheResolutionKeepsARotatedPageInShape) {
     device->xResolution = 600;
     device->yResolution = 1200;
-    YRipMatrix matrix{0, 8, -8, 0, 8, 8};
+    FloatMatrix matrix{0, 8, -8, 0, 8, 8};
     YRipLimitResolution(matrix, *device);
-    EXPECT_EQ(matrix, (YRipMatrix{0, 2, -4, 0, 4, 2}));
+    EXPECT_EQ(matrix, (FloatMatrix{0, 2, -4, 0, 4, 2}));
 }
 
 TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
@@ -218,11 +218,11 @@ TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
     for (int round = 0; round < 1500; ++round) {
         renderer.params.antialias = random() % 2;
         YRipSetCTM(renderer,
-                   random() % 4 ? YRipMatrix{} : YRipMatrix{number(), number(), number(), number(), number()});
+                   random() % 4 ? FloatMatrix{} : FloatMatrix{number(), number(), number(), number(), number()});
         YRipSetLineWidth(renderer, number());
         YRipSetMiterLimit(renderer, number());
-        YRipSetLineCap(renderer, YRipLineCap{round % 3});
-        YRipSetLineJoin(renderer, YRipLineJoin{round / 3 % 3});
+        YRipSetLineCap(renderer, LineCap{round % 3});
+        YRipSetLineJoin(renderer, LineJoin{round / 3 % 3});
         const float dash[] = {number(), number(), number()};
         YRipSetDash(renderer, std::span(dash).first(random() % 4), number());
         YRipMoveTo(renderer, number(), number());
@@ -230,7 +230,7 @@ TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
         YRipLineTo(renderer, number(), number());
         if (round % 2) YRipClosePath(renderer);
         YRipFillStroke(renderer, nonZero);
-        ASSERT_TRUE(YRipIRectContains(device->bounds(), YRipIRectUnion(renderer.filled.bbox, renderer.stroked.bbox)));
+        ASSERT_TRUE(rectContains(device->bounds(), YRipIRectUnion(renderer.filled.bbox, renderer.stroked.bbox)));
     }
 }
 

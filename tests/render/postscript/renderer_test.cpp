@@ -18,13 +18,13 @@ constexpr int32_t side = 120;
 /// Draws on any renderer, with a document for the objects that it needs.
 using Scene = std::function<void(YRipRenderer&, const TestPdf&)>;
 
-void setColor(YRipRenderer& renderer, const QCColorValue& rgb, YRipPaintSide side = YRipPaintSide::Fill) {
+void setColor(YRipRenderer& renderer, const QCColorValue& rgb, PaintSide side = PaintSide::Fill) {
     YRipSetColor(renderer, QCColorContextGetRGBSpace(renderer.colorContext), rgb, side);
 }
 
 void fillRect(YRipRenderer& renderer, float x, float y, float width, float height) {
-    YRipAddRect(renderer, x, y, width, height);
-    YRipFill(renderer, YRipFillRule::NonZero);
+    includeRect(renderer, x, y, width, height);
+    YRipFill(renderer, FillRule::NonZero);
 }
 
 /// The same scene as the cell of a pattern that fills the page.
@@ -34,15 +34,15 @@ Scene inCell(const Scene& scene) {
             scene(cell, pdf);
             return true;
         };
-        YRipSetPatternPaint(renderer, {}, {YRipPaintType::Colored, 1, {0, side, side, 0}, side, side, {}}, draw,
-                            nullptr, {}, YRipPaintSide::Fill);
+        YRipSetPatternPaint(renderer, {}, {PaintType::Colored, 1, {0, side, side, 0}, side, side, {}}, draw, nullptr,
+                            {}, PaintSide::Fill);
         fillRect(renderer, 0, 0, side, side);
     };
 }
 
 void ring(YRipRenderer& renderer) {
-    YRipAddRect(renderer, 10, 10, 100, 100);
-    YRipAddRect(renderer, 40, 40, 40, 40);
+    includeRect(renderer, 10, 10, 100, 100);
+    includeRect(renderer, 40, 40, 40, 40);
 }
 
 std::string jobOf(const Scene& scene, const TestPdf& pdf, int32_t level) {
@@ -59,7 +59,7 @@ std::string jobOf(const Scene& scene, const TestPdf& pdf, int32_t level) {
 std::string rasterOf(const Scene& scene, const TestPdf& pdf) {
     std::string pixels(side * side * 3, '\xFF');
     QCColorContext colors;
-    const YRipSurfacePtr surface = YRipSurfaceCreateRGB24(pixels.data(), side, side, side * 3);
+    const SurfacePtr surface = YRipSurfaceCreateRGB24(pixels.data(), side, side, side * 3);
     const auto renderer = YRipRendererCreate(*surface, {.directDraw = true}, &colors, {});
     scene(*renderer, pdf);
     YRipRendererFinish(*renderer);
@@ -104,14 +104,14 @@ TEST(PostScriptPage, ClipsFillsAndStrokes) {
     expectPrinted("nested clips", [](YRipRenderer& renderer, const TestPdf&) {
         YRipGSave(renderer);
         ring(renderer);
-        YRipSetClipRule(renderer, YRipFillRule::EvenOdd);
+        YRipSetClipRule(renderer, FillRule::EvenOdd);
         setColor(renderer, {60000, 40000, 10000});
-        YRipFill(renderer, YRipFillRule::EvenOdd);
+        YRipFill(renderer, FillRule::EvenOdd);
         YRipGSave(renderer);
         YRipMoveTo(renderer, 0, 0);
         YRipLineTo(renderer, 120, 0);
         YRipLineTo(renderer, 0, 120);
-        YRipSetClipRule(renderer, YRipFillRule::NonZero);
+        YRipSetClipRule(renderer, FillRule::NonZero);
         YRipClip(renderer);
         setColor(renderer, {0, 30000, 60000});
         fillRect(renderer, 0, 0, side, side);
@@ -124,15 +124,15 @@ TEST(PostScriptPage, ClipsFillsAndStrokes) {
     });
     expectPrinted("strokes", [](YRipRenderer& renderer, const TestPdf&) {
         setColor(renderer, {60000, 60000, 0});
-        setColor(renderer, {0, 0, 50000}, YRipPaintSide::Stroke);
+        setColor(renderer, {0, 0, 50000}, PaintSide::Stroke);
         YRipSetLineWidth(renderer, 12);
-        YRipSetLineJoin(renderer, YRipLineJoin::Round);
+        YRipSetLineJoin(renderer, LineJoin::Round);
         YRipGSave(renderer);
         YRipConcatCTM(renderer, {1, 0, 0, 0.5F, 0, 0});
-        YRipAddRect(renderer, 20, 20, 80, 160);
+        includeRect(renderer, 20, 20, 80, 160);
         // The stroke keeps its outer half.
-        YRipSetClipRule(renderer, YRipFillRule::NonZero);
-        YRipFillStroke(renderer, YRipFillRule::NonZero);
+        YRipSetClipRule(renderer, FillRule::NonZero);
+        YRipFillStroke(renderer, FillRule::NonZero);
         fillRect(renderer, 0, 100, 200, 20);
         YRipGRestore(renderer);
         YRipSetDash(renderer, std::array{20.0F, 10.0F}, 5);
@@ -148,8 +148,8 @@ TEST(PostScriptPage, ClipsFillsAndStrokes) {
 
 /// The two kinds of tiling pattern, one of them with the other in its cell.
 TEST(PostScriptPage, TilingPatterns) {
-    const auto setPattern = [](YRipRenderer& renderer, YRipPaintType type, float size, const YRipMatrix& matrix,
-                               YRipPaintSide where, YRipFormRunner content) {
+    const auto setPattern = [](YRipRenderer& renderer, PaintType type, float size, const FloatMatrix& matrix,
+                               PaintSide where, FormRunner content) {
         const auto* rgb = QCColorContextGetRGBSpace(renderer.colorContext);
         YRipSetPatternPaint(renderer, {}, {type, 1, {0, size, size, 0}, size, size, matrix}, std::move(content), rgb,
                             {0, 40000, 0}, where);
@@ -161,15 +161,15 @@ TEST(PostScriptPage, TilingPatterns) {
     const auto drawDots = [&](YRipRenderer& cell) {
         setColor(cell, {60000, 0, 0});
         fillRect(cell, 0, 0, 25, 10);
-        setPattern(cell, YRipPaintType::Uncolored, 10, {}, YRipPaintSide::Fill, drawDot);
+        setPattern(cell, PaintType::Uncolored, 10, {}, PaintSide::Fill, drawDot);
         fillRect(cell, 0, 10, 30, 20);
         return true;
     };
     expectPrinted("tiles", [&](YRipRenderer& renderer, const TestPdf&) {
         YRipConcatCTM(renderer, {1, 0, 0, 1, 5, 5});
-        setPattern(renderer, YRipPaintType::Uncolored, 12, {}, YRipPaintSide::Fill, drawDot);
+        setPattern(renderer, PaintType::Uncolored, 12, {}, PaintSide::Fill, drawDot);
         fillRect(renderer, 0, 0, 110, 48);
-        setPattern(renderer, YRipPaintType::Colored, 30, {1, 0, 0, 1, 4, 0}, YRipPaintSide::Stroke, drawDots);
+        setPattern(renderer, PaintType::Colored, 30, {1, 0, 0, 1, 4, 0}, PaintSide::Stroke, drawDots);
         YRipSetLineWidth(renderer, 50);
         YRipMoveTo(renderer, 0, 80);
         YRipLineTo(renderer, 110, 80);
@@ -224,19 +224,19 @@ TEST(PostScriptPage, Shadings) {
     expectPrinted(
         "sh",
         [&](YRipRenderer& renderer, const TestPdf& pdf) {
-            forEachShading(renderer, pdf, [&](QabObj shading, const YRipMatrix&) {
-                YRipAddRect(renderer, 5, 5, 90, 110);
-                YRipSetClipRule(renderer, YRipFillRule::NonZero);
+            forEachShading(renderer, pdf, [&](QabObj shading, const FloatMatrix&) {
+                includeRect(renderer, 5, 5, 90, 110);
+                YRipSetClipRule(renderer, FillRule::NonZero);
                 YRipClip(renderer);
                 YRipShFill(renderer, shading);
             });
         },
         objects);
     const auto drawPatterns = [&](YRipRenderer& renderer, const TestPdf& pdf) {
-        forEachShading(renderer, pdf, [&](QabObj shading, const YRipMatrix& place) {
-            YRipSetShadingPattern(renderer, shading, place, YRipPaintSide::Fill);
+        forEachShading(renderer, pdf, [&](QabObj shading, const FloatMatrix& place) {
+            YRipSetShadingPattern(renderer, shading, place, PaintSide::Fill);
             ring(renderer);
-            YRipFill(renderer, YRipFillRule::EvenOdd);
+            YRipFill(renderer, FillRule::EvenOdd);
             const uint8_t bits[] = {0xFF, 0x81, 0xFF};
             YRipFillMonoBitmap(renderer, {bits, 8, 3, int32_t(place.e) + 16, int32_t(place.f) + 18, 1}, true);
         });
@@ -281,8 +281,8 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
             YRipGSave(renderer);
             YRipSetCTM(renderer, {0.25F, 0, 0, 0.25F, float(index % 4 * 30), float(index / 4 * 30)});
             ++index;
-            YRipAddRect(renderer, 5, 5, 90, 110);
-            YRipSetClipRule(renderer, YRipFillRule::NonZero);
+            includeRect(renderer, 5, 5, 90, 110);
+            YRipSetClipRule(renderer, FillRule::NonZero);
             YRipClip(renderer);
             YRipShFill(renderer, at(pdf.parse("[" + text + "]"), 0));
             YRipGRestore(renderer);
@@ -303,10 +303,10 @@ TEST(PostScriptPage, Images) {
          stream("/Type/XObject/Subtype/Image/ImageMask true/Width 3/Height 2", std::string("\x40\xA0")),
          stream("/Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 2/ColorSpace/DeviceGray",
                 std::string("\x10\xB0"))});
-    const auto draw = [](YRipRenderer& renderer, const TestPdf& pdf, uint32_t number, const YRipMatrix& place) {
+    const auto draw = [](YRipRenderer& renderer, const TestPdf& pdf, uint32_t number, const FloatMatrix& place) {
         YRipGSave(renderer);
         YRipConcatCTM(renderer, place);
-        if (const YRipImageHandle image = YRipFrontImageBegin(renderer, pdf.obj(number)))
+        if (const ImageHandle image = YRipFrontImageBegin(renderer, pdf.obj(number)))
             while (YRipFrontImageData(renderer, *image)) {
             }
         YRipGRestore(renderer);
@@ -322,7 +322,7 @@ TEST(PostScriptPage, Images) {
         draw(renderer, pdf, 9, {30, 0, 0, 30, 80, 80});
         YRipSetShadingPattern(
             renderer, pdf.parse("<</ShadingType 2/ColorSpace/DeviceRGB/Coords[70 0 110 0]/Function" + ramp + ">>"), {},
-            YRipPaintSide::Fill);
+            PaintSide::Fill);
         draw(renderer, pdf, 9, {30, 0, 0, 24, 80, 48});
     };
     expectPrinted("images", drawAll, objects);
