@@ -33,7 +33,10 @@ void measure(const QDEContentRec& content) {
     const ContentLevel level;
     for (const auto& element : content.elements) {
         attempt([&] { element->quad(); });
-        attempt([&] { element->contentBox(); });
+        attempt([&] {
+            FormBoxes boxes;
+            element->contentBox(boxes);
+        });
         if (const auto* container = as<QDEContainerRec>(element.get())) measure(*container->content());
     }
 }

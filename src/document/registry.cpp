@@ -13,7 +13,8 @@ struct QDDocRegistry {
     std::recursive_mutex lock;
     /// Null where free.
     std::array<QDDoc, 128> slots{};
-    /// Guards which file each document reads. A save takes it while it holds the locks of its document.
+    /// Guards which file each document reads, and whether it owns that. A save takes it while it holds the locks of its
+    /// document.
     std::mutex filesLock;
 };
 
@@ -21,6 +22,8 @@ QDDocRegistry& registry() { return immortal<QDDocRegistry>(); }
 
 bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
     const std::lock_guard lock(registry().filesLock);
+    // A host may close the file that it opened itself while others would still use the document.
+    if (!doc.ownsFile && doc.file != file) return false;
     const QUFileSys fileSys = QUFileGetFileSys(file);
     if (QUFileGetFileSys(doc.file) != fileSys) return false;
     if (fileSys == QUGetDefaultFileSys()) return isLocalFileAt(doc.file, pathOf(file));
@@ -49,8 +52,6 @@ bool QDDocIsRegistered(QDDoc doc) {
 QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
     const std::lock_guard lock(registry().lock);
     for (const QDDoc doc : registry().slots) {
-        // A host may close the file that it opened itself while others would still use the document.
-        if (doc && !doc->ownsFile && doc->file != file) continue;
         if (!doc || !doc->shareable || doc->closing || !readsSameFile(*doc, diPath, file)) continue;
         ++doc->references;
         return doc;
@@ -58,11 +59,18 @@ QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
     return nullptr;
 }
 
-void changeFile(QDDoc doc, QUFile file) {
-    std::string diPath = diPathOf(file);
+bool changeFile(QDDoc doc, FilePtr file) {
+    std::string diPath = diPathOf(file.get());
     const std::lock_guard lock(registry().filesLock);
-    doc->file = file;
+    doc->file = file.release();
     doc->diPath = std::move(diPath);
+    return std::exchange(doc->ownsFile, true);
+}
+
+QDDoc handOverFile(QDDoc doc, FilePtr file) {
+    const std::lock_guard lock(registry().filesLock);
+    if (doc->file == file.get()) doc->ownsFile = file.release() != nullptr;
+    return doc;
 }
 
 bool dropReference(QDDoc doc) {

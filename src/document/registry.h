@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "support/files/file.h"
+
 namespace nimbrel {
 
 /// Fails when 128 documents are open.
@@ -19,8 +21,13 @@ bool QDDocIsRegistered(QDDoc doc);
 /// host's own file is shared only over that very file.
 QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file);
 
-/// Records that an open document now reads `file`. Other threads look at every document's file when they open one.
-void changeFile(QDDoc doc, QUFile file);
+// Other threads look at every document's file when they open one, so these have a lock.
+
+/// Makes `file` the one that an open document reads and owns. Returns whether it owned the old one, which stays open.
+bool changeFile(QDDoc doc, FilePtr file);
+
+/// Makes the document the owner of the file, unless it is one that was already open over another.
+QDDoc handOverFile(QDDoc doc, FilePtr file);
 
 /// Drops a reference of an open document. True, only once, when that was the last: the caller then closes it.
 bool dropReference(QDDoc doc);

@@ -140,11 +140,6 @@ QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
     return publishDocument(std::move(doc), request);
 }
 
-QDDoc handOverFile(QDDoc doc, FilePtr file) {
-    if (doc->file == file.get()) doc->ownsFile = file.release() != nullptr;
-    return doc;
-}
-
 void QDDocRegistryCloseAll() {
     for (const QDDoc doc : openDocuments()) {
         // A listener may have closed it together with an earlier one.

@@ -21,9 +21,6 @@ struct OpenRequest {
 /// Opens a document over a file that stays the caller's.
 QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request);
 
-/// Makes the document the owner of the file, unless it is one that was already open over another.
-QDDoc handOverFile(QDDoc doc, FilePtr file);
-
 using NewDocument = std::unique_ptr<QDDocRec>;
 
 /// A record that owns `objects`, which were opened over `file`.

@@ -25,9 +25,8 @@ public:
         const bool oldIsStillThere = !replacesOldFile && isOwnFile(doc, nullptr, nullptr);
         removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && oldIsStillThere;
         const QUFile old = doc->file;
-        changeFile(doc, file.release());
-        if (doc->ownsFile || removesOld_) old_.reset(old);
-        doc->ownsFile = true;
+        const bool ownedOld = changeFile(doc, std::move(file));
+        if (ownedOld || removesOld_) old_.reset(old);
         setSourceFile(*doc->objects, doc->file);
     }
 
