@@ -23,10 +23,12 @@ std::string linearRGBProfile() {
 
 class Conversion : public testing::Test {
 protected:
+    // A profile says when it was made, so two would differ now and then.
+    const std::string linearProfile = linearRGBProfile();
     const std::string cmykProfile = readFile(resourceFolder() + "/table/cmyk.dat");
     const TestPdf pdf{
         stream("/N 3", profileBytes(cmsCreate_sRGBProfile())),
-        stream("/N 3", linearRGBProfile()),
+        stream("/N 3", linearProfile),
         stream("/N 3", cmykProfile),
         stream("/N 3", "no profile"),
         stream("/N 3", profileBytes(cmsCreateLab2Profile(nullptr))),
@@ -34,7 +36,7 @@ protected:
         "[/Separation/Loop 7 0 R 6 0 R]",
         stream("/N 2", "no profile"),
         stream("/N 65", "no profile"),
-        stream("/N 3", linearRGBProfile()),
+        stream("/N 3", linearProfile),
     };
     QCColorContext context;
 
