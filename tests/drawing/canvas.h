@@ -25,9 +25,11 @@ public:
         for (const QUFixedRect& rect : rects) all = united(all, rect);
         drawMatrix.h = -toFloat(all.left);
         drawMatrix.v = -toFloat(all.bottom);
-        constexpr uint32_t largest = 1000;
-        resize(std::min(uint32_t(all.right - all.left) / QUFixedOne, largest),
-               std::min(uint32_t(all.top - all.bottom) / QUFixedOne, largest));
+        const auto pixelsBetween = [](int64_t low, int64_t high) {
+            constexpr int64_t largest = 1000;
+            return uint32_t(std::clamp<int64_t>((high - low) / QUFixedOne, 0, largest));
+        };
+        resize(pixelsBetween(all.left, all.right), pixelsBetween(all.bottom, all.top));
     }
 
     void resize(uint32_t width, uint32_t height) {
