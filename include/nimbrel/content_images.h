@@ -131,7 +131,8 @@ NIMBREL_API void QDEImageSetSMask(QDEImage image, QDEImage mask);
 NIMBREL_API void QDEImageSetMaskStream(QDEImage image, QDEImage mask);
 
 /* Redaction. What these paint over is gone from the image and its masks, which show the new colour instead. An image
- * XObject changes wherever it is drawn. */
+ * XObject changes wherever it is drawn. After redaction of any kind, save with QDSaveFull: an update leaves the old
+ * data in the file. */
 
 /** The colour to paint with. Images in other spaces than DeviceGray, DeviceRGB, DeviceCMYK and Indexed ones over these
  *  are painted with the highest value of each component. */

@@ -51,12 +51,8 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const QabObj stream = form.xobject->object;
     const QabDoc doc = QabObjGetDoc(stream);
     constexpr QUFixed far = 32000 * QUFixedOne;
-    QDEContentAttrs attrs{.flags = QDEContentHasFormMatrix,
-                          .formType = 1,
-                          .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
-    QDArrayToFixedRect(get(stream, atom::BBox), &attrs.formBBox);
+    QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
     if (newBox) attrs.formBBox = boxOf(content);
-    QDArrayToFixedMatrix(get(stream, atom::Matrix), &attrs.formMatrix);
     std::vector<QDEFilterSpec> filters;
     for (const QabObj filter : listOf(get(stream, atom::Filter)))
         filters.push_back({.name = asName(filter).value_or(0)});
@@ -64,15 +60,17 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
     const auto [written, resources] = QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, filters, id);
+    // Fixed-point numbers would change a small matrix and cut a large box, so both are taken over as they are.
+    const bool keepsBox = !newBox && isArray(get(stream, atom::BBox));
     for (const auto& [key, value] : pairsOf(stream))
-        if (!has(written, key) && !belongsToData(key)) QabDictPut(written, key, QabObjCopyDirect(doc, value));
+        if ((!has(written, key) && !belongsToData(key)) || (key == atom::BBox && keepsBox))
+            QabDictPut(written, key, QabObjCopyDirect(doc, value));
     QabDictPut(written, atom::Resources, resources);
     QabStreamCopySource(stream, written);
     QabObjDestroy(written);
 
     form.resources = get(stream, atom::Resources);
-    form.forgetContent();
-    form.contentReplaced = true;
+    ++form.xobject->contentVersion;
 }
 
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
@@ -91,21 +89,20 @@ Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
 using namespace nimbrel;
 
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
-    if (!content_) {
+    const uint32_t version = xobject->contentVersion;
+    if (!content_ || contentVersion_ != version) {
         if (const auto own = getDict(xobject->object, atom::Resources)) resources = *own;
-        auto parsed = QDEContentParse(xobject->object, resources, contentReplaced);
+        // In a content that a host has made, texts without runs are kept.
+        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0);
         parsed->attributes = attributesOf(xobject->object);
         content_ = std::move(parsed);
+        contentVersion_ = version;
     }
     return content_;
 }
 
 QUFixedMatrix QDEFormRec::placement() const {
-    QUFixedMatrix own;
-    QDArrayToFixedMatrix(get(xobject->object, atom::Matrix), &own);
-    QUFixedMatrix placed;
-    QUFixedMatrixConcat(&placed, &matrix, &own);
-    return placed;
+    return toFixed(readMatrix(get(xobject->object, atom::Matrix)).then(toMatrix(realMatrix)));
 }
 
 QUFixedQuad QDEFormRec::placed(const QUFixedRect& box, QUFixedRect& bounds) const {

@@ -15,12 +15,10 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     nimbrel::Ref<QDEXObjectRec> xobject;
     /// The resources that its content is parsed with.
     QabObj resources{};
-    /// Whether the form was given a new content, in which texts without runs are kept from then on.
-    bool contentReplaced = false;
     /// What was in force where the form is drawn.
     std::optional<QDETextState> textState;
 
-    /// The content of the form, which is parsed on first use.
+    /// The content of the form, which is parsed on first use and after another element has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();
     void forgetContent() { content_ = nullptr; }
 
@@ -37,6 +35,7 @@ private:
     QUFixedQuad placed(const QUFixedRect& box, QUFixedRect& bounds) const;
 
     nimbrel::Ref<QDEContentRec> content_;
+    uint32_t contentVersion_ = 0;
 };
 
 namespace nimbrel {

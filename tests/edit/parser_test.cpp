@@ -262,22 +262,29 @@ TEST(ContentForms, AreReadOnceHoweverOftenTheyAreDrawn) {
 }
 
 TEST(ContentForms, TakeNewContents) {
-    const ParsedPage page("/Form Do");
+    const ParsedPage page("/Form Do /Form Do");
     const QabObj stream = page.doc.obj(6);
     QabDictPut(stream, atom::Group, page.doc.parse("<</S/Transparency>>"));
-    auto& form = page.element<QDEFormRec>();
+    QabDictPut(stream, atom::Matrix, page.doc.parse("[.001845 0 0 .001845 0 0]"));
+    auto &form = page.element<QDEFormRec>(0), &sameForm = page.element<QDEFormRec>(1);
+    sameForm.obtainContent();
     const auto content = QDEContentParse(page.doc.obj(4), nullObj);
     content->elements = {form.obtainContent()->elements[0], QDEObjNew<QDETextRec>()};
     QDEFormSetContent(&form, content.get());
 
     EXPECT_TRUE(has(stream, atom::Group));
-    EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{2.0F, 0.0F}));
+    EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{0.001845F, 0.0F}));
     EXPECT_NE(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
     EXPECT_NE(form.obtainContent(), content);
     EXPECT_EQ(describe(*form.obtainContent()), "P1 ");
 
-    QDEFormUpdateFromContent(form, *QDEObjNew<QDEContentRec>(), /*newBox=*/true);
+    const auto empty = QDEObjNew<QDEContentRec>();
+    QDEFormUpdateFromContent(form, *empty, /*newBox=*/true);
     EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox)), (std::array<float, 4>{}));
+    EXPECT_TRUE(sameForm.obtainContent()->elements.empty()) << "what was removed must not come back";
+    QabDictPut(stream, atom::BBox, page.doc.parse("[0 0 50000 9]"));
+    QDEFormUpdateFromContent(form, *empty, /*newBox=*/false);
+    EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox))->at(2), 50000);
 }
 
 }  // namespace

@@ -72,6 +72,15 @@ TEST(PathRedaction, CutsCurvesWhereTheyEnter) {
     EXPECT_NEAR((ends[2].x - 70) * 2, ends[2].y - 50, 0.001);
 }
 
+TEST(PathRedaction, LeavesTheLineAroundAnAreaClosed) {
+    const auto path = parsePath("0 0 100 100 re B");
+    const QUFixedQuad quad = boxQuad(40, 40, 60, 60);
+    QDEPathSubQuad(path.get(), &quad);
+    const std::string text = textOf(*path);
+    EXPECT_EQ(std::ranges::count(text, 'm'), 2) << text;
+    EXPECT_EQ(std::ranges::count(text, 'h'), 2) << text;
+}
+
 /// The page must look as if a white quadrilateral had been painted over it.
 TEST(PathRedaction, CutsAreas) {
     const struct {

@@ -183,6 +183,8 @@ TEST_F(EditedTexts, TakeGlyphsAtTheirPlaces) {
     EXPECT_EQ(first.glyphTexts[0].values[1], U'i');
     EXPECT_EQ(first.glyphTexts[0].code, bigEndianValue(ByteView(first.codes).subspan(2, 2)));
     EXPECT_RAISES(QUErrBadParameter, addGlyphs(run, font(2)));
+    QDETextRunSetFont(text.get(), 0, font(2).get());
+    EXPECT_TRUE(first.glyphTexts.empty()) << "glyphs of another font may have the same numbers";
 }
 
 // ---- Other fonts ----

@@ -21,11 +21,14 @@ void QDEPathSubQuadFill(QDEPathRec& path, const Quad& quad) {
 
     // Everything around the path but the hole.
     const YRipRect box = united(outline.bbox, hole.bbox);
-    YRipPath rest;
-    addPolygon(rest, rectangleCorners(box.left - 1, box.bottom - 1, box.right + 1, box.top + 1));
-    YRipPathAppendPath(rest, hole);
+    YRipPath around;
+    addPolygon(around, rectangleCorners(box.left - 1, box.bottom - 1, box.right + 1, box.top + 1));
+    YRipPathAppendPath(around, hole);
     const FillRule rule = path.paintOp & QDEPathFill ? FillRule::NonZero : FillRule::EvenOdd;
-    QDEPathDataFromRipPath(path, YRipPathClipToPath(outline, {}, rule, rest), *inverse);
+    YRipPath rest = YRipPathClipToPath(outline, {}, rule, around);
+    // If the path has a line too, that goes all around.
+    for (YRipSubpath& subpath : rest.subpaths) subpath.closed = true;
+    QDEPathDataFromRipPath(path, rest, *inverse);
     path.paintOp = (path.paintOp & ~QDEPathFill) | QDEPathEvenOddFill;
 }
 

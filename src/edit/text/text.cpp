@@ -24,7 +24,10 @@ QDETextState recordFromHost(const QDETextState* state, int32_t size) {
 }
 
 void setFont(QDETextItemRec& run, QDEFont font) {
-    run.font = Ref(&checked<QDEFontRec>(font));
+    const Ref<QDEFontRec> taken(&checked<QDEFontRec>(font));
+    if (run.font == taken) return;
+    run.font = taken;
+    run.glyphTexts.clear();  // In the new font, the same numbers are those of other glyphs.
     run.characterCount = -1;
 }
 
