@@ -1,10 +1,10 @@
 #include "drawing/context.h"
 
 #include <cstring>
-#include <unordered_set>
 
 #include "colour/document_colour.h"
 #include "content/page/memory_target.h"
+#include "document/open_draws.h"
 #include "document/pages/page.h"
 #include "drawing/host_fonts.h"
 #include "geometry/public_types.h"
@@ -14,20 +14,8 @@
 
 namespace nimbrel {
 
-/// Attached to a document whenever a draw begins on it, and newer than the colour context.
-struct OpenDraws {
-    ~OpenDraws() {
-        for (VyrDrawContextRec* context : contexts) {
-            context->renderer.reset();
-            context->doc = nullptr;
-        }
-    }
-
-    std::unordered_set<VyrDrawContextRec*> contexts;
-};
-
 void abandonOpenDraws(QDDoc doc) {
-    doc->attachments.drop<OpenDraws>();
+    doc->attachments.drop<OpenDraws<VyrDrawContextRec>>();
     doc->attachments.drop<HostFonts>();
 }
 
@@ -95,12 +83,18 @@ using namespace nimbrel;
 VyrDrawContextRec::VyrDrawContextRec(QDDoc owner, const QUFixedRect* rects, int32_t count, const QDBitmapDesc& desc,
                                      void* pixels)
     : doc(owner), updateRects(rects, rects + count), target(copyOfDesc(desc)), buffer(pixels) {
+    // What the renderer paints with has to be older than the list of draws, and so to go after it.
     documentColorContext(doc);
-    doc->attachments.obtain<OpenDraws>().contexts.insert(this);
+    doc->attachments.obtain<OpenDraws<VyrDrawContextRec>>().add(this);
 }
 
 VyrDrawContextRec::~VyrDrawContextRec() {
-    if (doc) doc->attachments.obtain<OpenDraws>().contexts.erase(this);
+    if (doc) doc->attachments.obtain<OpenDraws<VyrDrawContextRec>>().remove(this);
+}
+
+void VyrDrawContextRec::abandon() {
+    renderer.reset();
+    doc = nullptr;
 }
 
 void VyrDrawContextRec::VyrCreateRenderTarget(const QURealMatrix& matrix) {

@@ -19,6 +19,9 @@ struct VyrDrawContextRec {
     VyrDrawContextRec(QDDoc owner, const QUFixedRect* rects, int32_t count, const QDBitmapDesc& desc, void* pixels);
     ~VyrDrawContextRec();
 
+    /// Lets go of a document that closes or moves to another file.
+    void abandon();
+
     /// Makes the renderer, unless the host's bitmap is of another kind.
     void VyrCreateRenderTarget(const QURealMatrix& matrix);
     /// Copies the page's picture, or part of it, into the host's bitmap.

@@ -4,6 +4,7 @@
 #include <nimbrel/notifications.h>
 
 #include "content/page/page_work.h"
+#include "content/page/progressive.h"
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
@@ -85,6 +86,7 @@ void closeDocument(QDDoc doc) {
     Notify_PDDocWillClose(doc);
     QDDocRegistryRemove(doc);
     Notify_PDDocDidClose(doc);
+    abandonProgressiveDraws(doc);
     record.reset();
     // Their names are numbered, and would otherwise take new atoms for ever.
     ifNoDocumentIsOpen(QDEncodingPurgeCustom);

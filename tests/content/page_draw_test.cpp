@@ -102,6 +102,25 @@ TEST(PageDraw, FailsWhenALinearizedSaveComesBetweenSlices) {
     QDPageDrawEndEx(progress, QDDrawFinished);
 }
 
+TEST(PageDraw, CanBeEndedWhenItsDocumentHasClosed) {
+    const RacingClock clock;
+    std::optional<Picture> picture;
+    QDPageDrawProgress unfinished, finished;
+    {
+        const TestDoc doc(busyPage());
+        const PagePtr page = doc.page();
+        picture.emplace(page.get());
+        unfinished = beginDraw(*picture, page.get());
+        finished = beginDraw(*picture, page.get());
+        ASSERT_EQ(QDPageDrawInterval(unfinished, 10), QDDrawUnfinished);
+        while (QDPageDrawInterval(finished, 1000) == QDDrawUnfinished) {
+        }
+    }
+    EXPECT_EQ(QDPageDrawInterval(unfinished, 10), QDDrawFailed);
+    EXPECT_EQ(QDPageDrawEndEx(unfinished, QDDrawFinished), nullptr);
+    EXPECT_EQ(QDPageDrawEndEx(finished, QDDrawFinished), nullptr);
+}
+
 TEST(PageDraw, TimesItsStepsForTheLog) {
     const TestDoc doc(onePage("0 0 9 9 re S 0 0 9 9 re S 0 0 9 9 re f"));
     const PagePtr page = doc.page();

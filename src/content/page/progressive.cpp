@@ -1,28 +1,32 @@
 // Drawing a page into a host's bitmap in slices of time.
 #include "content/page/progressive.h"
 
-#include <unordered_set>
-
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
 #include "document/document.h"
+#include "document/open_draws.h"
 #include "document/pages/page.h"
 #include "fonts/font_engine.h"
 #include "support/memory.h"
 
 using namespace nimbrel;
 
-/// The draws that have been begun on a document's pages, and not ended.
-using OpenDraws = std::unordered_set<QDPageDrawProgress>;
-
 struct QDPageDrawProgressRec {
-    explicit QDPageDrawProgressRec(QDDoc doc) : openDraws(doc->attachments.obtain<OpenDraws>()) {
-        openDraws.insert(this);
+    explicit QDPageDrawProgressRec(QDDoc owner) : doc(owner) {
+        doc->attachments.obtain<OpenDraws<QDPageDrawProgressRec>>().add(this);
     }
-    ~QDPageDrawProgressRec() { openDraws.erase(this); }
+    ~QDPageDrawProgressRec() {
+        if (doc) doc->attachments.obtain<OpenDraws<QDPageDrawProgressRec>>().remove(this);
+    }
 
-    OpenDraws& openDraws;
-    QabDoc doc = nullptr;
+    void abandon() {
+        draw.reset();
+        if (result == QDDrawUnfinished) result = QDDrawFailed;
+        doc = nullptr;
+    }
+
+    /// Null once the draw is abandoned.
+    QDDoc doc;
     SurfacePtr surface;
     /// Empty for a page with nothing to draw, and once the draw is abandoned.
     std::optional<PageDrawing> draw;
@@ -30,16 +34,14 @@ struct QDPageDrawProgressRec {
     int16_t result = QDDrawUnfinished;
 };
 
-void nimbrel::abandonProgressiveDraws(QDDoc doc) {
-    for (const QDPageDrawProgress progress : doc->attachments.obtain<OpenDraws>()) {
-        progress->draw.reset();
-        if (progress->result == QDDrawUnfinished) progress->result = QDDrawFailed;
-    }
-}
+void nimbrel::abandonProgressiveDraws(QDDoc doc) { doc->attachments.drop<OpenDraws<QDPageDrawProgressRec>>(); }
 
 namespace {
 
-bool isBlank(QDPage page) { return !has(page->object, atom::Contents) && !has(page->object, atom::Annots); }
+bool isBlank(QDPage page) {
+    return !has(page->object, atom::Contents) && !has(page->object, atom::Annots) &&
+           !QabDocGetTWFlag(page->doc->objects);
+}
 
 int16_t runInterval(PageDrawing& draw, uint32_t milliseconds) {
     // Short slices would spend too much of their time on bringing the bitmap up to date.
@@ -89,7 +91,6 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
         if (!describesPixels(desc)) return nullptr;
 
         require(matrix);
-        progress->doc = QabObjGetDocOrNull(page->object);
         progress->surface = QDSurfaceFromBitmapDesc(options, buffer);
         progress->draw.emplace(page, *progress->surface,
                                DrawingRequest{.matrix = toMatrix(*matrix),
@@ -120,7 +121,7 @@ void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {
 }
 
 void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult) {
-    const QabDoc doc = progress ? progress->doc : nullptr;
+    const QabDoc doc = progress && progress->draw ? progress->doc->objects : nullptr;
     if (progress && progress->draw) {
         PageDrawing& draw = *progress->draw;
         if (draw.request().flags & QDDrawTwoPasses) attempt([&] { draw.runTextPass(); });

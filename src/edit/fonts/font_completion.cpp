@@ -45,12 +45,11 @@ std::vector<uint16_t> QDEFontBindingListCodes(const FontInDocument& copy) {
 
 /// Display lists, word lists and hosts point at the record of a font, so that has to be changed in place.
 void dropUsersOfFonts(QabDoc doc) {
+    const QDDoc client = QabDocGetClientDoc(doc);
+    if (client) abandonProgressiveDraws(client);
     QDRenderFontPurgeDoc(doc);
     QDDisplayListCachePurgeDoc(doc);
-    const QDDoc client = QabDocGetClientDoc(doc);
-    if (!client) return;
-    abandonProgressiveDraws(client);
-    detachWordListsFromFonts(client);
+    if (client) detachWordListsFromFonts(client);
 }
 
 /// Puts a new stream in the place of one that nothing else refers to.
