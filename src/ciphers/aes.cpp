@@ -174,10 +174,6 @@ void AESDecryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* sche
     store(out, transform<inverseCipher>(load(in), *schedule));
 }
 
-void AESCryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* schedule, AESMode mode) {
-    (mode == AESMode::Encrypt ? AESEncryptBlock : AESDecryptBlock)(in, out, schedule);
-}
-
 void AESCryptCBC(const uint8_t* in, uint8_t* out, size_t length, const AESKeySchedule* schedule, uint8_t* chain,
                  AESMode mode) {
     const bool encrypting = mode == AESMode::Encrypt;

@@ -20,11 +20,6 @@ bool RC4SetKey(const void* key, size_t keyLength, RC4State* state) {
     return true;
 }
 
-std::unique_ptr<RC4State> RC4StateNew(const void* key, size_t keyLength) {
-    auto state = std::make_unique<RC4State>();
-    return RC4SetKey(key, keyLength, state.get()) ? std::move(state) : nullptr;
-}
-
 void RC4Crypt(void* buffer, size_t length, RC4State* state) {
     auto& permutation = state->permutation;
     uint8_t i = state->i;

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 namespace nimbrel {
 
@@ -17,9 +16,6 @@ struct RC4State {
 
 /// Keys `state`. An empty key is refused.
 bool RC4SetKey(const void* key, size_t keyLength, RC4State* state);
-
-/// A keyed state on the heap; null for an empty key.
-std::unique_ptr<RC4State> RC4StateNew(const void* key, size_t keyLength);
 
 /// Encrypts or decrypts in place.
 void RC4Crypt(void* buffer, size_t length, RC4State* state);

@@ -47,8 +47,6 @@ void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix) {
 
 void QDArrayToFixedRect(QabObj array, QUFixedRect* rect) { readSides(array, rect, fixedAt); }
 
-void QDArrayToRealRect(QabObj array, QURealRect* rect) { readSides(array, rect, realAt); }
-
 FloatMatrix readMatrix(QabObj array) {
     return isArray(array) ? readEntries<FloatMatrix>(array, realAt) : FloatMatrix();
 }

@@ -15,7 +15,6 @@ void QDArrayToRealMatrix(QabObj array, QURealMatrix* matrix);
 
 /// Orders the sides. Anything but an array leaves the rectangle as it is.
 void QDArrayToFixedRect(QabObj array, QUFixedRect* rect);
-void QDArrayToRealRect(QabObj array, QURealRect* rect);
 
 /// The identity for anything but an array.
 FloatMatrix readMatrix(QabObj array);

@@ -16,8 +16,8 @@ bool request(QabDoc objects, const std::vector<ObjectGroup*>& groups) {
         data.push_back({group->offset, group->length});
         // A cross-reference stream cannot be read in parts.
         if (QabDocHasObjStreams(objects)) continue;
-        xrefRows.push_back(
-            {QabDocGetLinMainXrefOffset(objects) + group->firstObject * xrefRowSize, group->objectCount * xrefRowSize});
+        xrefRows.push_back({linearizationOf(objects).mainXrefOffset + group->firstObject * xrefRowSize,
+                            group->objectCount * xrefRowSize});
     }
     return QabDocRequestByteRanges(objects, std::move(data), std::move(xrefRows));
 }

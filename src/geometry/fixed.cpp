@@ -66,14 +66,6 @@ std::string QURealToCString(float value, int decimals) {
            (integral ? "" : fractionText(fraction, decimals));
 }
 
-std::string QUFixedToCStringPrec(QUFixed value, int decimals) {
-    decimals = std::clamp(decimals, 0, mostDecimals);
-    if (decimals == 0) decimals = magnitudeOf(value) >> 16 < 10 ? 5 : 4;
-    const uint32_t magnitude = roundedMagnitude(value, decimals);
-    const uint32_t whole = magnitude >> 16;
-    return fixedText(value < 0, magnitude, std::min(decimals, whole >= 10 ? 5 : whole >= 1 ? 6 : mostDecimals), 0);
-}
-
 }  // namespace nimbrel
 
 using namespace nimbrel;

@@ -79,8 +79,6 @@ QUFixedQuad QURealQuadToFixed(const QURealQuad& quad) {
     return result;
 }
 
-QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix) { return toReal(YRipMatrixInvert(toMatrix(matrix))); }
-
 bool QURealMatrixIsInvertible(const QURealMatrix& m) {
     constexpr double smallestDeterminant = 2.33e-15;
     return std::abs(double(m.a) * m.d - double(m.b) * m.c) >= smallestDeterminant;
@@ -91,22 +89,6 @@ int QURealMatrixGetRotation(const QURealMatrix& m) {
     if (sign(m.a) != 0 || sign(m.d) != 0) return sign(m.a) < 0 && sign(m.d) < 0 ? 180 : 0;
     if (sign(m.b) * sign(m.c) >= 0) return 0;
     return sign(m.b) < 0 ? 90 : 270;
-}
-
-bool QURealMatrixNearlyEqual(const QURealMatrix& first, const QURealMatrix& second) {
-    const auto near = [&](float QURealMatrix::*entry, double tolerance = 0.001) {
-        return std::abs(first.*entry - second.*entry) <= tolerance;
-    };
-    using M = QURealMatrix;
-    return near(&M::a, 0.0001) && near(&M::b) && near(&M::c) && near(&M::d) && near(&M::h) && near(&M::v);
-}
-
-QUFixedRect QUFixedMatrixUnitSquareBBox(const QUFixedMatrix& matrix) {
-    constexpr QUFixed hundredth = 655, half = QUFixedOne / 2;
-    const auto whole = [](QUFixed value, QUFixed bias) { return fixedAdd(value, bias) & -QUFixedOne; };
-    const QUFixedRect box =
-        QUFixedQuadTransformBBox(&matrix, cornersOf<QUFixedQuad>(QUFixedRect{0, QUFixedOne, QUFixedOne, 0}));
-    return {whole(box.left, hundredth), whole(box.top, half), whole(box.right, half), whole(box.bottom, hundredth)};
 }
 
 void QUFixedRectNormalize(QUFixedRect& rect) {

@@ -42,14 +42,9 @@ inline QUFixedRect toFixed(const YRipRect& r) { return QURealRectToFixed(toReal(
 inline YRipRect toRect(const QURealRect& r) { return {r.left, r.top, r.right, r.bottom}; }
 inline YRipRect toRect(const QUFixedRect& r) { return toRect(QUFixedRectToReal(r)); }
 
-/// The identity when there is no inverse.
-QURealMatrix QURealMatrixInvert(const QURealMatrix& matrix);
 bool QURealMatrixIsInvertible(const QURealMatrix& matrix);
 /// 0, 90, 180 or 270, clockwise; 0 for any other turn.
 int QURealMatrixGetRotation(const QURealMatrix& matrix);
-bool QURealMatrixNearlyEqual(const QURealMatrix& first, const QURealMatrix& second);
-/// The bounds of the mapped unit square, in whole units.
-QUFixedRect QUFixedMatrixUnitSquareBBox(const QUFixedMatrix& matrix);
 
 void QUFixedRectNormalize(QUFixedRect& rect);
 /// Always writes the result. Rectangles that only touch do intersect.
@@ -65,7 +60,5 @@ QUFixedRect QUFixedMatrixTransformQuad(const QUFixedMatrix* matrix, QUFixedQuad&
 
 /// Decimal text with at most `decimals` (up to 9) decimals and no trailing zeros.
 std::string QURealToCString(float value, int decimals);
-/// The same with no more decimals than the value's size makes meaningful; 0 asks for all of those.
-std::string QUFixedToCStringPrec(QUFixed value, int decimals);
 
 }  // namespace nimbrel

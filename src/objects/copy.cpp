@@ -13,10 +13,9 @@ namespace {
 /// What becomes of the indirect members of a copied object.
 enum class References {
     Copy,
-    CopyExceptInStreams,  ///< the members of a stream that stays in its document are shared
-    ShareOrDrop,          ///< null where they belong to another document
-    Share,                ///< an error where they do
-    CopyButPages,         ///< null for pages, and shared where they are in the destination already
+    ShareOrDrop,   ///< null where they belong to another document
+    Share,         ///< an error where they do
+    CopyButPages,  ///< null for pages, and shared where they are in the destination already
 };
 
 /// Whether an object is a page or a node of a page tree, which leads to every page.
@@ -117,11 +116,10 @@ private:
     void fillStreamDict(QabObj source, QabObj copy) {
         const TemporaryObj dict(directCopyOf(source));
         if (storedDataMode(source) == QabOpenCryptFilterOnly) removeLeadingCryptFilter(dict);
-        const bool shares = references_ == References::CopyExceptInStreams && documentOf(source) == destination_;
         for (const auto& [key, value] : pairsOf(dict)) {
             if (key == atom::Length) continue;
             // Not QabDictPut, which would take an object that is not filled yet for null.
-            const QabObj member = copyMember(value, shares ? References::Share : references_);
+            const QabObj member = copyMember(value, references_);
             if (member.bits == 0) continue;
             const LockedBody target(copy);
             target.dict()->add(key, member);
@@ -221,10 +219,6 @@ QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey) {
             copies.openLinks.push_back(link);
     }
     return copy;
-}
-
-QabObj QabObjCopyAll(QabDoc destination, QabObj source) {
-    return copyAfresh(source, destination, References::CopyExceptInStreams);
 }
 
 QabObj QabObjCopyDirect(QabDoc destination, QabObj source) {

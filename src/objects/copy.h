@@ -10,10 +10,6 @@ namespace nimbrel {
 /// A deep copy that reuses the copies which earlier calls made in `destination`, until QabObjClearCopyTbl.
 QabObj QabCopyTblLookup(QabObj source, QabDoc destination);
 
-/// Copies every level, making new indirect objects even within one document. The objects that the
-/// dictionary of a stream refers to are shared if the stream stays in its document.
-QabObj QabObjCopyAll(QabDoc destination, QabObj source);
-
 /// A value that can go into another container: a copy of a direct composite whose indirect members stay
 /// the same references, or else `source` itself.
 QabObj QabObjCopyDirect(QabDoc destination, QabObj source);

@@ -76,10 +76,6 @@ bool QabDocHasObjStreams(QabDoc doc) {
     return locked(doc, [&] { return doc->file.hasObjectStreams; });
 }
 
-uint32_t QabDocGetRebindCount(QabDoc doc) {
-    return locked(doc, [&] { return doc->rebindCount; });
-}
-
 bool QabDocGetPDFXFlag(QabDoc doc) { return doc && doc->isPdfX; }
 
 void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX) {

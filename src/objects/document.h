@@ -73,8 +73,6 @@ void QabDocSetVersion(QabDoc doc, PdfVersion version);
 void QabDocApplyCatalogVersion(QabDoc doc);
 bool QabDocIsLinearized(QabDoc doc);
 bool QabDocHasObjStreams(QabDoc doc);
-/// Grows each time that the document moves to a newly saved file.
-uint32_t QabDocGetRebindCount(QabDoc doc);
 bool QabDocGetPDFXFlag(QabDoc doc);
 void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX);
 void QabDocSetInfoDict(QabDoc doc, QabObj info);

@@ -142,7 +142,6 @@ struct QabDocRec {
 
     nimbrel::PdfVersion version{1, 3};
     uint32_t flags = 0;
-    uint32_t rebindCount = 0;
     uint32_t metadataNumber = 0;
     bool openedWithParams = false;
     bool isPdfX = false;
@@ -153,8 +152,6 @@ struct QabDocRec {
     nimbrel::CryptState fileCrypt;
     nimbrel::CryptState saveCrypt;
     std::unordered_set<uint32_t> saveObjList;
-    /// The XMP packet that the next save puts into the catalog's Metadata stream.
-    std::string xmpPacketToSave;
 
     nimbrel::CopyTable copyTable;
     nimbrel::AutoSaveState autoSave;
@@ -193,7 +190,7 @@ void forgetObjects(QabDocRec& doc);
 
 /// Moves the document to the source file that a full save has just written, and to the key of that save.
 /// Indirect objects are read again from there; handles of direct objects become stale.
-void QabDocRebindToSavedFile(QabDoc doc, QUFile file, bool countRebind = true);
+void QabDocRebindToSavedFile(QabDoc doc, QUFile file);
 
 // Bodies
 

@@ -93,28 +93,6 @@ bool QabObjTestClearMark(QabObj object) {
     return LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, false);
 }
 
-uint32_t QabObjTestSetUserMark(QabObj object, uint32_t mask, bool set) {
-    constexpr uint32_t notIndirect = 0x80000000;
-    if (!handle::isIndirect(object)) return notIndirect;
-    const LockedState state(object);
-    if (!state.entry) return 0;
-    if (set) state.entry->userMarks |= mask;
-    return state.entry->userMarks & mask;
-}
-
-void QabDocClearUserMarks(QabDoc doc, uint32_t keep) {
-    const DocLock lock(doc->lock);
-    doc->entries.forEachUsed([&](uint32_t, QabObjEntry& entry) { entry.userMarks &= keep; });
-}
-
-void QabObjPurge(QabObj object) {
-    const LockedState state(object);
-    // An object that was made since, and never saved, could not be read again.
-    if (!state.entry || !state.entry->body || (state.entry->offset == 0 && !state.entry->inObjectStream())) return;
-    dropBody(*state.entry);
-    state.entry->flags &= QabObjEntry::Used | QabObjEntry::XrefStream;
-}
-
 void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
     const LockedState state(object);
     if (!state.doc) return;

@@ -29,15 +29,6 @@ bool QabObjUpdateFlag(QabObj object, UpdateFlagOperation operation);
 void QabObjSetMark(QabObj object, bool on);
 bool QabObjTestClearMark(QabObj object);
 
-/// Sets the bits of `mask` in the user marks of an indirect object if asked, and returns those of them
-/// that are then set. A direct object answers 0x80000000.
-uint32_t QabObjTestSetUserMark(QabObj object, uint32_t mask, bool set);
-/// Keeps only the bits of `keep` in the user marks of every object.
-void QabDocClearUserMarks(QabDoc doc, uint32_t keep);
-
-/// Drops an indirect object and its changes from memory; the next access reads it from the file.
-void QabObjPurge(QabObj object);
-
 /// Destroys an object with its direct members at every depth, and with its indirect ones if asked.
 void QabObjDestroyDeep(QabObj object, bool withIndirect = false) noexcept;
 

@@ -33,7 +33,6 @@ struct QabObjEntry {
     uint32_t offset = 0;
     uint32_t container = 0;
     uint32_t index = 0;
-    uint32_t userMarks = 0;
     uint16_t generation = 0;
     uint16_t flags = 0;
     Kind kind = Kind::Plain;

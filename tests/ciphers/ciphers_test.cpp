@@ -57,13 +57,14 @@ TEST(Digests, AgreeWithCoreutilsAroundThePaddingBoundaries) {
 }
 
 TEST(Rc4, MatchesRfc6229AcrossPieces) {
-    const auto state = RC4StateNew("\x01\x02\x03\x04\x05", 5);
+    RC4State state;
+    ASSERT_TRUE(RC4SetKey("\x01\x02\x03\x04\x05", 5, &state));
     std::string stream(4112, 0);
-    RC4Crypt(stream.data(), 7, state.get());
-    RC4Crypt(stream.data() + 7, stream.size() - 7, state.get());
+    RC4Crypt(stream.data(), 7, &state);
+    RC4Crypt(stream.data() + 7, stream.size() - 7, &state);
     EXPECT_EQ(stream.substr(0, 16), fromHex("b2396305f03dc027ccc3524a0a1118a8"));
     EXPECT_EQ(stream.substr(4096), fromHex("ff25b58995996707e51fbdf08b34d875"));
-    EXPECT_EQ(RC4StateNew("", 0), nullptr);
+    EXPECT_FALSE(RC4SetKey("", 0, &state));
 }
 
 /// Runs CBC in place and in two calls, from the initial value of SP 800-38A.

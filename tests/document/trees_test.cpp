@@ -76,7 +76,7 @@ TEST(NumberTree, StaysOrderedWithExactLimitsWhileItGrowsAndEmpties) {
     for (const int number : numbers) QDNumTreePut(tree, number - 500, makeInt(number));
     for (int number = 0; number < 1000; ++number) QDNumTreePut(twin, number - 500, makeInt(number));
     EXPECT_EQ(checkedKeys(twin).size(), 1000u);
-    EXPECT_EQ(QDNumTreeCountEntries(tree), 1000);
+    EXPECT_EQ(checkedKeys(tree).size(), 1000u);
     EXPECT_TRUE(QDNumTreeEqual(tree, twin));
 
     size_t left = numbers.size();

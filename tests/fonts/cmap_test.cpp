@@ -18,12 +18,14 @@ namespace fs = std::filesystem;
 std::vector<uint32_t> codesOf(QUAtom cmap, std::string_view text) {
     std::vector<uint32_t> codes;
     for (ByteView rest = asBytes(text); !rest.empty();) {
-        const CharCode code = QDCMapNextCode(cmap, atom::Type0, rest);
+        const CharCode code = QDCMapGetByName(cmap)->nextCode(rest);
         codes.push_back(code.value);
         rest = rest.subspan(code.length);
     }
     return codes;
 }
+
+uint16_t cidOf(uint32_t code, QUAtom cmap) { return QDCMapGetByName(cmap)->map(code).cid; }
 
 TEST(RangeIndex, AgreesWithASearchFromTheStart) {
     std::mt19937 random(1);
@@ -77,20 +79,20 @@ TEST(CMaps, SplitStringsByTheirOwnCodespaceOrTheirBases) {
     EXPECT_TRUE(atomName(mixed->encoding).ends_with("_Mixed"));
     EXPECT_EQ(mixed->wMode, 1);
     EXPECT_EQ(codesOf(mixed->encoding, "A\x81\x40\x81\x30\x81\x32"), (Codes{'A', 0x8140, 0x81308132}));
-    EXPECT_EQ(QDCMapCodeToCID32(0x81308132, mixed->encoding), 9);
+    EXPECT_EQ(mixed->cmap->mapThroughRanges(0x81308132), 9);
 
     const TestFont derived{type0("/Encoding 6 0 R", "Japan1"),
                            stream("", "/90ms-RKSJ-H usecmap begincidchar<41>9 endcidchar")};
     EXPECT_EQ(codesOf(derived->encoding, "AB"), (Codes{'A', 'B'}));
-    EXPECT_EQ(QDCMapCodeToCID('A', derived->encoding), 9);
-    EXPECT_EQ(QDCMapCodeToCID(0x8142, derived->encoding), 635);
+    EXPECT_EQ(cidOf('A', derived->encoding), 9);
+    EXPECT_EQ(cidOf(0x8142, derived->encoding), 635);
 
     for (const std::string base : {"/90ms-RKSJ-H", " 7 0 R"}) {
         const TestFont font{type0("/Encoding 6 0 R", "Japan1"),
                             stream("/UseCMap" + base, "begincidchar<41>9 endcidchar"),
                             stream("", "/90ms-RKSJ-H usecmap")};
         EXPECT_EQ(codesOf(font->encoding, "AB"), (Codes{'A', 'B'})) << base;
-        EXPECT_EQ(QDCMapCodeToCID(0x8142, font->encoding), 635) << base;
+        EXPECT_EQ(cidOf(0x8142, font->encoding), 635) << base;
     }
 
     const TestFont broken{type0("/Encoding 6 0 R", "Japan1"), stream("", "begincidchar (unterminated")};
@@ -120,7 +122,6 @@ TEST(CMaps, KnowTheirCollections) {
     EXPECT_EQ(QDCMapGetDefaultForOrdering(atom::UniGB_UCS2_H, atom::GB1), atom::GBK_EUC_V);
     EXPECT_EQ(QDCMapRecodeString(atom::Japan1, atom::EUC_H, asBytes("\xB0\xA1")), "\x88\x9F");
     EXPECT_EQ(QDCMapGetByName("UniJIS2004-UTF16-V"_atom)->base, "UniJIS2004-UTF16-H"_atom);
-    EXPECT_RAISES(error::BadCMap, QDCMapDecodeCodes({}, {}, atom::Helvetica));
 
     EXPECT_EQ(UTF16CheckTbl(atom::EUC_H), nullptr);
     uint8_t* covered = UTF16CheckTbl(atom::UniJIS_UCS2_V);
@@ -138,11 +139,11 @@ TEST(CMaps, SurviveDamagedFilesAndHaveIdentityBuiltIn) {
     const ScopeExit restore([] { QDCMapInit(resourceFolder() + "/codemap/"); });
 
     EXPECT_EQ(QDCMapInit(folder.path() + "/"), 2);
-    EXPECT_EQ(QDCMapCodeToCID(0xB0A1, atom::EUC_H), noCID);
+    EXPECT_EQ(cidOf(0xB0A1, atom::EUC_H), noCID);
     EXPECT_TRUE(QDCMapExists("Short"_atom));
-    EXPECT_EQ(QDCMapCodeToCID(0xA1A2, "Short"_atom), noCID);
+    EXPECT_EQ(cidOf(0xA1A2, "Short"_atom), noCID);
     EXPECT_EQ(QDCMapOrderingCIDToUnicode(atom::Japan1, 1125), u"");
-    EXPECT_EQ(QDCMapCodeToCID(0x1234, atom::Identity_V), 0x1234);
+    EXPECT_EQ(cidOf(0x1234, atom::Identity_V), 0x1234);
 }
 
 }  // namespace

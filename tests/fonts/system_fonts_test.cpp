@@ -3,7 +3,6 @@
 #include <nimbrel/memory.h>
 #include <sys/stat.h>
 
-#include "fonts/engine/face_queries.h"
 #include "fonts/font_fixture.h"
 #include "fonts/font_names.h"
 #include "fonts/system/character_map.h"
@@ -118,9 +117,6 @@ TEST(FontFiles, MapCharactersAndMeasureGlyphs) {
     EXPECT_EQ(count, 95);
     EXPECT_EQ(pairs[0].width, 278);
     QUfree(pairs);
-
-    const auto program = QDFontProgramGetWidths(asBytes(readFile(sans)));
-    EXPECT_EQ(std::ranges::find(program->pairs, glyphs[1], &ProgramWidths::Pair::glyph)->width, 277);
 
     // The bracket of code page 932, first byte first, and its vertical form.
     uint16_t brackets[] = {0x6981, 0x6981}, expected[] = {0xFF08, 0xFE35};

@@ -35,7 +35,6 @@ TEST(Fixed, DecimalText) {
         QUFixedToCString(FloatToQUFixed(c.value), text, c.size, c.decimals);
         EXPECT_STREQ(text, c.text);
     }
-    EXPECT_EQ(QUFixedToCStringPrec(FloatToQUFixed(12.34567), 0), "12.3457");
     EXPECT_EQ(QURealToCString(-1e-12f, 0), "0");
     EXPECT_EQ(QURealToCString(0.001f, 6), "0.001");
     EXPECT_EQ(QURealToCString(-612.5f, 5), "-612.5");
@@ -50,7 +49,6 @@ TEST(Matrices, ConcatenateInvertAndBound) {
     QUFixedMatrixInvert(&matrix, &matrix);
     EXPECT_EQ(matrix.a, one / 2);
     EXPECT_EQ(matrix.h, -10 * one);
-    EXPECT_TRUE(QURealMatrixNearlyEqual(QURealMatrixInvert({1, 2, 2, 4, 5, 6}), realIdentity));
 
     const QURealMatrix turn = {0, 1, -1, 0, 0, 0};
     QURealRect rect = {0, 2, 1, 0};
@@ -58,9 +56,6 @@ TEST(Matrices, ConcatenateInvertAndBound) {
     EXPECT_EQ(std::tuple(rect.left, rect.top, rect.right, rect.bottom), std::tuple(-2, 1, 0, 0));
     EXPECT_EQ(QURealMatrixGetRotation(turn), 270);
     EXPECT_EQ(QURealMatrixGetRotation({-1, 0, 0, -1, 0, 0}), 180);
-
-    const QUFixedRect box = QUFixedMatrixUnitSquareBBox({one, 0, 0, one, FloatToQUFixed(2.995), 0});
-    EXPECT_EQ(std::pair(box.left, box.right), std::pair(3 * one, 4 * one));
 }
 
 }  // namespace

@@ -134,9 +134,6 @@ TEST(Access, AChangeClimbsToItsIndirectObjectAndIsAnnouncedOnce) {
     QabDocSetDirty(pdf.doc(), false);
     QabDocSetDirty(pdf.doc(), true);
     EXPECT_EQ(announcements, 1);
-
-    QabObjPurge(pdf.obj(1));
-    EXPECT_EQ(textOf(pdf.obj(1)), "<</A[<<>>]>>");
 }
 
 TEST(Access, TheIdleTickIsRareAndOnlyOnTheStartingThread) {

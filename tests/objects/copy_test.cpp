@@ -23,11 +23,6 @@ TEST(Copy, ReferencesAreFollowedSharedOrDropped) {
 
     EXPECT_EQ(textOf(QabObjCopy(source.obj(2), other.get(), false)), "<</Type/Pages/Kids[null]/Count 1>>");
     EXPECT_EQ(textOf(QabObjCopy(source.obj(2), source.doc(), false)), textOf(source.obj(2)));
-
-    const QabObj resources = QabObjCopyAll(source.doc(), get(source.obj(3), atom::Resources));
-    EXPECT_FALSE(QabObjEqual(get(resources, atom::A), source.obj(5)));
-    EXPECT_TRUE(QabObjEqual(get(get(resources, atom::A), atom::Page), source.obj(3)));
-    EXPECT_FALSE(isNull(QabObjCopyAll(source.doc(), source.obj(3))));
 }
 
 TEST(Copy, LongChainsNeedNoStack) {

@@ -234,8 +234,8 @@ TEST(Remote, RowsOfTheMainTableAreReadOnDemand) {
         const OpenedPdf whole(rewritten(threePages(), options));
         const ObjectsPtr doc(
             QabDocOpenRemote(nullptr, {sizeof(QabDocOpenParams), 0, nullptr, whole.file().pathName()}));
-        EXPECT_EQ(QabDocGetLinPageCount(doc.get()), 3u);
-        EXPECT_TRUE(isStream(QabDocGetHintStream(doc.get())));
+        EXPECT_EQ(linearizationOf(doc.get()).pageCount, 3u);
+        EXPECT_TRUE(isStream(linearizationOf(doc.get()).hintStream));
         EXPECT_EQ(QabDocGetObjByID(doc.get(), 2).bits == 0, !QabDocHasObjStreams(doc.get()));
         for (uint32_t number = QabDocGetObjCount(whole.doc()) - 1; number > 0; --number)
             EXPECT_EQ(QabObjTextLength(QabDocMakeRef(doc.get(), number, 0)), QabObjTextLength(whole.obj(number)));

@@ -150,7 +150,7 @@ TEST(Scan, HairlinesLeaveOutTheClosingEdgeAndTheBorders) {
     EXPECT_EQ(textOf(hairline), "0:0-4 1:3-4 2:3-4");
 }
 
-TEST(SpanList, IntersectsAndSubtracts) {
+TEST(SpanList, Intersects) {
     YRipSpanList a;
     for (const int32_t y : {1, 2, 4}) YRipSpanListAdd(a, y, 0, 10, 200);
     YRipSpanList b;
@@ -161,9 +161,6 @@ TEST(SpanList, IntersectsAndSubtracts) {
     YRipSpanList common;
     YRipSpanListIntersect(a, b, common);
     EXPECT_EQ(textOf(common), "1:3-6@200 1:8-10@50 4:0-10@200");
-    YRipSpanList rest;
-    YRipSpanListSubtract(a, b, rest);
-    EXPECT_EQ(textOf(rest), "1:0-3@200 1:6-8@200 1:8-10@150 2:0-10@200 4:0-10@0");
 }
 
 YRipSpanList strokeOf(const YRipPath& path, const StrokeState& state) {
@@ -214,11 +211,12 @@ TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
     strokeToSpans(spiral, pen, target, batched);
 
     // The cuts change which cells an inner corner touches, but nothing more.
-    for (const auto& [a, b] : {std::tie(whole, std::as_const(batched)), std::tie(std::as_const(batched), whole)}) {
-        YRipSpanList excess;
-        YRipSpanListSubtract(a, b, excess);
-        for (const YRipSpan& span : excess.spans) ASSERT_LE(span.coverage, 32);
-    }
+    std::vector<int> difference(size_t(target.width) * target.height);
+    for (const auto& [spans, sign] : {std::pair(&whole, 1), std::pair(&std::as_const(batched), -1)})
+        for (const YRipSpan& span : spans->spans)
+            for (int32_t x = span.xStart; x < span.xEnd; ++x)
+                difference[size_t(span.y) * target.width + x] += sign * span.coverage;
+    for (const int cell : difference) ASSERT_LE(std::abs(cell), 32);
 }
 
 TEST(Stroke, CapsAndJoinsShapeTheCorners) {

@@ -63,7 +63,6 @@ TEST(Files, AnOpenFileCannotBeOverwrittenUnderAnyName) {
     std::filesystem::create_hard_link(folder.file("a"), folder.file("b"));
     FilePtr reader = openFile(nullptr, path.get(), fileMode::Read);
     EXPECT_RAISES(error::FileInUse, openFile(nullptr, pathTo(folder.file("b")).get(), fileMode::WriteNew));
-    EXPECT_EQ(QUFileSysCopyFile(nullptr, path.get(), nullptr, path.get()), error::FileInUse);
     EXPECT_EQ(readFile(folder.file("a")), "precious");
 
     ASSERT_EQ(QUFileReopen(reader.get(), fileMode::Update), 0u);

@@ -271,13 +271,4 @@ QabObj SortedTree<Keys>::remove(Key key) {
 template class SortedTree<NameKeys>;
 template class SortedTree<NumberKeys>;
 
-int32_t QDNumTreeCountEntries(QabObj node) {
-    size_t count = 0;
-    findLeaf<NumberKeys>(node, everyNode, [&](const Node<NumberKeys>& leaf) {
-        count += leaf.pairCount();
-        return false;
-    });
-    return int32_t(count);
-}
-
 }  // namespace nimbrel

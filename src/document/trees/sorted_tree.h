@@ -58,7 +58,4 @@ private:
 using NameTree = SortedTree<NameKeys>;
 using NumberTree = SortedTree<NumberKeys>;
 
-/// The number of pairs below a node.
-int32_t QDNumTreeCountEntries(QabObj node);
-
 }  // namespace nimbrel

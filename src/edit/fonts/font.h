@@ -72,7 +72,6 @@ struct QDEFontRec final : nimbrel::Wrapper {
     bool hasGlyphCodes() const;
 
 private:
-    friend struct FontMaker;
     nimbrel::Ref<QDSysEncodingRec> encoding_;
 };
 

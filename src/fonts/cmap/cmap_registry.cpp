@@ -102,10 +102,6 @@ Value propertyOf(QUAtom name, Value QDCMapRec::*property, std::type_identity_t<V
     return cmap ? (*cmap).*property : otherwise;
 }
 
-bool startsWithSoftHyphen(QUAtom encoding, ByteView bytes) {
-    return encoding == atom::WinAnsiEncoding && bytes.front() == winAnsiSoftHyphen;
-}
-
 /// One bit for each UTF-16 unit, set when the CMap or one of its bases maps it.
 Bytes unicodeCoverage(const QDCMapRec& cmap) {
     Bytes bits(codeCount16 / 8);
@@ -193,35 +189,10 @@ bool QDCMapIsTwoByteName(QUAtom name, bool noLoad) {
     return !noLoad && propertyOf(name, &QDCMapRec::twoByte, false);
 }
 
-uint16_t QDCMapCodeToCID(uint32_t code, QUAtom name) {
-    const CMapPtr cmap = QDCMapGetByName(name);
-    return cmap ? cmap->map(code).cid : noCID;
-}
-
-uint16_t QDCMapCodeToCID32(uint32_t code, QUAtom name) {
-    const CMapPtr cmap = QDCMapGetByName(name);
-    return cmap ? cmap->mapThroughRanges(code) : noCID;
-}
-
-void QDCMapDecodeCodes(std::span<const uint16_t> codes, std::span<uint16_t> cids, QUAtom name) {
-    const CMapPtr cmap = QDCMapGetByName(name);
-    require(cmap != nullptr, error::BadCMap);
-    require(cids.size() >= codes.size());
-    std::ranges::transform(codes, cids.begin(),
-                           [&](uint16_t code) { return cmap->inCodespace(code) ? cmap->map(code).cid : noCID; });
-}
-
 uint32_t QDCMapCIDToCode(uint32_t cid, QUAtom name, int32_t* wMode, uint32_t skip) {
     if (wMode) *wMode = 0;
     const CMapPtr cmap = QDCMapGetByName(name);
     return cmap ? cmap->codeOf(cid, wMode, skip) : noCode;
-}
-
-CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* softHyphen) {
-    if (softHyphen) *softHyphen = startsWithSoftHyphen(encoding, bytes);
-    const bool composite = subtype == atom::Type0 || subtype == 0 || subtype == QUAtomNull;
-    const CMapPtr cmap = composite ? QDCMapGetByName(encoding) : nullptr;
-    return cmap ? cmap->nextCode(bytes) : CharCode{bytes.front(), 1};
 }
 
 }  // namespace nimbrel

@@ -1,5 +1,5 @@
 // CMaps by name: those of the codemap folder, read on first use, and those embedded in open documents.
-// Every function may be called from any thread. Loops over many codes should hold the QDCMapRec instead.
+// Every function may be called from any thread. Codes are split and mapped by the QDCMapRec.
 #pragma once
 
 #include <optional>
@@ -27,21 +27,10 @@ QUAtom QDCMapGetOrderingAtom(QUAtom name);
 /// Whether every code has two bytes; with `noLoad`, as far as the name alone tells.
 bool QDCMapIsTwoByteName(QUAtom name, bool noLoad = false);
 
-// Mappings. Those that find nothing answer noCID or noCode.
-
-uint16_t QDCMapCodeToCID(uint32_t code, QUAtom name);
-/// Through the CID ranges alone.
-uint16_t QDCMapCodeToCID32(uint32_t code, QUAtom name);
-/// Maps an array of codes. Fails with error::BadCMap when no CMap has the name.
-void QDCMapDecodeCodes(std::span<const uint16_t> codes, std::span<uint16_t> cids, QUAtom name);
+/// noCode when no code has the CID.
 uint32_t QDCMapCIDToCode(uint32_t cid, QUAtom name, int32_t* wMode, uint32_t skip);
 inline uint32_t QDCMapCIDToCodeDefault(uint32_t cid, QUAtom name, int32_t* wMode = nullptr) {
     return QDCMapCIDToCode(cid, name, wMode, noCode);
 }
-
-// Splitting strings, which must not be empty. `softHyphen`, when given, tells whether the code was WinAnsi's 0xAD.
-
-/// `encoding` counts as a CMap only for the subtypes Type0, 0 and QUAtomNull.
-CharCode QDCMapNextCode(QUAtom encoding, QUAtom subtype, ByteView bytes, bool* softHyphen = nullptr);
 
 }  // namespace nimbrel

@@ -129,14 +129,13 @@ void rebindToSource(QabDocRec& doc, const FileHeader& header) {
     readSavedFile(doc, header);
 }
 
-void QabDocRebindToSavedFile(QabDoc doc, QUFile file, bool countRebind) {
+void QabDocRebindToSavedFile(QabDoc doc, QUFile file) {
     const DocLock lock(doc->lock);
     const auto header = QabDocProbeHeader(file, nullptr);
     require(header.has_value(), error::NoHeader);
     setSourceFile(*doc, file);
     forgetCopiesOf(*doc);
     rebindToSource(*doc, *header);
-    if (countRebind) ++doc->rebindCount;
 }
 
 QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t searchEnd) {

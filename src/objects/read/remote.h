@@ -24,10 +24,6 @@ struct Linearization {
 /// All zeros for a document that was opened in the ordinary way.
 const Linearization& linearizationOf(QabDoc doc);
 
-inline uint32_t QabDocGetLinPageCount(QabDoc doc) { return linearizationOf(doc).pageCount; }
-inline uint32_t QabDocGetLinMainXrefOffset(QabDoc doc) { return linearizationOf(doc).mainXrefOffset; }
-inline QabObj QabDocGetHintStream(QabDoc doc) { return linearizationOf(doc).hintStream; }
-
 /// Sorts ranges, drops the empty ones and joins adjacent ones in pairs.
 void QabByteRangesMerge(std::vector<ByteRange>& ranges);
 

@@ -32,7 +32,6 @@ void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
     if (!entry.has(QabObjEntry::Changed)) {
         // Its data are read again from the place that the entry names.
         old.flags = QabObjEntry::Used;
-        old.userMarks = entry.userMarks;
         old.body = std::move(entry.body);
     } else if (stream->file != doc.temporaryFile.get() && stream->file != doc.sideFile.get()) {
         stream->file = doc.source;
@@ -55,7 +54,6 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
         QabObjEntry* entry = doc.entries.findUsed(number);
         if (!entry) return;
-        entry->userMarks = old.userMarks;
         entry->set(old.flags & QabObjEntry::Updated);
         if (!old.body || streamOf(old)) return;
         dropBody(*entry);
@@ -71,7 +69,6 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
 
     const auto isChanged = [&](uint32_t number) { return doc.entries.find(number)->has(QabObjEntry::Changed); };
     if (std::ranges::none_of(retained, isChanged)) doc.temporaryFile.reset();
-    ++doc.rebindCount;
 }
 
 uint32_t numberOfHolder(QabObj object) {

@@ -47,20 +47,6 @@ void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpa
     }
 }
 
-void YRipSpanListSubtract(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out) {
-    auto others = spansFromRow(b.spans, a.bbox.bottom);
-    for (const YRipSpan& span : a.spans) {
-        int32_t x = span.xStart;
-        forEachOverlap(span, others, [&](const YRipSpan& other, int32_t xStart, int32_t xEnd) {
-            if (x < xStart) YRipSpanListAdd(out, span.y, x, xStart, span.coverage);
-            if (other.coverage < fullCoverage)
-                YRipSpanListAdd(out, span.y, xStart, xEnd, std::max(span.coverage - other.coverage, 0));
-            x = xEnd;
-        });
-        if (x < span.xEnd) YRipSpanListAdd(out, span.y, x, span.xEnd, span.coverage);
-    }
-}
-
 std::span<const YRipSpan> rowsOfSpans(const YRipSpanList& list, int32_t bottom, int32_t top) {
     std::span<const YRipSpan> rows = list.spans;
     if (bottom > list.bbox.bottom) rows = spansFromRow(rows, bottom);

@@ -55,9 +55,6 @@ inline YRipSpanList spansOfRect(const YRipIRect& rect, const YRipSpanList* clip 
 /// Appends the common part of two lists, with the smaller of the two coverages.
 void YRipSpanListIntersect(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out);
 
-/// Appends `a` less the coverage of `b`. What `b` covers fully is left out.
-void YRipSpanListSubtract(const YRipSpanList& a, const YRipSpanList& b, YRipSpanList& out);
-
 /// The spans of the rows bottom to top - 1.
 std::span<const YRipSpan> rowsOfSpans(const YRipSpanList& list, int32_t bottom, int32_t top);
 

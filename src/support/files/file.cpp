@@ -208,19 +208,6 @@ void closeAndRemove(FilePtr file) noexcept {
     if (path) QUFileSysRemoveFile(fileSys, path.get());
 }
 
-QUErrorCode QUFileSysCopyFile(QUFileSys sourceSys, QUPathName source, QUFileSys targetSys, QUPathName target) {
-    return attempt([&] {
-        const FilePtr from = openFile(sourceSys, source, fileMode::Read);
-        FilePtr to = openFile(targetSys, target, fileMode::UpdateNew);
-        Bytes buffer(512 * 1024);
-        for (size_t count = buffer.size(); count == buffer.size();) {
-            count = std::min<size_t>(QUFileRead(from.get(), buffer.data(), countOf(buffer.size())), buffer.size());
-            writeFile(to.get(), {buffer.data(), count});
-        }
-        raiseIf(QUFileClose(to.release()));
-    });
-}
-
 bool QUFileIsOnRemovableDrive(QUFile file) { return !file || file->fileSys != QUGetDefaultFileSys(); }
 
 bool QUFileReadProbeFailed(QUFile file) {

@@ -116,9 +116,6 @@ using TemporaryFile = std::unique_ptr<QUFileRec, FileRemover>;
 /// The whole path on the default file system; on any other, the name that it gives the path.
 std::string QUFileSysGetPathString(QUFileSys fileSys, QUPathName path);
 
-/// Copies a file, replacing the target's contents.
-QUErrorCode QUFileSysCopyFile(QUFileSys sourceSys, QUPathName source, QUFileSys targetSys, QUPathName target);
-
 /// True for a null file and for a file on any file system but the default one.
 bool QUFileIsOnRemovableDrive(QUFile file);
 
