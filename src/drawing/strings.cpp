@@ -125,7 +125,8 @@ private:
         face.embolden = string_.bold;
         const FloatMatrix slanted = QDTextMatrixApplyOblique(matrix_, string_.obliqueAngle, font_.isVertical());
         const QDRenderFont renderFont;
-        QDTextDrawGlyphs(renderer_, QDGlyphScalerNew(renderFont, face, slanted), kind,
+        DrawnFonts fonts;
+        QDTextDrawGlyphs(renderer_, fonts, QDGlyphScalerNew(renderFont, face, slanted), kind,
                          std::span(glyphs_).subspan(start, end - start), renderer_.text.mode);
     }
 

@@ -9,6 +9,8 @@
 
 namespace nimbrel {
 
+class DrawnFonts;
+
 /// Lets a draw paint only what comes before, or only what comes after, the form of a given name, and never that form.
 struct PassFilter {
     enum Kind : uint32_t { Everything = 0, AfterTarget = 2, BeforeTarget = 3 };
@@ -38,6 +40,7 @@ struct DrawSession {
     bool approximateBlending = false;
 
     NestingContext nesting;
+    std::shared_ptr<DrawnFonts> fonts;  ///< See QDTextShow.
     /// How often the content of each tiling pattern was run for a single tile.
     std::unordered_map<ObjKey, int64_t> tilesRun;
     DrawTimings timings;

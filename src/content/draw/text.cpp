@@ -69,7 +69,7 @@ PlayResult Painter::showText(const QDPlayStep& step, Play play) {
     spendWork(text.count * cost::glyph);
     if (!isType3) {
         const TextModeScope scope(renderer, mode);
-        QDTextShow(runOf(step.state, text, mode), renderer);
+        QDTextShow(runOf(step.state, text, mode), renderer, session.fonts);
         if (clips(mode)) textClipPending_ = true;
     } else if (paintingOf(mode) != TextMode::Invisible) {
         QDDrawType3Text(*this, step.state, text, play.resources);

@@ -47,6 +47,8 @@ public:
     ContentReader content;
     OperandStack operands;
     QDContentGStateStack gstates;
+    /// Those that Tf has named so far. Finding one in the resources takes the document's lock.
+    std::unordered_map<QUAtom, QDFont> fonts;
 
     QDPathOpBuffer path;
     bool haveCurrentPoint = false;

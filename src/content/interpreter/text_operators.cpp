@@ -70,7 +70,9 @@ void setHorizontalScaling(QDContentMachine& machine) {
 
 void setFont(QDContentMachine& machine) {
     const float size = machine.operands.pop().number;
-    const QDFont font = findFont(machine, machine.operands.popName());
+    const QUAtom name = machine.operands.popName();
+    QDFont& font = machine.fonts[name];
+    if (!font) font = findFont(machine, name);
     if (!font) return;
     machine.recordState(QD_DL_FONT, RecordedFont{font, size});
 }

@@ -61,6 +61,7 @@ void PageDrawing::endContent() {
 PlayResult PageDrawing::run(uint32_t timeBudget) {
     const WorkBudget budget(allowedWork_);
     const PlayResult result = play(timeBudget);
+    context_.session().fonts.reset();  // The host may change them before it goes on.
     if (result != Aborted) budget.check();
     return result;
 }

@@ -80,8 +80,9 @@ void paintOutline(YRipRenderer& renderer, std::span<const float> path, float x, 
 }
 
 /// `text` lets the printer of a recording renderer draw the same glyphs.
-void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind, std::span<const ShownGlyph> glyphs,
-                TextMode renderMode, const std::shared_ptr<const RecordedText>& text = nullptr) {
+void drawShapes(YRipRenderer& renderer, DrawnFonts& fonts, const QDGlyphScaler& scaler, CodeKind kind,
+                std::span<const ShownGlyph> glyphs, TextMode renderMode,
+                const std::shared_ptr<const RecordedText>& text = nullptr) {
     const GlyphMode mode = chooseMode(renderer, scaler, renderMode);
     const DrawClient* client = YRipGetClientData(renderer);
     const bool bold = scaler.face->embolden && !(client && client->transparency);
@@ -103,7 +104,7 @@ void drawShapes(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind ki
     for (size_t start = 0; start < glyphs.size(); start += batchSize) {
         const auto batch = glyphs.subspan(start, std::min(batchSize, glyphs.size() - start));
         std::array<const FontGlyph*, batchSize> found;
-        const auto strike = QDGlyphLookup(scaler, mode, kind, batch, found.data());
+        const auto strike = fonts.lookUp(scaler, mode, kind, batch, found.data());
         for (size_t i = 0; i < batch.size(); ++i)
             if (found[i]) paint(*found[i], batch[i]);
     }
@@ -126,15 +127,15 @@ GlyphBitmap QDGlyphBitmapPlace(const FontGlyph& glyph, GlyphMode mode, float x, 
     return bitmap;
 }
 
-void QDTextDrawGlyphs(YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
+void QDTextDrawGlyphs(YRipRenderer& renderer, DrawnFonts& fonts, const QDGlyphScaler& scaler, CodeKind kind,
                       std::span<const ShownGlyph> glyphs, TextMode renderMode) {
     const PrinterText printerText = renderMode == TextMode::Fill ? renderer.printerText() : PrinterText::Shapes;
-    if (printerText == PrinterText::Shapes) return drawShapes(renderer, scaler, kind, glyphs, renderMode);
+    if (printerText == PrinterText::Shapes) return drawShapes(renderer, fonts, scaler, kind, glyphs, renderMode);
     if (printerText == PrinterText::Direct)
-        return drawShapes(renderer, scaler, kind, drawNativeText(renderer, scaler, kind, glyphs), renderMode);
+        return drawShapes(renderer, fonts, scaler, kind, drawNativeText(renderer, scaler, kind, glyphs), renderMode);
     const RecordableRun run = recordNativeText(renderer, scaler, kind, glyphs);
-    drawShapes(renderer, scaler, kind, run.glyphs, renderMode, run.text);
-    drawShapes(renderer, scaler, kind, run.others, renderMode);
+    drawShapes(renderer, fonts, scaler, kind, run.glyphs, renderMode, run.text);
+    drawShapes(renderer, fonts, scaler, kind, run.others, renderMode);
 }
 
 }  // namespace nimbrel

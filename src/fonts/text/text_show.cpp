@@ -54,9 +54,10 @@ void dropGlyphsOutsideClip(std::vector<ShownGlyph>& glyphs, const YRipIRect& cel
 
 /// Gives each stretch of glyphs to the face that draws it. A space stays with the stretch before it.
 void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, const FloatMatrix& matrix,
-                      const DecodedRun& decoded, YRipRenderer& renderer) {
+                      const DecodedRun& decoded, YRipRenderer& renderer, DrawnFonts& fonts) {
     const auto draw = [&](QDRenderFace& face, std::span<const ShownGlyph> glyphs) {
-        QDTextDrawGlyphs(renderer, QDGlyphScalerNew(renderFont, face, matrix), decoded.kind, glyphs, run.renderMode);
+        QDTextDrawGlyphs(renderer, fonts, QDGlyphScalerNew(renderFont, face, matrix), decoded.kind, glyphs,
+                         run.renderMode);
     };
     QDRenderFace& face = *renderFont.face;
     if (face.kind != RenderFaceKind::Composite) return draw(face, decoded.glyphs);
@@ -74,10 +75,11 @@ void QDTextShowGlyphs(const QDTextRun& run, const QDRenderFont& renderFont, cons
 
 }  // namespace
 
-void QDTextShow(const QDTextRun& run, YRipRenderer& renderer) {
+void QDTextShow(const QDTextRun& run, YRipRenderer& renderer, std::shared_ptr<DrawnFonts>& fonts) {
     constexpr size_t fewestWorthCulling = 3;
     if (run.renderMode == TextMode::Invisible || run.codes.empty()) return;
-    const auto renderFont = QDRenderFontAcquire(run.font);
+    if (!fonts) fonts = std::make_shared<DrawnFonts>();
+    const QDRenderFont* renderFont = fonts->renderFontOf(run.font);
     if (!renderFont || !renderFont->face) return;
     const FloatMatrix matrix = QDGlyphDeviceMatrix(run, YRipGetBaseMatrix(renderer));
     if (!QDFontMatrixAspectOK(matrix)) return;
@@ -88,7 +90,7 @@ void QDTextShow(const QDTextRun& run, YRipRenderer& renderer) {
     for (ShownGlyph& glyph : decoded.glyphs) YRipMatrixTransformPoint(matrix, glyph.x, glyph.y);
     if (place == TextRunPlace::PartlyInside && decoded.glyphs.size() >= fewestWorthCulling)
         dropGlyphsOutsideClip(decoded.glyphs, QDTextGlyphCellBox(*renderFont, matrix), renderer);
-    QDTextShowGlyphs(run, *renderFont, matrix, decoded, renderer);
+    QDTextShowGlyphs(run, *renderFont, matrix, decoded, renderer, *fonts);
 }
 
 }  // namespace nimbrel

@@ -6,6 +6,7 @@
 
 namespace nimbrel {
 
+class DrawnFonts;
 class YRipRenderer;
 
 /// The strings of one text-showing operator, joined, with the state that they are shown in.
@@ -29,7 +30,8 @@ struct QDTextRun {
     int32_t ligatureCount = 0;  ///< How many glyphs are fi or fl.
 };
 
-/// Draws a run. A font without a usable face and a degenerate transform draw nothing.
-void QDTextShow(const QDTextRun& run, YRipRenderer& renderer);
+/// Draws a run. A font without a usable face and a degenerate transform draw nothing. The first run of a draw makes
+/// `fonts`, for the others to use.
+void QDTextShow(const QDTextRun& run, YRipRenderer& renderer, std::shared_ptr<DrawnFonts>& fonts);
 
 }  // namespace nimbrel
