@@ -147,8 +147,8 @@ static_assert(sizeof(QDEImageFillColor) == 12, "hosts hold this record");
  *  image or is thinner than a sample. */
 NIMBREL_API int32_t QDEImageSubQuad(QDEImage image, const QUFixedQuad* quad, const QDEImageFillColor* color);
 
-/** The same for `count` quadrilaterals at once. Stores in `results` what QDEImageSubQuad returns for each. Returns 1.
- */
+/** Does what QDEImageSubQuad does for `count` quadrilaterals, and stores in `results` what that returns for each.
+ *  Returns 1. */
 NIMBREL_API int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count, int32_t* results,
                                      const QDEImageFillColor* color);
 

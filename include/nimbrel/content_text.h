@@ -99,7 +99,7 @@ NIMBREL_API void QDETextRunSetState(QDEText text, int32_t run, const QDETextStat
 /** Adds a run of `length` bytes in a font. They are codes; for a font made with QDEFontUnicodeText they are characters
  *  in the font's encoding, and those that the font lacks are left out. `textState` may be null; of its fields, the size
  *  and those with a set flag are taken. The sizes of both records are not read. `matrix` is that of
- * QDETextRunSetMatrix, and `strokeMatrix` null or that of QDETextRunSetStrokeMatrix. */
+ *  QDETextRunSetMatrix, and `strokeMatrix` null or that of QDETextRunSetStrokeMatrix. */
 NIMBREL_API void QDETextAdd(QDEText text, uint32_t flags, int32_t index, const uint8_t* codes, uint32_t length,
                             QDEFont font, const QDEGraphicState* state, int32_t stateSize,
                             const QDETextState* textState, int32_t textStateSize, const QUFixedMatrix* matrix,
@@ -135,7 +135,7 @@ NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
 
 /** Removes runs or characters. Runs that the text does not have are ignored. */
 NIMBREL_API void QDETextRemove(QDEText text, uint32_t flags, int32_t index, int32_t count);
-/** The same for runs. */
+/** Removes runs, as QDETextRemove does with QDETextRun. */
 NIMBREL_API void QDETextRemoveItems(QDEText text, int32_t run, int32_t count);
 
 /** Replaces all codes of a run or, with QDETextChar, as many bytes as are given from a character on. The run grows when

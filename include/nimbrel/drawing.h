@@ -158,7 +158,7 @@ NIMBREL_API QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* 
                                                void* buffer, QDCancelProc abortProc, void* abortData, QUFixed zoom);
 
 /** Draws for about that long and brings the bitmap up to date. Call it while it answers QDDrawUnfinished. It never
- *  raises. A linearized save of the document makes an unfinished draw fail. */
+ *  raises. A linearized save of the document makes an unfinished draw fail, and so does its closing. */
 NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds);
 
 /** Frees the draw. Give what QDPageDrawInterval answered last as `endResult`: the final output is written for
@@ -169,7 +169,7 @@ NIMBREL_API void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult)
 /** As QDPageDrawEnd, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white,
  *  and the second shows the page's invisible text on top. Writes the draw's timings to the debug log. Returns null, or
  *  QDMaxFontErrors of QDFontError, the unused ones zero, for the document's fonts that have failed and not been
- * reported yet. Free them with QUfree. */
+ *  reported yet. Free them with QUfree. */
 NIMBREL_API void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult);
 
 /* Onto device contexts, with the options of the preferences. `window` is not used on this platform. These raise for a

@@ -166,14 +166,6 @@ int AESSetDecryptKey(const uint8_t* key, int keyBits, AESKeySchedule* schedule) 
     return AESKeyAccepted;
 }
 
-void AESEncryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* schedule) {
-    store(out, transform<forwardCipher>(load(in), *schedule));
-}
-
-void AESDecryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* schedule) {
-    store(out, transform<inverseCipher>(load(in), *schedule));
-}
-
 void AESCryptCBC(const uint8_t* in, uint8_t* out, size_t length, const AESKeySchedule* schedule, uint8_t* chain,
                  AESMode mode) {
     const bool encrypting = mode == AESMode::Encrypt;

@@ -26,9 +26,6 @@ constexpr int AESBadKeySize = -2;
 int AESSetEncryptKey(const uint8_t* key, int keyBits, AESKeySchedule* schedule);
 int AESSetDecryptKey(const uint8_t* key, int keyBits, AESKeySchedule* schedule);
 
-void AESEncryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* schedule);
-void AESDecryptBlock(const uint8_t* in, uint8_t* out, const AESKeySchedule* schedule);
-
 /// Runs CBC over `length` bytes and updates the 16-byte `chain`. No padding is added or removed: a
 /// last partial block is filled with zeros and written whole when encrypting, and read whole but written
 /// in part when decrypting. The ciphertext must therefore extend to a multiple of 16 bytes.

@@ -39,11 +39,7 @@ int32_t QDEClipGetNumElems(QDEClip clip) {
 }
 
 QDEElement QDEClipGetElem(QDEClip clip, int32_t index) {
-    return guarded([&] {
-        const auto& elements = checked<QDEClipRec>(clip).elements;
-        require(index >= 0 && size_t(index) < elements.size());
-        return elements[index].get();
-    });
+    return guarded([&] { return elementAt(checked<QDEClipRec>(clip).elements, index); });
 }
 
 void QDEClipAddElem(QDEClip clip, int32_t after, QDEElement element) {

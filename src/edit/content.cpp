@@ -94,11 +94,7 @@ int32_t QDEContentGetNumElems(QDEContent content) {
 }
 
 QDEElement QDEContentGetElem(QDEContent content, int32_t index) {
-    return guarded([&] {
-        const auto& elements = checked<QDEContentRec>(content).elements;
-        require(index >= 0 && size_t(index) < elements.size());
-        return elements[index].get();
-    });
+    return guarded([&] { return elementAt(checked<QDEContentRec>(content).elements, index); });
 }
 
 void QDEContentAddElem(QDEContent content, int32_t after, QDEElement element) {

@@ -91,4 +91,9 @@ Ref<T> copyOf(const T& source, uint32_t flags) {
 /// is beyond the end.
 void insertAfter(std::vector<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element);
 
+inline QDEElement elementAt(const std::vector<Ref<QDEElementRec>>& elements, int32_t index) {
+    require(index >= 0 && size_t(index) < elements.size());
+    return elements[index].get();
+}
+
 }  // namespace nimbrel

@@ -16,8 +16,6 @@ constexpr double largestWhole = 32767;
 constexpr int mostDecimals = 9;
 constexpr double tenths[] = {1, 0.1, 0.01, 0.001, 0.0001, 1e-5, 1e-6, 1e-7, 1e-8, 1e-9};
 
-uint32_t magnitudeOf(QUFixed value) { return value < 0 ? fixedNegate(value) : value; }
-
 /// The point and the decimals of a fraction that is already rounded; nothing when they are all zero.
 std::string fractionText(double fraction, int decimals) {
     uint32_t digits = 0;
@@ -31,18 +29,6 @@ std::string fractionText(double fraction, int decimals) {
     for (; digits % 10 == 0; --count) digits /= 10;
     std::string text = std::to_string(digits);
     return text.insert(0, count - text.size(), '0').insert(0, ".");
-}
-
-/// The magnitude plus half a unit of the last decimal.
-uint32_t roundedMagnitude(QUFixed value, int decimals) {
-    constexpr uint32_t halves[mostDecimals + 1] = {32768, 3276, 327, 32, 3};
-    return magnitudeOf(value) + halves[decimals];
-}
-
-std::string fixedText(bool negative, uint32_t magnitude, int decimals, double nudge) {
-    const uint32_t fraction = magnitude & 0xFFFF;
-    return (negative ? "-" : "") + std::to_string(magnitude >> 16) +
-           (fraction ? fractionText(fraction / 65536.0 + nudge, decimals) : "");
 }
 
 }  // namespace
@@ -93,7 +79,13 @@ QUFixed QUCStringToFixed(const char* text) {
 }
 
 void QUFixedToCString(QUFixed value, char* buffer, int32_t size, int16_t decimals) {
+    // Half a unit of the last decimal, and of the value itself.
+    constexpr uint32_t halves[mostDecimals + 1] = {32768, 3276, 327, 32, 3};
     constexpr double halfUnit = 7.62939e-6;
     const int count = std::clamp<int>(decimals, 0, mostDecimals);
-    copyToBuffer(fixedText(value < 0, roundedMagnitude(value, count), count, halfUnit), buffer, size);
+    const uint32_t magnitude = uint32_t(value < 0 ? fixedNegate(value) : value) + halves[count];
+    const uint32_t fraction = magnitude & 0xFFFF;
+    const std::string text = (value < 0 ? "-" : "") + std::to_string(magnitude >> 16) +
+                             (fraction ? fractionText(fraction / 65536.0 + halfUnit, count) : "");
+    copyToBuffer(text, buffer, size);
 }

@@ -5,6 +5,7 @@
 #include "common/document_fixture.h"
 #include "document/resources/resource_cache.h"
 #include "document/resources/xobject.h"
+#include "platform/code_page_conversion.h"
 #include "support/atoms.h"
 
 namespace nimbrel::test {
@@ -162,6 +163,11 @@ TEST(HostText, ConvertsBothFormsOfPdfText) {
     EXPECT_EQ(result(QDXlateToPDFDocEncEx(true, "\x80", 1, out, sizeof out)), "\xFE\xFF\x20\xAC");
     EXPECT_EQ(QDXlateToPDFDocEncEx(true, "AB", 2, nullptr, 0), 6);
     EXPECT_EQ(QDXlateToPDFDocEncEx(true, "AB", 2, out, 5), 2);
+
+    const ScopeExit restore([] { setHostCodePage(codePage::Western); });
+    setHostCodePage(codePage::Japanese);
+    EXPECT_EQ(result(QDXlateToPDFDocEncEx(true, "\x88\x9F", 2, out, sizeof out)), "\xFE\xFF\x4E\x9C");
+    EXPECT_EQ(result(QDXlateToHostEx("\xFE\xFF\x4E\x9C", 4, out, sizeof out)), "\x88\x9F");
 }
 
 }  // namespace
