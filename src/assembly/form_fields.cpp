@@ -10,6 +10,7 @@
 #include "support/error.h"
 #include "support/format.h"
 #include "support/text/pdf_text.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -37,13 +38,13 @@ public:
             widget.copy = placed;
             return;
         }
+        FieldName name = QDFieldGetFullName(widget.source);
+        if (name.empty()) return;
         const FieldType type = QDFieldGetKind(widget.source);
         const bool isSignature = type.kind == FieldKind::Signature;
         const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget.source, atom::V));
         if (isSigned && !insertion_.has(QDInsertSignedFields)) return;
 
-        FieldName name = QDFieldGetFullName(widget.source);
-        if (name.empty()) return;
         FieldPlace place = names_.QDFieldsFindByName(name);
         if (place.kind == FieldPlace::Field && isSignature) {
             if (!insertion_.has(QDInsertSignedFields)) return;
@@ -189,8 +190,12 @@ void QDDocMergeFormFields(Insertion& insertion) {
     attempt([&] {
         const QabObj form = prepareForm(insertion, sourceForm);
         FormMerger merger(insertion, form, sourceForm);
-        for (InsertedPage& page : insertion.pages)
-            for (InsertedWidget& widget : page.widgets) attempt([&] { merger.place(widget, page.isRepeated); });
+        for (InsertedPage& page : insertion.pages) {
+            for (InsertedWidget& widget : page.widgets) {
+                if (!hasWorkLeft()) return;
+                attempt([&] { merger.place(widget, page.isRepeated); });
+            }
+        }
         merger.mergeCalculationOrder();
         if (QabObjIsTrueValue(get(sourceForm, "NeedAppearances"_atom)))
             QabDictPut(form, "NeedAppearances"_atom, makeBool(true));

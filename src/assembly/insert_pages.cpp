@@ -11,6 +11,7 @@
 #include "assembly/merge_structure.h"
 #include "assembly/named_destinations.h"
 #include "assembly/page_copies.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/progress.h"
 #include "document/remote.h"
@@ -39,8 +40,9 @@ bool copyPages(Insertion& insertion, const Progress& progress, const Companions&
 }
 
 /// Everything that changes the destination. The form comes before the pages that show its widgets, and what describes
-/// the pages after them.
+/// the pages after them. Fails at the end if a bound has kept something from being brought along.
 bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const Companions& host) {
+    const WorkBudget budget(workAllowedFor(insertion.source->objects));
     QDDocStopRemoteBrowse(insertion.destination);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
@@ -57,6 +59,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
+    budget.check();
     return true;
 }
 

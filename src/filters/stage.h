@@ -71,6 +71,7 @@ public:
             const size_t count = std::min(source.peek().size(), rowSize_ - gathered_.size());
             gathered_.insert(gathered_.end(), source.peek().data(), source.peek().data() + count);
             source.consume(count);
+            spendWork(int64_t(count) * cost::streamByte);
         }
         return gathered_;
     }

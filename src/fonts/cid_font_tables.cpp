@@ -18,27 +18,23 @@ constexpr QUFixed defaultVerticalAdvance = -1000 * QUFixedOne;
 template <class Add>
 void forEachRange(QabObj table, size_t valuesPerCID, Add add) {
     const std::vector<QabObj> items = elementsOf(table);
-    size_t rangesLeft = limit::cidRanges;
     for (size_t i = 0; i + 1 < items.size();) {
-        require(rangesLeft > 0, error::TooComplex);
         const int64_t first = asInt(items[i]).value_or(0);
         const auto low = uint32_t(std::max<int64_t>(first, 0));
         const QabObj second = items[i + 1];
         i += 2;
         if (isArray(second)) {
             const std::vector<QabObj> values = elementsOf(second);
-            rangesLeft -= std::min(rangesLeft, values.size() / valuesPerCID);
             const int64_t last = std::min(first + int64_t(values.size() / valuesPerCID) - 1, lastCID);
+            spendWork(std::max<int64_t>(last - low + 1, 0) * costOfRange);
             for (int64_t cid = low; cid <= last; ++cid)
                 add(uint32_t(cid), uint32_t(cid), &values[size_t(cid - first) * valuesPerCID], uint16_t(low));
         } else if (isNumber(second) && i + valuesPerCID <= items.size()) {
             add(low, uint32_t(std::clamp<int64_t>(*asInt(second), 0, lastCID)), &items[i], std::nullopt);
+            spendWork(costOfRange);
             i += valuesPerCID;
-            --rangesLeft;
         }
     }
-    constexpr int64_t bytesPerRange = 64;
-    countWork(int64_t(limit::cidRanges - rangesLeft) * bytesPerRange * cost::keptByte);
 }
 
 RangeTable<CIDWidthRange> readWidths(QabObj w) {

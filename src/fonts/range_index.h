@@ -7,7 +7,12 @@
 #include <span>
 #include <vector>
 
+#include "support/work_budget.h"
+
 namespace nimbrel {
+
+/// What a file pays for each range that it lists: the memory of the entry and of its place in the index.
+inline constexpr int64_t costOfRange = 96 * cost::heldByte;
 
 class RangeIndex {
 public:

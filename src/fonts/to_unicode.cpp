@@ -73,8 +73,8 @@ private:
         }
     }
 
-    void add(Entries& entries, ToUnicodeEntry entry) const {
-        require(oneByte_.size() + longer_.size() < limit::cidRanges, error::TooComplex);
+    static void add(Entries& entries, ToUnicodeEntry entry) {
+        spendWork(costOfRange + int64_t(entry.text.size() * sizeof(char16_t)) * cost::heldByte);
         entries.push_back(std::move(entry));
     }
 
@@ -132,7 +132,8 @@ ToUnicodeMap parseToUnicode(QabObj toUnicode) {
     ToUnicodeMap result;
     const auto name = asName(toUnicode);
     result.identity = name == atom::Identity || name == atom::Identity_H || name == atom::Identity_V;
-    if (const auto program = readWholeStream(toUnicode, limit::cmapBytes)) ToUnicodeParser(*program, result).run();
+    if (const auto program = readWholeStream(toUnicode, limit::programTextBytes))
+        ToUnicodeParser(*program, result).run();
     return result;
 }
 

@@ -61,7 +61,7 @@ bool setsColour(ContentLexer& lexer) {
 
 void load(GlyphProc& glyph) {
     const QUErrorCode failure = attempt([&] {
-        glyph.bytes = readWholeStream(glyph.stream, limit::glyphProcBytes).value_or(Bytes());
+        glyph.bytes = readWholeStream(glyph.stream, limit::programTextBytes).value_or(Bytes());
         require(!glyph.bytes.empty());
         ContentLexer lexer(glyph.bytes);
         glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);

@@ -127,7 +127,7 @@ int64_t mostSteps(const StrokeState& state, bool visiblePartIsKnown) {
     return static_cast<int64_t>(std::clamp(affordable, fewest, visiblePartIsKnown ? stepsTimesWidth : mostUnseen));
 }
 
-constexpr int64_t costOfStep = 2 * cost::edgePoint + sizeof(YRipPathElem) * cost::keptByte;
+constexpr int64_t costOfStep = 2 * cost::edgePoint + sizeof(YRipPathElem) * cost::heldByte;
 
 class Dasher {
 public:

@@ -70,7 +70,7 @@ public:
         QabObjBody body = QabObjCopyRec(source, references);
         if (const auto* scalar = std::get_if<QabObj>(&body)) return *scalar;
         const auto* string = std::get_if<StringBody>(&body);
-        countWork(int64_t(sizeof(DirectSlot) + (string ? string->bytes().size() : 0)) * cost::keptByte);
+        countWork(int64_t(sizeof(DirectSlot) + (string ? string->bytes().size() : 0)) * cost::heldByte);
         const DocLock lock(destination_->lock);
         return holdOpenLinks(addDirectObject(*destination_, std::move(body)));
     }

@@ -15,6 +15,9 @@ inline constexpr int nesting = 512;
 /// Any one buffer whose size a file dictates.
 inline constexpr size_t bufferBytes = size_t(1) << 30;
 
+/// The text of a calculator function, a CMap, ToUnicode data or the procedure of a Type 3 glyph.
+inline constexpr size_t programTextBytes = size_t(16) << 20;
+
 // Objects
 
 /// Objects that wait for another to be read: a stream for its Length, that for its object stream, and so on.
@@ -30,9 +33,6 @@ inline constexpr uint64_t loadedObjectBytesPerFileByte = 128;
 /// The decoded data of one object stream.
 inline constexpr size_t objectStreamBytes = size_t(1) << 27;
 
-/// The rows of all cross-reference streams of a file.
-inline constexpr uint64_t xrefStreamRows = uint64_t(1) << 25;
-
 // Colour, images and shadings
 
 /// Colour spaces that are defined by other colour spaces, and functions that are stitched from other functions.
@@ -40,15 +40,6 @@ inline constexpr int colourNesting = 32;
 
 /// An ICC profile, the samples of a function, or the data of a mesh shading.
 inline constexpr size_t colourDataBytes = size_t(1) << 26;
-
-/// The text of a calculator function.
-inline constexpr size_t calculatorBytes = size_t(1) << 22;
-
-/// The vertices or control points of a mesh shading.
-inline constexpr size_t meshPoints = size_t(1) << 22;
-
-/// How many times a mesh shading may paint over its whole target.
-inline constexpr int meshOverpaint = 128;
 
 /// The samples in one row of an image.
 inline constexpr size_t imageRowSamples = size_t(1) << 22;
@@ -80,17 +71,12 @@ inline constexpr size_t jbig2Bytes = size_t(1) << 28;
 
 // Fonts
 
-/// The decoded text of a CMap or of ToUnicode data, its codespace ranges, and the CMaps that build on each other.
-inline constexpr size_t cmapBytes = size_t(16) << 20;
+/// The codespace ranges of a CMap, and the CMaps that build on each other.
 inline constexpr size_t codespaceRanges = 1024;
 inline constexpr int cmapChain = 8;
 
-/// An embedded font program, and the procedure of one Type 3 glyph.
+/// An embedded font program.
 inline constexpr size_t fontProgramBytes = size_t(256) << 20;
-inline constexpr size_t glyphProcBytes = size_t(16) << 20;
-
-/// The ranges of a CMap or of a W or W2 array: several times as many as there are CIDs.
-inline constexpr size_t cidRanges = size_t(1) << 18;
 
 /// The longer side of a glyph's bitmap, in pixels.
 inline constexpr int glyphBitmapSide = 4096;

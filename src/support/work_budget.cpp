@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "support/error.h"
+#include "support/lent_memory.h"
 #include "support/limits.h"
 #include "support/work_meter.h"
 
@@ -43,6 +44,10 @@ WorkBudget::~WorkBudget() {
 }
 
 void WorkBudget::check() const { raiseIf(boundMet); }
+
+LentMemory::LentMemory(size_t bytes) : price_(int64_t(bytes) * cost::heldByte) { spendWork(price_); }
+
+LentMemory::~LentMemory() { countWork(-price_); }
 
 void rememberBound(QUErrorCode code) noexcept {
     if (isBound(code) && depth > 0) boundMet = code;

@@ -14,10 +14,8 @@ namespace nimbrel {
 namespace cost {
 
 inline constexpr int64_t streamByte = 1;
-/// Priced so that the budget also bounds the memory that a page's fonts, profiles and functions can take.
-inline constexpr int64_t keptByte = 8;
-/// Of a raster. It is given back with the memory, so that the budget bounds how much is held at once.
-inline constexpr int64_t lentByte = 12;
+/// Of memory. Priced so that the budget also bounds how much a page can take.
+inline constexpr int64_t heldByte = 12;
 /// Atoms stay until the library stops.
 inline constexpr int64_t atom = 3000;
 inline constexpr int64_t atomByte = 200;

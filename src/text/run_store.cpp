@@ -139,7 +139,7 @@ void RunStore::addString(const CollectedRun& element, const GlyphRun& string, bo
             run.widths = widths.data();
         }
         collector_.runs.push_back(&run);
-        spendWork((bytesPerRun + run.count * bytesPerCode) * cost::keptByte);
+        spendWork((bytesPerRun + run.count * bytesPerCode) * cost::heldByte);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "objects/object_text.h"
 #include "platform/code_page_conversion.h"
 #include "support/text/pdf_text.h"
+#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -87,6 +88,12 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
         EXPECT_EQ(widgetsOn(doc, 1), test.placed);
         EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
     }
+}
+
+TEST(InsertedFields, AreNotLeftOutInSilence) {
+    const TestDoc doc(numberedPages(1)), source(form("5 0 R", {text + "new)"}));
+    const WorkBudget budget(100);
+    EXPECT_RAISES(error::TooComplex, append(doc, source));
 }
 
 TEST(InsertedFields, KeepWhatButtonsHaveChosen) {

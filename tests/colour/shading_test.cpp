@@ -6,6 +6,7 @@
 #include "colour_fixture.h"
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/pixel_buffer.h"
+#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -183,7 +184,7 @@ TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
         0.03));
 }
 
-TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
+TEST_F(Shading, MeshesThatWorkWithoutPaintingSpendTheBudget) {
     // Only their boxes reach the canvas. The last triangle or patch lies on it.
     const auto repeated = [](const std::string& unit, int times) {
         std::string data;
@@ -199,6 +200,7 @@ TEST_F(Shading, MeshesThatWorkWithoutPaintingAreCutOff) {
     for (const auto& [type, idle, last] : {std::tuple(4, sliver, triangle), std::tuple(6, bentPatch, patch)}) {
         render({mesh(type, repeated(idle, 10) + last)});
         EXPECT_EQ(grayAt(5, 5), 0) << type;
+        const WorkBudget budget(10'000'000);
         EXPECT_RAISES(error::TooComplex, render({mesh(type, repeated(idle, 10000) + last)}));
     }
 }

@@ -47,6 +47,18 @@ Objects clippingText() {
 
 Objects stackOfClips() { return onePage(repeated("0 0 m 100 1 l 99 100 l 1 99 l W n q ", 5000) + "0 0 9 9 re f"); }
 
+/// A single character of a program can take more memory than a line of another.
+Objects functionsOfOpenBraces() {
+    std::string contents, spaces;
+    Objects functions;
+    for (int i = 5; i < 10; ++i) {
+        contents += formatted("/C%d cs .5 scn 0 0 1 1 re f ", i);
+        spaces += formatted("/C%d[/Separation/S/DeviceGray %d 0 R]", i, i);
+        functions.push_back(stream("/FunctionType 4/Domain[0 1]/Range[0 1]", std::string(20000, '{')));
+    }
+    return onePage(contents, "/ColorSpace<<" + spaces + ">>", functions);
+}
+
 /// Each keeps the pixels of the whole page while those inside it are drawn.
 Objects groupsInsideEachOther() {
     const std::string blending = "/ExtGState<</G<</ca .5>>>>";
@@ -79,6 +91,12 @@ Objects fontsThatShareManyWidths() {
                      "[" + repeated("1 2 3 ", 1500) + "]");
 }
 
+Objects fontWithALongCMap() {
+    const std::string ranges = "begincidrange " + repeated("<00><FF>0 ", 20000) + "endcidrange";
+    return fontsWith("/Subtype/Type0/BaseFont/A/Encoding 5 0 R/DescendantFonts[<</Subtype/CIDFontType2>>]",
+                     stream("/Type/CMap/CMapName/Long", ranges));
+}
+
 Objects manyCalibratedSpaces() {
     std::string contents, spaces;
     for (int i = 10; i < 60; ++i) {
@@ -99,7 +117,7 @@ TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
     for (const auto page :
          {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings,
           clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences, fontsThatShareManyWidths,
-          manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
+          functionsOfOpenBraces, fontWithALongCMap, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));
@@ -115,6 +133,16 @@ TEST(WorkBudget, EndsTheRepairOfAFileThatAsksForTooMuch) {
     file.resize(file.rfind("startxref"));
     const WorkBudget budget(20'000'000);
     EXPECT_RAISES(error::TooComplex, TestDoc(file, Repair::Allowed));
+}
+
+TEST(WorkBudget, PaysForClipsWhileTheyAreKept) {
+    std::string stripes;
+    for (int x = 0; x < 100; x += 2) stripes += formatted("%d 0 1 100 re ", x);
+    const TestDoc oneByOne(onePage(repeated("q " + stripes + "W n Q ", 40)));
+    const TestDoc inside(onePage(repeated("q " + stripes + "W n ", 40)));
+    const WorkBudget budget(25'000'000);
+    drawPage(oneByOne);
+    EXPECT_RAISES(error::TooComplex, drawPage(inside));
 }
 
 TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {

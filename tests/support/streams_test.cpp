@@ -20,6 +20,13 @@ TEST(Streams, AnyByteCanBePutBack) {
     EXPECT_EQ(stream->position(), 6u);
 }
 
+TEST(Streams, ALimitEndsTheDataOrFails) {
+    EXPECT_EQ(drain(openLimited(sourceOf("abcdef", 4), 5)), "abcde");
+    EXPECT_EQ(drain(openLimited(sourceOf("abcde", 4), 5, error::TooComplex)), "abcde");
+    const StreamPtr tooLong = openLimited(sourceOf("abcdef", 4), 5, error::TooComplex);
+    EXPECT_RAISES(error::TooComplex, drain(tooLong));
+}
+
 TEST(Streams, AShortBlockFromAProcedureEndsTheRead) {
     int calls = 0;
     const auto procedure = [](char*, int32_t count, void* counter) {

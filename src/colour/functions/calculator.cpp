@@ -50,6 +50,7 @@ int64_t costOf(std::string_view token) {
 class Compiler {
 public:
     bool CalcProgramAddToken(std::string_view token) {
+        spendWork(sizeof(CalcElement) * cost::heldByte);
         if (token != "}") cost_ += costOf(token);
         if (token == "if") return closeIf();
         if (token == "ifelse") return closeIfElse();

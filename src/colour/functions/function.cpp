@@ -155,7 +155,7 @@ private:
 
     static std::shared_ptr<QDFunctionRec> readCalculator(QabObj object) {
         auto function = std::make_shared<CalculatorFunction>();
-        function->program = CalcProgramCreate(asText(readWithin(*openStream(object), limit::calculatorBytes)));
+        function->program = CalcProgramCreate(asText(readWithin(*openStream(object), limit::programTextBytes)));
         if (function->program) function->cost = function->program->elements.size();
         return function;
     }

@@ -23,7 +23,7 @@ size_t valuesPerColor(const YRipShading& shading) {
 MeshColors::MeshColors(const YRipShading& shading) : shading_(shading), components_(valuesPerColor(shading)) {}
 
 uint32_t MeshColors::add(const QCColorValue& color) {
-    require(values_.size() * sizeof(uint16_t) < limit::colourDataBytes, error::TooComplex);
+    spendWork(int64_t(components_ * sizeof(uint16_t)) * cost::heldByte);
     for (size_t index = 0; index < components_; ++index) values_.push_back(color[index]);
     return uint32_t(values_.size() / components_ - 1);
 }
@@ -75,7 +75,8 @@ double MeshReader::YRipShadingDecodeValue(int32_t bits, size_t pair) {
 }
 
 FloatPoint MeshReader::readPoint() {
-    countWork(cost::edgePoint);
+    constexpr int64_t bytesOfVertex = 40;
+    spendWork(cost::edgePoint + bytesOfVertex * cost::heldByte);
     const double x = YRipShadingDecodeValue(shading_.bitsPerCoordinate, 0);
     return {x, YRipShadingDecodeValue(shading_.bitsPerCoordinate, 1)};
 }

@@ -2,7 +2,6 @@
 #include "colour/shadings/mesh_data.h"
 #include "colour/shadings/shading_painter.h"
 #include "geometry/cubic.h"
-#include "support/limits.h"
 
 namespace nimbrel {
 namespace {
@@ -60,7 +59,6 @@ public:
         const double forTwist = std::max(stepsForTwist(net), stepsForTwist(colors));
         const int32_t uSteps = stepsAlong(net, alongU, forTwist);
         const int32_t vSteps = stepsAlong(net, alongV, forTwist);
-        canvas_.countSteps(uSteps * vSteps);
 
         evaluateLine(net, colors, uSteps, 0);
         for (int32_t step = 1; step <= vSteps; ++step) {
@@ -168,7 +166,6 @@ struct YRipShadingPatchList final : ShadingPainter {
         coloring.tolerance = int32_t(coloring.tolerance / 1.3);
         PatchFiller filler(canvas, coloring);
         for (const auto& [points, corners] : patches) {
-            require(!canvas.isOverpainted(), error::TooComplex);
             filler.fill(mapped(points, matrix),
                         {converted[corners[0]], converted[corners[3]], converted[corners[1]], converted[corners[2]]});
         }
@@ -181,8 +178,8 @@ std::unique_ptr<ShadingPainter> YRipShadingPatchInit(const YRipShading& shading)
     MeshReader reader(shading);
     auto list = std::make_unique<YRipShadingPatchList>(shading);
     const size_t pointCount = shading.shadingType == ShadingType::Coons ? boundaryPoints : streamOrder.size();
-    while (list->readPatch(reader, pointCount))
-        require(list->patches.size() * streamOrder.size() < limit::meshPoints, error::TooComplex);
+    while (list->readPatch(reader, pointCount)) {
+    }
     return list->patches.empty() ? nullptr : std::move(list);
 }
 

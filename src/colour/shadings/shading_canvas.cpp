@@ -1,6 +1,5 @@
 #include "colour/shadings/shading_canvas.h"
 
-#include "support/limits.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -103,8 +102,7 @@ ShadingCanvas::ShadingCanvas(YRipPixelBuffer* buffer, YRipBitMask* mask, const s
     : buffer_(buffer),
       mask_(mask),
       width_(buffer ? buffer->width : mask->width),
-      height_(buffer ? buffer->height : mask->height),
-      pixelsLeft_(int64_t{width_} * height_ * limit::meshOverpaint + int64_t{limit::meshPoints}) {
+      height_(buffer ? buffer->height : mask->height) {
     if (!bbox) return;
     bboxRuns_.resize(size_t(height_));
     const PixelRun rows = rowsTouching(Extent::of(*bbox));
@@ -122,8 +120,6 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
     const PixelRun rows = canvas.rowsTouching(Extent::of(corners));
     spendWork(cost::edgePoint + std::max(rows.end - rows.start, 0) * cost::run);
     if (rows.empty()) return;
-    // However small a triangle is, it may touch two rows.
-    canvas.countSteps(std::max(rows.end - rows.start - 2, 0));
 
     const std::array colors{vertices[0].color, vertices[1].color, vertices[2].color};
     const double doubleArea = cross(corners[1] - corners[0], corners[2] - corners[0]);

@@ -10,6 +10,7 @@
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/component_count.h"
 #include "raster/surfaces/pixel_buffer.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -45,7 +46,7 @@ public:
     void paint(int32_t y, PixelRun run, ColorAt colorAt) {
         run = run.within(paintable(y));
         if (run.empty()) return;
-        pixelsLeft_ -= run.end - run.start;
+        countWork((run.end - run.start) * cost::sampledPixel);
         if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1, /*set=*/true);
         if (!buffer_) return;
         withComponentCount(size_t(buffer_->components), [run, row = buffer_->row(y), colorAt](auto components) mutable {
@@ -60,21 +61,12 @@ public:
         paint(y, run, [pixel](int32_t) { return pixel; });
     }
 
-    /// Counts a step of drawing a mesh, such as a row or a cell, that takes its time even when it paints nothing.
-    void countSteps(int64_t steps) { pixelsLeft_ -= steps * pixelsPerStep; }
-
-    /// True once the canvas has been painted over more often than any real mesh does, which ends a damaged one.
-    bool isOverpainted() const { return pixelsLeft_ < 0; }
-
 private:
-    static constexpr int64_t pixelsPerStep = 8;
-
     YRipPixelBuffer* buffer_;
     YRipBitMask* mask_;
     int32_t width_;
     int32_t height_;
     std::vector<PixelRun> bboxRuns_;
-    int64_t pixelsLeft_;
 };
 
 struct YRipShadingVertex {

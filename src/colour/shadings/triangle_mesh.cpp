@@ -1,7 +1,6 @@
 // Free-form and lattice-form Gouraud-shaded triangle meshes.
 #include "colour/shadings/mesh_data.h"
 #include "colour/shadings/shading_painter.h"
-#include "support/limits.h"
 
 namespace nimbrel {
 namespace {
@@ -20,7 +19,6 @@ struct YRipShadingMesh final : ShadingPainter {
     Bytes readVertices(MeshReader& reader) {
         Bytes flags;
         while (reader.bitsLeft() >= reader.bitsFor(1, 1)) {
-            require(points.size() < limit::meshPoints, error::TooComplex);
             flags.push_back(uint8_t(reader.readFlag()));
             points.push_back(reader.readPoint());
             colors.add(reader.readColor());
@@ -42,10 +40,8 @@ struct YRipShadingMesh final : ShadingPainter {
         const auto vertex = [&](uint32_t index) {
             return YRipShadingVertex{matrix.map(points[index]), converted[index]};
         };
-        for (const auto& [first, second, third] : triangles) {
-            require(!canvas.isOverpainted(), error::TooComplex);
+        for (const auto& [first, second, third] : triangles)
             YRipShadingFillTriangle(canvas, {vertex(first), vertex(second), vertex(third)}, coloring);
-        }
     }
 };
 

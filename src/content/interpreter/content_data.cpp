@@ -25,7 +25,7 @@ DecodedContent decodeContent(QabObj stream) {
         const StreamPtr decoded = openText(stream, ExternalData::Honour);
         for (ByteView block; !(block = decoded->peek()).empty(); decoded->consume(block.size())) {
             require(content.bytes.size() + block.size() <= limit::contentBytes, error::TooComplex);
-            spendWork(std::ssize(block) * cost::keptByte);
+            spendWork(std::ssize(block) * cost::heldByte);
             makeRoom(content.bytes, content.bytes.size() + block.size());
             content.bytes.insert(content.bytes.end(), block.begin(), block.end());
         }

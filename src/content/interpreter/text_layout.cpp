@@ -151,7 +151,7 @@ void QDDisplayListRecordShowText(QDContentMachine& machine, std::span<const Oper
         stringCount += piece.isString();
     }
     constexpr int64_t bytesPerCode = 11;
-    spendWork(int64_t(byteCount) * bytesPerCode * cost::keptByte);
+    spendWork(int64_t(byteCount) * bytesPerCode * cost::heldByte);
 
     Arena unkept;  // Without glyphs there is no element, and so nothing that would let the list's memory be reused.
     TextLayout layout(machine.state(), byteCount > 0 ? machine.displayList.arena() : unkept, byteCount, stringCount);

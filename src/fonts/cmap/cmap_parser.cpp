@@ -24,7 +24,7 @@ void readCIDSection(ContentLexer& lexer, bool hasHighCode, CIDSections& sections
         const ContentToken cid = lexer.next();
         if (cid.kind != Kind::Integer) return;
         std::vector<CIDRange>& ranges = high->length == 1 ? sections.oneByte : sections.longer;
-        require(ranges.size() < limit::cidRanges, error::TooComplex);
+        spendWork(costOfRange);
         if (low->value <= high->value) ranges.push_back({low->value, high->value, uint16_t(cid.integer)});
     }
 }
@@ -93,7 +93,7 @@ void readCodespaceRanges(ContentLexer& lexer, std::vector<CodespaceRange>& range
 }
 
 ParsedCMap parseEncodingCMap(QabObj stream) {
-    const auto program = readWholeStream(stream, limit::cmapBytes);
+    const auto program = readWholeStream(stream, limit::programTextBytes);
     require(program.has_value(), error::BadCMap);
     ParsedCMap parsed{.cmap = std::make_shared<QDCMapRec>()};
     parsed.cmap->owner = QabObjGetDocOrNull(stream);

@@ -53,7 +53,7 @@ void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int
     const size_t points = copy ? outlineOf(master.outline).n_points : 0;
     const size_t bytes = sizeof(MasterGlyph) + sizeof(FT_OutlineGlyphRec) + points * (sizeof(FT_Vector) + 1);
     face.masters.noteGrowth(bytes);
-    countWork(int64_t(bytes) * cost::keptByte);
+    countWork(int64_t(bytes) * cost::heldByte);
 }
 
 /// Puts a glyph into the slot at the whole pixel sizes of the face's scale. The program of a glyph can run for long, so

@@ -3,7 +3,7 @@
 
 #include "objects/read/loader.h"
 #include "objects/streams/stream_open.h"
-#include "support/limits.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -169,7 +169,8 @@ private:
         for (uint64_t number = rows.first; number < uint64_t(rows.first) + rows.count; ++number) {
             const auto fields = QabXrefStmDecodeEntry(data, widths);
             if (!fields) return;
-            require(number < doc_.entries.count() && ++streamRows_ <= limit::xrefStreamRows, error::RepairFailed);
+            require(number < doc_.entries.count(), error::RepairFailed);
+            spendWork(cost::run);
             const auto [type, second, third] = *fields;
             if (type == FreeRow && freeRowsHide) claim(number);
             if (type == PlainRow) enterPlain(number, second, uint16_t(third));
@@ -232,7 +233,6 @@ private:
     std::unordered_set<uint32_t> visited_;
     std::vector<bool> claimed_;
     uint64_t sectionBytes_ = 0;
-    uint64_t streamRows_ = 0;
     uint64_t entryCount_ = 0;
 };
 

@@ -291,7 +291,7 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
             own.scale = nullptr;
             own.jpegFrame = nullptr;
         }
-        if (i >= 2) source = openLimited(std::move(source), chainedFilterBytes);
+        if (i >= 2) source = openLimited(std::move(source), chainedFilterBytes, error::TooComplex);
         source = openDecoder(std::move(source), entries[i], stream, own);
     }
     return source;

@@ -45,13 +45,13 @@ SpareBlock takeSpare(size_t size) {
 RasterBlock allocateRasterBlock(size_t size) {
     if (size == 0) return nullptr;
     SpareBlock block = isWorthKeeping(size) ? takeSpare(size) : SpareBlock{};
-    spendWork(int64_t(std::max(size, block.size)) * cost::lentByte);
+    spendWork(int64_t(std::max(size, block.size)) * cost::heldByte);
     if (!block.bytes) block = {std::make_unique_for_overwrite<uint8_t[]>(size), size};
     return {block.bytes.release(), {block.size}};
 }
 
 void RasterBlockRelease::operator()(uint8_t* bytes) const noexcept {
-    countWork(-int64_t(size) * cost::lentByte);
+    countWork(-int64_t(size) * cost::heldByte);
     SpareBlock block{std::unique_ptr<uint8_t[]>(bytes), size};
     if (!isWorthKeeping(size)) return;
     Spares& spares = immortal<Spares>();

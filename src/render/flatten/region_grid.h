@@ -4,21 +4,20 @@
 #include <vector>
 
 #include "geometry/rect.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
 /// Finds the boxes that can meet another one, so that a page of many small objects is not searched for each of them.
 class RegionGrid {
 public:
-    explicit RegionGrid(const YRipIRect& bounds)
-        : bounds_(YRipIRectToFloat(bounds)), cells_(static_cast<size_t>(side * side)) {}
+    explicit RegionGrid(const YRipIRect& bounds) : bounds_(YRipIRectToFloat(bounds)) {}
 
     void add(size_t id, const YRipRect& box) {
         const YRipIRect cells = cellsOf(box);
-        if (cells.width() * cells.height() > mostCells)
-            widespread_.push_back(id);
-        else
-            forEachCell(cells, [id](std::vector<size_t>& ids) { ids.push_back(id); });
+        if (cells.width() * cells.height() > mostCells) return widespread_.push_back(id);
+        if (cells_.empty()) cells_.resize(static_cast<size_t>(side * side));
+        forEachCell(cells, [id](std::vector<size_t>& ids) { ids.push_back(id); });
     }
 
     /// The boxes near `box`, in ascending order of their numbers. Those that `isGone` are forgotten.
@@ -30,7 +29,7 @@ public:
             found.insert(found.end(), ids.begin(), ids.end());
         };
         collect(widespread_);
-        forEachCell(cellsOf(box), collect);
+        if (!cells_.empty()) forEachCell(cellsOf(box), collect);
         std::ranges::sort(found);
         found.erase(std::ranges::unique(found).begin(), found.end());
         return found;
@@ -51,12 +50,13 @@ private:
 
     template <class Visit>
     void forEachCell(const YRipIRect& cells, Visit visit) {
+        countWork(int64_t{cells.width()} * cells.height() * cost::edgeInBand);
         for (int32_t y = cells.bottom; y < cells.top; ++y)
             for (int32_t x = cells.left; x < cells.right; ++x) visit(cells_[static_cast<size_t>(y * side + x)]);
     }
 
     YRipRect bounds_;
-    std::vector<std::vector<size_t>> cells_;
+    std::vector<std::vector<size_t>> cells_;  ///< none before one is needed: most groups are small or paint all over
     std::vector<size_t> widespread_;
 };
 

@@ -1,21 +1,20 @@
 // Saving and restoring the renderer's graphics state, and the setters that need more than an assignment.
 #include "render/frontend/front.h"
-#include "support/work_budget.h"
+#include "render/frontend/path_spans.h"
+#include "support/lent_memory.h"
 
 namespace nimbrel {
 namespace {
 
-/// A clip can take megabytes, and a stack deeper than any sound page needs could hold thousands of them.
-void countClipKeptBySave(const std::vector<YRipState>& saved, const YRipState& state) {
-    constexpr size_t ordinaryDepth = 64;
-    if (saved.size() > ordinaryDepth && state.clip && state.clip != saved.back().clip)
-        countWork(int64_t(state.clip->spans.size() * sizeof(YRipSpan)) * cost::keptByte);
-}
+/// A clip can take megabytes, and saved states can hold thousands of them.
+struct HeldClip {
+    YRipSpanList spans;
+    LentMemory memory{spans.spans.capacity() * sizeof(YRipSpan)};
+};
 
 }  // namespace
 
 void YRipGSave(YRipRenderer& renderer) {
-    countClipKeptBySave(renderer.savedStates_, renderer.state);
     renderer.savedStates_.push_back(renderer.state);
     renderer.saveHook();
 }
@@ -33,6 +32,11 @@ void YRipSetCTM(YRipRenderer& renderer, const FloatMatrix& matrix) {
 
 void YRipConcatCTM(YRipRenderer& renderer, const FloatMatrix& matrix) {
     renderer.state.ctm = matrix.then(renderer.state.ctm);
+}
+
+void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans) {
+    const auto held = std::make_shared<const HeldClip>(std::move(spans));
+    renderer.state.clip = {held, &held->spans};
 }
 
 void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase) {

@@ -16,8 +16,6 @@ void YRipFillStrokeToSpans(const YRipRenderer& renderer, FillRule rule, int32_t 
                            YRipSpanList& fill, YRipSpanList& stroke);
 
 /// Makes the spans the clip of the current state.
-inline void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans) {
-    renderer.state.clip = std::make_shared<const YRipSpanList>(std::move(spans));
-}
+void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans);
 
 }  // namespace nimbrel

@@ -129,7 +129,7 @@ private:
 void YRipPSWriteCalcFunction(PostScriptWriter& out, QabObj function, int32_t inputs, int32_t outputs) {
     constexpr int32_t calculator = 4;
     require(getInt(function, "FunctionType"_atom) == calculator, error::BadShading);
-    const auto data = readWholeStream(function, limit::calculatorBytes);
+    const auto data = readWholeStream(function, limit::programTextBytes);
     require(data && CalculatorWriter(out, asText(*data)).writeFunction(inputs) == outputs, error::BadShading);
 }
 

@@ -93,11 +93,16 @@ void writeDictionary(PostScriptWriter& out, const YRipShading& shading) {
 
 std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading) {
     NativeShading native;
-    const WorkBudget unlimited(INT64_MAX);  // A bound loses nothing here: the shading is drawn instead.
+    constexpr int64_t mostWork = 1'000'000'000;
+    const WorkBudget budget(mostWork);  // A bound loses nothing here: the shading is drawn instead.
     const QUErrorCode code = attempt([&] {
         // Functions that do not fit their shading would stop the printer.
         require(std::ranges::all_of(shading.functions, [](const auto& function) { return function != nullptr; }));
-        PostScriptWriter out([&](std::string_view text) { native.text += text; });
+        // Functions that share their parts are written out in full, so they can grow with every level.
+        PostScriptWriter out([&](std::string_view text) {
+            spendWork(std::ssize(text) * cost::heldByte);
+            native.text += text;
+        });
         writeDictionary(out, shading);
         out.flush();
     });

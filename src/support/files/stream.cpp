@@ -18,7 +18,7 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         const auto block = peek();
         if (block.empty()) break;
         const size_t count = std::min(block.size(), limit - bytes.size());
-        nimbrel::spendWork(int64_t(count) * nimbrel::cost::keptByte);
+        nimbrel::spendWork(int64_t(count) * nimbrel::cost::heldByte);
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
@@ -102,11 +102,15 @@ private:
 
 class LimitedStream final : public Stream {
 public:
-    LimitedStream(StreamPtr source, uint64_t limit) : source_(std::move(source)), left_(limit) {}
+    LimitedStream(StreamPtr source, uint64_t limit, QUErrorCode failure)
+        : source_(std::move(source)), left_(limit), failure_(failure) {}
 
 private:
     ByteView nextBlock() override {
-        if (left_ == 0) return {};
+        if (left_ == 0) {
+            if (failure_ && !source_->peek().empty()) fail(failure_);
+            return {};
+        }
         auto block = source_->peek();
         block = block.first(std::min<uint64_t>(block.size(), left_));
         source_->consume(block.size());
@@ -116,6 +120,7 @@ private:
 
     StreamPtr source_;
     uint64_t left_;
+    QUErrorCode failure_;
 };
 
 // Most streams are small, so a producer's buffer starts small and doubles with each block.
@@ -135,8 +140,8 @@ StreamPtr openBytes(std::shared_ptr<const Bytes> bytes) {
     return std::make_unique<SharedBytesStream>(std::move(bytes));
 }
 
-StreamPtr openLimited(StreamPtr source, uint64_t limit) {
-    return std::make_unique<LimitedStream>(std::move(source), limit);
+StreamPtr openLimited(StreamPtr source, uint64_t limit, QUErrorCode failure) {
+    return std::make_unique<LimitedStream>(std::move(source), limit, failure);
 }
 
 ByteView ProducerStream::nextBlock() {

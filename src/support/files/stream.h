@@ -129,8 +129,8 @@ private:
 StreamPtr openBytes(Bytes bytes);
 StreamPtr openBytes(std::shared_ptr<const Bytes> bytes);
 
-/// Opens a stream over the next `limit` bytes of `source`.
-StreamPtr openLimited(StreamPtr source, uint64_t limit);
+/// Opens a stream over the next `limit` bytes of `source`. It ends there, or fails with `failure` if there are more.
+StreamPtr openLimited(StreamPtr source, uint64_t limit, QUErrorCode failure = 0);
 
 /// base of streams that can write their bytes anywhere: large reads go straight to the reader's memory.
 class ProducerStream : public Stream {

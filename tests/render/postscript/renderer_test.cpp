@@ -4,6 +4,7 @@
 #include "colour/colour_context.h"
 #include "common/pdf_fixture.h"
 #include "common/print_fixture.h"
+#include "common/sample_data.h"
 #include "raster/surfaces/surface.h"
 #include "render/backends/renderer_factory.h"
 #include "render/frontend/front.h"
@@ -264,10 +265,11 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
         spot + "8 0 R]>>",
         spot + "9 0 R]>>",
         spot + "10 0 R]>>",
+        axial + "/Function 19 0 R>>",
     };
     const std::string sampled = "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample ";
     const std::string calculator = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]";
-    const Objects objects =
+    Objects objects =
         onePage("", "",
                 {stream(sampled + "8", std::string("\xFF\0\0\0\xFF", 5)), stream(sampled + "3", "\xE0\x70\x07\xFF"),
                  stream("/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 7/BitsPerFlag 3"
@@ -275,6 +277,13 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
                         std::string("\x01\x01\xFF\x80\0\x1E\x02\0\xFF\x80\x10\x1C\0\x7F\x80", 15)),
                  stream(calculator, "{ dup 0.3 gt 1 index 0.4 lt and { dup } if dup dup }"),
                  stream(calculator, "{ 1e300 pop dup dup }"), stream(calculator, "{ dup dup 2 1 cvi copy pop }")});
+    // Written out in full, functions that share their parts would fill the disk.
+    std::string part = ramp;
+    for (int number = 11; number < 20; ++number) {
+        objects.push_back("<</FunctionType 3/Domain[0 1]/Bounds[.1 .2 .3 .4 .5 .6 .7 .8 .9]/Encode[" +
+                          repeated(".5 .5 ", 10) + "]/Functions[" + repeated(part, 10) + "]>>");
+        part = formatted("%d 0 R ", number);
+    }
     const auto drawAll = [&](YRipRenderer& renderer, const TestPdf& pdf) {
         int32_t index = 0;
         for (const std::string& text : shadings) {
