@@ -201,7 +201,7 @@ TEST_F(Shading, MeshesThatWorkWithoutPaintingSpendTheBudget) {
         render({mesh(type, repeated(idle, 10) + last)});
         EXPECT_EQ(grayAt(5, 5), 0) << type;
         const WorkBudget budget(10'000'000);
-        EXPECT_RAISES(error::TooComplex, render({mesh(type, repeated(idle, 10000) + last)}));
+        EXPECT_RAISES(error::TooComplex, (render({mesh(type, repeated(idle, 10000) + last)}), budget.check()));
     }
 }
 

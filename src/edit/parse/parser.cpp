@@ -12,6 +12,10 @@
 namespace nimbrel {
 namespace {
 
+// A few bytes of content become an element, which stays until its host is done with the content.
+constexpr int64_t costOfElement = 250 * cost::heldByte;
+constexpr int64_t costOfOperator = cost::contentOperator + 16 * cost::heldByte;
+
 bool wantsJoinedTexts(QabDoc doc) {
     return QDGetPreference(QDPrefMergeText) != 0 && !(QabDocGetFlags(doc) & QDDocFlagKeepTextRuns);
 }
@@ -86,7 +90,7 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
 }
 
 void QDEParser::runOperator(std::string_view keyword) {
-    spendWork(cost::contentOperator);
+    spendWork(costOfOperator);
     if (const ParserHandler handler = findParserHandler(keyword))
         handler(*this);
     else
@@ -106,7 +110,10 @@ void QDEParser::restore() {
 
 // Elements
 
-void QDEParser::append(Ref<QDEElementRec> element) { elements_.push_back(std::move(element)); }
+void QDEParser::append(Ref<QDEElementRec> element) {
+    spendWork(costOfElement);
+    elements_.push_back(std::move(element));
+}
 
 InlineObjectPtr QDEParser::keep(QabObj object) {
     return inlineObjects_.emplace_back(std::make_shared<const InlineObject>(object));
@@ -143,10 +150,10 @@ void QDEParser::finishPath(uint32_t paintOp) {
 
 void QDEParser::narrowClip(Ref<QDEElementRec> element) {
     // Priced so that the budget bounds the memory of all the clips that a page can make by adding to one.
-    constexpr int64_t costOfElement = 300;
+    constexpr int64_t costOfCopy = 300;
     Ref<QDEClipRec>& clip = state().clip;
     if (!clip) clip = QDEObjNew<QDEClipRec>();
-    spendWork(std::ssize(clip->elements) * costOfElement);
+    spendWork(std::ssize(clip->elements) * costOfCopy);
     // Some pages set the same clip again and again without a Q between.
     if (std::ranges::any_of(clip->elements, [&](const auto& other) { return isSamePath(*other, *element); })) return;
     if (clip->references() > 1) clip = QDEObjNew<QDEClipRec>(*clip);
@@ -227,6 +234,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
 }
 
 void QDEParser::addRun(Ref<QDETextItemRec> run) {
+    spendWork(costOfElement);
     const TextMode mode{run->textState->renderMode};
     if (clips(mode)) {
         if (!clippingText_) clippingText_ = QDEObjNew<QDETextRec>();
