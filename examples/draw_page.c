@@ -1,5 +1,4 @@
 /* draw_page RESOURCE_FOLDER FILE OUT.ppm: draws the first page at 144 pixels per inch. */
-#include <math.h>
 #include <nimbrel/nimbrel.h>
 #include <setjmp.h>
 #include <stdio.h>
@@ -7,6 +6,12 @@
 #include <string.h>
 
 static const float scale = 144 / 72.0f; /* pixels per point */
+
+/* The whole pixels that hold a length in points. */
+static uint32_t pixelsFor(float points) {
+    const uint32_t whole = (uint32_t)(points * scale);
+    return whole < points * scale ? whole + 1 : whole;
+}
 
 /* An empty picture with room for the page. */
 static QDBitmapDesc describePicture(QDPage page) {
@@ -16,8 +21,8 @@ static QDBitmapDesc describePicture(QDPage page) {
     const int lies = QDPageGetRotate(page) % 180 != 0;
 
     QDBitmapDesc picture = {.size = sizeof picture, .pixelFormat = QDPixelsRGB24};
-    picture.width = (uint32_t)ceilf((lies ? height : width) * scale);
-    picture.height = (uint32_t)ceilf((lies ? width : height) * scale);
+    picture.width = pixelsFor(lies ? height : width);
+    picture.height = pixelsFor(lies ? width : height);
     picture.stride = (int32_t)picture.width * 3;
     picture.antialias = picture.textAntialias = picture.smoothImages = 1;
     return picture;
@@ -35,7 +40,10 @@ static void draw(QDPage page, const QDBitmapDesc* picture, void* pixels) {
 
 static void write(const QDBitmapDesc* picture, const void* pixels, const char* path) {
     FILE* file = fopen(path, "wb");
-    if (!file) return perror(path);
+    if (!file) {
+        perror(path);
+        return;
+    }
     fprintf(file, "P6\n%u %u\n255\n", picture->width, picture->height);
     fwrite(pixels, (size_t)picture->stride, picture->height, file);
     fclose(file);
