@@ -30,7 +30,7 @@ enum { QDAllPages = -3 };
  * * What the pages use comes along. Their form fields join those of the same name, and their layers and their logical
  *   structure are added to the document's. Links to pages that stay behind lead nowhere.
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
- * that have no name, or one that the document uses for a group of fields; and, without QDInsertAll, the names of
+ *   that have no name, or one that the document uses for a group of fields; and, without QDInsertAll, the names of
  *   destinations, whose links then go straight to their pages.
  * * Raises QUErrBadParameter for pages that do not exist, and QUErrNotPermitted when the security of either document
  *   forbids it. Later errors leave the document usable, with the pages in it or not.
