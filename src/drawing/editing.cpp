@@ -1,13 +1,13 @@
 #include "drawing/editing.h"
 
 #include <nimbrel/direct_drawing.h>
-#include <nimbrel/notifications.h>
 
 #include <cstring>
 
 #include "document/entries.h"
 #include "document/pages/page.h"
 #include "drawing/host_fonts.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -37,11 +37,6 @@ void pagesChanged(QDDoc doc, int16_t kind, int32_t first, int32_t last, QUErrorC
     // The object of a page that is gone may become that of another.
     if (kind <= QDPagesMoved) return editing->pictures.clear();
     for (int32_t number = first; number <= last; ++number) editing->forget(QDDocGetPageObjByNum(doc, number));
-}
-
-template <class Listener>
-void listen(int32_t notification, Listener* listener) {
-    __QVAppRegisterNotification(notification, nullptr, reinterpret_cast<QUProc>(listener), nullptr);
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ QUFixedRect QDEContentRec::boundingBox() const {
 QUFixedRect QDEContentRec::boundingBox(FormBoxes& known) const {
     const ContentLevel level;
     QUFixedRect box = noBox;
-    for (const auto& element : elements) addBox(box, element->contentBox(known));
+    for (const auto& element : elements) box = united(box, element->contentBox(known));
     return box;
 }
 

@@ -11,11 +11,6 @@ namespace nimbrel {
 
 thread_local constinit int ContentLevel::depth = 0;
 
-void addBox(QUFixedRect& box, const QUFixedRect& other) {
-    box = {std::min(box.left, other.left), std::max(box.top, other.top), std::max(box.right, other.right),
-           std::min(box.bottom, other.bottom)};
-}
-
 QUFixedQuad cornersOf(const QUFixedRect& box) {
     return {{{box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}}};
 }

@@ -19,9 +19,6 @@ inline constexpr QUFixedRect noBox = {INT32_MAX, INT32_MIN, INT32_MIN, INT32_MAX
 
 inline bool isNoBox(const QUFixedRect& box) { return box.left == noBox.left && box.right == noBox.right; }
 
-/// Grows a box, which may be noBox, to take in another.
-void addBox(QUFixedRect& box, const QUFixedRect& other);
-
 /// The corners of a box: top left, top right, bottom left, bottom right.
 QUFixedQuad cornersOf(const QUFixedRect& box);
 

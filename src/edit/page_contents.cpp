@@ -1,7 +1,6 @@
 #include "edit/page_contents.h"
 
 #include <nimbrel/content_pages.h>
-#include <nimbrel/notifications.h>
 #include <nimbrel/preferences.h>
 
 #include <algorithm>
@@ -18,6 +17,7 @@
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "support/memory.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -27,9 +27,6 @@ constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
 
 /// The page's edit flag that says that its contents were written from a QDEContent.
 constexpr uint32_t writtenBack = 0x1;
-
-/// The document flag by which a host keeps released contents from piling up.
-constexpr uint32_t keepUncounted = 0x200000;
 
 /// The content of one page.
 struct QDEPageContentRecord {
@@ -193,10 +190,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
 
 }  // namespace
 
-void QDEPageRecordListInit() {
-    __QVAppRegisterNotification(QUNotifyPDPageContentsDidChangeEarly, nullptr,
-                                reinterpret_cast<QUProc>(contentsChanged), nullptr);
-}
+void QDEPageRecordListInit() { listen(QUNotifyPDPageContentsDidChangeEarly, contentsChanged); }
 
 void QDEDocReleasePageContents(QabDoc doc) {
     const QDDoc owner = QDDocFromQabDoc(doc);
@@ -238,7 +232,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         const int32_t left = record->acquired - 1;
         const uint32_t flags = QDDocGetFlags(page->doc);
         record->acquired = 0;
-        record->cached = !(flags & keepUncounted);
+        record->cached = !(flags & keepReleasedContents);
         if (flags & discardReleasedContents)
             QDPageDiscardQDEContent(page->doc, page->object);
         else if (record->cached)

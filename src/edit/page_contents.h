@@ -5,6 +5,9 @@
 
 namespace nimbrel {
 
+/// The document flag by which a host keeps the contents that it has released, however many they become.
+inline constexpr uint32_t keepReleasedContents = 0x200000;
+
 /// The document flag by which a pass over all pages keeps released contents from piling up.
 inline constexpr uint32_t discardReleasedContents = 0x08000000;
 

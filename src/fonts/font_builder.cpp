@@ -30,12 +30,10 @@ QUAtom readType3Name(QabObj dict) {
     return name ? *name : atomOf(formatted(QabObjIsIndirect(dict) ? "T3Font_%u" : "T3Font_0_%u", QabObjGetID(dict)));
 }
 
-bool isSymbolFont(QUAtom baseFont) { return baseFont == atom::Symbol || baseFont == atom::ZapfDingbats; }
-
 /// The encoding of a font that names none; 0 leaves it to the font program.
 QUAtom defaultEncoding(QUAtom baseFont, bool standard, uint32_t descriptorFlags) {
     if (descriptorFlags ? !(descriptorFlags & QDFontNonsymbolic) : !standard) return 0;
-    return standard && isSymbolFont(baseFont) ? baseFont : atom::StandardEncoding;
+    return standard && isStandardSymbolFont(baseFont) ? baseFont : atom::StandardEncoding;
 }
 
 QUAtom QDFontBuildEncodingFromDict(FontDetails& font, QabObj dict, QUAtom fallback) {
@@ -250,7 +248,8 @@ void QDFontRecBuild(QDFontRec& font, QabObj fontDict) {
     const bool standard = isStandardFont(font.baseFont, font.subtype);
     font.flags = getInt(get(fontDict, atom::FontDescriptor), atom::Flags).value_or(0);
     const QUAtom fallbackEncoding = defaultEncoding(font.baseFont, standard, font.flags);
-    if (standard && font.flags == 0) font.flags = isSymbolFont(font.baseFont) ? QDFontSymbolic : QDFontNonsymbolic;
+    if (standard && font.flags == 0)
+        font.flags = isStandardSymbolFont(font.baseFont) ? QDFontSymbolic : QDFontNonsymbolic;
     readEncoding(font, fallbackEncoding);
 
     if (type3)

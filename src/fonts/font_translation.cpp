@@ -1,6 +1,7 @@
 // The exported functions that translate shown strings for the host.
 #include "fonts/cmap/collections.h"
 #include "fonts/font_text.h"
+#include "fonts/standard_fonts.h"
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/text/code_pages.h"
@@ -49,8 +50,7 @@ Bytes recodeBetween(QUAtom source, QUAtom target, ByteView codes) {
 HostTranslation hostTranslation(const QDFontRec& font) {
     if (isNull(font.encodingObj))
         return {font.metrics.flags & QDFontNonsymbolic ? atom::StandardEncoding : 0, atom::WinAnsiEncoding};
-    const bool ownEncoding =
-        (font.metrics.flags & QDFontSymbolic) && (font.baseFont == atom::Symbol || font.baseFont == atom::ZapfDingbats);
+    const bool ownEncoding = (font.metrics.flags & QDFontSymbolic) && isStandardSymbolFont(font.baseFont);
     return {font.encoding, ownEncoding ? font.baseFont : atom::WinAnsiEncoding};
 }
 

@@ -2,11 +2,15 @@
 #pragma once
 
 #include "fonts/encodings.h"
+#include "support/atoms.h"
 
 namespace nimbrel {
 
 /// For TrueType fonts the Windows names (Arial,Bold and so on) are standard too.
 bool isStandardFont(QUAtom baseFont, QUAtom subtype);
+
+/// Whether the name is that of one of the two standard fonts without letters.
+inline bool isStandardSymbolFont(QUAtom baseFont) { return baseFont == atom::Symbol || baseFont == atom::ZapfDingbats; }
 
 /// Gives the metrics of a standard font; for any other name it gives those of Helvetica and answers false.
 bool QDFontGetStdMetrics(QUAtom baseFont, QDFontMetrics& metrics);

@@ -1,5 +1,6 @@
 #include "save/new_file.h"
 
+#include "edit/page_contents.h"
 #include "save/rebind.h"
 
 namespace nimbrel {
@@ -10,8 +11,7 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
 }
 
 void NewFile::commit(const std::function<void()>& rebindObjects) {
-    constexpr uint32_t keepsPageContentUncached = 0x200000;
-    constexpr uint32_t lastingFlags = keepsPageContentUncached | QDDocFlagNoNewInfo;
+    constexpr uint32_t lastingFlags = keepReleasedContents | QDDocFlagNoNewInfo;
     job_.loads.check();
     target_.commit();
     id_.keep();

@@ -1,11 +1,11 @@
 // The word finders of a document: their lives, and the changes of pages that make their lists stale.
-#include <nimbrel/notifications.h>
 
 #include <list>
 
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "objects/access.h"
+#include "support/plugins/notifications.h"
 #include "text/word_finder.h"
 
 namespace nimbrel {
@@ -63,11 +63,6 @@ void annotRemovedAt(QDPage page, int32_t, QUErrorCode, void*) { contentsChanged(
 
 void annotChanged(QabObj annot, QUAtom, QUErrorCode, void*) {
     if (hasAppearance(annot)) QDWordFinderMarkPageStale(QDDocFromQabDoc(QabObjGetDocOrNull(annot)), -1, -1);
-}
-
-template <class Listener>
-void listen(int32_t notification, Listener* listener) {
-    __QVAppRegisterNotification(notification, nullptr, reinterpret_cast<QUProc>(listener), nullptr);
 }
 
 }  // namespace

@@ -41,11 +41,6 @@ QUFixedRect unlessBlank(const QUFixedRect& box, const QUFixedRect& otherwise) {
     return box.left == box.right && box.bottom == box.top ? otherwise : box;
 }
 
-QUFixedRect clipped(const QUFixedRect& box, const QUFixedRect& bounds) {
-    return {std::max(box.left, bounds.left), std::min(box.top, bounds.top), std::min(box.right, bounds.right),
-            std::max(box.bottom, bounds.bottom)};
-}
-
 void normalizeSides(QUFixed& low, QUFixed& high) {
     constexpr QUFixed leastExtent = 3 * QUFixedOne;
     if (low > high) std::swap(low, high);
@@ -91,7 +86,7 @@ void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
 
 /// The crop box never reaches beyond the media box, whatever was stated.
 void takeCropBox(QDPageRec& page, const QUFixedRect& stated) {
-    page.cropBox = clipped(unlessBlank(stated, page.mediaBox), page.mediaBox);
+    page.cropBox = common(unlessBlank(stated, page.mediaBox), page.mediaBox);
     QDFixedRectNormalize(&page.cropBox);
 }
 

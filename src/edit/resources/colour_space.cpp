@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "support/limits.h"
@@ -22,9 +23,6 @@ QabObj QDEColorSpaceExpandInline(QabObj space) {
     return expanded;
 }
 
-/// The name that tells the family of a space: the whole of it or its first element. 0 for what is no colour space.
-QUAtom familyName(QabObj space) { return asName(isArray(space) ? at(space, 0) : space).value_or(0); }
-
 int32_t countComponents(QabObj space, QabObj pattern, int depth);
 
 int32_t patternComponents(QabObj space, QabObj pattern, int depth) {
@@ -38,7 +36,7 @@ int32_t patternComponents(QabObj space, QabObj pattern, int depth) {
 /// A space may be the base of itself in a damaged file.
 int32_t countComponents(QabObj space, QabObj pattern, int depth) {
     require(depth < limit::colourNesting, error::TooComplex);
-    switch (fullFamilyName(familyName(space))) {
+    switch (fullFamilyName(colorSpaceFamily(space))) {
         case atom::CalGray:
         case atom::DeviceGray:
         case atom::Indexed:
@@ -76,7 +74,7 @@ int32_t highestIndex(const QDEColorSpaceRec& indexed) {
 
 int32_t baseComponents(const QDEColorSpaceRec& space) {
     const QabObj base = at(space.object, 1);
-    const QUAtom family = fullFamilyName(familyName(base));
+    const QUAtom family = fullFamilyName(colorSpaceFamily(base));
     require(family != 0 && family != atom::Pattern && family != atom::Indexed, error::BadColorSpaceValue);
     return componentCount(base);
 }
@@ -115,7 +113,8 @@ Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family) {
 
 using namespace nimbrel;
 
-QDEColorSpaceRec::QDEColorSpaceRec(QabObj object) : Wrapper(kind, object), family(fullFamilyName(familyName(object))) {
+QDEColorSpaceRec::QDEColorSpaceRec(QabObj object)
+    : Wrapper(kind, object), family(fullFamilyName(colorSpaceFamily(object))) {
     if (!isArray(object) || !isName(at(object, 0), atom::I)) return;
     this->object = QDEColorSpaceExpandInline(object);
     owner = std::make_shared<const InlineObject>(this->object);
@@ -146,13 +145,13 @@ QUAtom QDEColorSpaceGetName(QDEColorSpace space) {
 int32_t QDEColorSpaceGetNumComps(QDEColorSpace space) {
     return guarded([&] {
         const QabObj object = checked<QDEColorSpaceRec>(space).object;
-        require(familyName(object) != 0, error::BadColorSpaceValue);
+        require(colorSpaceFamily(object) != 0, error::BadColorSpaceValue);
         return componentCount(object);
     });
 }
 
 QUAtom QDEColorSpaceGetBase(QDEColorSpace space) {
-    return guarded([&] { return familyName(at(indexedSpace(space).object, 1)); });
+    return guarded([&] { return colorSpaceFamily(at(indexedSpace(space).object, 1)); });
 }
 
 int32_t QDEColorSpaceGetBaseNumComps(QDEColorSpace space) {

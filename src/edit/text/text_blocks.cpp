@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "edit/text/text_boxes.h"
+#include "geometry/rect.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -11,11 +12,6 @@ namespace {
 
 constexpr int32_t noBlock = -1;
 constexpr QURealRect noRect = {0, 0, 0, 0};
-
-void QURealRectUnionInto(QURealRect& box, const QURealRect& other) {
-    box = {std::min(box.left, other.left), std::max(box.top, other.top), std::max(box.right, other.right),
-           std::min(box.bottom, other.bottom)};
-}
 
 bool boxesTouch(const QURealRect& a, const QURealRect& b, float margin) {
     return a.left - margin <= b.right && b.left <= a.right + margin && a.bottom - margin <= b.top &&
@@ -129,7 +125,7 @@ public:
         if (second.block == noBlock) return add(second, block);
         const int32_t other = current(second.block);
         if (block == other) return;
-        QURealRectUnionInto(boxes_[block], boxes_[other]);
+        boxes_[block] = united(boxes_[block], boxes_[other]);
         boxes_[other] = noRect;
         mergedInto_[other] = block;
     }
@@ -141,7 +137,7 @@ public:
 
 private:
     void add(QDETextBox& run, int32_t block) {
-        QURealRectUnionInto(boxes_[block], run.box);
+        boxes_[block] = united(boxes_[block], run.box);
         run.block = block;
     }
 

@@ -50,7 +50,7 @@ QUFixedRect QDETextRec::boundingBox() {
     for (size_t i = 0; i < runs.size(); ++i) {
         QUFixedRect ofRun;
         QDETextGetBBox(this, QDETextRun, int32_t(i), &ofRun);
-        addBox(box, ofRun);
+        box = united(box, ofRun);
     }
     return box;
 }

@@ -86,8 +86,6 @@ struct FormFontRequest {
     bool addToDR, embed;
 };
 
-bool isSymbolic(QUAtom standardFont) { return standardFont == atom::Symbol || standardFont == atom::ZapfDingbats; }
-
 /// The code of a character in a font whose encoding others may have chosen.
 uint8_t codeInFont(const QDFontRec& font, char16_t unit, uint8_t usualCode) {
     const auto shows = [&](size_t code) { return QDGlyphNameToUnicode(atomName(font.glyphNames[code])) == unit; };
@@ -102,8 +100,8 @@ void useStandardFont(FontPart& part, const FormFontRequest& request) {
     part.kind = QDFormCodesOneByte;
     const auto record = QDFontRecNew(part.font.dict);
     for (const char16_t unit : part.units) {
-        const uint8_t usualCode = isSymbolic(request.name) ? uint8_t(unit) : docCodeOf(unit);
-        const uint8_t code = isSymbolic(request.name) ? usualCode : codeInFont(*record, unit, usualCode);
+        const uint8_t usualCode = isStandardSymbolFont(request.name) ? uint8_t(unit) : docCodeOf(unit);
+        const uint8_t code = isStandardSymbolFont(request.name) ? usualCode : codeInFont(*record, unit, usualCode);
         part.codes.push_back(code);
         part.widths.push_back(record->widths[code]);
     }
@@ -171,7 +169,7 @@ std::vector<FontGroup> groupCharacters(std::vector<Character> characters, const 
 std::vector<FontGroup> QDPelandiFormBuildFontRes(std::vector<Character> characters, FormFontRequest request) {
     FontGroup standard{codePage::Western, {}, {}};
     if (!request.installed) {
-        const bool symbolic = isSymbolic(request.name);
+        const bool symbolic = isStandardSymbolFont(request.name);
         const auto rest = std::ranges::stable_partition(characters, [&](const Character& c) {
             return c.page == codePage::Western && (symbolic ? c.unit <= '~' : docCodeOf(c.unit) != 0);
         });
@@ -220,7 +218,7 @@ std::u16string charactersOfText(std::string_view text, int32_t form) {
 /// Symbol and ZapfDingbats are installed only under their own names. Fonts that look alike have other codes.
 SysFontPtr findFormFont(QUAtom name, QabDoc doc) {
     YTFSysFontRequest request{.name = std::string(atomName(name)), .owner = doc};
-    if (isSymbolic(name))
+    if (isStandardSymbolFont(name))
         return YTFFindSysFontDefault(request) != SysFontMatch::None && !request.viaAlias ? request.entry : nullptr;
     return YTFFindSysFontByName(atomName(name), doc);
 }
@@ -229,7 +227,7 @@ FormFontRequest requestFor(QabDoc doc, QUAtom fontName, bool addToDR, bool embed
     FormFontRequest request{.doc = doc, .name = QDFontShortNameToStd(fontName), .addToDR = addToDR, .embed = embed};
     if (QDFontStdToShortName(request.name, /*withSymbolic=*/false)) return request;
     request.installed = findFormFont(request.name, doc);
-    if (!request.installed && !isSymbolic(request.name)) {
+    if (!request.installed && !isStandardSymbolFont(request.name)) {
         request.name = atom::Arial;
         request.installed = findFormFont(request.name, doc);
     }

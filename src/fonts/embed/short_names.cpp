@@ -1,6 +1,7 @@
 #include "fonts/embed/short_names.h"
 
 #include "fonts/font_names.h"
+#include "fonts/standard_fonts.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -26,7 +27,7 @@ constexpr std::pair<QUAtom, const char*> shortNames[] = {
 }  // namespace
 
 std::optional<StandardFontNames> QDFontStdToShortName(QUAtom standardFont, bool withSymbolic) {
-    if (!withSymbolic && (standardFont == atom::Symbol || standardFont == atom::ZapfDingbats)) return std::nullopt;
+    if (!withSymbolic && isStandardSymbolFont(standardFont)) return std::nullopt;
     for (const auto& [font, shortName] : shortNames)
         if (font == standardFont) return StandardFontNames{font, QDFontNormalizeStdName(font), atomOf(shortName)};
     return std::nullopt;

@@ -3,6 +3,7 @@
 #include <freetype/ttnameid.h>
 
 #include "fonts/glyph_names.h"
+#include "fonts/standard_fonts.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -43,7 +44,7 @@ public:
         // The halves of a split ligature bring their own names, whatever the encoding has at their codes.
         if (name_ && name_ != font_.glyphNames[code_]) return byUnicodeOf(name_);
 
-        const bool symbolFont = renderFont_.name == atom::Symbol || renderFont_.name == atom::ZapfDingbats;
+        const bool symbolFont = isStandardSymbolFont(renderFont_.name);
         // An installed text face knows nothing of the codes of a font that merely calls itself symbolic.
         const bool textFace = !renderFont_.embedded && face_.hasCharmap(FT_ENCODING_UNICODE);
         const bool encodingRules =

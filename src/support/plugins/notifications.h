@@ -16,6 +16,12 @@ void runAnnounced(Will will, Change change, Did did) {
     raiseIf(failure);
 }
 
+/// Registers a procedure of the library's own.
+template <class Listener>
+void listen(int32_t notification, Listener* listener) {
+    __QVAppRegisterNotification(notification, nullptr, reinterpret_cast<QUProc>(listener), nullptr);
+}
+
 /// Drops every registration without calling it.
 void QUNotifyFin();
 
