@@ -28,8 +28,8 @@ enum {
 /* QDSaveOptimize changes the open document, and these changes stay even if the save is a copy or fails:
  * - Pages lose the XObjects that they do not draw, and their long paths are written anew with smaller coordinates.
  * - Form fonts that name a standard font lose their embedded programs.
- * - A linearized save merges equal annotation appearances too. It recodes images, at the quality that QDDocSetDocParams
- *   sets, and reduces those that are drawn far below their size. */
+ * - A linearized save merges equal annotation appearances too. It recodes images where that makes them shorter, at the
+ *   quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. */
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
 enum {

@@ -102,6 +102,13 @@ bool wouldSuffer(const SourceImage& image, QUAtom newFilter) {
                            colorSpaceFamily(get(stream, atom::ColorSpace)) == atom::Indexed);
 }
 
+/// Whether the new data may be longer than the old. A host asks for JPEG because readers lack JPEG 2000, and the same
+/// may be true of JBIG2. Data without a codec get one that all readers have.
+bool mustChangeCodec(const SourceImage& image, QUAtom newFilter) {
+    if (image.filter == atom::JPXDecode) return newFilter == atom::DCTDecode;
+    return image.filter == atom::JBIG2Decode || image.filter == 0;
+}
+
 /// Data that are not of the size which the dictionary states would come out sheared.
 std::optional<Bytes> readSamples(const SourceImage& image) {
     const int32_t pixelBits = isMask(image.stream) ? 1 : image.bitsPerComponent * image.channels;
@@ -190,13 +197,16 @@ private:
         const StreamPtr encoded =
             QUFilterOpenDCTEncode(std::make_unique<MemoryStream>(samples.data),
                                   {samples.width, samples.height, samples.channels, jpegQuality()});
-        replace(image, {atom::DCTDecode, encoded->readAll(), image.width, image.height}, samples.channels,
-                atom::Metadata);
-        QabDictRemove(get(image.stream, atom::SMask), atom::Metadata);
+        if (replace(image, {atom::DCTDecode, encoded->readAll(), image.width, image.height}, samples.channels,
+                    atom::Metadata))
+            QabDictRemove(get(image.stream, atom::SMask), atom::Metadata);
     }
 
     /// Changes the data and what describes them in one step, so that no failure can part them.
-    void replace(const SourceImage& image, const RecodedImage& recoded, int32_t channels, QUAtom droppedEntry = 0) {
+    /// Drawings of few colours, and patterns, can be shorter as they are, and stay so: then it returns false.
+    bool replace(const SourceImage& image, const RecodedImage& recoded, int32_t channels, QUAtom droppedEntry = 0) {
+        if (std::cmp_greater_equal(recoded.data.size(), image.length) && !mustChangeCodec(image, recoded.filter))
+            return false;
         const QabDoc objects = job_.objects;
         const QabObj dict = directCopyOf(image.stream);
         QabDictPut(dict, atom::Filter, makeName(recoded.filter));
@@ -217,6 +227,7 @@ private:
 
         if (recoded.filter == atom::JPXDecode) leastVersion_ = std::max(leastVersion_, PdfVersion{1, 5});
         if (recoded.filter == atom::JBIG2Decode) leastVersion_ = std::max(leastVersion_, PdfVersion{1, 4});
+        return true;
     }
 
     const SaveJob& job_;

@@ -104,9 +104,19 @@ TEST(OptimizingSave, TakesStandardFontsOutOfForms) {
 }
 
 /// An image of so many bytes of noise for each pixel.
-std::string noise(int width, int height, int channels, std::string_view entries) {
+std::string noise(int width, int height, int channels, std::string_view entries, unsigned alphabet = 256) {
     return stream(formatted("/Subtype/Image/Width %d/Height %d", width, height) + std::string(entries),
-                  randomBytes(size_t(width) * height * channels));
+                  randomBytes(size_t(width) * height * channels, alphabet));
+}
+
+/// Rows of 64 bits that an image codec foresees from the row above, while Flate finds nothing that repeats.
+std::string automaton(int height) {
+    std::string rows;
+    for (uint64_t row = 0x9E3779B97F4A7C15; height > 0; --height) {
+        for (int shift = 56; shift >= 0; shift -= 8) rows += char(row >> shift);
+        row = std::rotr(row, 1) ^ (row | std::rotl(row, 1));
+    }
+    return rows;
 }
 
 TEST(OptimizingSave, RecodesImagesWithoutDamage) {
@@ -115,7 +125,7 @@ TEST(OptimizingSave, RecodesImagesWithoutDamage) {
     const auto bilevel = [](int height, std::string_view entries) {
         return stream(formatted("/Subtype/Image/Width 64/Height %d/BitsPerComponent 1/ColorSpace/DeviceGray", height) +
                           std::string(entries),
-                      randomBytes(size_t(8) * height));
+                      automaton(height));
     };
     const struct {
         const char* what;
@@ -137,6 +147,8 @@ TEST(OptimizingSave, RecodesImagesWithoutDamage) {
         {"bilevel", bilevel(64, ""), atom::JBIG2Decode, atom::JBIG2Decode, true},
         {"inverted", bilevel(64, "/Decode[1 0]"), atom::JBIG2Decode, atom::JBIG2Decode, true},
         {"small bilevel", bilevel(20, ""), atom::FlateDecode, atom::FlateDecode, true},
+        {"longer as JPEG", noise(60, 50, 4, "/BitsPerComponent 8/ColorSpace/DeviceCMYK", /*alphabet=*/1),
+         atom::FlateDecode, atom::FlateDecode, true},
     };
     for (const auto& [what, picture, filter, filterWithJpeg, isLossless] : cases) {
         for (const bool jpeg : {false, true}) {
