@@ -26,10 +26,12 @@ Stamp readText(const std::string& text) {
     return stamp;
 }
 
+/// The regular face often has the name of its family. Where it has not, any upright face will do that is not bold.
 QDSysFont findFont(std::string family) {
     std::erase(family, ' ');
     const QDEFontAttrs query{.name = QUAtomFromString(family.c_str())};
-    return QDFindSysFont(&query, sizeof query, 0);
+    const QDSysFont font = QDFindSysFont(&query, sizeof query, 0);
+    return font ? font : QDFindSysFontForDoc(query.name, /*bold=*/false, /*italic=*/false, nullptr, nullptr);
 }
 
 bool hasEveryCharacter(QDSysFont font, const std::u16string& text) {

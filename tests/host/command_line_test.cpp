@@ -82,6 +82,7 @@ TEST_F(Host, StampsPagesWhereTheirViewersSeeTheLowerLeft) {
     }
     EXPECT_EQ(nimbrel("stamp --text 検印 --font NotoSansCJKJP in.pdf seal.pdf").output, "");
     EXPECT_NE(nimbrel("text seal.pdf").output.find("検印"), std::string::npos);
+    EXPECT_EQ(nimbrel("stamp --text a --font 'Nimbus Sans' in.pdf seal.pdf").output, "") << "its face is not named so";
     expect("stamp --text 検印 --font 'Liberation Sans' in.pdf none.pdf", 1, "lacks some character");
     expect("stamp --text a --font 'No Such' in.pdf none.pdf", 1, "no font");
     EXPECT_EQ(readFile(folder.file("none.pdf")), "");

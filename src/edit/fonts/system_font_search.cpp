@@ -55,9 +55,11 @@ public:
 private:
     static bool fits(const QDSysFontRec& font, const std::string& name, bool matchFamily) {
         const auto is = [&](QUAtom atom) { return atom != QUAtomNull && atomName(atom) == name; };
-        if (is(font.spacedName) || is(font.postScriptName) || is(font.alias) || (matchFamily && is(font.familyName)))
-            return true;
+        if (is(font.spacedName) || is(font.postScriptName) || is(font.alias)) return true;
         const std::string plain = withoutSpaces(name);
+        if (matchFamily && font.familyName != QUAtomNull &&
+            plain == withoutSpaces(std::string(atomName(font.familyName))))
+            return true;
         std::string unstyled(atomName(font.styledName));
         std::erase_if(unstyled, [](char c) { return c == ',' || c == '-'; });
         return plain == atomName(font.styledName) || plain == withoutSpaces(font.localName) || plain == unstyled;
