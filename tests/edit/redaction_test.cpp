@@ -184,6 +184,20 @@ TEST(ImageRedaction, DescribesTheSamplesOfJpeg2000Images) {
     EXPECT_EQ(getInt(doc.obj(5), atom::BitsPerComponent), 8);
 }
 
+TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {
+    Bytes pixels;
+    for (int i = 0; i < 16 * 16; ++i) pixels.insert(pixels.end(), {200, 100, 50});
+    const TestDoc doc(onePage("", "",
+                              {stream("/Subtype/Image/Width 16/Height 16/Filter/JPXDecode/SMaskInData 1"
+                                      "/ColorSpace/DeviceGray",
+                                      asText(QUJpxEncode(16, 16, /*grey=*/false, 0, pixels)))}));
+    const QUFixedQuad quad = boxQuad(0, 15, 2, 16);
+    EXPECT_EQ(QDEImageSubQuad(imageElement(doc.obj(5)).get(), &quad, &redFill), 1);
+    const std::string opacity = decodedData(get(doc.obj(5), atom::SMask));
+    EXPECT_EQ(opacity.substr(0, 2), "\xFF\xFF");
+    EXPECT_NEAR(uint8_t(opacity.back()), 100, 2);
+}
+
 /// The picture is a resource of the page, and part of its content.
 TEST(ImageRedaction, LeavesNothingOfThePicture) {
     const QUFixed color[] = {0, QUFixedOne / 2, QUFixedOne};

@@ -195,6 +195,7 @@ int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count
             if (applies) applied.push_back(quads[i]);
         }
         if (applied.empty()) return 1;
+        separateOpacity(record);
         paintMask(record, atom::SMask, /*opaque=*/1, applied);
         paintMask(record, "Mask"_atom, /*opaque=*/0, applied);
         paintOver(record, applied,

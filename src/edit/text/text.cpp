@@ -226,10 +226,7 @@ void QDETextItemSetFont(QDETextItem item, QDEFont font) {
 }
 
 void QDETextItemSetGState(QDETextItem item, const QDEGraphicState* state, int32_t size) {
-    guarded([&] {
-        require(state != nullptr);
-        setState(stringOf(item), state, size);
-    });
+    guarded([&] { setState(stringOf(item), state, size); });
 }
 
 void QDETextItemSetTextState(QDETextItem item, const QDETextState* state, int32_t size) {
