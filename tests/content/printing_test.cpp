@@ -79,7 +79,7 @@ Objects pageOf(std::string_view content) {
         content,
         "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ColorSpace<</Cs[/Pattern/DeviceRGB]>>"
         "/Pattern<</P 5 0 R/U 6 0 R/S<</PatternType 2/Shading 7 0 R>>/E 12 0 R"
-        "/Z<</PatternType 2/Matrix[1 1 1 1 0 0]/Shading 7 0 R>>>>/Shading<</S 7 0 R>>"
+        "/Z<</PatternType 2/Matrix[1 1 1 1 0 0]/Shading 7 0 R>>>>/Shading<</S 7 0 R/D<</ShadingType/None>>>>"
         "/XObject<</I 8 0 R/M 9 0 R/X 10 0 R/K 11 0 R>>",
         {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
                 "1 0 0 rg 0 0 10 20 re f 0 0 1 rg 10 0 10 10 re f"),
@@ -107,7 +107,7 @@ std::vector<Objects> opaquePages() {
              "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
              "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f", "20 w [40 20] 0 d 0 50 m 100 50 l S",
              "/Pattern cs/P scn" + cover, "/Cs cs 0 1 0/U scn" + cover, "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
-             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f",
+             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f", "/D sh 1 0 0 rg 0 0 30 30 re f",
              "/Pattern cs/Z scn 0 0 50 50 re f BT/F 100 Tf 10 10 Td(I)Tj ET 1 0 0 rg 0 0 30 30 re f",
              "/Pattern cs/S scn 20 20 60 60 re f", "20 20 60 60 re W n /S sh", "/X Do 1 0 0 rg 80 0 20 20 re f",
              "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,

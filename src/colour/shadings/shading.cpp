@@ -106,6 +106,12 @@ std::unique_ptr<YRipShading> YRipShadingFromDict(QCColorContext* context, QabObj
     return shading;
 }
 
+std::shared_ptr<YRipShading> shadingToPaint(QCColorContext* context, QabObj dict) {
+    std::shared_ptr<YRipShading> shading;
+    attempt([&] { shading = YRipShadingFromDict(context, dict, /*withBackground=*/false); });
+    return shading;
+}
+
 bool YRipShadingInit(YRipShading& shading) {
     if (!std::exchange(shading.initialised, true)) attempt([&] { shading.renderData = makePainter(shading); });
     return shading.renderData != nullptr;

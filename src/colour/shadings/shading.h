@@ -63,6 +63,9 @@ struct ShadingOptions {
 /// Parses a shading. Background counts only for a pattern's shading. Raises when a required entry cannot be read.
 std::unique_ptr<YRipShading> YRipShadingFromDict(QCColorContext* context, QabObj dict, bool withBackground);
 
+/// The shading that the operator sh paints; null when a required entry cannot be read.
+std::shared_ptr<YRipShading> shadingToPaint(QCColorContext* context, QabObj dict);
+
 /// Prepares the shading, once, and tells whether there is anything to draw. Never raises.
 bool YRipShadingInit(YRipShading& shading);
 

@@ -18,15 +18,20 @@ struct PaintSource {
 /// Makes a paint ready for `area`, which is not empty: a pattern is rendered over it.
 PaintSource YRipPaintSourcePrepare(const PixelScope& scope, const YRipIRect& area, const YRipPaint& paint);
 
+/// Calls `visit(strip)` for strips of so many rows that together make up `area`.
+template <class Visit>
+void forEachStrip(const YRipIRect& area, int32_t rows, Visit visit) {
+    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows)
+        visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
+}
+
 /// Cuts the area of a shading into strips, whose buffers stay small enough for the processor's cache. There are only a
 /// few, because a mesh is walked once for each.
 template <class Visit>
 void forEachShadingStrip(const YRipIRect& area, Visit visit) {
     constexpr int32_t leastPixels = 1 << 16;
     constexpr int32_t mostStrips = 16;
-    const int32_t rows = 1 + std::max(leastPixels / area.width(), area.height() / mostStrips);
-    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows)
-        visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
+    forEachStrip(area, 1 + std::max(leastPixels / area.width(), area.height() / mostStrips), visit);
 }
 
 /// Calls `visit(source, part)` for parts that together make up `area`, which is not empty.

@@ -105,8 +105,7 @@ void RasterRenderer::clipToPath() {
 bool RasterRenderer::shFill(QabObj dictionary) {
     YRipIRect area = clipBounds();
     if (YRipIRectIsEmpty(area)) return true;
-    std::shared_ptr<YRipShading> shading;
-    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
+    const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
     if (!shading || !YRipShadingInit(*shading)) return true;
     if (const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm)) area = YRipIRectIntersect(area, *reach);
     if (!YRipIRectIsEmpty(area)) paintShading(shading, area);

@@ -216,8 +216,7 @@ bool RecordingRenderer::clip() {
 }
 
 bool RecordingRenderer::shFill(QabObj dictionary) {
-    std::shared_ptr<YRipShading> shading;
-    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
+    const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
     if (!shading || !YRipShadingInit(*shading)) return true;
     const auto reach = YRipShadingGetDeviceBounds(*shading, state.ctm);
     const PaintPattern pattern{.kind = PatternKind::Shading, .matrix = state.ctm, .shading = shading};

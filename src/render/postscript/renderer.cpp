@@ -182,8 +182,8 @@ void PostScriptRenderer::narrowClipBox() {
 
 bool PostScriptRenderer::shFill(QabObj dictionary) {
     if (!isInvertible(state.ctm)) return true;
-    const std::shared_ptr<YRipShading> shading =
-        YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false);
+    const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
+    if (!shading) return true;
     if (const NativeShading* native = page_.nativeShading(shading))
         YRipPSShfill(out_, *native, state.ctm);
     else

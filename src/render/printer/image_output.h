@@ -13,10 +13,7 @@ namespace nimbrel {
 template <class Visit>
 void forEachBand(const YRipIRect& area, Visit visit) {
     constexpr int32_t mostPixels = 1 << 21;
-    if (YRipIRectIsEmpty(area)) return;
-    const int32_t rows = std::max(1, mostPixels / area.width());
-    for (int32_t bottom = area.bottom; bottom < area.top; bottom += rows)
-        visit(YRipIRect{area.left, std::min(bottom + rows, area.top), area.right, bottom});
+    if (!YRipIRectIsEmpty(area)) forEachStrip(area, std::max(1, mostPixels / area.width()), visit);
 }
 
 /// Where an image lies. One along the device's axes covers every pixel that it touches.

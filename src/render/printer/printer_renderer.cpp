@@ -147,8 +147,7 @@ void PrinterRenderer::clipToPath(FillRule rule) {
 // ---- Pixels
 
 bool PrinterRenderer::shFill(QabObj dictionary) {
-    std::shared_ptr<YRipShading> shading;
-    attempt([&] { shading = YRipShadingFromDict(colorContext, dictionary, /*withBackground=*/false); });
+    const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
     if (!shading || !YRipShadingInit(*shading)) return true;
 
     const ReducedShading reduced(*shading, state.ctm, printer_, state.clip ? state.clip->bbox : scope_.bounds());
