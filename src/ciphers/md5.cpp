@@ -82,8 +82,8 @@ MD5Value MD5Digest(std::span<const uint8_t> data) {
     return digest;
 }
 
-void MD5HexDigest(const void* data, size_t length, char* text, bool upperCase) {
-    const char* digits = upperCase ? "0123456789ABCDEF" : "0123456789abcdef";
+void MD5HexDigest(const void* data, size_t length, char* text) {
+    constexpr char digits[] = "0123456789abcdef";
     for (const uint8_t byte : MD5Digest({static_cast<const uint8_t*>(data), length})) {
         *text++ = digits[byte >> 4];
         *text++ = digits[byte & 15];

@@ -24,6 +24,6 @@ void MD5Digest(const void* data, size_t length, uint8_t* digest);
 MD5Value MD5Digest(std::span<const uint8_t> data);
 
 /// Writes the digest as 32 hexadecimal digits, without a terminator.
-void MD5HexDigest(const void* data, size_t length, char* text, bool upperCase);
+void MD5HexDigest(const void* data, size_t length, char* text);
 
 }  // namespace nimbrel

@@ -19,9 +19,4 @@ void strokeSolid(const YRipPath& path, YRipPath& outline, const StrokeState& sta
 void YRipStrokeToOutline(const YRipPath& path, YRipPath& outline, const StrokeState& state, bool antialias,
                          bool outlineThin);
 
-inline void YRipStrokeToOutlineDefault(const YRipPath& path, YRipPath& outline, const StrokeState& state,
-                                       bool antialias) {
-    YRipStrokeToOutline(path, outline, state, antialias, /*outlineThin=*/false);
-}
-
 }  // namespace nimbrel

@@ -36,7 +36,7 @@ void QDDocWriteEmptyFile(QUFile file) {
     const std::string now = QUFormatPDFDate();
     const std::string seed = now + diPathOf(file) + std::to_string(QUGetTickCount());
     std::string id(2 * MD5Value().size(), '\0');
-    MD5HexDigest(seed.data(), seed.size(), id.data(), /*upperCase=*/false);
+    MD5HexDigest(seed.data(), seed.size(), id.data());
     writeFile(file, asBytes(formatted(emptyFileText, now.c_str(), now.c_str(), id.c_str(), id.c_str())));
     finishWriting(file);
 }

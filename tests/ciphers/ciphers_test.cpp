@@ -39,8 +39,8 @@ TEST(Digests, MatchThePublishedVectors) {
     EXPECT_EQ(sha512("abc"), fromHex("ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a"
                                      "2192992a274fc1a836ba3c23a3feebbd454d4423643ce80e2a9ac94fa54ca49f"));
     std::string text(32, 0);
-    MD5HexDigest("abc", 3, text.data(), true);
-    EXPECT_EQ(text, "900150983CD24FB0D6963F7D28E17F72");
+    MD5HexDigest("abc", 3, text.data());
+    EXPECT_EQ(text, "900150983cd24fb0d6963f7d28e17f72");
 }
 
 TEST(Digests, AgreeWithCoreutilsAroundThePaddingBoundaries) {

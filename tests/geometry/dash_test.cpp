@@ -80,7 +80,7 @@ TEST(Dash, GapsTooSmallToSeeOrTooManyToDrawGiveASolidLine) {
 
 TEST(Dash, ThinDashesBecomeFiguresOfNoArea) {
     YRipPath outline;
-    YRipStrokeToOutlineDefault(pathOf("0 0 m 2 0 l 2 2 l"), outline, dashed({3, 2}), false);
+    YRipStrokeToOutline(pathOf("0 0 m 2 0 l 2 2 l"), outline, dashed({3, 2}), false, false);
     EXPECT_EQ(textOf(outline), "0 0 m 2 0 l 2 1 l 2 0 l 0 0 l");
 }
 

@@ -202,7 +202,7 @@ TEST(Repair, MutatedFilesEndQuietly) {
 TEST(Revisions, AreListedNewestFirstWithTheirLabels) {
     const auto info = [](const std::string& date, const std::string& labelledDate) {
         std::string digest(32, ' ');
-        MD5HexDigest(labelledDate.data(), labelledDate.size(), digest.data(), false);
+        MD5HexDigest(labelledDate.data(), labelledDate.size(), digest.data());
         return "<</ModDate(" + date + ")/RevInfo<</Label<" + digest + "6869>>>>>";
     };
     FileBuilder file(buildPdf(withCatalog({info("D:1", "D:1")}), "/Root 1 0 R/Info 3 0 R"));

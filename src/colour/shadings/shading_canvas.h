@@ -47,7 +47,7 @@ public:
         run = run.within(paintable(y));
         if (run.empty()) return;
         countWork((run.end - run.start) * cost::sampledPixel);
-        if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1, /*set=*/true);
+        if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1);
         if (!buffer_) return;
         withComponentCount(size_t(buffer_->components), [run, row = buffer_->row(y), colorAt](auto components) mutable {
             for (int32_t x = run.start; x < run.end; ++x) {

@@ -47,7 +47,7 @@ private:
 
 void Painter::beginText() {
     outerTextAntialias_ = renderer.text.outerAntialias;
-    YRipTextBegin(renderer, TextMode::Fill, /*keepCTM=*/true);
+    YRipTextBegin(renderer, TextMode::Fill);
 }
 
 void Painter::endText() {

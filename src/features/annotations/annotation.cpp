@@ -56,7 +56,7 @@ std::string uniqueNameFor(QDAnnot annot) {
     const std::string seed = fileIdentifierPart(doc, 0) + fileIdentifierPart(doc, 1) + QUFormatPDFDate() +
                              littleEndian(annot.bits) + std::string(subtype) + littleEndian(QUGetTickCount());
     std::string name(2 * MD5DigestSize, '0');
-    MD5HexDigest(seed.data(), seed.size(), name.data(), /*upperCase=*/false);
+    MD5HexDigest(seed.data(), seed.size(), name.data());
     for (const size_t groupEnd : {20, 16, 12, 8}) name.insert(groupEnd, 1, '-');
     return name;
 }

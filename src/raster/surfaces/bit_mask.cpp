@@ -26,10 +26,11 @@ void YRipBitMaskInit(YRipBitMask& mask, int32_t width, int32_t height) {
     mask = {width, height, stride, std::vector<uint8_t>(checkedSize(stride, height))};
 }
 
-void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height, bool set) {
+void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height) {
     const YRipIRect area = YRipIRectIntersect(YRipIRect::at(x, y, width, height), {0, mask.height, mask.width, 0});
     if (YRipIRectIsEmpty(area)) return;
-    for (int32_t row = area.bottom; row < area.top; ++row) setBitRun(mask.row(row), area.left, area.width(), set);
+    for (int32_t row = area.bottom; row < area.top; ++row)
+        setBitRun(mask.row(row), area.left, area.width(), /*set=*/true);
 }
 
 void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane) {

@@ -21,8 +21,8 @@ struct YRipBitMask {
 /// Gives the mask `width` x `height` clear bits. Raises "out of memory".
 void YRipBitMaskInit(YRipBitMask& mask, int32_t width, int32_t height);
 
-/// Sets or clears the part of a rectangle that lies in the mask.
-void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height, bool set);
+/// Sets the part of a rectangle that lies in the mask.
+void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height);
 
 /// Writes 255 for every set bit and 0 for every other into a plane of the mask's size.
 /// A mask without bits stands for "everything painted".

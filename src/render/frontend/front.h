@@ -108,11 +108,11 @@ bool YRipInlineImage(YRipRenderer& renderer, const QDImageAttrs& attrs, ByteView
 
 // ---- Text ----
 
-/// Opens a text object in a text rendering mode. Unless `keepCTM` is set, user space becomes device space.
-void YRipTextBegin(YRipRenderer& renderer, TextMode mode, bool keepCTM);
+/// Opens a text object in a text rendering mode. Its glyphs may change the CTM.
+void YRipTextBegin(YRipRenderer& renderer, TextMode mode);
 /// Paints the current path as the text rendering mode says.
 bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule);
-/// Closes the text object. In a clipping mode, `applyClip` clips to all glyphs collected so far.
+/// Closes the text object, and restores the CTM. In a clipping mode, `applyClip` clips to all glyphs collected so far.
 void YRipTextEnd(YRipRenderer& renderer, bool applyClip);
 
 /// Paints the pixels whose bit equals `polarity`.

@@ -103,12 +103,11 @@ void clipToBox(YRipRenderer& renderer, const YRipRect& box) {
     clipWithHardEdges(renderer);
 }
 
-void YRipTextBegin(YRipRenderer& renderer, TextMode mode, bool keepCTM) {
+void YRipTextBegin(YRipRenderer& renderer, TextMode mode) {
     renderer.text.mode = mode;
     renderer.text.isOpen = true;
     renderer.text.outerAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias);
     renderer.text.outerCTM = renderer.state.ctm;
-    if (!keepCTM) renderer.state.ctm = {};
 }
 
 bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule) {

@@ -141,7 +141,7 @@ void PostScriptRenderer::paintStroke() {
     const PaintPattern* pattern = state.strokePaint.pattern.get();
     YRipPath outline;
     if (pattern && pattern->kind == PatternKind::Shading)
-        YRipStrokeToOutlineDefault(path, outline, state, /*antialias=*/false);
+        YRipStrokeToOutline(path, outline, state, /*antialias=*/false, /*outlineThin=*/false);
     if (!YRipPSApplyPatternPaint(state.strokePaint, outline, FillRule::NonZero)) return;
     YRipPSSaveMatrix(out_);
     YRipPSConcat(out_, state.ctm);

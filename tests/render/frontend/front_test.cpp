@@ -113,7 +113,8 @@ TEST_F(Front, APendingClipNeverReachesTheNextPath) {
 
 TEST_F(Front, ClippingTextCollectsItsGlyphs) {
     const auto showText = [this](TextMode mode, std::initializer_list<float> glyphs) {
-        YRipTextBegin(renderer, mode, false);
+        YRipTextBegin(renderer, mode);
+        renderer.state.ctm = {};
         for (const float x : glyphs) {
             includeRect(renderer, x, 0.5F, 3, 0.2F);
             YRipPaintGlyphPath(renderer, nonZero);
