@@ -231,6 +231,17 @@ TEST(Printing, FlattensTransparency) {
     expectLikeScreen(transparentPage("/X sh /H gs 0 0 1 rg 40 40 60 60 re f"), 20);
 }
 
+/// Regions that are made of pixels meet along slanted edges.
+TEST(Printing, LeavesNoGapsBetweenRegions) {
+    const TestDoc doc(
+        transparentPage("0 0 .4 rg 0 0 100 100 re f /L gs 1 .3 -.3 1 10 0 cm 0 1 0 rg 20 10 50 50 re f "
+                        "0 0 1 rg 40 0 40 40 re f 0 .5 0 rg 30 20 45 20 re f"));
+    PrintJob job(72, 100, 100);
+    EXPECT_EQ(print(doc.page().get(), job.context, 1, QDDrawForPrinting, 3), 0);
+    const std::string page = printed(job.finish(), 3, 100, 100);
+    for (size_t red = 0; red < page.size(); red += 3) ASSERT_LT(uint8_t(page[red]), 64) << "at pixel " << red / 3;
+}
+
 TEST(Printing, SendsAPictureInBands) {
     // At 2000 x 2000 dots the last band is a shorter one.
     expectLikeScreen(pageOfManyShadings(), 20);

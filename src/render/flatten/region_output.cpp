@@ -6,6 +6,7 @@
 #include "render/flatten/point_colour.h"
 #include "render/flatten/replay.h"
 #include "render/frontend/front.h"
+#include "render/frontend/path_spans.h"
 #include "render/postscript/device.h"
 #include "render/printer/image_output.h"
 #include "render/printer/path_output.h"
@@ -31,6 +32,29 @@ int32_t rowsPerStrip(const YRipIRect& area) {
     constexpr int32_t usualPixels = 1 << 18, usualWidth = 1024, manyTimes = 5;
     const int32_t pixels = area.width() > usualWidth ? usualPixels * manyTimes : usualPixels;
     return std::clamp(pixels / area.width(), 1, area.height());
+}
+
+/// The pixels of a strip that a region touches, and those next to them. The printer gets the region's corners in whole
+/// pixels, and may look for colours a little outside.
+YRipSpanList pixelsAround(const YRipPath& region, const YRipIRect& strip) {
+    const int32_t width = strip.width(), height = strip.height();
+    const FloatMatrix insideFrame{.e = 1 - float(strip.left), .f = 1 - float(strip.bottom)};
+    YRipSpanList touched, around;
+    YRipPathFillToSpans(region, FillRule::EvenOdd, insideFrame, {.width = width + 2, .height = height + 2}, touched);
+    std::vector<YRipSpan> near;
+    for (int32_t y = 0; y < height; ++y) {
+        const std::span<const YRipSpan> rows = rowsOfSpans(touched, y, y + 3);
+        near.assign(rows.begin(), rows.end());
+        std::ranges::sort(near, {}, &YRipSpan::xStart);
+        int32_t done = 0;
+        for (const YRipSpan& span : near) {
+            const int32_t start = std::max(span.xStart - 2, done), end = std::min(span.xEnd, width);
+            if (start >= end) continue;
+            YRipSpanListAdd(around, y, start, end, fullCoverage);
+            done = end;
+        }
+    }
+    return around;
 }
 
 class RegionPrinter {
@@ -121,7 +145,7 @@ private:
 
     void printPixels(const YRipDLRegion& region) {
         constexpr float thinnest = 0.5F;
-        const YRipIRect area = YRipIRectIntersect(roundRectOut(region.path.bbox), scope_.bounds());
+        const YRipIRect area = YRipIRectIntersect(roundRectOut(widenRect(region.path.bbox, 1, 1)), scope_.bounds());
         if (region.path.bbox.width() < thinnest || YRipIRectIsEmpty(area)) return;
         const YRipRect& box = region.path.bbox;
         const int32_t rows = rowsPerStrip(area);
@@ -141,9 +165,7 @@ private:
         params.directDraw = params.antialias = false;
         const auto raster = YRipRendererCreate(*pixels, params, renderer_.colorContext, {});
         YRipSetClientData(*raster, renderer_.clientData);
-        raster->path = region.path;
-        YRipSetClipRule(*raster, FillRule::EvenOdd);
-        YRipClip(*raster);
+        YRipSetClipSpans(*raster, pixelsAround(region.path, strip));
         YRipBandWalk(region.stack, dynamic_cast<RasterRenderer&>(*raster), widenRect(region.path.bbox, 1, 1));
         raster->finish();
         printer_.drawImage(magnified(strip, factors_), {.rows = rowsOver(strip, strip, pixels->rowsAt(0, 0))}, nullptr,

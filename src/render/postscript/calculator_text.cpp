@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <cfloat>
 #include <charconv>
+#include <cmath>
 #include <optional>
 
 #include "colour/functions/calculator.h"
@@ -27,56 +29,69 @@ std::string_view takeToken(std::string_view& text) {
     return token;
 }
 
-/// Writes a function, and follows how deep the stack is, whichever way its conditions turn out.
+/// What an operator takes off the stack and leaves there: numbers (n) and truth values (b).
+struct Signature {
+    std::string_view name, takes, leaves;
+};
+
+/// Without those that stop the printer at some numbers, as a root does at negative ones. `div` and `exp` do so only for
+/// some second operands.
+constexpr Signature signatures[] = {
+    {"abs", "n", "n"},  {"add", "nn", "n"},  {"and", "bb", "b"}, {"ceiling", "n", "n"},  {"cos", "n", "n"},
+    {"cvr", "n", "n"},  {"div", "nn", "n"},  {"eq", "nn", "b"},  {"eq", "bb", "b"},      {"exp", "nn", "n"},
+    {"false", "", "b"}, {"floor", "n", "n"}, {"ge", "nn", "b"},  {"gt", "nn", "b"},      {"le", "nn", "b"},
+    {"lt", "nn", "b"},  {"mul", "nn", "n"},  {"ne", "nn", "b"},  {"ne", "bb", "b"},      {"neg", "n", "n"},
+    {"not", "b", "b"},  {"or", "bb", "b"},   {"pop", "n", ""},   {"pop", "b", ""},       {"round", "n", "n"},
+    {"sin", "n", "n"},  {"sub", "nn", "n"},  {"true", "", "b"},  {"truncate", "n", "n"}, {"xor", "bb", "b"},
+};
+
+/// Writes a function, and follows what is on the stack, whichever way its conditions turn out.
 class CalculatorWriter {
 public:
     CalculatorWriter(PostScriptWriter& out, std::string_view text) : out_(out), text_(text) {}
 
-    /// Writes the block that comes next, and returns how deep it leaves the stack.
-    int32_t writeFunction(int32_t inputs) {
+    void writeFunction(int32_t inputs, int32_t outputs) {
+        stack_.assign(size_t(inputs), 'n');
         require(takeToken(text_) == "{", error::BadShading);
-        const int32_t outputs = writeBlock(inputs, 0);
-        require(takeToken(text_).empty(), error::BadShading);
-        return outputs;
+        writeBlock(0);
+        require(takeToken(text_).empty() && stack_ == std::string(size_t(outputs), 'n'), error::BadShading);
     }
 
 private:
     /// The opening brace has been taken.
-    int32_t writeBlock(int32_t depth, int nesting) {
+    void writeBlock(int nesting) {
         require(nesting < limit::colourNesting, error::BadShading);
         out_.print("{ ");
         forgetNumbers();
         for (std::string_view token = takeToken(text_); token != "}"; token = takeToken(text_)) {
             if (token == "{") {
-                depth = writeCondition(depth - 1, nesting + 1);
-            } else if (const CalcOperator proc = token == "nop" ? nullptr : CalcOperatorLookup(token)) {
+                writeCondition(nesting + 1);
+            } else if (apply(token)) {
                 out_.print(token, ' ');
-                depth = depthAfter(token, proc, depth);
                 forgetNumbers();
             } else {
                 writeNumber(token);
-                ++depth;
             }
-            require(depth >= 0 && depth <= CalcStack::capacity, error::BadShading);
+            require(stack_.size() <= CalcStack::capacity, error::BadShading);
         }
         out_.print("} ");
         forgetNumbers();
-        return depth;
     }
 
-    /// Writes one or two blocks and the operator that runs them. The condition is no longer on the stack.
-    int32_t writeCondition(int32_t depth, int nesting) {
-        const int32_t after = writeBlock(depth, nesting);
-        int32_t otherwise = depth;
+    /// Writes one or two blocks and the operator that runs them.
+    void writeCondition(int nesting) {
+        take("b");
+        std::string otherwise = stack_;
+        writeBlock(nesting);
         std::string_view token = takeToken(text_), expected = "if";
         if (token == "{") {
-            otherwise = writeBlock(depth, nesting);
+            std::swap(stack_, otherwise);
+            writeBlock(nesting);
             token = takeToken(text_);
             expected = "ifelse";
         }
-        require(token == expected && after == otherwise, error::BadShading);
+        require(token == expected && stack_ == otherwise, error::BadShading);
         out_.print(token, ' ');
-        return after;
     }
 
     void writeNumber(std::string_view word) {
@@ -87,31 +102,63 @@ private:
                 error::BadShading);
         out_.print(formatted("%.9g ", number));
         numbers_ = {numbers_[1], number};
+        stack_ += 'n';
+    }
+
+    /// Does to the stack what an operator does. False for a word that is none.
+    bool apply(std::string_view word) {
+        if (word == "dup") {
+            copyTop(1);
+        } else if (word == "exch") {
+            rollTop(2, 1);
+        } else if (word == "copy") {
+            take("n");
+            copyTop(lastNumber(0, CalcStack::capacity));
+        } else if (word == "index") {
+            take("n");
+            const auto below = size_t(lastNumber(0, CalcStack::capacity));
+            require(below < stack_.size(), error::BadShading);
+            stack_ += stack_[stack_.size() - 1 - below];
+        } else if (word == "roll") {
+            take("nn");
+            const int32_t shift = lastNumber(-CalcStack::capacity, CalcStack::capacity);
+            rollTop(wholeNumber(numbers_[0], 0, CalcStack::capacity), shift);
+        } else {
+            return applySignature(word);
+        }
+        return true;
+    }
+
+    bool applySignature(std::string_view word) {
+        const auto isMeant = [&](const Signature& signature) {
+            return signature.name == word && stack_.ends_with(signature.takes);
+        };
+        const auto* signature = std::ranges::find_if(signatures, isMeant);
+        if (signature == std::end(signatures)) return false;
+        if (word == "div") require(numbers_[1].value_or(0) != 0, error::BadShading);
+        if (word == "exp") lastNumber(1, CalcStack::capacity);
+        take(signature->takes);
+        stack_ += signature->leaves;
+        return true;
+    }
+
+    void take(std::string_view types) {
+        require(stack_.ends_with(types), error::BadShading);
+        stack_.resize(stack_.size() - types.size());
+    }
+
+    std::string::iterator top(int32_t count) {
+        require(std::cmp_less_equal(count, stack_.size()), error::BadShading);
+        return stack_.end() - count;
+    }
+    void copyTop(int32_t count) { stack_ += std::string(top(count), stack_.end()); }
+    void rollTop(int32_t count, int32_t shift) {
+        const auto first = top(count);
+        if (count > 0) std::rotate(first, stack_.end() - (shift % count + count) % count, stack_.end());
     }
 
     /// How many values some operators move depends on numbers, which must stand right before them.
-    int32_t depthAfter(std::string_view word, CalcOperator proc, int32_t depth) const {
-        const auto [beforeLast, last] = numbers_;
-        if (word == "copy") return depth - 1 + wholeNumber(last, 0, depth - 1);
-        if (word == "index") {
-            wholeNumber(last, 0, depth - 2);
-            return depth;
-        }
-        if (word == "roll") {
-            wholeNumber(beforeLast, 0, depth - 2);
-            wholeNumber(last, INT32_MIN, INT32_MAX);
-            return depth - 2;
-        }
-
-        constexpr int32_t mostOperands = 2;
-        const int32_t operands = std::min(depth, mostOperands);
-        CalcStack stack;
-        for (int32_t index = 0; index < operands; ++index) stack.push({1, CalcValue::Type::Integer});
-        proc(stack);
-        require(!stack.failed(), error::BadShading);
-        return depth - operands + stack.depth();
-    }
-
+    int32_t lastNumber(int32_t least, int32_t most) const { return wholeNumber(numbers_[1], least, most); }
     static int32_t wholeNumber(std::optional<double> number, int32_t least, int32_t most) {
         require(number && *number >= least && *number <= most && *number == std::floor(*number), error::BadShading);
         return int32_t(*number);
@@ -121,6 +168,7 @@ private:
 
     PostScriptWriter& out_;
     std::string_view text_;
+    std::string stack_;                             ///< as in the signatures, the top last
     std::array<std::optional<double>, 2> numbers_;  ///< the last two tokens, as far as they are numbers
 };
 
@@ -130,7 +178,8 @@ void YRipPSWriteCalcFunction(PostScriptWriter& out, QabObj function, int32_t inp
     constexpr int32_t calculator = 4;
     require(getInt(function, "FunctionType"_atom) == calculator, error::BadShading);
     const auto data = readWholeStream(function, limit::programTextBytes);
-    require(data && CalculatorWriter(out, asText(*data)).writeFunction(inputs) == outputs, error::BadShading);
+    require(data.has_value(), error::BadShading);
+    CalculatorWriter(out, asText(*data)).writeFunction(inputs, outputs);
 }
 
 }  // namespace nimbrel

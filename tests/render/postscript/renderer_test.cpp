@@ -265,7 +265,9 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
         spot + "8 0 R]>>",
         spot + "9 0 R]>>",
         spot + "10 0 R]>>",
-        axial + "/Function 19 0 R>>",
+        axial + "/Function 21 0 R>>",
+        spot + "11 0 R]>>",
+        spot + "12 0 R]>>",
     };
     const std::string sampled = "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample ";
     const std::string calculator = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]";
@@ -276,10 +278,11 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
                         "/Decode[0 120 0 120 0 1 0 1 0 1]",
                         std::string("\x01\x01\xFF\x80\0\x1E\x02\0\xFF\x80\x10\x1C\0\x7F\x80", 15)),
                  stream(calculator, "{ dup 0.3 gt 1 index 0.4 lt and { dup } if dup dup }"),
-                 stream(calculator, "{ 1e300 pop dup dup }"), stream(calculator, "{ dup dup 2 1 cvi copy pop }")});
+                 stream(calculator, "{ 1e300 pop dup dup }"), stream(calculator, "{ dup dup 2 1 cvi copy pop }"),
+                 stream(calculator, "{ dup 0.5 exch dup 0 mul div }"), stream(calculator, "{ dup dup 0.5 gt }")});
     // Written out in full, functions that share their parts would fill the disk.
     std::string part = ramp;
-    for (int number = 11; number < 20; ++number) {
+    for (int number = 13; number < 22; ++number) {
         objects.push_back("<</FunctionType 3/Domain[0 1]/Bounds[.1 .2 .3 .4 .5 .6 .7 .8 .9]/Encode[" +
                           repeated(".5 .5 ", 10) + "]/Functions[" + repeated(part, 10) + "]>>");
         part = formatted("%d 0 R ", number);
