@@ -1,5 +1,8 @@
 #pragma once
 
+#include <unordered_map>
+
+#include "objects/access.h"
 #include "raster/surfaces/vector_device.h"
 #include "render/postscript/images.h"
 #include "render/postscript/native_shading.h"
@@ -38,6 +41,14 @@ public:
 
     PostScriptWriter out;
     const int32_t level;
+
+    /// The cell of a tiling pattern that the page's program has defined.
+    struct PatternCell {
+        FloatMatrix matrix;
+        uint32_t resourceNumber;
+    };
+    /// By their contents, since a page may set a pattern anew for each of its shapes.
+    std::unordered_map<ObjKey, PatternCell, ObjKey::Hash> patternCells;
 
 private:
     void fillArea(const YRipIRect& area, PackedPixel pixel) override;

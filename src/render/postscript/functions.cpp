@@ -29,6 +29,12 @@ bool includes(std::span<const float> domain, std::span<const float> inputs) {
     return true;
 }
 
+void writeRange(PostScriptWriter& out, QabObj function, size_t outputs) {
+    const std::vector<float> range = numbersOf(function, "Range"_atom);
+    for (size_t i = 0; i + 1 < range.size(); i += 2) require(range[i] <= range[i + 1], error::BadShading);
+    YRipPSWriteNumArray(out, function, "Range"_atom, 2 * outputs);
+}
+
 void writeSampledFunction(PostScriptWriter& out, QabObj function, size_t inputs, size_t outputs) {
     const int32_t bits = writeBitCount(out, function, "BitsPerSample"_atom, 32);
     uint64_t sampleBits = uint64_t(bits) * outputs;
@@ -109,7 +115,7 @@ void YRipPSWriteFunction(PostScriptWriter& out, QabObj function, std::span<const
     require(type && nesting < limit::colourNesting && includes(domain, inputs), error::BadShading);
     out.print("<< /FunctionType ", *type, '\n');
     YRipPSWriteNumArray(out, function, atom::Domain);
-    if (*type == Sampled || has(function, "Range"_atom)) YRipPSWriteNumArray(out, function, "Range"_atom, 2 * outputs);
+    if (*type == Sampled || has(function, "Range"_atom)) writeRange(out, function, outputs);
     switch (*type) {
         case Sampled: writeSampledFunction(out, function, inputs.size() / 2, outputs); break;
         case Exponential: writeExponentialFunction(out, function, domain.front(), outputs); break;

@@ -31,8 +31,12 @@ YRipState firstCellState(YRipState state, const FloatMatrix& ctm, const YRipRect
     return state;
 }
 
-/// PostScript refuses a pattern without a step. A cell that stands alone needs none.
-float stepOf(float step) { return step > 0 ? step : 32767; }
+/// PostScript refuses a pattern without a step, which a cell that stands alone doesn't need. It draws every cell,
+/// however many of them lie on each other.
+float stepOf(float step, float side) {
+    constexpr float mostLayers = 16;
+    return step > 0 ? std::max(step, side / mostLayers) : 32767;
+}
 
 /// PostScript refuses numbers other than these.
 int32_t tilingTypeOf(const YRipPatternCellDesc& desc) {
@@ -57,6 +61,8 @@ public:
     bool setBoxPaint(const YRipIRect& box);
 
 private:
+    using PatternCell = YRipPSDevice::PatternCell;
+
     /// The renderer of a pattern's cell.
     PostScriptRenderer(const PostScriptRenderer& parent, const QDDrawParams& cellParams,
                        const YRipPatternCellDesc& desc)
@@ -80,6 +86,8 @@ private:
 
     ImageTarget imageTarget() const;
     void YRipPSRendererImageWrite(const YRipImageState& image);
+
+    uint32_t definePattern(const YRipPatternCellDesc& desc, const QDDrawParams& cellParams, const FormRunner& run);
 
     YRipPSDevice& page_;
     PostScriptWriter& out_;
@@ -232,20 +240,32 @@ void PostScriptRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity
 
 // ---- Tiling patterns ----
 
-std::optional<PaintPattern> PostScriptRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj /*content*/,
+std::optional<PaintPattern> PostScriptRenderer::tilingPattern(const YRipPatternCellDesc& desc, QabObj content,
                                                               FormRunner run) {
-    static std::atomic<uint32_t> resourceCount = 0;
-
     QDDrawParams cellParams = params;
     cellParams.baseMatrix = desc.matrix.then(params.baseMatrix);
-    const std::optional<Affine> fromDevice = Affine::from(cellParams.baseMatrix).inverse();
-    const bool isEmpty = !(desc.box.width() > 0 && desc.box.height() > 0);
-    if (isEmpty || !fromDevice || !scope_.canNest()) return std::nullopt;
+    const FloatMatrix& toDevice = cellParams.baseMatrix;
+    constexpr double smallest = 0.001;  // pixels
+    const bool hasArea =
+        desc.box.width() * toDevice.xScale() > smallest && desc.box.height() * toDevice.yScale() > smallest;
+    if (!hasArea || !isInvertible(toDevice) || !scope_.canNest()) return std::nullopt;
+
+    const auto known = page_.patternCells.find(ObjKey(content));
+    const bool isDefined = known != page_.patternCells.end() && known->second.matrix == toDevice;
+    const uint32_t number = isDefined ? known->second.resourceNumber : definePattern(desc, cellParams, run);
+    if (!isNull(content)) page_.patternCells.insert_or_assign(ObjKey(content), PatternCell{toDevice, number});
+    return PaintPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
+}
+
+/// Runs the cell's content, and returns the number of the resource that it becomes.
+uint32_t PostScriptRenderer::definePattern(const YRipPatternCellDesc& desc, const QDDrawParams& cellParams,
+                                           const FormRunner& run) {
+    static std::atomic<uint32_t> resourceCount = 0;
 
     out_.beginProcedure();
     ScopeExit onFailure([&] { out_.endProcedure(); });
     // What the cell draws is placed on the device, as everywhere else, and this takes it back to the pattern's space.
-    YRipPSConcat(out_, *fromDevice);
+    YRipPSConcat(out_, *Affine::from(cellParams.baseMatrix).inverse());
     PostScriptRenderer cell(*this, cellParams, desc);
     clipToBox(cell, desc.box);
     run(cell);
@@ -255,9 +275,10 @@ std::optional<PaintPattern> PostScriptRenderer::tilingPattern(const YRipPatternC
     const uint32_t number = resourceCount++;
     out_.printAhead("/P", number, "\n<< /PatternType 1 /TilingType ", tilingTypeOf(desc), " /PaintType ",
                     static_cast<int32_t>(desc.paintType), " \n/BBox [", desc.box.left, ' ', desc.box.bottom, ' ',
-                    desc.box.right, ' ', desc.box.top, "] /XStep ", stepOf(desc.xStep), " /YStep ", stepOf(desc.yStep),
-                    " /PaintProc {pop \n", procedure, "} bind >> /Pattern defineresource pop\n");
-    return PaintPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
+                    desc.box.right, ' ', desc.box.top, "] /XStep ", stepOf(desc.xStep, desc.box.width()), " /YStep ",
+                    stepOf(desc.yStep, desc.box.height()), " /PaintProc {pop \n", procedure,
+                    "} bind >> /Pattern defineresource pop\n");
+    return number;
 }
 
 }  // namespace

@@ -65,8 +65,13 @@ private:
 /// Writes the stream's bytes with their end marker.
 void writeAscii85(PostScriptWriter& out, StreamPtr data);
 
-/// PostScript stops the job when it has to go back through any other matrix.
-inline bool isInvertible(const FloatMatrix& matrix) { return Affine::from(matrix).inverse().has_value(); }
+/// PostScript stops the job when it has to go back through any other matrix, and takes forever to cover a sheet with
+/// patterns and shadings that are nearly flat.
+inline bool isInvertible(const FloatMatrix& matrix) {
+    constexpr double leastAngle = 0.001;
+    const double area = double(matrix.a) * matrix.d - double(matrix.b) * matrix.c;
+    return std::abs(area) > leastAngle * matrix.xScale() * matrix.yScale();
+}
 
 void YRipPSConcat(PostScriptWriter& out, const Affine& matrix);
 inline void YRipPSConcat(PostScriptWriter& out, const FloatMatrix& matrix) { YRipPSConcat(out, Affine::from(matrix)); }

@@ -178,6 +178,32 @@ TEST(PostScriptPage, TilingPatterns) {
     });
 }
 
+/// A printer would stop at some of these patterns, and be busy for hours with the others.
+TEST(PostScriptPage, PatternsThatPrintersCannotStand) {
+    const auto drawWith = [](YRipRenderer& renderer, QabObj content, float step, const FloatMatrix& matrix) {
+        const auto fillCell = [](YRipRenderer& cell) {
+            fillRect(cell, 0, 0, 20, 20);
+            return true;
+        };
+        YRipSetPatternPaint(renderer, content, {PaintType::Colored, 1, {0, 20, 20, 0}, step, step, matrix}, fillCell,
+                            nullptr, {}, PaintSide::Fill);
+        fillRect(renderer, 10, 10, 100, 100);
+    };
+    const Scene denseCells = [&](YRipRenderer& renderer, const TestPdf&) { drawWith(renderer, {}, 0.0001F, {}); };
+    expectPrinted("cells in many layers", denseCells);
+
+    const TestPdf pdf(onePage(""));
+    const std::string job = jobOf(
+        [&](YRipRenderer& renderer, const TestPdf&) {
+            drawWith(renderer, {}, 20, {1, 1, 1, 1.00001F, 0, 0});
+            drawWith(renderer, {}, 20, {1e-9F, 0, 0, 1e-9F, 0, 0});
+            for (int i = 0; i < 3; ++i) drawWith(renderer, pdf.obj(1), 20, {});
+        },
+        pdf, 3);
+    EXPECT_EQ(job.find("defineresource"), job.rfind("defineresource")) << "a pattern in use is defined once";
+    printed(job, 3, side, side);
+}
+
 const std::string ramp = "<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 .2 1]/N 1>>";
 
 TEST(PostScriptPage, Shadings) {
@@ -268,6 +294,8 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
         axial + "/Function 21 0 R>>",
         spot + "11 0 R]>>",
         spot + "12 0 R]>>",
+        axial + "/Function<<" + gray + "/C0[1 0 0]/C1[0 0 1]/Domain[0 1]/Range[1 0 0 1 0 1]>>>>",
+        axial + "/Function<<" + gray + "/C0[99999999999999999999 0 0]/C1[0 0 1]/Domain[0 1]>>>>",
     };
     const std::string sampled = "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample ";
     const std::string calculator = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]";
