@@ -12,6 +12,7 @@
 #include "document/number_arrays.h"
 #include "geometry/public_types.h"
 #include "support/atoms.h"
+#include "support/held_memory.h"
 
 namespace nimbrel {
 
@@ -132,7 +133,10 @@ public:
     /// How many states are saved.
     size_t depth() const { return states_.size() - 1; }
 
-    void push() { states_.push_back(current()); }
+    void push() {
+        payForGrowth(states_);
+        states_.push_back(current());
+    }
     /// Never pops the first state.
     void pop();
 

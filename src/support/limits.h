@@ -86,9 +86,6 @@ inline constexpr int glyphBitmapSide = 4096;
 /// The decoded bytes of one content stream.
 inline constexpr size_t contentBytes = size_t(512) << 20;
 
-/// Operands that wait for an operator.
-inline constexpr size_t contentOperands = 1 << 20;
-
 /// Saved graphics states, and open marked-content sequences, in one content stream.
 inline constexpr size_t contentNesting = 1 << 14;
 

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "support/error.h"
-#include "support/lent_memory.h"
+#include "support/held_memory.h"
 #include "support/limits.h"
 #include "support/work_meter.h"
 

@@ -40,6 +40,9 @@ Objects vastFaxImage() {
 
 Objects pathOfManyCrossings() { return onePage("0 0 m " + repeated("100 100 l 1 0 l ", 20000) + "f"); }
 
+/// Forms inside each other could each keep as many.
+Objects manySavedStates() { return onePage(repeated("q ", 4000)); }
+
 Objects clippingText() {
     return onePage("BT /F 90 Tf 7 Tr " + repeated("(ab) Tj 0 0 Td ", 5000) + "ET 0 0 9 9 re f",
                    "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>");
@@ -114,10 +117,10 @@ Objects meshShownInOnePixelAgainAndAgain() {
 }
 
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
-    for (const auto page :
-         {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings,
-          clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences, fontsThatShareManyWidths,
-          functionsOfOpenBraces, fontWithALongCMap, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
+    for (const auto page : {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage,
+                            pathOfManyCrossings, manySavedStates, clippingText, stackOfClips, groupsInsideEachOther,
+                            fontsThatShareLongDifferences, fontsThatShareManyWidths, functionsOfOpenBraces,
+                            fontWithALongCMap, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));

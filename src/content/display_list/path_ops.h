@@ -6,6 +6,7 @@
 #include "document/number_arrays.h"
 #include "geometry/public_types.h"
 #include "render/frontend/front.h"
+#include "support/held_memory.h"
 
 namespace nimbrel {
 
@@ -19,6 +20,7 @@ bool QDPathOpBufferIsRect(std::span<const float> ops);
 class QDPathOpBuffer {
 public:
     void add(PathOp op, std::span<const float> coordinates) {
+        payForGrowth(values_, 1 + coordinates.size());
         values_.push_back(float(op));
         for (const float value : coordinates) values_.push_back(value);
     }

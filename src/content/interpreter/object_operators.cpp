@@ -4,6 +4,7 @@
 #include "document/resources/xobject.h"
 #include "objects/access.h"
 #include "objects/document.h"
+#include "support/limits.h"
 
 namespace nimbrel::op {
 namespace {

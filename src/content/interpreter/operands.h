@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "objects/read/content_lexer.h"
-#include "support/limits.h"
+#include "support/held_memory.h"
 
 namespace nimbrel {
 
@@ -53,7 +53,7 @@ public:
     size_t size() const { return operands_.size(); }
 
     void push(const Operand& operand) {
-        require(size() < limit::contentOperands, error::TooComplex);
+        payForGrowth(operands_);
         operands_.push_back(operand);
     }
     /// A number, a name or a string.

@@ -4,15 +4,11 @@
 namespace nimbrel::op {
 namespace {
 
-/// In codes and coordinates: some millions of points, each of which costs the renderer far more than its bytes here.
-constexpr size_t longestPath = 1 << 24;
-
 template <PathOp Op>
 void addSegment(QDContentMachine& machine) {
     if (!machine.recordsGraphics()) return machine.operands.drop(coordinateCount(Op));
     constexpr bool startsSubpath = Op == PathOp::MoveTo || Op == PathOp::Rect;
     require(startsSubpath || machine.haveCurrentPoint, error::TooFewOperands);
-    require(machine.path.values().size() < longestPath, error::TooComplex);
     machine.path.add(Op, machine.operands.popCoordinates<coordinateCount(Op)>());
     machine.haveCurrentPoint = true;
 }

@@ -1,6 +1,7 @@
 // The operators of the general graphics state (ISO 32000-1, 8.4.4).
 #include "content/interpreter/operators.h"
 #include "objects/access.h"
+#include "support/limits.h"
 
 namespace nimbrel::op {
 namespace {

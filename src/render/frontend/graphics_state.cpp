@@ -1,7 +1,7 @@
 // Saving and restoring the renderer's graphics state, and the setters that need more than an assignment.
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
-#include "support/lent_memory.h"
+#include "support/held_memory.h"
 
 namespace nimbrel {
 namespace {
@@ -15,6 +15,7 @@ struct HeldClip {
 }  // namespace
 
 void YRipGSave(YRipRenderer& renderer) {
+    payForGrowth(renderer.savedStates_);
     renderer.savedStates_.push_back(renderer.state);
     renderer.saveHook();
 }
