@@ -176,10 +176,10 @@ TEST(Surface, ArithmeticOfCoverageAndOpacity) {
         {YRipSurfaceCreateRGB555, {.area = first, .pixel = 0x7FFF, .opacity = 128}, {0xEF, 0x3D}},
         {YRipSurfaceCreateGray8, {.area = first, .pixel = 255, .mask8 = {full}, .opacity = 10}, {254}},
         {YRipSurfaceCreateGray8, {.area = first, .pixel = 255, .mask8 = {full}, .opacity = 0}, {0}},
-        {YRipSurfaceCreateGray8, {.area = {0, 1, 3, 0}, .pixel = 9, .mask1 = {bits}, .polarity = false}, {0, 0, 9}},
+        {YRipSurfaceCreateGray8, {.area = {0, 1, 3, 0}, .pixel = 9, .mask1 = {bits}}, {9, 9, 0}},
         {YRipSurfaceCreateMask8, {.area = first, .mask8 = {most}, .opacity = 100}, {78}},
         {YRipSurfaceCreateMono1, {.area = {3, 1, 13, 0}, .pixel = 1}, {0x1F, 0xF8}},
-        {YRipSurfaceCreateMono1, {.area = {7, 1, 11, 0}, .mask1 = {bits}, .polarity = false}, {0x01, 0x80}},
+        {YRipSurfaceCreateMono1, {.area = {7, 1, 11, 0}, .mask1 = {bits}}, {0x01, 0x80}},
         {YRipSurfaceCreateMono1, {.area = {2, 1, 8, 0}, .source = {bits}}, {0x30}},
     };
     for (const Case& c : cases) {

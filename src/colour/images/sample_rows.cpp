@@ -66,7 +66,7 @@ const uint8_t* RowUnpacker::unpack(const uint8_t* row) {
 
     unpacked_.resize(checkedSize(count_, components_));
     if (isBilevel())
-        expandBits(row, int32_t(first_ * channels_), int32_t(unpacked_.size()), /*polarity=*/true, unpacked_.data());
+        expandBits(row, int32_t(first_ * channels_), int32_t(unpacked_.size()), unpacked_.data());
     else if (palette_.empty())
         scaleSamples(row);
     else

@@ -45,9 +45,8 @@ void QDMonoGlyphList::flush(YRipRenderer& renderer, const std::shared_ptr<const 
             for (int32_t row = 0; row < bitmap.height; ++row)
                 QDMonoBitmapOr({merged.row(bitmap.y - box.bottom + row), size_t(merged.stride)}, bitmap.x - box.left,
                                {&bits[size_t(row * bitmap.pitch)], size_t(bitmap.pitch)});
-        YRipFillMonoBitmap(renderer,
-                           {merged.bits.data(), merged.width, merged.height, box.left, box.bottom, merged.stride, text},
-                           /*polarity=*/true);
+        YRipFillMonoBitmap(
+            renderer, {merged.bits.data(), merged.width, merged.height, box.left, box.bottom, merged.stride, text});
         rest = rest.subspan(count);
     }
     entries_.clear();

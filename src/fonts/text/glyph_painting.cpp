@@ -43,7 +43,7 @@ void shiftRowsRight(const FontGlyph& glyph, int32_t samples, Bytes& shifted) {
 
 void fillBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap, GlyphMode mode) {
     if (mode == GlyphMode::Mono)
-        YRipFillMonoBitmap(renderer, bitmap, /*polarity=*/true);
+        YRipFillMonoBitmap(renderer, bitmap);
     else
         YRipFillGrayBitmap(renderer, bitmap, mode == GlyphMode::Lcd);
 }

@@ -38,7 +38,7 @@ void YRipBitMaskToAlpha(const YRipBitMask& mask, YRipAlphaPlane& plane) {
         plane.fill(255);
         return;
     }
-    for (int32_t y = 0; y < mask.height; ++y) expandBits(mask.row(y), 0, mask.width, /*polarity=*/true, plane.row(y));
+    for (int32_t y = 0; y < mask.height; ++y) expandBits(mask.row(y), 0, mask.width, plane.row(y));
 }
 
 void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set) {
@@ -53,15 +53,14 @@ void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set) {
     setBitsOfByte(*lastByte, tail, set);
 }
 
-void expandBits(const uint8_t* bits, int32_t first, int32_t count, bool polarity, uint8_t* out) {
-    const unsigned flip = polarity ? 0U : 0xFFU;
+void expandBits(const uint8_t* bits, int32_t first, int32_t count, uint8_t* out) {
     const int32_t end = first + count;
-    const auto expandOne = [&](int32_t bit) { *out++ = bitsAsBytes[bits[bit >> 3] ^ flip][bit & 7]; };
+    const auto expandOne = [&](int32_t bit) { *out++ = bitsAsBytes[bits[bit >> 3]][bit & 7]; };
 
     int32_t bit = first;
     for (; bit < end && (bit & 7) != 0; ++bit) expandOne(bit);
     for (const uint8_t* byte = bits + (bit >> 3); bit + 8 <= end; bit += 8, out += 8)
-        std::memcpy(out, &bitsAsBytes[*byte++ ^ flip], 8);
+        std::memcpy(out, &bitsAsBytes[*byte++], 8);
     for (; bit < end; ++bit) expandOne(bit);
 }
 

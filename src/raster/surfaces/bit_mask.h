@@ -35,7 +35,7 @@ inline void setBitsOfByte(uint8_t& byte, unsigned bits, bool set) {
 /// Sets or clears `count` bits of a row, at least one, from bit `first` on.
 void setBitRun(uint8_t* bits, int32_t first, int32_t count, bool set);
 
-/// Turns `count` bits of a row, from bit `first` on, into bytes: 255 where the bit equals `polarity`, else 0.
-void expandBits(const uint8_t* bits, int32_t first, int32_t count, bool polarity, uint8_t* out);
+/// Turns `count` bits of a row, from bit `first` on, into bytes of 255 and 0.
+void expandBits(const uint8_t* bits, int32_t first, int32_t count, uint8_t* out);
 
 }  // namespace nimbrel

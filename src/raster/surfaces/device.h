@@ -46,11 +46,10 @@ using MutablePixelRows = BasicPixelRows<uint8_t>;
 struct Blit {
     YRipIRect area;
     PackedPixel pixel = 0;
-    PixelRows source{};    ///< R, G, B bytes, painted in place of `pixel`
-    PixelRows mask1{};     ///< one bit per pixel, the high bit first; excludes the other masks
-    bool polarity = true;  ///< the bit value of mask1 that paints
-    PixelRows mask8{};     ///< one byte of coverage per pixel
-    PixelRows mask24{};    ///< coverage for each of R, G and B; a device that cannot use all three takes their average
+    PixelRows source{};  ///< R, G, B bytes, painted in place of `pixel`
+    PixelRows mask1{};   ///< one bit per pixel, the high bit first; excludes the other masks
+    PixelRows mask8{};   ///< one byte of coverage per pixel
+    PixelRows mask24{};  ///< coverage for each of R, G and B; a device that cannot use all three takes their average
     std::optional<int32_t> opacity{};  ///< 0 to 255
 };
 

@@ -75,15 +75,12 @@ struct NoMask {
 class BitMask {
 public:
     BitMask(const Blit& blit, const Run& run)
-        : row_(blit.mask1.row(run.y - blit.area.bottom)),
-          first_(columnAt(blit.mask1, blit.area, run.x)),
-          polarity_(blit.polarity) {}
-    bool paints(int32_t i) const { return ((row_[(first_ + i) >> 3] & bitOfColumn(first_ + i)) != 0) == polarity_; }
+        : row_(blit.mask1.row(run.y - blit.area.bottom)), first_(columnAt(blit.mask1, blit.area, run.x)) {}
+    bool paints(int32_t i) const { return row_[(first_ + i) >> 3] & bitOfColumn(first_ + i); }
 
 private:
     const uint8_t* row_;
     ptrdiff_t first_;
-    bool polarity_;
 };
 
 class ByteMask {

@@ -91,7 +91,6 @@ struct Mono1 : MaskValues {
         const PixelRows source = std::exchange(blit.source, {});
         if (!blit.mask1 && !blit.mask8 && !blit.mask24) blit.mask1 = source;
         if (blit.mask1 || blit.mask8 || blit.mask24) blit.pixel = painted;
-        blit.polarity = true;
         return blit;
     }
 

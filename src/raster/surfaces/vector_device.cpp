@@ -14,7 +14,7 @@ void VectorDevice::paint(const Blit& blit) {
     if (!blit.source && !blit.mask1) return fillArea(part, blit.pixel);
 
     DeviceMask mask;
-    if (blit.mask1) mask = {rowsOver(part, blit.area, blit.mask1), blit.polarity};
+    if (blit.mask1) mask = {rowsOver(part, blit.area, blit.mask1), /*paintedBit=*/true};
     if (!blit.source) return drawStencil(part, mask, blit.pixel);
     drawImage(part, {.rows = rowsOver(part, blit.area, blit.source)}, blit.mask1 ? &mask : nullptr,
               ImageQuality::Exact);

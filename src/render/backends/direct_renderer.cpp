@@ -94,7 +94,6 @@ void DirectRenderer::paintGlyph(const Glyph& glyph) {
             blit.mask24 = rows;
         else if (!isFolded)
             (glyph.kind == Glyph::Kind::Bits ? blit.mask1 : blit.mask8) = rows;
-        blit.polarity = glyph.polarity;
         if (params.antialias) blit.opacity = coverage;
         canvas_.paint(blit);
     });

@@ -35,7 +35,7 @@ const uint8_t* Glyph::coverage(int32_t left, int32_t row, int32_t count, uint8_t
     if (kind == Kind::Coverage) return samples + first;
 
     if (kind == Kind::Bits) {
-        expandBits(samples, first, count, polarity, scratch);
+        expandBits(samples, first, count, scratch);
     } else {
         samples += 3 * first;
         for (int32_t i = 0; i < count; ++i, samples += 3)
@@ -112,9 +112,7 @@ bool RasterRenderer::shFill(QabObj dictionary) {
     return true;
 }
 
-void RasterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
-    paintGlyph({bitmap, Glyph::Kind::Bits, polarity});
-}
+void RasterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap) { paintGlyph({bitmap, Glyph::Kind::Bits}); }
 
 void RasterRenderer::fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) {
     paintGlyph({bitmap, threeSamples ? Glyph::Kind::ThreeSamples : Glyph::Kind::Coverage});

@@ -9,7 +9,6 @@ namespace nimbrel {
 struct Glyph : GlyphBitmap {
     enum class Kind { Bits, Coverage, ThreeSamples };
     Kind kind = Kind::Coverage;
-    bool polarity = true;  ///< the bit value that paints
 
     /// One byte for each of `count` pixels from device position (left, row) on: in the bitmap, or in `scratch`.
     const uint8_t* coverage(int32_t left, int32_t row, int32_t count, uint8_t* scratch) const;
@@ -31,7 +30,7 @@ public:
     bool clip() override;
     bool shFill(QabObj dictionary) override;
 
-    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap) override;
     void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) override;
 
     ImageHandle imageBegin(QabObj image) override;

@@ -262,7 +262,7 @@ bool RecordingRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samp
     return true;
 }
 
-void RecordingRenderer::YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage, bool isInverted) {
+void RecordingRenderer::YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage) {
     const YRipPath area = areaOf(pathAround(bitmap.bounds()), {}, FillRule::NonZero);
     if (YRipPathIsEmpty(area)) return;
     auto glyph = std::make_shared<GlyphBits>();
@@ -271,8 +271,6 @@ void RecordingRenderer::YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage
         const uint8_t* bytes = bitmap.bits + row * bitmap.pitch;
         glyph->bytes.insert(glyph->bytes.end(), bytes, bytes + rowBytes);
     }
-    if (isInverted)
-        for (uint8_t& byte : glyph->bytes) byte = uint8_t(~byte);
     glyph->bitmap = bitmap;
     glyph->bitmap.bits = glyph->bytes.data();
     glyph->bitmap.pitch = rowBytes;
@@ -282,12 +280,12 @@ void RecordingRenderer::YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage
     YRipDLAddPaint(area, object);
 }
 
-void RecordingRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
-    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/false, /*isInverted=*/!polarity); });
+void RecordingRenderer::fillMonoBitmap(const GlyphBitmap& bitmap) {
+    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/false); });
 }
 
 void RecordingRenderer::fillGrayBitmap(const GlyphBitmap& bitmap, bool /*threeSamples*/) {
-    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/true, /*isInverted=*/false); });
+    orLeaveOver([&] { YRipDLAddMask(bitmap, /*isCoverage=*/true); });
 }
 
 // ---- Patterns, groups and soft masks

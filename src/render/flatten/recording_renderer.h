@@ -37,7 +37,7 @@ public:
     ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap) override;
     void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) override;
 
     std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
@@ -87,7 +87,7 @@ private:
     void appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object);
     void YRipDLAddPaint(YRipPath area, const YRipDLObject& object);
     void YRipDLAddImage(std::unique_ptr<YRipImageState> image);
-    void YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage, bool isInverted);
+    void YRipDLAddMask(const GlyphBitmap& bitmap, bool isCoverage);
 
     std::shared_ptr<DrawRecord> draw_;
     PixelScope scope_;

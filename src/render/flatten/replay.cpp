@@ -90,7 +90,7 @@ private:
         if (glyph.isCoverage)
             target_.fillGrayBitmap(bitmap, /*threeSamples=*/false);
         else
-            target_.fillMonoBitmap(bitmap, /*polarity=*/true);
+            target_.fillMonoBitmap(bitmap);
     }
 
     void drawImage(YRipImageState& image) {

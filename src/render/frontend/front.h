@@ -115,9 +115,9 @@ bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule);
 /// Closes the text object, and restores the CTM. In a clipping mode, `applyClip` clips to all glyphs collected so far.
 void YRipTextEnd(YRipRenderer& renderer, bool applyClip);
 
-/// Paints the pixels whose bit equals `polarity`.
-inline void YRipFillMonoBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap, bool polarity) {
-    if (!renderer.state.fillPaint.sepNone) renderer.fillMonoBitmap(bitmap, polarity);
+/// Paints the pixels whose bit is set.
+inline void YRipFillMonoBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap) {
+    if (!renderer.state.fillPaint.sepNone) renderer.fillMonoBitmap(bitmap);
 }
 /// Paints through one byte of coverage per pixel, or one each for red, green and blue.
 inline void YRipFillGrayBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap, bool threeSamples) {

@@ -107,7 +107,7 @@ public:
     virtual bool imageData(YRipImageState&) { return false; }
     virtual bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) = 0;
 
-    virtual void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) = 0;
+    virtual void fillMonoBitmap(const GlyphBitmap& bitmap) = 0;
     virtual void fillGrayBitmap(const GlyphBitmap& bitmap, bool threeSamples) = 0;
     /// Where the device box of a run of glyphs lies against the clip.
     virtual TextRunPlace textRun(const YRipIRect&) { return TextRunPlace::Inside; }

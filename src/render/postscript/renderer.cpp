@@ -54,7 +54,7 @@ public:
     ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap) override;
 
     std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
@@ -229,12 +229,12 @@ void PostScriptRenderer::YRipPSRendererImageWrite(const YRipImageState& image) {
     YRipPSGRestore(out_);
 }
 
-void PostScriptRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
+void PostScriptRenderer::fillMonoBitmap(const GlyphBitmap& bitmap) {
     if (YRipIRectIsEmpty(bitmap.bounds()) || !setBoxPaint(bitmap.bounds())) return;
     const DeviceRows rows{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height};
     YRipPSSaveMatrix(out_);
     placeUnitSquare(out_, bitmap.bounds());
-    YRipPSWriteImageMask(out_, {{rows, overUnitSquare(rows)}, polarity});
+    YRipPSWriteImageMask(out_, {{rows, overUnitSquare(rows)}, /*paintedBit=*/true});
     YRipPSRestoreMatrix(out_);
 }
 

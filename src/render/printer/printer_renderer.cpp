@@ -74,7 +74,7 @@ public:
     ImageHandle imageBegin(QabObj image) override;
     bool drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView lookup) override;
 
-    void fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) override;
+    void fillMonoBitmap(const GlyphBitmap& bitmap) override;
 
     std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc& desc, QabObj content, FormRunner run) override;
 
@@ -196,16 +196,16 @@ bool PrinterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView sample
     return true;
 }
 
-void PrinterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap, bool polarity) {
+void PrinterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap) {
     const YRipIRect area = bitmap.bounds();
     if (!state.fillPaint.pattern) {
-        const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, polarity};
+        const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, /*paintedBit=*/true};
         return printer_.drawStencil(area, mask, pixelOf(state.fillPaint));
     }
     YRipSpanList inked;
     std::vector<uint8_t> row(size_t(std::max(bitmap.width, 0)));
     for (int32_t y = 0; y < bitmap.height; ++y) {
-        expandBits(bitmap.bits + y * bitmap.pitch, 0, bitmap.width, polarity, row.data());
+        expandBits(bitmap.bits + y * bitmap.pitch, 0, bitmap.width, row.data());
         for (auto next = row.begin(); (next = std::ranges::find(next, row.end(), uint8_t{255})) != row.end();) {
             const auto end = std::ranges::find(next, row.end(), uint8_t{0});
             YRipSpanListAdd(inked, bitmap.y + y, bitmap.x + int32_t(next - row.begin()),

@@ -50,7 +50,7 @@ void fillRect(YRipRenderer& renderer, float x, float y, float width, float heigh
 
 void paintGlyph(YRipRenderer& renderer, int32_t x, int32_t y) {
     static constexpr std::array<uint8_t, 2> bits{0xC0, 0x80};
-    YRipFillMonoBitmap(renderer, {bits.data(), 2, 2, x, y, 1}, true);
+    YRipFillMonoBitmap(renderer, {bits.data(), 2, 2, x, y, 1});
 }
 
 void setPattern(YRipRenderer& renderer, const YRipPatternCellDesc& desc, const FormRunner& content) {

@@ -72,7 +72,7 @@ struct Flattening : testing::Test {
         static constexpr uint8_t bits[] = {0xF0, 0x0F};
         renderer->state.fillPaint = {.color = color};
         renderer->state.fillAlpha = 1;
-        YRipFillMonoBitmap(*renderer, {.bits = bits, .width = 8, .height = 2, .x = x, .y = y, .pitch = 1}, true);
+        YRipFillMonoBitmap(*renderer, {.bits = bits, .width = 8, .height = 2, .x = x, .y = y, .pitch = 1});
     }
 
     std::string printed() {

@@ -37,7 +37,7 @@ public:
     bool shFill(QabObj) override { return true; }
     ImageHandle imageBegin(QabObj) override { return nullptr; }
     bool drawInlineImage(const QDImageAttrs&, ByteView, ByteView) override { return true; }
-    void fillMonoBitmap(const GlyphBitmap&, bool) override {}
+    void fillMonoBitmap(const GlyphBitmap&) override {}
     void fillGrayBitmap(const GlyphBitmap&, bool) override {}
     std::optional<PaintPattern> tilingPattern(const YRipPatternCellDesc&, QabObj, FormRunner) override { return {}; }
     YRipRenderer* beginGroup(const GroupDesc& desc) override { return YRipBeginFormInPlace(*this, desc); }

@@ -265,7 +265,7 @@ TEST(PostScriptPage, Shadings) {
             ring(renderer);
             YRipFill(renderer, FillRule::EvenOdd);
             const uint8_t bits[] = {0xFF, 0x81, 0xFF};
-            YRipFillMonoBitmap(renderer, {bits, 8, 3, int32_t(place.e) + 16, int32_t(place.f) + 18, 1}, true);
+            YRipFillMonoBitmap(renderer, {bits, 8, 3, int32_t(place.e) + 16, int32_t(place.f) + 18, 1});
         });
     };
     expectPrinted("patterns", drawPatterns, objects);
