@@ -1,5 +1,6 @@
 #include "assembly/bookmarks.h"
 
+#include "assembly/page_copies.h"
 #include "features/navigation/outline.h"
 #include "support/ascii.h"
 #include "support/files/file.h"
@@ -49,6 +50,8 @@ void QDBookmarksShiftPageNums(const Insertion& insertion, QDBookmark root) {
     forEachItem(root, [&](QDBookmark item) {
         const auto place = numberedPlaceOf(item);
         if (!place || !shifted.insert(*place)) return;
+        // A named destination may have the same array, and would take the new number for one of the source.
+        if (QabObjIsIndirect(*place)) return anchorDestination(insertion, *place);
         const auto found = newNumbers.find(*asInt(at(*place, 0)));
         QabArrayPut(*place, 0, found == newNumbers.end() ? nullObj : makeInt(found->second));
     });

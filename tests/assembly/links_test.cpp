@@ -141,6 +141,15 @@ TEST(NamedDestinations, ReachTheirOwnPagesAfterAClash) {
     }
 }
 
+TEST(InsertedBookmarks, MayShareANumberedPlaceWithANamedDestination) {
+    Objects objects = withBookmarks(2, {"/Title(A)/Dest 9 0 R"});
+    objects[0].insert(2, "/Names<</Dests<</Names[(x)9 0 R]>>>>");
+    objects.push_back("[1/Fit]");
+    const TestDoc source(objects), doc(numberedPages(1));
+    insert(doc, QDLastPage, source, QDInsertAll | QDInsertMergeBookmarks);
+    EXPECT_EQ(outlineOf(doc), "A>2");
+}
+
 TEST(InsertedLinks, MayNameTheirPagesByNumber) {
     const std::string links =
         "<</Subtype/Link/Dest[1/Fit]>><</Subtype/Link/A<</S/GoTo/D[1/Fit]>>>><</Subtype/Link/Dest(x)>>";
