@@ -54,8 +54,9 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     if (!copyPages(insertion, progress, host)) return false;
     linkPages(insertion);
     QDDocMergeStructTree(insertion);
-    QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
     bringBookmarks(insertion);
+    // Bookmarks too bring the layers that they switch.
+    QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);

@@ -2,6 +2,7 @@
 #include <nimbrel/actions.h>
 #include <nimbrel/assembly.h>
 #include <nimbrel/bookmarks.h>
+#include <nimbrel/optional_content.h>
 #include <nimbrel/trees.h>
 
 #include "common/saved_copy.h"
@@ -148,6 +149,15 @@ TEST(InsertedBookmarks, MayShareANumberedPlaceWithANamedDestination) {
     const TestDoc source(objects), doc(numberedPages(1));
     insert(doc, QDLastPage, source, QDInsertAll | QDInsertMergeBookmarks);
     EXPECT_EQ(outlineOf(doc), "A>2");
+}
+
+TEST(InsertedBookmarks, BringTheLayersThatTheySwitch) {
+    Objects objects = withBookmarks(1, {"/Title(A)/A<</S/SetOCGState/State[/Toggle 7 0 R]>>"});
+    objects[0].insert(2, "/OCProperties<</OCGs[7 0 R]/D<<>>>>");
+    objects.push_back("<</Type/OCG/Name(Layer)>>");
+    const TestDoc source(objects), doc(numberedPages(1));
+    insert(doc, QDLastPage, source, QDInsertBookmarks);
+    EXPECT_EQ(QDDocGetNumOCGs(doc), 1);
 }
 
 TEST(InsertedLinks, MayNameTheirPagesByNumber) {
