@@ -20,6 +20,19 @@ TEST(HostileSave, FailsRatherThanLoseObjectsThatDoNotFitIntoMemory) {
     EXPECT_TRUE(isNull(doc.obj(5)));
 }
 
+TEST(HostileSave, FailsRatherThanWriteTheRestOfTheFileForEachStream) {
+    std::string streams;
+    Objects objects = onePage("");
+    for (int i = 0; i < 100; ++i) {
+        objects.push_back("<</Length 9999999>>\nstream\n");
+        streams += formatted("%zu 0 R ", objects.size());
+    }
+    objects.push_back("(" + std::string(1 << 20, 'a') + ")");
+    objects[0].insert(2, "/Ballast[" + streams + "]");
+    const TestDoc doc(objects);
+    EXPECT_RAISES(error::TooComplex, save(doc, "", QDSaveFull));
+}
+
 TEST(HostileSave, LeavesAStreamAsItIsOnceTheWorkIsSpent) {
     const std::string data = drain(QUFilterOpenLZWEncode(sourceOf(std::string(200'000, ' '))));
     const std::string lzw = stream("/Filter/LZWDecode", data);

@@ -150,8 +150,8 @@ void storeMeasuredLength(QabDocRec& doc, QabObj stream, const QabStreamSource& s
     }
 }
 
-/// Objects do not overlap, so loading them all reads the file about once. Those of a hostile file may each
-/// run on to its end.
+/// Objects do not overlap, so loading them all and reading their streams passes over the file about twice. Those of a
+/// hostile file may each run on to its end, and a save would write all that for each of them.
 bool hasReadTooMuch(const FileState& file) {
     constexpr uint64_t passes = 4;
     const uint64_t bound = passes * (file.length + file.objectStreamDecodedBytes) + limit::rereadBytes;
@@ -186,6 +186,9 @@ void checkStreamLength(QabDocRec& doc, QabObj stream) {
     } else if (doc.file.repaired && !QabFileMatchKeywordAt(source.file, end, endstream)) {
         storeMeasuredLength(doc, stream, source);
     }
+    if (source.file != doc.source || source.position >= doc.file.length) return;
+    const int64_t settled = std::max(getInt(stream, atom::Length).value_or(0), 0);
+    doc.file.bytesLoaded += std::min<uint64_t>(settled, doc.file.length - source.position);
 }
 
 bool isDictUnloaded(QabObj object) {
