@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "document/resources/resource_cache.h"
+#include "fonts/document_fonts.h"
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "objects/document.h"
@@ -93,6 +94,8 @@ void rebindAll(const std::vector<Ref<Wrapper>>& wrappers, ObjectFor objectFor) {
 struct ScratchDocument {
     std::mutex lock;
     ObjectsPtr doc;
+    /// Held so that it does not end when the last font goes, while another thread is making the next.
+    std::shared_ptr<DocumentFonts> fonts;
 };
 
 ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
@@ -105,13 +108,17 @@ Ref<Wrapper> shareWrapper(Ref<Wrapper> wrapper) { return cache().share(std::move
 
 QabDoc QDEScratchDocGet() {
     const std::lock_guard lock(scratch().lock);
-    if (!scratch().doc) scratch().doc.reset(QabDocCreate(0));
+    if (!scratch().doc) {
+        scratch().doc.reset(QabDocCreate(0));
+        scratch().fonts = DocumentFonts::obtain(scratch().doc.get());
+    }
     return scratch().doc.get();
 }
 
 void endScratchDoc() {
     const std::lock_guard lock(scratch().lock);
     if (scratch().doc) QDResCachePurgeDoc(scratch().doc.get());
+    scratch().fonts.reset();
     scratch().doc.reset();
 }
 

@@ -300,9 +300,10 @@ TEST(TextDrawing, ThinGlyphsFarFromTheirOriginStayInPlace) {
 }
 
 TEST(TextDrawing, ThreadsShareFacesWhileTheCacheKeepsToItsBudget) {
-    std::string contents = "BT ";
-    for (int size = 200; size < 375; size += 3)
-        contents += formatted("/F %d Tf 1 0 0 1 0 0 Tm -%d Tc(ABMOW)Tj ", size, size * 2 / 3);
+    // The sizes come again and again, but their glyphs do not all fit the cache.
+    std::string contents = "BT -220 Tc ";
+    for (int i = 0; i < 45; ++i)
+        contents += formatted("/F %d Tf 1 0 0 1 0 0 Tm(ABMOW)Tj 1 0 0 1 0 0 Tm(CDGQR)Tj ", 330 + i % 15 * 3);
     const Objects page = textPage(contents + "ET", {simpleFont("Type1", "Helvetica")});
     const Ink expected(page);
     std::vector<std::jthread> threads;

@@ -1,5 +1,6 @@
 // A host that runs for long must not grow, not even by memory that the library could still reach.
 #include <malloc.h>
+#include <nimbrel/content_system_fonts.h>
 
 #include <filesystem>
 
@@ -76,6 +77,18 @@ TEST_F(Growth, NoneFromEditingMergingAndPrintingAtOnce) {
     };
     expectNoGrowth(
         1000 / threadCount, [&] { inParallel(work); }, regionsOfThreads);
+}
+
+TEST_F(Growth, NoneFromMakingFontsOfInstalledOnes) {
+    using Object = Owned<QDEObject, QDERelease>;
+    const QDEFontAttrs query{.name = atomOf("Liberation Sans")};
+    const Object encoding(QDSysEncodingCreateFromBaseName(atom::WinAnsiEncoding, nullptr));
+    // Each leaves the numbers of its objects behind, but no more.
+    expectNoGrowth(100, [&] {
+        const Object font(
+            QDEFontCreateFromSysFontAndEncoding(QDFindSysFont(&query, sizeof query, 0), encoding.get(), 0, 0));
+        EXPECT_GT(QDEFontSumWidths(font.get(), asBytes("A").data(), 1), 0);
+    });
 }
 
 TEST_F(Growth, NoneFromStoppingAndStarting) {

@@ -1,5 +1,6 @@
 #include "document/resources/resource_cache.h"
 
+#include <list>
 #include <unordered_map>
 
 #include "objects/access.h"
@@ -20,13 +21,23 @@ public:
                                   bool* created) {
         const BriefLock lock(lock_);
         const Key key{ObjKey(object), type};
-        if (const auto found = positions_.find(key); found != positions_.end()) return records_[found->second];
+        if (const auto found = positions_.find(key); found != positions_.end()) return *found->second;
 
         std::shared_ptr<void> record = build();
         if (!record) return nullptr;
         records_.push_back(record);
-        positions_.insert_or_assign(key, records_.size() - 1);
+        positions_.insert_or_assign(key, std::prev(records_.end()));
         if (created) *created = true;
+        return record;
+    }
+
+    /// What this takes out is destroyed by the caller, outside the lock.
+    std::shared_ptr<void> take(QabObj object, const void* type) {
+        const BriefLock lock(lock_);
+        const auto position = positions_.extract({ObjKey(object), type});
+        if (!position) return nullptr;
+        std::shared_ptr<void> record = std::move(*position.mapped());
+        records_.erase(position.mapped());
         return record;
     }
 
@@ -36,10 +47,12 @@ private:
         size_t operator()(const Key& key) const { return ObjKey::Hash()(key.first); }
     };
 
+    using Records = std::list<std::shared_ptr<void>>;
+
     std::recursive_mutex lock_;
-    std::unordered_map<Key, size_t, KeyHash> positions_;
+    std::unordered_map<Key, Records::iterator, KeyHash> positions_;
     /// In the order in which they were finished, so a record comes after those that it was built from.
-    std::vector<std::shared_ptr<void>> records_;
+    Records records_;
 };
 
 class QDResCache {
@@ -73,6 +86,10 @@ std::shared_ptr<void> acquireCachedRecord(QabObj object, const void* type,
     if (created) *created = false;
     const QabDoc doc = QabObjGetDocOrNull(object);
     return doc ? immortal<QDResCache>().recordsOf(doc)->acquire(object, type, build, created) : build();
+}
+
+void dropCachedRecordOfType(QabObj object, const void* type) {
+    if (const QabDoc doc = QabObjGetDocOrNull(object)) immortal<QDResCache>().recordsOf(doc)->take(object, type);
 }
 
 QabObj findResource(QabObj resources, QUAtom category, QUAtom name) {

@@ -26,6 +26,15 @@ std::shared_ptr<Record> QDResCacheAcquire(QabObj object, Build build, bool* crea
     return std::static_pointer_cast<Record>(acquireCachedRecord(object, typeTag<const Record>(), erased, created));
 }
 
+/// The untyped body of dropCachedRecord.
+void dropCachedRecordOfType(QabObj object, const void* type);
+
+/// Drops the record of that type for an object that is about to go, and that nothing else uses any more.
+template <class Record>
+void dropCachedRecord(QabObj object) {
+    dropCachedRecordOfType(object, typeTag<const Record>());
+}
+
 /// The object that `resources` list under a category (Font or XObject) and a name; null when they lack the whole
 /// category. Fails when the category has no dictionary or stream of that name.
 QabObj findResource(QabObj resources, QUAtom category, QUAtom name);

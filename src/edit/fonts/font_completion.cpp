@@ -4,6 +4,7 @@
 
 #include "content/display_list/cache.h"
 #include "content/page/progressive.h"
+#include "document/resources/resource_cache.h"
 #include "edit/errors.h"
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/cmap_registry.h"
@@ -244,8 +245,10 @@ QDEFontRec::~QDEFontRec() {
         const std::lock_guard lock(copiedFonts().lock);
         copiedFonts().fonts.erase(this);
     }
+    if (!sysFont) return;
     // Nothing else refers to the objects of a font that was made from an installed one.
-    if (sysFont) QabObjDestroyDeep(object, /*withIndirect=*/true);
+    dropCachedRecord<QDFontRec>(object);
+    QabObjDestroyDeep(object, /*withIndirect=*/true);
 }
 
 void QDEFontEmbedNow(QDEFont font, QabDoc doc) {
