@@ -80,7 +80,12 @@ YRipPSDevice::~YRipPSDevice() {
     });
 }
 
-const NativeShading* YRipPSDevice::nativeShading(const std::shared_ptr<YRipShading>& shading) {
+const NativeShading* YRipPSDevice::nativeShading(const std::shared_ptr<YRipShading>& shading,
+                                                 const FloatMatrix& matrix) {
+    // Printers take forever over a shading that is squeezed more than this.
+    constexpr double mostSqueezed = 10'000;
+    const auto [least, most] = std::minmax({matrix.xScale(), matrix.yScale()});
+    if (!(least * mostSqueezed >= most)) return nullptr;
     if (level < 3 || !shading || !YRipShadingInit(*shading)) return nullptr;
     if (std::exchange(lastShading_, shading) != shading) lastNative_ = YRipPSWriteShading(*shading);
     if (!lastNative_ || (lastNative_->holdsProgramData && out.isInProcedure())) return nullptr;

@@ -36,8 +36,9 @@ public:
                    ImageQuality quality) override;
     void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) override;
 
-    /// The shading as the printer paints it at this place of the program, or null. Valid until the next call.
-    const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading);
+    /// The shading as the printer paints it at this place of the program and through this matrix, or null. Valid until
+    /// the next call.
+    const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading, const FloatMatrix& matrix);
 
     PostScriptWriter out;
     const int32_t level;

@@ -42,7 +42,7 @@ bool setPaint(YRipPSDevice& device, const PixelScope& scope, const YRipPaint& pa
     if (!isInvertible(pattern.matrix)) return false;
     if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(device.out, paint);
     if (pattern.kind != PatternKind::Shading || !pattern.shading || YRipIRectIsEmpty(box)) return false;
-    if (const NativeShading* native = device.nativeShading(pattern.shading))
+    if (const NativeShading* native = device.nativeShading(pattern.shading, pattern.matrix))
         YRipPSSetShadingPattern(device.out, *native, pattern.matrix);
     else
         YRipPSRasterTilePattern(device, scope, {*pattern.shading, pattern.matrix}, box);

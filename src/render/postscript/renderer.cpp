@@ -111,7 +111,7 @@ bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const Y
     if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
     if (pattern.kind != PatternKind::Shading || !pattern.shading) return false;
     // The strings of an image would swell a cell.
-    const NativeShading* native = out_.isInProcedure() ? page_.nativeShading(pattern.shading) : nullptr;
+    const NativeShading* native = out_.isInProcedure() ? page_.nativeShading(pattern.shading, pattern.matrix) : nullptr;
     if (native)
         YRipPSSetShadingPattern(out_, *native, pattern.matrix);
     else
@@ -192,7 +192,7 @@ bool PostScriptRenderer::shFill(QabObj dictionary) {
     if (!isInvertible(state.ctm)) return true;
     const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
     if (!shading) return true;
-    if (const NativeShading* native = page_.nativeShading(shading))
+    if (const NativeShading* native = page_.nativeShading(shading, state.ctm))
         YRipPSShfill(out_, *native, state.ctm);
     else
         YRipPSRasterShading(page_, scope_, {*shading, state.ctm}, YRipPSClipBox());

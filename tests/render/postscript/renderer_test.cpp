@@ -178,8 +178,8 @@ TEST(PostScriptPage, TilingPatterns) {
     });
 }
 
-/// A printer would stop at some of these patterns, and be busy for hours with the others.
-TEST(PostScriptPage, PatternsThatPrintersCannotStand) {
+/// A printer would stop at some of these, and be busy for hours with the others.
+TEST(PostScriptPage, PatternsAndShadingsThatHoldPrintersUp) {
     const auto drawWith = [](YRipRenderer& renderer, QabObj content, float step, const FloatMatrix& matrix) {
         const auto fillCell = [](YRipRenderer& cell) {
             fillRect(cell, 0, 0, 20, 20);
@@ -198,9 +198,13 @@ TEST(PostScriptPage, PatternsThatPrintersCannotStand) {
             drawWith(renderer, {}, 20, {1, 1, 1, 1.00001F, 0, 0});
             drawWith(renderer, {}, 20, {1e-9F, 0, 0, 1e-9F, 0, 0});
             for (int i = 0; i < 3; ++i) drawWith(renderer, pdf.obj(1), 20, {});
+            YRipSetCTM(renderer, {1, 0, 0, 0.00001F, 0, 0});
+            YRipShFill(renderer, pdf.parse("<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Extend[true true]"
+                                           "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>"));
         },
         pdf, 3);
     EXPECT_EQ(job.find("defineresource"), job.rfind("defineresource")) << "a pattern in use is defined once";
+    EXPECT_EQ(job.find("shfill"), std::string::npos);
     printed(job, 3, side, side);
 }
 
