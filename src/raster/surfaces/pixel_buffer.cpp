@@ -8,10 +8,11 @@
 namespace nimbrel {
 
 void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
-                         int32_t height, uint8_t value) {
+                         int32_t height) {
     buffer.allocate(components, width, height);
     buffer.colorSpace = colorSpace;
-    buffer.fill(value);
+    constexpr uint8_t white = 0xFF;
+    buffer.fill(white);
 }
 
 }  // namespace nimbrel

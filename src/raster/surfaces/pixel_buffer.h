@@ -11,9 +11,9 @@ struct YRipPixelBuffer : ByteRaster {
     const QCColorSpaceRec* colorSpace = nullptr;  ///< borrowed from the colour context
 };
 
-/// Gives the buffer `width` x `height` pixels of `colorSpace`, which has `components` components, and sets
-/// every byte to `value`: by default white. Raises "out of memory".
+/// Gives the buffer `width` x `height` pixels of `colorSpace`, which has `components` components, all
+/// white. Raises "out of memory".
 void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
-                         int32_t height, uint8_t value = 0xFF);
+                         int32_t height);
 
 }  // namespace nimbrel

@@ -132,7 +132,7 @@ void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<con
 }
 
 void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& device, const YRipPaint& paint,
-                                    const YRipSpanList& spans, ResolutionFactors factors) {
+                                    const YRipSpanList& spans) {
     forEachBand(YRipIRectIntersect(spans.bbox, scope.bounds()), [&](const YRipIRect& band) {
         const PaintSource source = YRipPaintSourcePrepare(scope, band, paint);
         YRipBitMask mask = clearMaskOver(band);
@@ -140,7 +140,7 @@ void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& devic
             YRipBitMaskFromRow(mask, span.xStart - band.left, span.y - band.bottom,
                                bytesUnder(span, source.alpha.at(span.xStart, span.y)));
         });
-        paintSource(device, source, mask, band, factors);
+        paintSource(device, source, mask, band, {});
     });
 }
 

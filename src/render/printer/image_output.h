@@ -36,9 +36,9 @@ inline DeviceImage deviceImage(const ByteRaster& pixels) {
 /// Sets the bits, from column `x` on, whose byte is not zero.
 void YRipBitMaskFromRow(YRipBitMask& mask, int32_t x, int32_t row, std::span<const uint8_t> bytes);
 
-/// Fills `spans` with the pattern of a paint. The factors lead from the pixels of the scope to those of the device.
+/// Fills `spans` with the pattern of a paint.
 void YRipDeviceFillSpansWithPattern(const PixelScope& scope, VectorDevice& device, const YRipPaint& paint,
-                                    const YRipSpanList& spans, ResolutionFactors factors = {});
+                                    const YRipSpanList& spans);
 
 /// Draws what `spans` leave of an image that has been read whole, on a device that is clipped to the image. A stencil
 /// is painted with `paint`.
