@@ -3,7 +3,7 @@
 #pragma once
 
 #include "support/files/stream.h"
-#include "support/work_budget.h"
+#include "support/held_memory.h"
 
 #include <algorithm>
 #include <functional>
@@ -69,9 +69,9 @@ public:
         // Not by readAll, whose bytes count as kept.
         for (gathered_.clear(); gathered_.size() < rowSize_ && !source.peek().empty();) {
             const size_t count = std::min(source.peek().size(), rowSize_ - gathered_.size());
+            payForGrowth(gathered_, count);
             gathered_.insert(gathered_.end(), source.peek().data(), source.peek().data() + count);
             source.consume(count);
-            spendWork(int64_t(count) * cost::streamByte);
         }
         return gathered_;
     }

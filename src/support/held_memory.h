@@ -26,7 +26,8 @@ template <class List>
 void payForGrowth(const List& list, size_t count = 1) {
     constexpr size_t ordinaryBytes = size_t(1) << 20;
     constexpr size_t itemBytes = sizeof(typename List::value_type);
-    if (list.size() + count <= list.capacity() || list.capacity() * itemBytes < ordinaryBytes) [[likely]]
+    const size_t size = list.size() + count;
+    if (size <= list.capacity() || size * itemBytes <= ordinaryBytes) [[likely]]
         return;
     spendWork(int64_t(std::max(count, list.capacity()) * itemBytes) * cost::heldByte);
 }

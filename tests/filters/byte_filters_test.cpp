@@ -123,6 +123,14 @@ TEST(Predictors, PngRowsOfEveryTypeAndPixelSize) {
     EXPECT_EQ(QUFilterOpenPNGPredictor(sourceOf(""), {INT32_MAX, INT32_MAX, 16}), nullptr);
 }
 
+TEST(Predictors, LongRowsSpendTheBudget) {
+    const std::string row(2 << 20, 'a');
+    for (const auto open : {QUFilterOpenPNGPredictor, QUFilterOpenTIFFPredictor}) {
+        const WorkBudget budget(10'000'000);
+        EXPECT_RAISES(error::TooComplex, open(sourceOf(row), {.columns = 2 << 20})->skip(1));
+    }
+}
+
 TEST(Predictors, TiffRowsOfEveryDepth) {
     const std::tuple<PredictorParams, const char*, const char*> cases[] = {{{2, 2, 8},
                                                                             "01ff0102"

@@ -72,7 +72,10 @@ RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDr
       list_(area),
       isNested_(true),
       isolated_(isolated),
-      knockout_(knockout) {}
+      knockout_(knockout) {
+    constexpr int64_t bytesOfEmptyList = 2000;
+    spendWork(bytesOfEmptyList * cost::heldByte);
+}
 
 // ---- Areas
 
