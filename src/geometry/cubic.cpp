@@ -114,21 +114,4 @@ CurveRoots YRipBezierSolve(double value, std::array<double, 4> controls) {
     return roots;
 }
 
-CurveRoots YRipSolveQuadratic(double a, double b, double c) {
-    CurveRoots roots;
-    const auto keepIfInside = [&roots](double t) {
-        if (t > 0 && t < 1) roots.add(t);
-    };
-    const double discriminant = b * b - 4 * a * c;
-    if (a == 0) {
-        if (b != 0) keepIfInside(-c / b);
-    } else if (discriminant >= 0) {
-        const double middle = -b / (2 * a);
-        const double spread = std::sqrt(discriminant) / (2 * std::abs(a));
-        keepIfInside(middle - spread);
-        if (spread > 0) keepIfInside(middle + spread);
-    }
-    return roots;
-}
-
 }  // namespace nimbrel

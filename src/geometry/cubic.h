@@ -70,7 +70,4 @@ private:
 /// The parameters at which a cubic with these control values passes through `value`, give or take one unit.
 CurveRoots YRipBezierSolve(double value, std::array<double, 4> controls);
 
-/// The roots of a t^2 + b t + c strictly between 0 and 1.
-CurveRoots YRipSolveQuadratic(double a, double b, double c);
-
 }  // namespace nimbrel

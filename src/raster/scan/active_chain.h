@@ -43,7 +43,7 @@ public:
     ScanExtent sweep(int64_t yNext) {
         if (yNext >= segment_[1].y) return sweepFromStart(yNext);
         ScanExtent extent{x_, x_};
-        x_ = stepping_ ? static_cast<int32_t>(int64_t{x_} + step_) : exactXAt(yNext);
+        x_ = rounded(exactX_ += step_);
         extent.include(x_);
         return extent;
     }
@@ -61,39 +61,31 @@ public:
     }
 
 private:
-    static int64_t YRipFixedMul(int64_t a, int64_t b) { return (a * b + fixedOne / 2) >> fixedShift; }
+    /// Positions along x are followed in 64 bits, so that the sums are exact: a chain is at the same x in a row
+    /// wherever the scan has reached it.
+    static constexpr int extraBits = 30;
 
-    int64_t segmentWidth() const { return int64_t{segment_[1].x} - segment_->x; }
-    int64_t segmentHeight() const { return int64_t{segment_[1].y} - segment_->y; }
-
-    /// A segment taller than a pixel is followed by adding its slope. The slope of a lower one may not fit 16.16.
-    void enterSegmentAt(int64_t y) {
-        stepping_ = segmentHeight() > fixedOne;
-        if (!stepping_) {
-            x_ = exactXAt(y);
-            return;
-        }
-        const double exactSlope = static_cast<double>(segmentWidth() * fixedOne) / static_cast<double>(segmentHeight());
-        const auto slope = static_cast<int64_t>(exactSlope + std::copysign(0.5, exactSlope));
-        x_ = static_cast<int32_t>(segment_->x + YRipFixedMul(y - segment_->y, slope));
-        // This wraps for the flattest segments, and so does the sum that it goes into.
-        step_ = static_cast<int32_t>((slope * BandHeight) >> fixedShift);
+    static int32_t rounded(int64_t x) {
+        return static_cast<int32_t>((x + (int64_t{1} << (extraBits - 1))) >> extraBits);
     }
 
-    /// For segments no taller than a pixel.
-    int32_t exactXAt(int64_t y) const {
-        const auto height = static_cast<uint32_t>(segmentHeight());
-        const uint32_t fraction = ((static_cast<uint32_t>(y - segment_->y) << fixedShift) + height / 2) / height;
-        return static_cast<int32_t>(segment_->x + YRipFixedMul(segmentWidth(), fraction));
+    void enterSegmentAt(int64_t y) {
+        const int64_t height = int64_t{segment_[1].y} - segment_->y;
+        const int64_t width = int64_t{segment_[1].x} - segment_->x;
+        const auto slope = static_cast<int64_t>(static_cast<double>(width << extraBits) / static_cast<double>(height));
+        exactX_ = (int64_t{segment_->x} << extraBits) + slope * (y - segment_->y);
+        // The slope of a segment that is lower than a band may be too large for this, but is not used for a whole one.
+        step_ = height < BandHeight ? 0 : slope * BandHeight;
+        x_ = rounded(exactX_);
     }
 
     const FixedPoint* segment_;  ///< the lower end of the present segment
     const FixedPoint* last_;
+    int64_t exactX_ = 0;
+    int64_t step_ = 0;  ///< the change of exactX_ in one band
     int32_t x_;
-    int32_t step_ = 0;  ///< the change of x in one band
     int8_t direction_;
     bool closingEdge_;
-    bool stepping_ = false;
 };
 
 }  // namespace nimbrel

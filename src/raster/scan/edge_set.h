@@ -17,12 +17,13 @@ struct FixedPoint {
     int32_t x = 0;
     int32_t y = 0;
 
-    /// Rounds half away from zero. The point must be finite.
+    /// Rounds halves up, so that a shape keeps its form wherever whole pixels move it. The point must be finite.
     static FixedPoint of(FloatPoint point) {
         const auto toFixed = [](double value) {
             constexpr double largest = maxDeviceCoordinate;
+            constexpr int64_t offset = int64_t{maxDeviceCoordinate + 1} * fixedOne;  // leaves only positive numbers
             const double scaled = std::min(std::max(value, -largest), largest) * fixedOne;
-            return static_cast<int32_t>(scaled + std::copysign(0.5, scaled));
+            return static_cast<int32_t>(static_cast<int64_t>(scaled + (offset + 0.5)) - offset);
         };
         return {toFixed(point.x), toFixed(point.y)};
     }
@@ -41,9 +42,9 @@ struct YRipEdgeSet {
     std::vector<YRipEdgeChain> chains;
 };
 
-/// Adds the edges of the path under `matrix`; none if a coordinate is not finite. What lies above or
-/// below `box` is dropped, and what lies beside it is moved onto its border, which keeps the winding inside.
-void YRipPathToEdges(const YRipPath& path, const FloatMatrix& matrix, const YRipIRect& box, int32_t flatness,
+/// Adds the edges of the path under `matrix`, as far as they reach the rows from `bottom` to `top`; none if a
+/// coordinate is not finite.
+void YRipPathToEdges(const YRipPath& path, const FloatMatrix& matrix, int32_t bottom, int32_t top, int32_t flatness,
                      YRipEdgeSet& edges);
 
 }  // namespace nimbrel

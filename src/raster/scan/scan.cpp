@@ -8,10 +8,6 @@
 namespace nimbrel {
 namespace {
 
-// How far outside the target a path is cut. The cut leaves edges behind, which must not show.
-constexpr int32_t fillMargin = 2;
-constexpr int32_t hairlineMargin = 600;
-
 /// Collects edges and scans them, in storage that the thread keeps from one scan to the next.
 class Scan {
 public:
@@ -33,10 +29,8 @@ public:
     void add(const YRipPath& path, const FloatMatrix& matrix) {
         const YRipIRect bounds = scannableBounds(target_);
         if (YRipIRectIsEmpty(bounds)) return;
-        const int32_t margin = outputs_.hairline ? hairlineMargin : fillMargin;
-        const YRipIRect box{bounds.left - margin, bounds.top + margin, bounds.right + margin, bounds.bottom - margin};
         const auto pointsBefore = std::ssize(edges_.points);
-        YRipPathToEdges(path, matrix, box, target_.flatness, edges_);
+        YRipPathToEdges(path, matrix, bounds.bottom, bounds.top, target_.flatness, edges_);
         spendWork((std::ssize(edges_.points) - pointsBefore + std::ssize(path.subpaths)) * cost::edgePoint);
     }
 
