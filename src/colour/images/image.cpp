@@ -155,13 +155,8 @@ bool nextBand(YRipImageState& state) {
 }
 
 void findSpans(YRipImageState& state) {
-    if (state.target.mode == ImageMode::DisplayList) return;
-    const bool hasManyBands = state.target.rowsPerBand > 0 && state.grid.rows.cells > state.target.rowsPerBand;
-    // The outline of a widened image would cover all pixels that it touches, and make a thin rule three pixels thick.
-    if (state.target.mode == ImageMode::Banded && (hasManyBands || state.widened))
-        YRipImageBandSpans(state);
-    else
-        YRipImageSpansByPath(state);
+    if (state.target.mode == ImageMode::Banded) YRipImageBandSpans(state);
+    if (state.target.mode == ImageMode::Vector) YRipImageSpansByPath(state);
 }
 
 }  // namespace
