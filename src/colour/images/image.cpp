@@ -62,7 +62,7 @@ void readMaskStream(YRipImageState& state, ImageSource& source) {
     RowSource rows(std::move(source.maskSamples), mask.layout);
     MaskBuilder builder(mask.layout, state.maskGrid, methodFor(state.target),
                         opacityTable(mask.decode, state.softMask));
-    readMask(rows, state.maskGrid, mask.layout.bpc == 8 && !source.slot && !source.image.jpx, builder);
+    readMask(rows, state.maskGrid, mask.layout.bpc == 8 && !source.image.jpx, builder);
     state.maskRows = builder.rows();
     state.softMaskOpaque = state.softMask && builder.isComplete() && builder.isOpaque();
 }

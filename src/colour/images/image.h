@@ -28,7 +28,7 @@ struct YRipImageSlot;
 /// Keeps the images that are drawn again, so that tiles and logos are decoded only once more. It belongs to one draw.
 struct ImageSlots {
     VisitedSet seen;
-    std::unordered_map<ObjKey, std::shared_ptr<YRipImageSlot>> slots;
+    std::unordered_map<ObjKey, std::vector<std::shared_ptr<YRipImageSlot>>> slots;  ///< one for each fineness
     size_t bytes = 0;
 };
 

@@ -29,6 +29,7 @@ struct ImageDescription {
     std::vector<QUFixed> decode;  ///< as far as it is given
 
     bool jpx = false;
+    bool jpeg = false;  ///< known once the data are opened
     int32_t declaredBpc = 0;
     int32_t sMaskInData = 0;
 
@@ -38,6 +39,7 @@ struct ImageDescription {
     std::optional<std::vector<int32_t>> colorKeyRanges;
 
     int32_t srcComps() const { return imageMask ? 1 : QCColorSpaceGetNumComps(colorSpace); }
+    bool canBeHalved() const { return jpx || jpeg; }
     bool hasMatte() const { return mask && !mask->matte.empty(); }
     bool hasAlphaChannel() const { return sMaskInData == 1 && layout.channels > srcComps(); }
 };

@@ -55,21 +55,42 @@ struct Filter {
     Filter bilinear() const { return {columns.bilinear(), rows.bilinear(), columns.bilinear()}; }
 };
 
-/// The positions on a grid of the centres of a run of pixels.
-struct Walk {
-    GridFixed u;
-    GridFixed v;
-    GridFixed stepU;
-    GridFixed stepV;
-    size_t count;
-
+/// The positions on a grid of the centres of a run of pixels. They have more fraction bits than others, so that a pixel
+/// takes the same cell wherever the run begins.
+class Walk {
+public:
     static Walk along(const ImageGrid& grid, int32_t xStart, int32_t xEnd, int32_t y) {
+        const Affine& toCells = grid.invMatrix;
+        // Centres are often meant to lie on the border of two cells, and all of them should go the same way.
+        constexpr double roundingNoise = 1.0 / 4096;
+        const FloatPoint start = toCells.map(FloatPoint{xStart + 0.5, y + 0.5});
+        Walk walk;
+        walk.u_ = fine(start.x + roundingNoise);
+        walk.v_ = fine(start.y + roundingNoise);
         // A step is about a cell at most, unless the image is sheared flat. The bound keeps a run from overflowing.
-        const auto step = [](double cells) { return toGridFixed(std::clamp(cells, -0x1p14, 0x1p14)); };
-        const FloatPoint start = grid.invMatrix.map(FloatPoint{xStart + 0.5, y + 0.5});
-        return {toGridFixed(start.x), toGridFixed(start.y), step(grid.invMatrix.a), step(grid.invMatrix.b),
-                size_t(std::max(xEnd - xStart, 0))};
+        walk.stepU_ = fine(std::clamp(toCells.a, -0x1p14, 0x1p14));
+        walk.stepV_ = fine(std::clamp(toCells.b, -0x1p14, 0x1p14));
+        walk.count_ = size_t(std::max(xEnd - xStart, 0));
+        return walk;
     }
+
+    size_t count() const { return count_; }
+    bool isLevel() const { return stepV_ == 0; }
+    bool takesEachCell() const { return stepU_ == gridOne << extraBits; }
+
+    GridFixed u(size_t index = 0) const { return (u_ + GridFixed(index) * stepU_) >> extraBits; }
+    GridFixed v(size_t index = 0) const { return (v_ + GridFixed(index) * stepV_) >> extraBits; }
+
+private:
+    static constexpr int extraBits = 12;
+
+    static GridFixed fine(double cells) { return toGridFixed(cells * (1 << extraBits)); }
+
+    GridFixed u_ = 0;
+    GridFixed v_ = 0;
+    GridFixed stepU_ = 0;
+    GridFixed stepV_ = 0;
+    size_t count_ = 0;
 };
 
 /// Up to four components in the 16-bit lanes of one word, so that they are mixed all at once.
@@ -104,30 +125,30 @@ Lanes mixInRow(const uint8_t* row, Tap column, Count components) {
 }
 
 template <class Count>
-void copyFromRow(const uint8_t* row, AxisFilter columns, Walk walk, Count components, uint8_t* out) {
+void copyFromRow(const uint8_t* row, AxisFilter columns, const Walk& walk, Count components, uint8_t* out) {
     size_t done = 0;
-    const GridFixed firstCell = walk.u >> 16;
-    if (walk.stepU == gridOne && firstCell >= columns.low && firstCell <= columns.high) {
-        done = std::min(walk.count, size_t(columns.high - firstCell + 1));
+    const GridFixed firstCell = walk.u() >> 16;
+    if (walk.takesEachCell() && firstCell >= columns.low && firstCell <= columns.high) {
+        done = std::min(walk.count(), size_t(columns.high - firstCell + 1));
         std::memcpy(out, row + size_t(firstCell) * components, done * components);
     }
-    for (; done < walk.count; ++done) {
-        const int32_t cell = columns.cellAt(walk.u + GridFixed(done) * walk.stepU);
+    for (; done < walk.count(); ++done) {
+        const int32_t cell = columns.cellAt(walk.u(done));
         std::memcpy(out + done * components, row + size_t(cell) * components, components);
     }
 }
 
 /// A run that stays at one height of the grid.
 template <class Count>
-void sampleLevelRun(const GridRows& cells, const Filter& filter, Walk walk, Count components, uint8_t* out) {
-    const Tap row = filter.rows.tapAt(walk.v);
+void sampleLevelRun(const GridRows& cells, const Filter& filter, const Walk& walk, Count components, uint8_t* out) {
+    const Tap row = filter.rows.tapAt(walk.v());
     const uint8_t* upper = cells.row(row.cell);
     const uint8_t* lower = upper + cells.stride();
     const AxisFilter columns = row.weight ? filter.columnsWhereRowsMix : filter.columns;
     if (!row.weight && !columns.mixes()) return copyFromRow(upper, columns, walk, components, out);
 
-    for (size_t done = 0; done < walk.count; ++done, walk.u += walk.stepU) {
-        const Tap column = columns.tapAt(walk.u);
+    for (size_t done = 0; done < walk.count(); ++done) {
+        const Tap column = columns.tapAt(walk.u(done));
         Lanes color = mixInRow(upper, column, components);
         if (row.weight) color.mix(mixInRow(lower, column, components), row.weight);
         color.store(out + done * components, components);
@@ -135,18 +156,19 @@ void sampleLevelRun(const GridRows& cells, const Filter& filter, Walk walk, Coun
 }
 
 template <class Count>
-void sampleSlopingRun(const GridRows& cells, const Filter filter, Walk walk, Count components, uint8_t* out) {
+void sampleSlopingRun(const GridRows& cells, const Filter filter, const Walk walk, Count components, uint8_t* out) {
     const uint8_t* const firstRow = cells.row(filter.rows.low);
     const size_t stride = cells.stride();
     const bool mixes = filter.rows.mixes() || filter.columns.mixes();
-    for (size_t done = 0; done < walk.count; ++done, walk.u += walk.stepU, walk.v += walk.stepV, out += components) {
-        const uint8_t* upper = firstRow + size_t(filter.rows.cellAt(walk.v) - filter.rows.low) * stride;
+    for (size_t done = 0; done < walk.count(); ++done, out += components) {
+        const GridFixed u = walk.u(done), v = walk.v(done);
+        const uint8_t* upper = firstRow + size_t(filter.rows.cellAt(v) - filter.rows.low) * stride;
         if (!mixes) {
-            std::memcpy(out, upper + size_t(filter.columns.cellAt(walk.u)) * components, components);
+            std::memcpy(out, upper + size_t(filter.columns.cellAt(u)) * components, components);
             continue;
         }
-        const uint32_t rowWeight = filter.rows.tapAt(walk.v).weight;
-        const Tap column = (rowWeight ? filter.columnsWhereRowsMix : filter.columns).tapAt(walk.u);
+        const uint32_t rowWeight = filter.rows.tapAt(v).weight;
+        const Tap column = (rowWeight ? filter.columnsWhereRowsMix : filter.columns).tapAt(u);
         Lanes color = mixInRow(upper, column, components);
         if (rowWeight) color.mix(mixInRow(upper + stride, column, components), rowWeight);
         color.store(out, components);
@@ -155,14 +177,14 @@ void sampleSlopingRun(const GridRows& cells, const Filter filter, Walk walk, Cou
 
 void sample(const GridRows& cells, const Filter& filter, const Walk& walk, uint8_t* out) {
     withComponentCount(size_t(cells.components()), [&](auto components) {
-        if (walk.stepV == 0) return sampleLevelRun(cells, filter, walk, components, out);
+        if (walk.isLevel()) return sampleLevelRun(cells, filter, walk, components, out);
         sampleSlopingRun(cells, filter, walk, components, out);
     });
 }
 
 /// For a device with a palette: 1-bit samples go eight to a byte, 2-bit and 4-bit ones two to a byte.
 void samplePacked(const YRipImageState& state, const Filter& filter, const Walk& walk, uint8_t* out) {
-    std::vector<uint8_t> samples(walk.count);
+    std::vector<uint8_t> samples(walk.count());
     sample(*state.outRows, filter, walk, samples.data());
     const auto bits = size_t(state.bpc == 2 ? 4 : state.bpc);
     std::fill_n(out, (samples.size() * bits + 7) / 8, 0);

@@ -61,7 +61,8 @@ StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int halv
     StreamPtr samples =
         QUStmOpenStreamDecoded(image.stream, ExternalData::Honour, {.scale = &reduction, .jpegFrame = &frame});
     require(samples != nullptr);
-    if (frame.components > 0 && !image.imageMask) takeJpegFrame(image, frame, context);
+    image.jpeg = frame.components > 0;
+    if (image.jpeg && !image.imageMask) takeJpegFrame(image, frame, context);
     const auto reduced = [&](int64_t size) { return int32_t((size + reduction - 1) / reduction); };
     if (reduction > 1) {
         image.layout.width = reduced(image.layout.width);
@@ -124,9 +125,9 @@ Bytes readWhole(Stream& samples, const SampleLayout& layout) {
     return data;
 }
 
-std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCColorContext* context) {
-    auto slot = std::make_shared<YRipImageSlot>(YRipImageSlot{image});
-    const StreamPtr samples = openSamples(slot->image, context, 0);
+std::shared_ptr<YRipImageSlot> readIntoSlot(const ImageDescription& image, QCColorContext* context, int halvings) {
+    auto slot = std::make_shared<YRipImageSlot>(YRipImageSlot{image, halvings, image});
+    const StreamPtr samples = openSamples(slot->image, context, halvings);
     if (attempt([&] { slot->imageData = readWhole(*samples, slot->image.layout); })) {
         if (image.jpx) QUDebugLog("JPXDecodeRead Fail\n");
         return nullptr;
@@ -144,7 +145,17 @@ void YRipImageSlotAdd(ImageSlots& slots, std::shared_ptr<YRipImageSlot> slot) {
         slots.bytes = 0;
     }
     slots.bytes += slot->imageData.size() + slot->maskData.size();
-    slots.slots[ObjKey(slot->image.stream)] = std::move(slot);
+    slots.slots[ObjKey(slot->image.stream)].push_back(std::move(slot));
+}
+
+/// The kept data that are as fine as those which the decoder would give for this matrix.
+std::shared_ptr<YRipImageSlot> findSlot(const ImageSlots& slots, QabObj stream, const Affine& ctm) {
+    const auto found = slots.slots.find(ObjKey(stream));
+    if (found == slots.slots.end()) return nullptr;
+    const int halvings = halvingsFor(found->second.front()->declared, ctm);
+    const auto fits = [halvings](const auto& slot) { return slot->halvings == halvings || !slot->image.canBeHalved(); };
+    const auto slot = std::ranges::find_if(found->second, fits);
+    return slot == found->second.end() ? nullptr : *slot;
 }
 
 ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
@@ -157,22 +168,22 @@ ImageSource sourceFromSlot(const std::shared_ptr<YRipImageSlot>& slot) {
 ImageSource openImageSource(const ImageTarget& target, const Affine& ctm, QabObj stream) {
     bool isRepeated = false;
     if (target.slots) {
-        const auto& slots = target.slots->slots;
-        if (const auto slot = slots.find(ObjKey(stream)); slot != slots.end()) return sourceFromSlot(slot->second);
+        if (const auto slot = findSlot(*target.slots, stream, ctm)) return sourceFromSlot(slot);
         isRepeated = !target.slots->seen.insert(stream);
     }
 
     ImageDescription image = YRipImageParseDict(target.colorContext, stream);
+    const int halvings = halvingsFor(image, ctm);
     if (isRepeated && canBeKept(image)) {
         std::shared_ptr<YRipImageSlot> slot;
-        attempt([&] { slot = readIntoSlot(image, target.colorContext); });
+        attempt([&] { slot = readIntoSlot(image, target.colorContext, halvings); });
         if (slot) {
             YRipImageSlotAdd(*target.slots, slot);
             return sourceFromSlot(slot);
         }
     }
 
-    StreamPtr samples = openSamples(image, target.colorContext, halvingsFor(image, ctm));
+    StreamPtr samples = openSamples(image, target.colorContext, halvings);
     StreamPtr maskSamples;
     if (image.mask) attempt([&] { maskSamples = openMaskSamples(*image.mask); });
     return {std::move(image), std::move(samples), std::move(maskSamples)};

@@ -24,6 +24,8 @@ struct ReducedImage {
 
 /// An image whose decoded data are kept.
 struct YRipImageSlot {
+    ImageDescription declared;  ///< by the dictionary alone
+    int halvings;               ///< those that the decoder was asked for
     ImageDescription image;
     Bytes imageData;
     Bytes maskData;

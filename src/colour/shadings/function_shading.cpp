@@ -23,6 +23,12 @@ int32_t blockSizeFor(const YRipShading& shading) {
     return int32_t(size);
 }
 
+/// The start of the block that holds `pixel`. Blocks are counted from where the shading begins, which is the same place
+/// on the page for every canvas.
+int32_t startOfBlock(int32_t pixel, double shadingStart, int32_t blockSize) {
+    return pixel - int32_t((int64_t{pixel} - clampToPixel(std::floor(shadingStart))) % blockSize);
+}
+
 /// Where the Domain lies on the canvas.
 struct Placement {
     Quad outline;
@@ -110,11 +116,14 @@ private:
     void YRipShadingFunctionAdaptive(ShadingCanvas& canvas, const Placement& placement, PixelRun rows,
                                      const ShadingColors& colors) const {
         const auto colorAt = [&](int32_t x, int32_t y) { return colors.at(unitToDomain_.map(placement.locate(x, y))); };
-        const int32_t left = std::max(Extent::of(placement.outline).roundedOut().left, 0);
-        const int32_t right = std::min(Extent::of(placement.outline).roundedOut().right + 1, canvas.width());
-        if (rows.empty() || left >= right) return;
+        const Extent extent = Extent::of(placement.outline);
+        const int32_t firstColumn = std::max(extent.roundedOut().left, 0);
+        const int32_t right = std::min(extent.roundedOut().right + 1, canvas.width());
+        if (rows.empty() || firstColumn >= right) return;
 
         const int32_t blockSize = blockSizeFor(shading_);
+        const int32_t left = startOfBlock(firstColumn, extent.min.x, blockSize);
+        const int32_t bottom = startOfBlock(rows.start, extent.min.y, blockSize);
         const int32_t quarterSize = blockSize / 2;
         const int quarterShift = std::countr_zero(uint32_t(quarterSize));
         const auto blocks = size_t((right - left + blockSize - 1) / blockSize);
@@ -126,8 +135,8 @@ private:
         };
 
         std::vector<std::array<TargetPixel, 4>> quarters(blocks);
-        std::vector<TargetColor> below = cornersAt(rows.start);
-        for (int32_t top = rows.start; top < rows.end; top += blockSize) {
+        std::vector<TargetColor> below = cornersAt(bottom);
+        for (int32_t top = bottom; top < rows.end; top += blockSize) {
             const std::vector<TargetColor> above = std::exchange(below, cornersAt(top + blockSize));
             for (size_t block = 0; block < blocks; ++block) {
                 const std::array corners{above[block], above[block + 1], below[block], below[block + 1]};
@@ -136,7 +145,7 @@ private:
                 else
                     quarters[block] = sampleQuarters(blockLeft(block), top, quarterSize, colorAt);
             }
-            for (int32_t y = top; y < std::min(top + blockSize, rows.end); ++y) {
+            for (int32_t y = std::max(top, rows.start); y < std::min(top + blockSize, rows.end); ++y) {
                 const size_t firstQuarter = y - top < quarterSize ? 0 : 2;
                 canvas.paint(y, touchedRun(placement.outline, y).within({left, right}), [&](int32_t x) {
                     const auto column = size_t(x - left) >> quarterShift;

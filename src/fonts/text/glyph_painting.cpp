@@ -116,12 +116,9 @@ void drawShapes(YRipRenderer& renderer, DrawnFonts& fonts, const QDGlyphScaler& 
 GlyphBitmap QDGlyphBitmapPlace(const FontGlyph& glyph, GlyphMode mode, float x, float y, Bytes& shifted) {
     // Many glyphs lie just half way between two pixels. They all go up, whatever has rounded their positions.
     constexpr float roundingNoise = 1 / 128.0F;
-    GlyphBitmap bitmap{glyph.pixels.data(),
-                       glyph.width,
-                       glyph.rows,
-                       roundToPixel(x + roundingNoise),
-                       roundToPixel(y + roundingNoise),
-                       glyph.pitch};
+    GlyphBitmap bitmap{
+        glyph.pixels.data(), glyph.width, glyph.rows, roundToPixel(x + roundingNoise), roundToPixel(y + roundingNoise),
+        glyph.pitch};
     if (mode != GlyphMode::Lcd) return bitmap;
 
     bitmap.width /= lcdSamples;
