@@ -226,9 +226,13 @@ TEST_F(Image, MasksGiveOpacities) {
 TEST_F(Image, LooksTheSameWhenRepeated) {
     ImageSlots slots;
     target.slots = &slots;
-    const TestPdf pdf{gray(2, 1, bytes({200, 9}), "/SMask 2 0 R"), gray(2, 1, bytes({128, 0}), "/Matte[1]"),
+    const TestPdf pdf{gray(2, 1, bytes({200, 9}), "/SMask 2 0 R"),
+                      gray(2, 1, bytes({128, 0}), "/Matte[1]"),
                       gray(2, 1, bytes({1, 2}), "/SMask 4 0 R"),
-                      stream("/Width 2/Height 1/BitsPerComponent 1", bytes({0b10000000})), gray(2, 1, bytes({5}))};
+                      stream("/Width 2/Height 1/BitsPerComponent 1", bytes({0b10000000})),
+                      gray(2, 1, bytes({5})),
+                      gray(5, 1, std::string(5, 7), "/SMask 7 0 R"),
+                      gray(5, 1, bytes({0, 0, 255, 0, 0}))};
     const std::tuple<int, Levels, Levels> cases[] = {
         {1, {146, 255}, {128, 0}}, {3, {1, 2}, {255, 0}}, {5, {5, 0}, {255, 255}}};
     placeOn(2, 1);
@@ -241,6 +245,8 @@ TEST_F(Image, LooksTheSameWhenRepeated) {
     }
     placeOn(1, 1);
     EXPECT_EQ(draw(pdf.obj(3)).opacities, Levels{127});
+    placeOn(5, 1);
+    for (int drawing = 0; drawing < 3; ++drawing) EXPECT_EQ(draw(pdf.obj(6)).opacities, (Levels{0, 31, 195, 24, 0}));
 }
 
 TEST_F(Image, Jpeg2000DataOverruleTheDictionary) {
@@ -294,6 +300,21 @@ TEST_F(Image, JpegDataOverruleTheDictionary) {
     EXPECT_TRUE(near(draw({jpegImage("/Width 1/Height 1/ColorSpace/G/Decode[1 0]", green)}).colors, Levels(4, 105), 2));
     const std::string white = jpegOf({255, 255, 255}, {1, 1, 3});
     EXPECT_EQ(draw({jpegImage("/Width 1/Height 1/ColorSpace/G/Mask[250 255]", white)}).opacities, Levels(4, 0));
+}
+
+TEST_F(Image, ARepeatedJpegIsDecodedAsFinelyAsTheFirstTime) {
+    ImageSlots slots;
+    target.slots = &slots;
+    Bytes noise(64 * 64);
+    std::ranges::generate(noise, [value = 1u]() mutable { return uint8_t((value = value * 75 % 65537) >> 3); });
+    const TestPdf jpeg{jpegImage("/Width 64/Height 64/ColorSpace/DeviceGray", jpegOf(noise, {64, 64, 1}))};
+    std::vector<Levels> drawings;
+    for (const int side : {9, 64, 9, 9}) {
+        placeOn(side, side);
+        drawings.push_back(draw(jpeg.obj(1)).colors);
+    }
+    EXPECT_EQ(drawings[2], drawings[0]);
+    EXPECT_EQ(drawings[3], drawings[0]);
 }
 
 TEST_F(Image, AMatteIsUndoneByTheFirstChannelOfAColourJpegMask) {

@@ -75,6 +75,43 @@ TEST(PageDraw, GivesOnePictureAtFirstFromTheCacheInSlicesAndInTiles) {
     EXPECT_EQ(first.differences(sliced.pixels), 0u);
 }
 
+TEST(PageDraw, DrawsEachTileAsAPartOfTheWholePage) {
+    const std::string_view contents[] = {
+        "1 w 10 50 m 90 50 l 50 10 m 50 90 l S",
+        "BT /F 20 Tf 30.5 45.5 Td (HHH) Tj ET",
+        "3 w 3 3 m 140 20 -40 80 97 97 c S 0 0 m 97 31 l 10 95 l f",
+        "90 0 0 85 5.3 4.7 cm /I Do",
+        "60 20 -15 50 30 20 cm /I Do",
+        "100 0 0 -.48 0 50.2 cm /I Do",
+        "/S sh",
+    };
+    std::string samples;
+    for (uint32_t i = 0, value = 1; i < 170 * 130; ++i) samples += char((value = value * 75 % 65537) >> 3);
+    constexpr int tileSize = 50;
+    for (const std::string_view content : contents) {
+        const TestDoc doc(
+            onePage(content, "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>>>/XObject<</I 5 0 R>>/Shading<</S 6 0 R>>",
+                    {stream("/Subtype/Image/Width 170/Height 130/ColorSpace/DeviceGray/BitsPerComponent 8", samples),
+                     "<</ShadingType 1/ColorSpace/DeviceGray/Matrix[90 9 -9 80 11 3]/Function 7 0 R>>",
+                     stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", "{mul 2000 mul sin abs}")}));
+        const PagePtr page = doc.page();
+        const Picture whole = drawPage(doc);
+        for (const int left : {0, tileSize}) {
+            for (const int bottom : {0, tileSize}) {
+                Picture tile(page.get());
+                tile.desc.width = tile.desc.height = tileSize;
+                tile.matrix.h -= float(left);
+                tile.matrix.v -= float(bottom);
+                tile.draw(page.get());
+                int differences = 0;
+                for (int x = 0; x < tileSize; ++x)
+                    for (int y = 0; y < tileSize; ++y) differences += tile.at(x, y) != whole.at(left + x, bottom + y);
+                EXPECT_EQ(differences, 0) << content << " at " << left << ' ' << bottom;
+            }
+        }
+    }
+}
+
 TEST(PageDraw, ShowsWhatThereIsOfAGroupWhenEndedEarly) {
     std::string content = "1 0 0 rg 0 0 9 9 re f";
     for (int i = 0; i < 100; ++i) content += " q Q";
@@ -290,6 +327,13 @@ TEST(PageDraw, PlacesAnnotationsThatKeepTheirSizeOrDirection) {
     QUFixedRect box;
     ASSERT_TRUE(QDPageGetAnnotsBBox(page.get(), QDDrawAnnots, 90, &box));
     EXPECT_EQ(textOf(box), "50 10 60 20");
+
+    const Picture turned = drawPage(onePage("", "", {form("1 0 0 rg 0 0 40 10 re f", "/BBox[0 0 40 10]")},
+                                            "/MediaBox[0 0 100 100]/Rotate 90"
+                                            "/Annots[<</Subtype/Stamp/F 20/Rect[20 40 60 50]/AP<</N 5 0 R>>>>]"));
+    EXPECT_EQ((std::vector{turned.at(52, 72), turned.at(88, 78)}), (std::vector{red, red}));
+    EXPECT_EQ((std::vector{turned.at(47, 75), turned.at(93, 75), turned.at(70, 67), turned.at(70, 82)}),
+              (std::vector{white, white, white, white}));
 }
 
 TEST(PageDraw, ShowsTheLayersOfEachDrawFromOneCachedList) {
@@ -390,8 +434,12 @@ TEST(PageDraw, DrawsPagesAndFormsOnAContextAndInMemory) {
         const QDDrawWindowParams params{.context = context, .matrix = flipped, .updateRect = rectOf(0, 0, 100, 100)};
         QDPageDrawContentsWithParams(page.get(), &params);
     });
-    expectDrawn(blue, [&](Picture&, QUDeviceContext context) {
+    expectDrawn(blue, [&](Picture& picture, QUDeviceContext context) {
+        // Nothing beyond the form's BBox is washed white.
+        const size_t beyondForm = picture.pixels.size() - 1;
+        picture.pixels[beyondForm] = 0;
         QDDrawQabObjToWindow(doc.obj(5), nullptr, context, 0, &flipped, nullptr, nullptr, nullptr);
+        EXPECT_EQ(picture.pixels[beyondForm], 0);
     });
     expectDrawn(red, [&](Picture& picture, QUDeviceContext) {
         QDPageDrawContentsToMemoryExV2(page.get(), &fixedIdentity, 0, nullptr, 0, &picture.desc, picture.pixels.data(),

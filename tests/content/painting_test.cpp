@@ -87,6 +87,26 @@ TEST_P(TilingPattern, StaysPutWhenAFormInheritsIt) {
                  {{40, 50, red}, {79, 50, white}});
 }
 
+TEST(Painting, ARectangleInASmallCellIsNoDarkerThanAPolygon) {
+    const auto drawn = [](std::string_view cell) {
+        return drawPage(onePage("/Pattern cs /P scn 0 0 100 100 re f", "/Pattern<</P 5 0 R>>", {tiling(1, 2, cell)}));
+    };
+    EXPECT_EQ(drawn("0 0 1 1 re f").differences(drawn("0 0 m 1 0 l 1 1 l .5 1 l 0 1 l f").pixels), 0u);
+}
+
+TEST(Painting, ARuleMadeOfAnImageKeepsItsThickness) {
+    const std::string mask = "/Width 1/Height 1/ImageMask true/BitsPerComponent 1";
+    for (const std::string image : {"/I Do", "BI/W 1/H 1/IM true/BPC 1 ID 0 EI"}) {
+        for (const float y : {10.0f, 10.25f, 10.5f, 10.75f}) {
+            const Picture picture = drawPage(onePage(formatted("80 0 0 -.48 10 %g cm ", y) + image,
+                                                     "/XObject<</I 5 0 R>>", {stream("/Subtype/Image" + mask, "0")}));
+            int rows = 0;
+            for (int row = 0; row < 100; ++row) rows += picture.at(50, row) != white;
+            EXPECT_TRUE(rows == 1 || rows == 2) << image << " at " << y << ": " << rows;
+        }
+    }
+}
+
 TEST(Painting, PaintsNothingWithoutAPattern) {
     expectPixels(onePage("1 0 0 rg /Pattern cs 0 0 1 RG 10 w 20 20 60 60 re B"), {{50, 50, white}, {20, 50, blue}});
 }

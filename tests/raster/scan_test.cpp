@@ -125,6 +125,28 @@ TEST(Scan, ScanningThroughAClipEqualsIntersectingAfterwards) {
               "3:2-3@64 3:3-10@128");
 }
 
+TEST(Scan, CoversThePixelsOfATileAsThoseOfTheWholeDevice) {
+    constexpr int32_t tileSize = 12;
+    std::mt19937 random(5);
+    for (int round = 0; round < 20; ++round) {
+        const YRipPath path = randomPath(random);
+        const bool antialias = round % 2 != 0;
+        const YRipSpanList whole = fillOf(path, {size, size, antialias});
+        for (int32_t left = 0; left < size; left += tileSize) {
+            for (int32_t bottom = 0; bottom < size; bottom += tileSize) {
+                YRipSpanList tile;
+                YRipPathFillToSpans(path, FillRule::NonZero, {.e = float(-left), .f = float(-bottom)},
+                                    {tileSize, tileSize, antialias}, tile);
+                for (int32_t pixel = 0; pixel < tileSize * tileSize; ++pixel) {
+                    const int32_t x = pixel % tileSize, y = pixel / tileSize;
+                    ASSERT_EQ(coverageAt(tile, x, y), coverageAt(whole, left + x, bottom + y))
+                        << textOf(path) << " at " << left + x << ' ' << bottom + y;
+                }
+            }
+        }
+    }
+}
+
 TEST(Scan, RectanglesGiveTheSameWithAndWithoutTheShortcut) {
     const YRipSpanList clip = fillOf(pathOf("3 3 m 45 9 l 20 44 l"), {size, size, true});
     std::mt19937 random(3);

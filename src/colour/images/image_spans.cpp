@@ -35,16 +35,22 @@ OuterEdges outerEdgesOf(const YRipImageState& state) {
     return matrix.d < 0 ? OuterEdges{isLast, isFirst} : OuterEdges{isFirst, isLast};
 }
 
+/// The nearest pixel border. Edges often run just through the centres of pixels, and all of these must go the same way.
+int32_t nearestBorder(double position) {
+    constexpr double roundingNoise = 1.0 / 4096;
+    return roundToPixel(position + roundingNoise);
+}
+
 void YRipQuadToSpans(const Quad& quad, OuterEdges outer, const YRipIRect& bounds, YRipSpanList& spans) {
     const Extent extent = Extent::of(quad);
     const YRipIRect touched = extent.roundedOut();
-    const int32_t firstRow = std::max(outer.low ? touched.bottom : roundToPixel(extent.min.y), bounds.bottom);
-    const int32_t endRow = std::min(outer.high ? touched.top : roundToPixel(extent.max.y), bounds.top);
+    const int32_t firstRow = std::max(outer.low ? touched.bottom : nearestBorder(extent.min.y), bounds.bottom);
+    const int32_t endRow = std::min(outer.high ? touched.top : nearestBorder(extent.max.y), bounds.top);
     for (int32_t y = firstRow; y < endRow; ++y) {
         const double centre = std::clamp(y + 0.5, extent.min.y, extent.max.y);
         const Crossing crossing = crossingOf(quad, centre, centre);
-        const int32_t left = std::max(roundToPixel(crossing.left), bounds.left);
-        const int32_t right = std::min(roundToPixel(crossing.right), bounds.right);
+        const int32_t left = std::max(nearestBorder(crossing.left), bounds.left);
+        const int32_t right = std::min(nearestBorder(crossing.right), bounds.right);
         if (left < right) YRipSpanListAdd(spans, y, left, right, fullCoverage);
     }
 }
