@@ -39,27 +39,17 @@ public:
             return;
         }
         FieldName name = QDFieldGetFullName(widget.source);
-        if (name.empty()) return;
-        const FieldType type = QDFieldGetKind(widget.source);
-        const bool isSignature = type.kind == FieldKind::Signature;
-        const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget.source, atom::V));
-        if (isSigned && !insertion_.has(QDInsertSignedFields)) return;
-
-        FieldPlace place = names_.QDFieldsFindByName(name);
-        if (place.kind == FieldPlace::Field && isSignature) {
-            if (!insertion_.has(QDInsertSignedFields)) return;
-            place = makeUnique(name);
-        }
-        if (place.kind == FieldPlace::Conflict) return;
+        const std::optional<FieldPlace> place = placeFor(widget.source, name);
+        if (!place) return;
 
         const QabObj copy = makeIndirectDict(objects_);
         if (!isRepeated) insertion_.copies.set(widget.source, copy);
         const QUErrorCode failure = attempt([&] {
             QDFieldFillFromWidget(insertion_.copies, copy, widget.source);
-            if (place.kind == FieldPlace::Free)
-                QDFieldCreateUnder(place, name, copy, widget.source);
+            if (place->kind == FieldPlace::Free)
+                QDFieldCreateUnder(*place, name, copy, widget.source);
             else
-                QDFieldAddWidget(place.field, name.back(), copy, {widget.source, isRepeated});
+                QDFieldAddWidget(place->field, name.back(), copy, {widget.source, isRepeated});
         });
         if (failure == 0) {
             widget.copy = copy;
@@ -88,6 +78,21 @@ private:
         QabObj source;
         bool isRepeated;
     };
+
+    /// Where a widget of that name goes. Nothing for one that is left behind. A signature never joins another, so its
+    /// name may change.
+    std::optional<FieldPlace> placeFor(QabObj widget, FieldName& name) {
+        if (name.empty()) return std::nullopt;
+        const bool isSignature = QDFieldGetKind(widget).kind == FieldKind::Signature;
+        const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget, atom::V));
+        const bool takesSigned = insertion_.has(QDInsertSignedFields);
+        if (isSigned && !takesSigned) return std::nullopt;
+
+        const FieldPlace place = names_.QDFieldsFindByName(name);
+        if (place.kind == FieldPlace::Field && isSignature)
+            return takesSigned ? std::optional(makeUnique(name)) : std::nullopt;
+        return place.kind == FieldPlace::Conflict ? std::nullopt : std::optional(place);
+    }
 
     /// Gives the last part of a name that is taken the first number that makes the name free.
     FieldPlace makeUnique(FieldName& name) {

@@ -1,7 +1,5 @@
 #include "drawing/context.h"
 
-#include <cstring>
-
 #include "colour/document_colour.h"
 #include "content/page/memory_target.h"
 #include "document/open_draws.h"
@@ -10,6 +8,7 @@
 #include "geometry/public_types.h"
 #include "render/backends/renderer_factory.h"
 #include "render/frontend/front.h"
+#include "support/host_record.h"
 #include "support/preferences.h"
 
 namespace nimbrel {
@@ -22,8 +21,7 @@ void abandonOpenDraws(QDDoc doc) {
 namespace {
 
 QDBitmapDesc copyOfDesc(const QDBitmapDesc& desc) {
-    QDBitmapDesc copy{};
-    std::memcpy(&copy, &desc, std::min<size_t>(desc.size, sizeof copy));
+    QDBitmapDesc copy = recordFromHost(desc, desc.size);
     copy.size = sizeof copy;
     if (copy.pixelFormat == QDPixelsBGR24 && copy.stride == 0) copy.stride = int32_t((copy.width * 3 + 3) & ~3u);
     return copy;

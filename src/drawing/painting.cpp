@@ -1,9 +1,8 @@
 #include "drawing/painting.h"
 
-#include <cstring>
-
 #include "content/draw/sync.h"
 #include "edit/resources/colour_space.h"
+#include "support/host_record.h"
 
 namespace nimbrel {
 namespace {
@@ -51,9 +50,7 @@ uint32_t partsSetBy(uint32_t setFlags) {
 GStatePtr stateFromHost(const QDEGraphicState* state, uint32_t size) {
     GStatePtr shared;
     if (!state) return shared;
-    QDEGraphicState whole{};
-    std::memcpy(&whole, state, std::min<size_t>(size, sizeof whole));
-    takeStateFromHost(shared, whole, sizeof whole);
+    takeStateFromHost(shared, recordFromHost(*state, size), sizeof *state);
     return shared;
 }
 

@@ -1,8 +1,6 @@
 // Strings in the fonts of editable content.
 #include <nimbrel/content_text.h>
 
-#include <cstring>
-
 #include "drawing/host_fonts.h"
 #include "drawing/painting.h"
 #include "fonts/encodings.h"
@@ -10,6 +8,7 @@
 #include "fonts/engine/face_scale.h"
 #include "fonts/text/glyph_painting.h"
 #include "render/frontend/front.h"
+#include "support/host_record.h"
 
 namespace nimbrel {
 namespace {
@@ -156,11 +155,10 @@ void VyrDrawString(VyrDrawContext context, const QUFixedPoint* points, QUBool us
         HostString string{.points = {points, usePoints ? length : 1},
                           .text = {text, text ? length : 0},
                           .glyphs = {glyphs, glyphs ? length : 0},
-                          .state{},
+                          .state = recordFromHost(*textState, textStateSize),
                           .matrix = toMatrix(*matrix),
                           .bold = bold != 0,
                           .obliqueAngle = obliqueAngle};
-        std::memcpy(&string.state, textState, std::min<size_t>(textStateSize, sizeof string.state));
         const auto mode = TextMode{string.state.renderMode & int32_t(TextMode::Invisible)};
         if (mode == TextMode::Invisible) return;
 

@@ -47,6 +47,7 @@ private:
 class QDEGStateTable {
 public:
     GStatePtr intern(const QDEGraphicState& state) {
+        std::shared_ptr<const HeldState> held;  // If there is no memory for its entry, it goes after the lock.
         const std::lock_guard lock(lock_);
         const auto found = states_.find(bytesOf(state));
         if (found != states_.end()) {
@@ -54,7 +55,7 @@ public:
             // Its last user is just going, on another thread.
             states_.erase(found);
         }
-        const std::shared_ptr<const HeldState> held(new HeldState(state), [this](const HeldState* last) {
+        held.reset(new HeldState(state), [this](const HeldState* last) {
             forget(last->state);
             delete last;
         });

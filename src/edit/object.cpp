@@ -31,6 +31,13 @@ constexpr const char* kindNames[] = {
     "PDEUnknown",   "PDEBeginContainer", "PDEEndContainer", "PDEBeginGroup",    "PDEEndGroup",  "PDEXGroup",
     "PDESoftMask",  "PDSysEncoding",     "PDEDoc",          "PDEPage"};
 
+/// Whether a reference that is still held leads nowhere.
+bool isGone(const QDEObjectRec* object) {
+    if (!referencesMayDangle.load(std::memory_order_relaxed)) return false;
+    const std::lock_guard lock(registry().lock);
+    return registry().gone.contains(object);
+}
+
 const char* nameOf(QDEType type) { return type < std::size(kindNames) ? kindNames[type] : "PDETextItem"; }
 
 }  // namespace
@@ -38,13 +45,6 @@ const char* nameOf(QDEType type) { return type < std::size(kindNames) ? kindName
 bool QDEObjIsLive(QDEObjectRec* object) {
     const std::lock_guard lock(registry().lock);
     return registry().objects.contains(object);
-}
-
-/// Whether a reference that is still held leads nowhere.
-bool isGone(const QDEObjectRec* object) {
-    if (!referencesMayDangle.load(std::memory_order_relaxed)) return false;
-    const std::lock_guard lock(registry().lock);
-    return registry().gone.contains(object);
 }
 
 void destroyAllObjects() {

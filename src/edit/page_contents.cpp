@@ -26,7 +26,7 @@ namespace {
 constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
 
 /// The page's edit flag that says that its contents were written from a QDEContent.
-constexpr uint32_t writtenBack = 0x1;
+constexpr uint32_t pageWasWrittenBack = 0x1;
 
 /// The content of one page.
 struct QDEPageContentRecord {
@@ -182,7 +182,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
 
     QDDisplayListCacheInvalidatePage(page);
     page->contentBounds.reset();
-    QDPageSetEditFlags(page, writtenBack);
+    QDPageSetEditFlags(page, pageWasWrittenBack);
     record.writtenBack = true;
     Notify_PDPageContentsDidChange(page);
     Notify_PDPageContentsDidChangeEx(page, /*invalidateViews=*/false);
@@ -214,7 +214,8 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
         if (!record) {
             QDEPageContentRecord fresh;
             readContents(page, fresh);
-            const bool joinsTexts = QDGetPreference(QDPrefMergeText) && !(QDPageGetEditFlags(page) & writtenBack);
+            const bool joinsTexts =
+                QDGetPreference(QDPrefMergeText) && !(QDPageGetEditFlags(page) & pageWasWrittenBack);
             if (joinsTexts) QDEContentMergeTextElems(*fresh.content);
             record = &list.add(page, std::move(fresh));
         }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fonts/cmap/collections.h"
+#include "fonts/font_names.h"
 #include "fonts/font_text.h"
 #include "fonts/glyph_names.h"
 #include "objects/access.h"
@@ -21,10 +22,8 @@ std::vector<ToUnicodeEntry> oneByteEntries(ValueOf valueOf) {
 
 /// The codes of a subset of Wingdings mean what its glyphs mean in the whole font.
 std::vector<ToUnicodeEntry> wingdingsEntries(const QDFontRec& font) {
-    constexpr size_t subsetPrefix = 7;
     const std::string_view name = atomName(font.baseFont);
-    if (font.charSet || !font.embedded || name.size() < subsetPrefix || name.substr(subsetPrefix) != "Wingdings")
-        return {};
+    if (font.charSet || !font.embedded || !hasSubsetTag(name) || withoutSubsetTag(name) != "Wingdings") return {};
     const auto table = encodingTable(font.encoding, "Wingdings"_atom);
     return oneByteEntries([&](uint8_t code) { return char16_t(table ? std::max<int16_t>((*table)[code], 0) : 0); });
 }

@@ -1,3 +1,5 @@
+#include <nimbrel/fonts.h>
+
 #include "fonts/font_names.h"
 #include "save/optimize_pages.h"
 
@@ -5,13 +7,11 @@ namespace nimbrel {
 namespace {
 
 void QDOptUnembedFormFont(QabObj font) {
-    constexpr size_t tagLength = 6;
-    constexpr int32_t nonsymbolic = 32;
     const std::string_view name = atomName(getName(font, atom::BaseFont).value_or(0));
-    if (name.size() <= tagLength || name[tagLength] != '+') return;
+    if (!hasSubsetTag(name)) return;
     const QabObj descriptor = get(font, atom::FontDescriptor);
-    if (!(getInt(descriptor, atom::Flags).value_or(0) & nonsymbolic)) return;
-    const QUAtom plainName = atomOf(name.substr(tagLength + 1));
+    if (!(getInt(descriptor, atom::Flags).value_or(0) & QDFontNonsymbolic)) return;
+    const QUAtom plainName = atomOf(withoutSubsetTag(name));
     if (!QDFontNormalizeStdName(plainName)) return;
 
     for (const QUAtom program : {atom::FontFile, atom::FontFile2, atom::FontFile3}) QabDictRemove(descriptor, program);

@@ -78,6 +78,11 @@ TEST_F(EditedTexts, LoseAndReplaceWhatIsChosen) {
         {[](QDEText text) { QDETextRemove(text, QDETextChar, 1, 6); }, "a|h"},
         {[](QDEText text) { QDETextRemove(text, QDETextChar, 0, 8); }, ""},
         {[](QDEText text) { QDETextRemove(text, QDETextChar, 2, 0); }, "abc|def|gh"},
+        {[](QDEText text) {
+             QDETextAddItem(text, 1, QDETextGetItem(text, 0));
+             QDETextRemove(text, QDETextChar, 2, 3);
+         },
+         "ab|c|def|gh"},
         {[](QDEText text) { QDETextRemoveItems(text, 1, INT32_MAX); }, "abc"},
         {[](QDEText text) { QDETextRemoveItems(text, -1, 2); }, "def|gh"},
         {[](QDEText text) { QDETextReplaceChars(text, QDETextRun, 1, bytes("1234"), 4); }, "abc|1234|gh"},
@@ -89,7 +94,7 @@ TEST_F(EditedTexts, LoseAndReplaceWhatIsChosen) {
     };
     const Object some = font(2);
     for (const auto& [edit, expected] : cases) {
-        QDETextRemoveItems(text.get(), 0, 3);
+        QDETextRemoveItems(text.get(), 0, 4);
         for (const char* codes : {"abc", "def", "gh"}) addRun(codes, some, sizeTen);
         edit(text.get());
         EXPECT_EQ(strings(), expected);

@@ -79,6 +79,10 @@ inline QabObj nimbrel::FontInDocument::dict() const { return font->object; }
 
 namespace nimbrel {
 
+/// The bits of a font's flags that tell what still has to be completed: QDEFontNeedsWidths and its fellows. Hosts set
+/// the others.
+inline constexpr uint32_t fontNeeds = 0xFFFF0000;
+
 /// The CID font of a Type0 font; the null object for any other.
 QabObj descendantOf(QabObj fontDict);
 QabObj descriptorOf(QabObj fontDict);

@@ -297,5 +297,5 @@ QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
 }
 
 uint32_t QDEFontGetCreateNeedFlags(QDEFont font) {
-    return valueOr<uint32_t>(0, [&] { return checked<QDEFontRec>(font).flags & 0xFF0000; });
+    return valueOr<uint32_t>(0, [&] { return checked<QDEFontRec>(font).flags & fontNeeds; });
 }

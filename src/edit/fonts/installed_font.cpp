@@ -159,7 +159,7 @@ Ref<QDSysEncodingRec> usualEncodingOf(const QDSysFontRec& font) {
 
 QDEFont makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
     if (font.isDescribed()) return QDEFontCreateFromQabObj(&font.fontDict);
-    return makeFont(recipeFor(font, encoding, flags & 0xFFFF)).release();
+    return makeFont(recipeFor(font, encoding, flags & ~fontNeeds)).release();
 }
 
 }  // namespace

@@ -8,16 +8,11 @@
 #include "fonts/embed/cid_widths.h"
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/standard_fonts.h"
+#include "support/host_record.h"
 #include "support/memory.h"
 
 namespace nimbrel {
 namespace {
-
-QDEFontAttrs takenFrom(const QDEFontAttrs* attrs, uint32_t size) {
-    QDEFontAttrs copy{};
-    copyAtMost(attrs, sizeof copy, &copy, int32_t(std::min<uint32_t>(size, sizeof copy)));
-    return copy;
-}
 
 /// A flate-coded stream object of what a host's stream holds.
 QabObj makeStreamFrom(QabDoc doc, QUStm source, int32_t length, std::initializer_list<DictPair> entries) {
@@ -154,7 +149,7 @@ QDEFont QDEFontCreate(const QDEFontAttrs* given, uint32_t size, int32_t firstCha
                       int32_t length1, int32_t length2, int32_t length3) {
     return guarded([&] {
         require(given != nullptr);
-        const QDEFontAttrs attrs = takenFrom(given, size);
+        const QDEFontAttrs attrs = recordFromHost(*given, size);
         const QabDoc doc = QDEScratchDocGet();
         QDFontMetrics standard;
         const bool needsNothing = !program && attrs.type == atom::Type1 && QDFontGetStdMetrics(attrs.name, standard);
@@ -176,7 +171,7 @@ QDEFont QDEFontCreateCID(const QDEFontAttrs* given, uint32_t size, const uint16_
                          int32_t defaultWidth) {
     return guarded([&]() -> QDEFont {
         if (!given || size == 0) return nullptr;
-        const QDEFontAttrs attrs = takenFrom(given, size);
+        const QDEFontAttrs attrs = recordFromHost(*given, size);
         const QabDoc doc = QDEScratchDocGet();
         const QabObj cidFont = makeCIDFont(doc, attrs, QDEFontBuildFontDescriptor(doc, attrs));
         QabDictPut(cidFont, atom::DW, makeInt(defaultWidth));
@@ -196,7 +191,7 @@ QDEFont QDEFontCreateWithParams(const QDEFontCreateParams* params) {
     return guarded([&] {
         require(params && params->attrs);
         if (params->attrs->flags == 0) params->attrs->flags = QDFontNonsymbolic;
-        const QDEFontAttrs attrs = takenFrom(params->attrs, params->attrsSize);
+        const QDEFontAttrs attrs = recordFromHost(*params->attrs, params->attrsSize);
         const QabDoc doc = targetOf(*params);
         const bool given = !isNull(params->fontDescriptor);
         const QabObj descriptor = given ? params->fontDescriptor : makeFullDescriptor(doc, attrs);

@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "edit/fonts/system_font.h"
 #include "edit/wrapper.h"
+#include "fonts/font_names.h"
 #include "fonts/system/installed_fonts.h"
 #include "fonts/system/languages.h"
 #include "objects/streams/whole_stream.h"
@@ -125,13 +126,8 @@ int32_t addFontData(ByteView data, QabDoc doc, QUAtom alias) {
 
 // ---- Fonts of a form's resources ----
 
-bool hasSubsetPrefix(QUAtom name) {
-    constexpr size_t tagLength = 6;
-    return atomName(name).find('+') == tagLength;
-}
-
 bool addFontFile(QabObj fontDict, QUAtom baseFont) {
-    if (hasSubsetPrefix(baseFont)) return false;
+    if (hasSubsetTag(atomName(baseFont))) return false;
     const QabObj descriptor = get(fontDict, atom::FontDescriptor);
     const QabObj stream =
         get(descriptor, isStream(get(descriptor, atom::FontFile2)) ? atom::FontFile2 : atom::FontFile3);
@@ -169,7 +165,7 @@ void QDSysFontAddDRFont(QabObj fontDict, QUAtom baseFont) {
 
 void addFontOfResources(QabObj fontDict) {
     const auto baseFont = getName(fontDict, atom::BaseFont);
-    if (!baseFont || hasSubsetPrefix(*baseFont) || addFontFile(fontDict, *baseFont)) return;
+    if (!baseFont || hasSubsetTag(atomName(*baseFont)) || addFontFile(fontDict, *baseFont)) return;
     if (!QDFindSysFontCore({.name = *baseFont, .type = atom::TrueType}, QDSysFontMatchType))
         QDSysFontAddDRFont(fontDict, *baseFont);
 }

@@ -9,15 +9,11 @@
 #include "fonts/system/style_names.h"
 #include "platform/code_page_conversion.h"
 #include "support/ascii.h"
+#include "support/host_record.h"
 #include "support/memory.h"
 
 namespace nimbrel {
 namespace {
-
-std::string withoutSubsetTag(std::string_view name) {
-    constexpr size_t tagLength = 6;
-    return std::string(name.find('+') == tagLength && name.size() > tagLength + 1 ? name.substr(tagLength + 1) : name);
-}
 
 bool isStandardCourier(QUAtom name) {
     return name == atom::Courier || name == atom::Courier_Bold || name == atom::Courier_Oblique ||
@@ -102,9 +98,7 @@ Ref<QDSysFontRec> find(const QDEFontAttrs& query, uint32_t flags) {
 
 QDEFontAttrs queryOf(const QDEFontAttrs* query, uint32_t size) {
     require(query != nullptr);
-    QDEFontAttrs copy{};
-    copyAtMost(query, sizeof copy, &copy, size ? std::min<uint32_t>(size, sizeof copy) : sizeof copy);
-    return copy;
+    return recordFromHost(*query, size ? size : sizeof *query);
 }
 
 /// The family and style that a font's descriptor calls for.

@@ -3,7 +3,7 @@
 #include "edit/images/image.h"
 #include "objects/copy.h"
 #include "objects/streams/stream_open.h"
-#include "support/memory.h"
+#include "support/host_record.h"
 
 namespace nimbrel {
 namespace {
@@ -86,8 +86,7 @@ QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedM
     return guarded([&] {
         require(attrs && matrix && (source || data));
         auto image = QDEObjNew<QDEImageRec>();
-        image->attributes.emplace();
-        copyAtMost(attrs, size, &*image->attributes, sizeof *attrs);
+        image->attributes = recordFromHost(*attrs, size);
         image->colorSpace = Ref(&checked<QDEColorSpaceRec>(space));
         const auto given = filtersIn(filters);
         image->filters.assign(given.begin(), given.end());

@@ -7,8 +7,7 @@ namespace nimbrel::parse {
 namespace {
 
 void addDashLength(QDEDash& dash, QUFixed length) {
-    constexpr int32_t mostLengths = 10;
-    require(dash.count < mostLengths, error::DashTooLong);
+    require(dash.count < mostDashLengths, error::DashTooLong);
     dash.lengths[dash.count++] = length;
 }
 

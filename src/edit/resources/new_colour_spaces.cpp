@@ -116,7 +116,7 @@ QDEColorSpace QDEColorSpaceCreate(QUAtom family, const QDEColorSpaceParams* para
     return guarded([&] {
         family = fullFamilyName(family);
         if (isDeviceFamily(family)) return colorSpaceOf(makeName(family)).release();
-        require(params && params->calGray);
+        require(params && params->calGray);  // Any member of the union tells whether there are parameters.
         const QabObj space = QabNewArray(QDEScratchDocGet(), /*indirect=*/true, 0);
         append(space, makeName(family));
         for (const QabObj parameter : parametersOf(family, *params)) append(space, parameter);

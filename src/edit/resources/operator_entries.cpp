@@ -13,8 +13,7 @@ std::optional<QDEDash> readDash(QabObj entry) {
     const std::optional<QUFixed> phase = asFixed(at(entry, 1));
     if (!phase || !isArray(at(entry, 0))) return std::nullopt;
     QDEDash dash{.phase = *phase};
-    // As many as the operator takes.
-    dash.count = int32_t(std::min(lengthOf(at(entry, 0)), size_t{10}));
+    dash.count = int32_t(std::min<size_t>(lengthOf(at(entry, 0)), mostDashLengths));
     for (int32_t i = 0; i < dash.count; ++i) dash.lengths[i] = asFixed(at(at(entry, 0), i)).value_or(0);
     return dash;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "edit/text/text_part.h"
+#include "support/host_record.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -16,11 +17,9 @@ void copyRecord(const Record* record, Record* out, int32_t size) {
     copyAtMost(record ? record : &none, sizeof none, out, size);
 }
 
-QDETextState recordFromHost(const QDETextState* state, int32_t size) {
+QDETextState textStateFromHost(const QDETextState* state, int32_t size) {
     require(state != nullptr);
-    QDETextState copy{};
-    copyAtMost(state, sizeof copy, &copy, std::min<int32_t>(size, sizeof copy));
-    return copy;
+    return recordFromHost(*state, size);
 }
 
 void setFont(QDETextItemRec& run, QDEFont font) {
@@ -170,7 +169,7 @@ void QDETextRunSetGState(QDEText text, int32_t run, const QDEGraphicState* state
 }
 
 void QDETextRunSetTextState(QDEText text, int32_t run, const QDETextState* state, int32_t size) {
-    guarded([&] { runOf(text, run).textState = recordFromHost(state, size); });
+    guarded([&] { runOf(text, run).textState = textStateFromHost(state, size); });
 }
 
 void QDETextRunSetState(QDEText text, int32_t run, const QDETextState* state, int32_t size) {
@@ -186,7 +185,7 @@ QDETextItem QDETextItemCreate(const uint8_t* codes, uint32_t length, QDEFont fon
         setCodes(*item, codes, length);
         setFont(*item, font);
         setState(*item, state, stateSize);
-        item->textState = recordFromHost(textState, textStateSize);
+        item->textState = textStateFromHost(textState, textStateSize);
         QDETextItemSetTextMatrix(item.get(), matrix);
         return item.release();
     });
@@ -230,7 +229,7 @@ void QDETextItemSetGState(QDETextItem item, const QDEGraphicState* state, int32_
 }
 
 void QDETextItemSetTextState(QDETextItem item, const QDETextState* state, int32_t size) {
-    guarded([&] { stringOf(item).textState = recordFromHost(state, size); });
+    guarded([&] { stringOf(item).textState = textStateFromHost(state, size); });
 }
 
 void QDETextItemReplaceText(QDETextItem item, const uint8_t* codes, uint32_t length) {

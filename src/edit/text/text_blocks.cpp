@@ -1,16 +1,16 @@
 // Joins runs that sit together to lines and paragraphs.
+#include "edit/text/text_blocks.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
-#include "edit/text/text_boxes.h"
 #include "geometry/rect.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
 
-constexpr int32_t noBlock = -1;
 constexpr QURealRect noRect = {0, 0, 0, 0};
 
 bool boxesTouch(const QURealRect& a, const QURealRect& b, float margin) {
@@ -50,7 +50,7 @@ bool isRaised(const QDETextBox& small, const QDETextBox& large) {
     return (rise > 0.375F * size && rise < 0.75F * size) || std::abs(rise) < 0.4F * size;
 }
 
-/// Whether the first size is smaller than the second, but still more than a quarter of it.
+/// Whether the first size is less than three quarters of the second, but more than one quarter.
 bool isNotablySmaller(float size, float other) { return size * 4 > other && other * 3 > size * 4; }
 
 /// `areNeighbours` says that the second run follows the first directly.

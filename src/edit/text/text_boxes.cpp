@@ -1,6 +1,5 @@
-#include "edit/text/text_boxes.h"
+// The boxes of the runs in a content, as hosts ask for them.
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -9,6 +8,7 @@
 #include "edit/fonts/font.h"
 #include "edit/form.h"
 #include "edit/text/text.h"
+#include "edit/text/text_blocks.h"
 #include "fonts/font_text.h"
 #include "objects/access.h"
 #include "support/memory.h"
@@ -82,7 +82,7 @@ private:
         return {.text = &text,
                 .run = run,
                 .box = QUFixedRectToReal(box),
-                .block = -1,
+                .block = noBlock,
                 .baselineStart = toReal(start),
                 .baselineEnd = toReal(end),
                 .fontSize = QDETextRunGetFontSize(&text, run),

@@ -25,12 +25,16 @@ void removeCharacters(QDETextRec& text, int32_t index, int32_t count) {
     const TextPart last = QDETextLookup(&text, QDETextChar, index + count - 1);
     const size_t end = last.offset + last.length;
     const bool inOneRun = first.runIndex == last.runIndex;
-    if (!inOneRun) cut(last.run, 0, end);
+    Ref<QDETextItemRec>& lastRun = text.runs[last.runIndex];
+    if (!inOneRun) {
+        if (&first.run == &last.run) unshare(lastRun);  // A host may have put one string there twice.
+        cut(*lastRun, 0, end);
+    }
     cut(first.run, first.offset, inOneRun ? end : first.run.codes.size());
 
     // What lies between is gone, and so is an end that has become empty.
     const int32_t firstGone = first.runIndex + !first.run.codes.empty();
-    const int32_t endGone = last.runIndex + last.run.codes.empty();
+    const int32_t endGone = last.runIndex + lastRun->codes.empty();
     removeRuns(text, firstGone, endGone - firstGone);
 }
 

@@ -1,7 +1,5 @@
 #include "edit/write/content_writer.h"
 
-#include <cstring>
-
 #include "document/number_arrays.h"
 #include "edit/images/filters.h"
 #include "edit/resources/colour_space.h"
@@ -9,7 +7,7 @@
 #include "objects/copy.h"
 #include "objects/marks.h"
 #include "objects/streams/stream.h"
-#include "support/memory.h"
+#include "support/host_record.h"
 
 namespace nimbrel {
 namespace {
@@ -87,8 +85,7 @@ void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttr
                         const QDEFilterArray* filters, QabObj* contents, QabObj* resources) {
     guarded([&] {
         require(doc && contents && resources);
-        QDEContentAttrs given{};
-        if (attrs) std::memcpy(&given, attrs, std::clamp<size_t>(std::max(size, 0), 0, sizeof given));
+        const QDEContentAttrs given = attrs ? recordFromHost(*attrs, size) : QDEContentAttrs{};
         const auto written =
             QDEContentWrite(checked<QDEContentRec>(content), flags, attrs ? &given : nullptr, doc, filtersIn(filters));
         *contents = written.stream;

@@ -43,6 +43,17 @@ std::vector<float> decodeValues(const QDEImageRec& image, const QDEImageAttrs& a
     return values;
 }
 
+/// The data of an image as JPEG. Nothing where that cannot hold them, or saves too little.
+std::optional<Bytes> asJpeg(const QDEImageRec& image, const QDEImageAttrs& attributes, int32_t components) {
+    if (components == 0 || attributes.bitsPerComponent != 8) return std::nullopt;
+    // Samples take much room in a content stream, where nothing but the stream's own filter compresses them.
+    constexpr size_t mostPerComponent = 4096;
+    const bool areAllThere = image.data.size() >= checkedSize(attributes.width, attributes.height, components);
+    const bool areMany = image.data.size() > components * mostPerComponent;
+    if (!areAllThere || !(areMany || wasJpeg(image))) return std::nullopt;
+    return encodeJpeg(image.data, attributes, components);
+}
+
 }  // namespace
 
 void ElementWriter::writeInlineImage(QDEImageRec& image) {
@@ -69,14 +80,9 @@ void ElementWriter::writeInlineImage(QDEImageRec& image) {
         out_.raw("] ");
     }
 
-    // Samples take much room in a content stream, where nothing but the stream's own filter compresses them.
-    constexpr size_t mostPerComponent = 4096;
-    const size_t sampleCount = checkedSize(attributes.width, attributes.height, components);
-    const bool toJpeg = components != 0 && attributes.bitsPerComponent == 8 && image.data.size() >= sampleCount &&
-                        (wasJpeg(image) || image.data.size() > components * mostPerComponent);
-    const Bytes encoded = toJpeg ? encodeJpeg(image.data, attributes, components) : Bytes();
-    const ByteView data = toJpeg ? ByteView(encoded) : ByteView(image.data);
-    if (toJpeg) out_.raw("/F /DCT ");
+    const std::optional<Bytes> jpeg = asJpeg(image, attributes, components);
+    const Bytes& data = jpeg ? *jpeg : image.data;
+    if (jpeg) out_.raw("/F /DCT ");
     if (QabDocGetVersion(target_).major >= 2) number("/L ", data.size());
     out_.raw("\nID ").raw(asText(data)).raw("\nEI\n");
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "edit/text/run_geometry.h"
+#include "render/frontend/text_mode.h"
 
 namespace nimbrel {
 namespace {
@@ -13,12 +14,11 @@ bool equal(FloatPoint a, FloatPoint b) { return a.x == b.x && a.y == b.y; }
 
 const QDETextState& textStateOf(const QDETextItemRec& run) { return run.textState ? *run.textState : defaultTextState; }
 
-uint32_t paintedFields(int32_t renderMode) {
-    enum { Fill, Stroke, FillAndStroke };
-    switch (renderMode) {
-        case Fill: return fillFields;
-        case Stroke: return strokeFields;
-        case FillAndStroke: return fillFields | strokeFields;
+uint32_t paintedFields(TextMode mode) {
+    switch (mode) {
+        case TextMode::Fill: return fillFields;
+        case TextMode::Stroke: return strokeFields;
+        case TextMode::FillAndStroke: return fillFields | strokeFields;
         default: return 0;
     }
 }
@@ -34,10 +34,10 @@ void TextWriter::QDEWriteText(const QDETextRec& text) {
         if (!previous || !looksTheSame(*previous, *run)) {
             // What a text clips is said by the clips of the elements that follow it.
             QDETextState state = textStateOf(*run);
-            state.renderMode &= 3;
+            state.renderMode &= int32_t(TextMode::Invisible);
             const NeededState needed = {.matrix = run->strokeMatrix.value_or(text.realMatrix),
                                         .graphics = state_.stateOf(run->gstate),
-                                        .painted = paintedFields(state.renderMode),
+                                        .painted = paintedFields(TextMode{state.renderMode}),
                                         .text = &state,
                                         .willChange = changes};
             finishStrings();
@@ -57,12 +57,11 @@ void TextWriter::QDEWriteText(const QDETextRec& text) {
 }
 
 void TextWriter::writeClippingText(const QDETextRec& text) {
-    constexpr int32_t clipOnly = 7;
     space_ = toAffine(text.realMatrix);
     for (const Ref<QDETextItemRec>& run : text.runs) {
         if (!run->font || run->codes.empty()) continue;
         QDETextState state = textStateOf(*run);
-        state.renderMode = clipOnly;
+        state.renderMode = int32_t(TextMode::ClipOnly);
         finishStrings();
         begin();
         state_.QDEWriteTextState(state);

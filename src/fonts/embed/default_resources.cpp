@@ -1,5 +1,6 @@
 #include "fonts/embed/default_resources.h"
 
+#include "document/entries.h"
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/embed/short_names.h"
@@ -7,17 +8,10 @@
 namespace nimbrel {
 namespace {
 
-/// The dictionary under `key`, which is made when it is missing.
-QabObj dictUnder(QabDoc doc, QabObj parent, QUAtom key) {
-    if (const auto dict = getDict(parent, key)) return *dict;
-    QabDictPut(parent, key, makeDict(doc));
-    return get(parent, key);
-}
-
 QabObj sharedFonts(QabDoc doc) {
-    const QabObj form = dictUnder(doc, QabDocGetRoot(doc), atom::AcroForm);
+    const QabObj form = obtainDict(QabDocGetRoot(doc), atom::AcroForm);
     if (!has(form, atom::Fields)) QabDictPut(form, atom::Fields, makeArray(doc));
-    return dictUnder(doc, dictUnder(doc, form, atom::DR), atom::Font);
+    return obtainDict(obtainDict(form, atom::DR), atom::Font);
 }
 
 bool servesKind(QabObj font, FormFontKind kind) {

@@ -1,6 +1,7 @@
 #include "fonts/embed/font_file.h"
 
 #include "ciphers/md5.h"
+#include "fonts/font_names.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -18,7 +19,7 @@ FontFile makeFontFile(QabDoc doc, const SubsetFont& font, FontFileUse use) {
 QUAtom subsetNameOf(QUAtom name, std::string_view seed) {
     const MD5Value digest = MD5Digest(asBytes(seed));
     std::string tagged;
-    for (size_t i = 0; i < 6; ++i) tagged += char('A' + digest[i] % 26);
+    for (size_t i = 0; i < subsetTagLength; ++i) tagged += char('A' + digest[i] % 26);
     return atomOf(tagged + '+' + std::string(atomName(name)));
 }
 

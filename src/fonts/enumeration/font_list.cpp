@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "fonts/font_engine.h"
+#include "fonts/font_names.h"
 #include "fonts/font_record.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
@@ -18,7 +19,6 @@ namespace {
 
 /// Zeroed rows that follow the list.
 constexpr size_t spareRows = 10;
-constexpr size_t subsetTagLength = 6;
 
 QUAtom typeShownFor(QDFont font) {
     const QDFont descendant = font->subtype == atom::Type0 ? QDFontGetDescendant(font) : nullptr;
@@ -35,8 +35,7 @@ QUAtom encodingShownFor(QDFont font) {
 
 void describeFontInUse(QDFont font, QDDocFontRef& row) {
     if (QDFontIsEmbedded(font)) {
-        const bool isSubset = atomName(row.name).find('+', subsetTagLength) == subsetTagLength;
-        row.usedName = isSubset ? "Embedded Subset"_atom : "Embedded"_atom;
+        row.usedName = hasSubsetTag(atomName(row.name)) ? "Embedded Subset"_atom : "Embedded"_atom;
         return;
     }
     row.usedName = row.usedNameUtf8 = font->substName;
