@@ -2,6 +2,7 @@
 
 #include "edit/form.h"
 #include "edit/images/image.h"
+#include "features/layers/records.h"
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -54,9 +55,7 @@ bool isLayerVisible(QabObj layer, QDOCContext context) {
     return isNull(layer) || QDOCMDIsCurrentlyVisible(QDOCMDGetFromQabObj(layer), context);
 }
 
-bool isLayerDict(QabObj dict) {
-    return isName(get(dict, atom::Type), "OCG"_atom) || isName(get(dict, atom::Type), "OCMD"_atom);
-}
+bool isLayerDict(QabObj dict) { return isGroupDict(dict) || isMembershipDict(dict); }
 
 }  // namespace nimbrel
 

@@ -53,7 +53,8 @@ bool skipToEndOfImage(Stream& content) {
 
 /// Takes what is left of the image up to and including EI, and fails when that is missing.
 void readInlineImageEnd(Stream& content, const InlineImageLayout& layout) {
-    // A filter leaves its trailer (a checksum, an end marker) unread, and that need not make tokens.
+    // A filter leaves its trailer (a checksum, an end marker) unread, and that need not make tokens. Raw samples may
+    // have one token more than the size says.
     const bool found =
         layout.isFiltered() ? skipToEndOfImage(content) : nextTokenIsEI(content) || nextTokenIsEI(content);
     require(found, error::ExpectedEI);

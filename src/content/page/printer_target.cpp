@@ -19,11 +19,10 @@ constexpr int32_t printed = 0, stopped = -1;
 
 /// The pixels to print as a picture: those that are left over, as far as the host's rectangle and the sheet reach.
 YRipIRect areaOfPicture(const YRipRect& remainder, const YRipRect& wanted, const DeviceContext& printer) {
-    const auto pixel = [](double value) { return clampToPixel(value); };
-    const YRipIRect area{std::max(pixel(std::floor(remainder.left)), pixel(std::floor(wanted.left))),
-                         std::min(pixel(std::ceil(remainder.top)), pixel(std::floor(wanted.top))),
-                         std::min(pixel(std::ceil(remainder.right)), pixel(std::floor(wanted.right))),
-                         std::max(pixel(std::floor(remainder.bottom)), pixel(std::floor(wanted.bottom)))};
+    const YRipIRect area{std::max(clampToPixel(std::floor(remainder.left)), clampToPixel(std::floor(wanted.left))),
+                         std::min(clampToPixel(std::ceil(remainder.top)), clampToPixel(std::floor(wanted.top))),
+                         std::min(clampToPixel(std::ceil(remainder.right)), clampToPixel(std::floor(wanted.right))),
+                         std::max(clampToPixel(std::floor(remainder.bottom)), clampToPixel(std::floor(wanted.bottom)))};
     return YRipIRectIntersect(area, YRipIRect::at(0, 0, printer.width, printer.height));
 }
 

@@ -25,7 +25,6 @@ struct GroupState {
 }  // namespace nimbrel
 
 struct QDOCContextRec {
-public:
     /// Every group is on.
     QDOCContextRec(QDDoc document, const nimbrel::OptionalContent& content,
                    nimbrel::ContextOwner owner = nimbrel::ContextOwner::Host)

@@ -126,12 +126,14 @@ std::optional<Type3Glyph> QDPSFontDownload::QDPSType3AddGlyph(YRipPSDevice& devi
     // What is defined there would be missing until the pattern is painted, and defined anew at each painting.
     if (device.out.isInProcedure()) return std::nullopt;
 
+    // Found before anything is printed, since a procedure that a failure cuts short would spoil the job.
+    const DevicePath outline = outlineOf(scaler, kind, glyph);
     Font* const target = fontWithRoom(device, font);
     if (!target) return std::nullopt;
     const Type3Glyph place{target->number, uint8_t(target->glyphCount++)};
     const std::string name = target->newName(characterName(font, kind, glyph.code), glyph.code);
     device.out.print("true sg /X", place.font, " findfont/CharProcs get begin/", name, "{");
-    printGlyphProcedure(device.out, outlineOf(scaler, kind, glyph));
+    printGlyphProcedure(device.out, outline);
     device.out.print("} bind def end /X", place.font, " findfont/Encoding get ", int(place.code), "/", name,
                      " put false sg\n");
     glyphs_.emplace(key, place);

@@ -249,19 +249,20 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
     });
 }
 
-ImageHandle RecordingRenderer::imageBegin(QabObj image) {
+ImageTarget RecordingRenderer::imageTarget() const {
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::DisplayList;
     target.clipRect = currentClip().bbox;
-    YRipDLAddImage(YRipImageBegin(target, image));
+    return target;
+}
+
+ImageHandle RecordingRenderer::imageBegin(QabObj image) {
+    YRipDLAddImage(YRipImageBegin(imageTarget(), image));
     return nullptr;
 }
 
 bool RecordingRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples, ByteView /*lookup*/) {
-    ImageTarget target = scope_.imageTarget();
-    target.mode = ImageMode::DisplayList;
-    target.clipRect = currentClip().bbox;
-    YRipDLAddImage(YRipImageBeginDecoded(target, attrs, samples));
+    YRipDLAddImage(YRipImageBeginDecoded(imageTarget(), attrs, samples));
     return true;
 }
 

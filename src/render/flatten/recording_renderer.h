@@ -80,6 +80,7 @@ private:
     YRipPath areaOfStroke() const;
     void applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill);
 
+    ImageTarget imageTarget() const;
     YRipDLObject objectWith(YRipDLObject::Kind kind, const YRipPaint& paint, float opacity) const;
     Cover coverOf(const YRipDLObject& object) const;
     bool isTooCostly(const YRipDLObject& object, Cover cover);

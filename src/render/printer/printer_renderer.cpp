@@ -63,8 +63,7 @@ DevicePath edgeOf(const YRipImageState& image, ResolutionFactors factors) {
 }
 
 /// Draws a page without transparency on a printer. Paths go out as shapes of one colour; patterns, shadings, images and
-/// glyph bitmaps as pixels. The spans of the clip only serve to find
-/// those pixels.
+/// glyph bitmaps as pixels. The spans of the clip only serve to find those pixels.
 class PrinterRenderer final : public OpaqueRenderer {
 public:
     PrinterRenderer(VectorDevice& printer, const QDDrawParams& drawParams, QCColorContext* context);
