@@ -76,7 +76,7 @@ void YRipPSSetRGB(PostScriptWriter& out, DeviceContext::Color color) {
 
 void strokeWith(PostScriptWriter& out, const PostScriptPen& pen) {
     const auto styleOr = [](int32_t fallback, int32_t style) { return style >= 0 && style <= 2 ? style : fallback; };
-    out.print(std::abs(pen.width), " setlinewidth\n", styleOr(2, pen.cap), " setlinecap\n", styleOr(0, pen.join),
+    out.print(std::max(pen.width, 0.0), " setlinewidth\n", styleOr(2, pen.cap), " setlinecap\n", styleOr(0, pen.join),
               " setlinejoin\n", std::max(pen.miterLimit, 1.0), " setmiterlimit\n[");
     const bool isDashed = std::ranges::all_of(pen.dashes, [](float length) { return length >= 0; }) &&
                           std::ranges::any_of(pen.dashes, [](float length) { return length > 0; });

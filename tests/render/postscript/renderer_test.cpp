@@ -140,6 +140,11 @@ TEST(PostScriptPage, ClipsFillsAndStrokes) {
         YRipMoveTo(renderer, 0, 110);
         YRipLineTo(renderer, 120, 110);
         YRipStroke(renderer);
+        YRipSetDash(renderer, {}, 0);
+        YRipSetLineWidth(renderer, -12);
+        YRipMoveTo(renderer, 110, 0);
+        YRipLineTo(renderer, 110, 90);
+        YRipStroke(renderer);
     });
     expectPrinted("content that is drawn large and scaled down", [](YRipRenderer& renderer, const TestPdf&) {
         YRipConcatCTM(renderer, {0.0000123F, 0, 0, 0.0000123F, 0, 0});
