@@ -173,7 +173,11 @@ QDEFont QDEFontCreateFromQabObj(const QabObj* dictionary) {
 }
 
 void QDEFontGetQabObj(QDEFont font, QabObj* dictionary) {
-    guarded([&] { setIfGiven(dictionary, checked<QDEFontRec>(font).object); });
+    guarded([&] {
+        QDEFontRec& record = checked<QDEFontRec>(font);
+        record.isKnownToHost = true;
+        setIfGiven(dictionary, record.object);
+    });
 }
 
 QDSysFont QDEFontGetSysFont(QDEFont font) {

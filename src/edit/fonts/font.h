@@ -66,6 +66,7 @@ struct QDEFontRec final : nimbrel::Wrapper {
     nimbrel::Ref<QDSysFontRec> sysFont;
     uint32_t flags = 0;  ///< QDEFontEmbed and its fellows; 0 for a font that a document has.
     std::vector<std::unique_ptr<nimbrel::FontInDocument>> copies;
+    bool isKnownToHost = false;  ///< A host may hold the record of the dictionary, which then has to stay.
 
     bool isComposite() const;
     /// Whether the codes are glyph numbers.

@@ -247,7 +247,7 @@ QDEFontRec::~QDEFontRec() {
     }
     if (!sysFont) return;
     // Nothing else refers to the objects of a font that was made from an installed one.
-    dropCachedRecord<QDFontRec>(object);
+    if (!isKnownToHost) dropCachedRecord<QDFontRec>(object);
     QabObjDestroyDeep(object, /*withIndirect=*/true);
 }
 
@@ -292,6 +292,7 @@ QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
         QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
         if (!record) return QDFont(nullptr);
         const FontInDocument* copy = QDEFontFindBinding(*record, doc);
+        record->isKnownToHost = true;
         return QDFontFromQabObj(copy ? copy->dict() : record->object);
     });
 }
