@@ -46,7 +46,7 @@ void writeMappedRect(OperatorWriter& out, const Affine& matrix, std::span<const 
 
 /// Writes the outline of a path in the space of its content.
 void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
-    const Affine matrix = toAffine(path.realMatrix);
+    const Affine matrix = path.exactMatrix();
     path.forEachSegment([&](const PathSegment& segment) {
         if (segment.code == QDERect) return writeMappedRect(out, matrix, segment.coordinates);
         std::array<float, 6> mapped;

@@ -48,7 +48,7 @@ void TextWriter::QDEWriteText(const QDETextRec& text) {
                 state_.enter(needed);
             begin();
             setFont(*run);
-            space_ = toAffine(text.realMatrix).then(toAffine(needed.matrix).inverse().value_or(Affine()));
+            space_ = text.exactMatrix().then(toAffine(needed.matrix).inverse().value_or(Affine()));
         }
         writeRun(*run);
         previous = run.get();
@@ -57,7 +57,7 @@ void TextWriter::QDEWriteText(const QDETextRec& text) {
 }
 
 void TextWriter::writeClippingText(const QDETextRec& text) {
-    space_ = toAffine(text.realMatrix);
+    space_ = text.exactMatrix();
     for (const Ref<QDETextItemRec>& run : text.runs) {
         if (!run->font || run->codes.empty()) continue;
         QDETextState state = textStateOf(*run);

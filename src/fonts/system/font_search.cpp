@@ -140,6 +140,7 @@ SysFontPtr YTFFindSysFontForOrdering(const YTFSysFontRequest& request) {
 
     auto best = bestFor(request, preferred);
     if (!best) best = bestFor(request, complete);
+    // The entry is everyone's: from now on all hosts are told that the font is a symbol font.
     if (best) best->charset = symbolCharset;
     return best;
 }
