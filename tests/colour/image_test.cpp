@@ -140,6 +140,8 @@ TEST_F(Image, MagnifiesWithSoftEdgesOrInterpolation) {
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 175, 200, 200, 200, 200}));
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/Interpolate true")}).colors,
               (Levels{25, 75, 125, 175, 200, 200, 200, 200}));
+    EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/Interpolate true/Mask[200 200]")}).colors,
+              (Levels{0, 0, 0, 0, 200, 200, 200, 200}));
     target.smooth = false;
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 0, 200, 200, 200, 200}));
 }

@@ -197,7 +197,8 @@ bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne &&
 Filter colorFilter(const YRipImageState& state) {
     const ImageGrid& grid = state.grid;
     Filter filter = Filter::nearest(grid, state.bandFirst, state.rowsDone);
-    if (!state.devicePalette.empty()) return filter;
+    // The colours that a colour key hides must not show in those next to them.
+    if (!state.devicePalette.empty() || state.colorKey) return filter;
 
     const double xPixels = grid.matrix.xScale();
     const double yPixels = grid.matrix.yScale();
