@@ -7,6 +7,7 @@
 #include "document/entries.h"
 #include "document/pages/page.h"
 #include "drawing/host_fonts.h"
+#include "features/layers/context.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -39,6 +40,15 @@ void pagesChanged(QDDoc doc, int16_t kind, int32_t first, int32_t last, QUErrorC
     for (int32_t number = first; number <= last; ++number) editing->forget(QDDocGetPageObjByNum(doc, number));
 }
 
+void layersChanged(QDDoc doc, uint8_t, void*, QUErrorCode, void*) {
+    if (VyrEditingDoc* editing = VyrEditingFindDoc(doc)) editing->pictures.clear();
+}
+
+/// Pictures show the layers that are on in the document's own context.
+void layerStatesChanged(QDOCContext context, uint8_t kind, void* data, QUErrorCode error, void* clientData) {
+    if (context->owner == ContextOwner::Document) layersChanged(context->doc, kind, data, error, clientData);
+}
+
 }  // namespace
 
 void VyrEditingDoc::forget(QabObj page) {
@@ -54,6 +64,8 @@ void listenForChangedPages() {
     listen(QUNotifyPDPageDidRemoveAnnot, annotRemoved);
     listen(QUNotifyPDAnnotDidChange, annotChanged);
     listen(QUNotifyPDDocDidChangePages, pagesChanged);
+    listen(QUNotifyPDDocOCDidChange, layersChanged);
+    listen(QUNotifyPDOCContextDidChange, layerStatesChanged);
 }
 
 }  // namespace nimbrel

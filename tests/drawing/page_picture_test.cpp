@@ -1,5 +1,6 @@
 // What a host's draw shows of the page, and how long the page's picture is kept.
 #include <nimbrel/annotations.h>
+#include <nimbrel/optional_content.h>
 #include <nimbrel/pages.h>
 #include <nimbrel/preferences.h>
 
@@ -133,6 +134,26 @@ TEST(PagePicture, IsKeptUntilThePageChanges) {
         EXPECT_FALSE(takesPicture(canvas)) << name;
     }
     QDSetPreference(QDPrefReplaceColors, 0);
+}
+
+TEST(PagePicture, FollowsTheLayers) {
+    const TestDoc doc(onePage("/OC/L BDC 0 0 1 rg 0 0 100 100 re f EMC", "/Properties<</L 5 0 R>>",
+                              {"<</Type/OCG/Name(Layer)>>"}, "/MediaBox[0 0 100 100]",
+                              "/OCProperties<</OCGs[5 0 R]/D<<>>>>"));
+    Canvas canvas(doc);
+    const auto shown = [&] {
+        std::ranges::fill(canvas.pixels, 0xFF);
+        canvas.draw();
+        return canvas.at(50, 50);
+    };
+    EXPECT_EQ(shown(), blue);
+
+    const QDOCG groups[] = {QDOCGGetFromQabObj(doc.obj(5)), nullptr};
+    const QUBool off = false;
+    QDOCContextSetOCGStates(QDDocGetOCContext(doc), groups, &off);
+    EXPECT_EQ(shown(), white);
+    QDOCGDestroy(groups[0]);
+    EXPECT_EQ(shown(), blue);
 }
 
 TEST(PagePicture, IsNotKeptWhenTheHostStopsIt) {
