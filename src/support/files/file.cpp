@@ -101,12 +101,13 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
 void reopenLocally(QUFile file, uint16_t mode) {
     const QUMDFile before = file->handle;
     const bool wasReplaced = !isLocalHandleOf(before, pathOf(file));
+    // Another thread may be asking which file this is.
+    const std::lock_guard lock(file->positionLock);
     const QUErrorCode code = reopenLocalFile(file->handle, pathOf(file), mode);
     // Closing may have failed, which can mean lost bytes, but the file is open again all the same.
     if (file->handle != before) {
         file->mode = mode;
         // Those who read the old file go on with it, and others start with the new one.
-        const std::lock_guard lock(file->positionLock);
         if (wasReplaced && file->bytes) std::exchange(file->bytes, nullptr)->fileCloses();
     }
     QUFileSetPos(file, 0);
@@ -178,7 +179,10 @@ QUErrorCode ReadWatch::failure() const {
     return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure.load() : 0;
 }
 
-bool isLocalFileAt(QUFile file, QUPathName path) { return isLocalHandleOf(file->handle, path); }
+bool isLocalFileAt(QUFile file, QUPathName path) {
+    const std::lock_guard lock(file->positionLock);
+    return isLocalHandleOf(file->handle, path);
+}
 
 void writeFile(QUFile file, ByteView bytes) {
     while (!bytes.empty())
