@@ -142,6 +142,9 @@ TEST(Painting, RunsType3Glyphs) {
                          {stream("", "2000 0 0 0 1000 1000 d1 1 0 0 RG 1000 w 0 500 m 1000 500 l S"),
                           stream("", "2000 0 d0 0 1 0 rg 0 0 1000 1000 re f")}),
                  {{10, 20, blue}, {30, 20, white}, {50, 20, green}, {80, 20, blue}, {99, 20, blue}, {79, 20, white}});
+    expectPixels(onePage("/H gs BT/T 50 Tf(a)Tj ET", type3Font("/a 5 0 R") + "/ExtGState<</H<</ca .5>>>>",
+                         {stream("", "2000 0 d0 1 0 0 rg 0 0 1000 1000 re f")}),
+                 {{20, 20, halfRed}, {70, 20, white}});
 }
 
 TEST(Painting, ReducesBitmapGlyphsOntoThePixelsThatTheyCover) {

@@ -21,7 +21,13 @@ QDContentGState startUncoloredGlyph(YRipRenderer& renderer, QDContentGState stat
     return state;
 }
 
-QDContentGState startColoredGlyph() { return {.dirty = dirty::Initially | dirty::ExtGState}; }
+/// A coloured glyph has its own colours and lines, but is as opaque as the text.
+QDContentGState startColoredGlyph(const QDContentGState& textState) {
+    return {.dirty = dirty::Initially | dirty::ExtGState,
+            .fillAlpha = textState.fillAlpha,
+            .strokeAlpha = textState.strokeAlpha,
+            .blendMode = textState.blendMode};
+}
 
 void QDDrawType3Glyph(const Painter& invoker, const QDContentGState& textState, const GlyphProc& glyph,
                       QabObj resources, const FloatMatrix& glyphMatrix) {
@@ -31,7 +37,7 @@ void QDDrawType3Glyph(const Painter& invoker, const QDContentGState& textState, 
     painter.save();
     const ScopeExit restore([&] { painter.restore(); });
     const QDContentGState state =
-        glyph.uncoloured ? startUncoloredGlyph(painter.renderer, textState) : startColoredGlyph();
+        glyph.uncoloured ? startUncoloredGlyph(painter.renderer, textState) : startColoredGlyph(textState);
     QDContentContext context({.doc = painter.session.doc,
                               .data = glyph.bytes,
                               .resources = resources,
