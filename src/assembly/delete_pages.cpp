@@ -37,24 +37,22 @@ void removeWidget(QabObj widget, QabObj topFields) {
     QabArrayRemove(topFields, leaving);
 }
 
-void QDPageRemoveWidgetFields(QDDoc doc, QabObj page) {
+void QDPageRemoveWidgetFields(QDDoc doc, std::span<const QabObj> annots) {
     const auto form = getDict(catalogOf(doc), atom::AcroForm);
     if (!form) return;
-    for (const QabObj annot : elementsOf(get(page, atom::Annots)))
+    for (const QabObj annot : annots)
         if (isName(get(annot, atom::Subtype), atom::Widget))
             attempt([&] { removeWidget(annot, get(*form, atom::Fields)); });
 }
 
-void removeParentTreeKeys(QabObj parentTree, QabObj page) {
-    for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-        if (const auto key = getInt(annot, atom::StructParent)) QDNumTreeRemove(parentTree, *key);
-    if (const auto key = getInt(page, atom::StructParents)) QDNumTreeRemove(parentTree, *key);
-}
-
-void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages) {
+void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages, std::span<const QabObj> annots) {
     const QabObj root = get(catalogOf(doc), atom::StructTreeRoot);
-    if (const auto parentTree = getDict(root, atom::ParentTree))
-        for (const QabObj page : pages) removeParentTreeKeys(*parentTree, page);
+    if (const auto parentTree = getDict(root, atom::ParentTree)) {
+        for (const QabObj annot : annots)
+            if (const auto key = getInt(annot, atom::StructParent)) QDNumTreeRemove(*parentTree, *key);
+        for (const QabObj page : pages)
+            if (const auto key = getInt(page, atom::StructParents)) QDNumTreeRemove(*parentTree, *key);
+    }
     QDSElementRemovePageRefs(root, pages);
 }
 
@@ -78,19 +76,37 @@ std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     return pages;
 }
 
+/// The annotations of `pages`, which begin at number `first`, but for those that are on other pages too.
+std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc, int32_t first) {
+    VisitedSet leaving;
+    std::vector<QabObj> annots;
+    for (const QabObj page : pages)
+        for (const QabObj annot : elementsOf(get(page, atom::Annots)))
+            if (leaving.insert(annot)) annots.push_back(annot);
+
+    for (int32_t number = 0; number < QDDocGetNumPages(doc) && !annots.empty(); ++number) {
+        if (number >= first && number < first + int32_t(pages.size())) continue;
+        const QabObj page = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); });
+        for (const QabObj annot : elementsOf(get(page, atom::Annots))) leaving.erase(annot);
+    }
+    std::erase_if(annots, [&](QabObj annot) { return !leaving.contains(annot); });
+    return annots;
+}
+
 void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progress) {
     PageTreeEdit edit(doc);
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
+    const std::vector<QabObj> annots = annotationsLeavingWith(pages, doc, first);
     const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
     for (size_t done = 0; done < pages.size(); ++done) {
         if (done % progressStep == 0) progress.set(int32_t(done));
         QDPageDestroyBeads(pages[done]);
-        QDPageRemoveWidgetFields(doc, pages[done]);
         QDPageTreeUnlink(pages[done]);
         QDPageDiscardQDEContent(doc, pages[done]);
     }
+    QDPageRemoveWidgetFields(doc, annots);
     // The pages have gone already, so a damaged structure tree cannot stop their deletion.
-    attempt([&] { QDDocRemoveStructPageRefs(doc, pages); });
+    attempt([&] { QDDocRemoveStructPageRefs(doc, pages, annots); });
     edit.erased(first, int32_t(pages.size()));
     for (const QabObj page : pages) QabObjDestroy(page);
 }

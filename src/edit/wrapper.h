@@ -35,6 +35,12 @@ Ref<T> QDEWrapperCacheLookup(QabObj object) {
     return Ref<T>::adopt(static_cast<T*>(wrapper.release()));
 }
 
+/// The shared wrapper of an indirect object, or a new one for a direct object.
+template <class T>
+Ref<T> wrapperFor(QabObj object) {
+    return QabObjIsIndirect(object) ? QDEWrapperCacheLookup<T>(object) : QDEObjNew<T>(object);
+}
+
 /// Moves the wrappers of a document's objects to copies in the scratch document, before those objects go. With `stays`,
 /// only those for which it answers false.
 void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays = nullptr);

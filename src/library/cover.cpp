@@ -51,13 +51,11 @@ void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
     const uint32_t position = QUFileGetPos(file);
     const uint32_t length = QUFileGetEOF(file);
 
+    reopenForUpdate(doc);
     const ScopeExit backToReading([&] {
         QUFileReopen(file, fileMode::Read);
         QUFileSetPos(file, position);
     });
-    // Reopening goes by the path, where another program may have put a file of its own.
-    require(isOwnFile(doc, nullptr, nullptr), error::CannotOpenForWriting);
-    raiseIf(QUFileReopen(file, fileMode::Update));
 
     ScopeExit dropPartialCover([&] { QUFileSetEOF(file, length); });
     writeCover(cover.get(), wrapperType, file, length);

@@ -236,6 +236,12 @@ QabObj directCopyOf(QabObj source) {
     return doc ? Copier(doc, References::Share, unused).copyDirect(source, References::Share) : source;
 }
 
+QabObj indirectCopyOf(QabDoc objects, QabObj dict) {
+    const QabObj copy = makeIndirectDict(objects);
+    for (const auto& [key, value] : pairsOf(dict)) QabDictPut(copy, key, QabObjCopyDirect(objects, value));
+    return copy;
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;

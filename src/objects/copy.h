@@ -20,6 +20,9 @@ QabObj storableIn(QabDoc doc, QabObj object);
 /// A direct copy of an array or dictionary, or of a stream's dictionary, even if `source` is indirect.
 QabObj directCopyOf(QabObj source);
 
+/// A new indirect dictionary with the entries of `dict`.
+QabObj indirectCopyOf(QabDoc objects, QabObj dict);
+
 /// Compares contents; indirect members by their numbers. Streams never compare equal.
 bool QabObjCompare(QabObj a, QabObj b);
 

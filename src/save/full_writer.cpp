@@ -37,11 +37,7 @@ void preparePages(const SaveJob& job) {
     }
 }
 
-/// A signature must keep a place in the file that its byte range can leave out.
-bool QDSaveObjStmEligible(QabObj object) {
-    if (handle::generation(object) != 0 || isStream(object)) return false;
-    return !has(object, atom::ByteRange) || getName(object, atom::Type) != atom::Sig;
-}
+bool QDSaveObjStmEligible(QabObj object) { return handle::generation(object) == 0 && !QDSaveObjNeedsPlain(object); }
 
 class FullWriter {
 public:

@@ -66,7 +66,9 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         std::optional<FileChange> change;
         if (FilePtr file = target ? target->openForReading() : nullptr)
             change.emplace(doc, std::move(file), target->isOwnFile());
-        objects.flags &= lastingFlags;
+        // A temporary file stays one when it is saved in its place.
+        const bool staysHome = !target || target->isOwnFile();
+        objects.flags &= lastingFlags | (staysHome ? QDDocFlagDeleteOnClose : 0);
 
         rebindObjects();
         QabDocApplyCatalogVersion(&objects);

@@ -33,12 +33,6 @@ std::vector<QabObj> pageObjectsOf(QDDoc doc) {
     return pages;
 }
 
-QabObj indirectCopyOf(QabDoc objects, QabObj dict) {
-    const QabObj copy = makeIndirectDict(objects);
-    for (const auto& [key, value] : pairsOf(dict)) QabDictPut(copy, key, QabObjCopyDirect(objects, value));
-    return copy;
-}
-
 void makeTrailerEntriesIndirect(QabDoc objects) {
     for (QabObj* entry : {&objects->trailer.root, &objects->trailer.info})
         if (isDict(*entry) && !handle::isIndirect(*entry)) *entry = indirectCopyOf(objects, *entry);
@@ -47,6 +41,12 @@ void makeTrailerEntriesIndirect(QabDoc objects) {
 bool isFileStructure(QabObj object) {
     const auto type = isStream(object) ? getName(object, atom::Type) : std::nullopt;
     return type == atom::ObjStm || type == atom::XRef;
+}
+
+bool QDSaveObjNeedsPlain(QabObj object) {
+    if (isStream(object)) return true;
+    return has(object, atom::ByteRange) &&
+           (has(object, atom::Filter) || has(object, "SubFilter"_atom) || getName(object, atom::Type) == atom::Sig);
 }
 
 }  // namespace nimbrel

@@ -49,14 +49,15 @@ bool isPdfA4(QDDoc doc);
 /// The document's page dictionaries in order; the null object where the page tree leads to none.
 std::vector<QabObj> pageObjectsOf(QDDoc doc);
 
-/// A new indirect dictionary with the entries of `dict`.
-QabObj indirectCopyOf(QabDoc objects, QabObj dict);
-
 /// Replaces a direct catalog or Info dictionary. The strings of a trailer are never encrypted, and that of a linearized
 /// file has room for references only.
 void makeTrailerEntriesIndirect(QabDoc objects);
 
 /// An object stream or a cross-reference stream. They describe the file that they are in, and no other.
 bool isFileStructure(QabObj object);
+
+/// Whether an object can be in no object stream: other streams, and signatures, which must keep a place in the file
+/// that their byte range can leave out.
+bool QDSaveObjNeedsPlain(QabObj object);
 
 }  // namespace nimbrel

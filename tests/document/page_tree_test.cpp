@@ -202,5 +202,21 @@ TEST(PageTree, DeletingAPageRemovesItsWidgetsAndStructureKeys) {
     EXPECT_EQ(asInt(at(numbers, 0)), 1);
 }
 
+TEST(PageTree, APageThatIsListedTwiceGoesOnce) {
+    const TestDoc doc({"<</Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Kids[3 0 R 5 0 R 3 0 R]/Count 3>>",
+                       "<</Type/Page/MediaBox[0 0 7 50]/Annots[4 0 R]>>", "<</Subtype/Widget/T(a)>>", pageOfWidth(2)});
+    const QabObj fields = get(get(doc.obj(1), atom::AcroForm), atom::Fields);
+    PagePtr last = doc.page(2);
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(widthsOf(doc), (std::vector{2, 7}));
+    EXPECT_EQ(QDPageGetNumAnnots(last.get()), 1);
+    EXPECT_EQ(lengthOf(fields), 1u);
+    QDDocMovePage(doc, QDBeforeFirstPage, 1);
+    EXPECT_EQ(QDPageGetNumber(last.get()), 0);
+    last.reset();
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(lengthOf(fields), 0u);
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -167,6 +167,7 @@ TEST(Save, MovesACreatedDocumentOutOfItsTemporaryFile) {
     EXPECT_RAISES(error::Internal, save(doc.get(), folder.file("new.pdf"), QDSaveFull | QDSaveLinearized));
     const QUFixedRect box{0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
     QDPageRelease(QDDocCreatePage(doc.get(), -1, &box));
+    for (const int flags : {0, int(QDSaveFull)}) save(doc.get(), "", flags);
     save(doc.get(), folder.file("new.pdf"), QDSaveFull);
     EXPECT_TRUE(passesCheck(folder.file("new.pdf")));
     EXPECT_NE(run("test -e " + temporary).status, 0);

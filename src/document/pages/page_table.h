@@ -63,6 +63,10 @@ int32_t declaredPageCount(QabObj node);
 /// Makes the /Parent of everything below `root` name the node that lists it.
 void QDPageTreeFixParents(QabObj root);
 
+/// Gives each page that the tree lists again an object of its own, so that either can change or go without the other.
+/// Returns whether there was one.
+bool separateRepeatedPages(QDDoc doc);
+
 /// Reads the page tree afresh, mending its counts and parents, and moves the page records to their new numbers. Call
 /// it after changing the tree through its objects.
 void QDDocBuildPageTable(QDDoc doc);

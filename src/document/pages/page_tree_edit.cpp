@@ -185,6 +185,7 @@ PageTreeEdit::PageTreeEdit(QDDoc doc) : doc_(doc) {
     // Edits climb the /Parent links, which opening a small document leaves unchecked.
     if (!doc->pageTable.isResolved()) QDPageTreeFixParents(get(catalogOf(doc), atom::Pages));
     patchable_ = doc->pageTable.resolveAll();
+    if (!patchable_ && separateRepeatedPages(doc)) patchable_ = doc->pageTable.resolveAll();
 }
 
 PageTreeEdit::~PageTreeEdit() {

@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "objects/copy.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -174,6 +175,43 @@ void QDPageTreeFixParents(QabObj root) {
             pending.push_back(kid);
         }
     }
+}
+
+bool separateRepeatedPages(QDDoc doc) {
+    struct Place {
+        QabObj node;
+        int32_t index;
+    };
+    const QabObj root = get(catalogOf(doc), atom::Pages);
+    std::vector<Place> pending;
+    VisitedSet visited;
+    const auto enter = [&](QabObj node) {
+        const QabObj kids = get(node, atom::Kids);
+        if (visited.insert(kids))
+            for (auto index = int32_t(lengthOf(kids)); index-- > 0;) pending.push_back({node, index});
+    };
+
+    bool foundAny = false;
+    for (enter(root); !pending.empty();) {
+        const auto [node, index] = pending.back();
+        pending.pop_back();
+        const QabObj kids = get(node, atom::Kids), kid = at(kids, index);
+        if (isArray(get(kid, atom::Kids))) {
+            enter(kid);
+        } else if (isDict(kid) && !visited.insert(kid)) {
+            const QabObj copy = indirectCopyOf(doc->objects, kid);
+            setParent(copy, node);
+            QabArrayPut(kids, index, copy);
+            foundAny = true;
+        }
+    }
+    if (!foundAny) return false;
+
+    const std::lock_guard lock(doc->pageCache.lock);
+    doc->pageTable.reset(root, doc->pageTable.size());
+    for (const QDPage page : doc->pageCache.records())
+        if (!isNull(page->object)) page->object = valueOr(nullObj, [&] { return doc->pageTable.page(page->number); });
+    return true;
 }
 
 void QDDocBuildPageTable(QDDoc doc) {

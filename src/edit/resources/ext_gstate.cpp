@@ -39,9 +39,7 @@ using namespace nimbrel;
 QDEExtGState QDEExtGStateCreate(const QabObj* dictionary) {
     return guarded([&] {
         require(dictionary && isDict(*dictionary));
-        return (QabObjIsIndirect(*dictionary) ? QDEWrapperCacheLookup<QDEExtGStateRec>(*dictionary)
-                                              : QDEObjNew<QDEExtGStateRec>(*dictionary))
-            .release();
+        return wrapperFor<QDEExtGStateRec>(*dictionary).release();
     });
 }
 

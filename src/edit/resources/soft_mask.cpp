@@ -27,9 +27,7 @@ using namespace nimbrel;
 QDESoftMask QDESoftMaskCreateFromQabObj(const QabObj* object) {
     return guarded([&] {
         require(object && (isName(*object) || isDict(*object)));
-        return (QabObjIsIndirect(*object) ? QDEWrapperCacheLookup<QDESoftMaskRec>(*object)
-                                          : QDEObjNew<QDESoftMaskRec>(*object))
-            .release();
+        return wrapperFor<QDESoftMaskRec>(*object).release();
     });
 }
 

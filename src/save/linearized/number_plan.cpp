@@ -1,16 +1,10 @@
 #include "save/linearized/number_plan.h"
 
 #include "objects/handle.h"
+#include "save/save_job.h"
 
 namespace nimbrel {
 namespace {
-
-/// A signature must keep a place in the file that its byte range can leave out.
-bool QDSaveObjNeedsPlain(QabObj object) {
-    if (isStream(object)) return true;
-    return has(object, atom::ByteRange) &&
-           (has(object, atom::Filter) || has(object, "SubFilter"_atom) || getName(object, atom::Type) == atom::Sig);
-}
 
 class Planner {
 public:
