@@ -9,8 +9,8 @@ NIMBREL_BEGIN_C
 /** Each holds 16 bits unless it says otherwise; the default stands in brackets. */
 enum {
     QDPrefAntialiasText = 1,     /**< [1] */
-    QDPrefDrawLevel = 2,         /**< [6] 32 bits, signed; passed on to the renderer. */
-    QDPrefDrawOption = 3,        /**< [0] Passed on to the renderer. */
+    QDPrefDrawLevel = 2,         /**< [6] 32 bits, signed; has no effect. */
+    QDPrefDrawOption = 3,        /**< [0] Has no effect. */
     QDPrefUnused = 4,            /**< [1] Stored and never read. */
     QDPrefSmoothImages = 5,      /**< [1] */
     QDPrefAntialias = 6,         /**< [0] Line art. */

@@ -40,9 +40,6 @@ QDDrawParams drawParamsOf(const FloatMatrix& matrix, const QDBitmapDesc& options
             .antialias = options.antialias != 0,
             .smoothImages = options.smoothImages != 0,
             .exactAntialias = options.exactAntialias != 0,
-            .prefWord3 = options.prefWord3,
-            .prefWord2 = options.prefWord2,
-            .optionFlag72 = options.optionFlag72 == 1,
             .isolated = true};
 }
 
@@ -51,8 +48,6 @@ QDBitmapDesc optionsFromPreferences() {
             .textAntialias = QUBool(QDGetPreference(QDPrefAntialiasText)),
             .antialias = QUBool(QDGetPreference(QDPrefAntialias)),
             .smoothImages = QUBool(QDGetPreference(QDPrefSmoothImages)),
-            .prefWord3 = uint16_t(QDGetPreference(QDPrefDrawOption)),
-            .prefWord2 = uint32_t(QDGetPreference(QDPrefDrawLevel)),
             .exactAntialias = uint32_t(QDGetPreference(QDPrefExactAntialias))};
 }
 

@@ -30,11 +30,7 @@ struct QDDrawParams {
     bool antialias = false;
     bool smoothImages = false;
     bool exactAntialias = false;  ///< rectangles and thin lines are not snapped to pixels
-    // Three options of the host's bitmap record that are handed down, but that no renderer heeds.
-    uint16_t prefWord3 = 0;
-    uint32_t prefWord2 = 0;
-    bool optionFlag72 = false;
-    bool isolated = false;  ///< of the page group
+    bool isolated = false;        ///< of the page group
     bool knockout = false;
     PrinterDraw* printerDraw = nullptr;  ///< null unless printing
 
