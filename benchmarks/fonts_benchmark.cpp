@@ -68,20 +68,20 @@ void restart() {
     CoreLibInit(test::resourceFolder().c_str());
 }
 
-void StartUp(benchmark::State& state) {
+void startUp(benchmark::State& state) {
     for (auto _ : state) restart();
 }
-BENCHMARK(StartUp)->Unit(benchmark::kMillisecond);
+BENCHMARK(startUp)->Unit(benchmark::kMillisecond);
 
-void StartUpAndListFonts(benchmark::State& state) {
+void startUpAndListFonts(benchmark::State& state) {
     for (auto _ : state) {
         restart();
         benchmark::DoNotOptimize(YTFGetSysFontNum());
     }
 }
-BENCHMARK(StartUpAndListFonts)->Unit(benchmark::kMillisecond);
+BENCHMARK(startUpAndListFonts)->Unit(benchmark::kMillisecond);
 
-void StartUpAndFirstPage(benchmark::State& state) {
+void startUpAndFirstPage(benchmark::State& state) {
     const TextFile file;
     Canvas canvas;
     for (auto _ : state) {
@@ -89,9 +89,9 @@ void StartUpAndFirstPage(benchmark::State& state) {
         canvas.draw(file.open().get());
     }
 }
-BENCHMARK(StartUpAndFirstPage)->Unit(benchmark::kMillisecond);
+BENCHMARK(startUpAndFirstPage)->Unit(benchmark::kMillisecond);
 
-void PageOfCachedGlyphs(benchmark::State& state) {
+void pageOfCachedGlyphs(benchmark::State& state) {
     const TextFile file;
     const DocPtr doc = file.open();
     Canvas canvas;
@@ -99,10 +99,10 @@ void PageOfCachedGlyphs(benchmark::State& state) {
     for (auto _ : state) canvas.draw(doc.get());
     state.SetItemsProcessed(state.iterations() * lines * int64_t(line.size()));
 }
-BENCHMARK(PageOfCachedGlyphs)->Unit(benchmark::kMillisecond);
+BENCHMARK(pageOfCachedGlyphs)->Unit(benchmark::kMillisecond);
 
 /// The size of the subset is reported beside the time.
-void Subset(benchmark::State& state, const std::string& font, char16_t firstCharacter) {
+void subset(benchmark::State& state, const std::string& font, char16_t firstCharacter) {
     std::vector<uint16_t> glyphs(100);
     std::iota(glyphs.begin(), glyphs.end(), firstCharacter);
     const std::string path = test::resourceFolder() + "/fonts/" + font;
@@ -112,8 +112,8 @@ void Subset(benchmark::State& state, const std::string& font, char16_t firstChar
     for (auto _ : state) bytes = subsetForCIDFont(*face, glyphs).program.size();
     state.counters["bytes"] = double(bytes);
 }
-BENCHMARK_CAPTURE(Subset, LiberationSans, "LiberationSans-Regular.ttf", u'\u0020')->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(Subset, NotoSansCJK, "NotoSansCJK-Regular.ttc", u'\u4E00')->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(subset, LiberationSans, "LiberationSans-Regular.ttf", u'\u0020')->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(subset, NotoSansCJK, "NotoSansCJK-Regular.ttc", u'\u4E00')->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace nimbrel

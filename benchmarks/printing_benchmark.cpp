@@ -3,6 +3,7 @@
 #include <nimbrel/drawing.h>
 
 #include <cmath>
+#include <random>
 
 #include "common/pdf_builder.h"
 #include "document/pages/page.h"
@@ -16,11 +17,8 @@ namespace {
 std::string translucentObjects(int64_t count) {
     std::string content = "/H gs ";
     const double radius = 600 / std::sqrt(double(count));
-    uint32_t random = 1;
-    const auto next = [&](double limit) {
-        random = random * 1664525 + 1013904223;
-        return (random >> 8) / double(1 << 24) * limit;
-    };
+    std::minstd_rand random;
+    const auto next = [&](double limit) { return std::uniform_real_distribution<>(0, limit)(random); };
     for (int64_t i = 0; i < count; ++i) {
         const double x = next(600), y = next(800);
         content += formatted("%.2f %.2f %.2f rg %.2f %.2f m %.2f %.2f l %.2f %.2f l f ", next(1), next(1), next(1), x,

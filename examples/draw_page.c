@@ -56,20 +56,22 @@ int main(int argc, char** argv) {
     /* What the frame's end reads after a failure has to be volatile. */
     QDDoc volatile doc = NULL;
     void* volatile pixels = NULL;
+    volatile int failed = 0;
     jmp_buf context;
     QCPushExceptionFrame(context, RestorePlugInFrame);
-    const int failed = setjmp(context);
-    if (!failed) {
+    if (setjmp(context) == 0) {
         doc = QDDocOpen(path, NULL, NULL, /*repair=*/1);
         QDPage page = QDDocAcquirePage(doc, 0);
         const QDBitmapDesc picture = describePicture(page);
         pixels = malloc((size_t)picture.stride * picture.height);
+        if (!pixels) QURaise(QUErrOutOfMemory);
         draw(page, &picture, pixels);
         QDPageRelease(page);
         write(&picture, pixels, argv[3]);
     } else {
         char message[256] = "";
         fprintf(stderr, "%s\n", QUGetErrorString(QCGetExceptionErrorCode(), message, sizeof message));
+        failed = 1;
     }
     QCPopExceptionFrame();
 

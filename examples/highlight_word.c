@@ -83,10 +83,10 @@ int main(int argc, char** argv) {
     if (argc != 5 || CoreLibInit(argv[1]) != 0) return 2;
     QUPathName in = QUPathFromPlatformPath(argv[2]), out = QUPathFromPlatformPath(argv[4]);
 
+    volatile int failed = 0;
     jmp_buf context;
     QCPushExceptionFrame(context, RestorePlugInFrame);
-    const int failed = setjmp(context);
-    if (!failed) {
+    if (setjmp(context) == 0) {
         Search search = {QDDocOpen(in, NULL, NULL, /*repair=*/1), argv[3], 0};
         QDWordFinder finder = QDDocCreateWordFinder(search.doc, NULL, NULL, NULL, 0, 0, NULL);
         const int32_t pages = QDDocGetNumPages(search.doc);
@@ -95,9 +95,10 @@ int main(int argc, char** argv) {
         QDDocSave(search.doc, QDSaveFull | QDSaveCopy, out, NULL, NULL, NULL);
         QDDocClose(search.doc);
         printf("Marked: %d\n", search.found);
-    } else {
+    } else { /* Stopping the library closes and frees what is left. */
         char message[256] = "";
         fprintf(stderr, "%s\n", QUGetErrorString(QCGetExceptionErrorCode(), message, sizeof message));
+        failed = 1;
     }
     QCPopExceptionFrame();
 

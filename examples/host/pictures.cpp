@@ -44,6 +44,11 @@ bool writePng(const Picture& picture, FILE* file) {
 
 }  // namespace
 
+QURealMatrix atResolution(const QUFixedMatrix& matrix, double dpi) {
+    const auto scaled = [dpi](QUFixed value) { return float(value * (dpi / pointsPerInch) / QUFixedOne); };
+    return {scaled(matrix.a), scaled(matrix.b), scaled(matrix.c), scaled(matrix.d), scaled(matrix.h), scaled(matrix.v)};
+}
+
 PageSize::PageSize(QDPage page, double dpi) {
     QUFixedRect box;
     QDPageGetCropBox(page, &box);

@@ -18,6 +18,9 @@ struct Picture {
     uint32_t stride() const { return width * bytesPerPixel; }
 };
 
+/// What QDPageGetDefaultMatrix or QDPageGetFlippedMatrix has given, for so many pixels per inch.
+QURealMatrix atResolution(const QUFixedMatrix& matrix, double dpi);
+
 /// The size of a page, as it is turned for viewing, in pixels.
 struct PageSize {
     PageSize(QDPage page, double dpi);

@@ -14,17 +14,10 @@ void requirePermission(QDDoc doc, const Options& options) {
         throw std::runtime_error("The document may only be printed with the owner's password.");
 }
 
-/// Takes the page to the printer's pixels, whose first row is at the top of the sheet.
-QURealMatrix matrixOf(QDPage page, double dpi) {
-    QUFixedMatrix fixed;
-    QDPageGetFlippedMatrix(page, &fixed);
-    constexpr double pointsPerInch = 72;
-    const auto scaled = [dpi](QUFixed value) { return float(value * (dpi / pointsPerInch) / QUFixedOne); };
-    return {scaled(fixed.a), scaled(fixed.b), scaled(fixed.c), scaled(fixed.d), scaled(fixed.h), scaled(fixed.v)};
-}
-
 void print(QDPage page, QUDeviceContext printer, const Options& options, uint32_t psLevel, uint32_t flags) {
-    const QURealMatrix matrix = matrixOf(page, options.printDpi);
+    QUFixedMatrix flipped;  // The first row is at the top of the sheet.
+    QDPageGetFlippedMatrix(page, &flipped);
+    const QURealMatrix matrix = atResolution(flipped, options.printDpi);
     if (QDPageDrawContentsToPrinterEx(page, nullptr, printer, false, &matrix, flags | QDDrawForPrinting | QDDrawAnnots,
                                       nullptr, psLevel, nullptr, nullptr) != 0)
         throw std::runtime_error("Page " + std::to_string(QDPageGetNumber(page) + 1) + " could not be printed.");

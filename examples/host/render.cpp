@@ -7,11 +7,9 @@ namespace {
 QURealMatrix matrixOf(QDPage page, const PageSize& size, double dpi) {
     QUFixedMatrix fixed;
     QDPageGetDefaultMatrix(page, &fixed);
-    constexpr double pointsPerInch = 72;
-    const auto scaled = [&](QUFixed value) { return float(value * (dpi / pointsPerInch) / QUFixedOne); };
-    const auto alignTop = float(size.rows - size.height);
-    return {scaled(fixed.a), scaled(fixed.b), scaled(fixed.c),
-            scaled(fixed.d), scaled(fixed.h), scaled(fixed.v) + alignTop};
+    QURealMatrix matrix = atResolution(fixed, dpi);
+    matrix.v += float(size.rows - size.height);
+    return matrix;
 }
 
 void draw(Picture& picture, QDPage page, double dpi) {
