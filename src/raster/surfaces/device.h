@@ -34,13 +34,8 @@ struct BasicPixelRows {
 using PixelRows = BasicPixelRows<const uint8_t>;
 using MutablePixelRows = BasicPixelRows<uint8_t>;
 
-/// One painting operation. Whatever is left out takes no part:
-///
-///                      no mask      mask1            mask8            mask24
-///     pixel            fillRect     fillMask1        fillMask8        fillMask24, with mask8 fillMask8x24
-///      with opacity    blendRect    blendMask1       blendMask8       blendMask24, blendMask8x24
-///     source           putRows      putRowsMask1     putRowsMask8     putRowsMask8x24
-///      with opacity    blendRows    blendRowsMask1   blendRowsMask8   blendRowsMask8x24
+/// One painting operation: `pixel`, or the samples of `source`, through any masks and an opacity. `mask8` and `mask24`
+/// may act together.
 ///
 /// A weight w moves a stored value d towards s by (s - d) w >> 8.
 struct Blit {

@@ -69,10 +69,10 @@ struct YRipDLObject {
     std::shared_ptr<const TransferTables> transfer;
     float smoothness = 0;
 
-    std::shared_ptr<const GlyphBits> glyph;  ///< Mask
+    std::shared_ptr<const GlyphBits> glyph;  ///< PT_Mask
     std::shared_ptr<YRipImageState> image;   ///< PT_Image; all of its rows are read
 
-    PaintStack content;  ///< Group
+    PaintStack content;  ///< PT_Group
     bool isolated = false;
     bool knockout = false;
 
