@@ -47,7 +47,7 @@ struct QDEElementRec : QDEObjectRec {
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);
     void setMatrix(const QUFixedMatrix& exact);
-    nimbrel::Affine exactMatrix() const { return nimbrel::Affine::from(nimbrel::toMatrix(realMatrix)); }
+    nimbrel::Affine exactMatrix() const { return nimbrel::toAffine(realMatrix); }
 
     /// Where the element paints, or noBox. The default is for elements that paint nothing.
     virtual QUFixedRect boundingBox() { return nimbrel::noBox; }

@@ -57,7 +57,7 @@ QUBool QDEElementIsAtRectWithMatrix(QDEElement element, const QUFixedMatrix* mat
     return guarded([&] {
         auto& record = checked<QDEElementRec>(element);
         require(rect != nullptr);
-        return isAt(record, matrix ? Affine::from(toMatrix(*matrix)) : Affine(), extentOf(*rect));
+        return isAt(record, matrix ? toAffine(*matrix) : Affine(), extentOf(*rect));
     });
 }
 

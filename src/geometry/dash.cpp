@@ -73,7 +73,7 @@ private:
 /// The device rectangle outside of which a dash leaves no trace on the target.
 class Reach {
 public:
-    Reach(const YRipRect& visible, const StrokeState& state) : ctm_(state.ctm) {
+    Reach(const YRipRect& visible, const StrokeState& state) : toDevice_(Affine::from(state.ctm)) {
         // A skewed CTM stretches some directions more than either axis, and scanning adds a little.
         const auto margin = static_cast<float>(std::numbers::sqrt2 * strokeReach(state) + 2);
         box_ = widenRect(visible, margin, margin);
@@ -81,8 +81,8 @@ public:
 
     /// The parameters between which a line is inside; the first is not below the second when it never is.
     std::pair<double, double> insidePart(FloatPoint from, FloatPoint to) const {
-        const FloatPoint start = toDevice(from);
-        const FloatPoint delta = toDevice(to) - start;
+        const FloatPoint start = toDevice_.map(from);
+        const FloatPoint delta = toDevice_.map(to) - start;
         double enter = 0;
         double leave = 1;
         const auto keepWithin = [&](double position, double speed, double low, double high) {
@@ -101,7 +101,8 @@ public:
     enum class Place { Outside, Near, FarBeyond };
 
     Place placeOf(const CubicCurve& curve) const {
-        const CubicCurve device{toDevice(curve.p0), toDevice(curve.p1), toDevice(curve.p2), toDevice(curve.p3)};
+        const CubicCurve device{toDevice_.map(curve.p0), toDevice_.map(curve.p1), toDevice_.map(curve.p2),
+                                toDevice_.map(curve.p3)};
         const auto [left, right] = std::ranges::minmax(device.values(&FloatPoint::x));
         const auto [bottom, top] = std::ranges::minmax(device.values(&FloatPoint::y));
         if (right < box_.left || left > box_.right || top < box_.bottom || bottom > box_.top) return Place::Outside;
@@ -110,12 +111,7 @@ public:
     }
 
 private:
-    /// In double precision throughout, as the ends of a huge line must still place its middle.
-    FloatPoint toDevice(FloatPoint point) const {
-        return {ctm_.a * point.x + ctm_.c * point.y + ctm_.e, ctm_.b * point.x + ctm_.d * point.y + ctm_.f};
-    }
-
-    FloatMatrix ctm_;
+    Affine toDevice_;  ///< in double precision, as the ends of a huge line must still place its middle
     YRipRect box_;
 };
 

@@ -4,7 +4,7 @@ namespace nimbrel {
 namespace {
 
 void YRipPathExtendBBox(YRipPath& path, float x, float y) {
-    path.bbox = uniteRects(path.bbox, {x, y, x, y});
+    path.bbox = united(path.bbox, {x, y, x, y});
     path.finite &= std::isfinite(x) && std::isfinite(y);
 }
 
@@ -101,7 +101,7 @@ void removeSubpath(YRipPath& path, size_t index) {
 
 void YRipPathAppendPath(YRipPath& path, YRipPath& source) {
     if (YRipPathIsEmpty(source)) return;
-    path.bbox = YRipPathIsEmpty(path) ? source.bbox : uniteRects(path.bbox, source.bbox);
+    path.bbox = YRipPathIsEmpty(path) ? source.bbox : united(path.bbox, source.bbox);
     path.finite &= source.finite;
     const size_t offset = path.elements.size();
     path.elements.insert(path.elements.end(), source.elements.begin(), source.elements.end());

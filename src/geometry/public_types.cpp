@@ -132,7 +132,7 @@ void QUFixedMatrixConcat(QUFixedMatrix* result, const QUFixedMatrix* m1, const Q
 }
 
 void QUFixedMatrixInvert(QUFixedMatrix* result, const QUFixedMatrix* matrix) {
-    const auto [a, b, c, d, e, f] = Affine::from(toMatrix(*matrix)).inverse().value_or(Affine());
+    const auto [a, b, c, d, e, f] = toAffine(*matrix).inverse().value_or(Affine());
     *result = {FloatToQUFixed(a), FloatToQUFixed(b), FloatToQUFixed(c),
                FloatToQUFixed(d), FloatToQUFixed(e), FloatToQUFixed(f)};
 }

@@ -37,6 +37,8 @@ inline QURealMatrix toReal(const FloatMatrix& m) { return {m.a, m.b, m.c, m.d, m
 inline QUFixedMatrix toFixed(const FloatMatrix& m) { return QURealMatrixToFixed(toReal(m)); }
 inline FloatMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
 inline FloatMatrix toMatrix(const QUFixedMatrix& m) { return toMatrix(QUFixedMatrixToReal(m)); }
+inline Affine toAffine(const QURealMatrix& m) { return Affine::from(toMatrix(m)); }
+inline Affine toAffine(const QUFixedMatrix& m) { return Affine::from(toMatrix(m)); }
 inline QURealRect toReal(const YRipRect& r) { return {r.left, r.top, r.right, r.bottom}; }
 inline QUFixedRect toFixed(const YRipRect& r) { return QURealRectToFixed(toReal(r)); }
 inline YRipRect toRect(const QURealRect& r) { return {r.left, r.top, r.right, r.bottom}; }

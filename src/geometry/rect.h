@@ -67,8 +67,6 @@ constexpr bool YRipBoxContains(const Rect& outer, const Rect& inner) {
            inner.top <= outer.top;
 }
 
-inline YRipRect uniteRects(const YRipRect& a, const YRipRect& b) { return united(a, b); }
-
 inline YRipRect widenRect(const YRipRect& rect, float dx, float dy) {
     return {rect.left - dx, rect.top + dy, rect.right + dx, rect.bottom - dy};
 }
@@ -82,8 +80,6 @@ inline YRipIRect YRipIRectIntersect(const YRipIRect& a, const YRipIRect& b) {
 inline YRipIRect YRipIRectUnion(const YRipIRect& a, const YRipIRect& b) { return united(a, b); }
 
 inline bool YRipIRectIsEmpty(const YRipIRect& rect) { return rect.top <= rect.bottom || rect.right <= rect.left; }
-
-inline bool rectContains(const YRipIRect& outer, const YRipIRect& inner) { return YRipBoxContains(outer, inner); }
 
 inline YRipIRect offsetRect(const YRipIRect& rect, int32_t dx, int32_t dy) {
     return {rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy};

@@ -83,7 +83,7 @@ YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& des
     lattice.forEach([&](const TilePosition& tile) {
         YRipRect shown;
         YRipRectIntersect(shown, YRipIRectToFloat(offsetRect(area, -tile.x, -tile.y)), wholeCell);
-        if (shown.width() > 0 && shown.height() > 0) needed = uniteRects(needed, shown);
+        if (shown.width() > 0 && shown.height() > 0) needed = united(needed, shown);
     });
     return needed;
 }

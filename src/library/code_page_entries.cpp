@@ -24,9 +24,11 @@ std::u16string textBehindMark(std::string_view bytes) {
 std::span<char16_t> unitsOf(char16_t* text, int32_t length) { return {text, size_t(text ? std::max(length, 0) : 0)}; }
 
 /// Symbol fonts put ASCII into the private use area. Callers read the text afterwards, without that offset.
-void removeSymbolOffset(std::span<char16_t> text) {
+std::vector<CodePage> rankAndRemoveSymbolOffset(std::span<char16_t> text, CodePage preferred) {
+    const std::vector<CodePage> ranked = nimbrel::QURankCodePagesForText({text.data(), text.size()}, preferred);
     for (char16_t& unit : text)
         if (unit >= 0xF000 && unit <= 0xF07F) unit &= 0x7F;
+    return ranked;
 }
 
 }  // namespace
@@ -73,8 +75,7 @@ uint32_t QUGuessCodePageForUnicode(const char16_t* text, int32_t length) {
 void QURankCodePagesForText(char16_t* text, int32_t length, uint32_t* pages, int32_t capacity, uint32_t preferred) {
     guarded([&] {
         const std::span<char16_t> units = unitsOf(text, length);
-        const std::vector<CodePage> ranked = nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
-        removeSymbolOffset(units);
+        const std::vector<CodePage> ranked = rankAndRemoveSymbolOffset(units, preferred);
         if (pages) std::copy_n(ranked.data(), std::min(ranked.size(), size_t(std::max(capacity, 0))), pages);
     });
 }
@@ -82,8 +83,7 @@ void QURankCodePagesForText(char16_t* text, int32_t length, uint32_t* pages, int
 void QUCodePagesForUnits(char16_t* text, int32_t length, uint32_t* pages, uint32_t preferred) {
     guarded([&] {
         const std::span<char16_t> units = unitsOf(text, length);
-        const std::vector<CodePage> ranked = nimbrel::QURankCodePagesForText({units.data(), units.size()}, preferred);
-        removeSymbolOffset(units);
+        const std::vector<CodePage> ranked = rankAndRemoveSymbolOffset(units, preferred);
         if (!pages) return;
         for (size_t i = 0; i < units.size(); ++i)
             for (const CodePage page : ranked)

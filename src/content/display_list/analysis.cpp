@@ -42,7 +42,7 @@ public:
             default: break;
         }
         if (scopes_.empty()) return;
-        scopes_.back().drawn = uniteRects(scopes_.back().drawn, reachOf(element));
+        scopes_.back().drawn = united(scopes_.back().drawn, reachOf(element));
         if (element.kind == QD_DL_PATH && element.as<PathElement>().clipIsBox)
             scopes_.push_back({.opener = &element, .nesting = nesting_});
     }
@@ -61,7 +61,7 @@ private:
         scopes_.pop_back();
         if (!scopes_.empty()) {
             Scope& outer = scopes_.back();
-            outer.drawn = uniteRects(outer.drawn, scope.drawn);
+            outer.drawn = united(outer.drawn, scope.drawn);
             outer.lowestNesting = std::min(outer.lowestNesting, scope.lowestNesting);
         }
         return scope;

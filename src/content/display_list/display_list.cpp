@@ -30,7 +30,7 @@ void QDDisplayList::recordEnd(QUErrorCode error) {
 void QDDisplayList::include(const YRipRect& drawn) {
     YRipRect visible;
     if (YRipRectIntersect(visible, drawn, regions_.back()) && (visible.width() > 0 || visible.height() > 0))
-        box_ = uniteRects(box_, visible);
+        box_ = united(box_, visible);
 }
 
 void QDDisplayList::dropElements() {

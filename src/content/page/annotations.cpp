@@ -114,7 +114,7 @@ QUBool QDPageGetAnnotsBBox(QDPage page, uint32_t flags, int32_t rotation, QUFixe
         YRipRect bounds = emptyBox;
         for (const QabObj annot : annotationsOf(page)) {
             if (widgetsOnly && getName(annot, atom::Subtype) != atom::Widget) continue;
-            bounds = uniteRects(bounds, printedBoxOf(annot, rotation).value_or(emptyBox));
+            bounds = united(bounds, printedBoxOf(annot, rotation).value_or(emptyBox));
         }
         if (isEmptyBox(bounds)) return false;
         *box = toFixed(bounds);

@@ -21,12 +21,7 @@ QabObj entry(const QDEImageRec& image, QUAtom key, QUAtom shortKey) {
 Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
     const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
     if (std::ranges::none_of(filters, [](QabObj filter) { return isName(filter, atom::JPXDecode); })) return nullptr;
-    switch (QUStmJpxGetNumChannels(openStream(stream).get())) {
-        case 1: return QDEColorSpaceFromFamily(atom::DeviceGray);
-        case 3: return QDEColorSpaceFromFamily(atom::DeviceRGB);
-        case 4: return QDEColorSpaceFromFamily(atom::DeviceCMYK);
-        default: return nullptr;
-    }
+    return deviceSpaceWith(QUStmJpxGetNumChannels(openStream(stream).get()));
 }
 
 std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) { return elementsOf(entry(image, atom::Decode, atom::D)); }

@@ -14,19 +14,12 @@ bool isStencil(QDEImageRec& image) { return attributesOf(image).flags & QDEImage
 
 int32_t componentsOf(const QDEColorSpaceRec* space) { return space ? componentCount(space->object) : 0; }
 
-Ref<QDEColorSpaceRec> deviceSpaceWith(int32_t components) {
-    switch (components) {
-        case 1: return QDEColorSpaceFromFamily(atom::DeviceGray);
-        case 3: return QDEColorSpaceFromFamily(atom::DeviceRGB);
-        case 4: return QDEColorSpaceFromFamily(atom::DeviceCMYK);
-        default: fail(error::UnknownColorSpace);
-    }
-}
-
 /// For data that say themselves how many components they have.
 void takeComponents(QDEImageRec& image, ImageSamples& samples, int32_t components) {
     samples.components = components;
-    if (components != componentsOf(image.colorSpace.get())) image.colorSpace = deviceSpaceWith(components);
+    if (components == componentsOf(image.colorSpace.get())) return;
+    image.colorSpace = deviceSpaceWith(components);
+    require(image.colorSpace != nullptr, error::UnknownColorSpace);
 }
 
 ImageSamples openJpx(QDEImageRec& image) {

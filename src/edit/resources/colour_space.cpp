@@ -109,6 +109,15 @@ Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family) {
     return colorSpaceOf(makeName(name));
 }
 
+Ref<QDEColorSpaceRec> deviceSpaceWith(int32_t components) {
+    switch (components) {
+        case 1: return QDEColorSpaceFromFamily(atom::DeviceGray);
+        case 3: return QDEColorSpaceFromFamily(atom::DeviceRGB);
+        case 4: return QDEColorSpaceFromFamily(atom::DeviceCMYK);
+        default: return nullptr;
+    }
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;

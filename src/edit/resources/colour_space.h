@@ -45,6 +45,8 @@ Ref<QDEColorSpaceRec> colorSpaceOf(QabObj object);
 /// The shared colour space of DeviceGray, DeviceRGB, DeviceCMYK or Pattern, which may be abbreviated; fails for any
 /// other.
 Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family);
+/// The device space with that many components, or null.
+Ref<QDEColorSpaceRec> deviceSpaceWith(int32_t components);
 
 /// How many components a colour of that space has: for a Pattern space, those that the pattern is painted in, of which
 /// a null pattern counts as having one. Fails for what is no colour space.

@@ -67,11 +67,6 @@ std::array<FloatPoint, 4> RunGeometry::cornersOf(const TextPart& part, Spacing s
             matrix.map(FloatPoint{right, bottom})};
 }
 
-Affine toAffine(const QUFixedMatrix& matrix) {
-    const QURealMatrix m = QUFixedMatrixToReal(matrix);
-    return {m.a, m.b, m.c, m.d, m.h, m.v};
-}
-
 QUFixedMatrix toFixed(const Affine& m) {
     return {FloatToQUFixed(m.a), FloatToQUFixed(m.b),         FloatToQUFixed(m.c),
             FloatToQUFixed(m.d), QUDoubleToFixedClamped(m.e), QUDoubleToFixedClamped(m.f)};

@@ -48,7 +48,6 @@ private:
     double charSpacing_ = 0, wordSpacing_ = 0;
 };
 
-Affine toAffine(const QUFixedMatrix& matrix);
 QUFixedMatrix toFixed(const Affine& matrix);
 QUFixedPoint toFixed(FloatPoint point);
 

@@ -53,8 +53,6 @@ struct QDEWriterLevel {
     QUFixed fontSize = 0;
 };
 
-inline Affine toAffine(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
-
 class StateWriter {
 public:
     StateWriter(OperatorWriter& out, ResourceNamer& resources, StartState start);

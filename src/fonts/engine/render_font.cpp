@@ -57,7 +57,7 @@ std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
     const QUErrorCode failure = attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
     require(!isBound(failure), failure);  // The next call may have more to spend.
     if (renderFont->face && renderFont->face->engineFace)
-        renderFont->glyphBox = uniteRects(renderFont->glyphBox, glyphBoxOf(*renderFont->face->engineFace->face));
+        renderFont->glyphBox = united(renderFont->glyphBox, glyphBoxOf(*renderFont->face->engineFace->face));
     if (renderFont->face) renderFont->italicAngle = syntheticItalicAngle(*renderFont);
     return renderFont;
 }

@@ -10,8 +10,6 @@ namespace {
 
 constexpr float fixedUnit = 1.0F / QUFixedOne;
 
-FloatMatrix toMatrix(const QURealMatrix& m) { return {m.a, m.b, m.c, m.d, m.h, m.v}; }
-
 /// From em, with the run's origin at (0, 0), to device pixels.
 FloatMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const FloatMatrix& baseMatrix) {
     const FloatMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),

@@ -54,7 +54,7 @@ QDDrawParams CompositingRenderer::paramsOutsideText(const YRipRenderer& parent, 
 }
 
 void CompositingRenderer::inheritClip(const std::shared_ptr<const YRipSpanList>& parentClip, const YRipIRect& area) {
-    if (!parentClip || (area == bounds() && rectContains(area, parentClip->bbox))) {
+    if (!parentClip || (area == bounds() && YRipBoxContains(area, parentClip->bbox))) {
         state.clip = parentClip;
         return;
     }

@@ -78,7 +78,7 @@ void CompositingRenderer::setSoftMask(const SoftMaskDesc& desc, FormRunner run) 
 const MaskPlane* CompositingRenderer::YRipSoftMaskRender(const YRipIRect& area) {
     auto* record = dynamic_cast<YRipSoftMaskRecord*>(state.softMask.get());
     if (!record) return nullptr;
-    const bool isValid = record->mask && rectContains(record->renderedArea, area);
+    const bool isValid = record->mask && YRipBoxContains(record->renderedArea, area);
     if (record->run && !isValid && scope().canNest()) {
         // Most masks serve one object. One that is asked for again is likely to serve many, such as the glyphs of
         // a text, so it is rendered over the whole clip, and at last over the whole layer.

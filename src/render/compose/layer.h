@@ -31,7 +31,7 @@ public:
     Layer(Layer& parent, const YRipIRect& area, bool isolated, bool knockout);
 
     void prepare(const YRipIRect& area) {
-        if (!rectContains(prepared_, area)) extendPrepared(area);
+        if (!YRipBoxContains(prepared_, area)) extendPrepared(area);
     }
 
     /// Takes what has been written into all of `buffer` as an opaque backdrop.

@@ -11,10 +11,12 @@ namespace nimbrel {
 /// What a draw leaves to be printed as a picture, because taking it apart would cost too much.
 class Leftover {
 public:
+    /// Adds an area and a margin around it.
     void updateShadingRect(const YRipRect& area) {
-        box_ = uniteRects(box_, widenRect(area, margin, margin));
+        box_ = united(box_, widenRect(area, margin, margin));
         QUDebugLog("updateShadingRect  [%.2f,%.2f,%.2f,%.2f] \n", box_.left, box_.bottom, box_.right, box_.top);
     }
+    /// Whether an area is left over already.
     bool YRipInShadingRect(const YRipRect& area) const {
         return YRipBoxContains(widenRect(box_, -margin, -margin), area);
     }

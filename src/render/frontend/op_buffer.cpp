@@ -1,6 +1,5 @@
 // Builds the current path from a path-operation buffer.
 #include "render/frontend/front.h"
-#include "support/checked.h"
 
 namespace nimbrel {
 namespace {
@@ -78,13 +77,10 @@ void includeRect(YRipRenderer& renderer, float x, float y, float width, float he
 
 void YRipAppendOpBuffer(YRipRenderer& renderer, std::span<const float> buffer) {
     LineThinner lines(renderer.path, droppingTolerance(renderer.state, buffer.size()));
-    while (!buffer.empty()) {
-        const PathOp op{saturate(buffer.front() + 0.5F)};
-        const size_t count = coordinateCount(op);
-        if (count >= buffer.size()) break;
-        append(renderer, lines, op, buffer.subspan(1, count));
-        buffer = buffer.subspan(1 + count);
-    }
+    forEachPathOp(buffer, [&](PathOp op, std::span<const float> coordinates) {
+        append(renderer, lines, op, coordinates);
+        return true;
+    });
     lines.endRun();
 }
 

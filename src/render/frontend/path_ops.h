@@ -20,13 +20,15 @@ constexpr size_t coordinateCount(PathOp op) {
     }
 }
 
-/// Calls `visit(op, coordinates)` for each operation until it answers false, and tells whether it got through.
+/// Calls `visit(op, coordinates)` for each operation until it answers false, or until the coordinates of one are cut
+/// off. Tells whether it got through.
 template <class Visit>
 bool forEachPathOp(std::span<const float> ops, Visit visit) {
     while (!ops.empty()) {
         const auto op = PathOp(int(ops.front()));
-        if (!visit(op, ops.subspan(1, coordinateCount(op)))) return false;
-        ops = ops.subspan(1 + coordinateCount(op));
+        const size_t count = coordinateCount(op);
+        if (count >= ops.size() || !visit(op, ops.subspan(1, count))) return false;
+        ops = ops.subspan(1 + count);
     }
     return true;
 }

@@ -231,7 +231,7 @@ TEST_F(Front, HostileNumbersEndPromptlyAndStayOnTheDevice) {
         YRipLineTo(renderer, number(), number());
         if (round % 2) YRipClosePath(renderer);
         YRipFillStroke(renderer, nonZero);
-        ASSERT_TRUE(rectContains(device->bounds(), YRipIRectUnion(renderer.filled.bbox, renderer.stroked.bbox)));
+        ASSERT_TRUE(YRipBoxContains(device->bounds(), YRipIRectUnion(renderer.filled.bbox, renderer.stroked.bbox)));
     }
 }
 
