@@ -87,7 +87,7 @@ struct QDEPlaceRec final : nimbrel::MarkedElement {
 
 namespace nimbrel {
 
-/// The begin of a marked-content sequence whose end is missing or still to come.
+/// The beginning of a marked-content sequence whose end is missing or still to come.
 struct BeginContainer final : MarkedElement {
     static constexpr QDEType kind = QDETypeBeginContainer;
     explicit BeginContainer(QUAtom tag, PropertyList properties = {})
@@ -96,7 +96,7 @@ struct BeginContainer final : MarkedElement {
     Ref<QDEElementRec> copy(uint32_t flags) const override { return copyOf(*this, flags); }
 };
 
-/// An element that is nothing but its kind: the end of a container, or the begin or end of a group.
+/// An element that is nothing but its kind: the end of a container, or the beginning or end of a group.
 struct Marker final : QDEElementRec {
     explicit Marker(QDEType type) : QDEElementRec(type) {}
 

@@ -27,6 +27,7 @@ std::vector<uint64_t> layerTargets(size_t inputBytes, float rate) {
     return targets;
 }
 
+/// Hosts may read these lines, so what they say is a part of the interface.
 void report(const std::string& text) { std::fputs(text.c_str(), stdout); }
 
 void JpcEncoderLogParams(const JpcEncodeParams& params, float rate) {

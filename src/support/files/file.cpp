@@ -24,8 +24,9 @@ struct QUFileRec {
     std::atomic<uint32_t> readFailures = 0;
     std::atomic<QUErrorCode> lastReadFailure = 0;
 
-    /// Held while a read moves the position of a file that has no other way to read at an offset.
-    std::recursive_mutex positionLock;
+    /// Guards `bytes`, the handle while another takes its place, and the position while a read moves it: a host's file
+    /// system has no other way to read at an offset.
+    std::recursive_mutex lock;
     std::shared_ptr<nimbrel::FileBytes> bytes;
 
     ~QUFileRec() {
@@ -92,7 +93,7 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
         if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
         return count;
     }
-    const std::lock_guard lock(file->positionLock);
+    const std::lock_guard lock(file->lock);
     const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
     QUFileSetPos(file, uint32_t(offset));
     return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
@@ -102,7 +103,7 @@ void reopenLocally(QUFile file, uint16_t mode) {
     const QUMDFile before = file->handle;
     const bool wasReplaced = !isLocalHandleOf(before, pathOf(file));
     // Another thread may be asking which file this is.
-    const std::lock_guard lock(file->positionLock);
+    const std::lock_guard lock(file->lock);
     const QUErrorCode code = reopenLocalFile(file->handle, pathOf(file), mode);
     // Closing may have failed, which can mean lost bytes, but the file is open again all the same.
     if (file->handle != before) {
@@ -163,13 +164,13 @@ void FileBytes::fileCloses() {
 
 std::shared_ptr<FileBytes> bytesOf(QUFile file) {
     require(file != nullptr, error::NotImplemented);
-    const std::lock_guard lock(file->positionLock);
+    const std::lock_guard lock(file->lock);
     if (!file->bytes) file->bytes = std::make_shared<FileBytes>(file);
     return file->bytes;
 }
 
 void endReadersOf(QUFile file) {
-    const std::lock_guard lock(file->positionLock);
+    const std::lock_guard lock(file->lock);
     if (const auto bytes = std::exchange(file->bytes, nullptr)) bytes->fileIsOverwritten();
 }
 
@@ -180,7 +181,7 @@ QUErrorCode ReadWatch::failure() const {
 }
 
 bool isLocalFileAt(QUFile file, QUPathName path) {
-    const std::lock_guard lock(file->positionLock);
+    const std::lock_guard lock(file->lock);
     return isLocalHandleOf(file->handle, path);
 }
 
