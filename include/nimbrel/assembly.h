@@ -14,7 +14,7 @@ enum {
     QDInsertNameBookmark = 0x2000, /**< The bookmark of the file is made even when the source has no others, and is
                                     *   named without ".pdf". */
     QDInsertSignedFields = 0x4000, /**< Signature fields that are signed. */
-    QDInsertMergeBookmarks = 0x8000, /**< The source's bookmarks join the top level, without one for the file. */
+    QDInsertMergeBookmarks = 0x8000, /**< With QDInsertBookmarks: they join the top level, without one for the file. */
 };
 
 /** For QDDocInsertPagesExt: needs the right to copy the source, instead of the owner's rights. */

@@ -93,7 +93,7 @@ NIMBREL_API QabObj QabNewImageStream(QabDoc doc, QUBool reserved, const char* da
 
 /* Scalars */
 
-/** Returns a number as an integer; a real has 0.5 added and is cut toward zero. */
+/** Returns a number as an integer; a real that is not whole has 0.5 added and is cut toward zero. */
 NIMBREL_API int32_t QabIntegerValue(QabObj number);
 /** As QabIntegerValue, but 0 for any other kind. */
 NIMBREL_API int32_t QabNumberToInt(QabObj object);

@@ -3,6 +3,7 @@
 #include <nimbrel/geometry.h>
 
 #include <bit>
+#include <cmath>
 
 #include "objects/document_record.h"
 #include "objects/streams/stream_open.h"
@@ -56,8 +57,9 @@ QabDoc QabObjGetDocOrNull(QabObj object) noexcept {
 std::optional<int32_t> asInt(QabObj object) noexcept {
     const QabObj scalar = QabObjGetRawValue(object);
     if (handle::kind(scalar) == QabInteger) return integerIn(scalar);
-    if (handle::kind(scalar) == QabReal) return saturate(realIn(scalar) + 0.5);
-    return std::nullopt;
+    if (handle::kind(scalar) != QabReal) return std::nullopt;
+    const double real = realIn(scalar);
+    return saturate(real == std::trunc(real) ? real : real + 0.5);
 }
 
 std::optional<float> asNumber(QabObj object) noexcept {

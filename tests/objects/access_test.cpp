@@ -13,6 +13,7 @@ namespace {
 
 TEST(Access, NumberConversions) {
     EXPECT_EQ(QabIntegerValue(makeReal(-1.7f)), -1);
+    EXPECT_EQ(QabIntegerValue(makeReal(-90)), -90);
     EXPECT_EQ(QabIntegerValue(makeReal(2.5f)), 3);
     EXPECT_EQ(QabIntegerValue(makeReal(1e30f)), INT32_MAX);
     EXPECT_EQ(QabFixedValue(makeReal(32768)), INT32_MAX);
