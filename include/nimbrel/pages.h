@@ -46,7 +46,7 @@ NIMBREL_API QabObj QDPageGetQabObj(QDPage page);
 NIMBREL_API QabObj QDPageGetQabResources(QDPage page);
 
 /* Editing the page tree. These raise QUErrNotPermitted when the document's security forbids it, and QUErrBadParameter
- * for a bad page number. */
+ * for a bad page number. Page labels go by page numbers, and are left for the host to move. */
 
 /** Inserts a blank page after page `after` (or QDBeforeFirstPage, QDLastPage) and returns it with a reference. */
 NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox);
