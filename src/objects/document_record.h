@@ -64,6 +64,8 @@ struct FileState {
     uint32_t newestXrefOffset = 0;
     /// Objects from this number on were made since.
     uint32_t objectCount = 1;
+    /// How many references to such numbers the file's objects held. They were made null.
+    uint32_t lostReferences = 0;
     uint32_t wrapperOffset = 0;
     bool linearized = false;
     bool hasObjectStreams = false;

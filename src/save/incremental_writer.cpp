@@ -85,13 +85,16 @@ private:
     }
 
     void writeTable(OutputSink& out, const BodyWriter& body) {
-        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, makeInt(int32_t(body.placements().size()))},
+        // Size counts up to the last number that the file has. New objects beyond it may have been left out.
+        std::vector<uint32_t> offsets = body.offsets();
+        while (offsets.size() > objects_->file.objectCount && offsets.back() == notWritten) offsets.pop_back();
+        const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, makeInt(int32_t(offsets.size()))},
                                                             {atom::Info, objects_->trailer.info},
                                                             {atom::Root, objects_->trailer.root},
                                                             {atom::Prev, previousSection()},
                                                             {atom::ID, id_->makeArray()},
                                                             {atom::Encrypt, objects_->trailer.encrypt}});
-        QabWriteXrefIncr(out, objects_, body.offsets(), trailer, {.keepNewestOffset = true});
+        QabWriteXrefIncr(out, objects_, offsets, trailer, {.keepNewestOffset = true});
     }
 
     /// The stream takes the last number.

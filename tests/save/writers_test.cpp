@@ -115,6 +115,42 @@ TEST(IncrementalSave, WritesOnlyWhatIsNeededWhenItIs) {
     EXPECT_TRUE(passesCheck(path));
 }
 
+TEST(IncrementalSave, GivesNoNewObjectToReferencesThatTheFileLeavesOpen) {
+    // The number 7, which the file lacks, is that of the next object.
+    const TestDoc doc(onePage("", "", {"<</Dangling[7 0 R]>>", stream("/Dangling 7 0 R", "data")}, "/MediaBox[0 0 9 9]",
+                              "/Holders[5 0 R 6 0 R]"),
+                      "/Root 1 0 R/Info 7 0 R");
+    QabDictPut(catalogOf(doc), "Made"_atom, makeIndirectDict(doc.objects()));
+    setTitle(doc, "title");
+
+    const auto expectNoConfusion = [](const TestDoc& each) {
+        EXPECT_TRUE(isNull(at(get(each.obj(5), "Dangling"_atom), 0)));
+        EXPECT_TRUE(isNull(get(each.obj(6), "Dangling"_atom)));
+        EXPECT_FALSE(has(get(catalogOf(each), "Made"_atom), atom::Title));
+    };
+    expectNoConfusion(doc);
+    save(doc, "", 0);
+    EXPECT_TRUE(passesCheck(doc.file().path()));
+    EXPECT_EQ(run("qpdf --show-object=5 " + doc.file().path()).output, "<< /Dangling [ null ] >>\n");
+    expectNoConfusion(TestDoc(readFile(doc.file().path()), Repair::Refused));
+}
+
+TEST(IncrementalSave, CountsNoObjectsThatItLeavesOut) {
+    const TestDoc doc(richDocument());
+    QabObj notLinkedYet{};
+    for (const char* title : {"first", "second"}) {
+        setTitle(doc, title);
+        notLinkedYet = makeIndirectDict(doc.objects());
+        save(doc, "", 0);
+        EXPECT_TRUE(passesCheck(doc.file().path()));
+    }
+    QabDictPut(catalogOf(doc), "Later"_atom, notLinkedYet);
+    const QabObj next = makeIndirectDict(doc.objects());
+    EXPECT_FALSE(QabObjEqual(next, notLinkedYet));
+    save(doc, "", 0);
+    EXPECT_TRUE(isDict(get(catalogOf(TestDoc(readFile(doc.file().path()), Repair::Refused)), "Later"_atom)));
+}
+
 TEST(IncrementalSave, OfARepairedDocumentIsAFullOne) {
     std::string damaged = buildPdf(richDocument());
     damaged.replace(damaged.rfind("startxref"), 9, "         ");

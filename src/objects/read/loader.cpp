@@ -63,7 +63,8 @@ Definition readValueOrStream(QabDocRec& doc, QUFile file, QUFileRangeReader& rea
 
 Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint32_t number,
                         const QabObjEntry& entry) {
-    ParseOptions options{.isSecurityData = isObject(doc.trailer.encrypt, number) || isObject(doc.trailer.id, number),
+    ParseOptions options{.knownNumbers = KnownNumbers::OfFile,
+                         .isSecurityData = isObject(doc.trailer.encrypt, number) || isObject(doc.trailer.id, number),
                          .isTrailer = entry.has(QabObjEntry::XrefStream)};
     reader.seek(entry.offset);
     QabLexer lexer(reader);
@@ -101,7 +102,8 @@ std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, 
     const std::optional<ByteView> bytes = memberText(doc, entry);
     if (!bytes) return std::nullopt;
     MemoryStream text(*bytes);
-    return readValue(doc, text, number, {.isSecurityData = isObject(doc.trailer.id, number)});
+    return readValue(doc, text, number,
+                     {.knownNumbers = KnownNumbers::OfFile, .isSecurityData = isObject(doc.trailer.id, number)});
 }
 
 std::optional<Definition> readDefinition(QabDocRec& doc, uint32_t number) {
@@ -213,9 +215,13 @@ void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     entry.set(QabObjEntry::Loading);
     const ScopeExit done([&] { entry.set(QabObjEntry::Loading, false); });
 
+    const uint32_t lostBefore = doc.file.lostReferences;
     auto body = readBody(doc, number);
     if (!body) return;
     replaceBody(doc, number, std::move(*body));
+    // New objects may take the numbers that the file lacks. So that its old text does not come to refer to them, an
+    // update writes the object again.
+    if (doc.file.lostReferences != lostBefore) entry.set(QabObjEntry::Changed);
     if (kindOf(*entry.body) == QabStream) checkStreamLength(doc, referenceTo(doc, number, entry.generation));
 }
 

@@ -106,12 +106,20 @@ private:
         const QabObj generation = members_.back();
         dropFrom(members_.size() - 2);
 
-        const uint32_t end = options_.lenientReferences ? handle::numberMask + 1 : doc_.entries.count();
         const bool possible = handle::kind(number) == QabInteger && handle::kind(generation) == QabInteger &&
-                              handle::value(number) > 0 && handle::value(number) < end;
+                              mayReferTo(handle::value(number));
         members_.push_back(possible ? referenceTo(doc_, handle::value(number), uint16_t(handle::value(generation)))
                                     : nullObj);
         return true;
+    }
+
+    bool mayReferTo(uint32_t number) {
+        if (number == 0 || number > handle::numberMask) return false;
+        if (options_.knownNumbers == KnownNumbers::Any) return true;
+        if (options_.knownNumbers == KnownNumbers::OfDocument) return number < doc_.entries.count();
+        const bool isInFile = number < doc_.file.objectCount;
+        doc_.file.lostReferences += !isInFile;
+        return isInFile;
     }
 
     QabObj scalarOf(const QabToken& token) const {

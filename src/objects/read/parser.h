@@ -11,11 +11,17 @@ namespace nimbrel {
 class QabLexer;
 struct QabToken;
 
+/// The object numbers that a text may refer to. References to any other become null.
+enum class KnownNumbers : uint8_t {
+    OfDocument,  ///< those that the document has at present
+    OfFile,      ///< those that its file has: what the file lacks must not turn into a new object
+    Any,         ///< all, where the count is not known yet
+};
+
 struct ParseOptions {
     /// Decrypts the strings.
     QabCryptContext* cipher = nullptr;
-    /// Keeps references to numbers beyond the object count, which may not be known yet.
-    bool lenientReferences = false;
+    KnownNumbers knownNumbers = KnownNumbers::OfDocument;
     /// The value is an Encrypt dictionary or a file identifier: its strings are binary, and P has 32 bits.
     bool isSecurityData = false;
     /// The value is a trailer or a linearization dictionary, whose integers are unsigned offsets.

@@ -138,7 +138,7 @@ std::vector<TemporaryObj> readTrailers(QabDocRec& doc, const Findings& found) {
             const StreamPtr text = openLimited(borrow(doc.reader), maxTrailerBytes);
             QabLexer lexer(*text);
             if (lexer.QabLexSkipWhite() != '<') return;
-            TemporaryObj trailer(QabParseObj(&doc, lexer, {.lenientReferences = true, .isTrailer = true}));
+            TemporaryObj trailer(QabParseObj(&doc, lexer, {.knownNumbers = KnownNumbers::Any, .isTrailer = true}));
             if (isDict(trailer)) trailers.push_back(std::move(trailer));
         });
     }

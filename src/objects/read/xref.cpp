@@ -56,6 +56,8 @@ public:
 
     void readChain(uint32_t newestOffset) {
         file_.newestXrefOffset = newestOffset + file_.headerOffset;
+        // Until the last section is read, the file may turn out to have any number.
+        file_.objectCount = handle::numberMask + 1;
         XrefSection newest = sectionAt(newestOffset);
         file_.newestSectionIsStream = file_.hasObjectStreams = newest.stream.has_value();
         if (const QabObj info = get(newest.trailer, atom::Info); handle::isIndirect(info))
@@ -99,8 +101,11 @@ private:
 
     void keepTrailer(const XrefSection& newest) {
         readWrapperOffset(doc_, newest);
-        doc_.trailer = {detachFromTrailer(newest.trailer, atom::Root), detachFromTrailer(newest.trailer, atom::Info),
-                        detachFromTrailer(newest.trailer, atom::ID), detachFromTrailer(newest.trailer, atom::Encrypt)};
+        const auto take = [&](QUAtom key) {
+            const QabObj value = detachFromTrailer(newest.trailer, key);
+            return handle::isIndirect(value) && handle::number(value) >= file_.objectCount ? nullObj : value;
+        };
+        doc_.trailer = {take(atom::Root), take(atom::Info), take(atom::ID), take(atom::Encrypt)};
         require(doc_.trailer.root.bits != 0, error::BadRoot);
         if (newest.stream) doc_.version = std::max(doc_.version, firstVersionWithXrefStreams);
     }

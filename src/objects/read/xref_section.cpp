@@ -9,7 +9,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr ParseOptions trailerOptions{.lenientReferences = true, .isTrailer = true};
+constexpr ParseOptions trailerOptions{.knownNumbers = KnownNumbers::Any, .isTrailer = true};
 
 /// A row without its line end.
 constexpr size_t rowTextSize = 18;
