@@ -120,8 +120,8 @@ NIMBREL_API QabObj QDViewDestGetQabObj(QDViewDest dest);
 NIMBREL_API void QDViewDestGetAttr(QDViewDest dest, int32_t* pageNumber, QUAtom* fitType, QUFixedRect* rect,
                                    QUFixed* zoom);
 
-/** Returns the explicit destination that a destination, named or not, stands for; the null object when there is none.
- */
+/** Returns the explicit destination that a destination, named or not, stands for; the null object when there is
+ *  none. */
 NIMBREL_API QDViewDest QDViewDestResolve(QDViewDest dest, QDDoc doc);
 
 /* File specifications (ISO 32000-1, 7.11). These only build paths: nothing is opened, and nothing need exist. */

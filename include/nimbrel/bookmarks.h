@@ -1,6 +1,6 @@
 /* Bookmarks: the items of a document's outline, whose root QDDocGetBookmarkRoot returns (ISO 32000-1, 12.3.3).
  *
- * * A bookmark is its dictionary. Functions that change one raise QUErrBadBookmark for the null object, and keep the
+ * A bookmark is its dictionary. Functions that change one raise QUErrBadBookmark for the null object, and keep the
  * counts of its ancestors right. The first descent into an outline, or insertion, mends its links and counts; like
  * opening and closing items, that does not count as a change of the document. */
 #ifndef NIMBREL_BOOKMARKS_H

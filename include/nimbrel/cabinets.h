@@ -1,6 +1,6 @@
 /* Cabinets: dictionaries of typed values keyed by strings. A cabinet is used by one thread at a time.
  *
- * * Unless noted, a handle that is not a live cabinet raises QUErrBadParameter. A getter answers its default, or null,
+ * Unless noted, a handle that is not a live cabinet raises QUErrBadParameter. A getter answers its default, or null,
  * when the key is absent or holds another kind. A putter answers true for a new key and false for a replaced value,
  * which it releases; a null key stands for the next of "0", "1", ... A detacher takes the key out and hands its value
  * to the caller. */

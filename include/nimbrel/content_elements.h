@@ -79,8 +79,8 @@ enum {
 };
 
 /** Stores the different resources of the content's own elements in `resources`, unless that is null, and returns how
- *  many there are. An element whose state leaves a colour space out counts with null. QUErrNotImplemented for kind 1.
- */
+ *  many there are. An element whose state leaves a colour space out counts with null. Raises
+ *  QUErrNotImplemented for kind 1. */
 NIMBREL_API int32_t QDEContentGetResources(QDEContent content, int32_t kind, QDEObject* resources);
 
 /* Containers, places and groups. The tag and the property list are those of marked content (ISO 32000-1, 14.6). A null
@@ -113,14 +113,14 @@ NIMBREL_API void QDEGroupSetContent(QDEGroup group, QDEContent content);
 
 /* Marks without a counterpart. They are not written back. */
 
-/** Makes the begin of a marked-content sequence. */
+/** Makes the beginning of a marked-content sequence. */
 NIMBREL_API QDEElement QDEBeginContainerCreate(QUAtom tag, const QabObj* dict, QUBool isInline);
 NIMBREL_API QUAtom QDEBeginContainerGetMCTag(QDEElement mark);
 NIMBREL_API void QDEBeginContainerSetMCTag(QDEElement mark, QUAtom tag);
 /** As QDEContainerGetDict. */
 NIMBREL_API QUBool QDEBeginContainerGetDict(QDEElement mark, QabObj* dict, QUBool* isInline);
 NIMBREL_API void QDEBeginContainerSetDict(QDEElement mark, const QabObj* dict, QUBool isInline);
-/** Makes the end of a marked-content sequence, and the begin and the end of a group. */
+/** Makes the end of a marked-content sequence, and the beginning and the end of a group. */
 NIMBREL_API QDEElement QDEEndContainerCreate(void);
 NIMBREL_API QDEElement QDEBeginGroupCreate(void);
 NIMBREL_API QDEElement QDEEndGroupCreate(void);
@@ -179,8 +179,8 @@ NIMBREL_API QUBool QDEElementIsAtRectWithMatrix(QDEElement element, const QUFixe
                                                 const QUFixedRect* rect);
 NIMBREL_API QUBool QDEElementIsAtRect(QDEElement element, const QUFixedRect* rect);
 
-/* Optional content. An image XObject or a form may be part of a layer by itself, and a container by its property list.
- */
+/* Optional content. An image XObject or a form may be part of a layer by itself, and a container by its property
+ * list. */
 
 /** Returns the membership of an element; null for none, and on any failure. */
 NIMBREL_API QDOCMD QDEElementGetOCMD(QDEElement element);

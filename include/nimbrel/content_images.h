@@ -38,8 +38,8 @@ typedef struct QDEFilterSpec {
 } QDEFilterSpec;
 static_assert(sizeof(QDEFilterSpec) == 24, "hosts hold this record");
 
-/** The filters that data are encoded with, in the order that decodes them. Allocate it with room for `count` of them.
- */
+/** The filters that data are encoded with, in the order that decodes them. Allocate it with room for `count` of
+ *  them. */
 typedef struct QDEFilterArray {
     int32_t count;
     QDEFilterSpec filters[1];
@@ -52,8 +52,8 @@ enum { QDEImageDataEncoded = 0x1 };
 /** Makes an image: an image XObject with QDEImageExternal among the flags of `attrs`, of which `size` bytes are read,
  *  or else an inline image. `space` is that of the samples, or for a stencil that of `color`, which may be null. The
  *  data are read from `source` or, if that is null, from `data`, which has `length` bytes when the data are encoded.
- *  `filters` (may be null) are those that the data have passed through, or that an image XObject is to be encoded with.
- */
+ *  `filters` (may be null) are those that the data have passed through, or that an image XObject is to be encoded
+ *  with. */
 NIMBREL_API QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedMatrix* matrix,
                                     uint32_t dataFlags, QDEColorSpace space, const QDEColorValue* color,
                                     const QDEFilterArray* filters, QUStm source, const void* data, int32_t length);

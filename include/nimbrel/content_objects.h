@@ -21,9 +21,7 @@ enum { QUErrBadColorSpaceValue = 0x40100001, QUErrWrongContentObject = 0x4010000
 /** Any object of editable content. */
 typedef struct QDEObjectRec* QDEObject;
 
-typedef QDEObject
-    QDEContent; /**< The elements of a page or a form, in their order; see <nimbrel/content_elements.h>. */
-
+typedef QDEObject QDEContent;   /**< The elements of a page or a form; see <nimbrel/content_elements.h>. */
 typedef QDEObject QDEElement;   /**< One of the next eight. */
 typedef QDEObject QDEText;      /**< The text of one text object; see <nimbrel/content_text.h>. */
 typedef QDEObject QDEPath;      /**< See <nimbrel/content_paths.h>. */

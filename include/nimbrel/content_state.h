@@ -11,8 +11,8 @@ NIMBREL_BEGIN_C
 /** A colour within its space. */
 typedef struct QDEColorValue {
     QUFixed components[8]; /**< The first of them, as many as the space has. */
-    QDEDeviceNColors
-        deviceNColors;  /**< All components, for a DeviceN space and one that has more than eight; else null. */
+    /** All components, for a DeviceN space and one that has more than eight; else null. */
+    QDEDeviceNColors deviceNColors;
     QDEPattern pattern; /**< For a Pattern space; else null. */
 } QDEColorValue;
 static_assert(sizeof(QDEColorValue) == 48, "hosts hold this record");

@@ -180,8 +180,8 @@ NIMBREL_API void QDETextItemSetTextState(QDETextItem item, const QDETextState* s
 NIMBREL_API void QDETextItemReplaceText(QDETextItem item, const uint8_t* codes, uint32_t length);
 /** Removes characters, counted from 0. Nothing changes when the string has fewer. */
 NIMBREL_API void QDETextItemRemoveChars(QDETextItem item, int32_t character, int32_t count);
-/** Replaces bytes from a character on, up to the end of the string. A character that it does not have means the first.
- */
+/** Replaces bytes from a character on, up to the end of the string. A character that it does not have means the
+ *  first. */
 NIMBREL_API void QDETextItemReplaceChars(QDETextItem item, int32_t character, const uint8_t* codes, uint32_t length);
 
 /** Gives a colour as red, green and blue from 0 to 1. Returns false, and grey, for a Pattern or DeviceN space and for
@@ -196,8 +196,8 @@ NIMBREL_API void QDETextGetMatrix(QDEText text, uint32_t flags, int32_t index, Q
 /** Gives the matrix that a font of size 1 is shown with. */
 NIMBREL_API void QDETextGetTextMatrix(QDEText text, uint32_t flags, int32_t index, QUFixedMatrix* matrix);
 
-/** Gives how far the text moves on, spacing included: in text space or, with QDETextPageSpace, in that of the content.
- */
+/** Gives how far the text moves on, spacing included: in text space or, with QDETextPageSpace, in that of the
+ *  content. */
 NIMBREL_API void QDETextGetAdvance(QDEText text, uint32_t flags, int32_t index, QUFixedPoint* advance);
 
 /** As QDETextGetAdvance for a font of size 1. With QDETextRun and QDETextGlyphWidths it gives a point for each glyph,

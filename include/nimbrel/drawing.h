@@ -52,8 +52,8 @@ enum { QDDepthMono = 1, QDDepthHalftone = 2, QDDepthRGB24 = 24, QDDepthBGR24 = 2
 
 /** A host's bitmap, and the options to draw into it with. Zero it first. */
 typedef struct QDBitmapDesc {
-    /** sizeof(QDBitmapDesc). A smaller one leaves out fields from `exactAntialias` on; all before it are always read.
-     */
+    /** sizeof(QDBitmapDesc). A smaller one leaves out fields from `exactAntialias` on; all before it are always
+     *  read. */
     uint32_t size;
     uint32_t pixelFormat;
     uint32_t width;
@@ -162,8 +162,8 @@ NIMBREL_API QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* 
 NIMBREL_API int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds);
 
 /** Frees the draw. Give what QDPageDrawInterval answered last as `endResult`: the final output is written for
- *  QDDrawFinished, and for QDDrawKeepUnfinished, which keeps what an unfinished draw has painted so far. Returns null.
- */
+ *  QDDrawFinished, and for QDDrawKeepUnfinished, which keeps what an unfinished draw has painted so far. Returns
+ *  null. */
 NIMBREL_API void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult);
 
 /** As QDPageDrawEnd, but completes a draw with QDDrawTwoPasses first: its first pass has washed the page with white,
@@ -201,8 +201,8 @@ NIMBREL_API void QDPageDrawContentsToWindow(QDPage page, void* window, QUDeviceC
                                             const QUFixedMatrix* matrix, const QUFixedRect* updateRect,
                                             QDCancelProc abortProc, void* abortData);
 
-/** As QDPageDrawContentsToWindow from a record. Nothing is drawn when the matrix leaves the update rectangle no area.
- */
+/** As QDPageDrawContentsToWindow from a record. Nothing is drawn when the matrix leaves the update rectangle no
+ *  area. */
 NIMBREL_API void QDPageDrawContentsWithParams(QDPage page, const QDDrawWindowParams* params);
 
 /** Draws a form XObject within `clip`, or within its BBox when that is null. Raises for anything but a stream. */

@@ -3,7 +3,7 @@
  *
  * Lists of groups and of memberships end with a null entry, and lists of intents with QUAtomNull. The caller frees a
  * returned list with QUfree and destroys a returned text. Groups, memberships and configurations belong to their
- * document. Unless a comment says otherwise, a null handle raises "Bad parameter". */
+ * document. Unless a comment says otherwise, a null handle raises QUErrBadParameter. */
 #ifndef NIMBREL_OPTIONAL_CONTENT_H
 #define NIMBREL_OPTIONAL_CONTENT_H
 

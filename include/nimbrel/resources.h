@@ -1,5 +1,5 @@
-/* Finding out which fonts, XObjects and other resources pages use. Every procedure stops its walk by answering false.
- */
+/* Finding out which fonts, XObjects and other resources pages use. Every procedure stops its walk by answering
+ * false. */
 #ifndef NIMBREL_RESOURCES_H
 #define NIMBREL_RESOURCES_H
 

@@ -1,12 +1,15 @@
 /* The settings of the "Standard" security handler, which protects a document with passwords (ISO 32000-2, 7.6.4).
  *
- * * To save with passwords, choose the handler with QDDocSetNewCryptHandler, fill in the record that
- * QDDocNewSecurityData returns, hand it over with QDDocSetNewSecurityData, and save in full.
+ * To save with passwords, choose the handler with QDDocSetNewCryptHandler, fill in the record that QDDocNewSecurityData
+ * returns, hand it over with QDDocSetNewSecurityData, and save in full.
  *
- * * cipher keyLength revision method RC4-40 5 2 StdSecurityRC4 RC4-128 16 3 StdSecurityRC4 AES-128 16 4
- * StdSecurityAESV2 AES-256 32 6 StdSecurityAESV3
+ *     cipher     keyLength  revision  method
+ *     RC4-40     5          2         StdSecurityRC4
+ *     RC4-128    16         3         StdSecurityRC4
+ *     AES-128    16         4         StdSecurityAESV2
+ *     AES-256    32         6         StdSecurityAESV3
  *
- * * A save raises QUErrEncryptionUnsupported for numbers that fit no cipher, and QUErrBadParameter when it needs a
+ * A save raises QUErrEncryptionUnsupported for numbers that fit no cipher, and QUErrBadParameter when it needs a
  * password that is flagged as set but whose text is empty. It raises the header's version as revisions 2 to 4 need; for
  * the others, ask for one. */
 #ifndef NIMBREL_STANDARD_SECURITY_H

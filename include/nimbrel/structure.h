@@ -1,7 +1,7 @@
 /* The logical structure of a document: its tree of elements, role map, class map and attribute objects (ISO 32000-1,
  * 14.7). Each handle is the PDF object itself, and nothing is cached.
  *
- * * A handle of the wrong kind raises QUErrStructWrongParameter, and objects that are not as they should be raise
+ * A handle of the wrong kind raises QUErrStructWrongParameter, and objects that are not as they should be raise
  * QUErrBadStructure, unless a function names one code for all its failures. What was written before a failure stays. An
  * output may be null. */
 #ifndef NIMBREL_STRUCTURE_H

@@ -28,8 +28,8 @@ typedef struct QDSMCInfo {
 
 /** Returns the kind of kid `index` (from 0): the atom of MC for marked content, OBJR for an object, and for an element
  *  that of its Type, which is StructElem unless the file says otherwise. `kid` gets the element or the object, and
- *  `container` the marked content, null when the page has none with that MCID. What does not apply is left as it was.
- */
+ *  `container` the marked content, null when the page has none with that MCID. What does not apply is left as it
+ *  was. */
 NIMBREL_API QUAtom QDSElementGetKid(QDSElement element, int32_t index, QabObj* kid, QDEContainer* container,
                                     QabObj* page);
 

@@ -228,7 +228,7 @@ NIMBREL_API QUFixed QDStyleGetFontWidth(QDStyle style);
 /** Gives the fill colour. */
 NIMBREL_API void QDStyleGetColor(QDStyle style, QDStyleColor* color);
 
-/* Optional content. Both raise a bad parameter for a null word; for a word in optional marked content also for a
+/* Optional content. Both raise QUErrBadParameter for a null word; for a word in optional marked content also for a
  * null context and a page beyond the last. */
 
 /** Whether all the optional content that the word of that page lies in is visible. */
