@@ -4,6 +4,7 @@
 
 #include "document/number_arrays.h"
 #include "edit/parse/parser.h"
+#include "edit/paths/path.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "objects/copy.h"
@@ -29,6 +30,47 @@ QUFixedRect boxOf(const QDEContentRec& content) {
     const QUFixedRect box = valueOr(noBox, [&] { return content.boundingBox(); });
     return isNoBox(box) ? QUFixedRect{} : box;
 }
+
+/// Clips what reaches out of a form's BBox to that. When a host has changed the form, its BBox takes in all that it
+/// paints, and what was cut off before must not show then.
+class BoxClipper {
+public:
+    explicit BoxClipper(const QUFixedRect& box) : box_(box) {
+        const YRipRect sides = toRect(box);
+        frame_->add(QDERect, {sides.left, sides.bottom, sides.width(), sides.height()});
+        frame_->paintOp = QDEPathFill;
+    }
+
+    void clip(const QDEContentRec& content) {
+        for (std::vector waiting{&content}; !waiting.empty();) {
+            const QDEContentRec& next = *waiting.back();
+            waiting.pop_back();
+            for (const auto& element : next.elements)
+                if (const auto* container = as<QDEContainerRec>(element.get()))
+                    waiting.push_back(container->content());
+                else if (!isInside(*element))
+                    element->clip = narrowed(element->clip);
+        }
+    }
+
+private:
+    bool isInside(QDEElementRec& element) const {
+        return valueOr(false, [&] { return YRipBoxContains(box_, element.boundingBox()); });
+    }
+
+    /// Elements in a row often share their clip, and go on doing so.
+    const Ref<QDEClipRec>& narrowed(const Ref<QDEClipRec>& clip) {
+        if (narrowed_ && clip == clip_) return narrowed_;
+        clip_ = clip;
+        narrowed_ = clip ? QDEObjNew<QDEClipRec>(*clip) : QDEObjNew<QDEClipRec>();
+        narrowed_->elements.insert(narrowed_->elements.begin(), frame_);
+        return narrowed_;
+    }
+
+    const QUFixedRect box_;
+    const Ref<QDEPathRec> frame_ = QDEObjNew<QDEPathRec>();
+    Ref<QDEClipRec> clip_, narrowed_;
+};
 
 /// What a stream's dictionary says about the data or the resources that it had.
 bool belongsToData(QUAtom key) {
@@ -95,6 +137,7 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         // In a content that a host has made, texts without runs are kept.
         auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0);
         parsed->attributes = attributesOf(xobject->object);
+        if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
         content_ = std::move(parsed);
         contentVersion_ = version;
     }

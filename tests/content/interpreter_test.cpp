@@ -74,6 +74,7 @@ TEST(Interpreter, GoesOnOrEndsAsTheContentDeserves) {
         {"BX 1 foo 2 foo 3 foo EX @", "P"},
         {"[1 2 3 4 5 6 7 8 9 10 11] 0 d @", "P"},
         {"BT (a) Tj ET", "!"},
+        {"BT [9] TJ /F 9 Tf (a) Tj ET", "T"},
         {"BT /F 9 Tf 0 0 9 9 re B (a) Tj ET", "PT"},
         {"(a) Tj BT /Missing 9 Tf (a) Tj () Tj [(b) 5 (c)] TJ 1 2 (d) \" ET", "TTT"},
         {"BT /F 9 Tf (/" + std::string(300, 'x') + ") Tj ET", "T"},

@@ -202,7 +202,7 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     const QUFixedRect box = form.boundingBox();
     EXPECT_EQ(box.left, 10 * QUFixedOne);
     EXPECT_EQ(box.top, 110 * QUFixedOne);
-    EXPECT_EQ(describe(*form.obtainContent()), "P1");
+    EXPECT_EQ(describe(*form.obtainContent()), "P1[1]") << "the line is cut off where it starts";
     EXPECT_EQ(form.obtainContent(), form.obtainContent());
 }
 
@@ -284,7 +284,7 @@ TEST(ContentForms, TakeNewContents) {
     EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{0.001845F, 0.0F}));
     EXPECT_NE(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
     EXPECT_NE(form.obtainContent(), content);
-    EXPECT_EQ(describe(*form.obtainContent()), "P1 ");
+    EXPECT_EQ(describe(*form.obtainContent()), "P1[1] ");
 
     const auto empty = QDEObjNew<QDEContentRec>();
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/true);

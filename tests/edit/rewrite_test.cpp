@@ -1,4 +1,5 @@
 // Contents that are read and written back look and read as they did.
+#include <nimbrel/content_forms.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/words.h>
 
@@ -86,7 +87,7 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
         {"a text need not end", "1 0 0 rg BT /F 30 Tf 10 10 Td (A) Tj"},
         {"names are escaped", "/a#20b MP /a#2Fb <</c#20d(\\()>> BDC /Relative#43olorimetric ri 0 0 50 50 re f EMC"},
         {"inline images",
-         "40 0 0 40 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /G /D[1 0] ID \001\200\300\377 EI "
+         "40 0 0 40 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /G /D[1 0]/Decode[0 1] ID \001\200\300\377 EI "
          "1 0 0 rg 1 0 0 1 1 1 cm BI /W 8 /H 1 /IM true ID \252 EI"}};
     for (const auto& [about, content] : cases) {
         SCOPED_TRACE(about);
@@ -159,6 +160,25 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
         QDPageNotifyContentsDidChange(doc.page().get());
         EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
     }
+}
+
+/// The BBox of a form grows with what a host adds to it.
+TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
+    const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R>>",
+                              {form("1 0 0 rg 0 0 100 100 re f /A BMC 0 0 1 rg 0 0 20 90 re f q 0 0 40 40 re W n "
+                                    "0 0 90 20 re f Q EMC 0 1 0 rg 20 20 10 10 re f",
+                                    "/BBox[10 10 60 60]")}));
+    const Picture before = drawPage(doc);
+    const PagePtr page = doc.page();
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    const QDEForm form = QDEContentGetElem(content, 0);
+    const Owned<QDEContent, QDERelease> inside(QDEFormGetContent(form));
+    EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 2)), nullptr);
+    QDEFormSetContent(form, inside.get());
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
+    EXPECT_GT(asNumbers<4>(get(doc.obj(5), atom::BBox))->at(2), 99);
+    EXPECT_EQ(drawPage(doc).differences(before.pixels), 0u);
 }
 
 }  // namespace

@@ -103,10 +103,12 @@ void showString(QDContentMachine& machine) { show(machine, machine.operands.pop(
 
 void showArray(QDContentMachine& machine) {
     if (!machine.inTextObject) return;
-    require(machine.state().font, error::FontNotSet);
     const auto pieces = machine.operands.topArray();
     require(pieces.has_value(), error::WrongOperandType);
-    QDDisplayListRecordShowText(machine, *pieces);
+    if (machine.state().font)
+        QDDisplayListRecordShowText(machine, *pieces);
+    else  // Numbers move nothing before the text has a size.
+        require(std::ranges::none_of(*pieces, &Operand::isString), error::FontNotSet);
     machine.operands.dropArray(*pieces);
 }
 

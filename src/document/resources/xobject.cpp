@@ -67,7 +67,7 @@ QDXObject acquireXObject(QUAtom name, QabObj resources) {
 bool hasExternalData(QabObj image) { return isDict(get(image, atom::F)) || isString(get(image, atom::F)); }
 
 void QDImageReadDecode(QabObj image, QDImageAttrs* attrs) {
-    const QabObj decode = get(image, atom::Decode, atom::D);
+    const QabObj decode = get(image, atom::D, atom::Decode);
     attrs->hasDecode = !isNull(decode);
     if (!attrs->hasDecode) return;
     require(isArray(decode), error::BadDecodeArray);
