@@ -91,6 +91,10 @@ bool sharesEncoding(const QDEFontRec& source, const QDEFontRec& target) {
     return name && name == getName(target.object, atom::Encoding) && !target.hasGlyphCodes();
 }
 
+/// Whether only a map tells what the codes of a simple font are. Subsets often number their glyphs, whatever encoding
+/// they name.
+bool isReadByMap(const QDEFontRec& font) { return !font.isComposite() && has(font.object, atom::ToUnicode); }
+
 bool sharesCollection(const QDFontRec& source, const QDFontRec& target) {
     const auto page = standardCodePageOf(source.ordering);
     return page && page == standardCodePageOf(target.ordering);
@@ -99,12 +103,13 @@ bool sharesCollection(const QDFontRec& source, const QDFontRec& target) {
 /// Nothing when a CMap is missing.
 std::optional<Recoded> recode(const QDETextItemRec& run, const QDEFontRec& target) {
     require(run.font != nullptr);
-    if (sharesEncoding(*run.font, target)) return Recoded{run.codes};
+    const bool readsMap = isReadByMap(*run.font) && !isReadByMap(target);
+    if (!readsMap && sharesEncoding(*run.font, target)) return Recoded{run.codes};
     const QDFontRec &from = *QDFontFromQabObj(run.font->object), &to = *QDFontFromQabObj(target.object);
     const bool fromComposite = run.font->isComposite();
     if (!target.isComposite())
-        return fromComposite ? encodeSimple(to.encoding, plainText(from, run.codes))
-                             : Recoded{recodeBetween(from.encoding, to.encoding, run.codes)};
+        return fromComposite || readsMap ? encodeSimple(to.encoding, plainText(from, run.codes))
+                                         : Recoded{recodeBetween(from.encoding, to.encoding, run.codes)};
     if (!to.cmap || (fromComposite && !from.cmap)) return fromComposite ? std::nullopt : std::optional(Recoded());
     if (fromComposite && sharesCollection(from, to)) return recodeByCID(from, to, run.codes);
 
