@@ -5,15 +5,28 @@
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
+namespace {
+
+/// Fields may share a name or an array of kids, whose names are then read again for each.
+void payForName(std::string_view name) {
+    constexpr int64_t bytesOfEntry = 64;
+    spendWork((bytesOfEntry + std::ssize(name)) * cost::heldByte);
+}
+
+}  // namespace
 
 FieldName QDFieldGetFullName(QabObj field) {
     FieldName name;
     VisitedSet visited;
     for (int level = 0; isDict(field) && visited.insert(field); field = get(field, atom::Parent)) {
         require(level++ < limit::nesting, error::ObjectTooComplex);
-        if (const auto part = getString(field, atom::T)) name.push_back(decodePdfText(*part).unicode);
+        const auto part = getString(field, atom::T);
+        if (!part) continue;
+        payForName(*part);
+        name.push_back(decodePdfText(*part).unicode);
     }
     std::ranges::reverse(name);
     return name;
@@ -27,21 +40,43 @@ FieldPlace FieldNames::QDFieldsFindByName(const FieldName& name) {
         const Names& names = namesIn(parent);
         const auto found = names.find(name[depth]);
         if (found == names.end()) return {FieldPlace::Free, parent, depth};
-        parent = found->second;
+        parent = found->second.field;
         const bool isLast = depth + 1 == name.size();
         if (QDFieldKidsAreFields(parent) == isLast) return {FieldPlace::Conflict, parent, depth + 1};
     }
     return {FieldPlace::Field, parent, name.size()};
 }
 
+void FieldNames::append(QabObj parent, const std::u16string& name, QabObj field) {
+    Names& names = namesIn(parent);
+    const QabObj kids = kidsOf(parent);
+    nimbrel::append(kids, field);
+    names[name] = {field, int32_t(lengthOf(kids)) - 1};
+}
+
+void FieldNames::replace(QabObj parent, const std::u16string& name, QabObj former, QabObj field) {
+    Names& names = namesIn(parent);
+    const auto kid = names.find(name);
+    const QabObj kids = kidsOf(parent);
+    require(kid != names.end() && ObjKey(at(kids, kid->second.position)) == ObjKey(former), error::BadStructure);
+    QabArrayPut(kids, kid->second.position, field);
+    kid->second.field = field;
+}
+
 QabObj FieldNames::kidsOf(QabObj parent) const { return isNull(parent) ? topFields_ : get(parent, atom::Kids); }
 
 FieldNames::Names& FieldNames::namesIn(QabObj parent) {
     const auto [entry, isNew] = names_.try_emplace(ObjKey(parent));
-    if (isNew)
-        for (const QabObj kid : elementsOf(kidsOf(parent)))
-            if (const auto name = getString(kid, atom::T)) entry->second.try_emplace(decodePdfText(*name).unicode, kid);
-    return entry->second;
+    Names& names = entry->second;
+    if (!isNew) return names;
+    for (int32_t position = 0; const QabObj kid : elementsOf(kidsOf(parent))) {
+        if (const auto name = getString(kid, atom::T)) {
+            payForName(*name);
+            names.try_emplace(decodePdfText(*name).unicode, Kid{kid, position});
+        }
+        ++position;
+    }
+    return names;
 }
 
 }  // namespace nimbrel

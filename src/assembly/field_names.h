@@ -36,15 +36,21 @@ public:
 
     FieldPlace QDFieldsFindByName(const FieldName& name);
 
-    /// The array that lists the kids of a field, or with null the top-level fields.
-    QabObj kidsOf(QabObj parent) const;
+    /// Adds a field to the kids of another, or with null to the top-level fields.
+    void append(QabObj parent, const std::u16string& name, QabObj field);
 
-    /// Notes that `field` now has that name among the kids of `parent`.
-    void set(QabObj parent, const std::u16string& name, QabObj field) { namesIn(parent)[name] = field; }
+    /// Puts a field in the place of another. Fails when `parent` does not list that one under the name.
+    void replace(QabObj parent, const std::u16string& name, QabObj former, QabObj field);
 
 private:
-    using Names = std::unordered_map<std::u16string, QabObj>;
+    /// A search of the array for each field would take too long in a large form.
+    struct Kid {
+        QabObj field;
+        int32_t position;
+    };
+    using Names = std::unordered_map<std::u16string, Kid>;
 
+    QabObj kidsOf(QabObj parent) const;
     Names& namesIn(QabObj parent);
 
     QabObj topFields_;

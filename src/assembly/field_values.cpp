@@ -8,6 +8,7 @@
 #include "document/pages/inherited.h"
 #include "support/error.h"
 #include "support/text/pdf_text.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -68,21 +69,21 @@ void QDWidgetSetOnStateName(QabObj widget, QUAtom name) {
         QabDictPut(widget, atom::AS, makeName(name));
 }
 
-/// What a state stands for where the field lists its options: state "1" for the second of them.
-std::optional<std::string_view> optionOfState(QabObj options, QUAtom state, int32_t widgetIndex) {
+/// Where the field lists its options, state "1" stands for the second of them.
+std::optional<int32_t> optionNumberOf(QUAtom state) {
     const std::string_view name = atomName(state);
-    int32_t index = -1;
-    const auto [end, problem] = std::from_chars(name.data(), name.data() + name.size(), index);
+    int32_t number = -1;
+    const auto [end, problem] = std::from_chars(name.data(), name.data() + name.size(), number);
     const bool isNumber = problem == std::errc() && end == name.data() + name.size();
-    if (!isNumber) index = widgetIndex;
-    return index >= 0 ? asString(at(options, index)) : std::nullopt;
+    return isNumber ? std::optional(number) : std::nullopt;
 }
 
 /// Names the states of a widget after its field's options, which count the widgets that the field had in its source.
 void nameStatesByOptions(QabObj target, QabObj widget, QabObj options) {
     const QUAtom state = QDWidgetGetOnState(widget);
-    const int32_t index = QDArrayFindObj(get(get(widget, atom::Parent), atom::Kids), widget);
-    const auto option = optionOfState(options, state, index);
+    const std::optional<int32_t> number = optionNumberOf(state);
+    const int32_t index = number ? *number : QDArrayFindObj(get(get(widget, atom::Parent), atom::Kids), widget);
+    const auto option = asString(at(options, index));
     if (state == QUAtomNull || !option || option->empty()) return;
 
     const QabDoc objects = QabObjGetDocOrNull(target);
@@ -93,7 +94,7 @@ void nameStatesByOptions(QabObj target, QabObj widget, QabObj options) {
     for (const QUAtom key : valueKeys) {
         const auto value = getName(target, key);
         if (!value || value == atom::Off) continue;
-        const auto chosen = optionOfState(options, *value, /*widgetIndex=*/-1);
+        const auto chosen = asString(at(options, optionNumberOf(*value).value_or(-1)));
         if (value == state)
             QabDictPut(target, key, makeName(name));
         else if (chosen && !chosen->empty() && !QUIsUnicodeBOM(*chosen))
@@ -107,9 +108,11 @@ std::string QDWidgetGetExportValue(QabObj widget) {
 }
 
 size_t QDOptFindString(QabObj options, std::string_view text) {
-    const std::vector<QabObj> all = elementsOf(options);
-    const auto found = std::ranges::find_if(all, [&](QabObj option) { return asString(option) == text; });
-    return found == all.end() ? 0 : found - all.begin();
+    for (size_t index = 0, count = lengthOf(options); index < count; ++index) {
+        spendWork(cost::objectMember);
+        if (asString(at(options, index)) == text) return index;
+    }
+    return 0;
 }
 
 bool selects(QabObj field, QUAtom key, QUAtom state) {
@@ -122,20 +125,25 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type, QabObj source) {
     const QabDoc objects = QabObjGetDocOrNull(field);
     if (!isArray(get(field, atom::Opt))) QabDictPut(field, atom::Opt, makeArray(objects));
     const QabObj options = get(field, atom::Opt);
-    const std::vector<QabObj> kids = elementsOf(get(field, atom::Kids));
+    const QabObj kids = get(field, atom::Kids);
+    const size_t kidCount = lengthOf(kids);
     const std::array oldValues{getName(field, atom::V), getName(field, atom::DV)};
 
-    for (size_t i = lengthOf(options); i < kids.size(); ++i) {
-        const std::string exported = QDWidgetGetExportValue(kids[i]);
+    // Widgets join one by one, so it is mostly the newest alone that has no option yet.
+    for (size_t i = lengthOf(options); i < kidCount; ++i) {
+        const QabObj kid = at(kids, i);
+        const std::string exported = QDWidgetGetExportValue(kid);
+        constexpr int64_t bytesOfOption = 64;
+        spendWork((bytesOfOption + std::ssize(exported)) * cost::heldByte);
         append(options, makeString(objects, exported));
-        QabDictRemove(kids[i], atom::Opt);
-        const QUAtom oldState = QDWidgetGetOnState(kids[i]);
+        QabDictRemove(kid, atom::Opt);
+        const QUAtom oldState = QDWidgetGetOnState(kid);
         if (oldState == QUAtomNull) continue;
         const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
         const QUAtom state = atomOf(std::to_string(isOneOfMany ? i : QDOptFindString(options, exported)));
-        QDWidgetSetOnStateName(kids[i], state);
+        QDWidgetSetOnStateName(kid, state);
         for (size_t value = 0; value < std::size(valueKeys); ++value) {
-            const bool isNewest = i + 1 == kids.size();
+            const bool isNewest = i + 1 == kidCount;
             const bool isSelected =
                 isNewest ? selects(source, valueKeys[value], QDWidgetGetOnState(source)) : oldValues[value] == oldState;
             if (isSelected) QabDictPut(field, valueKeys[value], makeName(state));

@@ -9,6 +9,7 @@
 #include "document/pages/inherited.h"
 #include "support/error.h"
 #include "support/format.h"
+#include "support/limits.h"
 #include "support/text/pdf_text.h"
 #include "support/work_budget.h"
 
@@ -17,9 +18,9 @@ namespace {
 
 /// The nearest dictionary that has a name, from the widget up.
 QabObj terminalFieldOf(QabObj widget) {
-    if (has(widget, atom::T)) return widget;
-    for (const QabObj ancestor : ancestorsOf(widget))
-        if (has(ancestor, atom::T)) return ancestor;
+    QabObj field = widget;
+    for (int level = 0; isDict(field) && level < limit::nesting; ++level, field = get(field, atom::Parent))
+        if (has(field, atom::T)) return field;
     return widget;
 }
 
@@ -113,8 +114,7 @@ private:
             if (!isLast) QabDictPut(node, atom::Kids, makeArray(objects_));
             QabDictPut(node, atom::T, makeString(objects_, encodePdfText({.unicode = name[depth]})));
             if (!isNull(parent)) QabDictPut(node, atom::Parent, parent);
-            append(names_.kidsOf(parent), node);
-            names_.set(parent, name[depth], node);
+            names_.append(parent, name[depth], node);
             parent = node;
         }
         sources_[ObjKey(field)] = ObjKey(terminalFieldOf(source));
@@ -128,7 +128,7 @@ private:
         const QabObj shared = isMerged ? splitOffWidget(field, name, type) : field;
         const QabObj kids = get(shared, atom::Kids);
         append(kids, widget);
-        ScopeExit withdraw([&] { QabArrayRemove(kids, widget); });
+        ScopeExit withdraw([&] { QabArrayRemoveNth(kids, int32_t(lengthOf(kids)) - 1); });
         // The field's own value counts. Only its source can tell which of the new widgets that value selects.
         const auto source = sources_.find(ObjKey(shared));
         const bool isOfSameField =
@@ -140,17 +140,11 @@ private:
     /// Puts a new field in the place of one that is its own widget, which becomes the new one's first kid.
     QabObj splitOffWidget(QabObj widget, const std::u16string& name, const FieldType& type) {
         const QabObj parent = getDict(widget, atom::Parent).value_or(nullObj);
-        const QabObj siblings = names_.kidsOf(parent);
-        const int32_t index = QDArrayFindObj(siblings, widget);
-        require(index >= 0, error::BadStructure);
-
         const QabObj field = makeIndirectDict(objects_, {{atom::Parent, parent}, {atom::Kids, makeArray(objects_)}});
+        names_.replace(parent, name, widget, field);
         moveFieldKeys(widget, field, type);
         QabDictPut(widget, atom::Parent, field);
         append(get(field, atom::Kids), widget);
-        QabArrayRemoveNth(siblings, index);
-        QabArrayInsert(siblings, index, field);
-        names_.set(parent, name, field);
         if (const auto source = sources_.find(ObjKey(widget)); source != sources_.end())
             sources_[ObjKey(field)] = source->second;
         return field;

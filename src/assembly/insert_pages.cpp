@@ -11,12 +11,12 @@
 #include "assembly/merge_structure.h"
 #include "assembly/named_destinations.h"
 #include "assembly/page_copies.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/progress.h"
 #include "document/remote.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -42,7 +42,7 @@ bool copyPages(Insertion& insertion, const Progress& progress, const Companions&
 /// Everything that changes the destination. The form comes before the pages that show its widgets, and what describes
 /// the pages after them. Fails at the end if a bound has kept something from being brought along.
 bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const Companions& host) {
-    const WorkBudget budget(INT64_MAX);  // Large forms take long. It only notices what bounds have kept out.
+    const WorkBudget budget(workAllowedFor(insertion.source->objects));
     QDDocStopRemoteBrowse(insertion.destination);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;

@@ -6,6 +6,7 @@
 #include "features/layers/configurations.h"
 #include "features/layers/records.h"
 #include "support/checked.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -54,6 +55,8 @@ private:
     }
 
     void QDOCMergeUsageApps(QabObj application) {
+        // Any number of applications may share a list of groups.
+        spendWork(int64_t(lengthOf(get(application, atom::OCGs)) * sizeof(DictPair)) * cost::heldByte);
         const std::optional<QUAtom> event = getName(application, "Event"_atom);
         const QabObj categories = makeArray(doc_), groups = makeArray(doc_);
         for (const QabObj category : elementsOf(get(application, "Category"_atom)))

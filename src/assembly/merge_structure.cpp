@@ -8,6 +8,7 @@
 #include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
 #include "features/structure/parent_tree.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -93,6 +94,8 @@ private:
     void fill(const Element& element) {
         for (const auto& [key, value] : pairsOf(element.source)) {
             if (key == atom::K || key == atom::P) continue;
+            // Elements may share a list of classes or references, but their copies do not.
+            spendWork(int64_t(lengthOf(value) * sizeof(DictPair)) * cost::heldByte);
             const QabObj copy = key == atom::C      ? classNames_.rename(doc_, value)
                                 : key == "Ref"_atom ? copyReferences(value)
                                                     : QDObjDeepCopy(copies_, value);

@@ -34,7 +34,7 @@ void QDNameEntriesSort(std::vector<QDNameEntry>& entries) {
         std::ranges::stable_sort(entries, {}, &QDNameEntry::name);
 }
 
-/// Calls `visit` with each node of a tree.
+/// Calls `visit` with each node of a tree. In a damaged file, nodes may share an array of kids.
 template <class Visit>
 void forEachNode(QabObj tree, Visit visit) {
     VisitedSet visited;
@@ -42,7 +42,8 @@ void forEachNode(QabObj tree, Visit visit) {
         const QabObj node = pending.back();
         pending.pop_back();
         if (!isDict(node) || !visited.insert(node)) continue;
-        std::ranges::copy(elementsOf(get(node, atom::Kids)) | std::views::reverse, std::back_inserter(pending));
+        if (const QabObj kids = get(node, atom::Kids); isArray(kids) && visited.insert(kids))
+            std::ranges::copy(elementsOf(kids) | std::views::reverse, std::back_inserter(pending));
         visit(node);
     }
 }
@@ -51,13 +52,11 @@ void forEachNode(QabObj tree, Visit visit) {
 /// that look-ups find.
 std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree) {
     std::vector<QDNameEntry> entries;
-    forEachNode(tree, [&](QabObj node) {
-        const std::vector<QabObj> pairs = elementsOf(get(node, atom::Names));
-        for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
-            const std::optional<std::string_view> name = asString(pairs[i]);
-            require(name.has_value(), error::ExpectedString);
-            entries.push_back({*name, pairs[i], pairs[i + 1]});
-        }
+    NameTree(tree).enumerate([&](QabObj key, QabObj value) {
+        const std::optional<std::string_view> name = asString(key);
+        require(name.has_value(), error::ExpectedString);
+        entries.push_back({*name, key, value});
+        return true;
     });
     QDNameEntriesSort(entries);
     const auto repeated = std::ranges::unique(entries, {}, &QDNameEntry::name);

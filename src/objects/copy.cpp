@@ -40,6 +40,15 @@ bool isOpenLink(QabObj dict, const DictPair& member) {
     return member.key == "SE"_atom && isDict(member.value) && has(dict, atom::Title);
 }
 
+/// Pays for a copy, since a file may have the same object copied any number of times.
+void payForCopy(const QabObjBody& body) {
+    int64_t bytes = sizeof(DirectSlot);
+    if (const auto* string = std::get_if<StringBody>(&body)) bytes += std::ssize(string->bytes());
+    if (const auto* array = std::get_if<ArrayBody>(&body)) bytes += std::ssize(*array) * int64_t(sizeof(QabObj));
+    if (const auto* dict = std::get_if<DictBody>(&body)) bytes += std::ssize(dict->pairs()) * int64_t(sizeof(DictPair));
+    spendWork(bytes * cost::heldByte);
+}
+
 /// An indirect object is first made empty and filled later, so that a chain of references of any length
 /// needs no recursion, and one that leads back finds its copy.
 class Copier {
@@ -69,8 +78,7 @@ public:
     QabObj copyDirect(QabObj source, References references) {
         QabObjBody body = QabObjCopyRec(source, references);
         if (const auto* scalar = std::get_if<QabObj>(&body)) return *scalar;
-        const auto* string = std::get_if<StringBody>(&body);
-        countWork(int64_t(sizeof(DirectSlot) + (string ? string->bytes().size() : 0)) * cost::heldByte);
+        payForCopy(body);
         const DocLock lock(destination_->lock);
         return holdOpenLinks(addDirectObject(*destination_, std::move(body)));
     }
@@ -108,6 +116,7 @@ private:
     void fill(QabObj source, QabObj copy) {
         if (handle::kind(copy) == QabStream) return fillStreamDict(source, copy);
         QabObjBody body = QabObjCopyRec(source, references_);
+        payForCopy(body);
         const DocLock lock(destination_->lock);
         replaceBody(*destination_, handle::number(copy), std::move(body));
         holdOpenLinks(copy);

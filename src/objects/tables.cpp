@@ -36,7 +36,7 @@ QabObjEntry& EntryTable::obtain(uint32_t number) {
 uint32_t QabObjTable::allocate(QabObjBody&& body) {
     uint32_t number = end_;
     if (freeSlots_.empty()) {
-        require(number <= handle::numberMask, error::ObjectTooComplex);
+        require(number <= handle::numberMask, error::TooComplex);
         if (number / pageSize == pages_.size()) pages_.push_back(std::make_unique_for_overwrite<Page>());
         ++end_;
     } else {

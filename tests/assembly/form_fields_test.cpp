@@ -91,9 +91,34 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
 }
 
 TEST(InsertedFields, AreNotLeftOutInSilence) {
-    const TestDoc doc(numberedPages(1)), source(form("5 0 R", {text + "new)"}));
-    const WorkBudget budget(100);
-    EXPECT_RAISES(error::TooComplex, append(doc, source));
+    // One long value that many fields inherit, or name that they have in common.
+    const std::string longText(10'000, 'x');
+    std::vector<std::string> heirs = {"/FT/Tx/T(a)/Kids[]/V(" + longText + ")"},
+                             members = {"/Kids[]/T(" + longText + ")"};
+    for (int i = 0; i < 1000; ++i) {
+        heirs.push_back(formatted("/Parent 5 0 R/T(%d)", i));
+        members.push_back("/FT/Tx" + heirs.back());
+    }
+    for (const auto& widgets : {heirs, members}) {
+        const TestDoc doc(numberedPages(1)), source(form("5 0 R", widgets));
+        const WorkBudget budget(50'000'000);
+        EXPECT_RAISES(error::TooComplex, append(doc, source));
+    }
+}
+
+TEST(InsertedFields, CostByTheirNumber) {
+    constexpr int count = 5000;
+    std::string fields;
+    std::vector<std::string> widgets;
+    for (int i = 0; i < count; ++i) {
+        fields += formatted("%d 0 R ", 5 + i);
+        widgets.push_back(formatted("/FT/Tx/T(%d)", i));
+    }
+    const Objects objects = form(fields, widgets);
+    const TestDoc doc(objects), source(objects);
+    const WorkBudget budget(count * 20'000);
+    append(doc, source);
+    EXPECT_EQ(widgetsOn(doc, 1), size_t(count));
 }
 
 TEST(InsertedFields, KeepWhatButtonsHaveChosen) {
