@@ -152,7 +152,7 @@ public:
                 addLine(current, element.end);
             current = element.end;
         }
-        if (!subpath.closed) return;
+        if (!subpath.closed) return dropDashAtEnd();
         if (current != start) addLine(current, start);
         if (penDown_) joinAcrossStart(firstDash);
     }
@@ -162,6 +162,11 @@ private:
         startPathAt(dashes_, point);
         dashes_.subpaths.back().closed = subpath.closed;
         dashes_.subpaths.back().dupPoint = subpath.dupPoint;
+    }
+
+    /// Where an open subpath ends, only a dash that has no length anyway may start.
+    void dropDashAtEnd() {
+        if (penDown_ && startedAtVertex_) removeSubpath(dashes_, dashes_.subpaths.size() - 1);
     }
 
     /// Makes one dash of the last and the first of a closed subpath, if they meet.
@@ -228,12 +233,14 @@ private:
     /// A dash that starts on a vertex takes the incoming direction, so that it gets the join there.
     void startEntryAtEnd(FloatPoint end, FloatPoint direction) {
         draw(end - stubLength * direction, {end});
+        startedAtVertex_ = true;
         if (cursor_.remaining <= negligible) nextEntry();
     }
 
     void draw(FloatPoint from, const YRipPathElem& element) {
         if (!cursor_.on) return;
         if (!std::exchange(penDown_, true)) startPathAt(dashes_, from);
+        startedAtVertex_ = false;
         appendPathElement(dashes_, element);
     }
 
@@ -258,7 +265,8 @@ private:
     std::optional<Reach> reach_;
     int64_t stepsLeft_;
     YRipPath& dashes_;
-    bool penDown_ = false;  ///< the last subpath of `dashes_` is the dash being walked
+    bool penDown_ = false;          ///< the last subpath of `dashes_` is the dash being walked
+    bool startedAtVertex_ = false;  ///< and has got no further yet
 };
 
 }  // namespace

@@ -38,6 +38,12 @@ TEST(Dash, FollowsPatternAndPhase) {
     for (const Case& c : cases) EXPECT_EQ(textOf(dashesOf("0 0 m 9.5 0 l", dashed(c.pattern, c.phase))), c.dashes);
 }
 
+TEST(Dash, OnlyDotsStartWhereALineEnds) {
+    EXPECT_EQ(textOf(dashesOf("0 0 m 5 0 l", dashed({3, 2}))), "0 0 m 3 0 l");
+    EXPECT_EQ(textOf(dashesOf("0 0 m 5 0 l", dashed({0, 5}))), "0 0 m 0.004 0 l 4.996 0 m 5 0 l");
+    EXPECT_EQ(textOf(dashesOf("0 0 m 5 0 l 5 5 l", dashed({3, 2}))), "0 0 m 3 0 l 4.996 0 m 5 0 l 5 3 l");
+}
+
 TEST(Dash, RunsThroughTheStartOfAClosedSubpath) {
     const char* square = "0 0 m 4 0 l 4 4 l 0 4 l h";
     EXPECT_EQ(textOf(dashesOf(square, dashed({6, 2}, 3))), "4 1 m 4 4 l 1 4 l 0 3 m 0 0 l 3 0 l");
