@@ -192,13 +192,15 @@ TEST_F(Image, AThinImageStaysVisible) {
     EXPECT_EQ(draw({gray(1, 50, std::string(50, 7))}).colors[25 * 4 + 1], 7);
 }
 
-TEST_F(Image, ShortDataEndTheImageAtABand) {
+TEST_F(Image, ShortDataEndTheImage) {
     placeOn(1, 100);
     const auto rowsPainted = [&](int rows) {
         return std::ranges::count(draw({gray(1, 100, std::string(rows, 7))}).colors, 7);
     };
     EXPECT_EQ(rowsPainted(99), 100);
-    EXPECT_EQ(rowsPainted(70), 64);
+    EXPECT_EQ(rowsPainted(70), 70);
+    EXPECT_EQ(rowsPainted(64), 64);
+    EXPECT_EQ(rowsPainted(0), 0);
 }
 
 TEST_F(Image, MasksGiveOpacities) {

@@ -86,11 +86,11 @@ void startReading(YRipImageState& state, ImageSource source, int32_t rowsHeld) {
     if (const MaskBuilder* mask = state.reader->ownMask()) state.maskRows = mask->rows();
 }
 
-bool readUpTo(YRipImageState& state, int32_t endRow) {
-    const bool complete = state.reader->readUpTo(endRow, *state.outRows);
+int32_t readUpTo(YRipImageState& state, int32_t endRow) {
+    const int32_t rows = state.reader->readUpTo(endRow, *state.outRows);
     if (const MaskBuilder* mask = state.reader->ownMask()) state.softMaskOpaque = state.softMask && mask->isOpaque();
     if (endRow == state.grid.rows.cells) state.reader.reset();
-    return complete;
+    return rows;
 }
 
 bool YRipImageCoversWhole(const ImageGrid& grid, const SampleLayout& layout) {
@@ -113,7 +113,7 @@ void shareGrids(YRipImageState& state, ImageSource source) {
         state.target.smooth};
     if (!slot->reduced || slot->reduced->conditions != conditions) {
         startReading(state, std::move(source), state.grid.rows.cells);
-        require(readUpTo(state, state.grid.rows.cells));
+        require(readUpTo(state, state.grid.rows.cells) == state.grid.rows.cells);
         slot->reduced = {conditions, state.outRows, state.maskRows, state.softMaskOpaque};
     }
     state.outRows = slot->reduced->rows;
@@ -146,12 +146,20 @@ std::unique_ptr<YRipImageState> beginImage(const ImageTarget& target, Open open)
     return result;
 }
 
+/// Where the data end early, so does the image.
+void cutShort(YRipImageState& state, int32_t rows) {
+    state.grid.rows.extent = state.grid.rows.cells = state.rowsDone = rows;
+    state.reader.reset();
+}
+
 bool nextBand(YRipImageState& state) {
     state.bandFirst = std::max(state.rowsDone - 1, 0);
     state.rowsDone = state.bandFirst + std::min(bandCapacity(state), state.grid.rows.cells - state.bandFirst);
     if (!state.reader) return true;
     state.outRows->startAt(state.bandFirst);
-    return readUpTo(state, state.rowsDone);
+    const int32_t rows = readUpTo(state, state.rowsDone);
+    if (rows < state.rowsDone) cutShort(state, rows);
+    return rows > state.bandFirst;
 }
 
 void findSpans(YRipImageState& state) {
@@ -192,8 +200,7 @@ bool YRipImageData(YRipImageState& state) {
         return true;
     });
     if (!isReady) {
-        state.rowsDone = state.grid.rows.cells;
-        state.reader.reset();
+        cutShort(state, state.bandFirst);
         YRipSpanListReset(state.spans);
     }
     return isReady;

@@ -20,17 +20,16 @@ ImageReader::ImageReader(ImageSource source, ImageColors colors, const ImageGrid
     }
 }
 
-bool ImageReader::readUpTo(int32_t endRow, GridRows& out) {
-    if (srcRowsRead_ < firstRow_ && !source_.skip(firstRow_)) return false;
+int32_t ImageReader::readUpTo(int32_t endRow, GridRows& out) {
+    if (srcRowsRead_ < firstRow_ && !source_.skip(firstRow_)) return 0;
     srcRowsRead_ = std::max(srcRowsRead_, firstRow_);
 
-    while (reducer_.rowsDone() < endRow) {
-        if (!readRow()) return false;
+    while (reducer_.rowsDone() < endRow && readRow()) {
         if (unmatter_) unmatter_->YRipImageUnmatte(source_.row());
         if (ownMask_) addToOwnMask();
         if (const uint8_t* cells = reducer_.take(source_.row().data())) store(cells, out);
     }
-    return true;
+    return reducer_.rowsDone();
 }
 
 /// Many files end within their last row, so that one is taken as it is.

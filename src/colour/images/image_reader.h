@@ -11,8 +11,9 @@ class ImageReader {
 public:
     ImageReader(ImageSource source, ImageColors colors, const ImageGrid& grid, GridReducer::Method method);
 
-    /// Produces the rows before `endRow` that are still missing. False when the data end first.
-    bool readUpTo(int32_t endRow, GridRows& out);
+    /// Produces the rows before `endRow` that are still missing. Answers how many there are, which may be fewer when
+    /// the data end first.
+    int32_t readUpTo(int32_t endRow, GridRows& out);
 
     /// The mask that comes out of the image's own samples, by a colour key or as their last channel; or null.
     const MaskBuilder* ownMask() const { return ownMask_ ? &*ownMask_ : nullptr; }

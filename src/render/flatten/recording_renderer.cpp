@@ -236,7 +236,7 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
     constexpr size_t mostImageBytes = size_t(1) << 28;
     if (!image) return;
     while (YRipImageData(*image)) continue;
-    if (!image->outRows || image->grid.rows.cells != image->rowsDone) return;
+    if (image->rowsDone == 0) return;
 
     draw_->imageBytes += bytesOf(image->grid, image->outComps) + (image->maskRows ? bytesOf(image->maskGrid, 1) : 0);
     orLeaveOver([&] {
