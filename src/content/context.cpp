@@ -56,7 +56,7 @@ void QDContentContext::findStreamList(const ContentSource& source) {
 
 void QDContentContext::setBaseMatrix(const FloatMatrix& matrix) {
     if (machine_) machine_->state().ctmReal = matrix;
-    player_.state().ctmReal = matrix;
+    player_.state().ctmReal = player_.state().baseMatrix = matrix;
 }
 
 PlayResult QDContentContext::execute() {

@@ -18,7 +18,7 @@ QDContentGStateStack::QDContentGStateStack(const QDContentGState* source) {
         return;
     }
     QDContentGState& state = states_.emplace_back(*source);
-    state.ctmReal = {};
+    state.ctmReal = state.baseMatrix = {};
     state.lastExtGState = {};
 }
 

@@ -82,6 +82,8 @@ enum class ReplacementMode : uint8_t { None, Text, Paths };
 
 struct QDContentGState {
     FloatMatrix ctmReal;
+    /// What the CTM was when the stream began.
+    FloatMatrix baseMatrix;
     uint32_t dirty = dirty::Initially;
 
     ContentColor fill;

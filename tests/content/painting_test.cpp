@@ -147,6 +147,14 @@ TEST(Painting, RunsType3Glyphs) {
                  {{20, 20, halfRed}, {70, 20, white}});
 }
 
+TEST(Painting, LaysThePatternOfAType3GlyphFromTheGlyphsOrigin) {
+    const std::string cell = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 500 999]/XStep 1000/YStep 999";
+    expectPixels(onePage("BT/T 20 Tf 30 10 Td(a)Tj ET", type3Font("/a 5 0 R") + "/Pattern<</P 6 0 R>>",
+                         {stream("", "2000 0 d0 /Pattern cs /P scn 0 0 1000 999 re f"),
+                          stream(cell, "0 0 1 rg 0 0 500 999 re f")}),
+                 {{35, 20, blue}, {45, 20, white}});
+}
+
 TEST(Painting, ReducesBitmapGlyphsOntoThePixelsThatTheyCover) {
     // Four units square in 16 x 16 samples, with ink in the top half of the last four columns.
     std::string rows;

@@ -5,11 +5,11 @@
 namespace nimbrel {
 namespace {
 
-void setColor(ContentColor& color, const RecordedColor& recorded) {
+void setColor(ContentColor& color, const RecordedColor& recorded, const FloatMatrix& baseMatrix) {
     color.family = recorded.family;
     color.space = recorded.space;
     color.pattern = recorded.pattern;
-    color.patternSpace = {};
+    color.patternSpace = baseMatrix;
     color.compCount = int32_t(recorded.components.size());
     std::ranges::copy(recorded.components, color.comps.begin());
 }
@@ -35,11 +35,11 @@ void QDDisplayListApplyState(QDContentGState& state, const DisplayElement& eleme
         case QD_DL_RENDERING_INTENT: update(state.intent, dirty::Intent); break;
 
         case QD_DL_FILL_COLOR:
-            setColor(state.fill, element.valueAs<RecordedColor>());
+            setColor(state.fill, element.valueAs<RecordedColor>(), state.baseMatrix);
             state.dirty |= dirty::FillColor;
             break;
         case QD_DL_STROKE_COLOR:
-            setColor(state.stroke, element.valueAs<RecordedColor>());
+            setColor(state.stroke, element.valueAs<RecordedColor>(), state.baseMatrix);
             state.dirty |= dirty::StrokeColor;
             break;
         case QD_DL_GLYPH_WIDTH: state.glyphNoColor = false; break;
