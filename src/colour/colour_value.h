@@ -60,6 +60,7 @@ public:
     uint8_t byte(size_t index) const { return highByte((*this)[index]); }
 
     /// The first eight components side by side, which is all of any colour that can be painted.
+    operator std::span<const uint16_t>() const { return first_; }
     const uint16_t* data() const { return first_.data(); }
     uint16_t* data() { return first_.data(); }
 

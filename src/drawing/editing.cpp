@@ -40,13 +40,15 @@ void pagesChanged(QDDoc doc, int16_t kind, int32_t first, int32_t last, QUErrorC
     for (int32_t number = first; number <= last; ++number) editing->forget(QDDocGetPageObjByNum(doc, number));
 }
 
-void layersChanged(QDDoc doc, uint8_t, void*, QUErrorCode, void*) {
+void forgetAllPages(QDDoc doc) {
     if (VyrEditingDoc* editing = VyrEditingFindDoc(doc)) editing->pictures.clear();
 }
 
+void layersChanged(QDDoc doc, uint8_t, void*, QUErrorCode, void*) { forgetAllPages(doc); }
+
 /// Pictures show the layers that are on in the document's own context.
-void layerStatesChanged(QDOCContext context, uint8_t kind, void* data, QUErrorCode error, void* clientData) {
-    if (context->owner == ContextOwner::Document) layersChanged(context->doc, kind, data, error, clientData);
+void layerStatesChanged(QDOCContext context, uint8_t, void*, QUErrorCode, void*) {
+    if (context->owner == ContextOwner::Document) forgetAllPages(context->doc);
 }
 
 }  // namespace

@@ -30,24 +30,20 @@ std::shared_ptr<const SfntFace> openFace(const YTFSysFontEntry& font) {
 
 // ---- Composite fonts ----
 
-struct Collection {
-    uint32_t language;
-    QUAtom ordering;
-    int32_t supplement;
-    QUAtom encoding;
-};
+/// The CMap for Unicode text in a language; 0 for a language whose fonts are simple.
+QUAtom unicodeCMapFor(uint32_t language) {
+    switch (language) {
+        case language::TraditionalChinese: return atom::UniCNS_UCS2_H;
+        case language::Japanese: return atom::UniJIS_UCS2_H;
+        case language::Korean: return atom::UniKS_UCS2_H;
+        case language::SimplifiedChinese: return atom::UniGB_UCS2_H;
+        default: return 0;
+    }
+}
 
-constexpr Collection collections[] = {
-    {language::TraditionalChinese, atom::CNS1, 3, atom::UniCNS_UCS2_H},
-    {language::Japanese, atom::Japan1, 4, atom::UniJIS_UCS2_H},
-    {language::Korean, atom::Korea1, 1, atom::UniKS_UCS2_H},
-    {language::SimplifiedChinese, atom::GB1, 4, atom::UniGB_UCS2_H},
-};
-
-/// The widths that differ from the default, by the CIDs that the encoding gives the characters.
-QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, QUAtom encoding) {
-    const CMapPtr cmap = encoding == atom::Identity_H ? nullptr : QDCMapGetByName(encoding);
-    require(cmap || encoding == atom::Identity_H, error::CannotSubsetFont);
+/// The widths that differ from the default, by the CIDs that the CMap gives the characters. Without one, these are the
+/// glyphs.
+QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, const QDCMapRec* cmap) {
     std::map<uint16_t, int16_t> widths;
     for (const auto& [unit, glyph, width] : characters) {
         const uint16_t cid = cmap ? cmap->cidOf({unit, 2}) : glyph;
@@ -153,12 +149,14 @@ QabObj QDSysFontCreateDescriptor(QabDoc doc, QUAtom name, const YTFSysFontEntry&
 }
 
 QabObj QDFontObjCreateCIDDict(QabDoc doc, QUAtom name, const YTFSysFontEntry& font) {
-    const auto collection = std::ranges::find(collections, font.language, &Collection::language);
-    if (collection == std::end(collections)) return nullObj;
+    const QUAtom encoding = unicodeCMapFor(font.language);
+    if (!encoding) return nullObj;
+    const CMapPtr cmap = QDCMapGetByName(encoding);
+    require(cmap != nullptr, error::CannotSubsetFont);
     name = nameOf(font, name);
-    const CompositeFont made(doc, name, font, collection->encoding,
-                             QDEFontBuildCIDSystemInfo(doc, QUAtomNull, collection->ordering, collection->supplement));
-    const QabObj widths = QDFontBuildWArrayFromPairs(doc, charactersOf(font).all, collection->encoding);
+    const CompositeFont made(doc, name, font, encoding,
+                             QDEFontBuildCIDSystemInfo(doc, cmap->registry, cmap->ordering, cmap->supplement));
+    const QabObj widths = QDFontBuildWArrayFromPairs(doc, charactersOf(font).all, cmap.get());
     if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
     QabDictPut(made.font, atom::Name, makeName(name));
     return made.font;
@@ -181,7 +179,7 @@ QabObj QDFontObjCreateType0Identity(QabDoc doc, QUAtom name, const YTFSysFontEnt
     } else if (resourceName != 0 && resourceName != QUAtomNull) {
         QabDictPut(made.font, atom::Name, makeName(resourceName));
     }
-    const QabObj widths = QDFontBuildWArrayFromPairs(doc, characters, atom::Identity_H);
+    const QabObj widths = QDFontBuildWArrayFromPairs(doc, characters, /*cmap=*/nullptr);
     if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
     QabDictPut(made.font, atom::ToUnicode, makeToUnicode(doc, characters));
     return made.font;

@@ -64,7 +64,7 @@ std::string colorText(DeviceContext::Color color) {
 DeviceContext::Color fillColorOf(const YRipRenderer& renderer) {
     QCColorValue color = renderer.state.fillPaint.color;
     YRipApplyTransfer(renderer, renderer.params.colorSpace, color);
-    return contextColor(renderer.device->colorToPixel({color.data(), QCColorValue::inlineComponents}));
+    return contextColor(renderer.device->colorToPixel(color));
 }
 
 void showSystemText(const DrawClient& client, const SystemText& text, DeviceContext::Color color) {

@@ -65,7 +65,7 @@ YRipRenderer* DirectRenderer::beginGroup(const GroupDesc& desc) { return YRipBeg
 void DirectRenderer::endGroup(YRipRenderer&) { YRipEndFormInPlace(*this); }
 
 PackedPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
-    return canvas_.isMask ? fullMaskPixel : canvas_.colorToPixel({color.data(), QCColorValue::inlineComponents});
+    return canvas_.isMask ? fullMaskPixel : canvas_.colorToPixel(color);
 }
 
 void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float /*opacity*/) {

@@ -82,7 +82,7 @@ private:
     PackedPixel colorOf(const YRipDLRegion& region, GlyphMasks masks) const {
         const QCColorValue color =
             YRipRegionFlatColor(region.stack, renderer_.colorContext, renderer_.params.colorSpace, masks);
-        return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
+        return printer_.colorToPixel(color);
     }
 
     /// Regions that were cut apart must not grow into each other, unless they would vanish.

@@ -25,7 +25,7 @@ void paintSource(VectorDevice& device, const PaintSource& source, const YRipBitM
     const YRipIRect target = magnified(band, factors);
     const DeviceMask printed = deviceMask(mask);
     if (source.pixels.empty())
-        device.drawStencil(target, printed, device.colorToPixel({source.color.data(), QCColorValue::inlineComponents}));
+        device.drawStencil(target, printed, device.colorToPixel(source.color));
     else
         device.drawImage(target, deviceImage(source.pixels), &printed, Exact);
 }
@@ -51,8 +51,7 @@ public:
         if (image_.imageMask) {
             const PaintSource source = YRipPaintSourcePrepare(scope_, box, paint);
             const YRipBitMask mask = YRipTurnMask(*image_.outRows, grid, orientation);
-            device_.drawStencil(target, deviceMask(mask),
-                                device_.colorToPixel({source.color.data(), QCColorValue::inlineComponents}));
+            device_.drawStencil(target, deviceMask(mask), device_.colorToPixel(source.color));
         } else {
             const TurnedImage turned = YRipTurnImage(*image_.outRows, grid, orientation);
             device_.drawImage(target, {.rows = turned.rows}, nullptr, Photo);

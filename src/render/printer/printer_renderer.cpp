@@ -96,7 +96,7 @@ PrinterRenderer::PrinterRenderer(VectorDevice& printer, const QDDrawParams& draw
 PackedPixel PrinterRenderer::pixelOf(const YRipPaint& paint) const {
     QCColorValue color = paint.color;
     YRipApplyTransfer(*this, params.colorSpace, color);
-    return printer_.colorToPixel({color.data(), QCColorValue::inlineComponents});
+    return printer_.colorToPixel(color);
 }
 
 void PrinterRenderer::paintFill(FillRule rule) {
