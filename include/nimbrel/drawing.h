@@ -216,7 +216,8 @@ NIMBREL_API void QDDrawQabObjWithParams(QabObj form, const QDDrawWindowParams* p
 
 /* Onto printers. What a printer cannot draw by itself is sent as pictures. Annotations follow their rules for printing.
  * `window` and `reserved` are not used on this platform. These return 0, or -1 when `abortProc` has stopped the draw or
- * a picture could not be made. They raise for a null page, matrix or device context. */
+ * a picture could not be made. They raise for a null page, matrix or device context, and QUErrTooComplex for a page
+ * that asks for too much work in all. */
 
 /** Prints what lies in `updateRect`, or in the crop box when that is null. The matrix leads to the printer's pixels,
  *  whose y grows downwards, as from QDPageGetFlippedMatrix. A `psLevel` of 2 or 3 sends PostScript of that language

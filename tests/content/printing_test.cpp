@@ -6,6 +6,8 @@
 #include "common/print_fixture.h"
 #include "common/racing_clock.h"
 #include "support/ownership.h"
+#include "support/work_budget.h"
+#include "support/work_meter.h"
 
 namespace nimbrel::test {
 namespace {
@@ -245,6 +247,18 @@ TEST(Printing, LeavesNoGapsBetweenRegions) {
 TEST(Printing, SendsAPictureInBands) {
     // At 2000 x 2000 dots the last band is a shorter one.
     expectLikeScreen(pageOfManyShadings(), 20);
+}
+
+TEST(Printing, SpendsOneBudgetAndReportsThatItIsTooSmall) {
+    const TestDoc doc(pageOfManyShadings());
+    const PagePtr page = doc.page();
+    constexpr uint32_t flags = QDDrawForPrinting;
+    // Outside every budget there is no end of work.
+    const QDCancelProc isOutside = [](void*) -> QUBool { return workLeft() > INT64_MAX / 2; };
+    EXPECT_EQ(Sheet(20).print(page.get(), flags, 0, isOutside), 0);
+
+    const WorkBudget enoughForShapes(120'000'000);
+    EXPECT_RAISES(QUErrTooComplex, Sheet(20).print(page.get(), flags));
 }
 
 /// A host may print several pages side by side.

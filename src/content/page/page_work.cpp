@@ -13,6 +13,7 @@ constexpr int64_t workOfAnyPage = 15'000'000'000;
 constexpr int64_t workOfAnyOpeningStep = 5'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
 constexpr int64_t workPerPixel = 100;
+constexpr int64_t mostWorkForPixels = 12'000'000'000;
 
 int64_t lengthOf(QUFile file) {
     return file ? valueOr(0u, [&] { return QUFileGetEOF(file); }) : 0;
@@ -28,8 +29,11 @@ int64_t fileLengthOf(QabDoc doc) {
 
 int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
     const int64_t pixels = target ? int64_t{target->width} * target->height : 0;
-    return workOfAnyPage + fileLengthOf(doc) * workPerFileByte + std::min<int64_t>(pixels, INT32_MAX) * workPerPixel;
+    return workOfAnyPage + fileLengthOf(doc) * workPerFileByte +
+           std::min(pixels, mostWorkForPixels / workPerPixel) * workPerPixel;
 }
+
+int64_t workToPrint(QabDoc doc) { return workAllowedFor(doc) + mostWorkForPixels; }
 
 int64_t workToOpen(QUFile file) { return workOfAnyOpeningStep + lengthOf(file) * workPerFileByte; }
 

@@ -12,6 +12,10 @@ class YRipDevice;
 /// It grows with the file and with the target, so that it ends only work that is out of all proportion to both.
 int64_t workAllowedFor(QabDoc doc, const YRipDevice* target = nullptr);
 
+/// The budget of printing one page, which all its passes and bands share: that of the largest target, since a printer's
+/// page may be drawn twice.
+int64_t workToPrint(QabDoc doc);
+
 /// The budget of one step of opening a file.
 int64_t workToOpen(QUFile file);
 

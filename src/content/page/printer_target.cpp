@@ -3,7 +3,9 @@
 
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
+#include "content/page/page_work.h"
 #include "content/page/transparency_scan.h"
+#include "document/document.h"
 #include "document/pages/page.h"
 #include "fonts/print/print_job.h"
 #include "raster/surfaces/context_units.h"
@@ -36,9 +38,17 @@ SurfacePtr surfaceForBands(const YRipIRect& area) {
     return nullptr;
 }
 
+/// What a band shows of the page, and a little around it, since thin lines are drawn wider than they are.
+YRipRect shownIn(const YRipIRect& band, const FloatMatrix& matrix) {
+    constexpr float margin = 4;
+    return YRipMatrixTransformRect(widenRect(YRipIRectToFloat(band), margin, margin), YRipMatrixInvert(matrix));
+}
+
 /// Draws a band into the first rows of a surface that has more of them, and sends it.
 bool printBand(QDPage page, DrawingRequest request, const YRipIRect& band, PixelSurface& pixels,
                DeviceContext& printer) {
+    // What lies elsewhere would cost every band its share of the page's budget.
+    for (YRipRect& rect : request.rects) rect = common(rect, shownIn(band, request.matrix));
     request.matrix = offsetMatrix(request.matrix, -float(band.left), -float(band.bottom));
     pixels.height = band.height();
     pixels.fillRect(pixels.bounds(), pixels.colorToPixel(DeviceColor{fullComponent, fullComponent, fullComponent}));
@@ -74,6 +84,7 @@ bool printShapes(QDPage page, DeviceContext& printer, const DrawingRequest& requ
 
 /// `request` has all but what the printer adds.
 int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const DrawingRequest& request, uint32_t psLevel) {
+    const WorkBudget budget(workToPrint(page->doc->objects));
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
     PrinterDraw printerDraw{.largeImages = QDPageHasLargeImage(page, request.matrix)};
     DrawingRequest shapes = request;
@@ -87,9 +98,11 @@ int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const Drawi
 
     DrawingRequest picture = request;
     picture.ocContext = layers.get();
-    const YRipRect wanted =
-        YRipMatrixTransformRect(request.rects.empty() ? toRect(page->cropBox) : request.rects.front(), request.matrix);
-    return printPicture(page, picture, areaOfPicture(printerDraw.remainder, wanted, printer), printer);
+    if (picture.rects.empty()) picture.rects = {toRect(page->cropBox)};
+    const YRipRect wanted = YRipMatrixTransformRect(picture.rects.front(), request.matrix);
+    const int32_t result = printPicture(page, picture, areaOfPicture(printerDraw.remainder, wanted, printer), printer);
+    budget.check();
+    return result;
 }
 
 }  // namespace

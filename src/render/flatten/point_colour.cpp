@@ -4,6 +4,7 @@
 #include "colour/colour_space.h"
 #include "render/compose/blend.h"
 #include "render/frontend/transfer_table.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -39,6 +40,7 @@ public:
     Group YRipPointGroup(const PaintStack& objects, const Point& backdrop, bool knockout) const {
         Group group{.point = {backdrop.color, 0}};
         for (const YRipDLObject* object : objects.objects()) {
+            spendWork(cost::displayElement);
             const std::optional<PointSource> source = sourceOf(*object, knockout ? backdrop : seenBy(group, backdrop));
             if (!source) continue;
             group.shape = unite(group.shape, source->shape);

@@ -312,6 +312,7 @@ YRipRenderer* RecordingRenderer::beginGroup(const GroupDesc& desc) {
     const YRipRect box = desc.bbox ? first.ctm.map(*desc.bbox) : wholeArea_.bbox;
     const YRipIRect area = YRipIRectIntersect(roundRectOut(box), roundRectOut(currentClip().bbox));
     if (YRipIRectIsEmpty(area) || !scope_.canNest()) return nullptr;
+    if (draw_->leftover.YRipInShadingRect(YRipIRectToFloat(area))) return nullptr;
 
     QDDrawParams groupParams = params;
     groupParams.baseMatrix = first.ctm;
