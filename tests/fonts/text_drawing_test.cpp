@@ -106,6 +106,7 @@ TEST(TextDrawing, StandardFontsDrawLikePdftoppm) {
         // It stands in with other faces, whose capitals differ in height by up to an eighth of an em.
         expectLikePdftoppm(textPage(show("(Hands)"), {simpleFont("Type1", name)}), 5);
     }
+    expectLikePdftoppm(textPage(show("(filth)"), {simpleFont("Type1", "Courier")}), 1);
 }
 
 TEST(TextDrawing, SubstitutesTakeTheStyleAndTheWidthsOfTheFont) {

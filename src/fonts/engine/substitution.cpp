@@ -87,9 +87,21 @@ RenderFacePtr openSubstitute(QDRenderFont& renderFont) {
 
 YTFSysFontRequest requestFor(const QDFontRec& font) { return {.owner = QabObjGetDocOrNull(font.fontDict)}; }
 
+/// What stands in for Courier New has its widths, but not its serifs. Where a font with both is installed, text is
+/// drawn in that one.
+void takeSerifsOfCourier(YTFSysFontRequest& request) {
+    constexpr std::string_view plain = "LiberationMono";
+    if (!request.viaAlias || !request.entry->keyName.starts_with(plain)) return;
+    const std::string style = request.entry->keyName.substr(plain.size());
+    const std::string name = "NimbusMonoPS-" + (style.empty() ? "Regular" : style);
+    if (SysFontPtr entry = YTFFindSysFontByName(name, nullptr)) request.entry = std::move(entry);
+}
+
 SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
     request.name = name;
-    return YTFFindSysFontDefault(request);
+    const SysFontMatch match = YTFFindSysFontDefault(request);
+    if (match != None) takeSerifsOfCourier(request);
+    return match;
 }
 
 /// Null when the file that was found cannot be opened.
