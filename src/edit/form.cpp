@@ -4,7 +4,7 @@
 
 #include "document/number_arrays.h"
 #include "edit/parse/parser.h"
-#include "edit/paths/path.h"
+#include "edit/paths/outline.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "objects/copy.h"
@@ -31,6 +31,14 @@ QUFixedRect boxOf(const QDEContentRec& content) {
     return isNoBox(box) ? QUFixedRect{} : box;
 }
 
+/// Where an element can leave ink. The box of a path has room for a line even where there is none, so that a background
+/// would never fit into its form.
+QUFixedRect inkBoxOf(QDEElementRec& element) {
+    const auto* path = as<QDEPathRec>(&element);
+    if (!path || path->segments.empty() || path->paintOp & QDEPathStroke) return element.boundingBox();
+    return toFixed(QDEPathDataToRipPath(*path, path->exactMatrix()).bbox);
+}
+
 /// Clips what reaches out of a form's BBox to that. When a host has changed the form, its BBox takes in all that it
 /// paints, and what was cut off before must not show then.
 class BoxClipper {
@@ -55,7 +63,7 @@ public:
 
 private:
     bool isInside(QDEElementRec& element) const {
-        return valueOr(false, [&] { return YRipBoxContains(box_, element.boundingBox()); });
+        return valueOr(false, [&] { return YRipBoxContains(box_, inkBoxOf(element)); });
     }
 
     /// Elements in a row often share their clip, and go on doing so.

@@ -166,14 +166,14 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
 TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
     const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R>>",
                               {form("1 0 0 rg 0 0 100 100 re f /A BMC 0 0 1 rg 0 0 20 90 re f q 0 0 40 40 re W n "
-                                    "0 0 90 20 re f Q EMC 0 1 0 rg 20 20 10 10 re f",
-                                    "/BBox[10 10 60 60]")}));
+                                    "0 0 90 20 re f Q EMC 0 1 0 rg 10 10 50.3 9 re f",
+                                    "/BBox[10 10 60.3 60]")}));
     const Picture before = drawPage(doc);
     const PagePtr page = doc.page();
     const QDEContent content = QDPageAcquireQDEContent(page.get());
     const QDEForm form = QDEContentGetElem(content, 0);
     const Owned<QDEContent, QDERelease> inside(QDEFormGetContent(form));
-    EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 2)), nullptr);
+    EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 2)), nullptr) << "it fits exactly";
     QDEFormSetContent(form, inside.get());
     EXPECT_TRUE(QDPageSetQDEContent(page.get()));
     QDPageReleaseQDEContent(page.get());
