@@ -210,7 +210,8 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
                  identity = cidFont("Identity-H", "Identity"),
                  sans = installed("Liberation Sans", atom::Identity_H, QDEFontUnicodeText | QDEFontAnyOrdering);
     const QabObj numbered = pdf.parse(std::string(simple) + "WinAnsiEncoding>>");
-    QabDictPut(numbered, atom::ToUnicode, makeStream(pdf.doc(), asBytes("beginbfchar <01><0061> endbfchar")));
+    QabDictPut(numbered, atom::ToUnicode,
+               makeStream(pdf.doc(), asBytes("beginbfchar <01><0061> <B5><03BC> endbfchar")));
     const Object subset(QDEFontCreateFromQabObj(&numbered));
     const Bytes glyphs = glyphCodesOf(*as<QDEFontRec>(sans.get()), u"a\u00E9", false).codes;
     const std::string sansText(asText(glyphs));
@@ -223,6 +224,7 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         {"one encoding", winAnsi, winAnsi, "a\x80\x81", "a\x80\x81"},
         {"two encodings", winAnsi, mac, "a\xE9\xD0", "a\x8E\xD0"},
         {"codes that a map explains", subset, winAnsi, "\1", "a"},
+        {"a map that only has another mu", subset, winAnsi, "b\xB5", "b\xB5"},
         {"one map", subset, subset, "\1", "\1"},
         {"one collection", japanese, unicode, "a\x93\xFA", std::string("\0a\x65\xE5", 4)},
         {"codes that are in no code page", japanese, jis, "\x93\xFA", "\x46\x7C"},

@@ -105,7 +105,7 @@ std::unique_ptr<YRipImageState> YRipImageBegin(const ImageTarget& target, QabObj
 std::unique_ptr<YRipImageState> YRipImageBeginDecoded(const ImageTarget& target, const QDImageAttrs& attrs,
                                                       std::span<const uint8_t> samples);
 
-/// Moves on to the next band. False when there is none, or the data end before it is complete. Never raises.
+/// Moves on to the next band, which ends early where the data do. False when there is none left. Never raises.
 bool YRipImageData(YRipImageState& state);
 
 /// Writes the colours of the pixels `xStart` to `xEnd` - 1 of device row `y`: `outComps` bytes each.

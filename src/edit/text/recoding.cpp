@@ -79,10 +79,14 @@ std::u16string plainText(const QDFontRec& font, ByteView codes) {
     return text;
 }
 
+bool isInWinAnsi(std::u16string_view text) {
+    return std::ranges::all_of(text,
+                               [](char16_t unit) { return encodeCharacter(codePage::Western, unit).has_value(); });
+}
+
 Recoded encodeSimple(QUAtom encoding, std::u16string_view text) {
-    const auto isInWinAnsi = [](char16_t unit) { return encodeCharacter(codePage::Western, unit).has_value(); };
     const std::string codes = toCodePage(codePage::Western, text, '.');
-    return {recodeBetween(atom::WinAnsiEncoding, encoding, asBytes(codes)), !std::ranges::all_of(text, isInWinAnsi)};
+    return {recodeBetween(atom::WinAnsiEncoding, encoding, asBytes(codes)), !isInWinAnsi(text)};
 }
 
 /// Whether both fonts name the same encoding, and not one where each font numbers its own glyphs.
@@ -91,9 +95,20 @@ bool sharesEncoding(const QDEFontRec& source, const QDEFontRec& target) {
     return name && name == getName(target.object, atom::Encoding) && !target.hasGlyphCodes();
 }
 
-/// Whether only a map tells what the codes of a simple font are. Subsets often number their glyphs, whatever encoding
-/// they name.
-bool isReadByMap(const QDEFontRec& font) { return !font.isComposite() && has(font.object, atom::ToUnicode); }
+bool hasOwnMap(const QDEFontRec& font) { return !font.isComposite() && has(font.object, atom::ToUnicode); }
+
+/// Whether only its map tells what the codes of a simple font are. Subsets often number their glyphs, whatever encoding
+/// they name. A character that WinAnsi lacks says nothing of that, and is better kept by its code.
+bool isReadByMap(const QDEFontRec& font, ByteView codes) {
+    if (!hasOwnMap(font)) return false;
+    const QDFontRec& record = *QDFontFromQabObj(font.object);
+    const Bytes encoded = recodeBetween(record.encoding, atom::WinAnsiEncoding, codes);
+    for (size_t i = 0; i < codes.size(); ++i) {
+        const std::u16string text = plainText(record, codes.subspan(i, 1));
+        if (isInWinAnsi(text) && toCodePage(codePage::Western, text) != asText(encoded).substr(i, 1)) return true;
+    }
+    return false;
+}
 
 bool sharesCollection(const QDFontRec& source, const QDFontRec& target) {
     const auto page = standardCodePageOf(source.ordering);
@@ -103,7 +118,7 @@ bool sharesCollection(const QDFontRec& source, const QDFontRec& target) {
 /// Nothing when a CMap is missing.
 std::optional<Recoded> recode(const QDETextItemRec& run, const QDEFontRec& target) {
     require(run.font != nullptr);
-    const bool readsMap = isReadByMap(*run.font) && !isReadByMap(target);
+    const bool readsMap = !hasOwnMap(target) && isReadByMap(*run.font, run.codes);
     if (!readsMap && sharesEncoding(*run.font, target)) return Recoded{run.codes};
     const QDFontRec &from = *QDFontFromQabObj(run.font->object), &to = *QDFontFromQabObj(target.object);
     const bool fromComposite = run.font->isComposite();
