@@ -1,14 +1,15 @@
 // Deleting pages, and what the rest of the document says about them.
-#include <nimbrel/trees.h>
-
 #include <algorithm>
+#include <unordered_set>
 
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "document/progress.h"
+#include "document/trees/sorted_tree.h"
 #include "edit/page_contents.h"
 #include "features/layers/page_groups.h"
 #include "features/navigation/beads.h"
@@ -19,40 +20,59 @@
 namespace nimbrel {
 namespace {
 
-/// Takes a widget out of the form, together with the fields that had no other.
-void removeWidget(QabObj widget, QabObj topFields) {
-    const std::vector<QabObj> ancestors = ancestorsOf(widget);
-    // The options of a button name its widgets one by one; those of a choice field are the user's.
-    if (!ancestors.empty() && isName(QDDictGetInherited(widget, atom::FT), atom::Btn))
-        if (const auto options = getArray(ancestors.front(), atom::Opt))
-            QabArrayRemoveNth(*options, QDArrayFindObj(get(ancestors.front(), atom::Kids), widget));
+/// Takes widgets out of a form, together with the fields that have no others.
+class WidgetRemoval {
+public:
+    explicit WidgetRemoval(QabObj topFields) : topFields_(topFields) {}
 
-    QabObj leaving = widget;
-    for (const QabObj field : ancestors) {
-        const QabObj kids = get(field, atom::Kids);
-        QabArrayRemove(kids, leaving);
-        if (lengthOf(kids) > 0) return;
-        leaving = field;
+    void run(std::vector<QabObj> leaving) {
+        for (bool areWidgets = true; !leaving.empty(); areWidgets = false) leaving = leaveParents(leaving, areWidgets);
     }
-    QabArrayRemove(topFields, leaving);
-}
 
-void QDPageRemoveWidgetFields(QDDoc doc, std::span<const QabObj> annots) {
+private:
+    /// Passes once over the kids of each field that loses any, and returns the fields that are left empty.
+    std::vector<QabObj> leaveParents(const std::vector<QabObj>& leaving, bool areWidgets) {
+        VisitedSet gone, passed;
+        for (const QabObj kid : leaving) gone.insert(kid);
+        std::vector<QabObj> emptied;
+        for (const QabObj kid : leaving) {
+            const QabObj parent = getDict(kid, atom::Parent).value_or(nullObj);
+            const QabObj kids = isNull(parent) ? topFields_ : get(parent, atom::Kids);
+            // In a damaged file, fields may share an array of kids.
+            if (!passed.insert(parent) || (isArray(kids) && !passed.insert(kids))) continue;
+            attempt([&] {
+                std::vector<bool> stays;
+                for (const QabObj sibling : elementsOf(kids)) stays.push_back(!gone.contains(sibling));
+                // The options of a button name its widgets one by one; those of a choice field are the user's.
+                if (areWidgets && isName(QDDictGetInherited(kid, atom::FT), atom::Btn))
+                    keepElements(get(parent, atom::Opt), stays);
+                keepElements(kids, stays);
+            });
+            if (!isNull(parent) && lengthOf(kids) == 0 && emptied_.insert(parent)) emptied.push_back(parent);
+        }
+        return emptied;
+    }
+
+    QabObj topFields_;
+    VisitedSet emptied_;
+};
+
+void QDPageRemoveWidgetFields(QDDoc doc, std::vector<QabObj> annots) {
     const auto form = getDict(catalogOf(doc), atom::AcroForm);
     if (!form) return;
-    for (const QabObj annot : annots)
-        if (isName(get(annot, atom::Subtype), atom::Widget))
-            attempt([&] { removeWidget(annot, get(*form, atom::Fields)); });
+    std::erase_if(annots, [](QabObj annot) { return !isName(get(annot, atom::Subtype), atom::Widget); });
+    WidgetRemoval(get(*form, atom::Fields)).run(std::move(annots));
 }
 
 void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages, std::span<const QabObj> annots) {
     const QabObj root = get(catalogOf(doc), atom::StructTreeRoot);
-    if (const auto parentTree = getDict(root, atom::ParentTree)) {
-        for (const QabObj annot : annots)
-            if (const auto key = getInt(annot, atom::StructParent)) QDNumTreeRemove(*parentTree, *key);
-        for (const QabObj page : pages)
-            if (const auto key = getInt(page, atom::StructParents)) QDNumTreeRemove(*parentTree, *key);
-    }
+    std::unordered_set<int32_t> keys;
+    for (const QabObj annot : annots)
+        if (const auto key = getInt(annot, atom::StructParent)) keys.insert(*key);
+    for (const QabObj page : pages)
+        if (const auto key = getInt(page, atom::StructParents)) keys.insert(*key);
+    if (const auto parentTree = getDict(root, atom::ParentTree); parentTree && !keys.empty())
+        NumberTree(*parentTree).removeAll(keys);
     QDSElementRemovePageRefs(root, pages);
 }
 
@@ -66,27 +86,35 @@ void removeThreadsWithoutBeads(QDDoc doc) {
     if (QDDocGetNumThreads(doc) == 0) QabDictRemove(catalogOf(doc), atom::Threads);
 }
 
-/// Looks all of them up before anything changes.
+/// Looks all of them up before anything changes, and fails for a tree so deep that taking them out would never end.
 std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
+    constexpr int64_t costOfAncestor = 500;
+    const WorkBudget budget(workAllowedFor(doc->objects));
     std::vector<QabObj> pages;
     for (int32_t number = first; number <= last; ++number) {
-        pages.push_back(QDDocGetPageObjByNum(doc, number));
-        require(isDict(pages.back()), error::BadRoot);
+        const QabObj page = QDDocGetPageObjByNum(doc, number);
+        require(isDict(page), error::BadRoot);
+        spendWork(std::ssize(ancestorsOf(page)) * costOfAncestor);
+        pages.push_back(page);
     }
     return pages;
 }
 
 /// The annotations of `pages`, which begin at number `first`, but for those that are on other pages too.
 std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc, int32_t first) {
-    VisitedSet leaving;
+    // Pages may also share a whole list of them.
+    VisitedSet leaving, lists, otherLists;
     std::vector<QabObj> annots;
-    for (const QabObj page : pages)
+    for (const QabObj page : pages) {
+        if (!lists.insert(get(page, atom::Annots))) continue;
         for (const QabObj annot : elementsOf(get(page, atom::Annots)))
             if (leaving.insert(annot)) annots.push_back(annot);
+    }
 
     for (int32_t number = 0; number < QDDocGetNumPages(doc) && !annots.empty(); ++number) {
         if (number >= first && number < first + int32_t(pages.size())) continue;
         const QabObj page = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); });
+        if (!otherLists.insert(get(page, atom::Annots))) continue;
         for (const QabObj annot : elementsOf(get(page, atom::Annots))) leaving.erase(annot);
     }
     std::erase_if(annots, [&](QabObj annot) { return !leaving.contains(annot); });
@@ -100,12 +128,12 @@ void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progres
     const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
     for (size_t done = 0; done < pages.size(); ++done) {
         if (done % progressStep == 0) progress.set(int32_t(done));
-        QDPageDestroyBeads(pages[done]);
         QDPageTreeUnlink(pages[done]);
         QDPageDiscardQDEContent(doc, pages[done]);
     }
-    QDPageRemoveWidgetFields(doc, annots);
-    // The pages have gone already, so a damaged structure tree cannot stop their deletion.
+    // The pages have gone already, so what is damaged cannot stop their deletion.
+    attempt([&] { QDPageDestroyBeads(pages); });
+    attempt([&] { QDPageRemoveWidgetFields(doc, annots); });
     attempt([&] { QDDocRemoveStructPageRefs(doc, pages, annots); });
     edit.erased(first, int32_t(pages.size()));
     for (const QabObj page : pages) QabObjDestroy(page);

@@ -5,6 +5,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -173,6 +174,7 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
         const bool sharesAnnotations = !isRepeated && isArray(annots) && !annotationLists.insert(annots);
         insertion.pages.push_back({number, source, copy, isRepeated, sharesAnnotations,
                                    sharesAnnotations ? std::vector<InsertedWidget>() : QDPageCollectWidgets(source)});
+        spendWork(int64_t(insertion.pages.back().widgets.size() * sizeof(InsertedWidget)) * cost::heldByte);
     }
 }
 

@@ -2,6 +2,7 @@
 #include <nimbrel/assembly.h>
 
 #include "assembly/merge_layers.h"
+#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
@@ -50,6 +51,7 @@ void replacePages(Replacement& replacement, const Progress& progress, QDCancelPr
     const int32_t progressStep = std::max(1, replacement.count / 100);
     for (int32_t done = 0; done < replacement.count; ++done) {
         if (isCancelled(cancel, cancelData)) return;
+        require(hasWorkLeft(), error::TooComplex);
         replacePage(replacement, replacement.offset(done));
         if ((done + 1) % progressStep == 0) progress.set(done + 1);
     }
@@ -89,10 +91,12 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
         const int32_t last = replacement.last(), sourceLast = replacement.sourceLast();
         runAnnounced([&] { Notify_PDDocWillReplacePages(doc, first, last, source, sourceFirst, sourceLast); },
                      [&] {
+                         const WorkBudget budget(workAllowedFor(source->objects));
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
                          replaceWithLayers(replacement,
                                            [&] { replacePages(replacement, progress, cancel, cancelData); });
+                         budget.check();
                      },
                      [&](QUErrorCode failure) {
                          Notify_PDDocDidReplacePages(doc, first, last, source, sourceFirst, sourceLast, failure);

@@ -13,6 +13,15 @@ int32_t QDArrayFindObj(QabObj array, QabObj object) {
     return found == elements.end() ? -1 : int32_t(found - elements.begin());
 }
 
+void keepElements(QabObj array, const std::vector<bool>& keep) {
+    const size_t firstGap = std::ranges::find(keep, false) - keep.begin();
+    if (firstGap == keep.size()) return;
+    const std::vector<QabObj> elements = elementsOf(array);
+    for (size_t index = elements.size(); index-- > firstGap;) QabArrayRemoveNth(array, int32_t(index));
+    for (size_t index = firstGap; index < elements.size(); ++index)
+        if (index >= keep.size() || keep[index]) append(array, elements[index]);
+}
+
 QabObj obtainDict(QabObj parent, QUAtom key, Storage storage) {
     if (const auto existing = getDict(parent, key)) return *existing;
     const QabObj dict = QabNewDict(QabObjGetDoc(parent), storage == Storage::Indirect, 0);

@@ -4,11 +4,15 @@
 #include <nimbrel/types.h>
 
 #include <string_view>
+#include <vector>
 
 namespace nimbrel {
 
 /// The index of the first element that is that very object; -1 when there is none, or no array.
 int32_t QDArrayFindObj(QabObj array, QabObj object);
+
+/// Takes out the elements for whose index `keep` is false. Taken out one by one, each would move all behind it.
+void keepElements(QabObj array, const std::vector<bool>& keep);
 
 enum class Storage { Direct, Indirect };
 

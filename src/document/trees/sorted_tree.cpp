@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ranges>
 
+#include "document/entries.h"
+
 namespace nimbrel {
 namespace {
 
@@ -266,6 +268,27 @@ QabObj SortedTree<Keys>::remove(Key key) {
     if (leaf.pairCount() == 0) pruneEmptyLeaf<Keys>(path);
     updateLimitsAlong<Keys>(path);
     return removed;
+}
+
+template <class Keys>
+void SortedTree<Keys>::removeAll(const std::unordered_set<Key>& keys) {
+    // The first key of each leaf goes the ordinary way, which corrects the limits and takes out leaves that are empty.
+    std::vector<Key> firstKeys;
+    findLeaf<Keys>(root_, everyNode, [&](const Node<Keys>& leaf) {
+        std::vector<bool> keep(2 * leaf.pairCount(), true);
+        bool isFirst = true;
+        for (size_t pair = 0; pair < leaf.pairCount(); ++pair) {
+            const std::optional<Key> key = leaf.key(pair);
+            if (!key || !keys.contains(*key)) continue;
+            if (std::exchange(isFirst, false))
+                firstKeys.push_back(*key);
+            else
+                keep[2 * pair] = keep[2 * pair + 1] = false;
+        }
+        keepElements(leaf.pairs(), keep);
+        return false;
+    });
+    for (const Key key : firstKeys) remove(key);
 }
 
 template class SortedTree<NameKeys>;

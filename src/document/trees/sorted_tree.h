@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <unordered_set>
 
 #include "objects/access.h"
 #include "support/atoms.h"
@@ -50,6 +51,8 @@ public:
     void put(QabObj key, QabObj value);
     /// Returns the key that was taken out, or null.
     QabObj remove(Key key);
+    /// Passes over the whole tree once.
+    void removeAll(const std::unordered_set<Key>& keys);
 
 private:
     QabObj root_;

@@ -55,13 +55,20 @@ bool looksLikeBead(QabObj object) { return isDict(object) && getDict(object, ato
 
 }  // namespace
 
-void QDPageDestroyBeads(QabObj page) {
-    for (const QDBead bead : elementsOf(get(page, atom::B))) {
-        if (!looksLikeBead(bead) || !QabObjEqual(get(bead, atom::P), page)) continue;
-        attempt([&] { takeOutOfRing(bead); });
-        QabObjDestroy(bead);
+void QDPageDestroyBeads(std::span<const QabObj> pages) {
+    VisitedSet leaving, examined;
+    for (const QabObj page : pages) leaving.insert(page);
+    for (const QabObj page : pages) {
+        // In a damaged file, pages may share a list of beads.
+        const QabObj beads = get(page, atom::B);
+        if (!isArray(beads) || !examined.insert(beads)) continue;
+        for (const QDBead bead : elementsOf(beads)) {
+            if (!looksLikeBead(bead) || !leaving.contains(get(bead, atom::P))) continue;
+            attempt([&] { takeOutOfRing(bead); });
+            QabObjDestroy(bead);
+        }
     }
-    QabDictRemove(page, atom::B);
+    for (const QabObj page : pages) QabDictRemove(page, atom::B);
 }
 
 void destroyBeadsOf(QDThread thread) {

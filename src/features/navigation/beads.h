@@ -3,10 +3,12 @@
 
 #include <nimbrel/articles.h>
 
+#include <span>
+
 namespace nimbrel {
 
-/// Destroys the beads on a page; their threads go on with the beads that are left.
-void QDPageDestroyBeads(QabObj page);
+/// Destroys the beads on pages; their threads go on with the beads that are left.
+void QDPageDestroyBeads(std::span<const QabObj> pages);
 
 /// Takes all beads of a thread off their pages and destroys them.
 void destroyBeadsOf(QDThread thread);

@@ -68,12 +68,7 @@ bool OneOrMany::removeAndCollapse(QabObj member) {
 
 void OneOrMany::keepOnly(const std::vector<bool>& keep) {
     if (std::ranges::count(keep, true) == 0) return QabDictRemove(owner_, key_);
-    // Taking members out of the middle one by one would move the rest each time.
-    const std::vector<QabObj> members = elementsOf(value());
-    const int32_t firstGap = int32_t(std::ranges::find(keep, false) - keep.begin());
-    for (int32_t index = int32_t(members.size()); index-- > firstGap;) QabArrayRemoveNth(value(), index);
-    for (size_t index = firstGap; index < std::min(members.size(), keep.size()); ++index)
-        if (keep[index]) append(value(), members[index]);
+    keepElements(value(), keep);
     QDSCollapseSingle();
 }
 
