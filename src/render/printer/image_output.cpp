@@ -2,7 +2,6 @@
 
 #include "render/backends/clip_walk.h"
 #include "render/printer/turned_rows.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {

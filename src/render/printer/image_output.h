@@ -6,6 +6,7 @@
 #include "render/backends/paint_source.h"
 #include "render/backends/pixel_scope.h"
 #include "render/frontend/shared_operations.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -13,7 +14,11 @@ namespace nimbrel {
 template <class Visit>
 void forEachBand(const YRipIRect& area, Visit visit) {
     constexpr int32_t mostPixels = 1 << 21;
-    if (!YRipIRectIsEmpty(area)) forEachStrip(area, std::max(1, mostPixels / area.width()), visit);
+    if (YRipIRectIsEmpty(area)) return;
+    forEachStrip(area, std::max(1, mostPixels / area.width()), [&](const YRipIRect& band) {
+        spendWork(band.height() * cost::plainRun(band.width()));
+        visit(band);
+    });
 }
 
 /// Where an image lies. One along the device's axes covers every pixel that it touches.
