@@ -20,7 +20,7 @@ NIMBREL_API QDEForm QDEFormCreateClone(QDEForm form);
 NIMBREL_API void QDEFormGetQabObj(QDEForm form, QabObj* xobject);
 
 /** Returns the elements of the form with a new reference. They are read on the first call, which raises where the form
- *  is damaged; the element then keeps them. */
+ *  is damaged; the element then keeps them. Those that reach out of the form's BBox are clipped to it. */
 NIMBREL_API QDEContent QDEFormGetContent(QDEForm form);
 
 /** Writes new elements into the form, whose BBox becomes their box. They are drawn wherever the form is. */
