@@ -137,7 +137,7 @@ TEST(Enumeration, TheFontListHasOneRowForEachFontThatPdffontsLists) {
               "ABCDEF+Wide TrueType (CID) Identity-H|Courier Type1 Custom|Helvetica Type1 WinAnsiEncoding|Marks Type3 "
               "Custom|");
     EXPECT_EQ(atomName(rows->usedName), "Embedded Subset");
-    EXPECT_EQ(atomName(rows.get()[2].usedName), "Liberation Sans");
+    EXPECT_EQ(atomName(rows.get()[2].usedName), "NimbusSans-Regular");
     EXPECT_EQ(names, run("pdffonts " + doc.file().path() +
                          " 2>/dev/null | tail -n +3 | grep -v 'Type 3' | cut -d' ' -f1 | sort -u")
                          .output);

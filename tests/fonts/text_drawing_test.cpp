@@ -103,10 +103,8 @@ TEST(TextDrawing, StandardFontsDrawLikePdftoppm) {
     for (const char* name : {"Helvetica", "Helvetica-BoldOblique", "Times-Roman", "Times-Italic", "Courier-Bold",
                              "Symbol", "ZapfDingbats"}) {
         SCOPED_TRACE(name);
-        // It stands in with other faces, whose capitals differ in height by up to an eighth of an em.
-        expectLikePdftoppm(textPage(show("(Hands)"), {simpleFont("Type1", name)}), 5);
+        expectLikePdftoppm(textPage(show("(Hands)"), {simpleFont("Type1", name)}), 1);
     }
-    expectLikePdftoppm(textPage(show("(filth)"), {simpleFont("Type1", "Courier")}), 1);
 }
 
 TEST(TextDrawing, SubstitutesTakeTheStyleAndTheWidthsOfTheFont) {
@@ -130,7 +128,7 @@ TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
                             {type0("/Encoding/Identity-H" + std::string(toUnicode), "Identity", "/BaseFont/ArialMT"),
                              stream("", "beginbfchar <0200><0041> endbfchar")}));
     };
-    const Ink letter(textPage(show("(A)"), {simpleFont("Type1", "Helvetica")}));
+    const Ink letter(textPage(show("(A)"), {simpleFont("TrueType", "LiberationSans")}));
     EXPECT_EQ(inkOf("<00240200>", ""), letter);
     EXPECT_EQ(inkOf("<0200>", "/ToUnicode 6 0 R"), letter);
 }

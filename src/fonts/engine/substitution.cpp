@@ -87,20 +87,29 @@ RenderFacePtr openSubstitute(QDRenderFont& renderFont) {
 
 YTFSysFontRequest requestFor(const QDFontRec& font) { return {.owner = QabObjGetDocOrNull(font.fontDict)}; }
 
-/// What stands in for Courier New has its widths, but not its serifs. Where a font with both is installed, text is
-/// drawn in that one.
-void takeSerifsOfCourier(YTFSysFontRequest& request) {
-    constexpr std::string_view plain = "LiberationMono";
-    if (!request.viaAlias || !request.entry->keyName.starts_with(plain)) return;
-    const std::string style = request.entry->keyName.substr(plain.size());
-    const std::string name = "NimbusMonoPS-" + (style.empty() ? "Regular" : style);
-    if (SysFontPtr entry = YTFFindSysFontByName(name, nullptr)) request.entry = std::move(entry);
-}
-
 SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
     request.name = name;
-    const SysFontMatch match = YTFFindSysFontDefault(request);
-    if (match != None) takeSerifsOfCourier(request);
+    return YTFFindSysFontDefault(request);
+}
+
+/// What stands in for an absent font has its widths. Where a font that has its shapes too is installed, text is drawn
+/// in that one.
+void takeCloserLookAlike(YTFSysFontRequest& request) {
+    static constexpr std::pair<std::string_view, std::string_view> families[] = {
+        {"LiberationMono", "NimbusMonoPS-"}, {"LiberationSans", "NimbusSans-"}, {"LiberationSerif", "NimbusRoman-"}};
+    const std::string& key = request.entry->keyName;
+    for (const auto& [family, closer] : families) {
+        if (!request.viaAlias || !key.starts_with(family)) continue;
+        const std::string style = key.substr(family.size());
+        const std::string name = std::string(closer) + (style.empty() ? "Regular" : style);
+        if (SysFontPtr entry = YTFFindSysFontByName(name, nullptr)) request.entry = std::move(entry);
+        return;
+    }
+}
+
+SysFontMatch searchSimple(YTFSysFontRequest& request, std::string_view name) {
+    const SysFontMatch match = search(request, name);
+    if (match != None) takeCloserLookAlike(request);
     return match;
 }
 
@@ -138,7 +147,7 @@ uint32_t codePageOfFound(const YTFSysFontRequest& request, SysFontMatch match) {
 RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
     const QUAtom name = QDFontNormalizeStdName(renderFont.name);
     YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = name ? search(request, atomName(name)) : None;
+    const SysFontMatch match = name ? searchSimple(request, atomName(name)) : None;
     if (match == None) return nullptr;
     RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, 0);
     if (!face) {
@@ -153,22 +162,22 @@ RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
 RenderFacePtr openType1ByName(QDRenderFont& renderFont) {
     const QUAtom standard = QDFontNormalizeStdName(renderFont.name);
     YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = search(request, atomName(standard ? standard : renderFont.name));
+    const SysFontMatch match = searchSimple(request, atomName(standard ? standard : renderFont.name));
     return match == None ? nullptr
                          : QDRenderFaceOpenInstalled(renderFont, request, match, codePageOfFound(request, match));
 }
 
 SysFontMatch searchTrueType(YTFSysFontRequest& request, QUAtom name) {
     if (QDFontNameToCodePage(request, atomName(name)).match == Exact) return Exact;
-    if (const SysFontMatch match = search(request, atomName(name)); match != None) return match;
+    if (const SysFontMatch match = searchSimple(request, atomName(name)); match != None) return match;
     const QUAtom standardAtom = QDFontNormalizeStdName(name);
     if (!standardAtom) return None;
 
     constexpr std::string_view longTimes = "TimesNewRoman";
     const std::string_view standard = atomName(standardAtom);
-    const SysFontMatch match = search(request, standard);
+    const SysFontMatch match = searchSimple(request, standard);
     if (match != None || !standard.starts_with(longTimes)) return match;
-    return search(request, "Times" + std::string(standard.substr(longTimes.size())));
+    return searchSimple(request, "Times" + std::string(standard.substr(longTimes.size())));
 }
 
 RenderFacePtr openTrueTypeByName(QDRenderFont& renderFont) {
