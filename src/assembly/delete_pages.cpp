@@ -100,7 +100,13 @@ std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     return pages;
 }
 
-/// The annotations of `pages`, which begin at number `first`, but for those that are on other pages too.
+/// Whether more than its page may list an annotation: the form or the structure tree.
+bool isListedElsewhere(QabObj annot) {
+    return isName(get(annot, atom::Subtype), atom::Widget) || has(annot, atom::StructParent);
+}
+
+/// The annotations to take out of the form and the structure tree with `pages`, which begin at number `first`. Those
+/// that are on other pages too stay. Most documents have none, which spares the search of all their pages.
 std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc, int32_t first) {
     // Pages may also share a whole list of them.
     VisitedSet leaving, lists, otherLists;
@@ -108,7 +114,7 @@ std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc 
     for (const QabObj page : pages) {
         if (!lists.insert(get(page, atom::Annots))) continue;
         for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-            if (leaving.insert(annot)) annots.push_back(annot);
+            if (isListedElsewhere(annot) && leaving.insert(annot)) annots.push_back(annot);
     }
 
     for (int32_t number = 0; number < QDDocGetNumPages(doc) && !annots.empty(); ++number) {

@@ -7,6 +7,7 @@
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "support/error.h"
+#include "support/limits.h"
 #include "support/text/pdf_text.h"
 #include "support/work_budget.h"
 
@@ -21,8 +22,8 @@ constexpr QUAtom valueKeys[] = {atom::V, atom::DV};
 /// The value in the field or its ancestors, or else in its first kid, that one's first kid, and so on.
 QabObj QDFieldGetInheritedValue(QabObj field, QUAtom key) {
     if (const QabObj value = QDDictGetInherited(field, key); !isNull(value)) return value;
-    VisitedSet visited;
-    for (QabObj kid = field; isDict(kid) && visited.insert(kid); kid = at(get(kid, atom::Kids), 0))
+    QabObj kid = field;
+    for (int level = 0; isDict(kid) && level < limit::nesting; ++level, kid = at(get(kid, atom::Kids), 0))
         if (has(kid, key)) return get(kid, key);
     return nullObj;
 }
@@ -54,9 +55,12 @@ void QDWidgetSetOnStateName(QabObj widget, QUAtom name) {
     for (const auto& [key, value] : pairsOf(get(widget, atom::AP))) {
         QabObj states = value;
         if (isDict(value)) {
+            const std::vector<DictPair> oldStates = pairsOf(value);
+            constexpr int64_t bytesOfState = 64;
+            spendWork(std::ssize(oldStates) * bytesOfState * cost::heldByte);
             states = makeDict(objects);
             bool isRenamed = false;
-            for (const DictPair& state : pairsOf(value)) {
+            for (const DictPair& state : oldStates) {
                 const bool isOn =
                     state.key != atom::Off && !std::exchange(isRenamed, isRenamed || state.key != atom::Off);
                 QabDictPut(states, isOn ? name : state.key, state.value);

@@ -152,8 +152,10 @@ private:
 
     /// What stands for a field of the source: it may have been a widget itself, or have had some.
     QabObj copyOfField(QabObj field) const {
-        for (const QabObj kid : elementsOf(get(field, atom::Kids)))
+        for (const QabObj kid : elementsOf(get(field, atom::Kids))) {
+            spendWork(cost::objectMember);
             if (const QabObj copy = insertion_.copies.find(kid); isDict(copy)) return copy;
+        }
         return insertion_.copies.find(field);
     }
 

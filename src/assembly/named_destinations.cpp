@@ -52,11 +52,16 @@ void forEachNode(QabObj tree, Visit visit) {
 /// that look-ups find.
 std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree) {
     std::vector<QDNameEntry> entries;
-    NameTree(tree).enumerate([&](QabObj key, QabObj value) {
-        const std::optional<std::string_view> name = asString(key);
-        require(name.has_value(), error::ExpectedString);
-        entries.push_back({*name, key, value});
-        return true;
+    VisitedSet visited;
+    forEachNode(tree, [&](QabObj node) {
+        const QabObj names = get(node, atom::Names);
+        if (!visited.insert(names)) return;
+        const std::vector<QabObj> pairs = elementsOf(names);
+        for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
+            const std::optional<std::string_view> name = asString(pairs[i]);
+            require(name.has_value(), error::ExpectedString);
+            entries.push_back({*name, pairs[i], pairs[i + 1]});
+        }
     });
     QDNameEntriesSort(entries);
     const auto repeated = std::ranges::unique(entries, {}, &QDNameEntry::name);

@@ -42,10 +42,11 @@ bool isOpenLink(QabObj dict, const DictPair& member) {
 
 /// Pays for a copy, since a file may have the same object copied any number of times.
 void payForCopy(const QabObjBody& body) {
+    constexpr int64_t bytesOfIndexedPair = 64;
     int64_t bytes = sizeof(DirectSlot);
     if (const auto* string = std::get_if<StringBody>(&body)) bytes += std::ssize(string->bytes());
     if (const auto* array = std::get_if<ArrayBody>(&body)) bytes += std::ssize(*array) * int64_t(sizeof(QabObj));
-    if (const auto* dict = std::get_if<DictBody>(&body)) bytes += std::ssize(dict->pairs()) * int64_t(sizeof(DictPair));
+    if (const auto* dict = std::get_if<DictBody>(&body)) bytes += std::ssize(dict->pairs()) * bytesOfIndexedPair;
     spendWork(bytes * cost::heldByte);
 }
 

@@ -142,6 +142,14 @@ TEST(NamedDestinations, ReachTheirOwnPagesAfterAClash) {
     }
 }
 
+TEST(NamedDestinations, MayStandInANodeAndItsKids) {
+    Objects target = withNames("", "");
+    target.back() = "<</Names[(c)[3 0 R/Fit]]/Kids[<</Names[(a)[3 0 R/Fit]]>>]>>";
+    const TestDoc doc(target), source(withNames("", "(b)[3 0 R/Fit]"));
+    insert(doc, QDLastPage, source, QDInsertAll);
+    EXPECT_EQ(namesOf(doc, atom::Dests), "a b c ");
+}
+
 TEST(InsertedBookmarks, MayShareANumberedPlaceWithANamedDestination) {
     Objects objects = withBookmarks(2, {"/Title(A)/Dest 9 0 R"});
     objects[0].insert(2, "/Names<</Dests<</Names[(x)9 0 R]>>>>");
