@@ -34,7 +34,7 @@ bool hasFewColours(const DecodedPixels& image) {
 }
 
 float flateRatio(ByteView samples) {
-    countWork(int64_t(samples.size()) * cost::deflatedByte);
+    countWork(int64_t(samples.size()) * cost::encodedByte);
     const uint64_t length = QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(samples))->skip(samples.size());
     return float(length) / float(samples.size());
 }

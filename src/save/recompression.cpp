@@ -52,7 +52,7 @@ Treatment treatmentOf(QabObj stream) {
 /// A few bytes behind two filters can decode to terabytes.
 bool isTooLongToReencode(QabObj stream) {
     const uint64_t length = openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes);
-    spendWork(int64_t(length) * cost::deflatedByte);
+    spendWork(int64_t(length) * cost::encodedByte);
     return length == limit::recompressedBytes;
 }
 

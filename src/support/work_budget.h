@@ -19,7 +19,7 @@ inline constexpr int64_t heldByte = 12;
 /// Atoms stay until the library stops.
 inline constexpr int64_t atom = 3000;
 inline constexpr int64_t atomByte = 200;
-inline constexpr int64_t deflatedByte = 10;
+inline constexpr int64_t encodedByte = 10;
 /// An element of an array or an entry of a dictionary that is looked at.
 inline constexpr int64_t objectMember = 30;
 /// With its tables, its face and the glyphs that are kept of it.

@@ -4,6 +4,7 @@
 #include "filters/dct.h"
 #include "filters/lzw.h"
 #include "support/code_packer.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -23,6 +24,7 @@ private:
         if (next_ == rows_.height) return {};
         const uint8_t* row = rows_.data + next_++ * rows_.stride + firstBit_ / 8;
         const auto size = static_cast<size_t>((rowBits_ + 7) / 8);
+        spendWork(static_cast<int64_t>(size) * cost::encodedByte);
         const auto shift = firstBit_ % 8;
         if (shift == 0) return {row, size};
 
