@@ -107,6 +107,15 @@ TEST(TextDrawing, StandardFontsDrawLikePdftoppm) {
     }
 }
 
+TEST(TextDrawing, ALookAlikeHasTheLettersThatTheEncodingNames) {
+    const std::string alefs = "/FirstChar 65/LastChar 65/Widths[600]/Encoding<</Differences[65/afii57664]>>";
+    const auto inkOf = [&](std::string_view name) {
+        return Ink(textPage(show("(A)"), {simpleFont("TrueType", name, alefs)}));
+    };
+    EXPECT_GT(inkOf("ArialMT").count(), 0);
+    EXPECT_EQ(inkOf("ArialMT"), inkOf("LiberationSans"));
+}
+
 TEST(TextDrawing, SubstitutesTakeTheStyleAndTheWidthsOfTheFont) {
     const auto inkOf = [](std::string_view name, int flags, int width = 700) {
         const std::string widths = formatted("/FirstChar 72/LastChar 72/Widths[%d]", width);

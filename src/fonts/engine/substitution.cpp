@@ -7,11 +7,13 @@
 #include "fonts/font_names.h"
 #include "fonts/font_text.h"
 #include "fonts/font_widths.h"
+#include "fonts/glyph_names.h"
 #include "fonts/system/character_map.h"
 #include "fonts/system/languages.h"
 #include "objects/access.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
+#include "support/brief_lock.h"
 
 namespace nimbrel {
 namespace {
@@ -92,9 +94,23 @@ SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
     return YTFFindSysFontDefault(request);
 }
 
+/// Whether an installed font has the characters that the Differences of a simple font name.
+bool hasDifferencesOf(const QDFontRec& font, const YTFSysFontEntry& entry) {
+    if (font.differences.none()) return true;
+    const FacePtr face = QDFontFaceOpen(entry.path, entry.faceIndex);
+    if (!face) return false;
+    const BriefLock lock(face->lock);
+    for (size_t code = 0; code < font.differences.size(); ++code) {
+        if (!font.differences[code]) continue;
+        const char16_t character = QDGlyphNameToUnicode(atomName(font.glyphNames[code]));
+        if (character && !FT_Get_Char_Index(face->face, character)) return false;
+    }
+    return true;
+}
+
 /// What stands in for an absent font has its widths. Where a font that has its shapes too is installed, text is drawn
-/// in that one.
-void takeCloserLookAlike(YTFSysFontRequest& request) {
+/// in that one, unless it lacks letters: Hebrew ones, for instance.
+void takeCloserLookAlike(YTFSysFontRequest& request, const QDFontRec& font) {
     static constexpr std::pair<std::string_view, std::string_view> families[] = {
         {"LiberationMono", "NimbusMonoPS-"}, {"LiberationSans", "NimbusSans-"}, {"LiberationSerif", "NimbusRoman-"}};
     const std::string& key = request.entry->keyName;
@@ -102,14 +118,15 @@ void takeCloserLookAlike(YTFSysFontRequest& request) {
         if (!request.viaAlias || !key.starts_with(family)) continue;
         const std::string style = key.substr(family.size());
         const std::string name = std::string(closer) + (style.empty() ? "Regular" : style);
-        if (SysFontPtr entry = YTFFindSysFontByName(name, nullptr)) request.entry = std::move(entry);
+        SysFontPtr entry = YTFFindSysFontByName(name, nullptr);
+        if (entry && hasDifferencesOf(font, *entry)) request.entry = std::move(entry);
         return;
     }
 }
 
-SysFontMatch searchSimple(YTFSysFontRequest& request, std::string_view name) {
+SysFontMatch searchSimple(YTFSysFontRequest& request, const QDFontRec& font, std::string_view name) {
     const SysFontMatch match = search(request, name);
-    if (match != None) takeCloserLookAlike(request);
+    if (match != None) takeCloserLookAlike(request, font);
     return match;
 }
 
@@ -147,7 +164,7 @@ uint32_t codePageOfFound(const YTFSysFontRequest& request, SysFontMatch match) {
 RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
     const QUAtom name = QDFontNormalizeStdName(renderFont.name);
     YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = name ? searchSimple(request, atomName(name)) : None;
+    const SysFontMatch match = name ? searchSimple(request, *renderFont.font, atomName(name)) : None;
     if (match == None) return nullptr;
     RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, 0);
     if (!face) {
@@ -162,27 +179,27 @@ RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
 RenderFacePtr openType1ByName(QDRenderFont& renderFont) {
     const QUAtom standard = QDFontNormalizeStdName(renderFont.name);
     YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = searchSimple(request, atomName(standard ? standard : renderFont.name));
+    const SysFontMatch match = searchSimple(request, *renderFont.font, atomName(standard ? standard : renderFont.name));
     return match == None ? nullptr
                          : QDRenderFaceOpenInstalled(renderFont, request, match, codePageOfFound(request, match));
 }
 
-SysFontMatch searchTrueType(YTFSysFontRequest& request, QUAtom name) {
+SysFontMatch searchTrueType(YTFSysFontRequest& request, const QDFontRec& font, QUAtom name) {
     if (QDFontNameToCodePage(request, atomName(name)).match == Exact) return Exact;
-    if (const SysFontMatch match = searchSimple(request, atomName(name)); match != None) return match;
+    if (const SysFontMatch match = searchSimple(request, font, atomName(name)); match != None) return match;
     const QUAtom standardAtom = QDFontNormalizeStdName(name);
     if (!standardAtom) return None;
 
     constexpr std::string_view longTimes = "TimesNewRoman";
     const std::string_view standard = atomName(standardAtom);
-    const SysFontMatch match = searchSimple(request, standard);
+    const SysFontMatch match = searchSimple(request, font, standard);
     if (match != None || !standard.starts_with(longTimes)) return match;
-    return searchSimple(request, "Times" + std::string(standard.substr(longTimes.size())));
+    return searchSimple(request, font, "Times" + std::string(standard.substr(longTimes.size())));
 }
 
 RenderFacePtr openTrueTypeByName(QDRenderFont& renderFont) {
     YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = searchTrueType(request, renderFont.name);
+    const SysFontMatch match = searchTrueType(request, *renderFont.font, renderFont.name);
     if (match == None) return nullptr;
     const uint32_t codePage = codePageOfFound(request, match);
     RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, codePage);
