@@ -38,15 +38,17 @@ static void draw(QDPage page, const QDBitmapDesc* picture, void* pixels) {
     QDPageDrawContentsToMemoryExV3(page, &matrix, QDDrawAnnots, NULL, 0, picture, pixels, NULL, NULL);
 }
 
-static void write(const QDBitmapDesc* picture, const void* pixels, const char* path) {
+/* Answers 0 when all of it has been written. */
+static int write(const QDBitmapDesc* picture, const void* pixels, const char* path) {
     FILE* file = fopen(path, "wb");
-    if (!file) {
-        perror(path);
-        return;
+    int failed = !file;
+    if (file) {
+        fprintf(file, "P6\n%u %u\n255\n", picture->width, picture->height);
+        failed = fwrite(pixels, (size_t)picture->stride, picture->height, file) != picture->height;
+        failed |= fclose(file) != 0;
     }
-    fprintf(file, "P6\n%u %u\n255\n", picture->width, picture->height);
-    fwrite(pixels, (size_t)picture->stride, picture->height, file);
-    fclose(file);
+    if (failed) perror(path);
+    return failed;
 }
 
 int main(int argc, char** argv) {
@@ -67,7 +69,7 @@ int main(int argc, char** argv) {
         if (!pixels) QURaise(QUErrOutOfMemory);
         draw(page, &picture, pixels);
         QDPageRelease(page);
-        write(&picture, pixels, argv[3]);
+        failed = write(&picture, pixels, argv[3]);
     } else {
         char message[256] = "";
         fprintf(stderr, "%s\n", QUGetErrorString(QCGetExceptionErrorCode(), message, sizeof message));

@@ -63,13 +63,23 @@ static void highlight(QDDoc doc, QDPage page, const QUFixedQuad* quad) {
     QabDictPut(annotation, atom("AP"), dictWith(objects, "N", makeAppearance(objects, box)));
 }
 
+/* Compares in UTF-8, as the command line is. A word that a hyphen divides between two lines counts as whole. */
+static int contains(QDWord word, const char* wanted) {
+    char bytes[256];
+    QDWordGetStringExcludeSoftHyphen(word, bytes, sizeof bytes);
+    QUText text = QUTextFromSizedUnicode(bytes, QUUTF16BigEndian, QDWordGetLengthExcludeSoftHyphen(word));
+    char* utf8 = QUTextGetUnicodeCopy(text, QUUTF8);
+    const int found = strstr(utf8, wanted) != NULL;
+    QUfree(utf8);
+    QUTextDestroy(text);
+    return found;
+}
+
 /* Is called with each word of a page. */
 static QUBool check(QDWordFinder finder, QDWord word, int32_t pageNumber, void* clientData) {
     (void)finder;
     Search* search = clientData;
-    char text[256] = "";
-    QDWordGetString(word, text, sizeof text);
-    if (!strstr(text, search->wanted)) return 1;
+    if (!contains(word, search->wanted)) return 1;
 
     QDPage page = QDDocAcquirePage(search->doc, pageNumber);
     QUFixedQuad quad;
@@ -88,7 +98,7 @@ int main(int argc, char** argv) {
     QCPushExceptionFrame(context, RestorePlugInFrame);
     if (setjmp(context) == 0) {
         Search search = {QDDocOpen(in, NULL, NULL, /*repair=*/1), argv[3], 0};
-        QDWordFinder finder = QDDocCreateWordFinder(search.doc, NULL, NULL, NULL, 0, 0, NULL);
+        QDWordFinder finder = QDDocCreateWordFinderUCS(search.doc, 0, 0, NULL);
         const int32_t pages = QDDocGetNumPages(search.doc);
         for (int32_t page = 0; page < pages; ++page) QDWordFinderEnumWords(finder, page, check, &search);
         QDWordFinderDestroy(finder);

@@ -3,7 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
 
 namespace {
 
@@ -43,13 +46,22 @@ ThrowingFrame::ThrowingFrame() {
 ThrowingFrame::~ThrowingFrame() { QCPopExceptionFrame(); }
 
 void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work) {
-    const int first = std::max(options.firstPage, 1) - 1;
+    const int first = options.firstPage - 1;
     const int end = std::min(options.lastPage, pageCount);
     const ProgressLine progress(end - first);
     for (int index = first; index < end; ++index) {
         progress.show(index - first + 1);
         work(index);
     }
+}
+
+OutputFile createOutput(const Options& options, const std::string& name) {
+    std::error_code missing;
+    if (name.ends_with(".pdf") || std::filesystem::equivalent(options.input, name, missing))
+        throw std::runtime_error(name + " is left alone: OUT must not be a PDF file.");
+    OutputFile file(std::fopen(name.c_str(), "wb"));
+    if (!file) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));
+    return file;
 }
 
 std::string toPdfText(const std::string& text) {

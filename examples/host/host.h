@@ -3,6 +3,7 @@
 
 #include <nimbrel/nimbrel.h>
 
+#include <cstdio>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -65,8 +66,9 @@ using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Releaser<release>>;
 
 using Document = Owned<QDDoc, QDDocClose>;
 using Page = Owned<QDPage, QDPageRelease>;
+using OutputFile = Owned<FILE*, std::fclose>;
 
-/// Opens the input, a file or a URL. A damaged file is repaired.
+/// Opens the input, a file or a URL. A damaged file is repaired. Fails when it has no page of the asked range.
 Document openDocument(const Options& options);
 
 /// Whether the password, in UTF-8, gives QDPermOpen or QDPermOwner.
@@ -80,6 +82,9 @@ void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params)
 
 /// Makes the next save encrypt with the cipher and the passwords of the options.
 void chooseEncryption(QDDoc doc, const Options& options);
+
+/// Creates a file for pictures or a print job. A document, which would be lost, is refused.
+OutputFile createOutput(const Options& options, const std::string& name);
 
 /// UTF-8 as a PDF text string: in PDFDocEncoding where that can hold it, or else in UTF-16.
 std::string toPdfText(const std::string& text);

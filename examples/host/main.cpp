@@ -41,7 +41,7 @@ void addPageRange(CLI::App& command, Options& options) {
             const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
             return error == std::errc() && end == text.end();
         };
-        if (!read(range.substr(0, dash), options.firstPage) || !read(last, options.lastPage) ||
+        if (!read(range.substr(0, dash), options.firstPage) || !read(last, options.lastPage) || options.firstPage < 1 ||
             options.firstPage > options.lastPage)
             throw CLI::ValidationError("--pages", "expected a range such as 2-5");
     };

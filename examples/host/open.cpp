@@ -36,9 +36,7 @@ Document openInput(const Options& options) {
     return isUrl ? openUrl(options) : openWithRepair(QUGetDefaultFileSys(), options);
 }
 
-}  // namespace
-
-Document openDocument(const Options& options) {
+Document openWithPassword(const Options& options) {
     opening = {options.password};
     try {
         Document doc = openInput(options);
@@ -49,4 +47,14 @@ Document openDocument(const Options& options) {
         if (failure.code != QUErrNeedsPassword || options.password.empty()) throw;
     }
     throw std::runtime_error("The password is wrong.");
+}
+
+}  // namespace
+
+Document openDocument(const Options& options) {
+    Document doc = openWithPassword(options);
+    if (const int pageCount = QDDocGetNumPages(doc.get()); options.firstPage > pageCount)
+        throw std::runtime_error("There is no page " + std::to_string(options.firstPage) + "; the last one is " +
+                                 std::to_string(pageCount) + ".");
+    return doc;
 }

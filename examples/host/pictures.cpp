@@ -81,16 +81,15 @@ void prepare(Picture& picture, const PageSize& size) {
 }
 
 PictureFiles::PictureFiles(const Options& options, int pageCount)
-    : pattern_(options.output), numberAt_(pattern_.find("%d")) {
-    if (isPng() && !isNumbered() && std::min(options.lastPage, pageCount) > std::max(options.firstPage, 1))
+    : options_(options), pattern_(options.output), numberAt_(pattern_.find("%d")) {
+    if (isPng() && !isNumbered() && std::min(options.lastPage, pageCount) > options.firstPage)
         throw std::runtime_error("A PNG file holds one page: choose it with --pages, or put %d in the output's name.");
 }
 
 void PictureFiles::write(const Picture& picture, int pageNumber) {
     std::string name = pattern_;
     if (isNumbered()) name.replace(numberAt_, 2, std::to_string(pageNumber));
-    if (isNumbered() || !file_) file_.reset(std::fopen(name.c_str(), "wb"));
-    const bool written =
-        file_ && (isPng() ? writePng : writePpm)(picture, file_.get()) && std::fflush(file_.get()) == 0;
+    if (isNumbered() || !file_) file_ = createOutput(options_, name);
+    const bool written = (isPng() ? writePng : writePpm)(picture, file_.get()) && std::fflush(file_.get()) == 0;
     if (!written) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));
 }

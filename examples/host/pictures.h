@@ -1,7 +1,6 @@
 // Pages as pictures, and the files that take them.
 #pragma once
 
-#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -44,7 +43,8 @@ private:
     bool isPng() const { return pattern_.ends_with(".png"); }
     bool isNumbered() const { return numberAt_ != std::string::npos; }
 
+    const Options& options_;
     std::string pattern_;
     size_t numberAt_;
-    Owned<FILE*, std::fclose> file_;
+    OutputFile file_;
 };

@@ -36,8 +36,7 @@ QUErrorCode writeJob(const void* bytes, int32_t size, void* file) {
 }
 
 void printJob(QDDoc doc, const Options& options) {
-    const Owned<FILE*, std::fclose> file(std::fopen(options.output.c_str(), "wb"));
-    if (!file) throw std::runtime_error(options.output + " cannot be written: " + std::strerror(errno));
+    const OutputFile file = createOutput(options, options.output);
     Printer job(QUPostScriptJobCreate(nullptr, writeJob, file.get(), options.printDpi));
     uint32_t flags = QDDrawStartsJob;
     forEachPage(options, QDDocGetNumPages(doc), [&](int index) {

@@ -25,7 +25,7 @@ protected:
 
 TEST_F(Host, DescribesReadsAndDrawsTheSample) {
     expect("info in.pdf", 0, "Pages: 1\n");
-    expect("text --pages 0-9 in.pdf", 0, "translucent shapes.\n");
+    expect("text --pages 1-9 in.pdf", 0, "translucent shapes.\n");
     EXPECT_TRUE(nimbrel("text in.pdf").output.ends_with('\f'));
 
     expect("render --dpi 36 in.pdf page-%d.ppm", 0);
@@ -96,9 +96,39 @@ TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
     expect("render in.pdf no/folder.ppm", 1, "no/folder.ppm");
     expect("save in.pdf no/folder.pdf", 1, "no/folder.pdf");
     expect("--resources nowhere info in.pdf", 1, "nowhere");
+    for (const char* arguments : {"text --pages 2 in.pdf", "render --pages 2-3 in.pdf out.png",
+                                  "print --pages 2 in.pdf out.ps", "stamp --pages 2 --text a in.pdf out.pdf"})
+        expect(arguments, 1, "no page 2");
     for (const char* arguments : {"", "print in.pdf", "render in.pdf", "text --pages 3-1 in.pdf",
-                                  "save --incremental --linearize in.pdf out.pdf"})
+                                  "text --pages 0-1 in.pdf", "save --incremental --linearize in.pdf out.pdf"})
         expect(arguments, 2);
+}
+
+TEST_F(Host, DrawsAndPrintsOverNoDocument) {
+    const std::string sample = readFile(folder.file("in.pdf"));
+    folder.write("in", sample);
+    folder.write("other.pdf", sample);
+    for (const char* verb : {"render", "print"}) {
+        expect(verb + std::string(" in.pdf other.pdf"), 1, "other.pdf is left alone");
+        expect(verb + std::string(" in ./in"), 1, "./in is left alone");
+    }
+    EXPECT_EQ(readFile(folder.file("in")), sample);
+    EXPECT_EQ(readFile(folder.file("other.pdf")), sample);
+}
+
+TEST_F(Host, InCMarksWordsInAnyScriptAndAcrossLines) {
+    folder.write("words.pdf", buildPdf(onePage("BT /F 10 Tf 10 80 Td (Stra\xDF"
+                                               "e) Tj 0 -12 Td (bright star-) Tj "
+                                               "0 -12 Td (light shines) Tj ET",
+                                               "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+                                               "/Encoding/WinAnsiEncoding>>>>")));
+    for (const char* word : {"Straße", "starlight"})
+        EXPECT_EQ(run("'" HIGHLIGHT_WORD_PROGRAM "' '" RESOURCE_FOLDER "' " + folder.file("words.pdf") + " " + word +
+                      " " + folder.file("marked.pdf"))
+                      .output,
+                  "Marked: 1\n")
+            << word;
+    EXPECT_EQ(run("qpdf --check " + folder.file("marked.pdf")).status, 0);
 }
 
 TEST_F(Host, InCMakesADocumentWithTextAPathAndAnImage) {
