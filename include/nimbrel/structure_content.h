@@ -48,8 +48,8 @@ NIMBREL_API QabObj QDSElementGetFirstPage(QDSElement element, QUAtom* kind, QabO
 /** Returns its argument. */
 NIMBREL_API QDEContainer QDSMCGetQDEContainer(QDEContainer container);
 
-/** Does nothing. */
-NIMBREL_API void QDSMCGetInfo(void);
+/** Does nothing and returns 0. */
+NIMBREL_API int32_t QDSMCGetInfo(void);
 
 /* Finding the element that something belongs to. These raise QUErrBadStructure for what belongs to none. */
 

@@ -114,7 +114,7 @@ QabObj QDSElementGetFirstPage(QDSElement element, QUAtom* kind, QabObj* object, 
 
 QDEContainer QDSMCGetQDEContainer(QDEContainer container) { return container; }
 
-void QDSMCGetInfo() {}
+int32_t QDSMCGetInfo() { return 0; }
 
 void QDSMCGetParent(QabObj pageOrStream, QDEContainer container, QDSElement* parent) {
     guardedStructure([&] {
