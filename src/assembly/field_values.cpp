@@ -6,6 +6,7 @@
 
 #include "document/entries.h"
 #include "document/pages/inherited.h"
+#include "objects/copy.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
@@ -123,18 +124,28 @@ bool selects(QabObj field, QUAtom key, QUAtom state) {
     return state != QUAtomNull && isName(QDDictGetInherited(field, key), state);
 }
 
-/// Lists the export values of the field's widgets as its options, and names their states by number. `source` is the
-/// newest widget's, or null.
-void QDFieldBuildOpt(QabObj field, const FieldType& type, QabObj source) {
+bool isOn(QabObj widget) { return getName(widget, atom::AS).value_or(atom::Off) != atom::Off; }
+
+/// The number of the option that a radio button gets. It is its own, unless the button is on together with the one that
+/// the field has chosen, and has the same value.
+size_t optionOfRadioButton(QabObj field, size_t kid) {
+    const QabObj kids = get(field, atom::Kids), options = get(field, atom::Opt);
+    const auto chosen = optionNumberOf(getName(field, atom::V).value_or(QUAtomNull));
+    const bool isSame = chosen && asString(at(options, *chosen)) == asString(at(options, kid));
+    return isSame && isOn(at(kids, kid)) && isOn(at(kids, *chosen)) ? *chosen : kid;
+}
+
+/// Lists the export values of the field's widgets as its options, and names their states by number.
+void QDFieldBuildOpt(QabObj field, const FieldType& type) {
     const QabDoc objects = QabObjGetDocOrNull(field);
     if (!isArray(get(field, atom::Opt))) QabDictPut(field, atom::Opt, makeArray(objects));
     const QabObj options = get(field, atom::Opt);
     const QabObj kids = get(field, atom::Kids);
-    const size_t kidCount = lengthOf(kids);
     const std::array oldValues{getName(field, atom::V), getName(field, atom::DV)};
+    const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
 
     // Widgets join one by one, so it is mostly the newest alone that has no option yet.
-    for (size_t i = lengthOf(options); i < kidCount; ++i) {
+    for (size_t i = lengthOf(options), kidCount = lengthOf(kids); i < kidCount; ++i) {
         const QabObj kid = at(kids, i);
         const std::string exported = QDWidgetGetExportValue(kid);
         constexpr int64_t bytesOfOption = 64;
@@ -143,21 +154,90 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type, QabObj source) {
         QabDictRemove(kid, atom::Opt);
         const QUAtom oldState = QDWidgetGetOnState(kid);
         if (oldState == QUAtomNull) continue;
-        const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
-        const QUAtom state = atomOf(std::to_string(isOneOfMany ? i : QDOptFindString(options, exported)));
+        const size_t number = isOneOfMany ? optionOfRadioButton(field, i) : QDOptFindString(options, exported);
+        const QUAtom state = atomOf(std::to_string(number));
         QDWidgetSetOnStateName(kid, state);
-        for (size_t value = 0; value < std::size(valueKeys); ++value) {
-            const bool isNewest = i + 1 == kidCount;
-            const bool isSelected =
-                isNewest ? selects(source, valueKeys[value], QDWidgetGetOnState(source)) : oldValues[value] == oldState;
-            if (isSelected) QabDictPut(field, valueKeys[value], makeName(state));
-        }
+        for (size_t value = 0; value < std::size(valueKeys) && i + 1 < kidCount; ++value)
+            if (oldValues[value] == oldState) QabDictPut(field, valueKeys[value], makeName(state));
     }
 }
 
-void showValue(QabObj field, QabObj widget) {
+// What a field has and its newest widget may bring
+
+bool isEmptyValue(QabObj value) {
+    return isNull(value) || isName(value, atom::Off) || asString(value) == "" ||
+           (isArray(value) && lengthOf(value) == 0);
+}
+
+/// Whether the field takes a value from its newest widget: the one that they had in the same source, or any when it has
+/// none itself.
+bool takesValue(QabObj field, QUAtom key, const Newcomer& newcomer) {
+    return newcomer.isOfSameField || isEmptyValue(QDDictGetInherited(field, key));
+}
+
+/// The state of a button is a name that the field may have changed, so only its source can tell what it has selected.
+void joinState(QabObj field, QabObj widget, const Newcomer& newcomer) {
     const QUAtom state = QDWidgetGetOnState(widget);
-    if (state != QUAtomNull) QabDictPut(widget, atom::AS, makeName(selects(field, atom::V, state) ? state : atom::Off));
+    if (state == QUAtomNull) return;
+    for (const QUAtom key : valueKeys)
+        if (selects(newcomer.source, key, QDWidgetGetOnState(newcomer.source)) && takesValue(field, key, newcomer))
+            QabDictPut(field, key, makeName(state));
+    if (!newcomer.isOfSameField)
+        QabDictPut(widget, atom::AS, makeName(selects(field, atom::V, state) ? state : atom::Off));
+}
+
+void moveKey(QabObj from, QabObj to, QUAtom key) {
+    const QabObj value = get(from, key);
+    if (isNull(value)) return;
+    QabDictRemove(from, key);
+    QabDictPut(to, key, value);
+}
+
+void joinValue(QabObj field, QabObj widget) {
+    if (!isEmptyValue(QDDictGetInherited(field, atom::V)) || isEmptyValue(get(widget, atom::V))) return;
+    // A choice field may also name its value by the numbers of its options, of which the other field may have others.
+    QabDictRemove(field, atom::I);
+    for (const QUAtom key : {atom::V, atom::RV}) moveKey(widget, field, key);
+}
+
+/// Whether an action is for an event of the field's value: a keystroke, formatting, validation or calculation. All
+/// others are for events of one widget (ISO 32000-1, 12.6.3).
+bool isFieldAction(const DictPair& action) {
+    return action.key == atom::K || action.key == atom::F || action.key == atom::V || action.key == atom::C;
+}
+
+void payForActions(const std::vector<DictPair>& actions) {
+    spendWork(int64_t(actions.size() * sizeof(DictPair)) * cost::heldByte);
+}
+
+/// Copies the actions of a widget and of its field, which may both have some.
+QabObj copyActions(QDCopyTable& copies, QabDoc objects, QabObj widget) {
+    const QabObj copy = makeDict(objects);
+    for (const QabObj holder : {widget, get(widget, atom::Parent)}) {
+        const std::vector<DictPair> actions = pairsOf(get(holder, atom::AA));
+        payForActions(actions);
+        for (const auto& [key, action] : actions)
+            if (!has(copy, key)) QabDictPut(copy, key, QDObjDeepCopy(copies, action));
+    }
+    return copy;
+}
+
+/// Moves the field's actions from a widget to its field, which keeps those that it has.
+void moveFieldActions(QabObj widget, QabObj field) {
+    const std::vector<DictPair> actions = pairsOf(get(widget, atom::AA)), fieldActions = pairsOf(get(field, atom::AA));
+    if (std::ranges::none_of(actions, isFieldAction)) return;
+    payForActions(actions);
+    payForActions(fieldActions);
+    // Others may share either dictionary, so both are made anew.
+    const QabDoc objects = QabObjGetDoc(field);
+    const QabObj ofField = makeDict(objects), ofWidget = makeDict(objects);
+    const auto put = [&](QabObj target, const DictPair& action) {
+        if (!has(target, action.key)) QabDictPut(target, action.key, QabObjCopyDirect(objects, action.value));
+    };
+    for (const DictPair& action : fieldActions) put(ofField, action);
+    for (const DictPair& action : actions) put(isFieldAction(action) ? ofField : ofWidget, action);
+    QabDictPut(field, atom::AA, ofField);
+    QabDictPut(widget, atom::AA, pairsOf(ofWidget).empty() ? nullObj : ofWidget);
 }
 
 // The keys of a field and its widgets
@@ -171,7 +251,7 @@ std::vector<QUAtom> sharedKeys(FieldKind kind) {
         case FieldKind::ComboBox:
         case FieldKind::ListBox: return {atom::T, atom::DA, atom::I, atom::DV, atom::V, atom::Opt};
         case FieldKind::Text:
-            return {atom::T, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::AA, atom::Q, "DataPrep"_atom};
+            return {atom::T, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::Q, "DataPrep"_atom};
         default: return {};
     }
 }
@@ -185,8 +265,7 @@ std::vector<QUAtom> surplusKeys(FieldKind kind) {
         case FieldKind::ComboBox:
         case FieldKind::ListBox: return {atom::T, atom::FT, atom::Ff, atom::I, atom::DV, atom::V, atom::Opt};
         case FieldKind::Text:
-            return {atom::T, atom::FT,     atom::Ff, atom::DA, atom::DV,
-                    atom::V, atom::MaxLen, atom::RV, atom::AA, atom::Q};
+            return {atom::T, atom::FT, atom::Ff, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::Q};
         default: return {};
     }
 }
@@ -206,15 +285,18 @@ FieldType QDFieldGetKind(QabObj field) {
 void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
     const FieldType type = QDFieldGetKind(widget);
     for (const auto& [key, value] : pairsOf(widget))
-        if (key != atom::Parent && key != atom::T) QabDictPut(target, key, QDObjDeepCopy(copies, value));
+        if (key != atom::Parent && key != atom::T && key != atom::AA)
+            QabDictPut(target, key, QDObjDeepCopy(copies, value));
 
     const QabObj parent = get(widget, atom::Parent);
+    if (has(widget, atom::AA) || has(parent, atom::AA))
+        QabDictPut(target, atom::AA, copyActions(copies, QabObjGetDoc(target), widget));
     const QabObj options = type.isChoiceOfStates() ? QDDictGetInherited(parent, atom::Opt) : nullObj;
     const auto complete = [&](QUAtom key, QabObj value) {
         if (!has(target, key)) QabDictPut(target, key, QDObjDeepCopy(copies, value));
     };
     for (const auto& [key, value] : pairsOf(parent))
-        if (key != atom::Kids && key != atom::Parent && key != atom::T &&
+        if (key != atom::Kids && key != atom::Parent && key != atom::T && key != atom::AA &&
             !(key == atom::Opt && type.isChoiceOfStates()))
             complete(key, value);
     for (const QUAtom key : inheritableKeys) complete(key, QDDictGetInherited(parent, key));
@@ -222,12 +304,8 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
 }
 
 void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {
-    for (const QUAtom key : sharedKeys(type.kind)) {
-        const QabObj value = get(widget, key);
-        if (isNull(value)) continue;
-        QabDictRemove(widget, key);
-        QabDictPut(field, key, value);
-    }
+    for (const QUAtom key : sharedKeys(type.kind)) moveKey(widget, field, key);
+    moveFieldActions(widget, field);
     QabDictPut(field, atom::FT, makeName(type.name));
     QabDictRemove(widget, atom::FT);
     if (!sharesFlags(type.kind)) return;
@@ -235,13 +313,16 @@ void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {
     QabDictRemove(widget, atom::Ff);
 }
 
-void joinWidget(QabObj field, QabObj widget, const FieldType& type, QabObj source) {
+void joinWidget(QabObj field, QabObj widget, const FieldType& type, const Newcomer& newcomer) {
     if (type.isChoiceOfStates()) {
         const bool haveOptions = lengthOf(get(field, atom::Opt)) > 0 || lengthOf(get(widget, atom::Opt)) > 0;
         const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
-        if (haveOptions || isOneOfMany) QDFieldBuildOpt(field, type, source);
-        if (isNull(source)) showValue(field, widget);
+        if (haveOptions || isOneOfMany) QDFieldBuildOpt(field, type);
+        joinState(field, widget, newcomer);
+    } else {
+        joinValue(field, widget);
     }
+    moveFieldActions(widget, field);
     for (const QUAtom key : surplusKeys(type.kind)) QabDictRemove(widget, key);
     if (type.kind == FieldKind::Text && getInt(widget, "DataPrep"_atom) == getInt(field, "DataPrep"_atom))
         QabDictRemove(widget, "DataPrep"_atom);

@@ -25,9 +25,15 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget);
 /// Moves what a field shares among its widgets from a field that was its own widget to `field`, its new parent.
 void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type);
 
+/// Where the newest widget of a field comes from.
+struct Newcomer {
+    QabObj source;
+    /// Whether the field has its value from there too.
+    bool isOfSameField;
+};
+
 /// Completes the newest kid of `field`: the keys that the field has for all its widgets go, and the states of buttons
-/// are numbered as their options are. Where the field's value came with the widget's `source`, it follows the new
-/// names; with null, the widget shows the value that the field has.
-void joinWidget(QabObj field, QabObj widget, const FieldType& type, QabObj source);
+/// are numbered as their options are. The field's own value and actions count, but it takes those that it lacks.
+void joinWidget(QabObj field, QabObj widget, const FieldType& type, const Newcomer& newcomer);
 
 }  // namespace nimbrel

@@ -50,7 +50,7 @@ public:
             if (place->kind == FieldPlace::Free)
                 QDFieldCreateUnder(*place, name, copy, widget.source);
             else
-                QDFieldAddWidget(place->field, name.back(), copy, {widget.source, isRepeated});
+                QDFieldAddWidget(place->field, name.back(), copy, widget.source, isRepeated);
         });
         if (failure == 0) {
             widget.copy = copy;
@@ -75,11 +75,6 @@ public:
     }
 
 private:
-    struct Newcomer {
-        QabObj source;
-        bool isRepeated;
-    };
-
     /// Where a widget of that name goes. Nothing for one that is left behind. A signature never joins another, so its
     /// name may change.
     std::optional<FieldPlace> placeFor(QabObj widget, FieldName& name) {
@@ -121,7 +116,7 @@ private:
     }
 
     /// Makes the new widget one of those of a field that exists.
-    void QDFieldAddWidget(QabObj field, const std::u16string& name, QabObj widget, const Newcomer& newcomer) {
+    void QDFieldAddWidget(QabObj field, const std::u16string& name, QabObj widget, QabObj source, bool isRepeated) {
         const FieldType type = QDFieldGetKind(field);
         require(type.kind != FieldKind::Other && type.kind != FieldKind::Signature);
         const bool isMerged = lengthOf(get(field, atom::Kids)) == 0;
@@ -129,11 +124,9 @@ private:
         const QabObj kids = get(shared, atom::Kids);
         append(kids, widget);
         ScopeExit withdraw([&] { QabArrayRemoveNth(kids, int32_t(lengthOf(kids)) - 1); });
-        // The field's own value counts. Only its source can tell which of the new widgets that value selects.
-        const auto source = sources_.find(ObjKey(shared));
-        const bool isOfSameField =
-            source != sources_.end() && source->second == ObjKey(terminalFieldOf(newcomer.source));
-        joinWidget(shared, widget, type, isOfSameField && !newcomer.isRepeated ? newcomer.source : nullObj);
+        const auto known = sources_.find(ObjKey(shared));
+        const bool isOfSameField = known != sources_.end() && known->second == ObjKey(terminalFieldOf(source));
+        joinWidget(shared, widget, type, {source, isOfSameField && !isRepeated});
         withdraw.dismiss();
     }
 

@@ -68,6 +68,10 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
     const Case cases[] = {
         {numberedPages(1), form("5 0 R", {text + "new)"}), "Name:Tx=(new)", 1},
         {form("5 0 R", {text + "old)"}), form("5 0 R", {text + "new)"}), "Name:Tx=(old){w w}", 1},
+        // A form that was filled in comes behind an empty one.
+        {form("5 0 R", {text + ")"}), form("5 0 R", {text + "new)"}), "Name:Tx=(new){w w}", 1},
+        {form("5 0 R", {"/FT/Btn/T(b)/V/Off" + replaced(states("Yes"), "/AS/Yes", "/AS/Off")}),
+         form("5 0 R", {"/FT/Btn/T(b)/V/Yes" + states("Yes")}), "b:Btn=/Yes{Off Yes}", 1},
         // A name in another encoding, and one that holds the byte of a full stop.
         {form("5 0 R", {text + "old)"}), form("5 0 R", {"/FT/Tx/T<FEFF004E0061006D0065>"}), "Name:Tx=(old){w w}", 1},
         {form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), "⸮:Tx{w w}", 1},
@@ -140,12 +144,29 @@ TEST(InsertedFields, KeepWhatButtonsHaveChosen) {
         const TestDoc doc(numberedPages(1)), source(objects);
         append(doc, source);
         EXPECT_EQ(describeForm(doc), fields);
-        // The form that is there keeps its choice, and the widgets that join it show that.
+        // The form that is there keeps its choice, which the widgets that join it show too.
         append(doc, source);
         EXPECT_EQ(widgetsOn(doc, 2), 3u);
         EXPECT_TRUE(describeForm(doc).starts_with("r:Btn=/1["));
-        EXPECT_TRUE(describeForm(doc).ends_with("{Off 1 Off Off Off Off}"));
+        EXPECT_TRUE(describeForm(doc).ends_with("{Off 1 Off Off 1 Off}"));
     }
+}
+
+TEST(InsertedFields, KeepTheActionsOfFieldsAndWidgets) {
+    const TestDoc source(form("5 0 R", {"/FT/Tx/T(t)/Kids[6 0 R]/AA<</K(k)/C(c)>>", "/Parent 5 0 R/AA<</E(e)>>"}));
+    const TestDoc doc(numberedPages(1)), other(form("5 0 R", {"/FT/Tx/T(t)/AA<</K(own)/X(x)>>"}));
+    for (const QDDoc target : {doc.get(), other.get()}) {
+        append(target, source);
+        append(target, source);
+    }
+    const auto actionsIn = [](QDDoc target) {
+        const QabObj field = at(get(get(catalogOf(target), atom::AcroForm), atom::Fields), 0);
+        std::string text = textOf(get(field, atom::AA));
+        for (const QabObj widget : elementsOf(get(field, atom::Kids))) text += textOf(get(widget, atom::AA));
+        return text;
+    };
+    EXPECT_EQ(actionsIn(doc), "<</K(k)/C(c)>><</E(e)>><</E(e)>>");
+    EXPECT_EQ(actionsIn(other), "<</K(own)/C(c)>><</X(x)>><</E(e)>><</E(e)>>");
 }
 
 TEST(InsertedFields, BringSignaturesUnderNamesOfTheirOwn) {
