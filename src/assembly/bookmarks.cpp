@@ -57,8 +57,10 @@ void QDBookmarksShiftPageNums(const Insertion& insertion, QDBookmark root) {
     });
 }
 
-bool QDDocHasBookmarkTree(QabObj catalog) {
-    const QabObj root = get(catalog, atom::Outlines);
+bool QDDocHasBookmarkTree(QDDoc doc) {
+    if (!isDict(get(catalogOf(doc), atom::Outlines))) return false;
+    const QDBookmark root = QDDocGetBookmarkRoot(doc);
+    QDBookmarkTreeCheckOnce(root);
     return isDict(get(root, atom::First)) && isDict(get(root, atom::Last));
 }
 
@@ -70,10 +72,8 @@ bool hasCountedItems(QDBookmark root) {
 
 /// A free item, which has the source's bookmarks below it. Null when the source has none.
 QDBookmark copyBookmarks(Insertion& insertion) {
-    const QabObj sourceRoot = get(catalogOf(insertion.source), atom::Outlines);
-    QDBookmarkTreeCheckOnce(sourceRoot);
-    if (!isDict(get(sourceRoot, atom::First))) return nullObj;
-    const QDBookmark root = QDObjDeepCopy(insertion.copies, sourceRoot);
+    if (!QDDocHasBookmarkTree(insertion.source)) return nullObj;
+    const QDBookmark root = QDObjDeepCopy(insertion.copies, QDDocGetBookmarkRoot(insertion.source));
     for (const QUAtom link : {atom::Parent, atom::Prev, atom::Next}) QabDictRemove(root, link);
     QDBookmarksShiftPageNums(insertion, root);
     return hasCountedItems(root) ? root : nullObj;
@@ -150,8 +150,8 @@ void anchorBookmarks(const Insertion& insertion) {
 
 void bringBookmarks(Insertion& insertion) {
     const QDDoc doc = insertion.destination;
-    const bool isWanted = QDDocHasBookmarkTree(catalogOf(insertion.source)) || insertion.has(QDInsertNameBookmark);
-    if (!insertion.has(QDInsertBookmarks) || !isWanted) return;
+    if (!insertion.has(QDInsertBookmarks)) return;
+    if (!insertion.has(QDInsertNameBookmark) && !QDDocHasBookmarkTree(insertion.source)) return;
 
     const QDBookmark root = QDDocGetBookmarkRoot(doc);
     QDBookmarkTreeCheckOnce(root);

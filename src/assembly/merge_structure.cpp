@@ -162,11 +162,11 @@ private:
 /// A document that has nothing but tagged pages is a tagged one.
 void markAsTagged(const Insertion& insertion) {
     const bool isNew = QDDocGetNumPages(insertion.destination) == int32_t(insertion.pages.size());
-    const auto marks = getDict(catalogOf(insertion.source), "MarkInfo"_atom);
+    const auto isMarked = getBool(get(catalogOf(insertion.source), "MarkInfo"_atom), "Marked"_atom);
     const QabObj catalog = catalogOf(insertion.destination);
-    if (isNew && marks && !has(catalog, "MarkInfo"_atom))
+    if (isNew && isMarked && !has(catalog, "MarkInfo"_atom))
         QabDictPut(catalog, "MarkInfo"_atom,
-                   makeDict(insertion.destination->objects, {{"Marked"_atom, get(*marks, "Marked"_atom)}}));
+                   makeDict(insertion.destination->objects, {{"Marked"_atom, makeBool(*isMarked)}}));
 }
 
 }  // namespace

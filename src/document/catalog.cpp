@@ -3,6 +3,7 @@
 
 #include "document/document.h"
 #include "document/remote.h"
+#include "objects/copy.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -35,10 +36,13 @@ constexpr NumberedNames layouts = {
     "PageLayout",
     {"", "SinglePage", "OneColumn", "TwoColumnLeft", "TwoColumnRight", "TwoPageLeft", "TwoPageRight", ""}};
 
-QabObj makeOutlineRoot(QDDoc doc) {
+/// A new root, or a copy of one that stands in the catalog itself, where no item could refer to it.
+QabObj makeOutlineRoot(QDDoc doc, QabObj direct) {
     const KeepDirtyState readingIsNoChange(doc->objects);
     const QabObj root =
-        makeIndirectDict(doc->objects, {{atom::Count, makeInt(0)}, {atom::Type, makeName(atom::Outlines)}});
+        isDict(direct)
+            ? indirectCopyOf(doc->objects, direct)
+            : makeIndirectDict(doc->objects, {{atom::Count, makeInt(0)}, {atom::Type, makeName(atom::Outlines)}});
     QabDictPut(catalogOf(doc), atom::Outlines, root);
     return root;
 }
@@ -95,9 +99,9 @@ QabObj QDDocGetBookmarkRoot(QDDoc doc) {
         // Fetched first, or an outline that cannot be had would be taken for a missing one.
         require(QDDocRemoteFetchGroup(doc, atom::Outlines), error::FileTimeout);
         const QabObj root = get(catalogOf(doc), atom::Outlines);
-        if (isNull(root)) return makeOutlineRoot(doc);
-        require(isDict(root), error::BadBookmark);
-        return root;
+        if (isDict(root) && QabObjIsIndirect(root)) return root;
+        require(isNull(root) || isDict(root), error::BadBookmark);
+        return makeOutlineRoot(doc, root);
     });
 }
 

@@ -80,6 +80,16 @@ TEST(InsertedBookmarks, MayBeTheFirstOfTheDocument) {
     EXPECT_EQ(outlineOf(other), "A>2");
 }
 
+TEST(InsertedBookmarks, MayHaveTheirRootInTheCatalogItself) {
+    Objects objects = withBookmarks(1, {"/Title(A)/Dest[3 0 R/Fit]"});
+    objects[0] = replaced(objects[0], "5 0 R", objects[4]);
+    const TestDoc source(objects), doc(objects);
+    insert(doc, 0, source, QDInsertAll);
+    QDBookmarkAddNewChild(QDDocGetBookmarkRoot(doc), "B");
+    EXPECT_EQ(outlineOf(doc), "A>0 test.pdf>1(A>1) B>-1");
+    EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
+}
+
 TEST(InsertedBookmarks, LeaveOutPagesThatStayBehind) {
     const TestDoc source(withBookmarks(3, {"/Title(A)/Dest[5 0 R/Fit]", "/Title(B)/Dest[7 0 R/Fit]",
                                            "/Title(C)/Dest[1/Fit]", "/Title(D)/Dest[2/Fit]"}));

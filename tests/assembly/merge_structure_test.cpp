@@ -23,7 +23,7 @@ std::string structureIn(const std::string& path) {
 /// Three pages, each with a paragraph of its own in one section, and a note on the third. The paragraph of the second
 /// ends on the third, whose only link has an element too. Object 9 is the root, and 10 the section.
 Objects taggedPages(std::string_view name, std::string_view classes = "<</Left<</O/Layout/TextAlign/Start>>>>") {
-    Objects objects = numberedPages(3, "/MarkInfo<</Marked true>>/StructTreeRoot 9 0 R");
+    Objects objects = numberedPages(3, "/MarkInfo<</Marked 16 0 R>>/StructTreeRoot 9 0 R");
     for (int page = 0; page < 3; ++page) {
         objects[2 + 2 * page] = replaced(objects[2 + 2 * page], ">>",
                                          formatted("/StructParents %d%s>>", page, page == 2 ? "/Annots[15 0 R]" : ""));
@@ -40,7 +40,8 @@ Objects taggedPages(std::string_view name, std::string_view classes = "<</Left<<
         "<</S/Text/P 10 0 R/Pg 5 0 R/K[0<</Type/MCR/Pg 7 0 R/MCID 1>>]/C[/Left 0/Other]>>",
         "<</S/Note/P 10 0 R/Pg 7 0 R/K 0/Ref[11 0 R]>>",
         "<</S/Link/P 10 0 R/K<</Type/OBJR/Pg 7 0 R/Obj 15 0 R>>>>",
-        "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/StructParent 3>>"};
+        "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/StructParent 3>>",
+        "true"};
     objects.insert(objects.end(), nodes.begin(), nodes.end());
     return objects;
 }
@@ -52,6 +53,10 @@ TEST(MergedStructure, DescribesTheInsertedPagesOnly) {
     EXPECT_EQ(structureIn(SavedCopy(doc).path()),
               "Sect\n  P (block)\n    \"end\"\n  Note (inline)\n    \"Page 3\"\n  Link (inline)\n    Object\n"
               "Sect\n  P (block):\n     /TextAlign /Start\n    \"Page 1\"\n");
+
+    const DocPtr bare(QDDocCreate());
+    insert(bare.get(), source, 0, 1);
+    EXPECT_EQ(getBool(get(catalogOf(bare.get()), "MarkInfo"_atom), "Marked"_atom), true);
 }
 
 TEST(MergedStructure, OfWholeFilesKeepsThePlacesOfBoth) {
