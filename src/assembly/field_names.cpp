@@ -32,6 +32,19 @@ FieldName QDFieldGetFullName(QabObj field) {
     return name;
 }
 
+std::string fieldNameAsText(const FieldName& name) {
+    std::u16string text;
+    for (const std::u16string& part : name) text += (text.empty() ? u"" : u".") + part;
+    return encodePdfText({text});
+}
+
+QabObj terminalFieldOf(QabObj widget) {
+    QabObj field = widget;
+    for (int level = 0; isDict(field) && level < limit::nesting; ++level, field = get(field, atom::Parent))
+        if (has(field, atom::T)) return field;
+    return widget;
+}
+
 bool QDFieldKidsAreFields(QabObj field) { return isString(get(at(get(field, atom::Kids), 0), atom::T)); }
 
 FieldPlace FieldNames::QDFieldsFindByName(const FieldName& name) {

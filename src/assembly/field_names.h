@@ -15,6 +15,12 @@ using FieldName = std::vector<std::u16string>;
 /// Empty for a field that has no name anywhere. Fails for one that lies too deep.
 FieldName QDFieldGetFullName(QabObj field);
 
+/// With full stops between the parts.
+std::string fieldNameAsText(const FieldName& name);
+
+/// The nearest dictionary that has a name, from the widget up.
+QabObj terminalFieldOf(QabObj widget);
+
 /// Whether the kids of a field are fields themselves, and not its widgets.
 bool QDFieldKidsAreFields(QabObj field);
 

@@ -16,14 +16,6 @@
 namespace nimbrel {
 namespace {
 
-/// The nearest dictionary that has a name, from the widget up.
-QabObj terminalFieldOf(QabObj widget) {
-    QabObj field = widget;
-    for (int level = 0; isDict(field) && level < limit::nesting; ++level, field = get(field, atom::Parent))
-        if (has(field, atom::T)) return field;
-    return widget;
-}
-
 class FormMerger {
 public:
     FormMerger(Insertion& insertion, QabObj form, QabObj sourceForm)
@@ -70,7 +62,7 @@ public:
         };
         for (const QabObj field : elementsOf(get(form_, "CO"_atom))) list(terminalFieldOf(field));
         for (const QabObj field : elementsOf(get(sourceForm_, "CO"_atom)))
-            if (const QabObj copy = copyOfField(field); !isNull(copy)) list(terminalFieldOf(copy));
+            if (const QabObj copy = copyOfField(insertion_.copies, field); !isNull(copy)) list(terminalFieldOf(copy));
         QabDictPut(form_, "CO"_atom, order);
     }
 
@@ -143,15 +135,6 @@ private:
         return field;
     }
 
-    /// What stands for a field of the source: it may have been a widget itself, or have had some.
-    QabObj copyOfField(QabObj field) const {
-        for (const QabObj kid : elementsOf(get(field, atom::Kids))) {
-            spendWork(cost::objectMember);
-            if (const QabObj copy = insertion_.copies.find(kid); isDict(copy)) return copy;
-        }
-        return insertion_.copies.find(field);
-    }
-
     Insertion& insertion_;
     QabDoc objects_;
     QabObj form_, sourceForm_;
@@ -175,6 +158,14 @@ QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
 }
 
 }  // namespace
+
+QabObj copyOfField(const QDCopyTable& copies, QabObj field) {
+    for (const QabObj kid : elementsOf(get(field, atom::Kids))) {
+        spendWork(cost::objectMember);
+        if (const QabObj copy = copies.find(kid); isDict(copy)) return copy;
+    }
+    return copies.find(field);
+}
 
 void QDDocMergeFormFields(Insertion& insertion) {
     const auto hasWidgets = [](const InsertedPage& page) { return !page.widgets.empty(); };

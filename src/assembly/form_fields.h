@@ -10,4 +10,7 @@ namespace nimbrel {
 /// that is damaged: only the widgets that meet the damage are left out.
 void QDDocMergeFormFields(Insertion& insertion);
 
+/// What stands for a field of the source: it may have been a widget itself, or have had some. Null when none has come.
+QabObj copyOfField(const QDCopyTable& copies, QabObj field);
+
 }  // namespace nimbrel

@@ -10,6 +10,7 @@
 #include "assembly/merge_layers.h"
 #include "assembly/merge_structure.h"
 #include "assembly/named_destinations.h"
+#include "assembly/open_links.h"
 #include "assembly/page_copies.h"
 #include "content/page/page_work.h"
 #include "document/document.h"

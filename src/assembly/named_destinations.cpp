@@ -1,11 +1,8 @@
 #include "assembly/named_destinations.h"
 
-#include <nimbrel/actions.h>
-
 #include <algorithm>
 #include <optional>
 #include <ranges>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "assembly/page_copies.h"
@@ -152,50 +149,6 @@ void storeTree(QDDoc doc, QUAtom name, Run entries) {
 
 QabObj treeOf(QDDoc doc, QUAtom name) { return get(get(catalogOf(doc), atom::Names), name); }
 
-/// What the names of a document's destinations stand for.
-class DestinationLookup {
-public:
-    explicit DestinationLookup(QDDoc doc) : doc_(doc) {}
-
-    QDViewDest find(QabObj name) {
-        const auto key = asName(name);
-        const QabObj value = key ? get(get(catalogOf(doc_), atom::Dests), *key) : lookUp(*asString(name));
-        return isArray(value) || isDict(value) ? QDViewDestResolve(value, doc_) : nullObj;
-    }
-
-private:
-    /// A few look-ups are fastest in the tree. Many would take too long in a tree that is out of order.
-    QabObj lookUp(std::string_view name) {
-        constexpr int lookUpsInTree = 32;
-        if (!index_ && lookUps_++ < lookUpsInTree)
-            if (const auto found = NameTree(treeOf(doc_, atom::Dests)).search(name)) return *found;
-        if (!index_) buildIndex();
-        const auto found = index_->find(decodePdfText(name).unicode);
-        return found == index_->end() ? nullObj : found->second;
-    }
-
-    /// By text, since a link may spell a name in another encoding.
-    void buildIndex() {
-        index_.emplace();
-        NameTree(treeOf(doc_, atom::Dests)).enumerate([&](QabObj key, QabObj value) {
-            if (const auto name = asString(key)) index_->emplace(decodePdfText(*name).unicode, value);
-            return true;
-        });
-    }
-
-    QDDoc doc_;
-    int lookUps_ = 0;
-    std::optional<std::unordered_map<std::u16string, QabObj>> index_;
-};
-
-/// A destination is an array, in which the page or the structure element comes first.
-QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
-    if (isNull(insertion.copies.find(pageNamedBy(insertion, destination)))) return nullObj;
-    const QabObj copy = QDObjDeepCopy(insertion.copies, destination);
-    anchorDestination(insertion, copy);
-    return copy;
-}
-
 }  // namespace
 
 MergedNames mergeNamedDestinations(Insertion& insertion) {
@@ -222,27 +175,6 @@ void bringScripts(Insertion& insertion) {
     if (scripts.empty()) return;
     copyEntries(insertion, scripts);
     storeTree(insertion.destination, atom::JavaScript, scripts);
-}
-
-void closeLinks(Insertion& insertion, const MergedNames& names) {
-    const QabDoc doc = insertion.destination->objects;
-    DestinationLookup destinations(insertion.source);
-    const auto placeOf = [&](const OpenLink& link) {
-        if (link.key == "SE"_atom) return insertion.copies.find(link.value);
-        if (link.key == "SD"_atom) return copyIfCarried(insertion, link.value);
-        if (const auto name = asString(link.value)) {
-            const auto merged = std::ranges::lower_bound(names, *name, {}, &MergedName::name);
-            if (merged != names.end() && merged->name == *name)
-                return makeString(doc, merged->newName.empty() ? *name : merged->newName);
-        }
-        return copyIfCarried(insertion, destinations.find(link.value));
-    };
-    // Copying a destination may add to the links.
-    for (size_t index = 0; index < insertion.copies.openLinks.size(); ++index) {
-        const OpenLink link = insertion.copies.openLinks[index];
-        QabDictPut(link.holder, link.key, placeOf(link));
-    }
-    insertion.copies.openLinks.clear();
 }
 
 }  // namespace nimbrel

@@ -25,8 +25,4 @@ MergedNames mergeNamedDestinations(Insertion& insertion);
 /// Brings the source's document scripts along, unless the destination has any itself.
 void bringScripts(Insertion& insertion);
 
-/// Gives the links of all copies their places in the destination. `names` are those that were merged; other names give
-/// way to what they stand for. Links to what was not carried over are dropped.
-void closeLinks(Insertion& insertion, const MergedNames& names);
-
 }  // namespace nimbrel

@@ -1,5 +1,6 @@
 #include "assembly/page_copies.h"
 
+#include "assembly/open_links.h"
 #include "document/document.h"
 #include "document/number_arrays.h"
 #include "document/pages/inherited.h"
@@ -67,6 +68,7 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     const QabObj source = get(page.source, atom::Annots);
     if (page.sharesAnnotations) return insertion.copies.find(source);
     const RepeatedPage ownCopies(insertion, page);
+    const size_t linksBefore = insertion.copies.openLinks.size();
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
     auto widget = page.widgets.begin();
     for (const QabObj annot : annotationsOf(page.source)) {
@@ -77,6 +79,7 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
         if (page.isRepeated) QabDictPut(copy, atom::P, page.copy);
         append(array, copy);
     }
+    closeAnnotationLinks(insertion, linksBefore);
     const bool isEmpty = lengthOf(array) == 0;
     if (isEmpty) QabObjDestroy(array);
     const QabObj copy = isEmpty ? nullObj : array;
@@ -190,7 +193,8 @@ void anchorDestination(const Insertion& insertion, QabObj destination) {
 
 void copyPage(Insertion& insertion, const InsertedPage& page) {
     for (const auto& [key, value] : pairsOf(page.source)) {
-        if (key == atom::Parent || (key == atom::B && !insertion.has(QDInsertAll))) continue;
+        // The document's parts stay behind, and lead to all others.
+        if (key == atom::Parent || key == "DPart"_atom || (key == atom::B && !insertion.has(QDInsertAll))) continue;
         QabDictPut(
             page.copy, key,
             key == atom::Annots ? QDAnnotsCopyForInsert(insertion, page) : QDObjDeepCopy(insertion.copies, value));

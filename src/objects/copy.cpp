@@ -18,10 +18,12 @@ enum class References {
     CopyButPages,  ///< null for pages, and shared where they are in the destination already
 };
 
-/// Whether an object is a page or a node of a page tree, which leads to every page.
+/// Whether an object is a page, a node of a page tree or the catalog, which lead to every page.
 bool isInPageTree(QabObj object) {
     if (!isDict(object)) return false;
-    const auto isPart = [](std::optional<QUAtom> type) { return type == atom::Page || type == atom::Pages; };
+    const auto isPart = [](std::optional<QUAtom> type) {
+        return type == atom::Page || type == atom::Pages || type == atom::Catalog;
+    };
     const std::optional<QUAtom> type = getName(object, atom::Type);
     return type ? isPart(type) : getName(get(object, atom::Parent), atom::Type) == atom::Pages;
 }
@@ -30,14 +32,40 @@ bool isStructureKey(const DictPair& member) {
     return (member.key == atom::StructParents || member.key == atom::StructParent) && isInteger(member.value);
 }
 
-/// Whether a member of `dict` leads to a destination by name, or into the logical structure.
+bool isAction(QabObj dict, std::initializer_list<QUAtom> types) {
+    return std::ranges::count(types, getName(dict, atom::S).value_or(QUAtomNull)) > 0;
+}
+
+bool isAnnotation(QabObj dict) { return isArray(get(dict, atom::Rect)) && isName(get(dict, atom::Subtype)); }
+
+/// Whether a destination leads to its place by a name, or by an element of the logical structure.
+bool isOpenDestination(QabObj destination) {
+    if (isArray(destination)) return isDict(at(destination, 0)) && !isInPageTree(at(destination, 0));
+    return isName(destination) || isString(destination);
+}
+
+/// Whether a member of `dict` is an OpenLink.
 bool isOpenLink(QabObj dict, const DictPair& member) {
-    if (isStructureKey(member)) return true;
-    if (member.key == atom::Dest) return isName(member.value) || isString(member.value);
-    if (member.key == atom::D)
-        return (isName(member.value) || isString(member.value)) && isName(get(dict, atom::S), atom::GoTo);
-    if (member.key == "SD"_atom) return isDict(at(member.value, 0));
-    return member.key == "SE"_atom && isDict(member.value) && has(dict, atom::Title);
+    const auto& [key, value] = member;
+    switch (key) {
+        case atom::StructParent:
+        case atom::StructParents: return isStructureKey(member);
+        case atom::Dest: return isOpenDestination(value);
+        case atom::D:
+            return isAction(dict, {atom::GoTo}) ? isOpenDestination(value)
+                                                : isDict(value) && isAction(dict, {atom::Thread});
+        case atom::B: return isDict(value) && isAction(dict, {atom::Thread});
+        case atom::T: return isAction(dict, {atom::Hide});
+        case atom::Fields: return isAction(dict, {"ResetForm"_atom, "SubmitForm"_atom});
+        case atom::Parent:
+        case atom::Popup: return isDict(value) && isAnnotation(dict);
+        default: break;
+    }
+    if (key == "SD"_atom) return isDict(at(value, 0));
+    if (key == "SE"_atom) return isDict(value) && has(dict, atom::Title);
+    if (key == "IRT"_atom) return isDict(value) && isAnnotation(dict);
+    const bool isTarget = key == "AN"_atom || key == "TA"_atom || key == "Annotation"_atom;
+    return isTarget && isDict(value) && has(dict, atom::S);
 }
 
 /// Pays for a copy, since a file may have the same object copied any number of times.
@@ -128,6 +156,10 @@ private:
         if (storedDataMode(source) == QabOpenCryptFilterOnly) removeLeadingCryptFilter(dict);
         for (const auto& [key, value] : pairsOf(dict)) {
             if (key == atom::Length) continue;
+            if (openLinks_ && isStructureKey({key, value})) {
+                openLinks_->push_back({copy, key, value});
+                continue;
+            }
             // Not QabDictPut, which would take an object that is not filled yet for null.
             const QabObj member = copyMember(value, references_);
             if (member.bits == 0) continue;

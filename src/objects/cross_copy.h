@@ -9,8 +9,9 @@
 
 namespace nimbrel {
 
-/// A link that leads to a destination by name (Dest, or the D of a GoTo action) or to an element of the logical
-/// structure (SD, SE). It is left out of the copy, because only the end of the operation tells what it has to say.
+/// A link to something that may stay behind: a destination that has a name, an element of the logical structure, an
+/// article, another annotation, or the fields that an action names. It is left out of the copy, because only the end of
+/// the operation tells what it has to say.
 struct OpenLink {
     /// The copied dictionary that lacks `key`.
     QabObj holder;

@@ -119,6 +119,33 @@ TEST(InsertPages, BringWhatTheyUseAndNoMore) {
     EXPECT_EQ(run("grep -ac 'Page 3' " + SavedCopy(doc).path()).output, "0\n");
 }
 
+TEST(InsertPages, LeaveBehindWhatTheirAnnotationsLeadTo) {
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R 8 0 R]>>");
+    objects[2].insert(2, "/Annots[7 0 R 11 0 R 12 0 R 14 0 R]/DPart<</DPM(secret)>>");
+    objects[4].insert(2, "/Annots[9 0 R 10 0 R 13 0 R]");
+    for (const char* object :
+         {"/Subtype/Widget/FT/Btn/T(button)/A<</S/ResetForm/Fields[8 0 R 9 0 R 7 0 R(x)]/Next<</S/Hide/T 10 0 R>>>>",
+          "/T(group)/FT/Tx/V(secret)/Kids[9 0 R 10 0 R]", "/Subtype/Widget/T(a)/Parent 8 0 R/V(secret)",
+          "/Subtype/Widget/T(b)/Parent 8 0 R/V(secret)", "/Subtype/Text/Popup 12 0 R/IRT 13 0 R",
+          "/Subtype/Popup/Parent 11 0 R", "/Subtype/Text/Contents(secret)",
+          "/Subtype/Link/A<</S/Thread/D 15 0 R/Next[<</S/GoTo/D[16 0 R/Fit]>><</S/Hide/T 13 0 R>>]>>",
+          "/I<</Title(secret)>>", "/S/P/Pg 5 0 R/ActualText(secret)"})
+        objects.push_back("<</Rect[0 0 9 9]" + std::string(object) + ">>");
+    const TestDoc source(objects), doc(numberedPages(1));
+    for (int i = 0; i < 2; ++i) insertListed(doc, source, {0, 0});
+    EXPECT_EQ(run("grep -ac secret " + SavedCopy(doc).path()).output, "0\n");
+
+    const QabObj field = at(get(get(catalogOf(doc), atom::AcroForm), atom::Fields), 0);
+    for (int32_t number = 1; number < 5; ++number) {
+        const QabObj annots = get(pageOf(doc, number), atom::Annots);
+        EXPECT_EQ(textOf(get(at(annots, 0), atom::A)),
+                  formatted("<</S/ResetForm/Next<</S/Hide/T(group.b)>>/Fields[(group)(group.a) %u 0 R(x)]>>",
+                            QabObjGetID(field)));
+        EXPECT_TRUE(QabObjEqual(get(at(annots, 1), atom::Popup), at(annots, 2)));
+        EXPECT_TRUE(QabObjEqual(get(at(annots, 2), atom::Parent), at(annots, 1)));
+    }
+}
+
 TEST(InsertPages, LookAsInTheirSource) {
     const TestDoc upright(numberedPages(2)), rotated(linkedPages());
     for (const auto& [source, target, rotation] :

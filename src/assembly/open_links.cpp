@@ -1,0 +1,136 @@
+#include "assembly/open_links.h"
+
+#include <nimbrel/actions.h>
+#include <nimbrel/trees.h>
+
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+
+#include "assembly/field_names.h"
+#include "assembly/form_fields.h"
+#include "assembly/page_copies.h"
+#include "document/trees/sorted_tree.h"
+#include "support/text/pdf_text.h"
+#include "support/work_budget.h"
+
+namespace nimbrel {
+namespace {
+
+/// What the names of a document's destinations stand for.
+class DestinationLookup {
+public:
+    explicit DestinationLookup(QDDoc doc) : doc_(doc) {}
+
+    QDViewDest find(QabObj name) {
+        const auto key = asName(name);
+        const QabObj value = key ? get(get(catalogOf(doc_), atom::Dests), *key) : lookUp(*asString(name));
+        return isArray(value) || isDict(value) ? QDViewDestResolve(value, doc_) : nullObj;
+    }
+
+private:
+    /// A few look-ups are fastest in the tree. Many would take too long in a tree that is out of order.
+    QabObj lookUp(std::string_view name) {
+        constexpr int lookUpsInTree = 32;
+        if (!index_ && lookUps_++ < lookUpsInTree)
+            if (const auto found = NameTree(QDDocGetNameTree(doc_, atom::Dests)).search(name)) return *found;
+        if (!index_) buildIndex();
+        const auto found = index_->find(decodePdfText(name).unicode);
+        return found == index_->end() ? nullObj : found->second;
+    }
+
+    /// By text, since a link may spell a name in another encoding.
+    void buildIndex() {
+        index_.emplace();
+        NameTree(QDDocGetNameTree(doc_, atom::Dests)).enumerate([&](QabObj key, QabObj value) {
+            if (const auto name = asString(key)) index_->emplace(decodePdfText(*name).unicode, value);
+            return true;
+        });
+    }
+
+    QDDoc doc_;
+    int lookUps_ = 0;
+    std::optional<std::unordered_map<std::u16string, QabObj>> index_;
+};
+
+/// What an action names in its T or Fields: fields by reference or by name, and annotations. A field that has not come
+/// gives way to its name, under which it may come later.
+class TargetCopier {
+public:
+    TargetCopier(Insertion& insertion, bool areFields)
+        : copies_(insertion.copies), doc_(insertion.destination->objects), areFields_(areFields) {}
+
+    QabObj copyAll(QabObj targets) const {
+        if (!isArray(targets)) return copy(targets);
+        const QabObj array = makeArray(doc_);
+        for (const QabObj target : elementsOf(targets)) {
+            // Actions may share a long list.
+            spendWork(int64_t(sizeof(QabObj)) * cost::heldByte);
+            if (const QabObj member = copy(target); !isNull(member)) append(array, member);
+        }
+        return array;
+    }
+
+private:
+    QabObj copy(QabObj target) const {
+        if (const auto name = asString(target)) return makeString(doc_, *name);
+        if (const QabObj annot = copies_.find(target); isDict(annot))
+            return areFields_ ? terminalFieldOf(annot) : annot;
+        const QabObj widget = QDFieldKidsAreFields(target) ? nullObj : copyOfField(copies_, target);
+        if (isDict(widget)) return terminalFieldOf(widget);
+        const auto subtype = getName(target, atom::Subtype);
+        const std::string name =
+            subtype.value_or(atom::Widget) == atom::Widget ? fieldNameAsText(QDFieldGetFullName(target)) : "";
+        return name.empty() ? nullObj : makeString(doc_, name);
+    }
+
+    const QDCopyTable& copies_;
+    QabDoc doc_;
+    bool areFields_;
+};
+
+/// A destination is an array, in which the page or the structure element comes first.
+QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
+    if (isNull(insertion.copies.find(pageNamedBy(insertion, destination)))) return nullObj;
+    const QabObj copy = QDObjDeepCopy(insertion.copies, destination);
+    anchorDestination(insertion, copy);
+    return copy;
+}
+
+}  // namespace
+
+void closeLinks(Insertion& insertion, const MergedNames& names) {
+    const QabDoc doc = insertion.destination->objects;
+    DestinationLookup destinations(insertion.source);
+    const auto placeOf = [&](const OpenLink& link) {
+        if (link.key == atom::T || link.key == atom::Fields)
+            return TargetCopier(insertion, /*areFields=*/link.key == atom::Fields).copyAll(link.value);
+        if (isDict(link.value)) return insertion.copies.find(link.value);
+        if (isArray(link.value)) return copyIfCarried(insertion, link.value);
+        if (const auto name = asString(link.value)) {
+            const auto merged = std::ranges::lower_bound(names, *name, {}, &MergedName::name);
+            if (merged != names.end() && merged->name == *name)
+                return makeString(doc, merged->newName.empty() ? *name : merged->newName);
+        }
+        return copyIfCarried(insertion, destinations.find(link.value));
+    };
+    // Copying a destination may add to the links.
+    for (size_t index = 0; index < insertion.copies.openLinks.size(); ++index) {
+        const OpenLink link = insertion.copies.openLinks[index];
+        QabDictPut(link.holder, link.key, placeOf(link));
+    }
+    insertion.copies.openLinks.clear();
+}
+
+void closeAnnotationLinks(Insertion& insertion, size_t first) {
+    std::vector<OpenLink>& links = insertion.copies.openLinks;
+    const auto close = [&](const OpenLink& link) {
+        const QabObj copy = isDict(link.value) ? insertion.copies.find(link.value) : nullObj;
+        if (!has(copy, atom::Rect)) return false;
+        QabDictPut(link.holder, link.key, copy);
+        return true;
+    };
+    links.erase(std::remove_if(links.begin() + ptrdiff_t(first), links.end(), close), links.end());
+}
+
+}  // namespace nimbrel
