@@ -12,7 +12,8 @@ NIMBREL_BEGIN_C
 NIMBREL_API uint32_t PDFGetVersion(void);
 
 /** Starts the library from its resource folder (share/nimbrel). Starts are counted, and only the first does the work.
- *  Returns 0, or a negative number that names the step that failed: -2 means that the folder is not usable. */
+ *  Returns 0, or a negative number that names the step that failed: -2 means that the folder is not usable, and -8 that
+ *  the Liberation fonts, to which its "fonts" folder links, are not installed. */
 NIMBREL_API int32_t CoreLibInit(const char* resourceFolder);
 
 /** As CoreLibInit, with the folder for temporary files; null stands for the system's. */
