@@ -1,18 +1,111 @@
 #include "edit/page_resources.h"
 
+#include <unordered_map>
+
+#include "content/interpreter/content_reader.h"
+#include "content/interpreter/inline_image.h"
+#include "document/document.h"
+#include "document/entries.h"
 #include "objects/copy.h"
+#include "objects/document.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
+
+/// The kind of resource that an operator names; 0 for one that names none.
+QUAtom categoryOf(std::string_view keyword) {
+    constexpr std::pair<std::string_view, QUAtom> categories[] = {
+        {"Tf", atom::Font},       {"Do", atom::XObject},  {"gs", atom::ExtGState}, {"cs", atom::ColorSpace},
+        {"CS", atom::ColorSpace}, {"scn", atom::Pattern}, {"SCN", atom::Pattern},  {"sh", atom::Shading}};
+    if (keyword == "BDC" || keyword == "DP") return "Properties"_atom;
+    const auto found = std::ranges::find(categories, keyword, &std::pair<std::string_view, QUAtom>::first);
+    return found == std::end(categories) ? 0 : found->second;
+}
+
+/// Completes the resources of `heir` with those that one of its contents names.
+class Lender {
+public:
+    Lender(QabObj heir, QabObj resources) : heir_(heir), resources_(resources) {}
+
+    /// Returns whether the content names any resources at all.
+    bool lendTo(QabObj contents) {
+        bool namesAny = false;
+        std::string operand;
+        ContentReader content(contents);
+        for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End;) {
+            if (token.kind == ContentToken::Kind::Name) operand = token.text.substr(1);
+            if (token.kind != ContentToken::Kind::Keyword) continue;
+            if (token.text == "BI") namesAny |= lendToImage(content);
+            const QUAtom category = categoryOf(token.text);
+            if (category == 0) continue;
+            namesAny = true;
+            lend(category, operand);
+        }
+        return namesAny;
+    }
+
+    void lend(QUAtom category, std::string_view name) {
+        const std::optional<QabObj> entries = getDict(resources_, category);
+        const std::optional<QUAtom> key = entries ? findAtom(name) : std::nullopt;
+        const QabObj resource = key ? get(*entries, *key) : nullObj;
+        if (isNull(resource) || has(get(get(heir_, atom::Resources), category), *key)) return;
+        QabDictPut(obtainDict(obtainDict(heir_, atom::Resources), category), *key,
+                   QabObjCopyDirect(QabObjGetDoc(heir_), resource));
+    }
+
+private:
+    /// Only the colour space of an inline image can have a name among the resources.
+    bool lendToImage(ContentReader& content) {
+        bool namesAny = false;
+        for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End && !token.isKeyword("ID");) {
+            if (token.kind != ContentToken::Kind::Name) continue;
+            namesAny = true;
+            lend(atom::ColorSpace, token.text.substr(1));
+        }
+        skipToEndOfImage(content);
+        return namesAny;
+    }
+
+    QabObj heir_, resources_;
+};
 
 class Heirs {
 public:
     Heirs(QabObj resources, VisitedSet& finished) : resources_(resources), finished_(finished) {}
 
-    void visitPage(QabObj page) {
+    void visitAppearances(QabObj page) {
         for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-            for (const auto& [state, appearance] : pairsOf(get(annot, atom::AP))) visitAppearance(appearance);
-        visitResources(resources_);
+            for (const auto& [name, appearance] : pairsOf(get(annot, atom::AP))) {
+                visit(appearance);
+                if (isDict(appearance))
+                    for (const auto& [state, stream] : pairsOf(appearance)) visit(stream);
+            }
+    }
+
+    void visitResources(QabObj resources) {
+        for (const auto& [name, xobject] : pairsOf(get(resources, atom::XObject)))
+            if (isName(get(xobject, atom::Subtype), atom::Form)) visit(xobject);
+        for (const auto& [name, pattern] : pairsOf(get(resources, atom::Pattern))) visit(pattern);
+        for (const auto& [name, font] : pairsOf(get(resources, atom::Font)))
+            if (finished_.insert(font)) QDEParserType3Resources(font, resources_);
+        for (const auto& [name, state] : pairsOf(get(resources, atom::ExtGState)))
+            visit(get(get(state, atom::SMask), atom::G));
+    }
+
+    void visit(QabObj stream) {
+        if (!isStream(stream) || !finished_.insert(stream) || has(stream, atom::Resources)) return;
+        Lender lender(stream, resources_);
+        // What follows damage is not drawn either.
+        attempt([&] { lender.lendTo(stream); });
+        for (const char* name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"}) lender.lend(atom::ColorSpace, name);
+        const QabObj lent = obtainDict(stream, atom::Resources);
+        // The call is going to fail, and the next one has to lend them all.
+        if (hasMetBound()) return QabDictRemove(stream, atom::Resources);
+        waiting_.push_back(lent);
+    }
+
+    void finish() {
         while (!waiting_.empty()) {
             const QabObj resources = waiting_.back();
             waiting_.pop_back();
@@ -21,49 +114,49 @@ public:
     }
 
 private:
-    void visitAppearance(QabObj appearance) {
-        if (isStream(appearance)) return visit(appearance);
-        for (const auto& [state, stream] : pairsOf(appearance))
-            if (isStream(stream)) visit(stream);
-    }
-
-    void visitResources(QabObj resources) {
-        for (const auto& [name, xobject] : pairsOf(get(resources, atom::XObject)))
-            if (isName(get(xobject, atom::Subtype), atom::Form)) visit(xobject);
-        for (const auto& [name, pattern] : pairsOf(get(resources, atom::Pattern)))
-            if (isStream(pattern)) visit(pattern);
-        for (const auto& [name, font] : pairsOf(get(resources, atom::Font)))
-            if (isName(get(font, atom::Subtype), atom::Type3)) visit(font);
-        for (const auto& [name, state] : pairsOf(get(resources, atom::ExtGState)))
-            if (const QabObj group = get(get(state, atom::SMask), atom::G); isStream(group)) visit(group);
-    }
-
-    void visit(QabObj heir) {
-        if (!finished_.insert(heir)) return;
-        if (const auto own = getDict(heir, atom::Resources))
-            waiting_.push_back(*own);
-        else
-            QabDictPut(heir, atom::Resources, resources_ = shareableResources(resources_));
-    }
-
-    QabObj resources_;
+    const QabObj resources_;
     VisitedSet& finished_;
     std::vector<QabObj> waiting_;
 };
 
+/// The Type 3 fonts of a document that pages have used, and whether their glyphs take resources from the page. Each
+/// page may then have to add some.
+struct BorrowingFonts {
+    std::unordered_map<ObjKey, bool> borrows;
+
+    void objectsRenumbered(const ObjectRenumbering&) { borrows.clear(); }
+};
+
 }  // namespace
 
-QabObj shareableResources(QabObj resources) {
-    if (!isDict(resources) || QabObjIsIndirect(resources)) return resources;
-    const QabDoc doc = QabObjGetDoc(resources);
-    const QabObj shared = makeIndirectDict(doc);
-    for (const auto& [category, entries] : pairsOf(resources))
-        QabDictPut(shared, category, QabObjCopyDirect(doc, entries));
-    return shared;
+void inheritResources(QabObj stream, QabObj resources) {
+    if (!isDict(resources)) return;
+    VisitedSet finished;
+    Heirs heirs(resources, finished);
+    heirs.visit(stream);
+    heirs.finish();
+}
+
+void QDEParserType3Resources(QabObj font, QabObj resources) {
+    if (getName(font, atom::Subtype) != atom::Type3) return;
+    const QDDoc doc = QDDocFromQabDoc(QabObjGetDoc(font));
+    if (!doc) return;
+    auto& fonts = doc->attachments.obtain<BorrowingFonts>().borrows;
+    const auto [borrows, isNew] = fonts.try_emplace(ObjKey(font), !has(font, atom::Resources));
+    if (!borrows->second) return;
+
+    const KeepDirtyState unchanged(doc->objects);
+    borrows->second = false;
+    Lender lender(font, resources);
+    for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs)))
+        borrows->second |= valueOr(false, [&] { return lender.lendTo(glyph.value); });
 }
 
 void handDownResources(QabObj page, QabObj resources, VisitedSet& finished) {
-    Heirs(resources, finished).visitPage(page);
+    Heirs heirs(resources, finished);
+    heirs.visitAppearances(page);
+    heirs.visitResources(resources);
+    heirs.finish();
 }
 
 }  // namespace nimbrel

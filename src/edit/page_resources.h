@@ -1,15 +1,19 @@
-// What becomes of a page's resources when it gets new ones.
+// What draws with the resources of a page for want of its own: forms, tiling patterns, soft masks, Type 3 fonts and the
+// appearances of annotations. They are given what they use before the page gets new resources. Anything more would keep
+// in the file what a host has removed.
 #pragma once
 
 #include "objects/access.h"
 
 namespace nimbrel {
 
-/// Resources as any number of objects can refer to them: an indirect copy of direct ones, with the same members.
-QabObj shareableResources(QabObj resources);
+/// Gives a stream without resources those that it uses of its surroundings, and so on for all that it draws with them.
+void inheritResources(QabObj stream, QabObj resources);
 
-/// Gives a page's old resources to all that used them for want of its own: forms, tiling patterns, soft masks, Type 3
-/// fonts and the appearances of annotations. Objects in `finished` have been looked at before.
+/// The same for a Type 3 font, which every page may lend some more. The document does not count as changed by that.
+void QDEParserType3Resources(QabObj font, QabObj resources);
+
+/// The same for all that a page leads to. Objects in `finished` have been looked at before.
 void handDownResources(QabObj page, QabObj resources, VisitedSet& finished);
 
 }  // namespace nimbrel

@@ -8,6 +8,7 @@
 #include "edit/content.h"
 #include "edit/page_contents.h"
 #include "objects/access.h"
+#include "objects/object_text.h"
 
 namespace nimbrel::test {
 namespace {
@@ -83,21 +84,29 @@ TEST(PageContents, FollowChangesThatOthersMake) {
     EXPECT_EQ(getInt(properties, atom::MCID), 1);
 }
 
-TEST(PageContents, HandOldResourcesToWhatHasNone) {
+/// And nothing else, or a picture that a host takes off the page would stay in the file.
+TEST(PageContents, HandOldResourcesToWhatUsesThem) {
     const TestDoc doc(
         Objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Annots[<</AP<</N 6 0 R>>>>]"
-                "/Resources<</Font<</F 7 0 R>>/Pattern<</P 5 0 R>>>>>>",
-                stream("", "/Pattern cs /P scn 0 0 50 50 re f"),
+                "/Resources<</Font<</F 7 0 R>>/Pattern<</P 5 0 R>>/XObject<</Form 8 0 R/Inner 9 0 R/Image 10 0 R>>"
+                "/ColorSpace<</Mine[/CalGray<<>>]>>/Properties<</Layer<</Type/OCG>>>>>>>>",
+                stream("", "/Pattern cs /P scn 0 0 50 50 re f /Form Do /Image Do"),
                 stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9", "BT /F 9 Tf (a) Tj ET"),
+                stream("/Subtype/Form/BBox[0 0 9 9]", "/OC /Layer BDC BI/W 1/H 1/BPC 8/CS/Mine ID a EI EMC"),
+                "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>", stream("/Subtype/Form/BBox[0 0 9 9]", "/Inner Do"),
                 stream("/Subtype/Form/BBox[0 0 9 9]", "BT /F 9 Tf (a) Tj ET"),
-                "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"});
+                stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x")});
     const PagePtr page = doc.page();
     QDPageAcquireQDEContent(page.get());
     ASSERT_TRUE(QDPageSetQDEContent(page.get()));
     QDPageReleaseQDEContent(page.get());
-    for (const uint32_t heir : {5, 6})
-        EXPECT_TRUE(QabObjEqual(get(get(get(doc.obj(heir), atom::Resources), atom::Font), atom::F), doc.obj(7)));
+    const std::pair<uint32_t, const char*> heirs[] = {
+        {5, "<</Font<</F 7 0 R>>>>"},
+        {6, "<</Properties<</Layer<</Type/OCG>>>>/ColorSpace<</Mine[/CalGray<<>>]>>>>"},
+        {8, "<</XObject<</Inner 9 0 R>>>>"},
+        {9, "<</Font<</F 7 0 R>>>>"}};
+    for (const auto& [heir, resources] : heirs) EXPECT_EQ(textOf(get(doc.obj(heir), atom::Resources)), resources);
 }
 
 TEST(PageContents, StayValidWhenASaveRenumbersTheDocument) {

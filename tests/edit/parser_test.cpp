@@ -187,7 +187,6 @@ TEST(ContentParser, TakesHugeAndTinyFontSizesIntoTheMatrix) {
 TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
     const ParsedPage page("/Form Do 1 0 0 1 10 10 cm /Form Do BT/T3 9 Tf ET");
     EXPECT_FALSE(QabDocGetDirty(page.doc.objects()));
-    EXPECT_TRUE(has(get(page.doc.obj(6), atom::Resources), atom::Font));
     const QabObj font = get(get(get(page.doc.obj(3), atom::Resources), atom::Font), "T3"_atom);
     const QabObj glyphResources = get(font, atom::Resources);
     EXPECT_TRUE(has(get(glyphResources, atom::Font), atomOf("F")));
@@ -207,16 +206,12 @@ TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
 }
 
 TEST(ContentParser, SharesWhatSeveralElementsUse) {
-    const TestDoc doc(onePage("/Sh sh /Sh sh /A Do /B Do",
-                              "/Shading<</Sh<</ShadingType 2>>>>/XObject<</A 5 0 R/B 6 0 R>>",
-                              {stream("/Subtype/Form", ""), stream("/Subtype/Form", "/B Do")}));
+    const TestDoc doc(onePage("/Sh sh /Sh sh", "/Shading<</Sh<</ShadingType 2>>>>"));
     const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
     const auto shadingOf = [&](size_t index) {
         return dynamic_cast<QDEShadingRec&>(*content->elements.at(index)).shading;
     };
     EXPECT_EQ(shadingOf(0), shadingOf(1));
-    EXPECT_EQ(ObjKey(get(doc.obj(5), atom::Resources)), ObjKey(get(doc.obj(6), atom::Resources)));
-    EXPECT_TRUE(QabObjIsIndirect(get(doc.obj(5), atom::Resources)));
 }
 
 TEST(ContentParser, FreesWhatInlineImagesHold) {

@@ -2,6 +2,7 @@
 #include "content/interpreter/inline_image.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
+#include "edit/page_resources.h"
 #include "edit/parse/operators.h"
 #include "edit/shading.h"
 #include "objects/access.h"
@@ -16,7 +17,8 @@ Ref<QDEColorSpaceRec> fillSpace(QDEParser& parser) {
 
 Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
     const KeepDirtyState unchanged(parser.doc);
-    auto form = formOf(stream, has(stream, atom::Resources) ? nullObj : parser.resources.forForms());
+    inheritResources(stream, parser.resources.dictionary());
+    auto form = formOf(stream, nullObj);
     form->textState = parser.state().text;
     return form;
 }

@@ -3,7 +3,6 @@
 #include <nimbrel/content_fonts.h>
 
 #include "edit/page_resources.h"
-#include "edit/parse/type3_resources.h"
 #include "fonts/font_record.h"
 
 namespace nimbrel {
@@ -19,11 +18,6 @@ auto& obtain(Map& map, const typename Map::key_type& key, Find find) {
 }
 
 }  // namespace
-
-QabObj ParsedResources::forForms() {
-    if (isNull(shareable_)) shareable_ = shareableResources(dictionary_);
-    return shareable_;
-}
 
 QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const {
     const QabObj resource = get(get(dictionary_, category), name);

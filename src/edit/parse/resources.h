@@ -26,8 +26,6 @@ public:
     explicit ParsedResources(QabObj dictionary) : dictionary_(dictionary) {}
 
     QabObj dictionary() const { return dictionary_; }
-    /// The same resources for forms that have none of their own.
-    QabObj forForms();
 
     /// Fails with `missing` when there is no such resource.
     QabObj QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const;
@@ -47,7 +45,6 @@ public:
 
 private:
     QabObj dictionary_;
-    QabObj shareable_{};
     std::unordered_map<QUAtom, Ref<QDEColorSpaceRec>> deviceSpaces_, spaces_;
     std::unordered_map<QUAtom, Ref<QDEPatternRec>> patterns_;
     std::unordered_map<QUAtom, const ParsedFont*> fontsByName_;
