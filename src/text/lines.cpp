@@ -60,20 +60,82 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     return touches || isSpacedFreely(word, next) ? 0 : apart;
 }
 
-/// The baselines differ by a small share of the word's height at most. That forgives rounding and a font's own shift,
-/// and is less than any superscript or line feed.
-bool isOnLineOf(const QDWordRec& word, const QDWordRec& first) {
-    constexpr double shareOfHeight = 0.125;
-    const QUFixedPoint base = first.quads.front().points[BottomStart], own = word.quads.front().points[BottomStart];
-    const QUFixedRect box = boundsOf(word.quads);
-    return hasLevelBase(first.quads.front()) ? distance(base.v, own.v) <= shareOfHeight * distance(box.top, box.bottom)
-                                             : distance(base.h, own.h) <= shareOfHeight * distance(box.right, box.left);
+bool endsLine(const QDWordRec& word) { return (word.attributes | word.taggedAttributes) & QDWordEndsLine; }
+
+/// Of a script that is read from left to right.
+bool holdsLetters(const QDWordRec& word) {
+    return !word.rightToLeft && std::ranges::any_of(word.characters, [](const WordCharacter& c) {
+        return c.type & (QDCharLetter | QDCharUpperCase) || (c.type & QDCharControl && !isArabicNumeral(c.value));
+    });
 }
 
-void moveLineEnd(uint16_t& from, uint16_t& to) {
-    const uint16_t bit = from & QDWordEndsLine;
-    from &= ~QDWordEndsLine;
-    to |= bit;
+constexpr std::u16string_view openingBrackets = u"([{", closingBrackets = u")]}";
+
+bool isAmong(std::u16string_view brackets, const WordCharacter& c) { return brackets.find(c.value) != brackets.npos; }
+
+/// Most producers tell which bracket was written. On a line that is read from the right, it is shown as its mirror
+/// image, so that the leftmost one closes. Others tell which bracket is seen.
+bool tellsWrittenBrackets(std::span<const QDWordRec> line) {
+    for (const QDWordRec& word : line)
+        for (const WordCharacter& c : word.characters)
+            if (isAmong(openingBrackets, c) || isAmong(closingBrackets, c)) return isAmong(closingBrackets, c);
+    return true;
+}
+
+/// Brackets right of a number have joined it as if they followed it.
+void moveBracketsToFront(QDWordRec& word, Arena& arena) {
+    const auto isOpening = [](const WordCharacter& c) { return isAmong(openingBrackets, c); };
+    std::vector<WordCharacter> characters(word.characters.begin(), word.characters.end());
+    const auto brackets = std::find_if_not(characters.rbegin(), characters.rend(), isOpening).base();
+    if (brackets == characters.end() || !word.transitions.empty()) return;
+    std::rotate(characters.begin(), brackets, characters.end());
+    word.characters = arena.copy<WordCharacter>(characters);
+    word.attributes |= QDWordStartsWithPunctuation;
+    if (!(characters.back().type & QDCharPunctuation)) word.attributes &= ~QDWordEndsWithPunctuation;
+}
+
+/// What lies between two words stays between them.
+void turnRound(std::span<QDWordRec> words) {
+    constexpr uint16_t separation = QDWordGapFollows | QDWordEndsLine;
+    std::ranges::reverse(words);
+    for (size_t i = 1; i < words.size(); ++i) {
+        for (const auto attributes : {&QDWordRec::attributes, &QDWordRec::taggedAttributes}) {
+            uint16_t &first = words[i - 1].*attributes, &second = words[i].*attributes;
+            const uint16_t differing = (first ^ second) & separation;
+            first ^= differing;
+            second ^= differing;
+        }
+    }
+}
+
+/// Numbers, and words of other scripts, are read from left to right on such a line too; signs beside them are not.
+void readFromRight(std::span<QDWordRec> line, Arena& arena) {
+    const bool hasWrittenBrackets = tellsWrittenBrackets(line);
+    const auto isForeign = [&](const QDWordRec& word) {
+        return !word.rightToLeft && !std::ranges::all_of(word.characters, [&](const WordCharacter& c) {
+            return c.type & QDCharPunctuation && (hasWrittenBrackets || !isAmong(openingBrackets, c));
+        });
+    };
+    turnRound(line);
+    for (auto first = line.begin(); (first = std::find_if(first, line.end(), isForeign)) != line.end();) {
+        const auto next = std::ranges::find(first, line.end(), true, &QDWordRec::rightToLeft);
+        auto end = next;
+        while (!isForeign(end[-1])) --end;
+        if (hasWrittenBrackets) moveBracketsToFront(*first, arena);
+        turnRound({first, end});
+        first = next;
+    }
+}
+
+void reorderLine(std::span<QDWordRec> line, Arena& arena) {
+    const auto mirrored = std::ranges::count(line, true, &QDWordRec::rightToLeft);
+    if (mirrored > std::ranges::count_if(line, holdsLetters)) return readFromRight(line, arena);
+    for (auto first = line.begin();
+         (first = std::ranges::find(first, line.end(), true, &QDWordRec::rightToLeft)) != line.end();) {
+        const auto next = std::ranges::find(first, line.end(), false, &QDWordRec::rightToLeft);
+        turnRound({first, next});
+        first = next;
+    }
 }
 
 }  // namespace
@@ -88,19 +150,12 @@ void markGapsAndLineEnds(std::span<QDWordRec> words) {
     words.back().attributes |= QDWordEndsLine;
 }
 
-void reorderRightToLeft(std::span<QDWordRec> words) {
+void reorderRightToLeft(WordList& list) {
+    std::vector<QDWordRec>& words = list.words;
     for (auto first = words.begin(); first != words.end();) {
-        if (!first->rightToLeft) {
-            ++first;
-            continue;
-        }
-        const auto end = std::find_if_not(first + 1, words.end(), [&](const QDWordRec& word) {
-            return word.rightToLeft && isOnLineOf(word, *first);
-        });
-        moveLineEnd(end[-1].attributes, first->attributes);
-        moveLineEnd(end[-1].taggedAttributes, first->taggedAttributes);
-        std::reverse(first, end);
-        first = end;
+        const auto next = std::find_if(first, words.end() - 1, endsLine) + 1;
+        reorderLine({first, next}, list.collector->arena);
+        first = next;
     }
 }
 

@@ -8,29 +8,38 @@
 namespace nimbrel {
 namespace {
 
-/// How far a point is from the end of a glyph. On the glyph's own baseline, one inside it is not away at all.
-double distanceFromGlyph(QUFixedPoint point, QUFixedPoint glyphStart, QUFixedPoint glyphEnd) {
-    for (const auto [along, across] : {horizontalAxes, verticalAxes}) {
-        if (point.*across != glyphStart.*across || point.*across != glyphEnd.*across) continue;
-        const auto [low, high] = std::minmax(glyphStart.*along, glyphEnd.*along);
-        return point.*along < low || point.*along > high ? double(distance(point.*along, glyphEnd.*along)) : 0;
-    }
-    const auto dx = double(distance(point.h, glyphEnd.h)), dy = double(distance(point.v, glyphEnd.v));
-    return std::sqrt(dx * dx + dy * dy);
+/// From the end of the previous run's last glyph to the start of the run, in the directions of the previous one's line.
+struct Step {
+    double along, across;
+};
+
+Step stepTo(const CollectedRun& run, const CollectedRun& previous) {
+    const QUFixedPoint from = mapPoint(previous.matrix, previous.endOfLastGlyph()), to = run.pointAt(0);
+    const double dx = double(to.h) - from.h, dy = double(to.v) - from.v;
+    const double a = previous.matrix.a, b = previous.matrix.b, length = std::max(std::hypot(a, b), 1.0);
+    return {(dx * a + dy * b) / length, (dy * a - dx * b) / length};
 }
 
+/// How far apart two runs are. One that starts inside the last glyph of the other is not away at all, and what stands a
+/// little higher or lower, as in a logo or an index, is as near as on the line itself.
 double gapBefore(const CollectedRun& run, const CollectedRun& previous) {
-    const QUFixedPoint start = previous.pointAt(previous.count - 1);
-    const QUFixedPoint end = mapPoint(previous.matrix, previous.endOfLastGlyph());
-    const double gap = distanceFromGlyph(run.pointAt(0), start, end);
-    return start == end ? gap / 2 : gap;
+    constexpr double greatestShift = 0.3;  // em
+    const auto [along, across] = stepTo(run, previous);
+    const double glyph = (double(previous.endOfLastGlyph()) - previous.positions[previous.count - 1]) / QUFixedOne *
+                         std::hypot(previous.matrix.a, previous.matrix.b);
+    const double size = std::max(run.style->size, previous.style->size) * previous.font->glyphScale;
+    const bool isOnLine = std::abs(across) <= greatestShift * size;
+    const bool isInside = std::abs(along + glyph / 2) <= std::abs(glyph / 2);
+    const double gap = !isOnLine ? std::hypot(along, across) : isInside ? 0 : std::abs(along);
+    return glyph == 0 ? gap / 2 : gap;
 }
 
 /// About half a space: most fonts have one of a quarter of an em, and those with wide spaces, such as typewriter fonts,
 /// one of 0.6 em or more.
 double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
     constexpr QUFixed gapsPerEm = 8, wideGapsPerEm = 3;
-    return previous.style->width / (previous.font->hasWideSpace ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
+    const bool hasWideSpaces = run.font->hasWideSpace && previous.font->hasWideSpace;
+    return previous.style->width / (hasWideSpaces ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
 }
 
 /// A step down in size, as into a subscript, excuses a gap of half as much again. The step back up gets the inverse.
@@ -42,11 +51,9 @@ double allowanceForResize(const CollectedRun& run, const CollectedRun& previous)
 
 /// Whether the run starts at least a narrow space further along the line, however high or low.
 bool leavesRoomForSpace(const CollectedRun& run, const CollectedRun& previous) {
-    constexpr double narrowSpace = 0.2;  // em
-    const QUFixedPoint end = mapPoint(previous.matrix, previous.endOfLastGlyph()), start = run.pointAt(0);
-    const double dx = previous.matrix.a, dy = previous.matrix.b;
-    const double ahead = ((double(start.h) - end.h) * dx + (double(start.v) - end.v) * dy) / std::hypot(dx, dy);
-    return ahead >= narrowSpace * std::max(previous.style->width, run.style->width) * run.font->glyphScale;
+    constexpr double narrowSpace = 0.14;  // em
+    const double width = std::max(previous.style->width, run.style->width) * run.font->glyphScale;
+    return stepTo(run, previous).along >= narrowSpace * width;
 }
 
 bool startsLikeRestOfWord(const CollectedRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {

@@ -81,7 +81,8 @@ void dropRepeatsAndSort(WordList& list, int pageRotation);
 /// Tells each word whether a gap or the end of a line follows it.
 void markGapsAndLineEnds(std::span<QDWordRec> words);
 
-/// Turns round each group of right-to-left words on a line.
-void reorderRightToLeft(std::span<QDWordRec> words);
+/// Puts the words of lines that are mainly read from right to left in that order; on others, turns round each group of
+/// such words.
+void reorderRightToLeft(WordList& list);
 
 }  // namespace nimbrel

@@ -115,7 +115,7 @@ void QDWordFinderAddWord(QDWordFinder finder, WordList& list, WordDraft& draft, 
     if (!first.inAnnotation && !meet(boundsOf(word.quads), cropBox)) return;
     if (draft.segments.size() > 1) word.transitions = makeTransitions(word, arena);
 
-    if (gapFollows || word.rightToLeft) word.attributes |= QDWordGapFollows;
+    if (gapFollows) word.attributes |= QDWordGapFollows;
     if (draft.isRotated()) word.attributes |= QDWordRotated;
     if (isQuarterTurn(first.matrix)) word.attributes |= QDWordQuarterTurned;
     if (word.rightToLeft && !isLetterWithMark(word.characters)) word.taggedAttributes |= QDWordReversed;

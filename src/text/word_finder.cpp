@@ -27,7 +27,7 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     QDWordFinderBuildWords(finder, list, page->cropBox);
     dropRepeatsAndSort(list, page->rotation);
     markGapsAndLineEnds(list.words);
-    reorderRightToLeft(list.words);
+    reorderRightToLeft(list);
     budget.check();
     return list;
 }

@@ -53,6 +53,9 @@ TEST(WordFinding, TellsKerningFromGaps) {
                     {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
                     {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
                     {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
+                    {"a letter that stands lower", show("/H 10 Tf(T)Tj -2.2 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
+                    {"a narrow space after an index", show("/H 6 Tf 3 Ts(2)Tj/H 10 Tf 0 Ts[-150(The)]TJ"), "2 The\n"},
+                    {"a space between a wide and a narrow font", show("(avec)Tj/H 10 Tf 27 0 Td(and)Tj"), "avec and\n"},
                     {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
                     {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
                 });
@@ -115,6 +118,18 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
             {"Arabic digits", show("/M 10 Tf<0708>Tj"), "\u0661\u0662\n"},
             {"right to left", show("/M 10 Tf<0304 02 03>Tj 0 -12 Td<06>Tj"), "\u05D0 \u05D1\u05D0\nA\n"},
         });
+}
+
+TEST(WordFinding, ReadsLinesInTheDirectionOfMostOfTheirWords) {
+    expectWords({.fonts = font("R", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1/uni05D2]>>")},
+                {
+                    {"a number", show("/R 10 Tf(cc bb 12 34 aa)Tj"), "אא 12 34 בב גג\n"},
+                    {"at the end of a sentence", show("/R 10 Tf(.12 bb ,aa)Tj 0 -12 Td(.c)Tj"), "אא, בב 12|.\nג.\n"},
+                    {"brackets as written", show("/R 10 Tf(c \\)12\\( \\)b\\(a)Tj"), "א(|ב) (12|) ג\n"},
+                    {"brackets as seen", show("/R 10 Tf(b \\(12\\) a)Tj"), "א (|12) ב\n"},
+                    {"words of another script", show("/R 10 Tf(c bb XY 7 a)Tj"), "א XY 7 בב ג\n"},
+                    {"mostly another script", show("/R 10 Tf(X YZ b a 1 c Z)Tj"), "X YZ א ב 1 ג Z\n"},
+                });
 }
 
 TEST(WordFinding, MergesTheTwoGlyphsOfAThaiVowel) {
