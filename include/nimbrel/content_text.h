@@ -131,7 +131,11 @@ NIMBREL_API void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, c
 /** Adds a string as run `run`. The text gets a reference of its own. */
 NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
 
-/* Removing and replacing text. What follows in the same run moves up. */
+/* Removing and replacing text. What follows in the same run moves up, so split the run first to keep it in its place.
+ *
+ * To leave nothing of a text in the file, look for it in two more places. Where it clips (render modes 4 to 7), the
+ * clips of later elements hold a copy: see QDEElementGetClip. The properties of the containers around it may repeat it
+ * as ActualText, Alt or E: see QDEContainerGetDict. */
 
 /** Removes runs or characters. Runs that the text does not have are ignored. */
 NIMBREL_API void QDETextRemove(QDEText text, uint32_t flags, int32_t index, int32_t count);

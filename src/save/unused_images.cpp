@@ -57,11 +57,20 @@ void QDPageRemoveUnusedImages(QabObj page, QabObj resources, QabObj images, Borr
     if (!borrowers.findsIn(page, resources)) keepOnly(drawn, page, resources, images);
 }
 
+/// No page inherits them any more.
+void removeResourcesOfNodes(std::span<const QabObj> pages) {
+    VisitedSet nodes;
+    for (const QabObj page : pages)
+        for (QabObj node = get(page, atom::Parent); isDict(node) && nodes.insert(node); node = get(node, atom::Parent))
+            if (has(node, atom::Resources)) QabDictRemove(node, atom::Resources);
+}
+
 }  // namespace
 
 void removeUnusedImages(QDDoc doc) {
     const std::vector<QabObj> pages = pageObjectsOf(doc);
     if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
+    removeResourcesOfNodes(pages);
 
     std::unordered_map<ObjKey, bool> onlyImages;
     BorrowerSearch borrowers;

@@ -73,7 +73,8 @@ TEST(UnusedImages, GoOnlyWhenNothingCanDrawThem) {
 }
 
 TEST(UnusedImages, PagesThatShareResourcesEachKeepTheirOwn) {
-    const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+    const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]/Resources 5 0 R>>",
                        "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents[7 0 R 9 0 R]>>",
                        "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents[8 0 R 9 0 R]>>", "<</XObject 6 0 R>>",
                        "<</A 10 0 R/B 11 0 R/C 12 0 R>>", stream("", "/A"), stream("", "/B"), stream("", "Do"),
