@@ -8,7 +8,11 @@
 #include "fonts/document_fonts.h"
 #include "objects/access.h"
 #include "objects/copy.h"
+#include "objects/cross_copy.h"
 #include "objects/document.h"
+#include "objects/handle.h"
+#include "objects/marks.h"
+#include "objects/streams/temporary_data.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -25,6 +29,20 @@ public:
         unshare(wrapper);
         const std::lock_guard lock(lock_);
         all_.erase(&wrapper);
+        if (handle::isIndirect(wrapper.object) && QabObjGetDocOrNull(wrapper.object) == scratchDoc_)
+            left_.push_back(wrapper.object);
+    }
+
+    /// The objects of the scratch document whose wrappers have gone since the last call.
+    std::vector<QabObj> takeLeft() {
+        const std::lock_guard lock(lock_);
+        return std::exchange(left_, {});
+    }
+
+    void setScratchDoc(QabDoc doc) {
+        const std::lock_guard lock(lock_);
+        scratchDoc_ = doc;
+        left_.clear();
     }
 
     Ref<Wrapper> find(QDEType type, QabObj object) {
@@ -75,6 +93,8 @@ private:
     std::mutex lock_;
     std::unordered_map<Key, Wrapper*, KeyHash> shared_;
     std::unordered_set<Wrapper*> all_;
+    QabDoc scratchDoc_ = nullptr;
+    std::vector<QabObj> left_;
 };
 
 QDEWrapperCache& cache() { return immortal<QDEWrapperCache>(); }
@@ -96,9 +116,44 @@ struct ScratchDocument {
     ObjectsPtr doc;
     /// Held so that it does not end when the last font goes, while another thread is making the next.
     std::shared_ptr<DocumentFonts> fonts;
+    /// The size of its temporary file at which to look for what nobody uses any more.
+    uint64_t sizeToTidy = 0;
 };
 
 ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
+
+/// Destroys what the wrappers that have gone have left in the scratch document. Others may still refer to it, and
+/// objects that have no wrapper yet are about to get one.
+void destroyUnused(QabDoc doc, const std::vector<QabObj>& left) {
+    const auto reachableFrom = [doc](const std::vector<QabObj>& objects) {
+        const TemporaryObj start(makeArray(doc));
+        for (const QabObj object : objects) append(start, object);
+        return indirectObjectsFrom(start);
+    };
+    const std::vector<QabObj> candidates = reachableFrom(left);
+    VisitedSet unused;
+    for (const QabObj object : candidates) unused.insert(object);
+
+    std::vector<QabObj> inUse;
+    for (const Ref<Wrapper>& wrapper : cache().of(doc)) QabDocCollectRefs(wrapper->object, inUse);
+    for (uint32_t number = 1; number < QabDocGetObjCount(doc); ++number)
+        if (const QabObj object = QabDocGetObjByNum(doc, number); !isNull(object) && !unused.contains(object))
+            inUse.push_back(object);
+    for (const QabObj object : reachableFrom(inUse)) unused.erase(object);
+    for (const QabObj object : candidates)
+        if (unused.contains(object)) QabObjDestroyDeep(object);
+}
+
+/// The temporary file only grows by itself, and must not reach 4 GiB.
+void tidy(ScratchDocument& scratch) {
+    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20;
+    const QabDoc doc = scratch.doc.get();
+    if (temporaryDataSize(doc) < std::max(scratch.sizeToTidy, leastGrowth)) return;
+    destroyUnused(doc, cache().takeLeft());
+    dropUnusedTemporaryData(doc);
+    const uint64_t size = temporaryDataSize(doc);
+    scratch.sizeToTidy = size + std::clamp(size, leastGrowth, mostGrowth);
+}
 
 }  // namespace
 
@@ -110,14 +165,17 @@ QabDoc QDEScratchDocGet() {
     const std::lock_guard lock(scratch().lock);
     if (!scratch().doc) {
         scratch().doc.reset(QabDocCreate(0));
+        cache().setScratchDoc(scratch().doc.get());
         scratch().fonts = DocumentFonts::obtain(scratch().doc.get());
     }
+    tidy(scratch());
     return scratch().doc.get();
 }
 
 void endScratchDoc() {
     const std::lock_guard lock(scratch().lock);
     if (scratch().doc) QDResCachePurgeDoc(scratch().doc.get());
+    cache().setScratchDoc(nullptr);
     scratch().fonts.reset();
     scratch().doc.reset();
 }
@@ -128,13 +186,11 @@ void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& s
     if (wrappers.empty()) return;
     const QabDoc target = QDEScratchDocGet();
     if (doc == target) return;
-    // Objects that share others go on sharing them, but the next document's objects are none of these.
-    static std::mutex copying;
-    const std::lock_guard lock(copying);
-    QabObjClearCopyTbl(target);
-    rebindAll(wrappers,
-              [&](QabObj object) { return valueOr(nullObj, [&] { return QabCopyTblLookup(object, target); }); });
-    QabObjClearCopyTbl(target);
+    // Objects that share others go on sharing them.
+    CopyTable copies;
+    rebindAll(wrappers, [&](QabObj object) {
+        return valueOr(nullObj, [&] { return QabCopyTblLookup(copies, object, target); });
+    });
 }
 
 void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering) { rebindAll(cache().of(doc), renumbering); }

@@ -240,9 +240,9 @@ QabObj copyAfresh(QabObj source, QabDoc destination, References references) {
 
 }  // namespace
 
-QabObj QabCopyTblLookup(QabObj source, QabDoc destination) {
+QabObj QabCopyTblLookup(CopyTable& copies, QabObj source, QabDoc destination) {
     require(QabDocIndexOf(destination).has_value());
-    return Copier(destination, References::Copy, destination->copyTable).copy(source);
+    return Copier(destination, References::Copy, copies).copy(source);
 }
 
 QDCopyTable::QDCopyTable(QabDoc destination) : destination_(destination) {

@@ -7,9 +7,6 @@
 
 namespace nimbrel {
 
-/// A deep copy that reuses the copies which earlier calls made in `destination`, until QabObjClearCopyTbl.
-QabObj QabCopyTblLookup(QabObj source, QabDoc destination);
-
 /// A value that can go into another container: a copy of a direct composite whose indirect members stay
 /// the same references, or else `source` itself.
 QabObj QabObjCopyDirect(QabDoc destination, QabObj source);

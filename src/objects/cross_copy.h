@@ -1,4 +1,4 @@
-// Copying what pages need into another document, in any number of steps that share their copies.
+// Copying into another document, in any number of steps that share their copies.
 #pragma once
 
 #include <nimbrel/atoms.h>
@@ -8,6 +8,9 @@
 #include "objects/copy_table.h"
 
 namespace nimbrel {
+
+/// A deep copy of `source` that shares what `copies` already has in `destination`, and adds the rest.
+QabObj QabCopyTblLookup(CopyTable& copies, QabObj source, QabDoc destination);
 
 /// A link to something that may stay behind: a destination that has a name, an element of the logical structure, an
 /// article, another annotation, or the fields that an action names. It is left out of the copy, because only the end of

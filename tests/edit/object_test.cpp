@@ -8,6 +8,8 @@
 #include "edit/paths/path.h"
 #include "edit/resources/colour_space.h"
 #include "edit/resources/ext_gstate.h"
+#include "edit/resources/xobject.h"
+#include "objects/streams/temporary_data.h"
 
 namespace nimbrel::test {
 namespace {
@@ -95,6 +97,22 @@ TEST(ContentObjects, WrappersOutliveTheirDocument) {
     EXPECT_TRUE(QabObjEqual(get(shared->object, "Other"_atom), shared->object));
     EXPECT_TRUE(QabObjEqual(alone->object, shared->object));
     EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(shared->object), shared);
+}
+
+/// What others refer to stays.
+TEST(ContentObjects, LeaveNoDataBehind) {
+    const auto newStream = [](const std::string& data) {
+        return QDEWrapperCacheLookup<QDEXObjectRec>(makeStream(QDEScratchDocGet(), asBytes(data)));
+    };
+    const auto image = newStream("image");
+    QabDictPut(image->object, atom::SMask, newStream("mask")->object);
+    const std::string large(40 << 20, 'x');
+    const QabObj first = newStream(large)->object;
+    for (int i = 0; i < 3; ++i) newStream(large);
+    EXPECT_FALSE(QabObjIsValid(first));
+    EXPECT_LE(temporaryDataSize(QDEScratchDocGet()), 2 * large.size() + 100);
+    EXPECT_EQ(asText(*readStream(image->object, 9)), "image");
+    EXPECT_EQ(asText(*readStream(get(image->object, atom::SMask), 9)), "mask");
 }
 
 TEST(ContentObjects, EqualGraphicsStatesAreOneRecordThatHoldsItsObjects) {

@@ -52,12 +52,16 @@ TEST(PageContents, AreWrittenBackWithTheirChanges) {
     EXPECT_FALSE(QDPageSetQDEContent(page.get()));
     const QDEContent content = QDPageAcquireQDEContent(page.get());
     QDEPathSetPaintOp(QDEContentGetElem(content, 0), QDEPathStroke);
+    const ObjectsPtr other(QabDocCreate(0));
+    const QabObj copy = QabObjCopyEx1(page->object, other.get());
     const QUAtom flate = atom::FlateDecode;
     EXPECT_TRUE(QDPageSetQDEContentFilters(page.get(), 1, &flate));
     EXPECT_TRUE(QDPageSetQDEContent(page.get()));
     EXPECT_TRUE(contentsOf(page).find("re\nS") != std::string::npos) << contentsOf(page);
     EXPECT_TRUE(isName(get(get(page->object, atom::Contents), atom::Filter), atom::FlateDecode));
     EXPECT_TRUE(isDict(get(page->object, atom::Resources)));
+
+    EXPECT_TRUE(QabObjEqual(QabObjCopyEx1(page->object, other.get()), copy)) << "the host's copies are its own";
 
     // A failure changes nothing.
     const QabObj written = get(page->object, atom::Contents);

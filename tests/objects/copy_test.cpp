@@ -45,7 +45,7 @@ TEST(Copy, PersistentTablesForgetAClosedDocument) {
         const QabObj copy = QabObjCopyEx1(lasting.obj(1), passing.doc());
         EXPECT_EQ(asString(copy), "lasting");
         EXPECT_TRUE(QabObjEqual(QabObjCopyEx1(lasting.obj(1), passing.doc()), copy));
-        EXPECT_EQ(asString(QabCopyTblLookup(passing.obj(1), lasting.doc())), text);
+        EXPECT_EQ(asString(QabObjCopyEx1(passing.obj(1), lasting.doc())), text);
     }
 }
 

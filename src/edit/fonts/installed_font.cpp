@@ -158,7 +158,7 @@ Ref<QDSysEncodingRec> usualEncodingOf(const QDSysFontRec& font) {
 }
 
 QDEFont makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
-    if (font.isDescribed()) return QDEFontCreateFromQabObj(&font.fontDict);
+    if (font.isDescribed()) return QDEFontCreateFromQabObj(&font.fontDict->object);
     return makeFont(recipeFor(font, encoding, flags & ~fontNeeds)).release();
 }
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "edit/object.h"
+#include "edit/resources/xobject.h"
 #include "fonts/cmap/cmap.h"
 #include "fonts/embed/installed_characters.h"
 #include "objects/access.h"
@@ -46,7 +46,7 @@ struct QDSysFontRec final : QDEObjectRec {
     bool standardCourier = false;
 
     // Of a font that a document only describes
-    QabObj fontDict{};
+    nimbrel::Ref<QDEXObjectRec> fontDict;
     std::array<int16_t, 256> widths{};
 
     bool isDescribed() const { return !entry; }

@@ -145,7 +145,7 @@ QDEFontAttrs attrsOf(const QDSysFontRec& font) {
     if (font.entry)
         QDSysFontGetWinAttrsCore(attrs, *font.entry);
     else
-        takeDescriptor(attrs, get(font.fontDict, atom::FontDescriptor));
+        takeDescriptor(attrs, get(font.fontDict->object, atom::FontDescriptor));
     if (font.standardCourier) {
         constexpr int16_t left = -28, top = 805, right = 628, bottom = -250;
         attrs.fontBBox = {left * QUFixedOne, top * QUFixedOne, right * QUFixedOne, bottom * QUFixedOne};

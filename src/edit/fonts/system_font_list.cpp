@@ -146,7 +146,7 @@ void QDSysFontAddDRFont(QabObj fontDict, QUAtom baseFont) {
     const Ref<QDSysFontRec> font = QDEObjNew<QDSysFontRec>();
     font->owner = FontOwner::Document;
     font->doc = QabObjGetDoc(fontDict);
-    font->fontDict = QabObjCopy(fontDict, QDEScratchDocGet(), /*deep=*/true);
+    font->fontDict = QDEWrapperCacheLookup<QDEXObjectRec>(QabObjCopy(fontDict, QDEScratchDocGet(), /*deep=*/true));
     font->styledName = font->postScriptName = font->spacedName = baseFont;
     const auto family = getString(descriptor, "FontFamily"_atom);
     font->familyName = family ? atomOf(*family) : baseFont;

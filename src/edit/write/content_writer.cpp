@@ -51,10 +51,6 @@ QabObj makeResources(QabDoc doc, const ResourceNamer& resources) {
 
 WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDEContentAttrs* attributes, QabDoc target,
                                std::span<const QDEFilterSpec> filters, std::optional<ObjectId> keyOwner) {
-    // Resources that several elements share are copied once, but not once for all times: they may change.
-    QabObjClearCopyTbl(target);
-    const ScopeExit forgetCopies([&] { QabObjClearCopyTbl(target); });
-
     ElementWriter elements(flags, target);
     elements.QDEContentWriteElems(content);
     elements.finish();

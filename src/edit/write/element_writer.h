@@ -8,6 +8,7 @@
 #include "edit/shading.h"
 #include "edit/write/content_writer.h"
 #include "edit/write/text_writer.h"
+#include "objects/copy_table.h"
 
 namespace nimbrel {
 
@@ -42,6 +43,8 @@ private:
     const uint32_t flags_;
     const QabDoc target_;
     OperatorWriter out_{{.decimals = OperatorWriter::asFloat, .separator = '\n'}};
+    /// Resources from elsewhere, which elements may share.
+    CopyTable copies_;
     ResourceNamer resources_;
     StateWriter state_;
     TextWriter texts_;

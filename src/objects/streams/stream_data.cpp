@@ -3,7 +3,9 @@
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "objects/streams/stream_open.h"
+#include "objects/streams/temporary_data.h"
 #include "objects/write/writer.h"
+#include "support/files/protected_files.h"
 
 namespace nimbrel {
 namespace {
@@ -87,6 +89,34 @@ void QabStreamCopySource(QabObj destination, QabObj source) {
     const QabStreamSource old = std::exchange(*LockedBody(destination).as<QabStreamSource>(), taken);
     QabDirectSetParent(doc, old.dictionary, nullObj);
     noteDataReplaced(doc, destination);
+}
+
+uint32_t temporaryDataSize(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    return doc->temporaryFile ? QUFileGetEOF(doc->temporaryFile.get()) : 0;
+}
+
+void dropUnusedTemporaryData(QabDoc doc) {
+    const DocLock lock(doc->lock);
+    const QUFile old = doc->temporaryFile.get();
+    if (!old) return;
+    TemporaryFile fresh(openTemporaryFileFor(QUFileGetFileSys(doc->source)));
+    OutputSink out(fresh.get());
+    std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
+    doc->entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {
+        auto* stream = bodyAs<QabStreamSource>(entry.body.get());
+        if (!stream || stream->file != old) return;
+        moved.emplace_back(stream, out.position());
+        QUFileRangeReader data(QabDocRec::readerBlockSize);
+        data.setSource(old, stream->position, uint32_t(getInt(stream->dictionary, atom::Length).value_or(0)));
+        writeStreamData(out, data, nullptr);
+    });
+    out.flush();
+    for (const auto& [stream, position] : moved) {
+        stream->file = fresh.get();
+        stream->position = position;
+    }
+    doc->temporaryFile = std::move(fresh);
 }
 
 }  // namespace nimbrel
