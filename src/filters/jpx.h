@@ -8,6 +8,8 @@ namespace nimbrel {
 struct JpxOptions {
     /// Delivers the first channel as packed bits.
     bool bilevel = false;
+    /// Delivers samples of fewer than 8 bits as they are, for a palette, and not widened to bytes.
+    bool indexed = false;
     /// With colour conversion, keeps the opacity channel for `readAlpha`.
     bool alpha = false;
     /// Applies the palette and converts to grey or RGB. Otherwise every component is a channel, as stored.

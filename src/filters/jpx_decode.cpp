@@ -43,8 +43,11 @@ void forEachSample(const JpxImage& image, const JpxComponent& component, uint32_
 }
 
 /// Stores a row of a component as 8-bit samples that lie `stride` bytes apart.
-void storeSamples(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out, size_t stride) {
-    if (component.precision < 8) {
+void storeSamples(const JpxImage& image, const JpxComponent& component, uint32_t y, uint8_t* out, size_t stride,
+                  bool widens = true) {
+    if (component.precision < 8 && !widens) {
+        forEachSample(image, component, y, [=](size_t x, int64_t value) { out[x * stride] = clampToByte(value); });
+    } else if (component.precision < 8) {
         const int64_t top = (1 << component.precision) - 1;
         forEachSample(image, component, y,
                       [=](size_t x, int64_t value) { out[x * stride] = clampToByte(value * 255 / top); });
@@ -142,7 +145,7 @@ private:
 class Decoder final : public QUJpxDecoder {
 public:
     Decoder(JpxImage image, const JpxOptions& options)
-        : image_(std::move(image)), bilevel_(options.bilevel), colours_(image_.components) {
+        : image_(std::move(image)), bilevel_(options.bilevel), indexed_(options.indexed), colours_(image_.components) {
         if (options.convertColour) chooseChannels(options.alpha);
     }
 
@@ -174,13 +177,14 @@ private:
             return row_;
         }
         row_.resize(image_.width * colours_.size());
-        for (size_t i = 0; i < colours_.size(); ++i) storeSamples(image_, colours_[i], y, &row_[i], colours_.size());
+        for (size_t i = 0; i < colours_.size(); ++i)
+            storeSamples(image_, colours_[i], y, &row_[i], colours_.size(), !indexed_);
         if (convert_) convert_(row_.data(), image_.width);
         return {row_.data(), image_.width * deliveredColours()};
     }
 
     JpxImage image_;
-    bool bilevel_;
+    bool bilevel_, indexed_;
     std::vector<JpxComponent> colours_;
     RowConverter convert_;
     std::optional<PlaneStream> alpha_;

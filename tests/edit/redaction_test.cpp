@@ -3,6 +3,7 @@
 #include <nimbrel/save.h>
 
 #include "common/picture.h"
+#include "common/sample_data.h"
 #include "edit/images/image.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/path.h"
@@ -154,6 +155,24 @@ TEST(ImageRedaction, PaintsEverySampleThatIsTouched) {
     }
 }
 
+/// Each may add colours to the palette that the other has read.
+TEST(ImageRedaction, FollowsOtherElementsWithTheSameImage) {
+    const TestDoc doc(
+        onePage("", "",
+                {stream("/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray 0<40>]",
+                        std::string(4, 0))}));
+    const auto first = imageElement(doc.obj(5)), second = imageElement(doc.obj(5));
+    const QDEImageFillColor white = {.space = atom::DeviceRGB, .red = 255, .green = 255, .blue = 255};
+    const QUFixedQuad left = boxQuad(0, 0, 1, 1), right = boxQuad(3, 0, 4, 1);
+    EXPECT_EQ(QDEImageSubQuad(first.get(), &left, &redFill), 1);
+    EXPECT_EQ(QDEImageSubQuad(second.get(), &right, &white), 1);
+    EXPECT_EQ(decodedData(doc.obj(5)), std::string("\1\0\0\2", 4));
+    EXPECT_EQ(test::textOf(get(doc.obj(5), atom::ColorSpace)), "[/Indexed/DeviceGray 2(@M\xFF)]");
+
+    QDEImageRedact(first.get(), nullptr);
+    EXPECT_EQ(QDEImageGetDataLen(second.get()), 3);
+}
+
 TEST(ImageRedaction, PaintsMasksAndForgetsAlternates) {
     const TestDoc doc(onePage("", "",
                               {stream("/Subtype/Image/Width 2/Height 1/ColorSpace/DeviceGray/SMask 6 0 R/Mask 7 0 R"
@@ -182,6 +201,19 @@ TEST(ImageRedaction, DescribesTheSamplesOfJpeg2000Images) {
     EXPECT_EQ(decodedData(doc.obj(5)), "MM" + std::string(254, char(200)));
     EXPECT_TRUE(isName(get(doc.obj(5), atom::ColorSpace), atom::DeviceGray));
     EXPECT_EQ(getInt(doc.obj(5), atom::BitsPerComponent), 8);
+
+    // Four samples of 4 bits, which are indices.
+    const std::string indexed = fromHex(
+        "FF4FFF510029000000000004000000010000000000000000000000040000000100000000000000000001030101FF52000C000000010000"
+        "0404"
+        "0001FF5C00044020FF6400040001FF90000A0000000000140001FF93DF2030065EABFFD9");
+    const TestDoc palette(onePage("", "",
+                                  {stream("/Subtype/Image/Width 4/Height 1/Filter/JPXDecode"
+                                          "/ColorSpace[/Indexed/DeviceRGB 3<000000FF0000FFFFFF00FF00>]",
+                                          indexed)}));
+    const QUFixedQuad last = boxQuad(3, 0, 4, 1);
+    EXPECT_EQ(QDEImageSubQuad(imageElement(palette.obj(5)).get(), &last, &redFill), 1);
+    EXPECT_EQ(decodedData(palette.obj(5)), std::string("\0\1\2\1", 4));
 }
 
 TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {

@@ -26,19 +26,17 @@ std::vector<DecodeRange> decodeRanges(const ImageDescription& image) {
 
 /// The device bytes for each value that a sample of an Indexed image can have.
 Bytes indexedPalette(const ImageDescription& image, const QCColorTransform& transform, size_t components) {
-    // The JPEG 2000 decoder widens short samples to bytes.
-    const bool isWidened = image.jpx && image.declaredBpc >= 1 && image.declaredBpc < 8;
-    const int32_t depth = isWidened ? image.declaredBpc : image.layout.bpc;
-    const double maxSample = (1 << depth) - 1;
-    const double low = image.decode.empty() ? 0 : image.decode[0] / fixedUnit;
-    const double high = image.decode.size() < 2 ? maxSample : image.decode[1] / fixedUnit;
+    const double maxSample = image.layout.maxSample();
+    // ISO 32000-1, 7.4.9: JPEG 2000 data know nothing of a decode array.
+    const bool isDecoded = image.decode.size() >= 2 && !image.jpx;
+    const double low = isDecoded ? image.decode[0] / fixedUnit : 0;
+    const double high = isDecoded ? image.decode[1] / fixedUnit : maxSample;
 
     Bytes palette;
     QCColorValue color;
     std::optional<uint16_t> converted;
     for (uint32_t value = 0; value <= image.layout.maxSample(); ++value) {
-        const uint32_t sample = value >> (image.layout.bpc - depth);
-        const uint16_t index = encodeComponent(*image.colorSpace, 0, low + sample * (high - low) / maxSample);
+        const uint16_t index = encodeComponent(*image.colorSpace, 0, low + value * (high - low) / maxSample);
         if (std::exchange(converted, index) != index) color = QCColorTransformApply(&transform, {index});
         for (size_t component = 0; component < components; ++component) palette.push_back(color.byte(component));
     }

@@ -73,8 +73,10 @@ StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int halv
 
 std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool convertColour, int halvings) {
     const StreamPtr encoded = openStream(image.stream, QabOpenDecrypted);
-    auto decoder =
-        QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask, .convertColour = convertColour, .halvings = halvings});
+    auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask,
+                                               .indexed = image.colorSpace && QCColorSpaceIsIndexed(image.colorSpace),
+                                               .convertColour = convertColour,
+                                               .halvings = halvings});
     require(decoder != nullptr);
     return decoder;
 }

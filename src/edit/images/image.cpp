@@ -24,6 +24,14 @@ Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
     return deviceSpaceWith(QUStmJpxGetNumChannels(openStream(stream).get()));
 }
 
+/// Another element may have changed the image.
+void followXObject(QDEImageRec& image) {
+    if (!image.xobject || image.contentVersion == image.xobject->contentVersion) return;
+    image.contentVersion = image.xobject->contentVersion;
+    if (const QabObj space = get(image.xobject->object, atom::ColorSpace); !isNull(space))
+        image.colorSpace = colorSpaceOf(space);
+}
+
 std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) { return elementsOf(entry(image, atom::Decode, atom::D)); }
 
 /// Pairs each filter with its parameters.
@@ -42,6 +50,7 @@ std::vector<QDEFilterSpec> filtersOf(const QDEImageRec& image) {
 Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
     auto image = QDEObjNew<QDEImageRec>();
     image->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(stream);
+    image->contentVersion = image->xobject->contentVersion;
     if (QabObjIsTrueValue(get(stream, atom::ImageMask))) {
         require(bool(maskSpace));
         image->colorSpace = std::move(maskSpace);
@@ -51,13 +60,17 @@ Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
     return image;
 }
 
+void announceNewSamples(QDEImageRec& image) { image.contentVersion = ++image.xobject->contentVersion; }
+
 QDEColorSpaceRec* spaceOf(QDEImageRec& image) {
+    followXObject(image);
     if (!image.colorSpace && image.xobject) image.colorSpace = spaceInData(image.xobject->object);
     return image.colorSpace.get();
 }
 
 QDEImageAttrs attributesOf(QDEImageRec& image) {
     if (image.attributes) return *image.attributes;
+    followXObject(image);
     const auto integer = [&](QUAtom key, QUAtom shortKey) { return asInt(entry(image, key, shortKey)).value_or(0); };
     const auto isTrue = [&](QUAtom key, QUAtom shortKey) { return QabObjIsTrueValue(entry(image, key, shortKey)); };
 

@@ -33,6 +33,8 @@ struct QDEImageRec final : nimbrel::PaintedElement {
     /// The space of the samples, or of the colour that a stencil is painted with. Null while it is not known; see
     /// spaceOf.
     nimbrel::Ref<QDEColorSpaceRec> colorSpace;
+    /// The version of the XObject's content that the space belongs to.
+    uint32_t contentVersion = 0;
 
     /// The image's dictionary; the null object for an inline image that a host has made.
     QabObj dictionary() const { return xobject ? xobject->object : inlineDict; }
@@ -51,6 +53,9 @@ Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace = nullpt
 QDEColorSpaceRec* spaceOf(QDEImageRec& image);
 
 QDEImageAttrs attributesOf(QDEImageRec& image);
+
+/// Has every other element with the same image read its colour space again.
+void announceNewSamples(QDEImageRec& image);
 
 /// The length of the decoded data.
 size_t dataLengthOf(QDEImageRec& image);

@@ -27,7 +27,9 @@ ImageSamples openJpx(QDEImageRec& image) {
     const bool isMask = isStencil(image);
     const auto open = [&](bool convertColour) {
         const StreamPtr encoded = openStream(stream, QabOpenDecrypted);
-        auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = isMask, .convertColour = convertColour});
+        const bool isIndexed = image.colorSpace && image.colorSpace->family == atom::Indexed;
+        auto decoder =
+            QUJpxDecoderOpen(*encoded, {.bilevel = isMask, .indexed = isIndexed, .convertColour = convertColour});
         require(decoder != nullptr);
         return decoder;
     };
@@ -117,6 +119,7 @@ void storeSamples(QDEImageRec& image, const ImageSamples& samples, Stream& rows)
     QabDictPut(stream, atom::Width, makeInt(samples.width));
     QabDictPut(stream, atom::Height, makeInt(samples.height));
     QabDictPut(stream, atom::BitsPerComponent, makeInt(samples.bits));
+    announceNewSamples(image);
     if (isStencil(image)) return;
     const QabObj space = image.colorSpace->object;
     if (ObjKey(space) != ObjKey(get(stream, atom::ColorSpace)))

@@ -8,8 +8,8 @@ struct QDEXObjectRec final : nimbrel::Wrapper {
     static constexpr QDEType kind = QDETypeXObject;
     explicit QDEXObjectRec(QabObj object) : Wrapper(kind, object) {}
 
-    /// How often a form was given a new content. Every element that draws it has to read that, or what was removed
-    /// would come back with the next change.
+    /// How often a form was given a new content, or an image new samples. Every element that draws it has to read what
+    /// is there now, or what was removed would come back with the next change.
     uint32_t contentVersion = 0;
 };
 
