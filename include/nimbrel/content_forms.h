@@ -23,7 +23,7 @@ NIMBREL_API void QDEFormGetQabObj(QDEForm form, QabObj* xobject);
  *  is damaged; the element then keeps them. Those that reach out of the form's BBox are clipped to it. */
 NIMBREL_API QDEContent QDEFormGetContent(QDEForm form);
 
-/** Writes new elements into the form, whose BBox becomes their box. They are drawn wherever the form is. */
+/** Writes new elements into the form, whose BBox grows to hold them. They are drawn wherever the form is. */
 NIMBREL_API void QDEFormSetContent(QDEForm form, QDEContent content);
 
 /** Tells whether the form is a transparency group. */

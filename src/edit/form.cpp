@@ -3,6 +3,7 @@
 #include <nimbrel/content_forms.h>
 
 #include "document/number_arrays.h"
+#include "edit/images/filters.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/outline.h"
 #include "edit/write/content_writer.h"
@@ -25,18 +26,56 @@ QabObj resourcesFor(QabObj form, QabObj resources) {
     return copy;
 }
 
-/// All zeros for a content that paints nothing, or whose extent cannot be told.
-QUFixedRect boxOf(const QDEContentRec& content) {
-    const QUFixedRect box = valueOr(noBox, [&] { return content.boundingBox(); });
-    return isNoBox(box) ? QUFixedRect{} : box;
-}
-
-/// Where an element can leave ink. The box of a path has room for a line even where there is none, so that a background
-/// would never fit into its form.
+/// The box of a path has room for a line even where there is none, so that a background would never fit into its form.
 QUFixedRect inkBoxOf(QDEElementRec& element) {
     const auto* path = as<QDEPathRec>(&element);
     if (!path || path->segments.empty() || path->paintOp & QDEPathStroke) return element.boundingBox();
     return toFixed(QDEPathDataToRipPath(*path, path->exactMatrix()).bbox);
+}
+
+/// The box of a text ends where the widths of its glyphs say, but slanted letters and accents reach further.
+QUFixedRect roomFor(QDEElementRec& element) {
+    auto* text = as<QDETextRec>(&element);
+    if (!text || text->runs.empty()) return inkBoxOf(element);
+    float size = 0;
+    for (int32_t run = 0; run < std::ssize(text->runs); ++run) size = std::max(size, QDETextRunGetFontSize(text, run));
+    return toFixed(widenRect(toRect(text->boundingBox()), size, size));
+}
+
+/// What the clip of an element leaves of a box; noBox for nothing.
+QUFixedRect clipped(QUFixedRect box, const QDEElementRec& element) {
+    if (element.clip)
+        for (const auto& clip : element.clip->elements)
+            if (as<QDEPathRec>(clip.get()) && !YRipRectIntersect(box, box, inkBoxOf(*clip))) return noBox;
+    return box;
+}
+
+bool fits(QDEElementRec& element, const QUFixedRect& box) {
+    constexpr QUFixed rounding = QUFixedOne / 1000;
+    const auto& [left, top, right, bottom] = box;
+    return YRipBoxContains({left - rounding, top + rounding, right + rounding, bottom - rounding},
+                           clipped(inkBoxOf(element), element));
+}
+
+/// Takes in what does not fit into the old box, if there is one.
+void addContentTo(QUFixedRect& box, const std::optional<QUFixedRect>& oldBox, const QDEContentRec& content) {
+    const ContentLevel level;
+    for (const auto& element : content.elements) {
+        const auto* container = as<QDEContainerRec>(element.get());
+        const QDEGroupRec* group = container ? container->group.get() : as<QDEGroupRec>(element.get());
+        if (group && group->content)
+            addContentTo(box, oldBox, *group->content);
+        else if (!oldBox || !fits(*element, *oldBox))
+            box = united(box, clipped(roomFor(*element), *element));
+    }
+}
+
+/// The BBox for a form's new content. The old one stays where it can, since the appearance of an annotation is scaled
+/// by it. It is all zeros for a content that paints nothing, or whose extent cannot be told.
+QUFixedRect boxFor(const QDEContentRec& content, const std::optional<QUFixedRect>& oldBox) {
+    QUFixedRect box = oldBox.value_or(noBox);
+    attempt([&] { addContentTo(box, oldBox, content); });
+    return isNoBox(box) ? QUFixedRect{} : box;
 }
 
 /// Clips what reaches out of a form's BBox to that. When a host has changed the form, its BBox takes in all that it
@@ -63,7 +102,7 @@ public:
 
 private:
     bool isInside(QDEElementRec& element) const {
-        return valueOr(false, [&] { return YRipBoxContains(box_, inkBoxOf(element)); });
+        return valueOr(false, [&] { return fits(element, box_); });
     }
 
     /// Elements in a row often share their clip, and go on doing so.
@@ -102,16 +141,15 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const QabDoc doc = QabObjGetDoc(stream);
     constexpr QUFixed far = 32000 * QUFixedOne;
     QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
-    if (newBox) attrs.formBBox = boxOf(content);
-    std::vector<QDEFilterSpec> filters;
-    for (const QabObj filter : listOf(get(stream, atom::Filter)))
-        filters.push_back({.name = asName(filter).value_or(0)});
+    const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
+    if (newBox) attrs.formBBox = boxFor(content, oldBox);
 
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
-    const auto [written, resources] = QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, filters, id);
+    const auto [written, resources] =
+        QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, reusableFilters(stream), id);
     // Fixed-point numbers would change a small matrix and cut a large box, so both are taken over as they are.
-    const bool keepsBox = !newBox && isArray(get(stream, atom::BBox));
+    const bool keepsBox = oldBox && (!newBox || toRect(attrs.formBBox) == toRect(*oldBox));
     for (const auto& [key, value] : pairsOf(stream))
         if ((!has(written, key) && !belongsToData(key)) || (key == atom::BBox && keepsBox))
             QabDictPut(written, key, QabObjCopyDirect(doc, value));
@@ -222,6 +260,7 @@ QDEForm QDEFormCreateClone(QDEForm form) {
         auto clone = formOf(stream, resources);
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;
+        clone->textState = source.textState;
         return clone.release();
     });
 }

@@ -43,8 +43,8 @@ namespace nimbrel {
 /// A new element for a form XObject. A form without resources gets `resources`, which are those of its surroundings.
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources);
 
-/// Writes a content into the stream of a form, wherever that is drawn. With `newBox` the BBox becomes the box of the
-/// content, else it stays.
+/// Writes a content into the stream of a form, wherever that is drawn. With `newBox` the BBox takes in what the content
+/// paints beside it.
 void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool newBox);
 
 }  // namespace nimbrel

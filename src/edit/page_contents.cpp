@@ -11,6 +11,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "edit/content.h"
+#include "edit/images/filters.h"
 #include "edit/page_resources.h"
 #include "edit/parse/parser.h"
 #include "edit/text/text.h"
@@ -125,10 +126,10 @@ QDEPageContentRecord* findRecord(QDPage page) {
 }
 
 std::vector<QUAtom> QDEPageContentReadFilters(QabObj contents) {
-    std::vector<QUAtom> filters;
-    for (const QabObj filter : listOf(get(isArray(contents) ? at(contents, 0) : contents, atom::Filter)))
-        if (const auto name = asName(filter); name && *name != "Crypt"_atom) filters.push_back(*name);
-    return filters;
+    std::vector<QUAtom> names;
+    for (const QDEFilterSpec& filter : reusableFilters(isArray(contents) ? at(contents, 0) : contents))
+        names.push_back(filter.name);
+    return names;
 }
 
 /// Reads the page's contents into a record.

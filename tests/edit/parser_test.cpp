@@ -277,13 +277,12 @@ TEST(ContentForms, TakeNewContents) {
 
     EXPECT_TRUE(has(stream, atom::Group));
     EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{0.001845F, 0.0F}));
-    EXPECT_NE(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
+    EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
     EXPECT_NE(form.obtainContent(), content);
     EXPECT_EQ(describe(*form.obtainContent()), "P1[1] ");
 
     const auto empty = QDEObjNew<QDEContentRec>();
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/true);
-    EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox)), (std::array<float, 4>{}));
     EXPECT_TRUE(sameForm.obtainContent()->elements.empty()) << "what was removed must not come back";
     QabDictPut(stream, atom::BBox, page.doc.parse("[0 0 50000 9]"));
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/false);

@@ -88,7 +88,10 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
         {"names are escaped", "/a#20b MP /a#2Fb <</c#20d(\\()>> BDC /Relative#43olorimetric ri 0 0 50 50 re f EMC"},
         {"inline images",
          "40 0 0 40 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /G /D[1 0]/Decode[0 1] ID \001\200\300\377 EI "
-         "1 0 0 rg 1 0 0 1 1 1 cm BI /W 8 /H 1 /IM true ID \252 EI"}};
+         "1 0 0 rg 1 0 0 1 1 1 cm BI /W 8 /H 1 /IM true ID \252 EI"},
+        {"inline images that end early",
+         "q 40 0 0 40 10 10 cm BI/W 2/H 4/BPC 8/CS/G/F/AHx ID 4080C0> EI Q q 40 0 0 40 10 50 cm BI/W 2/H 2/CS/G/F/AHx "
+         "ID 40404040> EI Q 1 0 0 rg 60 10 30 30 re f"}};
     for (const auto& [about, content] : cases) {
         SCOPED_TRACE(about);
         const TestDoc doc(onePage(content, names, resources));
@@ -162,7 +165,7 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
     }
 }
 
-/// The BBox of a form grows with what a host adds to it.
+/// The BBox of a form stays until a host adds something beside it.
 TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
     const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R>>",
                               {form("1 0 0 rg 0 0 100 100 re f /A BMC 0 0 1 rg 0 0 20 90 re f q 0 0 40 40 re W n "
@@ -172,13 +175,27 @@ TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
     const PagePtr page = doc.page();
     const QDEContent content = QDPageAcquireQDEContent(page.get());
     const QDEForm form = QDEContentGetElem(content, 0);
-    const Owned<QDEContent, QDERelease> inside(QDEFormGetContent(form));
+    const auto inside = Ref<QDEContentRec>::adopt(static_cast<QDEContentRec*>(QDEFormGetContent(form)));
     EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 2)), nullptr) << "it fits exactly";
-    QDEFormSetContent(form, inside.get());
-    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    const auto setContent = [&] {
+        QDEFormSetContent(form, inside.get());
+        EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+        EXPECT_EQ(drawPage(doc).differences(before.pixels), 0u);
+    };
+    setContent();
+    EXPECT_EQ(textOf(get(doc.obj(5), atom::BBox)), "[10 10 60.3 60]");
+
+    const auto white = QDEObjNew<QDEPathRec>();
+    white->add(QDERect, std::array{95.0F, 95.0F, 5.0F, 5.0F});
+    white->paintOp = QDEPathFill;
+    QDEGraphicState state = *defaultGState();
+    state.fillColor.value.components[0] = QUFixedOne;
+    state.setFlags = QDEFillColorSet;
+    white->gstate = QDEGStateIntern(state);
+    inside->elements.push_back(white);
+    setContent();
+    EXPECT_EQ(textOf(get(doc.obj(5), atom::BBox)), "[10 10 100 100]");
     QDPageReleaseQDEContent(page.get());
-    EXPECT_GT(asNumbers<4>(get(doc.obj(5), atom::BBox))->at(2), 99);
-    EXPECT_EQ(drawPage(doc).differences(before.pixels), 0u);
 }
 
 }  // namespace

@@ -16,6 +16,13 @@ QabObj parmsArray(QabDoc doc, std::span<const QDEFilterSpec> filters, QabObj QDE
 
 }  // namespace
 
+std::vector<QDEFilterSpec> reusableFilters(QabObj stream) {
+    std::vector<QDEFilterSpec> filters;
+    for (const QabObj filter : listOf(get(stream, atom::Filter)))
+        if (const auto name = asName(filter); name && *name != "Crypt"_atom) filters.push_back({.name = *name});
+    return filters;
+}
+
 FilterEntries filterEntries(QabDoc doc, std::span<const QDEFilterSpec> filters) {
     if (filters.empty()) return {};
     const QabObj names = makeArray(doc);

@@ -14,6 +14,9 @@ struct FilterEntries {
     QabObj names{}, decodeParms{}, encodeParms{};
 };
 
+/// The filters of a stream, for data that take the place of its own. Its encryption is a matter of the document.
+std::vector<QDEFilterSpec> reusableFilters(QabObj stream);
+
 /// As new objects of `doc`.
 FilterEntries filterEntries(QabDoc doc, std::span<const QDEFilterSpec> filters);
 

@@ -78,13 +78,23 @@ void paintShading(QDEParser& parser) {
 
 void QDEParserInlineImage(QDEParser& parser) {
     InlineImage read = readInlineImage(parser.content, QDEScratchDocGet(), parser.resources.dictionary());
+    // Of an image that ends early, the whole rows show, and there may be none.
+    const int32_t height = read.layout.height;
+    const size_t rowSize = height > 0 ? read.layout.dataSize / height : 0;
+    const auto rows = int32_t(rowSize > 0 ? read.data.size() / rowSize : 0);
+    if (rows == 0) return;
+    if (rows < height) QabDictPut(read.dict, atom::H, makeInt(rows));
+
     auto image = QDEObjNew<QDEImageRec>();
     image->inlineDict = read.dict;
     image->dictOwner = parser.keep(read.dict.release());
     image->data = std::move(read.data);
-    image->data.resize(read.layout.dataSize);
+    image->data.resize(rows * rowSize);
     image->colorSpace = inlineSpace(parser, *image);
-    parser.addPainted(std::move(image));
+    parser.addPainted(image);
+    if (rows == height) return;
+    const float share = float(rows) / float(height);
+    image->setMatrix(toReal(FloatMatrix{1, 0, 0, share, 0, 1 - share}.then(parser.state().ctm)));
 }
 
 void beginMarkedContent(QDEParser& parser) {
