@@ -200,6 +200,11 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
     EXPECT_EQ(QDFontGetSubtype(record), atom::Type0) << "a host may still hold the record";
 }
 
+TEST(InstalledFonts, HaveTheEncodingThatSuitsThem) {
+    const Object sans(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0));
+    EXPECT_EQ(getName(as<QDEFontRec>(sans.get())->object, atom::Encoding), atom::WinAnsiEncoding);
+}
+
 TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
     const Object japanese(QDSysEncodingCreateFromCMapName("90ms-RKSJ-H"_atom));
     EXPECT_RAISES(QUErrBadParameter,
@@ -210,7 +215,8 @@ TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
 
 TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
     const TestPdf pdf{"<</Type/Font/Subtype/TrueType/BaseFont/LiberationSans>>",
-                      "<</Type/Font/Subtype/Type1/BaseFont/NotoSansCJKjp-Regular>>"};
+                      "<</Type/Font/Subtype/Type1/BaseFont/NotoSansCJKjp-Regular>>",
+                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
     const auto fontOf = [&](uint32_t number) {
         const QabObj dict = pdf.obj(number);
         return Object(QDEFontCreateFromQabObj(&dict));
@@ -220,6 +226,12 @@ TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
     QDEmbedSysFontForQDEFont(sans.get(), 0);
     EXPECT_TRUE(QDEFontIsEmbedded(sans.get())) << "what is known of the font changes with it";
     EXPECT_RAISES(error::CannotSubsetFont, QDEmbedSysFontForQDEFont(cjk.get(), 0));
+    const Object standard = fontOf(3);
+    QDEmbedSysFontForQDEFont(standard.get(), 0);
+    const QDFont record = QDFontFromQabObj(pdf.obj(3));
+    EXPECT_EQ(record->subtype, has(descriptorOf(pdf.obj(3)), atom::FontFile2) ? atom::TrueType : atom::Type1);
+    EXPECT_EQ(record->glyphNames['\''], atom::quoteright) << "its codes stay";
+    EXPECT_EQ(record->widths['i'], 222);
     EXPECT_FALSE(has(pdf.obj(2), atom::FontDescriptor));
 
     const auto japanese = QDCMapGetByName("90ms-RKSJ-H"_atom);

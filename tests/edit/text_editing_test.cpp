@@ -213,6 +213,13 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
     QabDictPut(numbered, atom::ToUnicode,
                makeStream(pdf.doc(), asBytes("beginbfchar <01><0061> <B5><03BC> endbfchar")));
     const Object subset(QDEFontCreateFromQabObj(&numbered));
+    const Object program([&] {
+        const QabObj file =
+            makeStream(pdf.doc(), asBytes(readFile("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1")));
+        const QabObj dict = pdf.parse("<</Type/Font/Subtype/Type1/BaseFont/Old/FontDescriptor<</Flags 4>>>>");
+        QabDictPut(get(dict, atom::FontDescriptor), atom::FontFile, file);
+        return QDEFontCreateFromQabObj(&dict);
+    }());
     const Bytes glyphs = glyphCodesOf(*as<QDEFontRec>(sans.get()), u"a\u00E9", false).codes;
     const std::string sansText(asText(glyphs));
     const struct {
@@ -225,6 +232,8 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         {"two encodings", winAnsi, mac, "a\xE9\xD0", "a\x8E\xD0"},
         {"codes that a map explains", subset, winAnsi, "\1", "a"},
         {"a map that only has another mu", subset, winAnsi, "b\xB5", "b\xB5"},
+        {"a ligature that only the program names", program, winAnsi, "a\xAE", "afi"},
+        {"a letter that looks like a ligature", winAnsi, mac, "\x9C", "\xCF"},
         {"one map", subset, subset, "\1", "\1"},
         {"one collection", japanese, unicode, "a\x93\xFA", std::string("\0a\x65\xE5", 4)},
         {"codes that are in no code page", japanese, jis, "\x93\xFA", "\x46\x7C"},

@@ -74,6 +74,9 @@ TEST(CodePages, TheBestEncodingHoldsTheText) {
     EXPECT_EQ(best(u"abc\uF041", QUEncodingCyrillic), QUEncodingRoman);
     EXPECT_EQ(best(u"Привет", QUEncodingRoman), QUEncodingCyrillic);
     EXPECT_EQ(best(u"한글", QUEncodingRoman), QUEncodingKorean);
+    EXPECT_EQ(best(u"テスト", QUEncodingJapanese), QUEncodingJapanese);
+    EXPECT_EQ(best(u"「①」", QUEncodingKorean), QUEncodingKorean);
+    EXPECT_EQ(best(u"Привет \u2603", QUEncodingRoman), QUEncodingCyrillic) << "no code page has a snowman";
     EXPECT_EQ(QUGuessCodePageForUnicode(u"简体"), codePage::SimplifiedChinese);
 }
 

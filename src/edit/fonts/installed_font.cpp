@@ -152,9 +152,10 @@ Ref<QDSysEncodingRec> encodingNamed(QUAtom name) {
     return cmap ? QDEObjNew<QDSysEncodingRec>(cmap) : QDEObjNew<QDSysEncodingRec>(name);
 }
 
-/// The encoding that suits a font by itself.
+/// The encoding that suits a font by itself. A symbol font needs none.
 Ref<QDSysEncodingRec> usualEncodingOf(const QDSysFontRec& font) {
-    return encodingNamed(font.hasCFF() || font.ordering() ? QDSysFontGetEncodingName(font) : QUAtomNull);
+    if (font.language == QDSysFontRec::symbolLanguage) return QDEObjNew<QDSysEncodingRec>(QUAtomNull);
+    return encodingNamed(QDSysFontGetEncodingName(font));
 }
 
 QDEFont makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
@@ -188,7 +189,8 @@ QDEFont QDEFontCreateFromSysFontWithParams(QDSysFont font, const QDEFontFromSysF
         if (!font) return nullptr;
         require(params != nullptr);
         QDSysFontRec& record = checked<QDSysFontRec>(font);
-        const QUAtom name = params->encoding == QUAtomNull ? QDSysFontGetEncodingName(record) : params->encoding;
-        return makeFontFrom(record, *encodingNamed(name), params->flags);
+        const auto encoding =
+            params->encoding == QUAtomNull ? usualEncodingOf(record) : encodingNamed(params->encoding);
+        return makeFontFrom(record, *encoding, params->flags);
     });
 }

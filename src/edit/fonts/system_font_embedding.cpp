@@ -2,6 +2,7 @@
 #include "edit/errors.h"
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/collections.h"
+#include "fonts/embed/differences.h"
 
 namespace nimbrel {
 namespace {
@@ -25,6 +26,25 @@ QabObj makeCIDToGIDMap(QabDoc doc, std::span<const uint32_t> cids, std::span<con
         map[2 * cids[i] + 1] = uint8_t(glyphs[i]);
     }
     return makeStream(doc, map, makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}}));
+}
+
+/// Gives a font the type of its new program. What the old type left open, the encoding and the widths, is written down.
+void changeType(QabObj fontDict, QUAtom subtype) {
+    if (getName(fontDict, atom::Subtype) == subtype) return;
+    const QabDoc doc = QabObjGetDoc(fontDict);
+    const QDFontRec& font = *QDFontFromQabObj(fontDict);
+    if (!has(fontDict, atom::Encoding))
+        QabDictPut(fontDict, atom::Encoding,
+                   makeDict(doc, {{atom::Type, makeName(atom::Encoding)},
+                                  {atom::Differences, makeDifferences(doc, font.glyphNames)}}));
+    if (!has(fontDict, atom::Widths)) {
+        const QabObj widths = makeArray(doc);
+        for (const int width : font.widths) append(widths, makeInt(width));
+        QabDictPut(fontDict, atom::FirstChar, makeInt(0));
+        QabDictPut(fontDict, atom::LastChar, makeInt(255));
+        QabDictPut(fontDict, atom::Widths, widths);
+    }
+    QabDictPut(fontDict, atom::Subtype, makeName(subtype));
 }
 
 }  // namespace
@@ -79,6 +99,7 @@ void QDEmbedSysFontForQDEFont(QDEFont handle, uint32_t flags) {
         const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrsOf(*installed));
         QabDictPut(descriptor, file.key, file.stream);
         QabDictPut(font.object, atom::FontDescriptor, descriptor);
+        changeType(font.object, file.key == atom::FontFile2 ? atom::TrueType : atom::Type1);
         reread(font.object);
     });
 }

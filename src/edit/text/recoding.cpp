@@ -5,8 +5,10 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/font_text.h"
+#include "fonts/glyph_names.h"
 #include "platform/code_page_conversion.h"
 #include "support/memory.h"
+#include "text/glyph_reader.h"
 
 namespace nimbrel {
 namespace {
@@ -70,13 +72,33 @@ Recoded recodeByCID(const QDFontRec& source, const QDFontRec& target, ByteView c
     return std::move(encoder.result);
 }
 
-/// The text of a string. Symbol fonts have their characters in a block of their own, and others have them at their
-/// codes.
-std::u16string plainText(const QDFontRec& font, ByteView codes) {
-    std::u16string text = shownText(&font, codes);
-    for (char16_t& unit : text)
-        if ((unit & 0xFF00) == symbolCodeBase) unit &= 0xFF;
+/// The text of a code in a simple font. Codes whose text nobody tells may stand for themselves, and two of the
+/// ligatures are letters.
+std::u16string readCode(GlyphReader& reader, QDFont font, ByteView code) {
+    const GlyphText& glyph = reader.read(code, /*inCJK=*/false);
+    if (glyph.charClass == CharClass::Alone) return shownText(font, code);
+    const QUAtom name = glyph.charClass == CharClass::Ligature ? glyphNameOf(*font, code.front()) : 0;
+    if (name == atom::OE || name == atom::oe) return {QDGlyphNameToUnicode(atomName(name))};
+    std::u16string text;
+    for (const auto [value, type] : glyph.characters()) text += value;
     return text;
+}
+
+/// The text of each code of a simple font, as the word finder reads it, or of all codes of a composite one. Symbol
+/// fonts have their characters in a block of their own, and others have them at their codes.
+std::vector<std::u16string> textsOf(QDFont font, ByteView codes) {
+    std::vector<std::u16string> texts;
+    if (font->cid) {
+        texts.push_back(shownText(font, codes));
+    } else {
+        const Alphabet alphabet = Alphabet::unicode();
+        GlyphReader reader(alphabet, *font);
+        for (size_t i = 0; i < codes.size(); ++i) texts.push_back(readCode(reader, font, codes.subspan(i, 1)));
+    }
+    for (std::u16string& text : texts)
+        for (char16_t& unit : text)
+            if ((unit & 0xFF00) == symbolCodeBase) unit &= 0xFF;
+    return texts;
 }
 
 bool isInWinAnsi(std::u16string_view text) {
@@ -97,15 +119,16 @@ bool sharesEncoding(const QDEFontRec& source, const QDEFontRec& target) {
 
 bool hasOwnMap(const QDEFontRec& font) { return !font.isComposite() && has(font.object, atom::ToUnicode); }
 
-/// Whether only its map tells what the codes of a simple font are. Subsets often number their glyphs, whatever encoding
-/// they name. A character that WinAnsi lacks says nothing of that, and is better kept by its code.
-bool isReadByMap(const QDEFontRec& font, ByteView codes) {
-    if (!hasOwnMap(font)) return false;
-    const QDFontRec& record = *QDFontFromQabObj(font.object);
-    const Bytes encoded = recodeBetween(record.encoding, atom::WinAnsiEncoding, codes);
+/// Whether the encoding of a simple font misleads. Subsets often number their glyphs, whatever encoding they name, and
+/// old fonts leave theirs to their programs. A character that WinAnsi lacks says nothing of that, and is better kept by
+/// its code.
+bool isMisread(const QDFontRec& font, ByteView codes, std::span<const std::u16string> texts) {
+    const Bytes encoded = recodeBetween(font.encoding, atom::WinAnsiEncoding, codes);
+    const auto glyphOf = [](uint8_t code) { return QDEncodingGetGlyphName(atom::WinAnsiEncoding, code); };
     for (size_t i = 0; i < codes.size(); ++i) {
-        const std::u16string text = plainText(record, codes.subspan(i, 1));
-        if (isInWinAnsi(text) && toCodePage(codePage::Western, text) != asText(encoded).substr(i, 1)) return true;
+        if (!isInWinAnsi(texts[i])) continue;
+        const std::string read = toCodePage(codePage::Western, texts[i]);
+        if (read.size() != 1 || glyphOf(uint8_t(read.front())) != glyphOf(encoded[i])) return true;
     }
     return false;
 }
@@ -118,17 +141,20 @@ bool sharesCollection(const QDFontRec& source, const QDFontRec& target) {
 /// Nothing when a CMap is missing.
 std::optional<Recoded> recode(const QDETextItemRec& run, const QDEFontRec& target) {
     require(run.font != nullptr);
-    const bool readsMap = !hasOwnMap(target) && isReadByMap(*run.font, run.codes);
-    if (!readsMap && sharesEncoding(*run.font, target)) return Recoded{run.codes};
-    const QDFontRec &from = *QDFontFromQabObj(run.font->object), &to = *QDFontFromQabObj(target.object);
     const bool fromComposite = run.font->isComposite();
+    const QDFont source = QDFontFromQabObj(run.font->object);
+    const QDFontRec &from = *source, &to = *QDFontFromQabObj(target.object);
+    const std::vector<std::u16string> texts = textsOf(source, run.codes);
+    const bool isByText = !fromComposite && !hasOwnMap(target) && isMisread(from, run.codes, texts);
+    if (!isByText && sharesEncoding(*run.font, target)) return Recoded{run.codes};
+    std::u16string text;
+    for (const std::u16string& part : texts) text += part;
     if (!target.isComposite())
-        return fromComposite || readsMap ? encodeSimple(to.encoding, plainText(from, run.codes))
+        return fromComposite || isByText ? encodeSimple(to.encoding, text)
                                          : Recoded{recodeBetween(from.encoding, to.encoding, run.codes)};
     if (!to.cmap || (fromComposite && !from.cmap)) return fromComposite ? std::nullopt : std::optional(Recoded());
     if (fromComposite && sharesCollection(from, to)) return recodeByCID(from, to, run.codes);
 
-    const std::u16string text = plainText(from, run.codes);
     if (target.flags & QDEFontUnicodeText) {
         GlyphCodes glyphs = glyphCodesOf(target, text, /*substitute=*/true);
         return Recoded{std::move(glyphs.codes), glyphs.substituted};

@@ -46,14 +46,19 @@ unsigned codePageMask(char16_t unit) {
     return at + 1 < table.size() ? table[at] | table[at + 1] << 8 : 0;
 }
 
-bool isCjk(char16_t unit) {
-    const bool isIdeograph = unit >= 0x4E00 && unit <= 0x9FFF, isHangul = unit >= 0xAC00 && unit <= 0xD7A3;
-    const bool isWidthVariant = unit >= 0xFF00;
-    return isIdeograph || isHangul || isWidthVariant;
-}
-
 /// Symbol fonts put ASCII into the private use area.
 char16_t withoutSymbolOffset(char16_t unit) { return unit >= 0xF000 && unit <= 0xF07F ? unit & 0x7F : unit; }
+
+/// Whether it is in East Asian code pages and in no other.
+bool needsDoubleByte(char16_t unit) {
+    bool isKnown = false;
+    for (const CodePage page : codePage::supported) {
+        if (!QUCodePageCanEncode(page, withoutSymbolOffset(unit))) continue;
+        if (!codePage::isDoubleByte(page)) return false;
+        isKnown = true;
+    }
+    return isKnown;
+}
 
 }  // namespace
 
@@ -89,9 +94,10 @@ std::vector<CodePage> QURankCodePagesForText(std::u16string_view text, CodePage 
         std::pair<ptrdiff_t, bool> merit;
     };
     std::vector<Candidate> candidates;
-    const bool hasCjk = std::ranges::any_of(text, isCjk);
+    const bool allPages = std::ranges::any_of(text, needsDoubleByte);
     for (const CodePage page : codePage::supported)
-        if (hasCjk || !codePage::isDoubleByte(page)) candidates.push_back({page, {encodable(page), page == preferred}});
+        if (allPages || !codePage::isDoubleByte(page))
+            candidates.push_back({page, {encodable(page), page == preferred}});
     std::ranges::stable_sort(candidates, std::greater(), &Candidate::merit);
 
     std::vector<CodePage> ranked;
