@@ -54,6 +54,17 @@ char16_t QDGlyphNameToUnicode(std::string_view name) {
     return spelled ? *spelled : listedValue(name);
 }
 
+std::u16string textOfGlyphName(std::string_view name) {
+    std::u16string text;
+    for (name = name.substr(0, name.find('.')); !name.empty();) {
+        const std::string_view part = name.substr(0, name.find('_'));
+        text += QDGlyphNameToUnicode(part);
+        if (text.back() == 0) return {};
+        name.remove_prefix(std::min(part.size() + 1, name.size()));
+    }
+    return text;
+}
+
 char16_t winAnsiToUnicode(uint8_t code) { return code >= 0x80 && code < 0xA0 ? winAnsi80To9F[code - 0x80] : code; }
 
 bool QDUnicodeIsWinAnsi(char16_t value) {

@@ -30,12 +30,10 @@ std::optional<uint8_t> codeSpelledIn(std::string_view name) {
     return std::nullopt;
 }
 
-std::u16string textOfGlyphName(QUAtom glyph) {
+std::u16string plainTextOf(QUAtom glyph) {
     if (glyph == atom::fi) return u"fi";
     if (glyph == atom::fl) return u"fl";
-    if (glyph == atom::fraction) return u"/";
-    const char16_t value = QDGlyphNameToUnicode(atomName(glyph));
-    return value ? std::u16string{value} : u"";
+    return glyph == atom::fraction ? u"/" : textOfGlyphName(atomName(glyph));
 }
 
 std::u16string textOfSimpleCodes(const QDFontRec& font, ByteView bytes) {
@@ -46,7 +44,7 @@ std::u16string textOfSimpleCodes(const QDFontRec& font, ByteView bytes) {
         const int16_t hostCode = table ? (*table)[code] : 0;
         if (hostCode > 0 && target == atom::WinAnsiEncoding) {
             text += winAnsiToUnicode(uint8_t(hostCode));
-        } else if (const std::u16string named = textOfGlyphName(font.glyphNames[code]); !named.empty()) {
+        } else if (const std::u16string named = plainTextOf(font.glyphNames[code]); !named.empty()) {
             text += named;
         } else if (hostCode > 0) {
             text += winAnsiToUnicode(uint8_t(hostCode));
@@ -83,7 +81,7 @@ std::u16string textOfCollectionCodes(const QDFontRec& font, CodePage page, ByteV
         std::u16string shown;
         if (native == font.encoding || QDCMapCIDToCodeDefault(cid, native) != noCode)
             shown = textThroughCodePage(font, page, bytes.first(code.length));
-        if (std::ranges::all_of(shown, isCodePageStandIn))
+        if (shown.empty() || std::ranges::any_of(shown, isCodePageStandIn))
             if (const std::u16string ofCID = QDCMapOrderingCIDToUnicode(font.ordering, cid); !ofCID.empty())
                 shown = ofCID;
         if (shown.empty() && cmap.unicodeKeyed) shown = char16_t(code.value);

@@ -28,18 +28,6 @@ bool spellsSpaceCode(std::string_view name) {
     return number == ' ';
 }
 
-/// Also of a variant, such as "a.sc", and of a ligature, such as "f_f_i". Empty when any part is unknown.
-std::u16string textOfGlyphName(std::string_view name) {
-    std::u16string text;
-    for (name = name.substr(0, name.find('.')); !name.empty();) {
-        const std::string_view part = name.substr(0, name.find('_'));
-        text += QDGlyphNameToUnicode(part);
-        if (text.back() == 0) return {};
-        name.remove_prefix(std::min(part.size() + 1, name.size()));
-    }
-    return text;
-}
-
 /// Whether the code of a composite font selects a character of one of the standard collections.
 bool isInCollection(const QDFontRec& font, ByteView code) {
     if (!font.cmap || !standardCodePageOf(font.ordering)) return false;

@@ -3,6 +3,7 @@
 
 #include "common/document_fixture.h"
 #include "fonts/font_fixture.h"
+#include "fonts/font_record.h"
 #include "platform/code_page_conversion.h"
 #include "support/text/pdf_text.h"
 
@@ -94,6 +95,18 @@ TEST(FormFonts, ASharedFontOfAnotherEncodingStaysAsItIs) {
     EXPECT_EQ(getName(resources[0].font, atom::Name), "LiberationMono_Win"_atom);
     EXPECT_EQ(sharedFont(doc, "LiberationMono_Win").bits, resources[0].font.bits);
     EXPECT_EQ(FontResources(doc, u"c", "LiberationMono")[0].font.bits, resources[0].font.bits) << "it is used again";
+}
+
+TEST(FormFonts, ASharedFontThatLacksALetterStaysAsItIs) {
+    const TestDoc doc(onePage("", "", {}, "",
+                              "/AcroForm<</Fields[]/DR<</Font<</Helv<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                              ">>>>>>"));
+    EXPECT_EQ(FontResources(doc, u"e'", "Helv")[0].name, "Helv"_atom);
+    const FontResources resources(doc, u"\u00E9", "Helv");
+    EXPECT_EQ(resources[0].name, "Helv_S"_atom);
+    EXPECT_EQ(QDFontFromQabObj(resources[0].font)->glyphNames[resources[0].codes[0]], atom::eacute);
+    EXPECT_FALSE(has(sharedFont(doc, "Helv"), atom::Encoding));
+    EXPECT_EQ(FontResources(doc, u"\u00E8", "Helv")[0].font.bits, resources[0].font.bits) << "it is used again";
 }
 
 TEST(FormFonts, WithoutEmbeddingOneFontServesAllTexts) {

@@ -103,6 +103,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
     expectWords(
         {.fonts =
              font("D", "Courier", "/Encoding<</Differences[1/fi/ff/lslash/alpha/f_t/a.sc]>>") +
+             font("V", "X", widths + "/Encoding<</Differences[57/iacute.a]>>/ToUnicode 5 0 R") +
              font("M", "X", widths + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/g12]>>/ToUnicode 5 0 R") +
              font("S", "Symbol", ""),
          .extra = {toUnicode("<00><FF>",
@@ -114,6 +115,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
             {"a ligature that does not fit", show("/D 1 Tf(" + almostFull + "\\001)Tj"), almostFull + "|fi\n"},
             {"the Symbol font", show("/S 10 Tf(ab)Tj"), "α|β\n"},
             {"a map", show("/M 10 Tf<0601 02 0506>Tj"), "Aœ \U0001D400A\n"},
+            {"a variant that the map leaves out", show("/V 10 Tf<063906>Tj"), "AíA\n"},
             {"a map at the code of a ligature", show("/M 10 Tf<068C>Tj"), "AЖ\n"},
             {"Arabic digits", show("/M 10 Tf<0708>Tj"), "\u0661\u0662\n"},
             {"right to left", show("/M 10 Tf<0304 02 03>Tj 0 -12 Td<06>Tj"), "\u05D0 \u05D1\u05D0\nA\n"},
@@ -151,7 +153,8 @@ TEST(WordFinding, ReadsCompositeFonts) {
                   compositeFont("G", "GB1", "/Encoding 6 0 R") + compositeFont("E", "CNS1", "/Encoding/ETen-B5-H") +
                   compositeFont("B", "GB1", "/Encoding/GBK-EUC-H") + compositeFont("F", "GB1", "/Encoding/GBK2K-H") +
                   compositeFont("K", "Korea1", "/Encoding/UniKS-UCS2-H") +
-                  compositeFont("V", "Japan1", "/Encoding/Identity-V"),
+                  compositeFont("V", "Japan1", "/Encoding/Identity-V") +
+                  compositeFont("P", "Japan1", "/Encoding/90pv-RKSJ-H"),
          .extra = {toUnicode("<0000><FFFF>",
                              "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3> "
                              "<0006><0031> <0007><0032>"),
@@ -165,6 +168,7 @@ TEST(WordFinding, ReadsCompositeFonts) {
             {"a surrogate pair", show("/U 10 Tf<65E5 D842DF9F>Tj"), "日|\U00020B9F\n"},
             {"beyond the code page", show("/G 10 Tf<0022 0023>Tj"), "AB\n"},
             {"characters that the code page lacks", show("/E 10 Tf<C6A1>Tj/B 10 Tf<A8BF>Tj"), "①ǹ\n"},
+            {"vertical forms", show("/P 10 Tf<EB41 EB5B>Tj"), "、|ー\n"},
             {"a code of four bytes", show("/F 10 Tf<4181308130 42>Tj"), "A|\U00108130|B\n"},
             {"widely spaced digits", show("/I 10 Tf 40 Tc<0006 0007>Tj<0006>Tj"), "1 2 1\n"},
             {"columns", show("/V 10 Tf<0CD4 0E8A>Tj -20 0 Td<07A0>Tj"), "日|本\n語\n"},

@@ -4,6 +4,7 @@
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/embed/short_names.h"
+#include "fonts/glyph_names.h"
 
 namespace nimbrel {
 namespace {
@@ -14,10 +15,13 @@ QabObj sharedFonts(QabDoc doc) {
     return obtainDict(obtainDict(form, atom::DR), atom::Font);
 }
 
-bool servesKind(QabObj font, FormFontKind kind) {
+bool serves(QabObj font, FormFontKind kind, std::u16string_view characters) {
     const QUAtom encoding = getName(font, atom::Encoding).value_or(0);
     switch (kind) {
-        case FormFontKind::Standard: return true;
+        case FormFontKind::Standard: {
+            const auto record = QDFontRecNew(font);
+            return std::ranges::all_of(characters, [&](char16_t c) { return codeInFont(*record, c).has_value(); });
+        }
         case FormFontKind::Latin: return encoding == atom::WinAnsiEncoding;
         case FormFontKind::UnicodeCMap:
             return encoding == atom::UniCNS_UCS2_H || encoding == atom::UniGB_UCS2_H ||
@@ -68,6 +72,12 @@ std::vector<uint16_t> unitsFor(const YTFSysFontEntry* installed, FormFontKind ki
 
 }  // namespace
 
+std::optional<uint8_t> codeInFont(const QDFontRec& font, char16_t character) {
+    for (size_t code = ' '; code < font.glyphNames.size(); ++code)
+        if (QDGlyphNameToUnicode(atomName(font.glyphNames[code])) == character) return uint8_t(code);
+    return std::nullopt;
+}
+
 FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind,
                                   bool addToDR, std::u16string_view characters) {
     const std::vector<uint16_t> units = unitsFor(installed, kind, addToDR, characters);
@@ -79,7 +89,7 @@ FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontE
     if (kind == FormFontKind::Identity) name += "CID";
     const QabObj fonts = addToDR ? sharedFonts(doc) : nullObj;
     for (QabObj there; !isNull(there = get(fonts, atomOf(name))) && has(there, atom::BaseFont);) {
-        if (servesKind(there, kind)) return {madeIndirect(doc, fonts, atomOf(name)), atomOf(name)};
+        if (serves(there, kind, characters)) return {madeIndirect(doc, fonts, atomOf(name)), atomOf(name)};
         name += kind == FormFontKind::Latin ? "_Win" : "_S";
     }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "fonts/embed/installed_characters.h"
+#include "fonts/font_record.h"
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -19,8 +20,12 @@ struct FormFont {
     QUAtom name;  ///< Its resource name.
 };
 
+/// The code of a character in a simple font whose encoding others may have chosen.
+std::optional<uint8_t> codeInFont(const QDFontRec& font, char16_t character);
+
 /// Finds or makes the font of that kind. With `addToDR` the form's resources have it afterwards; a font there that
-/// fields use in another encoding stays as it is. `installed` is null for a standard font.
+/// fields use in another encoding, or that lacks one of the characters, stays as it is. `installed` is null for a
+/// standard font.
 FormFont QDPelandiFormNewFontDict(QabDoc doc, QUAtom fontName, const YTFSysFontEntry* installed, FormFontKind kind,
                                   bool addToDR, std::u16string_view characters = {});
 

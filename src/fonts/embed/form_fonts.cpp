@@ -4,8 +4,6 @@
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/short_names.h"
 #include "fonts/encodings.h"
-#include "fonts/font_record.h"
-#include "fonts/glyph_names.h"
 #include "fonts/standard_fonts.h"
 #include "fonts/system/font_search.h"
 #include "fonts/system/installed_fonts.h"
@@ -86,22 +84,14 @@ struct FormFontRequest {
     bool addToDR, embed;
 };
 
-/// The code of a character in a font whose encoding others may have chosen.
-uint8_t codeInFont(const QDFontRec& font, char16_t unit, uint8_t usualCode) {
-    const auto shows = [&](size_t code) { return QDGlyphNameToUnicode(atomName(font.glyphNames[code])) == unit; };
-    if (shows(usualCode)) return usualCode;
-    for (size_t code = ' '; code < font.glyphNames.size(); ++code)
-        if (shows(code)) return uint8_t(code);
-    return usualCode;
-}
-
 void useStandardFont(FontPart& part, const FormFontRequest& request) {
-    part.font = QDPelandiFormNewFontDict(request.doc, request.name, nullptr, FormFontKind::Standard, request.addToDR);
+    const bool symbolic = isStandardSymbolFont(request.name);  // The units are codes.
+    part.font = QDPelandiFormNewFontDict(request.doc, request.name, nullptr, FormFontKind::Standard, request.addToDR,
+                                         symbolic ? u"" : std::u16string_view(part.units));
     part.kind = QDFormCodesOneByte;
     const auto record = QDFontRecNew(part.font.dict);
     for (const char16_t unit : part.units) {
-        const uint8_t usualCode = isStandardSymbolFont(request.name) ? uint8_t(unit) : docCodeOf(unit);
-        const uint8_t code = isStandardSymbolFont(request.name) ? usualCode : codeInFont(*record, unit, usualCode);
+        const uint8_t code = symbolic ? uint8_t(unit) : codeInFont(*record, unit).value_or(docCodeOf(unit));
         part.codes.push_back(code);
         part.widths.push_back(record->widths[code]);
     }
