@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "colour/colour_value.h"
 #include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/copy.h"
@@ -11,8 +12,6 @@
 namespace nimbrel {
 namespace {
 
-/// No profile and no DeviceN space has more.
-constexpr int32_t maxComponents = 32;
 constexpr int32_t maxIndex = 255;
 
 /// An Indexed space with all names in full.
@@ -36,30 +35,11 @@ int32_t patternComponents(QabObj space, QabObj pattern, int depth) {
 /// A space may be the base of itself in a damaged file.
 int32_t countComponents(QabObj space, QabObj pattern, int depth) {
     require(depth < limit::colourNesting, error::TooComplex);
-    switch (fullFamilyName(colorSpaceFamily(space))) {
-        case atom::CalGray:
-        case atom::DeviceGray:
-        case atom::Indexed:
-        case atom::Separation: return 1;
-
-        case atom::CalRGB:
-        case atom::DeviceRGB:
-        case atom::Lab: return 3;
-
-        case atom::DeviceCMYK: return 4;
-
-        case atom::DeviceN: return std::min(int32_t(lengthOf(at(space, 1))), maxComponents);
-
-        case atom::ICCBased: {
-            const int32_t count = getInt(at(space, 1), atom::N).value_or(0);
-            require(count > 0 && count <= maxComponents, error::UnknownColorSpace);
-            return count;
-        }
-
-        case atom::Pattern: return patternComponents(space, pattern, depth + 1);
-
-        default: fail(error::UnknownColorSpace);
-    }
+    const QUAtom family = fullFamilyName(colorSpaceFamily(space));
+    if (family == atom::Pattern) return patternComponents(space, pattern, depth + 1);
+    const int32_t count = QDColorSpaceFamilyNumComps(family, space);
+    require(count > 0 && count <= maxColorComponents, error::UnknownColorSpace);
+    return count;
 }
 
 const QDEColorSpaceRec& indexedSpace(QDEColorSpace space) {
