@@ -7,7 +7,6 @@
 #include <cstring>
 #include <iterator>
 
-#include "content/display_list/cache.h"
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "edit/content.h"
@@ -25,9 +24,6 @@ namespace {
 
 /// What a page is written back with, beside the flags that hosts set.
 constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
-
-/// The page's edit flag that says that its contents were written from a QDEContent.
-constexpr uint32_t pageWasWrittenBack = 0x1;
 
 /// The content of one page.
 struct QDEPageContentRecord {
@@ -107,7 +103,11 @@ public:
         for (auto& [page, record] : records_) renumbered[ObjKey(renumbering(page.object()))] = std::move(record);
         records_ = std::move(renumbered);
         haveResources_ = {};
+        writtenPages.clear();
     }
+
+    /// The pages whose contents were written from a QDEContent since the last save.
+    std::unordered_set<ObjKey> writtenPages;
 
 private:
     std::unordered_map<ObjKey, QDEPageContentRecord> records_;
@@ -181,12 +181,9 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
     QabDictPut(page->object, atom::Contents, written.stream);
     QabDictPut(page->object, atom::Resources, written.resources);
 
-    QDDisplayListCacheInvalidatePage(page);
-    page->contentBounds.reset();
-    QDPageSetEditFlags(page, pageWasWrittenBack);
+    pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
-    Notify_PDPageContentsDidChange(page);
-    Notify_PDPageContentsDidChangeEx(page, /*invalidateViews=*/false);
+    announceContents(page, EditableContent::HasBeenWritten, /*invalidateViews=*/false);
 }
 
 }  // namespace
@@ -196,6 +193,10 @@ void QDEPageRecordListInit() { listen(QUNotifyPDPageContentsDidChangeEarly, cont
 void QDEDocReleasePageContents(QabDoc doc) {
     const QDDoc owner = QDDocFromQabDoc(doc);
     if (auto* list = owner ? owner->attachments.find<QDEPageRecordList>() : nullptr) list->discardReleased();
+}
+
+void forgetWrittenPages(QDDoc doc) {
+    if (auto* list = doc->attachments.find<QDEPageRecordList>()) list->writtenPages.clear();
 }
 
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page) {
@@ -215,9 +216,8 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
         if (!record) {
             QDEPageContentRecord fresh;
             readContents(page, fresh);
-            const bool joinsTexts =
-                QDGetPreference(QDPrefMergeText) && !(QDPageGetEditFlags(page) & pageWasWrittenBack);
-            if (joinsTexts) QDEContentMergeTextElems(*fresh.content);
+            if (QDGetPreference(QDPrefMergeText) && !list.writtenPages.contains(ObjKey(page->object)))
+                QDEContentMergeTextElems(*fresh.content);
             record = &list.add(page, std::move(fresh));
         }
         list.use(*record);

@@ -17,6 +17,9 @@ void QDEPageRecordListInit();
 /// Drops the contents that no host holds, as before a save.
 void QDEDocReleasePageContents(QabDoc doc);
 
+/// Has the next reading of pages that were written back join their texts again.
+void forgetWrittenPages(QDDoc doc);
+
 /// Forgets the content of a page that goes or is replaced. What a host holds of it stays valid, apart from the page.
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page);
 

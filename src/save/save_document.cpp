@@ -131,7 +131,7 @@ bool prepareDocument(SaveJob& job) {
         QDDocOptimizeFormFonts(job.doc);
         QDDocOptimizePages(job);
     }
-    for (const QDPage page : job.doc->pageCache.records()) page->editFlags = 0;
+    forgetWrittenPages(job.doc);
     return hostMadeChanges;
 }
 

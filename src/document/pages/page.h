@@ -47,8 +47,6 @@ struct QDPageRec {
 
     /// The bounds of what the page draws, from the last time that they were measured until its contents change.
     nimbrel::ContentBounds contentBounds;
-    /// Bits that the content-edit layer keeps.
-    uint32_t editFlags = 0;
     /// A placeholder that stands in only until the file can be read again.
     bool awaitsFile = false;
 };
@@ -65,13 +63,14 @@ void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page);
 
 inline bool QDPageIsInUse(QDPage page) { return page && page->references > 0; }
 
-inline uint32_t QDPageGetEditFlags(QDPage page) { return page ? page->editFlags : 0; }
-inline void QDPageSetEditFlags(QDPage page, uint32_t bits) {
-    if (page) page->editFlags |= bits;
-}
-
 /// Orders the sides, and gives a box without width or height 3 points of it.
 void QDFixedRectNormalize(QUFixedRect* box);
+
+/// What the editable content of a page is worth after a change of the page's contents.
+enum class EditableContent { IsOutdated, HasBeenWritten };
+
+/// Drops what is known of the page's look, and tells everybody that its contents have changed.
+void announceContents(QDPage page, EditableContent content, bool invalidateViews);
 
 /// Runs a change of one page and then announces it with its outcome. A failure is raised after that.
 void changePage(QDPage page, int16_t kind, const std::function<void()>& change);

@@ -60,6 +60,13 @@ QUAtom resourceCategory(const char* name) {
 
 void setDisplayListInvalidator(void (*invalidate)(QDPage)) { displayListInvalidator = invalidate; }
 
+void announceContents(QDPage page, EditableContent content, bool invalidateViews) {
+    forgetDrawing(page);
+    if (content == EditableContent::IsOutdated) Notify_PDPageContentsDidChangeEarly(page);
+    Notify_PDPageContentsDidChange(page);
+    Notify_PDPageContentsDidChangeEx(page, invalidateViews);
+}
+
 }  // namespace nimbrel
 
 using namespace nimbrel;
@@ -160,10 +167,7 @@ void QDPageRemoveQabResource(QDPage page, const char* category, const char* name
 void QDPageNotifyContentsDidChangeEx(QDPage page, QUBool invalidateViews) {
     guarded([&] {
         require(page != nullptr);
-        forgetDrawing(page);
-        Notify_PDPageContentsDidChangeEarly(page);
-        Notify_PDPageContentsDidChange(page);
-        Notify_PDPageContentsDidChangeEx(page, invalidateViews);
+        announceContents(page, EditableContent::IsOutdated, invalidateViews);
     });
 }
 
