@@ -57,7 +57,7 @@ typedef struct QUPlatformPathRec {
 } QUPlatformPathRec, *QUPlatformPath;
 
 /** The procedures of a file system. Any of them may be null, and the numbered slots are never called.
- *  Strings that they return are freed with QUfree. */
+ *  Strings that they return are freed with QUfree. A handle stays in use when `close` fails. */
 typedef struct QUFileSysRec {
     uint32_t size; /**< sizeof(QUFileSysRec). */
     QUErrorCode (*open)(QUPathName path, uint16_t mode, QUMDFile* handle);
@@ -67,7 +67,8 @@ typedef struct QUFileSysRec {
     QUErrorCode (*getPos)(QUMDFile handle, uint32_t* position);
     QUErrorCode (*setEOF)(QUMDFile handle, uint32_t length);
     QUErrorCode (*getEOF)(QUMDFile handle, uint32_t* length);
-    /** Returns the bytes read; a failure is a negative count or a code in `*error`. */
+    /** Returns the bytes read, of which 0 means the end of the file; a failure is a negative count or a code in
+     *  `*error`. Reading and writing may do less than was asked for, and are then called again for the rest. */
     int32_t (*read)(void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode* error);
     int32_t (*write)(const void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode* error);
     QUErrorCode (*remove)(QUPathName path);
@@ -132,7 +133,8 @@ NIMBREL_API QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, ui
 /** Closes and frees `file`, and returns the file system's answer. */
 NIMBREL_API QUErrorCode QUFileClose(QUFile file);
 
-/** Reopens `file` in another mode, at position 0. After a failure it keeps its old mode. */
+/** Reopens `file` in another mode, at position 0. After a failure it keeps its old mode. If it could not be opened at
+ *  all any more, every use raises QUErrFileIO until it can be reopened. */
 NIMBREL_API QUErrorCode QUFileReopen(QUFile file, uint16_t mode);
 
 /** Returns the bytes read: fewer than `count` at the end of the file. Raises QUErrFileIO, or

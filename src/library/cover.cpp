@@ -48,6 +48,8 @@ void appendCover(QDDoc doc, const QDCoverParams& params, QUAtom wrapperType) {
         QDDocOpenEx2(params.path, params.fileSys, params.authorize, params.clientData, 0, /*reuse=*/false));
     const std::lock_guard lock(lockOf(doc->objects));
     const QUFile file = doc->file;
+    // Without it a partial cover could not be taken back.
+    require(QUFileGetFileSys(file)->setEOF != nullptr, error::NotImplemented);
     const uint32_t position = QUFileGetPos(file);
     const uint32_t length = QUFileGetEOF(file);
 

@@ -17,14 +17,21 @@ QUErrorCode tryToOpen(QUFileSys fileSys, QUPathName path, uint16_t mode) {
     return attempt([&] { openFile(fileSys, path, mode); });
 }
 
-/// Throws for a file that is there but does not open: taken for missing, it would be emptied. A host's file system
-/// has its own codes for a missing file.
+/// A host's file system has its own codes for a missing file.
+bool isMissing(QUFileSys fileSys, QUPathName path, QUErrorCode refusal) {
+    if (fileSys == localFileSystem() || refusal == 0 || isSharingViolation(refusal))
+        return refusal == error::FileNotFound;
+    QUFileSysItemProps item{.size = sizeof item};
+    const bool isThere = QUFileSysGetItemProps(fileSys, path, &item) == 0 && item.present;
+    return !isThere && tryToOpen(fileSys, path, fileMode::Read) != 0;
+}
+
+/// Throws for a file that is there but does not open: taken for missing, it would be emptied.
 bool exists(QUFileSys fileSys, QUPathName path) {
     const QUErrorCode refusal = tryToOpen(fileSys, path, fileMode::Read);
-    const bool isMissing =
-        fileSys == localFileSystem() ? refusal == error::FileNotFound : refusal != 0 && !isSharingViolation(refusal);
-    if (!isMissing) raiseIf(refusal);
-    return !isMissing;
+    if (isMissing(fileSys, path, refusal)) return false;
+    raiseIf(refusal);
+    return true;
 }
 
 /// Such a target takes bytes, but can be neither read nor replaced.
@@ -49,6 +56,23 @@ void keepForRescue(FilePtr file) {
     if (fileSys != localFileSystem() || !path) return;
     const std::string name = QUFileSysGetPathString(fileSys, path.get());
     platform::moveFile(name, name + ".backup.pdf");
+}
+
+/// Leaves at most `length` bytes of a file. Opening it as a new one empties it, where nothing else can cut it.
+void shorten(QUFile file, uint32_t length) {
+    if (QUFileGetFileSys(file)->setEOF) return QUFileSetEOF(file, length);
+    raiseIf(QUFileReopen(file, fileMode::Read));
+    raiseIf(QUFileReopen(file, fileMode::UpdateNew));
+}
+
+void replaceContents(QUFile target, QUFile source) {
+    raiseIf(QUFileReopen(target, fileMode::Update));
+    const uint32_t length = QUFileGetEOF(source);
+    if (QUFileGetEOF(target) > length) shorten(target, length);
+    copyFileContents(source, target);
+    if (QUFileGetFileSys(target)->flush) QUFileFlush(target);
+    // Some write errors show only when a file closes.
+    raiseIf(QUFileReopen(target, fileMode::Read));
 }
 
 }  // namespace
@@ -142,10 +166,8 @@ void SaveTarget::copyOntoTarget(QUFile finished) {
         if (!existed_) QUFileSysRemoveFile(fileSys_, path_.get());
     });
     FilePtr target = openFile(fileSys_, path_.get(), holdsData ? fileMode::Update : fileMode::UpdateNew);
-    if (holdsData)
-        overwrite(target.get(), finished);
-    else
-        copyFileContents(finished, target.get());
+    if (holdsData) return overwrite(target.get(), finished);
+    copyFileContents(finished, target.get());
     raiseIf(QUFileClose(target.release()));
     removePartial.dismiss();
 }
@@ -155,13 +177,11 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
     TemporaryFile backup = openTemporaryFile();
     copyFileContents(target, backup.get());
     ScopeExit putBack([&] {
-        const auto restore = [&] { QUFileSetEOF(target, copyFileContents(backup.get(), target)); };
-        if (attempt(restore) == 0) return;
+        if (attempt([&] { replaceContents(target, backup.get()); }) == 0) return;
         keepForRescue(FilePtr(backup.release()));
         if (target == doc_->file) doc_->attachments.obtain<DamagedFile>();
     });
-    QUFileSetEOF(target, copyFileContents(finished, target));
-    if (fileSys_->flush) QUFileFlush(target);
+    replaceContents(target, finished);
     putBack.dismiss();
 }
 
@@ -179,8 +199,9 @@ bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {
     if (path && fileSys != ownFileSys) return false;
     if (ownFileSys == localFileSystem()) return isLocalFileAt(doc->file, path ? path : pathOf(doc->file));
     if (!path) return true;
+    require(pathOf(doc->file) != nullptr, error::CannotWrite);
     if (fileSys->isSameFile) return isSameFile(fileSys, path, pathOf(doc->file));
-    return !doc->diPath.empty() && diPathOf(fileSys, path) == doc->diPath;
+    return diPathOf(fileSys, path) == diPathOf(doc->file);
 }
 
 void reopenForUpdate(QDDoc doc) {

@@ -55,11 +55,11 @@ private:
 /// Enough to be written in several pieces, in an update too.
 constexpr int32_t ballastLength = 200'000;
 
-void edit(const TestDoc& doc) {
+void edit(QDDoc doc) {
     setTitle(doc, "edited");
-    const QabObj ballast = makeStream(doc.objects(), Bytes(ballastLength));
+    const QabObj ballast = makeStream(doc->objects, Bytes(ballastLength));
     QabDictPut(ballast, atom::Filter, makeName(atom::RunLengthDecode));  // So that it is not compressed.
-    QabDictPut(doc.obj(1), "Ballast"_atom, ballast);
+    QabDictPut(catalogOf(doc), "Ballast"_atom, ballast);
 }
 
 size_t filesBeside(const TestDoc& doc) {
@@ -110,13 +110,99 @@ TEST(FailedSave, EachWriteMayFail) {
     }
 }
 
-TEST(FailedSave, EachWriteMayFailOnAHostsFileSystem) {
-    static QUFileSysRec hosts = *QUGetDefaultFileSys();
-    for (const char* target : {"existing.pdf", "new.pdf"}) {
-        failInTurn(error::DiskFull, target, [](QDDoc doc, const std::string& path, SaveKind kind, int& countdown) {
-            const FailingWrite failing(&hosts, countdown);
-            save(doc, path, kind.flags, kind.options, {.fileSys = &hosts});
-        });
+/// A host's file system. It gives and takes only some bytes at a time, has a file with the handle 0, and fails at the
+/// call that is at 0 of a countdown.
+struct FallibleFileSystem : QUFileSysRec {
+    enum class Extent { Whole, OnlyWhatIsNeeded };
+
+    explicit FallibleFileSystem(Extent extent) : QUFileSysRec(extent == Extent::Whole ? *local : QUFileSysRec()) {
+        open = [](QUPathName path, uint16_t mode, QUMDFile* handle) {
+            const int access = mode & QUFileModeWrite ? O_RDWR : O_RDONLY;
+            const int file = fails() ? -1
+                                     : ::open(reinterpret_cast<const char*>(path),
+                                              access | (mode & QUFileModeCreate ? O_CREAT | O_TRUNC : 0), 0600);
+            if (firstFile < 0) firstFile = file;
+            *handle = reinterpret_cast<QUMDFile>(intptr_t(file) - firstFile);
+            return codeFor(file >= 0);
+        };
+        close = [](QUMDFile handle) { return codeFor(!fails() && ::close(fileOf(handle)) == 0); };
+        setPos = [](QUMDFile handle, uint32_t position) {
+            return codeFor(!fails() && lseek(fileOf(handle), position, SEEK_SET) >= 0);
+        };
+        getPos = [](QUMDFile handle, uint32_t* position) {
+            *position = uint32_t(lseek(fileOf(handle), 0, SEEK_CUR));
+            return codeFor(!fails());
+        };
+        getEOF = [](QUMDFile handle, uint32_t* length) {
+            struct stat status {};
+            fstat(fileOf(handle), &status);
+            *length = uint32_t(status.st_size);
+            return codeFor(!fails());
+        };
+        read = [](void* buffer, int32_t, int32_t count, QUMDFile handle, QUErrorCode*) {
+            return fails() ? -1 : int32_t(::read(fileOf(handle), buffer, std::min(count, mostAtOnce)));
+        };
+        write = [](const void* buffer, int32_t, int32_t count, QUMDFile handle, QUErrorCode*) {
+            return fails() ? 0 : int32_t(::write(fileOf(handle), buffer, std::min(count, mostAtOnce)));
+        };
+        copyPath = [](QUPathName path) { return fails() ? nullptr : local->copyPath(path); };
+        diPathFromPath = [](QUPathName path, QUPathName base) {
+            return fails() ? nullptr : local->diPathFromPath(path, base);
+        };
+        releasePath = local->releasePath;
+        if (extent == Extent::OnlyWhatIsNeeded) return;
+        setEOF = [](QUMDFile handle, uint32_t length) {
+            return codeFor(!fails() && ftruncate(fileOf(handle), length) == 0);
+        };
+        flush = [](QUMDFile) { return codeFor(!fails()); };
+    }
+
+    static inline int countdown = -1;
+
+private:
+    static constexpr int32_t mostAtOnce = 30'000;
+    static inline const QUFileSys local = QUGetDefaultFileSys();
+    static inline int firstFile = -1;
+
+    static bool fails() { return countdown-- == 0; }
+    static QUErrorCode codeFor(bool success) { return success ? 0 : 0x1234; }
+    static int fileOf(QUMDFile handle) {
+        const int file = int(reinterpret_cast<intptr_t>(handle)) + firstFile;
+        EXPECT_NE(fcntl(file, F_GETFD), -1);
+        return file;
+    }
+};
+
+TEST(FailedSave, EachCallOfAHostsFileSystemMayFail) {
+    using Extent = FallibleFileSystem::Extent;
+    static FallibleFileSystem whole(Extent::Whole), leastOfAll(Extent::OnlyWhatIsNeeded);
+    for (const QUFileSys hosts : {&whole, &leastOfAll}) {
+        for (const char* name : {"test.pdf", "existing.pdf", "new.pdf"}) {
+            bool hasFailed = true;
+            for (int turn = 0; hasFailed; ++turn) {
+                SCOPED_TRACE(formatted("%s, turn %d%s", name, turn, hosts == &whole ? "" : ", few procedures"));
+                const TestFile file(buildPdf(richDocument()));
+                const std::string precious(500'000, 'p'), original = readFile(file.path());
+                const std::string existing = file.folder().write("existing.pdf", precious);
+                const std::string target = file.folder().file(name);
+                const DocPtr doc(QDDocOpen(file.pathName(), hosts, nullptr, false));
+                edit(doc.get());
+
+                FallibleFileSystem::countdown = turn;
+                const auto saveIt = [&] { save(doc.get(), target, QDSaveFull, 0, {.fileSys = hosts}); };
+                const QUErrorCode failure = attempt(saveIt);
+                hasFailed = std::exchange(FallibleFileSystem::countdown, -1) < 0;
+                if (failure != 0 && failure != error::AfterSave) {
+                    ASSERT_TRUE(hasFailed);
+                    ASSERT_TRUE(readFile(file.path()) == original);
+                    ASSERT_TRUE(readFile(existing) == precious);
+                    saveIt();
+                }
+                expectEditsIn(target);
+                if (failure == error::AfterSave) continue;
+                ASSERT_EQ(asText(readStream(QabDocGetObjByNum(doc->objects, 18), 99).value()), "attached");
+            }
+        }
     }
 }
 

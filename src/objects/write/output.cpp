@@ -26,7 +26,7 @@ void OutputSink::flush() {
     if (!file_ || buffer_.empty()) return;
     require(flushed_ + buffer_.size() < UINT32_MAX, error::DiskFull);
     QUFileSetPos(file_, uint32_t(flushed_));
-    require(size_t(QUFileWrite(file_, buffer_.data(), int32_t(buffer_.size()))) == buffer_.size(), error::FileWrite);
+    writeFile(file_, asBytes(buffer_));
     flushed_ += buffer_.size();
     buffer_.clear();
 }

@@ -41,6 +41,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
     const QabObj info = QabDocGetInfoDict(&doc);
     QabDocFetchAllObjects(&doc);
 
+    if (QUFileGetEOF(file) != 0) QUFileSetEOF(file, 0);
     OutputSink out(file);
     writeHeader(out, params.header, doc.version);
     std::vector<uint32_t> offsets(doc.entries.count(), notWritten);
@@ -59,8 +60,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
     QabWriteXrefFull(out, &doc, offsets, trailer, {.keepNewestOffset = true});
     out.flush();
     loads.check();
-    QUFileSetEOF(file, out.position());
-    QUFileFlush(file);
+    if (QUFileGetFileSys(file)->flush) QUFileFlush(file);
 }
 
 void saveToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {

@@ -18,6 +18,8 @@ struct QUFileRec {
     uint16_t mode;
     nimbrel::PathPtr path;
     QUMDFile handle = nullptr;
+    /// False once the file could not be reopened. Any value may be a host's handle, 0 too.
+    bool hasHandle = false;
     uint32_t flags = 0;
     uint32_t changes = 0;
     bool readFailed = false;
@@ -66,10 +68,15 @@ Procedure slotOf(QUFile file, Procedure QUFileSysRec::*slot) {
     return file->fileSys->*slot;
 }
 
+QUMDFile handleOf(QUFile file) {
+    require(file->hasHandle, error::FileIO);
+    return file->handle;
+}
+
 template <class Procedure, class Argument>
 void position(QUFile file, Procedure QUFileSysRec::*slot, Argument argument) {
     const Procedure procedure = slotOf(file, slot);
-    require(procedure(file->handle, argument) == 0, error::FileIO);
+    require(procedure(handleOf(file), argument) == 0, error::FileIO);
 }
 
 uint32_t measure(QUFile file, QUErrorCode (*QUFileSysRec::*slot)(QUMDFile, uint32_t*)) {
@@ -96,7 +103,7 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     const std::lock_guard lock(file->lock);
     const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
     QUFileSetPos(file, uint32_t(offset));
-    return std::min<size_t>(QUFileRead(file, out.data(), countOf(out.size())), out.size());
+    return QUFileRead(file, out.data(), countOf(out.size()));
 }
 
 void reopenLocally(QUFile file, uint16_t mode) {
@@ -113,6 +120,26 @@ void reopenLocally(QUFile file, uint16_t mode) {
     }
     QUFileSetPos(file, 0);
     raiseIf(code);
+}
+
+void reopenOnHost(QUFile file, uint16_t mode) {
+    // A path that could not be copied is gone, and the file could never be opened again.
+    require(pathOf(file) != nullptr, error::NotImplemented);
+    const std::lock_guard lock(file->lock);
+    if (file->hasHandle) raiseIf(slotOf(file, &QUFileSysRec::close)(file->handle));
+    file->hasHandle = false;
+    const auto openIn = [file](uint16_t wanted) {
+        const QUErrorCode code = attempt([&] { raiseIf(file->fileSys->open(pathOf(file), wanted, &file->handle)); });
+        file->hasHandle = code == 0;
+        return code;
+    };
+    const QUErrorCode failure = openIn(mode);
+    if (failure == 0)
+        file->mode = mode;
+    else
+        openIn(file->mode & ~QUFileModeCreate);  // Which once emptied the file, and must not do so again.
+    attempt([&] { QUFileSetPos(file, 0); });
+    raiseIf(failure);
 }
 
 void recordReadFailure(QUFile file) {
@@ -186,8 +213,7 @@ bool isLocalFileAt(QUFile file, QUPathName path) {
 }
 
 void writeFile(QUFile file, ByteView bytes) {
-    while (!bytes.empty())
-        bytes = bytes.subspan(std::min<size_t>(QUFileWrite(file, bytes.data(), countOf(bytes.size())), bytes.size()));
+    while (!bytes.empty()) bytes = bytes.subspan(QUFileWrite(file, bytes.data(), countOf(bytes.size())));
 }
 
 QUPathName pathOf(QUFile file) { return file->path.get(); }
@@ -283,6 +309,7 @@ QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, uint16_t mode,
         require(file);
         auto record = std::make_unique<QUFileRec>(fileSys, mode);
         raiseIf(fileSys->open(path, mode, &record->handle));
+        record->hasHandle = true;
         FilePtr opened(record.release());
         opened->path = PathPtr(QUFileSysCopyPath(fileSys, path), {fileSys});
 
@@ -296,24 +323,14 @@ QUErrorCode QUFileClose(QUFile file) {
     if (!file) return error::NotImplemented;
     const std::unique_ptr<QUFileRec> record(file);
     std::erase(LockedTable()->files, file);
-    return attempt([&] { raiseIf(slotOf(file, &QUFileSysRec::close)(file->handle)); });
+    return attempt([&] { raiseIf(slotOf(file, &QUFileSysRec::close)(handleOf(file))); });
 }
 
 QUErrorCode QUFileReopen(QUFile file, uint16_t mode) {
     return attempt([&] {
-        const auto open = slotOf(file, &QUFileSysRec::open);
-        if (mode == file->mode) return QUFileSetPos(file, 0);
-        if (file->fileSys == localFileSystem()) return reopenLocally(file, mode);
-        raiseIf(slotOf(file, &QUFileSysRec::close)(std::exchange(file->handle, nullptr)));
-        const QUErrorCode result = open(pathOf(file), mode, &file->handle);
-        if (result == 0) {
-            file->mode = mode;
-        } else {
-            // Falling back must not empty the file that the old mode once created.
-            open(pathOf(file), file->mode & ~QUFileModeCreate, &file->handle);
-        }
-        attempt([&] { QUFileSetPos(file, 0); });
-        raiseIf(result);
+        require(file && file->fileSys->open, error::NotImplemented);
+        if (mode == file->mode && file->hasHandle) return QUFileSetPos(file, 0);
+        file->fileSys == localFileSystem() ? reopenLocally(file, mode) : reopenOnHost(file, mode);
     });
 }
 
@@ -321,11 +338,15 @@ int32_t QUFileRead(QUFile file, void* buffer, int32_t count) {
     if (count == 0) return 0;
     return guarded([&] {
         const auto read = slotOf(file, &QUFileSysRec::read);
-        QUErrorCode code = 0;
-        const int32_t result = read(buffer, 1, count, file->handle, &code);
-        if (result < 0 || code != 0) failRead(file);
+        int32_t done = 0;
+        // A socket delivers what it has. Only nothing at all means the end.
+        for (int32_t delivered = -1; done < count && delivered != 0; done += delivered) {
+            QUErrorCode code = 0;
+            delivered = read(static_cast<uint8_t*>(buffer) + done, 1, count - done, handleOf(file), &code);
+            if (delivered < 0 || delivered > count - done || code != 0) failRead(file);
+        }
         file->readFailed = false;
-        return result;
+        return done;
     });
 }
 
@@ -333,11 +354,15 @@ int32_t QUFileWrite(QUFile file, const void* buffer, int32_t count) {
     if (count == 0 || !buffer) return 0;
     return guarded([&] {
         const auto write = slotOf(file, &QUFileSysRec::write);
-        QUErrorCode code = 0;
-        const int32_t result = write(buffer, 1, count, file->handle, &code);
         ++file->changes;
-        require(result > 0, code != 0 ? code : error::FileWrite);
-        return result;
+        for (int32_t done = 0; done < count;) {
+            QUErrorCode code = 0;
+            const int32_t taken =
+                write(static_cast<const uint8_t*>(buffer) + done, 1, count - done, handleOf(file), &code);
+            require(taken > 0 && taken <= count - done, code != 0 ? code : error::FileWrite);
+            done += taken;
+        }
+        return count;
     });
 }
 
@@ -362,7 +387,7 @@ uint32_t QUFileGetEOF(QUFile file) {
 }
 
 void QUFileFlush(QUFile file) {
-    guarded([&] { raiseIf(slotOf(file, &QUFileSysRec::flush)(file->handle)); });
+    guarded([&] { raiseIf(slotOf(file, &QUFileSysRec::flush)(handleOf(file))); });
 }
 
 QUFileSys QUFileGetFileSys(QUFile file) { return file ? file->fileSys : nullptr; }
@@ -377,7 +402,7 @@ char* QUFileGetURL(QUFile file) {
 
 QUBool QUFileGetMDFile(QUFile file, QUMDFile* handle, QUFileSys* fileSys) {
     const LockedTable table;
-    if (std::ranges::find(table->files, file) == table->files.end()) return false;
+    if (std::ranges::find(table->files, file) == table->files.end() || !file->hasHandle) return false;
     if (handle) *handle = file->handle;
     if (fileSys) *fileSys = file->fileSys;
     return true;
@@ -386,8 +411,9 @@ QUBool QUFileGetMDFile(QUFile file, QUMDFile* handle, QUFileSys* fileSys) {
 QUBool QUFileFromMDFile(QUMDFile handle, QUFileSys fileSys, QUFile* file) {
     if (!fileSys) fileSys = QUGetDefaultFileSys();
     const LockedTable table;
-    const auto found = std::ranges::find_if(
-        table->files, [&](QUFile listed) { return listed->handle == handle && listed->fileSys == fileSys; });
+    const auto found = std::ranges::find_if(table->files, [&](QUFile listed) {
+        return listed->hasHandle && listed->handle == handle && listed->fileSys == fileSys;
+    });
     if (found == table->files.end()) return false;
     if (file) *file = *found;
     return true;

@@ -85,7 +85,7 @@ QUPathName QUFileSysCopyPath(QUFileSys fileSys, QUPathName path) {
 void QUFileSysReleasePath(QUFileSys fileSys, QUPathName path) { forward(fileSys, &QUFileSysRec::releasePath, path); }
 
 char* QUFileSysDIPathFromPath(QUFileSys fileSys, QUPathName path, QUPathName base) {
-    return forward(fileSys, &QUFileSysRec::diPathFromPath, path, base);
+    return path ? forward(fileSys, &QUFileSysRec::diPathFromPath, path, base) : nullptr;
 }
 
 QUErrorCode QUFileSysDIPathFromPathEx(QUFileSys fileSys, QUPathName path, QUPathName base, QUText text) {
