@@ -29,8 +29,7 @@ enum {
  * - Pages lose the XObjects that they do not draw, and their long paths are written anew with smaller coordinates.
  * - Form fonts that name a standard font lose their embedded programs.
  * - A linearized save merges equal annotation appearances too. It recodes images where that makes them shorter, at the
- *   quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. Encoding JPEG 2000
- *   prints lines of progress on standard output. */
+ *   quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. */
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
 enum {

@@ -42,7 +42,7 @@ StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent);
 int32_t QUStmJpxGetNumChannels(Stream* stage);
 
 /// Compresses 8-bit grey or RGB pixels into a raw code-stream of about `rate` bytes per input byte
-/// (0: no limit), and reports its progress on standard output. Empty on failure.
+/// (0: no limit). Empty on failure.
 Bytes QUJpxEncode(int32_t width, int32_t height, bool grey, float rate, ByteView pixels);
 
 /// Encodes the whole image at once. Throws when `colors` is neither 1 nor 3, or when encoding fails.

@@ -1,11 +1,8 @@
 // Encoding rows of pixels as JPEG 2000.
-#include <cstdio>
-
 #include "filters/jpx.h"
 #include "platform/jpeg2000.h"
 #include "platform/system.h"
 #include "support/checked.h"
-#include "support/format.h"
 
 namespace nimbrel {
 namespace {
@@ -27,26 +24,23 @@ std::vector<uint64_t> layerTargets(size_t inputBytes, float rate) {
     return targets;
 }
 
-/// Hosts may read these lines, so what they say is a part of the interface.
-void report(const std::string& text) { std::fputs(text.c_str(), stdout); }
-
 void JpcEncoderLogParams(const JpcEncodeParams& params, float rate) {
-    report(formatted("input img info:img_w=%u,img_h=%u,num_components=%u,precison=0\n", params.width, params.height,
-                     params.components));
-    report(formatted("enc param info:rlvls=%d,layers=%zu,orders=0,reversible=0,rate=%g\n", params.levels,
-                     params.layerBytes.size(), rate));
+    QUDebugLog("input img info:img_w=%u,img_h=%u,num_components=%u,precison=0", params.width, params.height,
+               params.components);
+    QUDebugLog("enc param info:rlvls=%d,layers=%zu,orders=0,reversible=0,rate=%g", params.levels,
+               params.layerBytes.size(), rate);
 }
 
 Bytes JpcEncoderRun(const JpcEncodeParams& params, float rate) {
     constexpr int failureResult = 3;
-    report("=======jpc_encoder created=========\n\n====JPC Encoder\n");
+    QUDebugLog("=======jpc_encoder created=========\n\n====JPC Encoder");
     JpcEncoderLogParams(params, rate);
     const uint32_t start = QUGetTickCount();
-    report(formatted("init threads:%d\ninit codestream\nstart compress!\n", params.threads));
+    QUDebugLog("init threads:%d\ninit codestream\nstart compress!", params.threads);
     Bytes encoded = platform::encodeJpeg2000(params);
     if (!encoded.empty())
-        report("push_stripe!\nfinish!\n!compressed!\nfini codestream\nfini threads\nwrite enc dat to stream\n");
-    report(formatted("====EncTime(ms)=%u,ret=%d\n", QUGetTickCount() - start, encoded.empty() ? failureResult : 0));
+        QUDebugLog("push_stripe!\nfinish!\n!compressed!\nfini codestream\nfini threads\nwrite enc dat to stream");
+    QUDebugLog("====EncTime(ms)=%u,ret=%d", QUGetTickCount() - start, encoded.empty() ? failureResult : 0);
     return encoded;
 }
 
