@@ -45,7 +45,8 @@ private:
 /// Asks a host's procedure, which may be null, whether to stop. Nothing else of the host's runs meanwhile.
 inline bool isCancelled(QDCancelProc cancel, void* clientData) {
     if (!cancel) return false;
-    const ScopeExit resumeTicks([was = QabIdleTickSuspended.exchange(true)] { QabIdleTickSuspended = was; });
+    ++QabIdleTickSuspensions;
+    const ScopeExit resumeTicks([] { --QabIdleTickSuspensions; });
     return cancel(clientData);
 }
 

@@ -17,10 +17,10 @@ bool insideTick = false;
 
 }  // namespace
 
-std::atomic<bool> QabIdleTickSuspended;
+std::atomic<int> QabIdleTickSuspensions;
 
 void QabIdleTick() {
-    if (QabIdleTickSuspended.load(std::memory_order_relaxed)) return;
+    if (QabIdleTickSuspensions.load(std::memory_order_relaxed) != 0) return;
     const uint32_t now = QUGetTickCount();
     const uint32_t last = lastTick.load(std::memory_order_relaxed);
     if (last == 0) return lastTick.store(now);

@@ -5,8 +5,8 @@
 
 namespace nimbrel {
 
-/// Silences the tick while a host's cancel procedure runs.
-extern std::atomic<bool> QabIdleTickSuspended;
+/// How many cancel procedures of hosts are running. They silence the tick.
+extern std::atomic<int> QabIdleTickSuspensions;
 
 /// Sends the periodic-tick notification: at most twice a second, and only on the thread that started the library.
 void QabIdleTick();

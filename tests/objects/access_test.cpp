@@ -1,7 +1,9 @@
 #include <nimbrel/nimbrel.h>
 
+#include <semaphore>
 #include <thread>
 
+#include "document/progress.h"
 #include "objects/idle_tick.h"
 #include "objects/marks.h"
 #include "objects/object_text.h"
@@ -156,6 +158,25 @@ TEST(Access, TheIdleTickIsRareAndOnlyOnTheStartingThread) {
     QabIntegerValue(makeInt(1));
     QabIntegerValue(makeInt(1));
     EXPECT_EQ(ticks, 1u);
+
+    // Cancel procedures silence the tick for just as long as one of them runs, in whatever order they end.
+    static std::binary_semaphore secondRuns(0), secondMayEnd(0);
+    static std::thread second;
+    static const QDCancelProc runSecond = [](void*) -> QUBool {
+        return secondRuns.release(), secondMayEnd.acquire(), false;
+    };
+    const auto startSecond = [](void*) -> QUBool {
+        second = std::thread([] { isCancelled(runSecond, nullptr); });
+        return secondRuns.acquire(), false;
+    };
+    isCancelled(startSecond, nullptr);
+    now += 501;
+    QabIdleTick();
+    EXPECT_EQ(ticks, 1u);
+    secondMayEnd.release();
+    second.join();
+    QabIdleTick();
+    EXPECT_EQ(ticks, 2u);
     __QVAppUnregisterNotification(QUNotifyPDPeriodicTick, nullptr, listener, nullptr);
     setTickSource(nullptr);
 }
