@@ -14,8 +14,8 @@ namespace {
 constexpr long connectSeconds = 30;
 constexpr long stallSeconds = 60;
 constexpr long maxRedirects = 10;
-/// File positions have 32 bits.
-constexpr uint64_t maxFileBytes = UINT32_MAX;
+/// What a server may send that has not announced how long its file is.
+constexpr uint64_t maxUnannouncedBytes = 256 * 1024 * 1024;
 
 enum Status : long { Whole = 200, Partial = 206, RangeBeyondEnd = 416 };
 
@@ -76,9 +76,9 @@ public:
     }
 
     /// False when the response broke off or was longer than it may be.
-    bool requestRange(uint64_t offset, uint64_t count) {
+    bool requestRange(uint64_t offset, uint64_t count, uint64_t fileLength) {
         const std::string range = std::to_string(offset) + "-" + std::to_string(offset + count - 1);
-        return perform(Method::Get, range.c_str(), count, maxFileBytes) == CURLE_OK;
+        return perform(Method::Get, range.c_str(), count, fileLength) == CURLE_OK;
     }
 
     long status() const {
@@ -154,7 +154,7 @@ std::optional<uint64_t> HttpResource::length() {
     if (!server) return std::nullopt;
     // Not every server takes HEAD, and a signed URL is often valid only for GET.
     for (const auto method : {Connection::Method::Head, Connection::Method::Get})
-        if (const auto length = server->announcedLength(method)) return length;
+        if ((announced_ = server->announcedLength(method))) return announced_;
     QUDebugLog("IOUR GetContentLength FAILED: error = %ld", server->status());
     return std::nullopt;
 }
@@ -167,7 +167,8 @@ std::optional<HttpResource::Part> HttpResource::fetch(uint64_t offset, uint64_t 
     Part part{offset, {}};
     while (part.bytes.size() < count) {
         const uint64_t next = offset + part.bytes.size();
-        const bool complete = server->requestRange(next, count - part.bytes.size());
+        const bool complete =
+            server->requestRange(next, count - part.bytes.size(), announced_.value_or(maxUnannouncedBytes));
         if (server->status() == RangeBeyondEnd) break;
         if (complete && server->status() == Whole) return Part{0, std::move(server->body)};
 

@@ -34,6 +34,7 @@ private:
     Connection* connection();
 
     std::string url_;
+    std::optional<uint64_t> announced_;
     std::unique_ptr<Connection> connection_;
 };
 

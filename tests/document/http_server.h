@@ -23,6 +23,7 @@ public:
         NotFound,
         WrongRange,
         BreaksOff,
+        NeverEnds,
         RedirectsToLocalFile
     };
 
@@ -72,9 +73,18 @@ private:
                 file_.substr(first, last - first + 1)};
     }
 
+    /// Sends as much as the client takes, within reason.
+    void flood(int client) {
+        constexpr size_t mostBytes = 64 << 20;
+        const std::string response = "HTTP/1.1 200 Status\r\nConnection: close\r\n\r\n" + std::string(60'000, 'x');
+        while (bytesSent < mostBytes && send(client, response.data(), response.size(), MSG_NOSIGNAL) > 0)
+            bytesSent += response.size();
+    }
+
     void serve(int client) {
         std::string request;
         for (char byte; !request.ends_with("\r\n\r\n") && recv(client, &byte, 1, 0) == 1;) request += byte;
+        if (manner == Manner::NeverEnds && request.starts_with("GET")) return flood(client);
         auto [status, headers, body] = respond(request);
         headers += formatted("Content-Length: %zu\r\nConnection: close\r\n\r\n", body.size());
         body.resize(request.starts_with("HEAD") ? 0 : manner == Manner::BreaksOff ? body.size() / 2 : body.size());

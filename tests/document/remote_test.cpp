@@ -63,6 +63,14 @@ TEST(UrlFile, NeverTakesABadAnswerForData) {
                   QDDocOpenFromURL(("file://" + local.path()).c_str(), nullptr, false, nullptr, nullptr));
 }
 
+TEST(UrlFile, TakesNoMoreThanTheServerHasAnnounced) {
+    const HttpServer server(noise(100'000, 1), Manner::NeverEnds);
+    const FilePtr file = openUrl(server.url());
+    EXPECT_EQ(QUFileGetEOF(file.get()), 100'000u);
+    EXPECT_RAISES(error::FileTimeout, readAt(file, 0, 10));
+    EXPECT_LT(server.bytesSent, 30u << 20);
+}
+
 constexpr int pageCount = 30;
 
 std::string contentsOfPage(int number) { return "%" + noise(100000, number) + "\n"; }
