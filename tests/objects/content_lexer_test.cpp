@@ -52,9 +52,7 @@ TEST(ContentLexer, RaisesForMalformedTokens) {
     EXPECT_RAISES(error::UnterminatedString, tokensOf("(abc"));
     EXPECT_RAISES(error::UnterminatedString, tokensOf("<41"));
     EXPECT_RAISES(error::BadHexString, tokensOf("<4G>"));
-    EXPECT_RAISES(0, tokensOf("(" + std::string(31998, 'x') + ")"));
-    EXPECT_RAISES(error::TooComplex, tokensOf("(" + std::string(31999, 'x') + ")"));
-    EXPECT_RAISES(error::TooComplex, tokensOf(std::string(32001, 'x')));
+    EXPECT_RAISES(0, tokensOf("(" + std::string(1'000'000, 'x') + ")"));
 }
 
 TEST(ContentLexer, ContinuesACommentInTheNextData) {

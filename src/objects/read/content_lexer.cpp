@@ -16,7 +16,8 @@ namespace {
 
 using Kind = ContentToken::Kind;
 
-constexpr size_t longestToken = 32000;
+/// Content has a bound of its own, but other streams may go on for ever.
+constexpr size_t longestToken = size_t(64) << 20;
 constexpr int endOfData = Stream::End;
 
 /// Each byte is in one class. A class is a bit, so that a set of classes is a mask.
@@ -229,10 +230,7 @@ private:
         return next;
     }
 
-    std::string_view word() const {
-        require(in_.word().size() <= longestToken, error::TooComplex);
-        return in_.word();
-    }
+    std::string_view word() const { return in_.word(); }
 
     ContentToken keyword() const { return {.kind = Kind::Keyword, .text = word()}; }
 
@@ -281,9 +279,8 @@ private:
     }
 
     void addToString(int byte) {
-        constexpr size_t delimiters = 2;
         require(byte != endOfData, error::UnterminatedString);
-        require(state_.scratch.size() < longestToken - delimiters, error::TooComplex);
+        require(state_.scratch.size() < longestToken, error::TooComplex);
         state_.scratch.push_back(char(byte));
     }
 
