@@ -52,7 +52,14 @@ cmsUInt32Number wordFormat(const Profile& profile) {
 void Profile::Closer::operator()(void* handle) const { cmsCloseProfile(handle); }
 
 Profile Profile::fromBytes(ByteView bytes) {
-    return Profile(bytes.empty() ? nullptr : cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
+    Profile profile(bytes.empty() ? nullptr : cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
+    // A few bytes can chain any number of steps here. Every profile has the plain tables too.
+    for (const cmsTagSignature chains : {cmsSigDToB0Tag, cmsSigDToB1Tag, cmsSigDToB2Tag, cmsSigDToB3Tag, cmsSigBToD0Tag,
+                                         cmsSigBToD1Tag, cmsSigBToD2Tag, cmsSigBToD3Tag})
+        if (profile && cmsIsTag(profile.handle_.get(), chains)) cmsWriteTag(profile.handle_.get(), chains, nullptr);
+    // Each channel doubles the work of a colour.
+    constexpr int32_t mostChannels = 8;
+    return profile && profile.channels() > mostChannels ? Profile() : std::move(profile);
 }
 
 Profile Profile::fromFile(const std::string& path) { return Profile(cmsOpenProfileFromFile(path.c_str(), "r")); }
