@@ -12,6 +12,8 @@ struct Jbig2Page {
     uint32_t height;
     /// Rows padded to whole bytes; a 0 bit is black.
     Bytes pixels;
+    /// False when the decoder has left something out, which may be all.
+    bool isWhole;
 };
 
 /// Decodes a page, as far as its data are sound. `globals` may be null. Nothing when the data hold no page.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "filters/jbig2.h"
+#include "filters/jbig2_segments.h"
 #include "support/limits.h"
 #include "support/ownership.h"
 #include "support/work_budget.h"
@@ -18,6 +19,10 @@ namespace {
 /// A few bytes of JBIG2 data can ask for any amount of memory.
 class BudgetAllocator : public Jbig2Allocator {
 public:
+    /// The bytes of the largest bitmap that was made while `makesSymbols` was set.
+    size_t largestSymbol = 0;
+    bool makesSymbols = false;
+
     BudgetAllocator() {
         alloc = [](Jbig2Allocator* self, size_t size) { return resize(self, nullptr, size); };
         realloc = resize;
@@ -28,8 +33,13 @@ public:
     }
 
 private:
-    static void* resize(Jbig2Allocator* self, void* block, size_t size) {
-        size_t& used = static_cast<BudgetAllocator*>(self)->used_;
+    static void* resize(Jbig2Allocator* allocator, void* block, size_t size) {
+        auto& self = *static_cast<BudgetAllocator*>(allocator);
+        // The decoder asks for the pixels of a bitmap right after its record.
+        const bool isBitmap = std::exchange(self.lastSize_, size) == sizeof(Jbig2Image);
+        if (isBitmap && self.makesSymbols) self.largestSymbol = std::max(self.largestSymbol, size);
+
+        size_t& used = self.used_;
         const size_t others = used - malloc_usable_size(block);
         if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) {
             rememberBound(error::OutOfMemory);
@@ -44,6 +54,7 @@ private:
     }
 
     size_t used_ = 0;
+    size_t lastSize_ = 0;
 };
 
 using Context = Owned<Jbig2Ctx*, jbig2_ctx_free>;
@@ -51,31 +62,62 @@ using GlobalContext = Owned<Jbig2GlobalCtx*, jbig2_global_ctx_free>;
 
 void ignoreMessage(void*, const char*, Jbig2Severity, uint32_t) {}
 
-/// A context that has taken in `data` up to their end or their first error.
-Context readSegments(BudgetAllocator& allocator, Stream& data, Jbig2GlobalCtx* globals) {
-    Context context(jbig2_ctx_new(&allocator, JBIG2_OPTIONS_EMBEDDED, globals, ignoreMessage, nullptr));
-    require(context != nullptr, error::OutOfMemory);
-    for (ByteView block = data.peek(); !block.empty(); block = data.peek()) {
-        data.consume(block.size());
-        if (jbig2_data_in(context.get(), block.data(), block.size()) < 0) break;
+/// Hands data to the decoder segment by segment, as long as there is work left for them.
+class Decoder {
+public:
+    /// The symbols and patterns that others refer to.
+    void readGlobals(Stream& data) {
+        globals_.reset(jbig2_make_global_ctx(readSegments(data).release()));
+        require(globals_ != nullptr, error::OutOfMemory);
     }
-    return context;
-}
+
+    /// What the data show as far as they are sound.
+    Context readPage(Stream& data) { return readSegments(data); }
+
+    /// Whether some region was drawn, and nothing has failed.
+    bool isWhole() const { return hasRegion_ && !hasFailed_; }
+
+private:
+    Context readSegments(Stream& stream) {
+        Context context(jbig2_ctx_new(&allocator_, JBIG2_OPTIONS_EMBEDDED, globals_.get(), ignoreMessage, nullptr));
+        require(context != nullptr, error::OutOfMemory);
+        const Bytes bytes = stream.readAll(limit::jbig2Bytes);
+        ByteView rest = bytes;
+        const QUErrorCode failure = attempt([&] {
+            while (rest.size() >= shortestSegment) read(*context, takeSegment(rest));
+        });
+        hasFailed_ |= failure != 0;
+        return context;
+    }
+
+    void read(Jbig2Ctx& context, const CodedSegment& segment) {
+        spendWork(prices_.priceOf(segment, allocator_.largestSymbol));
+        allocator_.makesSymbols = segment.kind == CodedSegment::SymbolDictionary;
+        for (const ByteView part : {ByteView(segment.header), segment.data})
+            require(jbig2_data_in(&context, part.data(), part.size()) >= 0, error::BadObject);
+        hasRegion_ |= segment.isRegion();
+    }
+
+    BudgetAllocator allocator_;
+    GlobalContext globals_;
+    RegionPrices prices_;
+    bool hasRegion_ = false;
+    bool hasFailed_ = false;
+};
 
 }  // namespace
 
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
-    BudgetAllocator allocator;
-    const GlobalContext shared(globals ? jbig2_make_global_ctx(readSegments(allocator, *globals, nullptr).release())
-                                       : nullptr);
-    const Context context = readSegments(allocator, data, shared.get());
+    Decoder decoder;
+    if (globals) decoder.readGlobals(*globals);
+    const Context context = decoder.readPage(data);
     jbig2_complete_page(context.get());
     Jbig2Image* image = jbig2_page_out(context.get());
     if (!image) return std::nullopt;
     const ScopeExit release([&] { jbig2_release_page(context.get(), image); });
 
-    Jbig2Page page{image->width, image->height,
-                   Bytes(image->data, image->data + size_t(image->stride) * image->height)};
+    Jbig2Page page{image->width, image->height, Bytes(image->data, image->data + size_t(image->stride) * image->height),
+                   decoder.isWhole()};
     for (uint8_t& byte : page.pixels) byte = ~byte;
     return page;
 }

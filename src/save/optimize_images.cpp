@@ -10,6 +10,7 @@
 #include "filters/jpx.h"
 #include "objects/copy.h"
 #include "objects/streams/stream.h"
+#include "objects/streams/stream_open.h"
 #include "save/merge_duplicates.h"
 #include "save/recoded_image.h"
 #include "support/checked.h"
@@ -114,7 +115,10 @@ std::optional<Bytes> readSamples(const SourceImage& image) {
     const int32_t pixelBits = isMask(image.stream) ? 1 : image.bitsPerComponent * image.channels;
     const size_t size = checkedSize((checkedSize(image.width, pixelBits) + 7) / 8, image.height);
     if (size == 0 || size > limit::recompressedBytes) return std::nullopt;
-    Bytes samples = openStream(image.stream, QabOpenInternalDecoded)->readAll(size + 1);
+    countWork(int64_t(size) * cost::encodedByte);
+    const StreamPtr data = QUStmOpenStreamDecoded(image.stream, ExternalData::Ignore, {.refuseBlanks = true});
+    if (!data) return std::nullopt;
+    Bytes samples = data->readAll(size + 1);
     return samples.size() == size ? std::optional(std::move(samples)) : std::nullopt;
 }
 

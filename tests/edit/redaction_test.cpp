@@ -192,6 +192,15 @@ TEST(ImageRedaction, PaintsMasksAndForgetsAlternates) {
     EXPECT_RAISES(QUErrBadParameter, QDEImageSubQuad(nullptr, quads, &redFill));
 }
 
+TEST(ImageRedaction, RaisesForAnImageThatCannotBeRead) {
+    const TestDoc doc(onePage("", "",
+                              {stream("/Subtype/Image/Width 8/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray"
+                                      "/Filter/JBIG2Decode",
+                                      fromHex(unreadableJbig2))}));
+    const QUFixedQuad quad = boxQuad(0, 0, 1, 1);
+    EXPECT_RAISES(error::BadObject, QDEImageSubQuad(imageElement(doc.obj(5)).get(), &quad, &redFill));
+}
+
 TEST(ImageRedaction, DescribesTheSamplesOfJpeg2000Images) {
     const Bytes encoded = QUJpxEncode(16, 16, /*grey=*/true, 0, Bytes(256, 200));
     const TestDoc doc(onePage("", "", {stream("/Subtype/Image/Width 16/Height 16/Filter/JPXDecode", asText(encoded))}));

@@ -113,31 +113,69 @@ TEST(Dct, SurvivesFailures) {
     EXPECT_RAISES(error::FileTimeout, QUFilterOpenDCTDecode(StreamPtr(QUProcStmRdOpen(failing, nullptr))));
 }
 
+/// A segment of JBIG2 data, from hexadecimal digits; `references` is the field for those as well.
+std::string segment(int number, int kind, const std::string& data, const std::string& references = "00") {
+    return formatted("%08x%02x%s01%08zx", number, kind, references.c_str(), data.size() / 2) + data;
+}
+
+std::optional<Jbig2Page> decodeSegments(const std::string& size, const std::string& more) {
+    const std::string page = segment(0, 0x30,
+                                     size +
+                                         "0000000000000000"
+                                         "00"
+                                         "0000");
+    return decodeJbig2Page(*sourceOf(fromHex(page + more)), nullptr);
+}
+
+const std::string eightPixels =
+    "00000008000000010000000000000000"
+    "00";
+
 TEST(Jbig2, DeliversBlackAsZeroAndRefusesGiantPages) {
-    const auto pageOf = [](const std::string& size) {
-        const std::string pageInformation =
-            "00000000"
-            "30"
-            "00"
-            "01"
-            "00000013" +
-            size +
-            "0000000000000000"
-            "00"
-            "0000";
-        const std::string mmrRegion =
-            "00000001"
-            "26"
-            "00"
-            "01"
-            "00000014"
-            "00000008000000010000000000000000"
-            "00"
-            "01";
-        return decodeJbig2Page(*sourceOf(fromHex(pageInformation + mmrRegion) + fromBits("001 0111 10 1")), nullptr);
-    };
-    EXPECT_EQ(pageOf("0000000800000002").value().pixels, (Bytes{0xC7, 0xFF}));
-    EXPECT_FALSE(pageOf("0001000000030000"));
+    const std::string region = segment(1, 0x26,
+                                       eightPixels +
+                                           "01"
+                                           "2f40");
+    const auto page = decodeSegments("0000000800000002", region);
+    EXPECT_EQ(page.value().pixels, (Bytes{0xC7, 0xFF}));
+    EXPECT_TRUE(page->isWhole);
+    EXPECT_FALSE(decodeSegments("0001000000030000", region));
+}
+
+TEST(Jbig2, TellsWhatItCannotRead) {
+    EXPECT_FALSE(decodeSegments("0000000800000002", "").value().isWhole);
+    const std::string intermediateRegion = segment(1, 0x24,
+                                                   eightPixels +
+                                                       "01"
+                                                       "2f40");
+    EXPECT_FALSE(decodeSegments("0000000800000002", intermediateRegion).value().isWhole);
+}
+
+TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
+    const std::string patterns = segment(1, 0x10,
+                                         "00"
+                                         "7f"
+                                         "7f"
+                                         "00000000"
+                                         "ffac");
+    const std::string cells = segment(2, 0x16,
+                                      eightPixels +
+                                          "00"
+                                          "00001000"
+                                          "00001000" +
+                                          std::string(24, '0') + "ffac",
+                                      "20"
+                                      "01");
+    const std::string instances = segment(3, 0x06,
+                                          eightPixels +
+                                              "0000"
+                                              "0fffffff"
+                                              "ffac");
+    for (const std::string& region : {patterns + cells, instances}) {
+        const WorkBudget budget(1'000'000'000);
+        EXPECT_FALSE(decodeSegments("0000000800000002", region).value().isWhole);
+        EXPECT_RAISES(error::TooComplex, budget.check());
+    }
 }
 
 TEST(Jpx, RoundTripsAtEveryDepth) {

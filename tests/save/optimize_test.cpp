@@ -173,6 +173,16 @@ TEST(OptimizingSave, RecodesImagesWithoutDamage) {
     }
 }
 
+TEST(OptimizingSave, LeavesAnImageThatItCannotRead) {
+    const std::string data = fromHex(unreadableJbig2);
+    const TestDoc doc(onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>",
+                              {stream("/Subtype/Image/Width 8/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray"
+                                      "/Filter/JBIG2Decode",
+                                      data)}));
+    save(doc, "", optimized);
+    EXPECT_EQ(asText(openStream(get(xobjectsOf(doc), atom::A), QabOpenRaw)->readAll()), data);
+}
+
 TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {
     const std::string picture = noise(300, 200, 1, "/BitsPerComponent 8/ColorSpace/DeviceGray");
     const struct {

@@ -65,7 +65,7 @@ ImageSamples openSamples(QDEImageRec& image) {
         return samples;
     }
     JpegFrame frame;
-    samples.rows = QUStmOpenStreamDecoded(stream, ExternalData::Honour, {.jpegFrame = &frame});
+    samples.rows = QUStmOpenStreamDecoded(stream, ExternalData::Honour, {.refuseBlanks = true, .jpegFrame = &frame});
     require(samples.rows != nullptr);
     if (frame.components > 0 && !isMask) {
         samples.width = frame.width;

@@ -130,7 +130,7 @@ void cachePage(QabObj stream, const Bytes& pixels) {
         stream, {std::make_shared<const Bytes>(packed.size() < worthwhile ? packed : pixels), uint32_t(pixels.size())});
 }
 
-StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms) {
+StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
     constexpr uint32_t slowMilliseconds = 151;
     const bool cacheable = isStream(stream);
     if (const auto cached = cacheable ? QabStmCacheLookup(stream) : std::nullopt) return openCached(*cached);
@@ -140,8 +140,8 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms)
     const uint32_t start = QUGetTickCount();
     const auto globals = getStream(parms, "JBIG2Globals"_atom);
     auto page = decodeJbig2Page(*source, globals ? openStream(*globals).get() : nullptr);
-    if (!page) return nullptr;
-    if (cacheable && QUGetTickCount() - start >= slowMilliseconds) cachePage(stream, page->pixels);
+    if (!page || (options.refuseBlanks && !page->isWhole)) return nullptr;
+    if (cacheable && page->isWhole && QUGetTickCount() - start >= slowMilliseconds) cachePage(stream, page->pixels);
     return openBytes(std::move(page->pixels));
 }
 
@@ -170,7 +170,7 @@ StreamPtr openDecoder(StreamPtr source, const FilterEntry& entry, QabObj stream,
         case Filter::AsciiHex: return QUFilterOpenASCIIHexDecode(std::move(source));
         case Filter::Fax: return QUFilterOpenCCITTFaxDecode(std::move(source), faxParamsOf(parms), options.exactRead);
         case Filter::Dct: return openDctDecoder(std::move(source), stream, parms, options);
-        case Filter::Jbig2: return QUFilterOpenJBIG2Decode(std::move(source), stream, parms);
+        case Filter::Jbig2: return QUFilterOpenJBIG2Decode(std::move(source), stream, parms, options);
         case Filter::Jpx:
             return QUFilterOpenJPXDecode(std::move(source), getInt(stream, atom::BitsPerComponent).value_or(8));
         case Filter::Crypt: return openDecryptor(std::move(source), stream, parms);

@@ -33,6 +33,8 @@ struct DecodeOptions {
     int32_t* scale = nullptr;
     /// Fails for the codecs of images, which can make gigabytes of a few bytes.
     bool refuseImages = false;
+    /// Fails for JBIG2 data that the decoder cannot read, where it otherwise gives a blank picture.
+    bool refuseBlanks = false;
     /// Out, when the last filter is DCTDecode: the size of its image. The rows are then not limited to Height.
     JpegFrame* jpegFrame = nullptr;
 };
