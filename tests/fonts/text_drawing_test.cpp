@@ -1,3 +1,4 @@
+#include <numeric>
 #include <thread>
 
 #include "common/picture.h"
@@ -305,6 +306,28 @@ TEST(TextDrawing, StringsFollowEachOtherInATextSpaceOfAnySize) {
 TEST(TextDrawing, ThinGlyphsFarFromTheirOriginStayInPlace) {
     const Ink macron(textPage("BT/F 100 Tf 10 20 Td(\305)Tj ET", {simpleFont("Type1", "Times-Roman")}));
     EXPECT_GT(macron.box().bottom, 70);
+}
+
+TEST(TextDrawing, TinyTextKeepsItsInk) {
+    const auto inkPerArea = [](double size) {
+        const auto drawn = drawPage(textPage(formatted("BT/F %g Tf 50 50 Td(HHHHHHHHHH)Tj ET", size),
+                                             {simpleFont("Type1", "Helvetica")}))
+                               .pixels;
+        return std::accumulate(drawn.begin(), drawn.end(), 0.0,
+                               [](double sum, int level) { return sum + 255 - level; }) /
+               (size * size);
+    };
+    for (const double size : {1.4, 2.5, 3.6, 5.5}) EXPECT_NEAR(inkPerArea(size) / inkPerArea(12), 1, 0.1) << size;
+}
+
+TEST(TextDrawing, AGlyphLooksTheSameWhateverElseIsDrawn) {
+    // Each font has a face of its own, and white glyphs leave no ink.
+    const auto drawn = [program = readFile(urwType1)](std::string_view before) {
+        const std::string entries = evenWidths + descriptor(32, "/FontFile 6 0 R");
+        return drawPage(textPage("1 g BT/F " + std::string(before) + " Tf(B)Tj ET 0 g " + show("(ABCD)"),
+                                 {simpleFont("Type1", "Test", entries), stream("", program)}));
+    };
+    EXPECT_EQ(drawn("30").differences(drawn("1500").pixels), 0u);
 }
 
 TEST(TextDrawing, ThreadsShareFacesWhileTheCacheKeepsToItsBudget) {

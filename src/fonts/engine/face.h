@@ -59,7 +59,6 @@ using GlyphPtr = std::unique_ptr<FT_GlyphRec, GlyphCloser>;
 
 /// A glyph's outline at a large size, from which it is scaled to smaller ones.
 struct MasterGlyph {
-    uint32_t pixels = 0;
     /// Why there is no outline.
     FT_Error error = 0;
     GlyphPtr outline;
@@ -73,10 +72,10 @@ public:
     MasterGlyphs(const MasterGlyphs&) = delete;
     MasterGlyphs& operator=(const MasterGlyphs&) = delete;
 
-    MasterGlyph& obtain(uint32_t glyph) {
+    MasterGlyph& obtain(uint32_t glyph, uint32_t pixels) {
         constexpr size_t mostBytes = size_t(32) << 20;
         if (bytesOfAllFaces > mostBytes) clear();
-        return glyphs_[glyph];
+        return glyphs_[uint64_t{pixels} << 32 | glyph];
     }
 
     void noteGrowth(size_t bytes) {
@@ -92,7 +91,7 @@ private:
 
     static inline std::atomic<size_t> bytesOfAllFaces{0};
 
-    std::unordered_map<uint32_t, MasterGlyph> glyphs_;
+    std::unordered_map<uint64_t, MasterGlyph> glyphs_;
     size_t bytes_ = 0;
 };
 

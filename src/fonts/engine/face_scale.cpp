@@ -7,6 +7,8 @@ namespace {
 
 /// Larger glyphs are loaded at this size and enlarged by the residual matrix.
 constexpr double largestPixelSize = 2000;
+/// Smaller ones are reduced to their exact size from this one: the fraction of a pixel is much of their ink.
+constexpr double smallestPixelSize = 6;
 
 double length(double x, double y) { return std::sqrt(x * x + y * y); }
 
@@ -15,7 +17,7 @@ bool isZero(double entry) { return std::abs(entry) * 2048 < 0.5; }
 
 int32_t fixed(double value) { return saturate(value * QUFixedOne); }
 /// Rounds up only from 0.7: a glyph that is a little small reads better than one that runs into its neighbours.
-uint32_t wholePixels(double size) { return std::max(1u, uint32_t(size + 0.3)); }
+uint32_t wholePixels(double size) { return uint32_t(size + 0.3); }
 
 int32_t fixedSign(double value) { return isZero(value) ? 0 : fixed(value < 0 ? -1 : 1); }
 
@@ -40,13 +42,12 @@ FaceScale splitGlyphMatrix(const FloatMatrix& m) {
     const bool alongAxes = !skewed || (isZero(xx) && isZero(yy));
 
     FaceScale scale;
-    if (even && alongAxes && std::max(sx, sy) <= largestPixelSize) {
+    if (even && alongAxes && std::min(sx, sy) >= smallestPixelSize && std::max(sx, sy) <= largestPixelSize) {
         scale = {wholePixels(sx), wholePixels(sy), {fixedSign(xx), fixedSign(xy), fixedSign(yx), fixedSign(yy)}};
     } else {
-        const uint32_t size = std::max(1u, saturate<uint32_t>(std::min({sx, sy, largestPixelSize})));
+        const auto size = uint32_t(std::clamp(std::min(sx, sy), smallestPixelSize, largestPixelSize));
         scale = {size, size, {fixed(xx / size), fixed(xy / size), fixed(yx / size), fixed(yy / size)}};
     }
-    if (even && scale.width == 1 && scale.height == 1) scale.residual = FaceScale::identity;
     return scale;
 }
 

@@ -45,9 +45,9 @@ FT_Error runProgram(QDFontFaceRec& face, uint32_t glyph, PixelSize size, FT_Int3
 
 const FT_Outline& outlineOf(const GlyphPtr& glyph) { return reinterpret_cast<FT_OutlineGlyph>(glyph.get())->outline; }
 
-void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int32 flags) {
+void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, uint32_t pixels, FT_Int32 flags) {
     FT_Glyph copy = nullptr;
-    master.error = runProgram(face, glyph, {master.pixels, master.pixels}, flags);
+    master.error = runProgram(face, glyph, {pixels, pixels}, flags);
     if (!master.error) master.error = FT_Get_Glyph(face.face->glyph, &copy);
     master.outline.reset(copy);
     const size_t points = copy ? outlineOf(master.outline).n_points : 0;
@@ -57,17 +57,16 @@ void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, FT_Int
 }
 
 /// Puts a glyph into the slot at the whole pixel sizes of the face's scale. The program of a glyph can run for long, so
-/// it runs for a large size only, from which the others are scaled.
+/// it runs for a few large sizes only, from which the others are scaled. Which one serves a size depends on that size
+/// alone, so that a page looks the same whatever else has been drawn.
 FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     constexpr uint32_t smallestMaster = 256;
     const PixelSize size = {face.scale.width, face.scale.height};
     if (face.axes || flags & FT_LOAD_FORCE_AUTOHINT) return runProgram(face, glyph, size, flags);
 
-    MasterGlyph& master = face.masters.obtain(glyph);
-    if (const uint32_t largest = std::max({size[0], size[1], smallestMaster}); master.pixels < largest) {
-        master.pixels = std::bit_ceil(largest);
-        loadMaster(face, master, glyph, flags);
-    }
+    const uint32_t pixels = std::bit_ceil(std::max({size[0], size[1], smallestMaster}));
+    MasterGlyph& master = face.masters.obtain(glyph, pixels);
+    if (!master.outline && !master.error) loadMaster(face, master, glyph, pixels, flags);
     if (master.error) return master.error;
 
     FT_Glyph scaled = nullptr;
@@ -76,7 +75,7 @@ FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     FT_GlyphSlot slot = face.face->glyph;
     slot->format = FT_GLYPH_FORMAT_OUTLINE;
     slot->outline = outlineOf(face.scaledGlyph);
-    const FT_Fixed unit = fixedOne / master.pixels;
+    const FT_Fixed unit = fixedOne / pixels;
     const FT_Matrix matrix{size[0] * unit, 0, 0, size[1] * unit};
     FT_Outline_Transform(&slot->outline, &matrix);
     return FT_Err_Ok;
