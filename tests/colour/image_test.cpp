@@ -6,6 +6,7 @@
 
 #include "colour_fixture.h"
 #include "filters/dct.h"
+#include "filters/flate.h"
 #include "filters/jpx.h"
 
 namespace nimbrel::test {
@@ -140,8 +141,12 @@ TEST_F(Image, MagnifiesWithSoftEdgesOrInterpolation) {
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 175, 200, 200, 200, 200}));
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/Interpolate true")}).colors,
               (Levels{25, 75, 125, 175, 200, 200, 200, 200}));
-    EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/Interpolate true/Mask[200 200]")}).colors,
-              (Levels{0, 0, 0, 0, 200, 200, 200, 200}));
+    // What a mask hides stays out of the mixture.
+    EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/Interpolate true/Mask[200 200]")}).colors, Levels(8, 0));
+    EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/SMask 2 0 R"), gray(4, 1, bytes({255, 255, 0, 0}))}).colors,
+              Levels(8, 0));
+    EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}), "/SMask 2 0 R"), gray(4, 1, bytes({255, 255, 0, 255}))}).colors,
+              (Levels{0, 0, 0, 175, 200, 200, 200, 200}));
     target.smooth = false;
     EXPECT_EQ(draw({gray(2, 1, bytes({0, 200}))}).colors, (Levels{0, 0, 0, 0, 200, 200, 200, 200}));
 }
@@ -260,12 +265,16 @@ TEST_F(Image, Jpeg2000DataOverruleTheDictionary) {
         return rgb;
     }();
     const std::string data(asText(QUJpxEncode(20, 20, false, 0, pixels)));
-    const auto centre = [&](const std::string& entries) {
-        const Picture picture = draw({stream("/Width 7/Height 3/Filter/JPXDecode" + entries, data)});
+    const std::string packed(
+        asText(QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(asBytes(data)), 1)->readAll()));
+    const auto centre = [&](const std::string& entries, bool isPacked = false) {
+        const std::string filter = isPacked ? "[/FlateDecode/JPXDecode]" : "/JPXDecode";
+        const Picture picture = draw({stream("/Width 7/Height 3/Filter" + filter + entries, isPacked ? packed : data)});
         return Levels{picture.colors[210], picture.opacities[210]};
     };
     placeOn(20, 20);
     EXPECT_TRUE(near(centre(""), {124, 255}, 2));
+    EXPECT_TRUE(near(centre("", /*isPacked=*/true), {124, 255}, 2));
     EXPECT_TRUE(near(centre("/ColorSpace/G"), {200, 255}, 2));
     EXPECT_TRUE(near(centre("/ColorSpace/G/SMaskInData 1"), {200, 50}, 2));
 }

@@ -11,6 +11,7 @@
 #include "content/display_list/cache.h"
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
+#include "filters/jpx.h"
 
 namespace nimbrel::test {
 namespace {
@@ -500,21 +501,20 @@ TEST(PageQueries, NoticeTransparencyThatIsAddedLater) {
 
 TEST(PageQueries, ClassifyColours) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"1 0 0 RG 0 0 9 9 re f", "1000 200"},
-        {".5 .5 .5 rg 0 0 9 9 re f 0 0 0 .3 K 0 0 9 9 re S", "0100 200"},
-        {".1 0 0 0 k 0 0 9 9 re f", "0001 200"},
-        {"/X Do", "1010 200"},
-        {"72 0 0 72 0 0 cm /I Do", "1100 300"},
-        {"/Red cs 1 sc 0 0 9 9 re f", "0010 200"},
-        {"/Bad cs 1 sc 0 0 9 9 re f 1 0 0 RG 0 0 9 9 re S", "0010 200"},
+        {"1 0 0 RG 0 0 9 9 re f", "1000 200"},     {".5 .5 .5 rg 0 0 9 9 re f 0 0 0 .3 K 0 0 9 9 re S", "0100 200"},
+        {".1 0 0 0 k 0 0 9 9 re f", "0001 200"},   {"/X Do", "1010 200"},
+        {"72 0 0 72 0 0 cm /I Do", "1100 300"},    {"/J Do", "1010 576"},
+        {"/Red cs 1 sc 0 0 9 9 re f", "0010 200"}, {"/Bad cs 1 sc 0 0 9 9 re f 1 0 0 RG 0 0 9 9 re S", "0010 200"},
     };
+    const std::string jpx(asText(QUJpxEncode(8, 8, /*grey=*/false, 0, Bytes(3 * 8 * 8))));
     for (const auto& [content, expected] : cases) {
         const TestDoc doc(
             onePage(content,
-                    "/XObject<</X 5 0 R/I 6 0 R>>/ColorSpace<</Red[/Indexed/DeviceRGB 1<000000FF0000>]"
+                    "/XObject<</X 5 0 R/I 6 0 R/J 7 0 R>>/ColorSpace<</Red[/Indexed/DeviceRGB 1<000000FF0000>]"
                     "/Bad[/ICCBased<<>>]>>",
                     {form(".5 .4 .5 rg 0 0 9 9 re f /X Do"),
-                     stream("/Subtype/Image/Width 300/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray", "")}));
+                     stream("/Subtype/Image/Width 300/Height 100/BitsPerComponent 8/ColorSpace/DeviceGray", ""),
+                     stream("/Subtype/Image/Width 8/Height 8/Filter/JPXDecode", jpx)}));
         QDColorUse use;
         uint32_t dpi;
         QDPageGetUsedColorSpace(doc.page().get(), 0, &use, &dpi);

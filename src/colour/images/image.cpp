@@ -2,6 +2,7 @@
 #include "colour/images/image.h"
 
 #include "colour/images/image_reader.h"
+#include "colour/images/image_sampler.h"
 #include "colour/images/image_spans.h"
 #include "platform/system.h"
 #include "support/work_budget.h"
@@ -62,7 +63,9 @@ void readMaskStream(YRipImageState& state, ImageSource& source) {
     RowSource rows(std::move(source.maskSamples), mask.layout);
     MaskBuilder builder(mask.layout, state.maskGrid, methodFor(state.target),
                         opacityTable(mask.decode, state.softMask));
-    readMask(rows, state.maskGrid, mask.layout.bpc == 8 && !source.image.jpx, builder);
+    // A magnified mask would show the blur as a fringe of what it hides.
+    const bool softens = mask.layout.bpc == 8 && !source.image.jpx && state.maskGrid.matrix.xScale() < magnified;
+    readMask(rows, state.maskGrid, softens, builder);
     state.maskRows = builder.rows();
     state.softMaskOpaque = state.softMask && builder.isComplete() && builder.isOpaque();
 }
@@ -90,6 +93,7 @@ int32_t readUpTo(YRipImageState& state, int32_t endRow) {
     const int32_t rows = state.reader->readUpTo(endRow, *state.outRows);
     if (const MaskBuilder* mask = state.reader->ownMask()) state.softMaskOpaque = state.softMask && mask->isOpaque();
     if (endRow == state.grid.rows.cells) state.reader.reset();
+    coverHiddenCells(state, rows);
     return rows;
 }
 

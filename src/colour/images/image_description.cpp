@@ -1,5 +1,7 @@
 #include "colour/images/image_description.h"
 
+#include "objects/streams/stream_open.h"
+
 namespace nimbrel {
 namespace {
 
@@ -20,11 +22,6 @@ SampleLayout makeLayout(int32_t width, int32_t height, int32_t bpc) {
 
 SampleLayout readLayout(QabObj stream, int32_t bpc) {
     return makeLayout(QabIntegerValue(get(stream, atom::Width)), QabIntegerValue(get(stream, atom::Height)), bpc);
-}
-
-bool isJpx(QabObj stream) {
-    const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
-    return filters.size() == 1 && isName(filters[0], atom::JPXDecode);
 }
 
 int32_t declaredDepth(const ImageDescription& image) {

@@ -1,14 +1,12 @@
 // Finds the colour and the opacity at the centres of device pixels.
+#include "colour/images/image_sampler.h"
+
 #include <cstring>
 
-#include "colour/images/image.h"
 #include "raster/surfaces/component_count.h"
 
 namespace nimbrel {
 namespace {
-
-/// From this many pixels per cell on, an axis counts as magnified.
-constexpr double magnified = 1.01;
 
 /// A cell, and how much of the next one is mixed into it, in 256ths.
 struct Tap {
@@ -51,6 +49,8 @@ struct Filter {
         const AxisFilter columns{0, grid.columns.cells - 1};
         return {columns, {firstRow, endRow - 1}, columns};
     }
+
+    bool mixes() const { return rows.mixes() || columns.mixes(); }
 
     Filter bilinear() const { return {columns.bilinear(), rows.bilinear(), columns.bilinear()}; }
 };
@@ -159,7 +159,7 @@ template <class Count>
 void sampleSlopingRun(const GridRows& cells, const Filter filter, const Walk walk, Count components, uint8_t* out) {
     const uint8_t* const firstRow = cells.row(filter.rows.low);
     const size_t stride = cells.stride();
-    const bool mixes = filter.rows.mixes() || filter.columns.mixes();
+    const bool mixes = filter.mixes();
     for (size_t done = 0; done < walk.count(); ++done, out += components) {
         const GridFixed u = walk.u(done), v = walk.v(done);
         const uint8_t* upper = firstRow + size_t(filter.rows.cellAt(v) - filter.rows.low) * stride;
@@ -197,8 +197,7 @@ bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne &&
 Filter colorFilter(const YRipImageState& state) {
     const ImageGrid& grid = state.grid;
     Filter filter = Filter::nearest(grid, state.bandFirst, state.rowsDone);
-    // The colours that a colour key hides must not show in those next to them.
-    if (!state.devicePalette.empty() || state.colorKey) return filter;
+    if (!state.devicePalette.empty()) return filter;
 
     const double xPixels = grid.matrix.xScale();
     const double yPixels = grid.matrix.yScale();
@@ -215,6 +214,42 @@ Filter colorFilter(const YRipImageState& state) {
     return filter;
 }
 
+/// The cells `first` to `end` - 1 along an axis.
+struct CellRange {
+    int32_t first;
+    int32_t end;
+
+    /// Those that a map from another grid puts under one of its cells.
+    static CellRange under(int32_t cell, double scale, double offset, int32_t cells) {
+        constexpr double roundingNoise = 1.0 / 4096;
+        const auto at = [&](double position) { return int32_t(std::clamp<double>(position, 0, cells)); };
+        const int32_t first = std::min(at(std::floor(cell * scale + offset + roundingNoise)), cells - 1);
+        return {first, std::max(at(std::ceil((cell + 1) * scale + offset - roundingNoise)), first + 1)};
+    }
+};
+
+/// A flag for each cell of some rows: whether the mask lets any of it show.
+Bytes findVisibleCells(const YRipImageState& state, int32_t firstRow, int32_t endRow) {
+    const Affine toMask = state.grid.matrix.then(state.maskGrid.invMatrix);
+    std::vector<CellRange> columns;
+    for (int32_t column = 0; column < state.grid.columns.cells; ++column)
+        columns.push_back(CellRange::under(column, toMask.a, toMask.e, state.maskGrid.columns.cells));
+
+    Bytes visible;
+    for (int32_t row = firstRow; row < endRow; ++row) {
+        const CellRange rows = CellRange::under(row, toMask.d, toMask.f, state.maskGrid.rows.cells);
+        for (const CellRange& range : columns) {
+            bool shows = false;
+            for (int32_t maskRow = rows.first; maskRow < rows.end && !shows; ++maskRow) {
+                const uint8_t* opacities = state.maskRows->row(maskRow);
+                shows = std::any_of(opacities + range.first, opacities + range.end, std::identity());
+            }
+            visible.push_back(shows);
+        }
+    }
+    return visible;
+}
+
 void sampleColors(const YRipImageState& state, const Walk& walk, uint8_t* out) {
     const Filter filter = colorFilter(state);
     if (state.devicePalette.empty()) return sample(*state.outRows, filter, walk, out);
@@ -222,6 +257,29 @@ void sampleColors(const YRipImageState& state, const Walk& walk, uint8_t* out) {
 }
 
 }  // namespace
+
+void coverHiddenCells(const YRipImageState& state, int32_t endRow) {
+    if (!state.maskHidesPixels() || !colorFilter(state).mixes()) return;
+    const int32_t width = state.grid.columns.cells, height = endRow - state.bandFirst;
+    const Bytes visible = findVisibleCells(state, state.bandFirst, endRow);
+    const auto colorOf = [&](int32_t x, int32_t y) {
+        return state.outRows->row(state.bandFirst + y) + size_t(x) * size_t(state.outComps);
+    };
+    // A cell is mixed into those before it.
+    constexpr std::pair<int32_t, int32_t> neighbours[] = {{-1, 0}, {0, -1}, {-1, -1}, {1, 0}, {0, 1}, {1, 1}};
+    for (int32_t y = 0; y < height; ++y) {
+        for (int32_t x = 0; x < width; ++x) {
+            if (visible[size_t(y) * width + x]) continue;
+            for (const auto& [dx, dy] : neighbours) {
+                const int32_t column = x + dx, row = y + dy;
+                if (column < 0 || column >= width || row < 0 || row >= height) continue;
+                if (!visible[size_t(row) * width + column]) continue;
+                std::memcpy(colorOf(x, y), colorOf(column, row), size_t(state.outComps));
+                break;
+            }
+        }
+    }
+}
 
 void YRipImageSampleRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
     sampleColors(state, Walk::along(state.grid, xStart, xEnd, y), out);

@@ -72,7 +72,7 @@ StreamPtr openDecoded(ImageDescription& image, QCColorContext* context, int halv
 }
 
 std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool convertColour, int halvings) {
-    const StreamPtr encoded = openStream(image.stream, QabOpenDecrypted);
+    const StreamPtr encoded = openJpxData(image.stream);
     auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask,
                                                .indexed = image.colorSpace && QCColorSpaceIsIndexed(image.colorSpace),
                                                .convertColour = convertColour,

@@ -1,6 +1,7 @@
 // Finds the kinds of colour that a page paints with, by playing its content without drawing it.
 #include "colour/colour_transform.h"
 #include "colour/document_colour.h"
+#include "colour/images/image_source.h"
 #include "content/draw/colours.h"
 #include "content/draw/forms.h"
 #include "content/page/annotations.h"
@@ -112,8 +113,10 @@ public:
             const GroupDesc group = QDFormGetGroupAttrs(stream, findings_.colors);
             probeStream(stream, play.resources, group.matrix->then(step.state.ctmReal), &step.state);
             if (group.colorSpace) QDProbeClassify(group.colorSpace, nullptr, findings_.use);
+        } else if (const QDImageAttrs& attrs = element.xobject->attrs; isNull(attrs.colorSpace) && !attrs.imageMask) {
+            probeImageData(stream);
         } else {
-            QDProbeClassifySpace(element.xobject->attrs.colorSpace);
+            QDProbeClassifySpace(attrs.colorSpace);
         }
         return Continue;
     }
@@ -147,6 +150,14 @@ private:
     void QDProbeClassifySpace(QabObj space) {
         if (isName(space) || isArray(space))
             attempt([&] { QDProbeClassify(QCColorSpaceFromObj(findings_.colors, space), nullptr, findings_.use); });
+    }
+
+    /// The data themselves tell the colours, and do so at any resolution.
+    void probeImageData(QabObj image) {
+        attempt([&] {
+            const ImageSource source = openImageSource({.colorContext = findings_.colors}, Affine{}, image);
+            QDProbeClassify(source.image.colorSpace, nullptr, findings_.use);
+        });
     }
 
     void noteResolution(const QDImageAttrs& image, const FloatMatrix& ctm) {

@@ -3,6 +3,7 @@
 
 #include "filters/jpx.h"
 #include "objects/access.h"
+#include "objects/streams/stream_open.h"
 #include "support/checked.h"
 #include "support/memory.h"
 
@@ -19,8 +20,7 @@ QabObj entry(const QDEImageRec& image, QUAtom key, QUAtom shortKey) {
 
 /// From the number of channels in JPEG 2000 data; null when that fits no device space, and for other data.
 Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
-    const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
-    if (std::ranges::none_of(filters, [](QabObj filter) { return isName(filter, atom::JPXDecode); })) return nullptr;
+    if (!isJpx(stream)) return nullptr;
     return deviceSpaceWith(QUStmJpxGetNumChannels(openStream(stream).get()));
 }
 

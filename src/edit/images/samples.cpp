@@ -26,7 +26,7 @@ ImageSamples openJpx(QDEImageRec& image) {
     const QabObj stream = image.xobject->object;
     const bool isMask = isStencil(image);
     const auto open = [&](bool convertColour) {
-        const StreamPtr encoded = openStream(stream, QabOpenDecrypted);
+        const StreamPtr encoded = openJpxData(stream);
         const bool isIndexed = image.colorSpace && image.colorSpace->family == atom::Indexed;
         auto decoder =
             QUJpxDecoderOpen(*encoded, {.bilevel = isMask, .indexed = isIndexed, .convertColour = convertColour});
@@ -53,8 +53,7 @@ ImageSamples openSamples(QDEImageRec& image) {
     const QDEImageAttrs attrs = attributesOf(image);
     const bool isMask = attrs.flags & QDEImageIsMask;
     const QabObj stream = image.xobject ? image.xobject->object : nullObj;
-    const auto filters = listOf(get(stream, atom::Filter));
-    if (filters.size() == 1 && isName(filters[0], atom::JPXDecode)) return openJpx(image);
+    if (isJpx(stream)) return openJpx(image);
 
     ImageSamples samples{.width = attrs.width, .height = attrs.height, .bits = attrs.bitsPerComponent};
     if (!isMask) samples.components = componentsOf(spaceOf(image));
@@ -80,7 +79,7 @@ void separateOpacity(const QDEImageRec& image) {
     constexpr int32_t opacityIsInData = 1;
     const QabObj stream = image.dictionary();
     if (getInt(stream, "SMaskInData"_atom) != opacityIsInData) return;
-    const StreamPtr encoded = openStream(stream, QabOpenDecrypted);
+    const StreamPtr encoded = openJpxData(stream);
     const auto decoder = QUJpxDecoderOpen(*encoded);
     require(decoder != nullptr);
 

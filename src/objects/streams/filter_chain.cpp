@@ -283,6 +283,7 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
     require(!options.refuseImages || std::ranges::none_of(entries, isImageCodec, &FilterEntry::filter),
             error::UnknownFilter);
     if (options.decryptOnly) entries.resize(!entries.empty() && entries.front().filter == Filter::Crypt ? 1 : 0);
+    if (options.exceptLast && !entries.empty()) entries.pop_back();
     if (options.scale && (entries.empty() || entries.back().filter != Filter::Dct)) *options.scale = 1;
 
     for (size_t i = 0; source && i < entries.size(); ++i) {

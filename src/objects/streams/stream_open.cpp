@@ -139,6 +139,16 @@ StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const Dec
     return decoded;
 }
 
+bool isJpx(QabObj image) {
+    const std::vector<QabObj> filters = listOf(get(image, atom::Filter));
+    return !filters.empty() && isName(filters.back(), atom::JPXDecode);
+}
+
+StreamPtr openJpxData(QabObj image) {
+    const std::lock_guard lock(lockOf(QabObjGetDocOrNull(image)));
+    return QUStmOpenStreamDecoded(image, ExternalData::Honour, {.exceptLast = true});
+}
+
 StreamPtr openText(QabObj stream, ExternalData external) {
     require(isStream(stream), error::ExpectedStream);
     const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));

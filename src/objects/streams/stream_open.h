@@ -27,6 +27,8 @@ struct JpegFrame;
 struct DecodeOptions {
     /// Applies only a leading Crypt filter.
     bool decryptOnly = false;
+    /// Leaves the last filter to the caller.
+    bool exceptLast = false;
     /// The source goes on after the encoded data (an inline image), so no stage may decode ahead.
     bool exactRead = false;
     /// In: by how much a JPEG image may be reduced (1, 2, 4 or 8). Out: by how much it is.
@@ -41,6 +43,12 @@ struct DecodeOptions {
 
 /// Opens the decoded bytes of a stream object, mending a wrong Length where it can.
 StreamPtr QUStmOpenStreamDecoded(QabObj stream, ExternalData external, const DecodeOptions& options = {});
+
+/// Whether an image's data are JPEG 2000, which overrules the dictionary.
+bool isJpx(QabObj image);
+
+/// Opens such data without decoding them, but rid of any other filters.
+StreamPtr openJpxData(QabObj image);
 
 /// Opens the decoded bytes of a stream that is read for what it says, and so is no image.
 StreamPtr openText(QabObj stream, ExternalData external);
