@@ -2,8 +2,8 @@
 #include "colour/colour_context.h"
 #include "colour/functions/function.h"
 #include "colour/profile_transform.h"
+#include "objects/streams/whole_stream.h"
 #include "support/checked.h"
-#include "support/files/bounded_read.h"
 
 namespace nimbrel {
 namespace {
@@ -84,7 +84,7 @@ private:
         space.iccDeclaredComponents = space.iccComponents;
         space.iccAlternate = has(stream, atom::Alternate) ? parse(get(stream, atom::Alternate))
                                                           : deviceSpaceWithComponents(&context_, space.iccComponents);
-        space.iccProfile = sharedProfile(readWithin(*openStream(stream), limit::colourDataBytes));
+        space.iccProfile = sharedProfile(readWholeStream(stream, limit::colourDataBytes).value_or(Bytes{}));
         inspectProfile(space);
 
         for (int32_t component = 0; component < space.iccComponents; ++component)

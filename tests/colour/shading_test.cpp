@@ -88,9 +88,10 @@ TEST_F(Shading, RadialShowsTheLastCircleThroughEachPoint) {
         double x0, r0, x1, r1;
         bool extendStart, extendEnd, isBounded;
     } cases[] = {
-        {50, 0, 50, 40, true, false, true},  {45, 10, 55, 40, false, true, false},
-        {50, 45, 40, 10, false, true, true}, {25, 15, 75, 15, false, false, true},
-        {30, 8, 70, 20, true, true, false},  {30, 10, 60, 40, false, false, true},
+        {50, 0, 50, 40, true, false, true},       {45, 10, 55, 40, false, true, false},
+        {50, 45, 40, 10, false, true, true},      {25, 15, 75, 15, false, false, true},
+        {30, 8, 70, 20, true, true, false},       {30, 10, 60, 40, false, false, true},
+        {10.0001, 0, 50, 40, false, true, false},
     };
     for (const auto& c : cases) {
         const std::string entries = formatted("/Coords[%g 50 %g %g 50 %g]/Extend[%s %s]", c.x0, c.r0, c.x1, c.r1,

@@ -136,8 +136,10 @@ private:
     /// 8.7.4.5.4). A pixel on no painted circle gets a value that `painted` does not hold.
     void findCircles(FloatPoint first, FloatPoint step, PixelRun row, Reach painted,
                      double* __restrict positions) const {
+        // A focus that is meant to lie on its circle misses it by the rounding of the numbers in the file.
+        constexpr double rounding = 1e-5;
         const double a = dot(shift_, shift_) - growth_ * growth_;
-        const bool isLinear = std::abs(a) <= 1e-9 * growth_ * growth_;
+        const bool isLinear = std::abs(a) <= rounding * growth_ * growth_;
         const double inverseA = isLinear ? 0 : 1 / a;
         for (int32_t x = row.start; x < row.end; ++x) {
             const FloatPoint point = first + x * step;
