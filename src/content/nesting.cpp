@@ -6,19 +6,19 @@
 
 namespace nimbrel {
 
-std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream) {
+std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream, bool isImage) {
     spendWork(cost::contentStream);
-    return decodedOnce(stream);
+    return decodedOnce(stream, isImage);
 }
 
-std::shared_ptr<const Bytes> NestingContext::decodedOnce(QabObj stream) {
+std::shared_ptr<const Bytes> NestingContext::decodedOnce(QabObj stream, bool isImage) {
     constexpr size_t mostKeptBytes = 32 << 20;
     if (const auto found = decoded_.find(ObjKey(stream)); found != decoded_.end()) return found->second;
     if (decodedBytes_ > mostKeptBytes) {
         decoded_.clear();
         decodedBytes_ = 0;
     }
-    const auto content = std::make_shared<const Bytes>(decodeContent(stream).bytes);
+    const auto content = std::make_shared<const Bytes>(decodeContent(stream, isImage).bytes);
     decodedBytes_ += content->size();
     return decoded_[ObjKey(stream)] = content;
 }

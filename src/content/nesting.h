@@ -13,14 +13,14 @@ namespace nimbrel {
 class NestingContext {
 public:
     /// A stream is decoded once, however often it is used. What cannot be decoded is left out.
-    std::shared_ptr<const Bytes> contentOf(QabObj stream);
+    std::shared_ptr<const Bytes> contentOf(QabObj stream, bool isImage = false);
 
     RecordedStreams recorded;
 
 private:
     friend class RunningStream;
 
-    std::shared_ptr<const Bytes> decodedOnce(QabObj stream);
+    std::shared_ptr<const Bytes> decodedOnce(QabObj stream, bool isImage);
 
     std::unordered_map<ObjKey, std::shared_ptr<const Bytes>> decoded_;
     size_t decodedBytes_ = 0;

@@ -36,6 +36,19 @@ std::string type3Font(std::string_view glyphs, std::string_view resources = "") 
 TEST(Painting, DoesNotShowAFillThroughItsOwnStroke) {
     expectPixels(onePage("/H gs 1 0 0 rg 0 0 1 RG 20 w 20 20 60 60 re B", "/ExtGState<</H<</ca .5/CA .5>>>>"),
                  {{50, 50, halfRed}, {25, 50, halfBlue}, {15, 50, halfBlue}});
+    // So it is under a soft mask, with a tiling pattern, and in outlined text.
+    const std::string resources =
+        "/ExtGState<</H<</ca .5/CA .5>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>/Pattern<</P 6 0 R>>"
+        "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+    const Objects objects{form(".5 g 0 0 100 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+                          tiling(1, 50, "1 0 0 rg 0 0 50 50 re f")};
+    const std::string colors = " 1 0 0 rg 0 0 1 RG 20 w ", square = "20 20 60 60 re B";
+    for (const std::string& content : {"/M gs" + colors + square, "/H gs" + colors + "/Pattern cs /P scn " + square,
+                                       "/M gs" + colors + "/Pattern cs /P scn " + square})
+        expectPixels(onePage(content, resources, objects), {{50, 50, halfRed}, {25, 50, halfBlue}, {15, 50, halfBlue}});
+    for (const std::string mode : {"2", "6"})
+        expectPixels(onePage("/H gs" + colors + "6 w BT/F 130 Tf " + mode + " Tr(I)Tj ET", resources, objects),
+                     {{18, 50, halfRed}, {10, 50, halfBlue}, {6, 50, halfBlue}, {50, 50, white}});
 }
 
 TEST(Painting, AppliesAGroupsOpacityOnce) {
@@ -107,6 +120,28 @@ TEST(Painting, ARuleMadeOfAnImageKeepsItsThickness) {
     }
 }
 
+TEST(Painting, AnImageFillsEveryPixelThatItTouches) {
+    const std::string image = "BI/W 1/H 1/CS/G/BPC 8 ID 0 EI";
+    for (const std::string_view matrix : {"39.5 0 0 39.5 10.4 10.4", "0 39.5 -39.5 0 49.9 10.4"})
+        expectPixels(onePage(std::string(matrix) + " cm " + image), {{10, 30, {0x303030}},
+                                                                     {49, 30, {0x303030}},
+                                                                     {30, 10, {0x303030}},
+                                                                     {30, 49, {0x303030}},
+                                                                     {9, 30, white},
+                                                                     {50, 30, white},
+                                                                     {30, 9, white},
+                                                                     {30, 50, white}});
+}
+
+TEST(Painting, LinesInOnePatternAreAllOfOneWeight) {
+    // Between them, so much is painted that the pattern's tiles are no longer drawn one by one.
+    std::string contents = "/Pattern cs /P scn 0 12.3 95 .8 re f 0 20.3 95 .8 re f";
+    for (int i = 0; i < 40; ++i) contents.insert(contents.find(" 0 20.3"), " 0 50 95 20 re f");
+    const Picture picture = drawPage(onePage(contents, "/Pattern<</P 5 0 R>>", {tiling(1, 8, "0 0 8 8 re f")}));
+    EXPECT_EQ(picture.at(50, 12), Color{0x404040});
+    EXPECT_EQ(picture.at(50, 20), Color{0x404040});
+}
+
 TEST(Painting, PaintsNothingWithoutAPattern) {
     expectPixels(onePage("1 0 0 rg /Pattern cs 0 0 1 RG 10 w 20 20 60 60 re B"), {{50, 50, white}, {20, 50, blue}});
 }
@@ -162,7 +197,9 @@ TEST(Painting, ReducesBitmapGlyphsOntoThePixelsThatTheyCover) {
     const Objects glyphs{
         stream("", "2000 0 0 0 1000 1000 d1 1000 0 0 1000 0 0 cm BI/IM true/W 16/H 16/F/AHx ID " + rows + "> EI"),
         stream("", "2000 0 0 0 1000 1000 d1 1000 0 0 1000 0 0 cm/I Do"),
-        stream("/Subtype/Image/ImageMask true/Width 16/Height 16/Filter/ASCIIHexDecode", rows + ">")};
+        stream("/Subtype/Image/ImageMask true/Width 16/Height 16/Filter[/ASCIIHexDecode/CCITTFaxDecode]"
+               "/DecodeParms[null<</K -1/Columns 16/Rows 16>>]",
+               "243FFFC7F8>")};
     const std::string font = type3Font("/a 5 0 R/b 6 0 R", "/Resources<</XObject<</I 7 0 R>>>>");
     expectPixels(onePage("0 0 1 rg BT/T 4 Tf 10.5 10 Td(ab)Tj 0 1 -1 0 50 50.5 Tm(a)Tj ET", font, glyphs),
                  {{13, 13, halfBlue},
@@ -206,14 +243,18 @@ TEST(Painting, UnwindsAFormThatFails) {
 
 TEST(Painting, LosesNoMoreThanTheObjectWithAFaultyColourOrFunction) {
     const std::string resources =
-        "/ColorSpace<</Loop 5 0 R/NoProfile[/ICCBased 99 0 R]/NoTint[/Separation/X/DeviceRGB null]>>"
+        "/ColorSpace<</Loop 5 0 R/NoProfile[/ICCBased 99 0 R]/NoTint[/Separation/X/DeviceRGB null]"
+        "/Undecodable[/ICCBased 8 0 R]>>"
         "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 99 0]/Function 6 0 R>>>>"
         "/ExtGState<</Transfer<</TR 6 0 R>>/Mask<</SMask<</S/Alpha/G 7 0 R/TR 6 0 R>>>>>>";
     const Objects objects{"[/Separation/X 5 0 R null]", "<</Domain[0 1]>>",
-                          form("0 0 50 50 re f", "/BBox[0 0 50 50]/Group<</S/Transparency>>")};
+                          form("0 0 50 50 re f", "/BBox[0 0 50 50]/Group<</S/Transparency>>"),
+                          stream("/N 3/Filter/Unknown", "")};
     const std::pair<std::string, Color> cases[] = {
-        {"/Loop cs 1 scn", white}, {"/NoProfile cs 1 1 1 scn", white}, {"/NoTint cs 1 scn", black},
-        {"/S sh 0 0 1 rg", blue},  {"/Transfer gs 0 0 1 rg", blue},    {"/Mask gs 0 0 1 rg", blue},
+        {"/Loop cs 1 scn", white},           {"/NoProfile cs 1 1 1 scn", white},
+        {"/NoTint cs 1 scn", black},         {"/S sh 0 0 1 rg", blue},
+        {"/Transfer gs 0 0 1 rg", blue},     {"/Mask gs 0 0 1 rg", blue},
+        {"/Undecodable cs 0 0 1 scn", blue},
     };
     for (const auto& [setting, color] : cases)
         expectPixels(onePage("q " + setting + " 0 0 50 50 re f Q 1 0 0 rg 60 60 20 20 re f", resources, objects),

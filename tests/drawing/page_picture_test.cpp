@@ -48,8 +48,11 @@ TEST(PagePicture, CoversTheHostsDrawingWithInvisibleText) {
 }
 
 TEST(PagePicture, CoversTheHostsDrawingWithWhatFollowsAForm) {
-    const TestDoc doc(onePage("0 0 1 rg 0 0 50 50 re f /X Do 0 1 0 rg 50 0 50 50 re f", "/XObject<</X 5 0 R>>",
-                              {form("0 0 100 100 re f")}));
+    // What another form calls by the same name is not meant.
+    const TestDoc doc(
+        onePage("0 0 1 rg 0 0 50 50 re f /X Do /Y Do", "/XObject<</X 5 0 R/Y 6 0 R>>",
+                {form("0 0 100 100 re f"), form("/X Do", "/BBox[0 0 100 100]/Resources<</XObject<</X 7 0 R>>>>"),
+                 form("0 1 0 rg 50 0 50 50 re f")}));
     Canvas canvas(doc);
     canvas.form = atomOf("X");
     canvas.draw([&](VyrDrawContext) {

@@ -13,11 +13,6 @@ namespace {
 
 using enum PlayResult;
 
-/// Under transparency, a fill must not show through its own stroke (ISO 32000-1, 11.7.4.4).
-bool QDNeedsKnockoutGroup(const QDContentGState& state) {
-    return !state.glyphNoColor && (state.fillAlpha < 1 || state.strokeAlpha < 1 || state.blendMode != atom::Normal);
-}
-
 class PathPainting {
 public:
     PathPainting(const Painter& painter, const QDPlayStep& step, const QDContentPlayState& play)
@@ -30,7 +25,8 @@ public:
     PlayResult paint() {
         const bool fills = path_.paint.fills(), strokes = path_.paint.strokes();
         const bool tiledFill = fills && mayTile(state_.fill), tiledStroke = strokes && mayTile(state_.stroke);
-        if (!tiledFill && !tiledStroke) return QDDrawPaintPathElement(fills, strokes);
+        if ((!tiledFill && !tiledStroke) || (fills && strokes && isTransparent()))
+            return QDDrawPaintPathElement(fills, strokes);
 
         const PlayResult result = fills ? paintSide(PaintSide::Fill, tiledFill) : Continue;
         return strokes && result == Continue ? paintSide(PaintSide::Stroke, tiledStroke) : result;
@@ -56,6 +52,12 @@ private:
         }
     }
 
+    /// A transparent path goes to the renderer in one piece, so that the fill does not show through the stroke.
+    bool isTransparent() {
+        sync(0);
+        return renderer_.state.isTransparent();
+    }
+
     PlayResult paintSide(PaintSide side, bool tiled) {
         if (tiled) {
             sync(0);
@@ -74,41 +76,9 @@ private:
         const Stopwatch stopwatch(painter_.session.timings, counterFor(fills, strokes));
         const uint32_t patterns = (fills ? dirty::FillColor : 0u) | (strokes ? dirty::StrokeColor : 0u);
         sync(patterns);
-        if (fills && strokes && QDNeedsKnockoutGroup(state_)) return continueIf(paintAsKnockoutGroup());
-
         loadPath(renderer_, path_);
         if (!strokes) return continueIf(YRipFill(renderer_, path_.paint.fillRule()));
         return continueIf(fills ? YRipFillStroke(renderer_, path_.paint.fillRule()) : YRipStroke(renderer_));
-    }
-
-    /// The pixels that the stroked path can reach, in the stream's default space.
-    YRipRect strokedBox() const {
-        constexpr float roomForHairlines = 2;  // pixels
-        const float reach = float(strokeReach(renderer_.state)) + roomForHairlines;
-        const YRipRect pixels = YRipMatrixTransformRect(QDOpBufferBounds(path_.ops), renderer_.state.ctm);
-        return YRipMatrixTransformRect(widenRect(pixels, reach, reach), YRipMatrixInvert(YRipGetBaseMatrix(renderer_)));
-    }
-
-    /// The group is composited with the blend mode and the soft mask; the opacities apply inside it.
-    bool paintAsKnockoutGroup() {
-        const GroupDesc desc{.transparency = true, .knockout = true, .bbox = strokedBox()};
-        const float fillAlpha = renderer_.state.fillAlpha, strokeAlpha = renderer_.state.strokeAlpha;
-        const SavedRenderState saved(renderer_);
-        YRipSetAlpha(renderer_, 1, PaintSide::Fill);
-        YRipSetCTM(renderer_, {});
-        OpenGroup group(renderer_, desc);
-        if (!group) return true;
-
-        YRipRenderer& inside = group.renderer();
-        YRipSetCTM(inside, state_.ctmReal);
-        YRipSetAlpha(inside, fillAlpha, PaintSide::Fill);
-        YRipSetAlpha(inside, strokeAlpha, PaintSide::Stroke);
-        loadPath(inside, path_);
-        const bool filled = YRipFill(inside, path_.paint.fillRule());
-        loadPath(inside, path_);
-        const bool stroked = YRipStroke(inside);
-        group.end();
-        return filled && stroked;
     }
 
     const Painter& painter_;

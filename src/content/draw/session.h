@@ -17,8 +17,13 @@ struct PassFilter {
 
     Kind kind = Everything;
     QUAtom target = QUAtomNull;
+    /// What the page's own resources call so. Without it, any form of that name is the target.
+    QabObj form{};
     bool targetFound = false;
 
+    bool isTarget(QUAtom name, QabObj object) const {
+        return isNull(form) ? name == target : ObjKey(object) == ObjKey(form);
+    }
     bool accepts() const { return kind == AfterTarget ? targetFound : kind != BeforeTarget || !targetFound; }
 };
 

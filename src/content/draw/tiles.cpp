@@ -24,6 +24,8 @@ YRipRect deviceBoxOf(const YRipRenderer& renderer, const PathElement& path, Pain
 }
 
 void clipToSide(YRipRenderer& renderer, const PathElement& path, PaintSide side) {
+    const ScopeExit restore(
+        [&, before = std::exchange(renderer.clipsAsFills, true)] { renderer.clipsAsFills = before; });
     loadPath(renderer, path);
     FillRule rule = path.paint.fillRule();
     if (side == PaintSide::Stroke) {

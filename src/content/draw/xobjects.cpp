@@ -64,7 +64,7 @@ PlayResult Painter::drawXObject(const QDPlayStep& step, Play play, YRipRect& dra
 PlayResult Painter::drawForm(const QDPlayStep& step, Play play, YRipRect& drawnBox) {
     if (!pendingForm_) {
         const auto& element = step.element.as<XObjectElement>();
-        if (element.name == session.passFilter.target) {
+        if (session.passFilter.isTarget(element.name, element.xobject->object)) {
             session.passFilter.targetFound = true;
             return Continue;
         }
@@ -93,7 +93,7 @@ PlayResult Painter::drawImage(const QDPlayStep& step, Play play) {
         if (!session.objectShows(image.object) || hasExternalData(image.object)) return Continue;
         QDDrawSyncState(*this, step.state, play.resources, needsOf(image.attrs));
         if (style.isGlyph && isReducedGlyphBitmap(renderer, image.attrs)) {
-            paintGlyphBitmap(renderer, image.attrs, *session.nesting.contentOf(image.object));
+            paintGlyphBitmap(renderer, image.attrs, *session.nesting.contentOf(image.object, /*isImage=*/true));
             return Continue;
         }
 

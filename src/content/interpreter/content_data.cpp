@@ -19,10 +19,10 @@ void makeRoom(Bytes& bytes, size_t needed) {
 
 }  // namespace
 
-DecodedContent decodeContent(QabObj stream) {
+DecodedContent decodeContent(QabObj stream, bool isImage) {
     DecodedContent content;
     content.error = attempt([&] {
-        const StreamPtr decoded = openText(stream, ExternalData::Honour);
+        const StreamPtr decoded = isImage ? openStream(stream) : openText(stream, ExternalData::Honour);
         for (ByteView block; !(block = decoded->peek()).empty(); decoded->consume(block.size())) {
             require(content.bytes.size() + block.size() <= limit::contentBytes, error::TooComplex);
             spendWork(std::ssize(block) * cost::heldByte);

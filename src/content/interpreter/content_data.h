@@ -14,6 +14,7 @@ struct DecodedContent {
     QUErrorCode error = 0;
 };
 
-DecodedContent decodeContent(QabObj stream);
+/// Only an image may use the codecs of images.
+DecodedContent decodeContent(QabObj stream, bool isImage = false);
 
 }  // namespace nimbrel

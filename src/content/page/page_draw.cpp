@@ -6,6 +6,7 @@
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
 #include "document/pages/page.h"
+#include "document/resources/resource_cache.h"
 
 namespace nimbrel {
 namespace {
@@ -48,7 +49,9 @@ void PageDrawing::beginContent(PassMode pass) {
     play.cullRects = request_.rects;
     play.playFlags = request_.flags;
     play.passMode = pass;
-    context_.session().passFilter = request_.passFilter;
+    PassFilter& filter = context_.session().passFilter = request_.passFilter;
+    if (filter.target != QUAtomNull)
+        filter.form = findResource(QDPageGetQabResources(page_), atom::XObject, filter.target);
 }
 
 void PageDrawing::endContent() {

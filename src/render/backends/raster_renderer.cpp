@@ -91,13 +91,14 @@ void RasterRenderer::applyPendingClip(std::optional<FillRule> ruleOfFillSpans) {
 
 // Many producers set the same clip again around every object.
 void RasterRenderer::clipToPath() {
-    ClipSettings settings{state.clip, state.ctm, *pendingClip, state.flatness, params.antialias, snapRects};
+    ClipSettings settings{state.clip,       state.ctm, *pendingClip, state.flatness,
+                          params.antialias, snapRects, clipsAsFills};
     if (lastClip_.spans && lastClip_.settings == settings && YRipPathEqual(lastClip_.path, path)) {
         state.clip = lastClip_.spans;
         return;
     }
     YRipFillToSpans(*this, *pendingClip, bounds().width(), bounds().height(), params.antialias, fillSpans_,
-                    /*isClip=*/true);
+                    /*isClip=*/!clipsAsFills);
     YRipSetClipSpans(*this, fillSpans_);
     lastClip_ = {std::move(settings), path, state.clip};
 }

@@ -78,6 +78,7 @@ private:
         int32_t flatness = 0;
         bool antialias = false;
         bool snapRects = false;
+        bool asFill = false;
 
         bool operator==(const ClipSettings&) const = default;
     };

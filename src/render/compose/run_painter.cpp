@@ -213,6 +213,8 @@ void RunPainter::computeShapeAndAlpha(const PaintRun& run) {
     computeAlpha(run);
     std::fill_n(shape_.data(), run.count, widen(run.coverage));
     scaleByRow(shape_.data(), run.shape, run.count);
+    // The pixels of a pattern are mostly translucent because they lie on an edge.
+    if (!settings_.alphaIncludesShape) scaleByRow(shape_.data(), run.alpha, run.count);
     if (settings_.alphaIsShape) {
         scaleBy(shape_.data(), settings_.opacity, run.count);
         // Over straight colour, the mask of a plain fill stays a part of its opacity.

@@ -96,6 +96,7 @@ public:
     // leave the path alone, and answer false to stop the draw.
     virtual bool fill(FillRule rule) = 0;
     virtual bool stroke() = 0;
+    /// The fill must not show through its own stroke (ISO 32000-1, 11.7.4.4).
     virtual bool fillStroke(FillRule rule) = 0;
     virtual bool clip() = 0;
 
@@ -142,6 +143,7 @@ public:
 
     bool glyphOutlines = false;  ///< glyphs must come as paths, not bitmaps
     bool snapRects = true;       ///< thin rectangles are snapped to whole pixels
+    bool clipsAsFills = false;   ///< clips get the edges that a fill of the same path has
 
 protected:
     /// The renderer of a draw, in the default state. The derived class calls YRipSetInitialClip last.

@@ -82,6 +82,11 @@ struct YRipState : StrokeState {
 
     YRipPaint& paint(PaintSide side) { return side == PaintSide::Stroke ? strokePaint : fillPaint; }
     const YRipPaint& paint(PaintSide side) const { return side == PaintSide::Stroke ? strokePaint : fillPaint; }
+
+    /// Whether a path may let through what lies below it.
+    bool isTransparent() const {
+        return fillAlpha < 1 || strokeAlpha < 1 || blendMode != BlendMode::Normal || softMask;
+    }
 };
 
 }  // namespace nimbrel
