@@ -64,7 +64,7 @@ void readMaskStream(YRipImageState& state, ImageSource& source) {
     MaskBuilder builder(mask.layout, state.maskGrid, methodFor(state.target),
                         opacityTable(mask.decode, state.softMask));
     // A magnified mask would show the blur as a fringe of what it hides.
-    const bool softens = mask.layout.bpc == 8 && !source.image.jpx && state.maskGrid.matrix.xScale() < magnified;
+    const bool softens = mask.layout.bpc == 8 && !source.image.jpx && state.maskGrid.matrix.xScale() < magnifiedFrom;
     readMask(rows, state.maskGrid, softens, builder);
     state.maskRows = builder.rows();
     state.softMaskOpaque = state.softMask && builder.isComplete() && builder.isOpaque();

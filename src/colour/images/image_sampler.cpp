@@ -201,15 +201,15 @@ Filter colorFilter(const YRipImageState& state) {
 
     const double xPixels = grid.matrix.xScale();
     const double yPixels = grid.matrix.yScale();
-    const bool isMagnified = xPixels >= magnified || yPixels >= magnified;
+    const bool isMagnified = xPixels >= magnifiedFrom || yPixels >= magnifiedFrom;
     const bool interpolates = state.interpolate && state.bpc * state.srcComps != 1 && isFullSize(grid);
     const bool isRotated = state.target.smooth && !isMagnified && !YRipMatrixIsAxisAligned(grid.matrix);
     if (interpolates || isRotated) return filter.bilinear();
 
     if (state.target.smooth && isMagnified) {
         filter.columns = filter.columns.softEdged(xPixels);
-        if (xPixels >= magnified) filter.columnsWhereRowsMix = filter.columns;
-        if (yPixels >= magnified) filter.rows = filter.rows.softEdged(yPixels);
+        if (xPixels >= magnifiedFrom) filter.columnsWhereRowsMix = filter.columns;
+        if (yPixels >= magnifiedFrom) filter.rows = filter.rows.softEdged(yPixels);
     }
     return filter;
 }
