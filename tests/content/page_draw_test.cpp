@@ -196,6 +196,21 @@ TEST(PageDraw, LeavesTheObjectsOfAnEvictedListToTheirOwnDocument) {
     EXPECT_FALSE(QabObjIsValid(spy.language));
 }
 
+TEST(PageDraw, KeepsAListThatWasRecordedWhileAnotherDocumentClosed) {
+    const TestDoc doc(busyPage());
+    auto other = std::make_unique<TestDoc>(busyPage());
+    drawPage(*other);
+    const auto closeOther = [](void* data) -> QUBool {
+        static_cast<std::unique_ptr<TestDoc>*>(data)->reset();
+        return false;
+    };
+    const PagePtr page = doc.page();
+    const RacingClock clock;
+    Picture(page.get()).draw(page.get(), 0, nullptr, closeOther, &other);
+    ASSERT_EQ(other, nullptr);
+    EXPECT_GT(QDDisplayListCacheBytes(doc.objects()), 0u);
+}
+
 TEST(PageDraw, DrawsOnSeveralThreads) {
     const Picture expected = drawPage(busyPage());
     std::vector<std::jthread> threads;

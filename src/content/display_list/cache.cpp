@@ -3,6 +3,7 @@
 #include <list>
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 
 #include "document/document.h"
 #include "document/pages/page.h"
@@ -14,6 +15,13 @@ namespace {
 using Leftovers = std::vector<std::shared_ptr<const AdoptedObjects>>;
 
 struct QDDisplayListCache {
+    struct DocumentState {
+        /// The objects of lists that have left. One document's draw may push out another's list, but must not reach
+        /// into that document, which may be busy or closing on another thread. They wait for its own next call.
+        Leftovers leftovers;
+        uint64_t invalidations = 0;
+    };
+
     struct Entry {
         QabDoc doc;
         ObjKey page;
@@ -24,7 +32,7 @@ struct QDDisplayListCache {
     using Position = std::list<Entry>::iterator;
 
     Position erase(Position entry) {
-        if (auto objects = entry->list->adoptedObjects()) leftovers[entry->doc].push_back(std::move(objects));
+        if (auto objects = entry->list->adoptedObjects()) documents[entry->doc].leftovers.push_back(std::move(objects));
         bytes -= entry->list->byteCount();
         byPage.erase(entry->page);
         return entries.erase(entry);
@@ -37,12 +45,10 @@ struct QDDisplayListCache {
     std::mutex lock;
     std::list<Entry> entries;  ///< The most recently used first.
     std::unordered_map<ObjKey, Position> byPage;
-    /// The objects of lists that have left. One document's draw may push out another's list, but must not reach into
-    /// that document, which may be busy or closing on another thread. They wait for its own next call.
-    std::unordered_map<QabDoc, Leftovers> leftovers;
+    /// Those that have been looked for since they were opened.
+    std::unordered_map<QabDoc, DocumentState> documents;
     size_t bytes = 0;
     size_t budget = 0;
-    uint64_t invalidations = 0;
 };
 
 QDDisplayListCache& theCache() { return immortal<QDDisplayListCache>(); }
@@ -50,21 +56,31 @@ QDDisplayListCache& theCache() { return immortal<QDDisplayListCache>(); }
 /// Locks the cache on behalf of one document, and destroys that document's leftovers once the lock is given up.
 class LockedFor {
 public:
-    explicit LockedFor(QabDoc doc) : doc_(doc), lock_(theCache().lock) {}
+    explicit LockedFor(QabDoc doc) : lock_(theCache().lock) {
+        const auto found = theCache().documents.find(doc);
+        if (found != theCache().documents.end()) state_ = &found->second;
+    }
     ~LockedFor() {
-        const auto leftovers = theCache().leftovers.extract(doc_);
+        const Leftovers leftovers = state_ ? std::exchange(state_->leftovers, {}) : Leftovers();
         lock_.unlock();
     }
 
+    /// Null for a document whose lists nobody has looked for.
+    QDDisplayListCache::DocumentState* state() const { return state_; }
+
 private:
-    QabDoc doc_;
     std::unique_lock<std::mutex> lock_;
+    QDDisplayListCache::DocumentState* state_ = nullptr;
 };
 
-/// Attached to each document that has had a list in the cache.
-struct PurgeAtClose {
-    explicit PurgeAtClose(QabDoc objects) : doc(objects) {}
-    ~PurgeAtClose() { QDDisplayListCachePurgeDoc(doc); }
+/// Attached to each document whose lists have been looked for.
+struct ForgetAtClose {
+    explicit ForgetAtClose(QabDoc objects) : doc(objects) {}
+    ~ForgetAtClose() {
+        QDDisplayListCachePurgeDoc(doc);
+        const std::lock_guard lock(theCache().lock);
+        theCache().documents.erase(doc);
+    }
     QabDoc doc;
 };
 
@@ -82,7 +98,7 @@ void QDDisplayListCacheFin() {
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     while (!cache.entries.empty()) cache.erase(cache.entries.begin());
-    cache.leftovers.clear();
+    cache.documents.clear();
     cache.budget = 0;
 }
 
@@ -100,12 +116,15 @@ size_t QDDisplayListCacheBytes(QabDoc doc) {
 }
 
 DisplayListLookup findDisplayList(const DisplayListKey& key) {
+    const QDDoc doc = key.page->doc;
+    doc->attachments.obtain<ForgetAtClose>(doc->objects);
+
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     const auto found = cache.byPage.find(ObjKey(key.page->object));
     if (found == cache.byPage.end() || found->second->contents != ObjKey(key.contents) ||
         found->second->region != key.region)
-        return {.ticket = cache.invalidations};
+        return {.ticket = cache.documents[doc->objects].invalidations};
     cache.entries.splice(cache.entries.begin(), cache.entries, found->second);
     return {.list = found->second->list};
 }
@@ -114,11 +133,10 @@ void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_pt
     const QDDoc doc = key.page->doc;
     // Content that was cut short because its medium went away must be read again.
     if (QUFileReadProbeFailed(doc->file)) return QDDisplayListCachePurgeDoc(doc->objects);
-    doc->attachments.obtain<PurgeAtClose>(doc->objects);
 
     QDDisplayListCache& cache = theCache();
     const LockedFor lock(doc->objects);
-    if (ticket != cache.invalidations) return;
+    if (!lock.state() || lock.state()->invalidations != ticket) return;
     cache.erasePage(key.page);
     const ObjKey page(key.page->object);
     cache.entries.push_front({doc->objects, page, ObjKey(key.contents), key.region, list});
@@ -130,14 +148,14 @@ void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_pt
 void QDDisplayListCacheInvalidatePage(QDPage page) {
     QDDisplayListCache& cache = theCache();
     const LockedFor lock(page->doc->objects);
-    ++cache.invalidations;
+    if (lock.state()) ++lock.state()->invalidations;
     cache.erasePage(page);
 }
 
 void QDDisplayListCachePurgeDoc(QabDoc doc) {
     QDDisplayListCache& cache = theCache();
     const LockedFor lock(doc);
-    ++cache.invalidations;
+    if (lock.state()) ++lock.state()->invalidations;
     for (auto entry = cache.entries.begin(); entry != cache.entries.end();)
         entry = entry->doc == doc ? cache.erase(entry) : std::next(entry);
 }

@@ -31,7 +31,7 @@ size_t displayListBudget();
 size_t QDDisplayListCacheBytes(QabDoc doc);
 
 DisplayListLookup findDisplayList(const DisplayListKey& key);
-/// Keeps the list, unless something has been invalidated since the ticket was given out.
+/// Keeps the list, unless something of its document has been invalidated since the ticket was given out.
 void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
 
 void QDDisplayListCacheInvalidatePage(QDPage page);
