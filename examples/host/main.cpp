@@ -19,18 +19,22 @@ struct Request {
     std::string resources;
 };
 
-CLI::App& addCommand(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
+using DescribeOptions = void (*)(CLI::App& command, Options& options);
+
+/// The options of a command are described when it is chosen: all together would take longer than many a page.
+void addCommand(CLI::App& app, Request& request, const char* name, const char* description, Verb verb,
+                DescribeOptions describeOptions) {
     CLI::App& command = *app.add_subcommand(name, description);
     command.fallthrough();
     command.callback([&request, verb] { request.verb = verb; });
-    command.add_option("--password", request.options.password, "The user's or the owner's password");
-    return command;
+    command.preparse_callback([&command, &options = request.options, describeOptions](size_t) {
+        command.add_option("--password", options.password, "The user's or the owner's password");
+        describeOptions(command, options);
+    });
 }
 
-CLI::App& addVerb(CLI::App& app, Request& request, const char* name, const char* description, Verb verb) {
-    CLI::App& command = addCommand(app, request, name, description, verb);
-    command.add_option("IN", request.options.input, "A PDF file, or an http or https URL")->required();
-    return command;
+void addInput(CLI::App& command, Options& options) {
+    command.add_option("IN", options.input, "A PDF file, or an http or https URL")->required();
 }
 
 void addPageRange(CLI::App& command, Options& options) {
@@ -62,55 +66,51 @@ void addEncryption(CLI::App& command, Options& options) {
         ->needs(encrypt);
 }
 
-void describeCommandLine(CLI::App& app, Request& request) {
-    app.set_version_flag("--version", "nimbrel " NIMBREL_VERSION);
-    app.add_option("--resources", request.resources,
-                   "The resource folder (default: ../share/nimbrel beside the program)")
-        ->type_name("DIR");
-    app.require_subcommand(1);
-
-    addVerb(app, request, "info", "Prints the version, the pages and the document information", describeDocument);
-
-    CLI::App& render = addVerb(app, request, "render", "Draws pages as pictures", renderPages);
-    addPageRange(render, request.options);
-    render.add_option("--dpi", request.options.dpi, "Pixels per inch (default: 144)")->check(CLI::PositiveNumber);
-    render
-        .add_option("OUT", request.options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
+void describeRendering(CLI::App& render, Options& options) {
+    addInput(render, options);
+    addPageRange(render, options);
+    render.add_option("--dpi", options.dpi, "Pixels per inch (default: 144)")->check(CLI::PositiveNumber);
+    render.add_option("OUT", options.output, "A PNG file (.png) or else a PPM file; %d becomes the page number")
         ->required();
+}
 
-    CLI::App& print = addVerb(app, request, "print", "Prints pages", printPages);
-    addPageRange(print, request.options);
-    print.add_option("--dpi", request.options.printDpi, "The printer's dots per inch (default: 300)")
+void describePrinting(CLI::App& print, Options& options) {
+    addInput(print, options);
+    addPageRange(print, options);
+    print.add_option("--dpi", options.printDpi, "The printer's dots per inch (default: 300)")
         ->check(CLI::PositiveNumber);
-    print.add_option("--level", request.options.psLevel, "The PostScript language level (default: 3)")
-        ->check(CLI::Range(2, 3));
-    print.add_option("OUT", request.options.output, "A PostScript job (.ps), or a picture as for render")->required();
+    print.add_option("--level", options.psLevel, "The PostScript language level (default: 3)")->check(CLI::Range(2, 3));
+    print.add_option("OUT", options.output, "A PostScript job (.ps), or a picture as for render")->required();
+}
 
-    CLI::App& text = addVerb(app, request, "text", "Prints the text of pages as UTF-8", printText);
-    addPageRange(text, request.options);
+void describeText(CLI::App& text, Options& options) {
+    addInput(text, options);
+    addPageRange(text, options);
+}
 
-    CLI::App& save = addVerb(app, request, "save", "Writes the document to a file, which may be IN", saveDocument);
-    save.add_option("--title", request.options.title, "Sets the title first");
+void describeSaving(CLI::App& save, Options& options) {
+    addInput(save, options);
+    save.add_option("--title", options.title, "Sets the title first");
     CLI::Option* incremental =
-        save.add_flag("--incremental", request.options.incremental, "Keeps the bytes of IN and appends an update");
-    save.add_flag("--linearize", request.options.linearize, "Orders the file for viewing while it downloads")
+        save.add_flag("--incremental", options.incremental, "Keeps the bytes of IN and appends an update");
+    save.add_flag("--linearize", options.linearize, "Orders the file for viewing while it downloads")
         ->excludes(incremental);
-    save.add_flag("--rewrite", request.options.rewrite, "Takes every page apart and writes its content anew");
-    save.add_flag("--object-streams", request.options.objectStreams, "Packs objects into compressed streams");
+    save.add_flag("--rewrite", options.rewrite, "Takes every page apart and writes its content anew");
+    save.add_flag("--object-streams", options.objectStreams, "Packs objects into compressed streams");
     CLI::Option* optimize =
-        save.add_flag("--optimize", request.options.optimize,
+        save.add_flag("--optimize", options.optimize,
                       "Makes the file smaller. This is lossy: images are compressed anew. Implies --linearize")
             ->excludes(incremental);
-    save.add_flag("--jpeg", request.options.jpeg, "With --optimize: uses JPEG in place of JPEG 2000")->needs(optimize);
-    save.add_option("--quality", request.options.quality, "With --optimize: the quality of images, in percent")
+    save.add_flag("--jpeg", options.jpeg, "With --optimize: uses JPEG in place of JPEG 2000")->needs(optimize);
+    save.add_option("--quality", options.quality, "With --optimize: the quality of images, in percent")
         ->needs(optimize)
         ->check(CLI::Range(0, 100));
-    addEncryption(save, request.options);
-    save.add_option("OUT", request.options.output, "The PDF file to write")->required();
+    addEncryption(save, options);
+    save.add_option("OUT", options.output, "The PDF file to write")->required();
+}
 
-    CLI::App& merge =
-        addCommand(app, request, "merge", "Puts the pages of several documents into a new one", mergeDocuments);
-    const auto takeFiles = [&options = request.options](std::vector<std::string> files) {
+void describeMerging(CLI::App& merge, Options& options) {
+    const auto takeFiles = [&options](std::vector<std::string> files) {
         options.output = std::move(files.back());
         files.pop_back();
         options.inputs = std::move(files);
@@ -120,13 +120,34 @@ void describeCommandLine(CLI::App& app, Request& request) {
         ->type_name("")
         ->expected(2, INT32_MAX)
         ->required();
+}
 
-    CLI::App& stamp = addVerb(app, request, "stamp", "Adds a line of text at the lower left of pages", stampPages);
-    addPageRange(stamp, request.options);
-    stamp.add_option("--font", request.options.font, "An installed font (default: one that has every character)")
+void describeStamping(CLI::App& stamp, Options& options) {
+    addInput(stamp, options);
+    addPageRange(stamp, options);
+    stamp.add_option("--font", options.font, "An installed font (default: one that has every character)")
         ->type_name("FAMILY");
-    stamp.add_option("--text", request.options.text, "The line of text")->required();
-    stamp.add_option("OUT", request.options.output, "The PDF file to write")->required();
+    stamp.add_option("--text", options.text, "The line of text")->required();
+    stamp.add_option("OUT", options.output, "The PDF file to write")->required();
+}
+
+void describeCommandLine(CLI::App& app, Request& request) {
+    app.set_version_flag("--version", "nimbrel " NIMBREL_VERSION);
+    app.add_option("--resources", request.resources,
+                   "The resource folder (default: ../share/nimbrel beside the program)")
+        ->type_name("DIR");
+    app.require_subcommand(1);
+
+    const auto add = [&](const char* name, const char* description, Verb verb, DescribeOptions describeOptions) {
+        addCommand(app, request, name, description, verb, describeOptions);
+    };
+    add("info", "Prints the version, the pages and the document information", describeDocument, addInput);
+    add("render", "Draws pages as pictures", renderPages, describeRendering);
+    add("print", "Prints pages", printPages, describePrinting);
+    add("text", "Prints the text of pages as UTF-8", printText, describeText);
+    add("save", "Writes the document to a file, which may be IN", saveDocument, describeSaving);
+    add("merge", "Puts the pages of several documents into a new one", mergeDocuments, describeMerging);
+    add("stamp", "Adds a line of text at the lower left of pages", stampPages, describeStamping);
 }
 
 std::string resourcesBesideProgram() {

@@ -21,8 +21,20 @@ constexpr BuiltInEncoding builtInEncodings[] = {
 #include "fonts/tables/encodings.inc"
 };
 
+CodeNames glyphsOf(std::string_view names) {
+    CodeNames glyphs{};
+    for (QUAtom& glyph : glyphs) {
+        const std::string_view name = names.substr(0, names.find(' '));
+        glyph = name == "-" ? 0 : atomOf(name);
+        names.remove_prefix(name.size() + 1);
+    }
+    return glyphs;
+}
+
 struct RegisteredEncoding {
+    /// Null for a built-in encoding that nobody has looked for.
     std::shared_ptr<const CodeNames> glyphs;
+    std::string_view builtInNames;
     bool custom = false;
     QabDoc owner = nullptr;
     /// By target encoding.
@@ -42,21 +54,14 @@ struct QDEncodingTable {
 
     RegisteredEncoding* find(QUAtom name) {
         const auto found = encodings.find(name);
-        return found == encodings.end() ? nullptr : &found->second;
+        if (found == encodings.end()) return nullptr;
+        RegisteredEncoding& encoding = found->second;
+        if (!encoding.glyphs) encoding.glyphs = std::make_shared<CodeNames>(glyphsOf(encoding.builtInNames));
+        return &encoding;
     }
 };
 
 QDEncodingTable& registry() { return immortal<QDEncodingTable>(); }
-
-CodeNames glyphsOf(std::string_view names) {
-    CodeNames glyphs{};
-    for (QUAtom& glyph : glyphs) {
-        const std::string_view name = names.substr(0, names.find(' '));
-        glyph = name == "-" ? 0 : atomOf(name);
-        names.remove_prefix(name.size() + 1);
-    }
-    return glyphs;
-}
 
 XlateTable identityTable(QUAtom name, const CodeNames& glyphs) {
     XlateTable table;
@@ -130,7 +135,7 @@ struct PDFDocDifferences {
 void QDEncodingInit() {
     const std::lock_guard lock(registry().lock);
     for (const auto& [name, glyphNames] : builtInEncodings)
-        registry().encodings[atomOf(name)].glyphs = std::make_shared<CodeNames>(glyphsOf(glyphNames));
+        registry().encodings[atomOf(name)].builtInNames = glyphNames;
 }
 
 void QDEncodingFin() {

@@ -3,19 +3,110 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <span>
 #include <string_view>
 
+#include "platform/files.h"
+#include "platform/shared_library.h"
+
 namespace nimbrel::platform {
 namespace {
+
+/// Many documents bring all their fonts, and need none of the system's.
+struct LibFontconfig {
+    SharedLibrary library{"libfontconfig.so.1"};
+
+    NIMBREL_IMPORT(FcConfigBuildFonts);
+    NIMBREL_IMPORT(FcConfigCreate);
+    NIMBREL_IMPORT(FcConfigDestroy);
+    NIMBREL_IMPORT(FcConfigGetFilename);
+    NIMBREL_IMPORT(FcConfigGetFonts);
+    NIMBREL_IMPORT(FcConfigParseAndLoadFromMemory);
+    NIMBREL_IMPORT(FcInitLoadConfigAndFonts);
+    NIMBREL_IMPORT(FcPatternGetInteger);
+    NIMBREL_IMPORT(FcPatternGetString);
+    NIMBREL_IMPORT(FcStrFree);
+};
+
+const LibFontconfig& lib() {
+    static const LibFontconfig instance;
+    return instance;
+}
+
+struct DestroyConfig {
+    void operator()(FcConfig* config) const { lib().FcConfigDestroy(config); }
+};
+using Config = std::unique_ptr<FcConfig, DestroyConfig>;
+
+std::string textOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// Whether a configuration file has a say in which fonts there are, or in what is noted down about them.
+bool selectsFonts(std::string_view text) {
+    constexpr std::string_view signs[] = {"<dir",        "<cachedir", "<reset-dirs", "<remap-dir",
+                                          "<selectfont", "<include",  "\"scan\"",    "'scan'"};
+    return std::ranges::any_of(signs, [&](std::string_view sign) { return text.find(sign) != text.npos; });
+}
+
+/// Includes one by one those files of a folder that select fonts.
+std::string includesOf(const std::string& folder) {
+    std::vector<std::string> names;
+    listFolder(folder, names);
+    std::ranges::sort(names);
+    std::string includes;
+    for (const std::string& name : names)
+        if (name[0] >= '0' && name[0] <= '9' && name.ends_with(".conf") && selectsFonts(textOf(folder + "/" + name)))
+            includes += "<include>" + folder + "/" + name + "</include>";
+    return includes;
+}
+
+/// The system's configuration without the files that only help to choose among the fonts, which take ten times as long
+/// to read as all the rest. Empty when there is none, and when it leaves the place of the cache to fontconfig.
+std::string configurationOfFolders(FcConfig* config) {
+    const std::unique_ptr<FcChar8, decltype(&FcStrFree)> path(lib().FcConfigGetFilename(config, nullptr),
+                                                              lib().FcStrFree);
+    if (!path) return "";
+    const std::filesystem::path file(reinterpret_cast<const char*>(path.get()));
+    std::string text = textOf(file);
+    constexpr std::string_view opening = "<include", closing = "</include>";
+    for (size_t start = 0; (start = text.find(opening, start)) != text.npos;) {
+        const size_t name = text.find('>', start) + 1, end = text.find(closing, start);
+        if (name == 0 || end == text.npos || end < name) return "";
+        const std::filesystem::path folder = file.parent_path() / text.substr(name, end - name);
+        std::error_code ignored;
+        const bool hasPrefix = text.substr(start, name - start).find("prefix") != text.npos;
+        const bool isFolder = !hasPrefix && std::filesystem::is_directory(folder, ignored);
+        const size_t length = end + closing.size() - start;
+        const std::string includes = isFolder ? includesOf(folder) : text.substr(start, length);
+        text.replace(start, length, includes);
+        start += includes.size();
+    }
+    return text.find("<cachedir") == text.npos ? "" : text;
+}
+
+/// A configuration of our own, which leaves that of a host that also uses fontconfig alone.
+Config loadConfig() {
+    Config config(lib().FcConfigCreate());
+    const std::string text = config ? configurationOfFolders(config.get()) : "";
+    const auto bytes = reinterpret_cast<const FcChar8*>(text.c_str());
+    if (!text.empty() && lib().FcConfigParseAndLoadFromMemory(config.get(), bytes, FcFalse) &&
+        lib().FcConfigBuildFonts(config.get()))
+        return config;
+    return Config(lib().FcInitLoadConfigAndFonts());
+}
 
 /// The index of a variable font's instance has the instance's number above this.
 constexpr int lastFaceIndex = 0xFFFF;
 
 std::string_view textOf(const FcPattern* font, const char* property, int position = 0) {
     FcChar8* text = nullptr;
-    return FcPatternGetString(font, property, position, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
+    return lib().FcPatternGetString(font, property, position, &text) == FcResultMatch ? reinterpret_cast<char*>(text)
+                                                                                      : "";
 }
 
 std::string_view englishFullName(const FcPattern* font) {
@@ -27,16 +118,16 @@ std::string_view englishFullName(const FcPattern* font) {
 }  // namespace
 
 std::vector<InstalledFace> listInstalledFaces() {
-    // A configuration of our own leaves that of a host which also uses fontconfig alone.
-    const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config(FcInitLoadConfigAndFonts(), FcConfigDestroy);
-    const FcFontSet* fonts = config ? FcConfigGetFonts(config.get(), FcSetSystem) : nullptr;
+    if (!lib().library.complete()) return {};
+    const Config config = loadConfig();
+    const FcFontSet* fonts = config ? lib().FcConfigGetFonts(config.get(), FcSetSystem) : nullptr;
     if (!fonts) return {};
 
     std::vector<InstalledFace> faces;
     for (const FcPattern* font : std::span(fonts->fonts, fonts->nfont)) {
         const std::string_view format = textOf(font, FC_FONTFORMAT);
         int index = 0;
-        FcPatternGetInteger(font, FC_INDEX, 0, &index);
+        lib().FcPatternGetInteger(font, FC_INDEX, 0, &index);
         if ((format == "TrueType" || format == "CFF") && index >= 0 && index <= lastFaceIndex)
             faces.push_back({std::string(textOf(font, FC_FILE)), uint32_t(index), std::string(englishFullName(font))});
     }

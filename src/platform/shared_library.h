@@ -25,3 +25,6 @@ private:
 };
 
 }  // namespace nimbrel
+
+/// A member that holds the address of a C library's function, in a struct whose SharedLibrary is called `library`.
+#define NIMBREL_IMPORT(function) decltype(::function)* function = library.find<decltype(::function)>(#function)

@@ -24,31 +24,29 @@ struct LibXml {
 
     SharedLibrary library{"libxml2.so.2"};
 
-#define IMPORT(function) decltype(::function)* function = library.find<decltype(::function)>(#function)
-    IMPORT(xmlAddChild);
-    IMPORT(xmlBufferCreate);
-    IMPORT(xmlBufferFree);
-    IMPORT(xmlBufferSetAllocationScheme);
-    IMPORT(xmlCtxtReadMemory);
-    IMPORT(xmlDocGetRootElement);
-    IMPORT(xmlFreeDoc);
-    IMPORT(xmlFreeNode);
-    IMPORT(xmlFreeParserCtxt);
-    IMPORT(xmlInitParser);
-    IMPORT(xmlNewDocNode);
-    IMPORT(xmlNewDocText);
-    IMPORT(xmlNewNs);
-    IMPORT(xmlNewNsProp);
-    IMPORT(xmlNewParserCtxt);
-    IMPORT(xmlSaveClose);
-    IMPORT(xmlSaveDoc);
-    IMPORT(xmlSaveToBuffer);
-    IMPORT(xmlSearchNs);
-    IMPORT(xmlSearchNsByHref);
-    IMPORT(xmlStopParser);
-    IMPORT(xmlUnlinkNode);
-    IMPORT(xmlValidateNCName);
-#undef IMPORT
+    NIMBREL_IMPORT(xmlAddChild);
+    NIMBREL_IMPORT(xmlBufferCreate);
+    NIMBREL_IMPORT(xmlBufferFree);
+    NIMBREL_IMPORT(xmlBufferSetAllocationScheme);
+    NIMBREL_IMPORT(xmlCtxtReadMemory);
+    NIMBREL_IMPORT(xmlDocGetRootElement);
+    NIMBREL_IMPORT(xmlFreeDoc);
+    NIMBREL_IMPORT(xmlFreeNode);
+    NIMBREL_IMPORT(xmlFreeParserCtxt);
+    NIMBREL_IMPORT(xmlInitParser);
+    NIMBREL_IMPORT(xmlNewDocNode);
+    NIMBREL_IMPORT(xmlNewDocText);
+    NIMBREL_IMPORT(xmlNewNs);
+    NIMBREL_IMPORT(xmlNewNsProp);
+    NIMBREL_IMPORT(xmlNewParserCtxt);
+    NIMBREL_IMPORT(xmlSaveClose);
+    NIMBREL_IMPORT(xmlSaveDoc);
+    NIMBREL_IMPORT(xmlSaveToBuffer);
+    NIMBREL_IMPORT(xmlSearchNs);
+    NIMBREL_IMPORT(xmlSearchNsByHref);
+    NIMBREL_IMPORT(xmlStopParser);
+    NIMBREL_IMPORT(xmlUnlinkNode);
+    NIMBREL_IMPORT(xmlValidateNCName);
 };
 
 const LibXml& lib() {
