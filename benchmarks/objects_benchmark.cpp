@@ -53,5 +53,19 @@ void lookUp(benchmark::State& state) {
 }
 BENCHMARK(lookUp);
 
+void removeOldestKeys(benchmark::State& state) {
+    const ObjectsPtr doc(QabDocCreate(0));
+    std::vector<QUAtom> keys;
+    for (int i = 0; i < state.range(); ++i) keys.push_back(atomOf(formatted("Key%d", i)));
+    for (auto _ : state) {
+        const QabObj dict = makeDict(doc.get());
+        for (const QUAtom key : keys) QabDictPut(dict, key, makeInt(1));
+        for (const QUAtom key : keys) QabDictRemove(dict, key);
+        QabObjDestroy(dict);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range());
+}
+BENCHMARK(removeOldestKeys)->Arg(1'000)->Arg(100'000);
+
 }  // namespace
 }  // namespace nimbrel

@@ -140,15 +140,15 @@ std::vector<QabObj> elementsOf(QabObj array) {
     const LockedBody locked(array);
     const auto* elements = locked.as<ArrayBody>();
     if (!elements) return {};
-    countWork(std::ssize(*elements) * cost::objectMember);
-    return *elements;
+    countWork(int64_t(elements->size()) * cost::objectMember);
+    return elements->toVector();
 }
 
 std::vector<DictPair> pairsOf(QabObj dict) {
     const LockedBody locked(dict);
     const DictBody* body = locked.dict();
     if (!body) return {};
-    countWork(std::ssize(body->pairs()) * cost::objectMember);
+    countWork(int64_t(body->size()) * cost::objectMember);
     const std::span<const DictPair> pairs = body->pairs();
     return {pairs.begin(), pairs.end()};
 }

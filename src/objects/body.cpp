@@ -10,6 +10,11 @@ namespace {
 /// Up to this size a scan beats hashing.
 constexpr size_t maxUnindexedPairs = 48;
 
+/// What is left of a pair that was taken out of a big dictionary.
+constexpr DictPair hole = {QUAtomNull, nullObj};
+
+bool isHole(const DictPair& pair) { return pair.key == hole.key && pair.value.bits == hole.value.bits; }
+
 }  // namespace
 
 StringBody::StringBody(std::string_view bytes) : length_(uint32_t(bytes.size())) {
@@ -45,45 +50,86 @@ void DictBody::QabDictDropRepeatedKeys() {
 }
 
 void DictBody::buildIndexDroppingRepeats() {
-    index_ = std::make_unique<KeyIndex>(count_);
+    index_ = std::make_unique<Index>(Index{.settled = count_, .next = count_, .end = count_});
+    auto& places = index_->places;
+    places.reserve(count_);
     for (size_t i = count_; i-- > 0;) {
-        if (index_->try_emplace(pairs_[i].key, i).second) continue;
+        if (places.try_emplace(pairs_[i].key, i).second) continue;
         pairs_[i].key = atom::Empty;
-        (*index_)[atom::Empty] = i;
+        places[atom::Empty] = i;
     }
 }
 
 QabObj* DictBody::findInIndex(QUAtom key) {
-    const auto found = index_->find(key);
-    return found == index_->end() ? nullptr : &pairs_[found->second].value;
+    const auto found = index_->places.find(key);
+    return found == index_->places.end() ? nullptr : &pairs_[found->second].value;
+}
+
+void DictBody::moveIntoHoles(uint32_t count) const {
+    auto& [places, settled, next, end] = *index_;
+    for (; settled < count; ++settled, ++next) {
+        while (isHole(pairs_[next])) ++next;
+        if (next == settled) continue;
+        if (uint32_t& place = places.find(pairs_[next].key)->second; place == next) place = settled;
+        pairs_[settled] = std::exchange(pairs_[next], hole);
+    }
+    if (settled == count_) next = end = count_;
+}
+
+void DictBody::grow() {
+    const std::span<const DictPair> old = pairs();
+    // When half of the room was holes, there is enough now.
+    if (old.size() < capacity_ / 2) return;
+    const uint32_t capacity = std::max(2 * capacity_, 4u);
+    auto longer = std::make_unique_for_overwrite<DictPair[]>(capacity);
+    std::ranges::copy(old, longer.get());
+    pairs_ = std::move(longer);
+    capacity_ = capacity;
 }
 
 void DictBody::add(QUAtom key, QabObj value) {
-    if (count_ == capacity_) {
-        const uint32_t capacity = std::max(2 * capacity_, 4u);
-        auto longer = std::make_unique_for_overwrite<DictPair[]>(capacity);
-        std::ranges::copy(all(), longer.get());
-        pairs_ = std::move(longer);
-        capacity_ = capacity;
-    }
-    pairs_[count_++] = {key, value};
+    if ((index_ ? index_->end : count_) == capacity_) grow();
+    const uint32_t place = index_ ? index_->end++ : count_;
+    pairs_[place] = {key, value};
+    ++count_;
     if (index_)
-        index_->emplace(key, count_ - 1);
+        index_->places.emplace(key, place);
     else if (count_ > maxUnindexedPairs)
         buildIndexDroppingRepeats();
 }
 
 std::optional<QabObj> DictBody::remove(QUAtom key) {
     if (!find(key)) return std::nullopt;
+    if (index_) return removeFromIndex(key);
     const std::span<DictPair> old = all();
     const auto pair = std::ranges::find(old, key, &DictPair::key);
     const QabObj value = pair->value;
     std::move(pair + 1, old.end(), pair);
     --count_;
-    if (index_) {
-        index_->erase(key);
-        for (size_t i = pair - old.begin(); i < count_; ++i) (*index_)[pairs_[i].key] = i;
+    return value;
+}
+
+QabObj DictBody::removeFromIndex(QUAtom key) {
+    auto& [places, settled, next, end] = *index_;
+    const auto found = places.find(key);
+    const uint32_t place = found->second;
+    const QabObj value = std::exchange(pairs_[place], hole).value;
+    --count_;
+    if (place + 1 == settled) {
+        --settled;
+    } else if (place < settled) {
+        settled = place;
+        next = place + 1;
     }
+    if (settled == count_) next = end = count_;
+
+    // Only the empty name can be there again.
+    uint32_t again = key == atom::Empty ? place + 1 : end;
+    while (again < end && pairs_[again].key != key) ++again;
+    if (again < end)
+        found->second = again;
+    else
+        places.erase(found);
     return value;
 }
 

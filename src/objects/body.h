@@ -3,6 +3,7 @@
 
 #include "objects/access.h"
 #include "objects/streams/stream.h"
+#include "support/gap_buffer.h"
 
 #include <array>
 #include <span>
@@ -45,9 +46,10 @@ private:
     std::array<char, 19> inside_{};
 };
 
-using ArrayBody = std::vector<QabObj>;
+using ArrayBody = GapBuffer<QabObj>;
 
-/// Pairs in the order of insertion. A big dictionary also has a hash index over its keys.
+/// Pairs in the order of insertion. A big dictionary also has a hash index over its keys, and may have holes, which
+/// are filled as far as somebody asks for pairs by their order.
 class DictBody {
 public:
     DictBody() = default;
@@ -55,7 +57,15 @@ public:
     /// Takes parsed pairs. The earlier of two pairs with one key stays, but under the empty name.
     explicit DictBody(std::vector<DictPair> pairs);
 
-    std::span<const DictPair> pairs() const { return {pairs_.get(), count_}; }
+    size_t size() const { return count_; }
+    std::span<const DictPair> pairs() const {
+        fillHoles(count_);
+        return {pairs_.get(), count_};
+    }
+    const DictPair& pair(uint32_t index) const {
+        fillHoles(index + 1);
+        return pairs_[index];
+    }
 
     QabObj* find(QUAtom key) {
         if (index_) return findInIndex(key);
@@ -72,24 +82,39 @@ public:
 
     /// Empties the dictionary and returns what it held.
     std::vector<DictPair> takeAll() {
+        const std::span<const DictPair> taken = pairs();
         index_.reset();
-        const std::span<DictPair> taken = all();
         count_ = 0;
         return {taken.begin(), taken.end()};
     }
 
 private:
-    using KeyIndex = std::unordered_map<QUAtom, uint32_t>;
+    struct Index {
+        /// Where the pair with a key lies; the first one for the empty name.
+        std::unordered_map<QUAtom, uint32_t> places;
+        /// So many pairs lie in their order at the start.
+        uint32_t settled;
+        /// From there up to this place are only holes, and from `end` on is nothing.
+        uint32_t next, end;
+    };
 
+    /// Without an index.
     std::span<DictPair> all() { return {pairs_.get(), count_}; }
 
     QabObj* findInIndex(QUAtom key);
     void buildIndexDroppingRepeats();
+    QabObj removeFromIndex(QUAtom key);
+    /// Sees to it that the first so many pairs lie in their order at the start.
+    void fillHoles(uint32_t count) const {
+        if (index_ && index_->settled < count) moveIntoHoles(count);
+    }
+    void moveIntoHoles(uint32_t count) const;
+    void grow();
     void QabDictDropRepeatedKeys();
 
     std::unique_ptr<DictPair[]> pairs_;
     uint32_t count_ = 0, capacity_ = 0;
-    std::unique_ptr<KeyIndex> index_;
+    std::unique_ptr<Index> index_;
 };
 
 /// Streams are few beside the other kinds, so their larger record lies apart.

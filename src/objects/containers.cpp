@@ -54,14 +54,16 @@ public:
     ArrayBody& elements() const { return *locked_.as<ArrayBody>(); }
     bool holds(int32_t index) const { return index >= 0 && size_t(index) < elements().size(); }
 
-    ArrayBody::iterator find(QabObj item) const {
-        if (isNull(item)) return std::ranges::find_if(elements(), isNull);
-        return std::ranges::find(elements(), ObjKey(item), [](QabObj element) { return ObjKey(element); });
+    std::optional<size_t> find(QabObj item) const {
+        const bool seeksNull = isNull(item);
+        for (size_t i = 0; i < elements().size(); ++i)
+            if (seeksNull ? isNull(elements()[i]) : ObjKey(elements()[i]) == ObjKey(item)) return i;
+        return std::nullopt;
     }
 
-    void erase(ArrayBody::iterator position) const {
-        const QabObj removed = *position;
-        elements().erase(position);
+    void erase(size_t index) const {
+        const QabObj removed = elements()[index];
+        elements().erase(index);
         exchanged(removed, nullObj);
     }
 };
@@ -78,7 +80,7 @@ public:
     }
 
     const DictPair* pair(int32_t index) const {
-        return index >= 0 && size_t(index) < body_->pairs().size() ? &body_->pairs()[index] : nullptr;
+        return index >= 0 && size_t(index) < body_->size() ? &body_->pair(index) : nullptr;
     }
 
 private:
@@ -106,8 +108,10 @@ void QabArrayPut(QabObj array, int32_t index, QabObj item) {
         if (target.holds(index)) return target.replace(target.elements()[index], item);
 
         target.checkUnattached(item);
-        target.elements().resize(checkedSize(index, sizeof item) / sizeof item);
-        target.elements().push_back(item);
+        ArrayBody& elements = target.elements();
+        elements.reserve(checkedSize(index, sizeof item) / sizeof item);
+        while (elements.size() < size_t(index)) elements.push_back(nullObj);
+        elements.push_back(item);
         target.exchanged(nullObj, item);
     });
 }
@@ -118,7 +122,7 @@ void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
         target.checkDocument(item);
         target.checkUnattached(item);
         ArrayBody& elements = target.elements();
-        elements.insert(elements.begin() + std::clamp<int64_t>(index, 0, std::ssize(elements)), item);
+        elements.insert(std::clamp<int64_t>(index, 0, elements.size()), item);
         target.exchanged(nullObj, item);
     });
 }
@@ -126,7 +130,7 @@ void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
 void QabArrayRemoveNth(QabObj array, int32_t index) {
     guarded([&] {
         const Array target(array);
-        if (target.holds(index)) target.erase(target.elements().begin() + index);
+        if (target.holds(index)) target.erase(index);
     });
 }
 
@@ -134,8 +138,8 @@ void QabArrayRemove(QabObj array, QabObj item) {
     guarded([&] {
         const Array target(array);
         target.checkDocument(item);
-        if (const auto found = target.find(item); found != target.elements().end())
-            target.erase(found);
+        if (const auto found = target.find(item))
+            target.erase(*found);
         else if (handle::isIndirect(array))
             QabDocMarkDirty(documentOf(array), true);
     });
@@ -146,7 +150,7 @@ QUBool QabArrayContains(QabObj array, QabObj item) {
         // The item may belong to another document, whose lock must not be taken inside this one's.
         if (isNull(item)) item = nullObj;
         const Array source(array);
-        return QabObjBelongsToDoc(documentOf(array), item) && source.find(item) != source.elements().end();
+        return QabObjBelongsToDoc(documentOf(array), item) && source.find(item).has_value();
     });
 }
 
@@ -191,7 +195,7 @@ void QabDictClear(QabObj dict) {
 }
 
 int32_t QabDictLength(QabObj dict) {
-    return guarded([&] { return int32_t(Dict(dict)->pairs().size()); });
+    return guarded([&] { return int32_t(Dict(dict)->size()); });
 }
 
 QabObj QabDictGetKeyObj(QabObj dict, int32_t index) {

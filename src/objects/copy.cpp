@@ -73,8 +73,8 @@ void payForCopy(const QabObjBody& body) {
     constexpr int64_t bytesOfIndexedPair = 64;
     int64_t bytes = sizeof(DirectSlot);
     if (const auto* string = std::get_if<StringBody>(&body)) bytes += std::ssize(string->bytes());
-    if (const auto* array = std::get_if<ArrayBody>(&body)) bytes += std::ssize(*array) * int64_t(sizeof(QabObj));
-    if (const auto* dict = std::get_if<DictBody>(&body)) bytes += std::ssize(dict->pairs()) * bytesOfIndexedPair;
+    if (const auto* array = std::get_if<ArrayBody>(&body)) bytes += int64_t(array->size() * sizeof(QabObj));
+    if (const auto* dict = std::get_if<DictBody>(&body)) bytes += int64_t(dict->size()) * bytesOfIndexedPair;
     spendWork(bytes * cost::heldByte);
 }
 
@@ -183,9 +183,9 @@ private:
     QabObjBody QabObjCopyRec(QabObj source, References references) {
         const DepthGuard guard(depth_, limit::nesting + 1, error::ObjectTooComplex);
         if (isArray(source)) {
-            ArrayBody elements = elementsOf(source);
+            std::vector<QabObj> elements = elementsOf(source);
             for (QabObj& element : elements) element = copyMember(element, references);
-            return elements;
+            return ArrayBody(elements.begin(), elements.end());
         }
         if (isDictOrStream(source)) {
             std::vector<DictPair> pairs = pairsOf(source);

@@ -1,5 +1,6 @@
 #include <nimbrel/nimbrel.h>
 
+#include <random>
 #include <semaphore>
 #include <thread>
 
@@ -112,6 +113,38 @@ TEST(Access, BigDictionariesKeepTheirOrderThroughChanges) {
     }
     QabDictClear(dict);
     EXPECT_EQ(QabDictLength(dict), 0);
+}
+
+TEST(Access, BigContainersAgreeWithListsThroughManyChanges) {
+    ObjectsPtr doc(QabDocCreate(0));
+    const QabObj dict = makeDict(doc.get()), array = makeArray(doc.get());
+    std::vector<int32_t> keys, elements;
+    const auto keyOf = [](int32_t number) { return atomOf(formatted("Key%d", number)); };
+
+    std::mt19937 random(1);
+    const auto below = [&](size_t count) { return int32_t(random() % std::max<size_t>(count, 1)); };
+    for (int32_t i = 0; i < 4000; ++i) {
+        // Both grow at first and shrink in the end, and changes in a row are often neighbours.
+        const int32_t place = i % 50 < 30 ? below(elements.size()) : int32_t(elements.size()) / 2;
+        if (below(4000) > i) {
+            QabDictPut(dict, keyOf(i), makeInt(i));
+            keys.push_back(i);
+            QabArrayInsert(array, place, makeInt(i));
+            elements.insert(elements.begin() + place, i);
+        } else if (!keys.empty()) {
+            const int32_t removed = i % 2 ? below(keys.size()) : 0;
+            ASSERT_EQ(asName(QabDictGetKeyObj(dict, removed)), keyOf(keys[removed]));
+            QabDictRemove(dict, keyOf(keys[removed]));
+            keys.erase(keys.begin() + removed);
+            QabArrayRemoveNth(array, place);
+            elements.erase(elements.begin() + place);
+        }
+        if (i % 20 > 0) continue;
+        const std::vector<DictPair> pairs = pairsOf(dict);
+        ASSERT_TRUE(std::ranges::equal(pairs, keys, {}, &DictPair::key, keyOf));
+        for (const int32_t key : keys) ASSERT_EQ(getInt(dict, keyOf(key)), key);
+        ASSERT_TRUE(std::ranges::equal(elementsOf(array), elements, {}, asInt));
+    }
 }
 
 TEST(Access, AChangeClimbsToItsIndirectObjectAndIsAnnouncedOnce) {
