@@ -4,6 +4,7 @@
 
 #include "document/number_arrays.h"
 #include "edit/images/filters.h"
+#include "edit/page_resources.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/outline.h"
 #include "edit/write/content_writer.h"
@@ -144,6 +145,8 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
     if (newBox) attrs.formBBox = boxFor(content, oldBox);
 
+    VisitedSet finished;
+    handDownResources(stream, get(stream, atom::Resources), finished);
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
     const auto [written, resources] =

@@ -152,9 +152,9 @@ void QDEParserType3Resources(QabObj font, QabObj resources) {
         borrows->second |= valueOr(false, [&] { return lender.lendTo(glyph.value); });
 }
 
-void handDownResources(QabObj page, QabObj resources, VisitedSet& finished) {
+void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {
     Heirs heirs(resources, finished);
-    heirs.visitAppearances(page);
+    heirs.visitAppearances(owner);
     heirs.visitResources(resources);
     heirs.finish();
 }

@@ -13,7 +13,7 @@ void inheritResources(QabObj stream, QabObj resources);
 /// The same for a Type 3 font, which every page may lend some more. The document does not count as changed by that.
 void QDEParserType3Resources(QabObj font, QabObj resources);
 
-/// The same for all that a page leads to. Objects in `finished` have been looked at before.
-void handDownResources(QabObj page, QabObj resources, VisitedSet& finished);
+/// The same for all that a page or a form leads to. Objects in `finished` have been looked at before.
+void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished);
 
 }  // namespace nimbrel

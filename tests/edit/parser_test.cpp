@@ -273,9 +273,16 @@ TEST(ContentForms, TakeNewContents) {
     sameForm.obtainContent();
     const auto content = QDEContentParse(page.doc.obj(4), nullObj);
     content->elements = {form.obtainContent()->elements[0], QDEObjNew<QDETextRec>()};
+    const QabObj pattern = makeStream(page.doc.objects(), asBytes("BT /F 9 Tf (a) Tj ET"));
+    const QabObj resources = page.doc.parse("<</Font<</F<<>>>>/Pattern<<>>>>");
+    QabDictPut(get(resources, atom::Pattern), "P"_atom, pattern);
+    QabDictPut(stream, atom::Resources, resources);
+    QabDictPut(stream, atom::Filter, makeName("Crypt"_atom));
     QDEFormSetContent(&form, content.get());
 
     EXPECT_TRUE(has(stream, atom::Group));
+    EXPECT_FALSE(has(stream, atom::Filter));
+    EXPECT_TRUE(has(get(get(pattern, atom::Resources), atom::Font), atom::F)) << "the form has other resources now";
     EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{0.001845F, 0.0F}));
     EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
     EXPECT_NE(form.obtainContent(), content);
