@@ -83,28 +83,19 @@ std::optional<int32_t> optionNumberOf(QUAtom state) {
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-/// Names the states of a widget after its field's options, which count the widgets that the field had in its source.
-void nameStatesByOptions(QabObj target, QabObj widget, QabObj options) {
+/// Names the state of a widget after its option. A field has one for each widget; other files count by the states.
+void nameStateByOption(QabObj target, QabObj widget, QabObj options) {
     const QUAtom state = QDWidgetGetOnState(widget);
-    const std::optional<int32_t> number = optionNumberOf(state);
-    const int32_t index = number ? *number : QDArrayFindObj(get(get(widget, atom::Parent), atom::Kids), widget);
-    const auto option = asString(at(options, index));
+    const QabObj siblings = get(get(widget, atom::Parent), atom::Kids);
+    const std::optional<int32_t> number =
+        lengthOf(options) == lengthOf(siblings) ? std::nullopt : optionNumberOf(state);
+    const auto option = asString(at(options, number ? *number : QDArrayFindObj(siblings, widget)));
     if (state == QUAtomNull || !option || option->empty()) return;
 
     const QabDoc objects = QabObjGetDocOrNull(target);
     const bool isUnicode = QUIsUnicodeBOM(*option);
     if (isUnicode) QabDictPut(target, atom::Opt, makeArray(objects, {makeString(objects, *option)}));
-    const QUAtom name = isUnicode ? atomOf("0") : atomOf(*option);
-    QDWidgetSetOnStateName(target, name);
-    for (const QUAtom key : valueKeys) {
-        const auto value = getName(target, key);
-        if (!value || value == atom::Off) continue;
-        const auto chosen = asString(at(options, optionNumberOf(*value).value_or(-1)));
-        if (value == state)
-            QabDictPut(target, key, makeName(name));
-        else if (chosen && !chosen->empty() && !QUIsUnicodeBOM(*chosen))
-            QabDictPut(target, key, makeName(atomOf(*chosen)));
-    }
+    QDWidgetSetOnStateName(target, isUnicode ? atomOf("0") : atomOf(*option));
 }
 
 std::string QDWidgetGetExportValue(QabObj widget) {
@@ -126,13 +117,36 @@ bool selects(QabObj field, QUAtom key, QUAtom state) {
 
 bool isOn(QabObj widget) { return getName(widget, atom::AS).value_or(atom::Off) != atom::Off; }
 
-/// The number of the option that a radio button gets. It is its own, unless the button is on together with the one that
-/// the field has chosen, and has the same value.
-size_t optionOfRadioButton(QabObj field, size_t kid) {
+/// The first of so many kids that has the state which the field names under `key`.
+std::optional<size_t> kidSelectedBy(QabObj field, QUAtom key, size_t kidCount) {
+    const auto state = asName(QDDictGetInherited(field, key));
+    const QabObj kids = get(field, atom::Kids);
+    for (size_t kid = 0; kid < kidCount && state && state != atom::Off; ++kid) {
+        spendWork(cost::objectMember);
+        if (QDWidgetGetOnState(at(kids, kid)) == state) return kid;
+    }
+    return std::nullopt;
+}
+
+/// The kid before number `kid` that has the same state. For check boxes and buttons in unison that is any with the same
+/// option, and for other radio buttons one that is on together with it.
+std::optional<size_t> kidInUnison(QabObj field, size_t kid, bool isOneOfMany) {
     const QabObj kids = get(field, atom::Kids), options = get(field, atom::Opt);
-    const auto chosen = optionNumberOf(getName(field, atom::V).value_or(QUAtomNull));
-    const bool isSame = chosen && asString(at(options, *chosen)) == asString(at(options, kid));
-    return isSame && isOn(at(kids, kid)) && isOn(at(kids, *chosen)) ? *chosen : kid;
+    const std::string_view option = asString(at(options, kid)).value_or("");
+    if (!isOneOfMany) {
+        const size_t first = QDOptFindString(options, option);
+        return first < kid ? std::optional(first) : std::nullopt;
+    }
+    const auto chosen = isOn(at(kids, kid)) ? kidSelectedBy(field, atom::V, kid) : std::nullopt;
+    return chosen && isOn(at(kids, *chosen)) && asString(at(options, *chosen)) == option ? chosen : std::nullopt;
+}
+
+/// States are numbered as their options are. Where widgets have been deleted, the numbers have gaps.
+QUAtom stateFor(QabObj field, size_t kid, bool isOneOfMany) {
+    const QabObj kids = get(field, atom::Kids);
+    if (const auto other = kidInUnison(field, kid, isOneOfMany)) return QDWidgetGetOnState(at(kids, *other));
+    const int32_t last = kid == 0 ? -1 : optionNumberOf(QDWidgetGetOnState(at(kids, kid - 1))).value_or(-1);
+    return atomOf(std::to_string(std::max(int64_t(kid), int64_t(last) + 1)));
 }
 
 /// Lists the export values of the field's widgets as its options, and names their states by number.
@@ -154,8 +168,7 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type) {
         QabDictRemove(kid, atom::Opt);
         const QUAtom oldState = QDWidgetGetOnState(kid);
         if (oldState == QUAtomNull) continue;
-        const size_t number = isOneOfMany ? optionOfRadioButton(field, i) : QDOptFindString(options, exported);
-        const QUAtom state = atomOf(std::to_string(number));
+        const QUAtom state = stateFor(field, i, isOneOfMany);
         QDWidgetSetOnStateName(kid, state);
         for (size_t value = 0; value < std::size(valueKeys) && i + 1 < kidCount; ++value)
             if (oldValues[value] == oldState) QabDictPut(field, valueKeys[value], makeName(state));
@@ -169,18 +182,22 @@ bool isEmptyValue(QabObj value) {
            (isArray(value) && lengthOf(value) == 0);
 }
 
-/// Whether the field takes a value from its newest widget: the one that they had in the same source, or any when it has
-/// none itself.
-bool takesValue(QabObj field, QUAtom key, const Newcomer& newcomer) {
-    return newcomer.isOfSameField || isEmptyValue(QDDictGetInherited(field, key));
+/// Another widget brings the value if it is the selected one.
+void keepOwnSelection(QabObj target, QabObj widget) {
+    const QUAtom state = QDWidgetGetOnState(widget);
+    for (const QUAtom key : valueKeys)
+        if (state != QUAtomNull && getName(target, key).value_or(atom::Off) != atom::Off)
+            QabDictPut(target, key, selects(widget, key, state) ? makeName(QDWidgetGetOnState(target)) : nullObj);
 }
 
 /// The state of a button is a name that the field may have changed, so only its source can tell what it has selected.
 void joinState(QabObj field, QabObj widget, const Newcomer& newcomer) {
     const QUAtom state = QDWidgetGetOnState(widget);
     if (state == QUAtomNull) return;
+    const size_t othersCount = lengthOf(get(field, atom::Kids)) - 1;
     for (const QUAtom key : valueKeys)
-        if (selects(newcomer.source, key, QDWidgetGetOnState(newcomer.source)) && takesValue(field, key, newcomer))
+        if (selects(newcomer.source, key, QDWidgetGetOnState(newcomer.source)) &&
+            (newcomer.isOfSameField || !kidSelectedBy(field, key, othersCount)))
             QabDictPut(field, key, makeName(state));
     if (!newcomer.isOfSameField)
         QabDictPut(widget, atom::AS, makeName(selects(field, atom::V, state) ? state : atom::Off));
@@ -300,7 +317,8 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
             !(key == atom::Opt && type.isChoiceOfStates()))
             complete(key, value);
     for (const QUAtom key : inheritableKeys) complete(key, QDDictGetInherited(parent, key));
-    if (lengthOf(options) > 0) nameStatesByOptions(target, widget, options);
+    if (lengthOf(options) > 0) nameStateByOption(target, widget, options);
+    if (type.isChoiceOfStates()) keepOwnSelection(target, widget);
 }
 
 void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {

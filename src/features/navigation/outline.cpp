@@ -35,10 +35,10 @@ public:
     }
 
 private:
-    /// False for an item that was made after the file was opened, which needs no repair.
+    /// False for an item that was made after the file was opened, which needs no repair. The root may be new alone.
     bool enter(QDBookmark item) {
         visited_.insert(item);
-        if (QabObjIsIndirect(item) && QabObjGetID(item) >= firstNewNumber_) return false;
+        if (!path_.empty() && QabObjIsIndirect(item) && QabObjGetID(item) >= firstNewNumber_) return false;
         if (visited_.contains(get(item, atom::First))) {
             mendLink(item, atom::First, nullObj);
             mendLink(item, atom::Last, nullObj);
