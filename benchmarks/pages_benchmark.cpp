@@ -67,6 +67,21 @@ test::Objects taggedPages(int pages) {
     return objects;
 }
 
+/// Pages that have a field each, which is calculated.
+test::Objects formPages(int pages) {
+    test::Objects objects = flatPageTree(pages);
+    std::string fields;
+    for (int i = 0; i < pages; ++i) {
+        const int widget = pages + 3 + i;
+        fields += formatted("%d 0 R ", widget);
+        objects[i + 2].insert(2, formatted("/Annots[%d 0 R]", widget));
+        objects.push_back(
+            formatted("<</Subtype/Widget/FT/Tx/T(Sum %d)/Rect[9 9 99 20]/AA<</C<</S/JavaScript/JS(1)>>>>>>", i));
+    }
+    objects[0].insert(2, "/AcroForm<</Fields[" + fields + "]/CO[" + fields + "]>>");
+    return objects;
+}
+
 /// One call for each page, as by a host that picks pages from many documents.
 void insertPagesOneByOne(benchmark::State& state, test::Objects (*makeObjects)(int pages)) {
     const auto pages = int32_t(state.range());
@@ -81,6 +96,46 @@ void insertPagesOneByOne(benchmark::State& state, test::Objects (*makeObjects)(i
 }
 BENCHMARK_CAPTURE(insertPagesOneByOne, plain, pagesWithFont)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(insertPagesOneByOne, tagged, taggedPages)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(insertPagesOneByOne, form, formPages)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+/// Deletes all pages but one from the middle of the document, so many with each call.
+void deletePages(benchmark::State& state, test::Objects (*makeObjects)(int pages)) {
+    const auto pages = int32_t(state.range(0)), atOnce = int32_t(state.range(1));
+    const TemporaryFile file = generatedFile(makeObjects(pages));
+    for (auto _ : state) {
+        const DocPtr doc = openDocument(file);
+        for (int32_t left = pages; left > atOnce; left -= atOnce) {
+            const int32_t first = (left - atOnce) / 2;
+            QDDocDeletePages(doc.get(), first, first + atOnce - 1, nullptr, nullptr);
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * pages);
+}
+BENCHMARK_CAPTURE(deletePages, plain, pagesWithFont)
+    ->ArgsProduct({{1000, 10000}, {1}})
+    ->Args({200000, 100000})
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(deletePages, tagged, taggedPages)->ArgsProduct({{1000, 10000}, {1}})->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(deletePages, form, formPages)->ArgsProduct({{1000, 10000}, {1}})->Unit(benchmark::kMillisecond);
+
+/// A file with named destinations is merged again and again, so each name is taken already.
+void mergeNamedDestinations(benchmark::State& state) {
+    constexpr int names = 200;
+    test::Objects objects = flatPageTree(1);
+    std::string pairs;
+    for (int i = 0; i < names; ++i) pairs += formatted("(Chapter %03d)[3 0 R/Fit]", i);
+    objects[0].insert(2, "/Names<</Dests<</Names[" + pairs + "]>>>>");
+    const TemporaryFile file = generatedFile(objects);
+    const DocPtr source = openDocument(file);
+    for (auto _ : state) {
+        const DocPtr doc(QDDocCreate());
+        for (int64_t i = 0; i < state.range(); ++i)
+            QDDocInsertPages(doc.get(), QDLastPage, source.get(), 0, 1, QDInsertAll, nullptr, nullptr, nullptr,
+                             nullptr);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range());
+}
+BENCHMARK(mergeNamedDestinations)->Arg(100)->Arg(400)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace nimbrel

@@ -1,7 +1,9 @@
 // Deleting pages, and what the rest of the document says about them.
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
+#include "assembly/remembered.h"
 #include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/entries.h"
@@ -23,17 +25,24 @@ namespace {
 /// Takes widgets out of a form, together with the fields that have no others.
 class WidgetRemoval {
 public:
-    explicit WidgetRemoval(QabObj topFields) : topFields_(topFields) {}
+    explicit WidgetRemoval(QabObj form) : topFields_(get(form, atom::Fields)), calculated_(get(form, "CO"_atom)) {}
 
-    void run(std::vector<QabObj> leaving) {
-        for (bool areWidgets = true; !leaving.empty(); areWidgets = false) leaving = leaveParents(leaving, areWidgets);
+    void run(const std::vector<QabObj>& widgets) {
+        std::vector<QabObj> emptied = leave(widgets, /*areWidgets=*/true);
+        while (!emptied.empty()) {
+            std::vector<QabObj> fields = leave(emptied, /*areWidgets=*/false);
+            // Actions of other pages may still name them.
+            for (const QabObj field : emptied) QabObjDestroy(field);
+            emptied = std::move(fields);
+        }
     }
 
 private:
     /// Passes once over the kids of each field that loses any, and returns the fields that are left empty.
-    std::vector<QabObj> leaveParents(const std::vector<QabObj>& leaving, bool areWidgets) {
-        VisitedSet gone, passed;
-        for (const QabObj kid : leaving) gone.insert(kid);
+    std::vector<QabObj> leave(const std::vector<QabObj>& leaving, bool areWidgets) {
+        const LeavingObjects leavers(leaving);
+        if (isArray(calculated_)) leavers.takeOutOf(calculated_);
+        VisitedSet passed;
         std::vector<QabObj> emptied;
         for (const QabObj kid : leaving) {
             const QabObj parent = getDict(kid, atom::Parent).value_or(nullObj);
@@ -41,19 +50,21 @@ private:
             // In a damaged file, fields may share an array of kids.
             if (!passed.insert(parent) || (isArray(kids) && !passed.insert(kids))) continue;
             attempt([&] {
-                std::vector<bool> stays;
-                for (const QabObj sibling : elementsOf(kids)) stays.push_back(!gone.contains(sibling));
                 // The options of a button name its widgets one by one; those of a choice field are the user's.
-                if (areWidgets && isName(QDDictGetInherited(kid, atom::FT), atom::Btn))
-                    keepElements(get(parent, atom::Opt), stays);
-                keepElements(kids, stays);
+                const QabObj options = get(parent, atom::Opt);
+                if (areWidgets && isArray(options) && isName(QDDictGetInherited(kid, atom::FT), atom::Btn)) {
+                    std::vector<bool> stays;
+                    for (const QabObj sibling : elementsOf(kids)) stays.push_back(!leavers.contains(sibling));
+                    keepElements(options, stays);
+                }
+                leavers.takeOutOf(kids);
             });
             if (!isNull(parent) && lengthOf(kids) == 0 && emptied_.insert(parent)) emptied.push_back(parent);
         }
         return emptied;
     }
 
-    QabObj topFields_;
+    QabObj topFields_, calculated_;
     VisitedSet emptied_;
 };
 
@@ -61,7 +72,7 @@ void QDPageRemoveWidgetFields(QDDoc doc, std::vector<QabObj> annots) {
     const auto form = getDict(catalogOf(doc), atom::AcroForm);
     if (!form) return;
     std::erase_if(annots, [](QabObj annot) { return !isName(get(annot, atom::Subtype), atom::Widget); });
-    WidgetRemoval(get(*form, atom::Fields)).run(std::move(annots));
+    WidgetRemoval(*form).run(annots);
 }
 
 void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages, std::span<const QabObj> annots) {
@@ -73,7 +84,8 @@ void QDDocRemoveStructPageRefs(QDDoc doc, std::span<const QabObj> pages, std::sp
         if (const auto key = getInt(page, atom::StructParents)) keys.insert(*key);
     if (const auto parentTree = getDict(root, atom::ParentTree); parentTree && !keys.empty())
         NumberTree(*parentTree).removeAll(keys);
-    QDSElementRemovePageRefs(root, pages);
+    if (!isDict(root)) return;
+    rememberedBy<PageReferences>(doc).obtain([&] { return PageReferences(root); }).QDSElementRemovePageRefs(pages);
 }
 
 void removeThreadsWithoutBeads(QDDoc doc) {
@@ -100,41 +112,70 @@ std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     return pages;
 }
 
+/// How many pages list an annotation, or a whole list of them, besides the first that does.
+class AnnotationUses {
+public:
+    explicit AnnotationUses(QDDoc doc) {
+        VisitedSet seen;
+        const auto isFirstUse = [&](QabObj object) {
+            const bool isNew = seen.insert(object);
+            if (!isNew) ++furtherUses_[ObjKey(object)];
+            return isNew;
+        };
+        for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number) {
+            const QabObj page = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); });
+            const QabObj list = get(page, atom::Annots);
+            if (isArray(list) && isFirstUse(list))
+                for (const QabObj annot : elementsOf(list)) isFirstUse(annot);
+        }
+    }
+
+    /// Takes one use away, and answers whether it was the last.
+    bool release(QabObj object) {
+        const auto uses = furtherUses_.find(ObjKey(object));
+        if (uses == furtherUses_.end()) return true;
+        if (--uses->second == 0) furtherUses_.erase(uses);
+        return false;
+    }
+
+private:
+    std::unordered_map<ObjKey, int32_t> furtherUses_;
+};
+
 /// Whether more than its page may list an annotation: the form or the structure tree.
 bool isListedElsewhere(QabObj annot) {
     return isName(get(annot, atom::Subtype), atom::Widget) || has(annot, atom::StructParent);
 }
 
-/// The annotations to take out of the form and the structure tree with `pages`, which begin at number `first`. Those
-/// that are on other pages too stay. Most documents have none, which spares the search of all their pages.
-std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc, int32_t first) {
-    // Pages may also share a whole list of them.
-    VisitedSet leaving, lists, otherLists;
+/// The annotations to take out of the form and the structure tree with `pages`. Those that are on other pages too stay.
+std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc) {
     std::vector<QabObj> annots;
+    VisitedSet plainLists;
     for (const QabObj page : pages) {
-        if (!lists.insert(get(page, atom::Annots))) continue;
-        for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-            if (isListedElsewhere(annot) && leaving.insert(annot)) annots.push_back(annot);
+        const QabObj list = get(page, atom::Annots);
+        if (!isArray(list) || plainLists.contains(list)) continue;
+        // Most documents have none, which spares the search of all their pages.
+        const std::vector<QabObj> listed = elementsOf(list);
+        if (std::ranges::none_of(listed, isListedElsewhere)) {
+            plainLists.insert(list);
+            continue;
+        }
+        AnnotationUses& uses = rememberedBy<AnnotationUses>(doc).obtain([&] { return AnnotationUses(doc); });
+        if (!uses.release(list)) continue;
+        for (const QabObj annot : listed)
+            if (uses.release(annot) && isListedElsewhere(annot)) annots.push_back(annot);
     }
-
-    for (int32_t number = 0; number < QDDocGetNumPages(doc) && !annots.empty(); ++number) {
-        if (number >= first && number < first + int32_t(pages.size())) continue;
-        const QabObj page = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); });
-        if (!otherLists.insert(get(page, atom::Annots))) continue;
-        for (const QabObj annot : elementsOf(get(page, atom::Annots))) leaving.erase(annot);
-    }
-    std::erase_if(annots, [&](QabObj annot) { return !leaving.contains(annot); });
     return annots;
 }
 
 void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progress) {
     PageTreeEdit edit(doc);
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
-    const std::vector<QabObj> annots = annotationsLeavingWith(pages, doc, first);
+    const std::vector<QabObj> annots = annotationsLeavingWith(pages, doc);
     const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
+    QDPageTreeUnlink(pages);
     for (size_t done = 0; done < pages.size(); ++done) {
         if (done % progressStep == 0) progress.set(int32_t(done));
-        QDPageTreeUnlink(pages[done]);
         QDPageDiscardQDEContent(doc, pages[done]);
     }
     // The pages have gone already, so what is damaged cannot stop their deletion.
@@ -142,7 +183,9 @@ void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progres
     attempt([&] { QDPageRemoveWidgetFields(doc, annots); });
     attempt([&] { QDDocRemoveStructPageRefs(doc, pages, annots); });
     edit.erased(first, int32_t(pages.size()));
+    // What still refers to them must not keep them in the file.
     for (const QabObj page : pages) QabObjDestroy(page);
+    for (const QabObj annot : annots) QabObjDestroy(annot);
 }
 
 void deletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor, void* monitorData) {
@@ -182,7 +225,15 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
                 Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
                 Notify_PDDocWillDeletePages(doc, first, last);
             },
-            deleteWithLayers,
+            [&] {
+                auto& annotationUses = rememberedBy<AnnotationUses>(doc);
+                auto& references = rememberedBy<PageReferences>(doc);
+                annotationUses.open();
+                references.open();
+                deleteWithLayers();
+                annotationUses.keep();
+                references.keep();
+            },
             [&](QUErrorCode failure) {
                 Notify_PDDocDidDeletePages(doc, first, last, failure);
                 Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "assembly/field_names.h"
 #include "assembly/field_values.h"
+#include "assembly/form_index.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "support/error.h"
@@ -18,12 +18,12 @@ namespace {
 
 class FormMerger {
 public:
-    FormMerger(Insertion& insertion, QabObj form, QabObj sourceForm)
+    FormMerger(Insertion& insertion, FormIndex& index, const CalculationOrder& sourceOrder)
         : insertion_(insertion),
           objects_(insertion.destination->objects),
-          form_(form),
-          sourceForm_(sourceForm),
-          names_(get(form, atom::Fields)) {}
+          names_(index.names),
+          order_(index.calculated),
+          sourceOrder_(sourceOrder) {}
 
     void place(InsertedWidget& widget, bool isRepeated) {
         // Several pages may list one widget.
@@ -46,24 +46,18 @@ public:
         });
         if (failure == 0) {
             widget.copy = copy;
+            if (const auto place = sourceOrder_.find(terminalFieldOf(widget.source)))
+                calculated_.emplace_back(*place, copy);
             return;
         }
         if (!isRepeated) insertion_.copies.set(widget.source, nullObj);
         QabObjDestroy(copy);
     }
 
-    /// Adds the source's fields to the order of calculation. What the document's entries name may be a widget by now.
+    /// Adds the new fields to the order of calculation, as the source has them.
     void mergeCalculationOrder() {
-        if (!isArray(get(form_, "CO"_atom)) && !isArray(get(sourceForm_, "CO"_atom))) return;
-        const QabObj order = makeArray(objects_);
-        VisitedSet listed;
-        const auto list = [&](QabObj field) {
-            if (isDict(field) && listed.insert(field)) append(order, field);
-        };
-        for (const QabObj field : elementsOf(get(form_, "CO"_atom))) list(terminalFieldOf(field));
-        for (const QabObj field : elementsOf(get(sourceForm_, "CO"_atom)))
-            if (const QabObj copy = copyOfField(insertion_.copies, field); !isNull(copy)) list(terminalFieldOf(copy));
-        QabDictPut(form_, "CO"_atom, order);
+        std::ranges::stable_sort(calculated_, {}, &std::pair<uint32_t, QabObj>::first);
+        for (const auto& [place, widget] : calculated_) order_.append(terminalFieldOf(widget));
     }
 
 private:
@@ -127,6 +121,7 @@ private:
         const QabObj parent = getDict(widget, atom::Parent).value_or(nullObj);
         const QabObj field = makeIndirectDict(objects_, {{atom::Parent, parent}, {atom::Kids, makeArray(objects_)}});
         names_.replace(parent, name, widget, field);
+        order_.replace(widget, field);
         moveFieldKeys(widget, field, type);
         QabDictPut(widget, atom::Parent, field);
         append(get(field, atom::Kids), widget);
@@ -137,8 +132,11 @@ private:
 
     Insertion& insertion_;
     QabDoc objects_;
-    QabObj form_, sourceForm_;
-    FieldNames names_;
+    FieldNames& names_;
+    CalculationOrder& order_;
+    const CalculationOrder& sourceOrder_;
+    /// The new widgets of calculated fields, with the places that those have in the source.
+    std::vector<std::pair<uint32_t, QabObj>> calculated_;
     /// The fields of the source that this insertion has made fields from.
     std::unordered_map<ObjKey, ObjKey> sources_;
     /// The last number that was put behind each name that is taken.
@@ -174,7 +172,12 @@ void QDDocMergeFormFields(Insertion& insertion) {
     const QabObj sourceForm = get(catalogOf(insertion.source), atom::AcroForm);
     attempt([&] {
         const QabObj form = prepareForm(insertion, sourceForm);
-        FormMerger merger(insertion, form, sourceForm);
+        auto& rememberedOrder = rememberedBy<CalculationOrder>(insertion.source);
+        rememberedOrder.open();
+        const CalculationOrder& sourceOrder = rememberedOrder.obtain([&] { return CalculationOrder(sourceForm); });
+        rememberedOrder.keep();
+        FormIndex& index = rememberedBy<FormIndex>(insertion.destination).obtain([&] { return FormIndex(form); });
+        FormMerger merger(insertion, index, sourceOrder);
         for (InsertedPage& page : insertion.pages) {
             for (InsertedWidget& widget : page.widgets) {
                 if (!hasWorkLeft()) return;

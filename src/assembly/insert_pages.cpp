@@ -7,6 +7,7 @@
 #include "assembly/bookmarks.h"
 #include "assembly/document_parts.h"
 #include "assembly/form_fields.h"
+#include "assembly/form_index.h"
 #include "assembly/merge_layers.h"
 #include "assembly/merge_structure.h"
 #include "assembly/named_destinations.h"
@@ -47,6 +48,8 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     QDDocStopRemoteBrowse(insertion.destination);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
+    auto& formIndex = rememberedBy<FormIndex>(insertion.destination);
+    formIndex.open();
 
     anchorBookmarks(insertion);
     reservePages(insertion, numbers);
@@ -61,6 +64,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
+    formIndex.keep();
     budget.check();
     return true;
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <optional>
 #include <ranges>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "assembly/page_copies.h"
+#include "document/document.h"
 #include "document/entries.h"
 #include "document/trees/sorted_tree.h"
 #include "objects/copy.h"
@@ -91,16 +93,27 @@ bool holds(std::span<const QDNameEntry> entries, std::string_view name) {
     return std::ranges::binary_search(entries, name, {}, &QDNameEntry::name);
 }
 
+/// What a document remembers of merges for the next one.
+struct MergedTree {
+    /// The tree that the last merge has left, which is in order.
+    ObjKey tree;
+    /// The last number that was put behind each name that is taken.
+    std::unordered_map<std::string, int> numbers;
+
+    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
+};
+
 /// Gives the source's entries whose names the destination has other names, and lists those of all.
-MergedNames QDNameListMerge(std::span<QDNameEntry> source, std::span<const QDNameEntry> destination) {
+template <class IsTaken>
+MergedNames QDNameListMerge(std::span<QDNameEntry> source, MergedTree& merged, IsTaken isTaken) {
     MergedNames names;
     for (const QDNameEntry& entry : source) names.push_back({entry.name, ""});
     std::unordered_set<std::string_view> given;
     for (auto& [name, newName] : names) {
-        if (!holds(destination, name)) continue;
-        for (int number = 1;
-             newName.empty() || holds(destination, newName) || holds(source, newName) || given.contains(newName);)
-            newName = QDNameEntryFormat(name, number++);
+        if (!isTaken(name)) continue;
+        int& number = merged.numbers[std::string(name)];
+        do newName = QDNameEntryFormat(name, ++number);
+        while (isTaken(newName) || holds(source, newName) || given.contains(newName));
         given.insert(newName);
     }
     for (size_t i = 0; i < names.size(); ++i)
@@ -155,17 +168,26 @@ MergedNames mergeNamedDestinations(Insertion& insertion) {
     std::vector<QDNameEntry> source = QDNameTreeFlatten(treeOf(insertion.source, atom::Dests));
     if (source.empty()) return {};
     const QabObj oldTree = treeOf(insertion.destination, atom::Dests);
-    const std::vector<QDNameEntry> destination = QDNameTreeFlatten(oldTree);
-    MergedNames names = QDNameListMerge(source, destination);
+    auto& merged = insertion.destination->attachments.obtain<MergedTree>();
+    const bool isInOrder = isDict(oldTree) && merged.tree == ObjKey(oldTree);
+    const std::vector<QDNameEntry> destination = isInOrder ? std::vector<QDNameEntry>() : QDNameTreeFlatten(oldTree);
+    MergedNames names = QDNameListMerge(source, merged, [&](std::string_view name) {
+        return isInOrder ? NameTree(oldTree).search(name).has_value() : holds(destination, name);
+    });
     QDNameEntriesSort(source);
     copyEntries(insertion, source);
     for (const QDNameEntry& entry : source)
         anchorDestination(insertion, isDict(entry.value) ? get(entry.value, atom::D) : entry.value);
 
+    if (isInOrder) {
+        for (const QDNameEntry& entry : source) NameTree(oldTree).put(entry.key, entry.value);
+        return names;
+    }
     std::vector<QDNameEntry> all;
     std::ranges::merge(destination, source, std::back_inserter(all), {}, &QDNameEntry::name, &QDNameEntry::name);
     dismantle(oldTree);
     storeTree(insertion.destination, atom::Dests, all);
+    merged.tree = ObjKey(treeOf(insertion.destination, atom::Dests));
     return names;
 }
 

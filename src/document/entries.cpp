@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "objects/access.h"
 #include "support/error.h"
 
 namespace nimbrel {
@@ -16,10 +15,32 @@ int32_t QDArrayFindObj(QabObj array, QabObj object) {
 void keepElements(QabObj array, const std::vector<bool>& keep) {
     const size_t firstGap = std::ranges::find(keep, false) - keep.begin();
     if (firstGap == keep.size()) return;
+    constexpr ptrdiff_t fewGaps = 8;
+    if (std::ranges::count(keep, false) <= fewGaps) {
+        for (size_t index = keep.size(); index-- > firstGap;)
+            if (!keep[index]) QabArrayRemoveNth(array, int32_t(index));
+        return;
+    }
     const std::vector<QabObj> elements = elementsOf(array);
     for (size_t index = elements.size(); index-- > firstGap;) QabArrayRemoveNth(array, int32_t(index));
     for (size_t index = firstGap; index < elements.size(); ++index)
         if (index >= keep.size() || keep[index]) append(array, elements[index]);
+}
+
+LeavingObjects::LeavingObjects(std::span<const QabObj> objects) : objects_(objects) {
+    for (const QabObj object : objects) set_.insert(object);
+}
+
+void LeavingObjects::takeOutOf(QabObj array) const {
+    constexpr size_t few = 8;
+    if (objects_.size() <= few) {
+        for (const QabObj object : objects_)
+            if (QabArrayContains(array, object)) QabArrayRemove(array, object);
+        return;
+    }
+    std::vector<bool> keep;
+    for (const QabObj element : elementsOf(array)) keep.push_back(!contains(element));
+    keepElements(array, keep);
 }
 
 QabObj obtainDict(QabObj parent, QUAtom key, Storage storage) {

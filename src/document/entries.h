@@ -1,10 +1,11 @@
 // Finding, reading and making the entries of arrays and dictionaries.
 #pragma once
 
-#include <nimbrel/types.h>
-
+#include <span>
 #include <string_view>
 #include <vector>
+
+#include "objects/access.h"
 
 namespace nimbrel {
 
@@ -13,6 +14,19 @@ int32_t QDArrayFindObj(QabObj array, QabObj object);
 
 /// Takes out the elements for whose index `keep` is false. Taken out one by one, each would move all behind it.
 void keepElements(QabObj array, const std::vector<bool>& keep);
+
+/// Objects that leave the arrays which list them.
+class LeavingObjects {
+public:
+    explicit LeavingObjects(std::span<const QabObj> objects);
+
+    bool contains(QabObj object) const { return set_.contains(object); }
+    void takeOutOf(QabObj array) const;
+
+private:
+    std::span<const QabObj> objects_;
+    VisitedSet set_;
+};
 
 enum class Storage { Direct, Indirect };
 

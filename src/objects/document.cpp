@@ -126,10 +126,17 @@ bool QabDocObjIsFree(QabDoc doc, uint32_t number) {
     return entry && entry->flags == 0 && entry->offset == QabObjEntry::noOffset;
 }
 
+uint64_t changeCountOf(QabDoc doc) {
+    return locked(doc, [&] { return doc->changeCount; });
+}
+
 void QabDocMarkDirty(QabDoc doc, bool dirty) {
     const DocLock lock(doc->lock);
     doc->dirty = dirty;
-    if (dirty) ++objectChangeCount;
+    if (dirty) {
+        ++doc->changeCount;
+        ++objectChangeCount;
+    }
     if (dirty && doc->touchedLocks == 0) QabDocSetTWFlag(doc);
 }
 
@@ -158,9 +165,10 @@ bool QabDocSaveDirty(QabDoc doc) {
 }
 
 void QabDocRestoreDirty(QabDoc doc, bool wasDirty) {
+    if (wasDirty) return;
     const DocLock lock(doc->lock);
-    if (!wasDirty) QabDocUnlockTWFlag(doc);
-    QabDocMarkDirty(doc, wasDirty);
+    QabDocUnlockTWFlag(doc);
+    QabDocMarkDirty(doc, false);
 }
 
 }  // namespace nimbrel

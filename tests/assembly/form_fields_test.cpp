@@ -152,6 +152,43 @@ TEST(InsertedFields, KeepWhatButtonsHaveChosen) {
     }
 }
 
+TEST(InsertedFields, BringTheChosenButtonOnAPageOfItsOwn) {
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R]>>");
+    objects[2].insert(2, "/Annots[8 0 R]");
+    objects[4].insert(2, "/Annots[9 0 R]");
+    objects.push_back("<</T(r)/FT/Btn/Ff 32768/V/y/Kids[8 0 R 9 0 R]>>");
+    objects.push_back("<</Subtype/Widget/Parent 7 0 R" + replaced(states("x"), "/AS/x", "/AS/Off") + ">>");
+    objects.push_back("<</Subtype/Widget/Parent 7 0 R" + states("y") + ">>");
+    const TestDoc source(objects), doc(numberedPages(1));
+    for (const int32_t page : {0, 1, 1})
+        QDDocInsertPages(doc, QDLastPage, source, page, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(describeForm(doc), "r:Btn=/1[(x)(y)(y)]{Off 1 1}");
+
+    // The marks that stay keep their names, and new ones take others.
+    QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+    QDDocInsertPages(doc, QDLastPage, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(describeForm(doc), "r:Btn=/1[(y)(y)(x)]{1 1 Off}");
+}
+
+TEST(DeletedPages, LeaveNothingOfTheirFieldsAndForms) {
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R 8 0 R]/CO[8 0 R]>>/StructTreeRoot 10 0 R");
+    objects[2].insert(2, "/Annots[7 0 R]");
+    objects[4].insert(2, "/Annots[9 0 R]/Resources<</XObject<</F 12 0 R>>>>");
+    for (const char* object :
+         {"/Subtype/Widget/FT/Btn/T(button)/A<</S/ResetForm/Fields[8 0 R 9 0 R]>>", "/T(t)/V(1)/Kids[9 0 R]",
+          "/Subtype/Widget/FT/Tx/Parent 8 0 R", "/Type/StructTreeRoot/K 11 0 R/ParentTree<</Nums[0[13 0 R]]>>",
+          "/S/Document/P 10 0 R/K[13 0 R]"})
+        objects.push_back("<<" + std::string(object) + ">>");
+    objects.push_back(stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"));
+    objects.push_back("<</S/P/P 11 0 R/K<</Type/MCR/Pg 5 0 R/Stm 12 0 R/MCID 0>>>>");
+    const TestDoc doc(objects);
+    QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+    EXPECT_EQ(describeForm(doc), "button:Btn");
+    EXPECT_TRUE(isNull(doc.obj(8)) && isNull(doc.obj(9)));
+    EXPECT_EQ(textOf(doc.obj(10)), "<</Type/StructTreeRoot/K 11 0 R/ParentTree<<>>>>");
+    EXPECT_FALSE(has(doc.obj(11), atom::K));
+}
+
 TEST(InsertedFields, KeepTheActionsOfFieldsAndWidgets) {
     const TestDoc source(form("5 0 R", {"/FT/Tx/T(t)/Kids[6 0 R]/AA<</K(k)/C(c)>>", "/Parent 5 0 R/AA<</E(e)>>"}));
     const TestDoc doc(numberedPages(1)), other(form("5 0 R", {"/FT/Tx/T(t)/AA<</K(own)/X(x)>>"}));

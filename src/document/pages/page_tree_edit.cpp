@@ -1,6 +1,7 @@
 #include "document/pages/page_tree_edit.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "document/document.h"
 #include "document/entries.h"
@@ -105,7 +106,7 @@ void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
         require(ObjKey(neighbour) != ObjKey(page->object), error::BadPagesRoot);
 
         QDPageMakeSelfContained(page.get());
-        QDPageTreeUnlink(page->object);
+        QDPageTreeUnlink({&page->object, 1});
         linkPage(doc, page->object, after);
     }
     edit.moved(from, to);
@@ -151,15 +152,25 @@ void QDPageTreeInsertNear(QDDoc doc, QabObj inserted, QabObj neighbour, Side sid
     QDPageTreeSplitNode(doc, ancestors);
 }
 
-void QDPageTreeUnlink(QabObj page) {
-    const std::vector<QabObj> ancestors = ancestorsOf(page);
-    require(!ancestors.empty(), error::BadPagesRoot);
-    QabObj leaving = page;
-    auto parent = ancestors.begin();
-    while (parent + 1 != ancestors.end() && declaredPageCount(*parent) == 1) leaving = *parent++;
-
-    QabArrayRemove(get(*parent, atom::Kids), leaving);
-    for (; parent != ancestors.end(); ++parent) addToCount(*parent, -1);
+void QDPageTreeUnlink(std::span<const QabObj> pages) {
+    std::unordered_map<ObjKey, int32_t> lostPages;
+    VisitedSet roots;
+    for (const QabObj page : pages) {
+        const std::vector<QabObj> ancestors = ancestorsOf(page);
+        require(!ancestors.empty(), error::BadPagesRoot);
+        for (const QabObj node : ancestors) ++lostPages[ObjKey(node)];
+        roots.insert(ancestors.back());
+    }
+    std::vector<QabObj> leaving(pages.begin(), pages.end());
+    for (const auto& [node, count] : lostPages)
+        if (!roots.contains(node.object()) && declaredPageCount(node.object()) <= count)
+            leaving.push_back(node.object());
+    const LeavingObjects leavers(leaving);
+    for (const auto& [node, count] : lostPages) {
+        if (leavers.contains(node.object())) continue;
+        leavers.takeOutOf(get(node.object(), atom::Kids));
+        addToCount(node.object(), -count);
+    }
 }
 
 void QDPageMakeSelfContained(QDPage page) {

@@ -29,8 +29,8 @@ enum class Side { Before, After };
 /// Fails when the neighbour's parent does not list it.
 void QDPageTreeInsertNear(QDDoc doc, QabObj inserted, QabObj neighbour, Side side);
 
-/// Takes a page out of its tree, together with the nodes that held nothing else.
-void QDPageTreeUnlink(QabObj page);
+/// Takes pages out of their tree, together with the nodes that held nothing else.
+void QDPageTreeUnlink(std::span<const QabObj> pages);
 
 /// Writes into a page's dictionary what it inherits, so that it looks the same anywhere.
 void QDPageMakeSelfContained(QDPage page);

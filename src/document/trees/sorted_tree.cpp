@@ -258,7 +258,11 @@ QabObj SortedTree<Keys>::remove(Key key) {
     std::optional<size_t> pair;
     Path path = findLeaf<Keys>(
         root_, [&](const Node<Keys>& node) { return node.mayHold(key); },
-        [&](const Node<Keys>& leaf) { return (pair = leaf.findByScanning(key)).has_value(); });
+        [&](const Node<Keys>& leaf) {
+            pair = leaf.find(key);
+            if (!pair) pair = leaf.findByScanning(key);
+            return pair.has_value();
+        });
     if (!pair) return nullObj;
 
     const Node<Keys> leaf(path.back().node);
@@ -272,6 +276,11 @@ QabObj SortedTree<Keys>::remove(Key key) {
 
 template <class Keys>
 void SortedTree<Keys>::removeAll(const std::unordered_set<Key>& keys) {
+    constexpr size_t few = 8;
+    if (keys.size() <= few) {
+        for (const Key key : keys) remove(key);
+        return;
+    }
     // The first key of each leaf goes the ordinary way, which corrects the limits and takes out leaves that are empty.
     std::vector<Key> firstKeys;
     findLeaf<Keys>(root_, everyNode, [&](const Node<Keys>& leaf) {

@@ -51,7 +51,7 @@ public:
     void put(QabObj key, QabObj value);
     /// Returns the key that was taken out, or null.
     QabObj remove(Key key);
-    /// Passes over the whole tree once.
+    /// For many keys, it passes over the whole tree once.
     void removeAll(const std::unordered_set<Key>& keys);
 
 private:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "document/entries.h"
 #include "support/error.h"
 
 namespace nimbrel {
@@ -64,6 +63,12 @@ bool OneOrMany::removeAndCollapse(QabObj member) {
     if (!remove(member)) return false;
     QDSCollapseSingle();
     return true;
+}
+
+void OneOrMany::removeAll(const LeavingObjects& leaving) {
+    if (isArray(value())) leaving.takeOutOf(value());
+    if (isArray(value()) ? lengthOf(value()) == 0 : leaving.contains(value())) return QabDictRemove(owner_, key_);
+    QDSCollapseSingle();
 }
 
 void OneOrMany::keepOnly(const std::vector<bool>& keep) {

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "document/entries.h"
 #include "objects/access.h"
 #include "support/error_codes.h"
 
@@ -33,6 +34,8 @@ public:
     bool remove(QabObj member);
     /// The same, and an array that is left with one member gives way to it.
     bool removeAndCollapse(QabObj member);
+    /// The same for all that leave.
+    void removeAll(const LeavingObjects& leaving);
     /// Keeps the members for whose index `keep` is true, and then collapses or removes the entry as above.
     void keepOnly(const std::vector<bool>& keep);
 

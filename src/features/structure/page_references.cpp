@@ -1,74 +1,116 @@
 #include "features/structure/page_references.h"
 
+#include <algorithm>
+#include <unordered_set>
+
+#include "document/entries.h"
+#include "document/trees/sorted_tree.h"
 #include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
 
 namespace nimbrel {
 namespace {
 
-/// Walks the tree bottom-up without recursion, since an element's fate depends on that of its kids.
-class PageRefRemoval {
+/// Forms and whole objects have entries of their own in the parent tree, which would keep the elements that lose them.
+class ParentRemoval {
 public:
-    explicit PageRefRemoval(std::span<const QabObj> deletedPages) {
-        for (const QabObj page : deletedPages) deleted_.insert(page);
+    explicit ParentRemoval(QabObj root) : tree_(get(root, atom::ParentTree)) {}
+
+    void remove(QabObj item, QabObj element) {
+        const auto key = isMarkedContent(item) ? getInt(get(item, atom::Stm), atom::StructParents)
+                                               : getInt(get(item, atom::Obj), atom::StructParent);
+        const QabObj entry = key ? tree_.search(*key).value_or(nullObj) : nullObj;
+        const int32_t mcid = getInt(item, atom::MCID).value_or(-1);
+        if (isArray(entry) && mcid >= 0 && ObjKey(at(entry, mcid)) == ObjKey(element)) {
+            QabArrayPut(entry, mcid, nullObj);
+            arrays_.insert(*key);
+        } else if (isDict(entry) && ObjKey(entry) == ObjKey(element)) {
+            tree_.remove(*key);
+        }
     }
 
-    void run(QabObj root) {
-        enter(root);
-        while (!path_.empty()) {
-            if (Level& level = path_.back(); level.keep.size() < level.kids.size())
-                examineNextKid(level);
-            else
-                leave();
-        }
+    void finish() {
+        for (const int32_t key : arrays_)
+            if (std::ranges::all_of(elementsOf(tree_.search(key).value_or(nullObj)), isNull)) tree_.remove(key);
     }
 
 private:
-    struct Level {
-        QabObj node;
-        std::vector<QabObj> kids;
-        /// For the kids that have been examined.
-        std::vector<bool> keep;
-    };
-
-    bool QDSPageIsDeleted(QabObj page) const { return deleted_.contains(page); }
-
-    /// A node without kids is left as it is. In a damaged file, nodes may share kids or even a whole array of them.
-    void enter(QabObj node) {
-        const QabObj kids = get(node, atom::K);
-        if (!isDict(node) || isNull(kids) || !visited_.insert(node)) return;
-        if (!isArray(kids) || visited_.insert(kids)) path_.push_back({node, listOf(kids)});
-    }
-
-    void examineNextKid(Level& level) {
-        const QabObj kid = level.kids[level.keep.size()];
-        if (!isContentItem(kid)) {
-            level.keep.push_back(!isNull(kid));
-            return enter(kid);
-        }
-        const bool isGone = QDSPageIsDeleted(QDSKidGetPage(level.node, kid));
-        if (isGone && isDict(kid)) QabDictRemove(kid, atom::Pg);
-        level.keep.push_back(!isGone);
-    }
-
-    void leave() {
-        const QabObj node = path_.back().node;
-        OneOrMany(node, atom::K).keepOnly(path_.back().keep);
-        if (QDSPageIsDeleted(get(node, atom::Pg))) QabDictRemove(node, atom::Pg);
-        path_.pop_back();
-        const bool parentIsElement = path_.size() > 1;
-        if (parentIsElement && !has(node, atom::K)) path_.back().keep.back() = false;
-    }
-
-    VisitedSet deleted_;
-    VisitedSet visited_;
-    std::vector<Level> path_;
+    NumberTree tree_;
+    std::unordered_set<int32_t> arrays_;
 };
 
 }  // namespace
 
-void QDSElementRemovePageRefs(QabObj root, std::span<const QabObj> deletedPages) {
-    PageRefRemoval(deletedPages).run(root);
+PageReferences::PageReferences(QabObj root) : root_(root) {
+    // In a damaged file, elements may share kids or even a whole array of them.
+    VisitedSet visited;
+    for (std::vector<QabObj> pending = {root}; !pending.empty();) {
+        const QabObj node = pending.back();
+        pending.pop_back();
+        if (!isDict(node) || !visited.insert(node)) continue;
+        add(get(node, atom::Pg), node);
+        const QabObj kids = get(node, atom::K);
+        if (isArray(kids) && !visited.insert(kids)) continue;
+        std::vector<bool> keep;
+        for (const QabObj kid : listOf(kids)) {
+            keep.push_back(!isNull(kid));
+            if (isContentItem(kid))
+                add(QDSKidGetPage(node, kid), node);
+            else
+                pending.push_back(kid);
+        }
+        if (std::ranges::count(keep, false) > 0) OneOrMany(node, atom::K).keepOnly(keep);
+    }
+}
+
+void PageReferences::add(QabObj page, QabObj element) {
+    if (page.bits == nullObj.bits) return;
+    std::vector<QabObj>& elements = elements_[ObjKey(page)];
+    if (elements.empty() || elements.back().bits != element.bits) elements.push_back(element);
+}
+
+void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPages) {
+    const LeavingObjects deleted(deletedPages);
+    ParentRemoval parents(root_);
+    VisitedSet examined;
+    std::vector<QabObj> emptied;
+    for (const QabObj page : deletedPages) {
+        const auto references = elements_.extract(ObjKey(page));
+        if (!references) continue;
+        for (const QabObj element : references.mapped()) {
+            if (!examined.insert(element) || !has(element, atom::K)) continue;
+            std::vector<bool> keep;
+            for (const QabObj kid : listOf(get(element, atom::K))) {
+                const bool isGone = isContentItem(kid) && deleted.contains(QDSKidGetPage(element, kid));
+                if (isGone && isDict(kid)) {
+                    parents.remove(kid, element);
+                    QabDictRemove(kid, atom::Pg);
+                }
+                keep.push_back(!isGone);
+            }
+            OneOrMany(element, atom::K).keepOnly(keep);
+            if (deleted.contains(get(element, atom::Pg))) QabDictRemove(element, atom::Pg);
+            if (!has(element, atom::K)) emptied.push_back(element);
+        }
+    }
+    parents.finish();
+    removeEmpty(std::move(emptied));
+}
+
+void PageReferences::removeEmpty(std::vector<QabObj> elements) const {
+    VisitedSet removed;
+    while (!elements.empty()) {
+        const LeavingObjects leaving(elements);
+        VisitedSet passed;
+        std::vector<QabObj> emptied;
+        for (const QabObj element : elements) {
+            const QabObj parent = get(element, atom::P);
+            if (!isDict(parent) || ObjKey(parent) == ObjKey(root_) || !passed.insert(parent)) continue;
+            OneOrMany(parent, atom::K).removeAll(leaving);
+            if (!has(parent, atom::K) && removed.insert(parent)) emptied.push_back(parent);
+        }
+        elements = std::move(emptied);
+    }
 }
 
 }  // namespace nimbrel
