@@ -64,8 +64,8 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
-    formIndex.keep();
     budget.check();
+    formIndex.keep();
     return true;
 }
 
