@@ -1,5 +1,6 @@
 #include "edit/wrapper.h"
 
+#include <atomic>
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
@@ -118,6 +119,7 @@ struct ScratchDocument {
     std::shared_ptr<DocumentFonts> fonts;
     /// The size of its temporary file at which to look for what nobody uses any more.
     uint64_t sizeToTidy = 0;
+    std::atomic_flag isTidying;
 };
 
 ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
@@ -144,13 +146,16 @@ void destroyUnused(QabDoc doc, const std::vector<QabObj>& left) {
         if (unused.contains(object)) QabObjDestroyDeep(object);
 }
 
-/// The temporary file only grows by itself, and must not reach 4 GiB.
-void tidy(ScratchDocument& scratch) {
+/// The temporary file only grows by itself, and must not reach 4 GiB. Nobody waits for this.
+void tidy(ScratchDocument& scratch, QabDoc doc) {
     constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20;
-    const QabDoc doc = scratch.doc.get();
+    if (scratch.isTidying.test_and_set()) return;
+    const ScopeExit done([&] { scratch.isTidying.clear(); });
     if (temporaryDataSize(doc) < std::max(scratch.sizeToTidy, leastGrowth)) return;
-    destroyUnused(doc, cache().takeLeft());
-    dropUnusedTemporaryData(doc);
+    attempt([&] {
+        destroyUnused(doc, cache().takeLeft());
+        dropUnusedTemporaryData(doc);
+    });
     const uint64_t size = temporaryDataSize(doc);
     scratch.sizeToTidy = size + std::clamp(size, leastGrowth, mostGrowth);
 }
@@ -162,14 +167,16 @@ Ref<Wrapper> findWrapper(QDEType type, QabObj object) { return cache().find(type
 Ref<Wrapper> shareWrapper(Ref<Wrapper> wrapper) { return cache().share(std::move(wrapper)); }
 
 QabDoc QDEScratchDocGet() {
-    const std::lock_guard lock(scratch().lock);
+    std::unique_lock lock(scratch().lock);
     if (!scratch().doc) {
         scratch().doc.reset(QabDocCreate(0));
         cache().setScratchDoc(scratch().doc.get());
         scratch().fonts = DocumentFonts::obtain(scratch().doc.get());
     }
-    tidy(scratch());
-    return scratch().doc.get();
+    const QabDoc doc = scratch().doc.get();
+    lock.unlock();
+    tidy(scratch(), doc);
+    return doc;
 }
 
 void endScratchDoc() {

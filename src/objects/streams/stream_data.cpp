@@ -18,9 +18,14 @@ StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj par
     return encoded.get() == &source && length >= 0 ? openLimited(std::move(encoded), length) : std::move(encoded);
 }
 
+/// How many stores the thread is in. Hosts' procedures deliver data, and may make other streams meanwhile.
+thread_local int openStores = 0;
+
 /// Appends `data` to the temporary file, encrypted as the document's own streams are, and makes them those of
 /// `stream`. A failure leaves the stream as it was.
 void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
+    ++openStores;
+    const ScopeExit closed([] { --openStores; });
     const QUFile file = temporaryFileOf(doc);
     const uint32_t position = QUFileGetEOF(file);
     const CryptContextPtr cipher = selectedCipher(&doc, keyOwner, CryptMode::Read, CryptTarget::Stream);
@@ -99,7 +104,7 @@ uint32_t temporaryDataSize(QabDoc doc) {
 void dropUnusedTemporaryData(QabDoc doc) {
     const DocLock lock(doc->lock);
     const QUFile old = doc->temporaryFile.get();
-    if (!old) return;
+    if (!old || openStores > 0) return;
     TemporaryFile fresh(openTemporaryFileFor(QUFileGetFileSys(doc->source)));
     OutputSink out(fresh.get());
     std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
