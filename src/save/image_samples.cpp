@@ -22,11 +22,15 @@ std::vector<size_t> lastPlaces(int32_t length, float scale, int32_t newLength) {
 bool hasFewColours(const DecodedPixels& image) {
     constexpr size_t mostCounted = 80, fewFrequent = 40;
     const size_t channels = image.channels;
+    countWork(int64_t(image.data.size()) * cost::encodedByte);
     std::unordered_map<uint32_t, size_t> counts;
+    uint32_t last = 0;
+    size_t* count = &counts[last];
     for (size_t i = 0; i + channels <= image.data.size(); i += channels) {
         uint32_t colour = 0;
         std::memcpy(&colour, &image.data[i], std::min(channels, sizeof colour));
-        ++counts[colour];
+        if (colour != last) count = &counts[last = colour];
+        ++*count;
         if (counts.size() == mostCounted) return false;
     }
     const size_t rare = std::max<size_t>(image.data.size() / channels >> 12, 1);
