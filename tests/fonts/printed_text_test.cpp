@@ -173,6 +173,19 @@ TEST(PrintedText, KeepsTheFontsOfDocumentsApartThatShareAJob) {
     EXPECT_EQ(sheets[0], sheets[2]);
 }
 
+TEST(PrintedText, KeepsItsFontsInJobsThatPrintOneDocumentAtTheSameTime) {
+    const TestDoc doc(textPage("BT/F 20 Tf 20 80 Td(Hole)Tj ET", {times}));
+    PrintJob first(72, side, side), second(72, side, side);
+    for (const uint32_t flags : {uint32_t(QDDrawStartsJob), 0U})
+        for (PrintJob* job : {&first, &second}) {
+            if (!flags) job->turnPage();
+            print(doc.page().get(), *job->context, 3, flags);
+        }
+    const std::string text = first.finish();
+    EXPECT_EQ(text, second.finish());
+    EXPECT_EQ(text.find("image"), std::string::npos);
+}
+
 TEST(PrintedText, IsShownInPatternsThatAreTheFirstToUseAGlyph) {
     const std::string cell = stream(
         "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100"

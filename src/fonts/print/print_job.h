@@ -7,7 +7,7 @@
 
 namespace nimbrel {
 
-/// Starts the fonts of a new job, in place of those of the document's last one.
+/// Starts the fonts of a new job, anew if the job has some already. Other jobs may print the document meanwhile.
 void QDPSFontCacheAdd(QDDoc document, const DeviceContext& printer);
 /// Must be called when the document's font records go.
 void QDPSFontCacheForgetDoc(QDDoc document);

@@ -15,21 +15,25 @@ namespace {
 
 constexpr uint16_t glyphsPerFont = 251;
 
-struct CurrentJob {
+/// Something that belongs to each job, by its printer, as long as that lives.
+template <class Value>
+struct JobRecords {
     std::mutex lock;
-    std::shared_ptr<QDPSFontDownload> fonts;
+    std::map<std::weak_ptr<const void>, std::shared_ptr<Value>, std::owner_less<>> ofJob;
+
+    void dropEnded() {
+        std::erase_if(ofJob, [](const auto& entry) { return entry.first.expired(); });
+    }
 };
+
+/// A document's fonts in all jobs that print it.
+struct PrintedFonts : JobRecords<QDPSFontDownload> {};
 
 /// The number of fonts that each job has been given.
-struct FontCounts {
-    std::mutex lock;
-    std::map<std::weak_ptr<const void>, std::shared_ptr<uint16_t>, std::owner_less<>> ofJob;
-};
-
 std::shared_ptr<uint16_t> fontCountOf(const DeviceContext& printer) {
-    FontCounts& counts = immortal<FontCounts>();
+    auto& counts = immortal<JobRecords<uint16_t>>();
     const std::lock_guard lock(counts.lock);
-    std::erase_if(counts.ofJob, [](const auto& entry) { return entry.first.expired(); });
+    counts.dropEnded();
     std::shared_ptr<uint16_t>& count = counts.ofJob[printer.lifetime];
     if (!count) count = std::make_shared<uint16_t>();
     return count;
@@ -96,8 +100,7 @@ DevicePath outlineOf(const QDGlyphScaler& scaler, CodeKind kind, const ShownGlyp
 
 }  // namespace
 
-QDPSFontDownload::QDPSFontDownload(const DeviceContext& printer)
-    : job_(printer.lifetime), fontCount_(fontCountOf(printer)) {}
+QDPSFontDownload::QDPSFontDownload(const DeviceContext& printer) : fontCount_(fontCountOf(printer)) {}
 
 std::string QDPSFontDownload::Font::newName(const std::string& wanted, uint32_t code) {
     if (!wanted.empty() && names.insert(wanted).second) return wanted;
@@ -141,12 +144,13 @@ std::optional<Type3Glyph> QDPSFontDownload::QDPSType3AddGlyph(YRipPSDevice& devi
 }
 
 void QDPSFontCacheAdd(QDDoc document, const DeviceContext& printer) {
-    auto& job = document->attachments.obtain<CurrentJob>();
-    const std::lock_guard lock(job.lock);
-    job.fonts = std::make_shared<QDPSFontDownload>(printer);
+    auto& fonts = document->attachments.obtain<PrintedFonts>();
+    const std::lock_guard lock(fonts.lock);
+    fonts.dropEnded();
+    fonts.ofJob.insert_or_assign(printer.lifetime, std::make_shared<QDPSFontDownload>(printer));
 }
 
-void QDPSFontCacheForgetDoc(QDDoc document) { document->attachments.drop<CurrentJob>(); }
+void QDPSFontCacheForgetDoc(QDDoc document) { document->attachments.drop<PrintedFonts>(); }
 
 void QDPSSendProcSet(DeviceContext& printer) {
     printer.passThrough(
@@ -155,10 +159,11 @@ void QDPSSendProcSet(DeviceContext& printer) {
 }
 
 std::shared_ptr<QDPSFontDownload> downloadOf(QDDoc document, const DeviceContext& printer) {
-    auto* job = document->attachments.find<CurrentJob>();
-    if (!job) return nullptr;
-    const std::lock_guard lock(job->lock);
-    return job->fonts && job->fonts->belongsTo(printer) ? job->fonts : nullptr;
+    auto* fonts = document->attachments.find<PrintedFonts>();
+    if (!fonts) return nullptr;
+    const std::lock_guard lock(fonts->lock);
+    const auto found = fonts->ofJob.find(printer.lifetime);
+    return found == fonts->ofJob.end() ? nullptr : found->second;
 }
 
 void QDPSType3ShowText(YRipPSDevice& device, std::span<const PlacedType3Glyph> glyphs, const FloatMatrix& matrix,

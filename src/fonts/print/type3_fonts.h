@@ -23,8 +23,6 @@ class QDPSFontDownload {
 public:
     explicit QDPSFontDownload(const DeviceContext& printer);
 
-    bool belongsTo(const DeviceContext& printer) const { return job_.lock() == printer.lifetime; }
-
     /// Sends what is missing. Nullopt when it cannot be sent now: inside a pattern's procedure, or when there are too
     /// many fonts.
     std::optional<Type3Glyph> QDPSType3AddGlyph(YRipPSDevice& device, const QDGlyphScaler& scaler, CodeKind kind,
@@ -51,7 +49,6 @@ private:
 
     Font* fontWithRoom(YRipPSDevice& device, const QDFontRec& font);
 
-    std::weak_ptr<const void> job_;
     /// Of the whole job, which may print several documents.
     std::shared_ptr<uint16_t> fontCount_;
     std::unordered_map<const QDFontRec*, Font> fonts_;  ///< The newest for each font of the document.
