@@ -49,7 +49,7 @@ QURealMatrix atResolution(const QUFixedMatrix& matrix, double dpi) {
     return {scaled(matrix.a), scaled(matrix.b), scaled(matrix.c), scaled(matrix.d), scaled(matrix.h), scaled(matrix.v)};
 }
 
-PageSize::PageSize(QDPage page, double dpi) {
+PageSize::PageSize(QDPage page, double dpi) : pageNumber(QDPageGetNumber(page) + 1) {
     QUFixedRect box;
     QDPageGetCropBox(page, &box);
     const double scale = dpi / pointsPerInch;
@@ -57,17 +57,18 @@ PageSize::PageSize(QDPage page, double dpi) {
     height = (double(box.top) - box.bottom) / QUFixedOne * scale;
     if (QDPageGetRotate(page) % 180 == 90) std::swap(width, height);
 
-    constexpr double roundingNoise = 1e-3;
-    const double wholeWidth = std::max(std::ceil(width - roundingNoise), 1.0);
-    const double wholeHeight = std::max(std::ceil(height - roundingNoise), 1.0);
-    if (wholeWidth * wholeHeight > mostPixels)
-        throw std::runtime_error("Page " + std::to_string(QDPageGetNumber(page) + 1) +
-                                 " would have more than 256 million pixels; try a lower --dpi.");
-    columns = uint32_t(wholeWidth);
-    rows = uint32_t(wholeHeight);
+    const auto wholePixels = [](double length) {
+        constexpr double roundingNoise = 1e-3;
+        return uint32_t(std::clamp(std::ceil(length - roundingNoise), 1.0, double(INT32_MAX)));
+    };
+    columns = wholePixels(width);
+    rows = wholePixels(height);
 }
 
 void prepare(Picture& picture, const PageSize& size) {
+    if (double(size.columns) * size.rows > mostPixels)
+        throw std::runtime_error("Page " + std::to_string(size.pageNumber) +
+                                 " would have more than 256 million pixels; try a lower --dpi.");
     picture.width = size.columns;
     picture.height = size.rows;
     const size_t bytes = size_t{picture.stride()} * picture.height;

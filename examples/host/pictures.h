@@ -24,11 +24,12 @@ QURealMatrix atResolution(const QUFixedMatrix& matrix, double dpi);
 struct PageSize {
     PageSize(QDPage page, double dpi);
 
+    int pageNumber;  ///< From 1 on.
     double width, height;
     uint32_t columns, rows;  ///< The whole pixels that hold it.
 };
 
-/// Gives the picture that many white pixels.
+/// Gives the picture that many white pixels. Fails when there are too many for one.
 void prepare(Picture& picture, const PageSize& size);
 
 /// Where the pictures go: a file for each page when the name has "%d", and else all into one.

@@ -18,8 +18,9 @@ void print(QDPage page, QUDeviceContext printer, const Options& options, uint32_
     QUFixedMatrix flipped;  // The first row is at the top of the sheet.
     QDPageGetFlippedMatrix(page, &flipped);
     const QURealMatrix matrix = atResolution(flipped, options.printDpi);
-    if (QDPageDrawContentsToPrinterEx(page, nullptr, printer, false, &matrix, flags | QDDrawForPrinting | QDDrawAnnots,
-                                      nullptr, psLevel, nullptr, nullptr) != 0)
+    if (QDPageDrawContentsToPrinterEx(page, nullptr, printer, false, &matrix,
+                                      flags | QDDrawForPrinting | QDDrawPrintNotes | QDDrawAnnots, nullptr, psLevel,
+                                      nullptr, nullptr) != 0)
         throw std::runtime_error("Page " + std::to_string(QDPageGetNumber(page) + 1) + " could not be printed.");
 }
 

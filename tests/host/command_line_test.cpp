@@ -93,6 +93,7 @@ TEST_F(Host, FailuresNameTheFileAndWrongUsageExitsWithTwo) {
     expect("info missing.pdf", 1, "nimbrel: missing.pdf: ");
     expect("text junk.pdf", 1, "nimbrel: junk.pdf: ");
     expect("render --dpi 9999 in.pdf out.ppm", 1, "256 million pixels");
+    expect("print --dpi 4000 in.pdf out.ps", 0);
     expect("render in.pdf no/folder.ppm", 1, "no/folder.ppm");
     expect("save in.pdf no/folder.pdf", 1, "no/folder.pdf");
     expect("--resources nowhere info in.pdf", 1, "nowhere");
