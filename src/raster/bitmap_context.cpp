@@ -196,6 +196,9 @@ private:
 
     /// The part of the clip that the path covers.
     YRipSpanList pixelsWithin(const YRipPath& path, DeviceFillRule rule, const FloatMatrix& matrix) const {
+        if (pathIsRectangle(path) && matrix == FloatMatrix{})
+            if (const YRipIRect area = roundRectOut(path.bbox); YRipIRectToFloat(area) == path.bbox)
+                return spansOfRect(YRipIRectIntersect(area, clip_->bbox), clip_.get());
         const ScanTarget target{.width = width, .height = height, .antialias = true, .clip = clip_.get()};
         YRipSpanList shades;
         YRipPathFillToSpans(path, static_cast<FillRule>(rule), matrix, target, shades);
