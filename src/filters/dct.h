@@ -42,6 +42,8 @@ struct JpegImageParams {
     /// 1 for grey, 3 for RGB, 4 for CMYK.
     int32_t components;
     int32_t quality = defaultJpegQuality;
+    /// Colours normally have half the resolution of the brightness.
+    bool fullColorResolution = false;
 };
 
 /// The quality for a name from VeryLow to VeryHigh, or for a percentage in decimal digits.

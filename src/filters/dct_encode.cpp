@@ -54,6 +54,7 @@ QUJpegEncoder::QUJpegEncoder(const JpegImageParams& image, ByteSink sink)
         codec.in_color_space = image.components == 1 ? JCS_GRAYSCALE : image.components == 4 ? JCS_CMYK : JCS_RGB;
         jpeg_set_defaults(&codec);
         jpeg_set_quality(&codec, image.quality, /*force_baseline=*/TRUE);
+        if (image.fullColorResolution) codec.comp_info[0].h_samp_factor = codec.comp_info[0].v_samp_factor = 1;
         jpeg_start_compress(&codec, /*write_all_tables=*/TRUE);
     });
 }

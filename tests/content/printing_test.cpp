@@ -67,12 +67,11 @@ void expectLikeScreen(const Objects& page, const Sheet& sheet, int tolerance = 3
 
 void expectLikeScreen(const Objects& page, int dotsPerUnit = 1) { expectLikeScreen(page, print(page, dotsPerUnit)); }
 
-/// Samples for an image of 64 x 64 pixels, each quarter of which has one colour. Smaller ones would lose their colours
-/// on the way to a printer.
+/// Samples for an image of 80 x 80 pixels, each quarter of which has one colour.
 std::string quarters(std::string_view first, std::string_view second, std::string_view third, std::string_view fourth) {
     std::string samples;
-    for (int i = 0; i < 64 * 64; ++i)
-        samples += i < 2048 ? (i % 64 < 32 ? first : second) : (i % 64 < 32 ? third : fourth);
+    for (int i = 0; i < 80 * 80; ++i)
+        samples += i < 3200 ? (i % 80 < 40 ? first : second) : (i % 80 < 40 ? third : fourth);
     return samples + ">";
 }
 
@@ -89,11 +88,11 @@ Objects pageOf(std::string_view content) {
                 "0 0 10 20 re f"),
          "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1"
          "/C0[1 0 0]/C1[0 0 1]>>>>",
-         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
+         stream("/Subtype/Image/Width 80/Height 80/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
                 quarters("FF0000", "00FF00", "0000FF", "000000")),
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode", "40 80>"),
          form("0 0 1 rg 0 0 40 40 re f", "/BBox[0 0 30 100]/Matrix[1 0 0 1 20 20]"),
-         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
+         stream("/Subtype/Image/Width 80/Height 80/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 9]"
                 "/Filter/ASCIIHexDecode",
                 quarters("00", "FF", "80", "00")),
          stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 20]/XStep 20/YStep 20/Resources<<>>",
@@ -105,16 +104,26 @@ std::vector<Objects> opaquePages() {
     const std::string cover = " 0 0 100 100 re f ";
     std::vector<Objects> pages;
     for (const std::string& content : std::initializer_list<std::string>{
+             "q 80 0 0 80 0 0 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF00000000FF>EI Q",
              "q 10 10 50 50 re W n q 0 0 30 100 re W* n 1 0 0 rg" + cover + "Q 0 0 1 rg" + cover + "Q 80 80 20 20 re f",
              "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
-             "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f", "20 w [40 20] 0 d 0 50 m 100 50 l S",
-             "/Pattern cs/P scn" + cover, "/Cs cs 0 1 0/U scn" + cover, "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
-             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f", "/D sh 1 0 0 rg 0 0 30 30 re f",
+             "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f",
+             "20 w [40 20] 0 d 0 50 m 100 50 l S",
+             "/Pattern cs/P scn" + cover,
+             "/Cs cs 0 1 0/U scn" + cover,
+             "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
+             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f",
+             "/D sh 1 0 0 rg 0 0 30 30 re f",
              "/Pattern cs/Z scn 0 0 50 50 re f BT/F 100 Tf 10 10 Td(I)Tj ET 1 0 0 rg 0 0 30 30 re f",
-             "/Pattern cs/S scn 20 20 60 60 re f", "20 20 60 60 re W n /S sh", "/X Do 1 0 0 rg 80 0 20 20 re f",
-             "BT/F 100 Tf 10 10 Td(I)Tj ET", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
-             "q 70 70 -70 70 95 -40 cm/I Do Q", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
-             "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q", "q 80 0 0 80 0 0 cm/K Do Q"})
+             "/Pattern cs/S scn 20 20 60 60 re f",
+             "20 20 60 60 re W n /S sh",
+             "/X Do 1 0 0 rg 80 0 20 20 re f",
+             "BT/F 100 Tf 10 10 Td(I)Tj ET",
+             "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
+             "q 70 70 -70 70 95 -40 cm/I Do Q",
+             "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
+             "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q",
+             "q 80 0 0 80 0 0 cm/K Do Q"})
         pages.push_back(pageOf(content));
     return pages;
 }
@@ -123,10 +132,11 @@ Objects transparentPage(std::string_view content) {
     return onePage(
         content,
         "/ExtGState<</H<</ca .5/CA .5>>/M<</BM/Multiply>>/D<</BM/Difference/ca .7>>/N<</ca 1/BM/Normal/SMask/None>>"
-        "/S<</SMask<</S/Luminosity/G 5 0 R>>>>/A<</SMask<</S/Alpha/G 6 0 R>>>>/L<</SMask<</S/Luminosity/G 12 0 R>>>>>>"
-        "/XObject<</G 7 0 R/K 8 0 R/I 9 0 R/T 10 0 R/J 13 0 R>>/Shading<</X 11 0 "
+        "/S<</SMask<</S/Luminosity/G 5 0 R>>>>/A<</SMask<</S/Alpha/G 6 0 R>>>>/L<</SMask<</S/Luminosity/G 12 0 R>>>>"
+        "/B<</SMask<</S/Luminosity/G 15 0 R>>>>>>"
+        "/XObject<</G 7 0 R/K 8 0 R/I 9 0 R/T 10 0 R/J 13 0 R/W 16 0 R>>/Shading<</X 11 0 "
         "R>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>"
-        "/Pattern<</P<</PatternType 2/Shading 11 0 R>>>>",
+        "/Pattern<</P<</PatternType 2/Shading 11 0 R>>/Q 17 0 R>>",
         {form("1 g 0 0 50 100 re f .5 g 50 0 20 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
          form("/H gs 0 0 50 100 re f 30 0 70 50 re f",
               "/BBox[0 0 100 100]/Group<</S/Transparency>>/Resources<</ExtGState<</H<</ca .5>>>>>>"),
@@ -138,7 +148,7 @@ Objects transparentPage(std::string_view content) {
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode/SMask "
                 "14 0 R",
                 "FF0000 00FF00 0000FF 000000>"),
-         stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 "
+         stream("/Subtype/Image/Width 80/Height 80/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 "
                 "9]/Filter/ASCIIHexDecode",
                 quarters("00", "FF", "80", "00")),
          "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100 0]/Function<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 "
@@ -146,7 +156,13 @@ Objects transparentPage(std::string_view content) {
          form("/X sh", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>/Resources<</Shading<</X 11 0 R>>>>"),
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode", "40 80>"),
          stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/ASCIIHexDecode",
-                "00 80 FF 40>")});
+                "00 80 FF 40>"),
+         form(".5 g 0 0 100 100 re f 1 g BT/F 100 Tf 10 10 Td(L)Tj ET",
+              "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>"),
+         form("BT/F 100 Tf 10 10 Td(L)Tj ET /H gs 0 0 1 rg 0 0 100 100 re f",
+              "/BBox[0 0 100 100]/Group<</S/Transparency/I true>>"),
+         stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+                "1 0 0 rg 0 0 10 20 re f")});
 }
 
 std::vector<Objects> transparentPages() {
@@ -178,7 +194,10 @@ std::vector<Objects> transparentPages() {
                                             red + "/H gs 20 w 0 0 1 RG 0 1 0 rg 30 30 40 40 re B",
                                             "q 50 50 50 50 re W n " + red + "Q /H gs" + blue,
                                             red + "BT/F 100 Tf 10 10 Td(I)Tj ET /H gs" + blue,
-                                            red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue})
+                                            red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue,
+                                            red + "/W Do",
+                                            red + "/B gs" + blue,
+                                            "0 1 0 rg/Pattern CS/Q SCN 24 w 30 30 40 40 re B"})
         pages.push_back(transparentPage(content));
     return pages;
 }
@@ -211,26 +230,42 @@ TEST(Printing, ShowsInPostScriptWhatTheScreenShows) {
             EXPECT_EQ(print(doc.page().get(), job.context, 1, QDDrawForPrinting | QDDrawAnnots, level), 0);
         }
         const std::vector<std::string> sheets = printedPages(job.finish(), int32_t(level), pages.size(), 100, 100);
-        constexpr int lossOfJpeg = 48;
+        constexpr int lossOfJpeg = 6;
         for (size_t i = 0; i < pages.size(); ++i) expectLikeScreen(pages[i], Sheet(sheets[i]), lossOfJpeg);
     }
 }
 
 TEST(Printing, LosesNoThinShape) {
-    const Sheet sheet =
-        print(onePage("10.3 0 .1 100 re 20.3 0 .1 100 re f 30.4 0 m 30.4 100 l 0 w S "
-                      "[3] 0 d 40.4 0 m 40.4 100 l S [3] 1 d 50.4 0 m 50.4 100 l S"));
-    for (const int line : {10, 20, 30, 40, 50}) {
-        int dots = 0;
-        for (int y = 0; y < 100; ++y) dots += sheet.at(line, y + 0.5) == black;
-        EXPECT_GE(dots, line < 40 ? 99 : 40) << line;
+    const std::string lines =
+        "10.3 0 .1 100 re 20.3 0 .1 100 re f 30.4 0 m 30.4 100 l 0 w S "
+        "[3] 0 d 40.4 0 m 40.4 100 l S [3] 1 d 50.4 0 m 50.4 100 l S[]0 d "
+        "60 0 0 100 re f 70 0 0 100 re 75 0 m f q 80 0 0 100 re W n 0 0 100 100 re f Q 90.3 -9.7 60 120 re S";
+    for (const Objects& page : {onePage(lines), transparentPage(lines)}) {
+        const TestDoc doc(page);
+        PrintJob job(72, 100, 100);
+        EXPECT_EQ(print(doc.page().get(), job.context, 1, QDDrawForPrinting, 2), 0);
+        for (const Sheet& sheet : {print(page), Sheet(printed(job.finish(), 2, 100, 100))})
+            for (const int line : {10, 20, 30, 40, 50, 60, 70, 80, 90}) {
+                int dots = 0;
+                for (int y = 0; y < 100; ++y) dots += sheet.at(line, y + 0.5) == black;
+                EXPECT_GE(dots, line == 40 || line == 50 ? 40 : 99) << line << " of " << page[3];
+            }
     }
+    const Sheet frame = print(transparentPage("0 w 20.3 20.3 60 60 re S"));
+    for (const auto& [x, y] : {std::pair{20, 50}, {80, 50}, {50, 20}, {50, 80}})
+        EXPECT_EQ(frame.at(x + 0.5, y + 0.5), black) << x << "," << y;
 }
 
 TEST(Printing, FlattensTransparency) {
     for (const Objects& page : transparentPages()) expectLikeScreen(page);
     // So large that it goes out in several strips, of which the last is a shorter one.
     expectLikeScreen(transparentPage("/X sh /H gs 0 0 1 rg 40 40 60 60 re f"), 20);
+    // The mask is set where nothing shows.
+    expectLikeScreen(
+        onePage("/M gs /OC /L BDC q Q EMC 0 0 100 100 re f",
+                "/ExtGState<</M<</SMask<</S/Alpha/G 6 0 R>>>>>>/Properties<</L 5 0 R>>",
+                {"<</Type/OCG/Name(Layer)>>", form("0 0 50 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency>>")},
+                "/MediaBox[0 0 100 100]", "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>"));
 }
 
 /// Regions that are made of pixels meet along slanted edges.
@@ -259,6 +294,26 @@ TEST(Printing, SpendsOneBudgetAndReportsThatItIsTooSmall) {
 
     const WorkBudget enoughForShapes(120'000'000);
     EXPECT_RAISES(QUErrTooComplex, Sheet(20).print(page.get(), flags));
+}
+
+/// Whatever a page has sent when it fails, the printer must not take the next one for the rest of it.
+TEST(Printing, GoesOnAfterAPageThatIsTooComplex) {
+    const TestDoc costly(pageOf("q 80 0 0 80 0 0 cm/K Do Q q 80 0 0 80 0 0 cm/I Do Q BT/F 100 Tf 10 10 Td(I)Tj ET"));
+    const TestDoc next(onePage("0 0 100 100 re f"));
+    const PagePtr costlyPage = costly.page(), nextPage = next.page();
+    for (const uint32_t level : {2, 3}) {
+        PrintJob job(72, 100, 100);
+        size_t failures = 0, pages = 1;
+        for (int64_t work = 20'000; work < 2'000'000; work += work / 4) {
+            const WorkBudget budget(work);
+            failures += attempt([&] { print(costlyPage.get(), job.context, 1, QDDrawForPrinting, level); }) != 0;
+            job.turnPage();
+            ++pages;
+        }
+        EXPECT_GT(failures, 5U);
+        EXPECT_EQ(print(nextPage.get(), job.context, 1, QDDrawForPrinting, level), 0);
+        EXPECT_EQ(Sheet(printedPages(job.finish(), int32_t(level), pages, 100, 100).back()).at(50, 50), black);
+    }
 }
 
 /// A host may print several pages side by side.
@@ -312,8 +367,11 @@ TEST(Printing, RefusesWhatIsMissingAndStopsWhenAsked) {
     EXPECT_RAISES(QUErrBadParameter, sheet.print(page.get(), 0, 3));
     EXPECT_RAISES(error::PageRasterPort,
                   QDPageDrawContentsToPrinter(page.get(), nullptr, nullptr, false, &matrix, nullptr, nullptr, nullptr));
+    const QDCancelProc stop = [](void*) -> QUBool { return true; };
+    // This page is drawn before the host is asked, and then its regions go out.
+    EXPECT_EQ(sheet.print(TestDoc(transparentPage("0 0 9 9 re f")).page().get(), 0, 0, stop), -1);
     const RacingClock clock;
-    EXPECT_EQ(sheet.print(page.get(), 0, 0, [](void*) -> QUBool { return true; }), -1);
+    EXPECT_EQ(sheet.print(page.get(), 0, 0, stop), -1);
 }
 
 }  // namespace

@@ -43,6 +43,7 @@ void copyAttributes(YRipImageState& state, const ImageDescription& image) {
     state.stencilMask = image.mask && !image.maskIsSMask;
     state.colorKey = image.colorKeyRanges.has_value();
     state.softMask = image.softMask || image.hasAlphaChannel();
+    state.indexed = image.colorSpace && QCColorSpaceIsIndexed(image.colorSpace);
     state.interpolate = image.interpolate;
     state.maskInterpolate = image.mask && image.mask->interpolate;
     state.width = image.layout.width;

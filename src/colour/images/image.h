@@ -65,6 +65,7 @@ struct YRipImageState {
     bool colorKey = false;        ///< Mask is an array
     bool softMask = false;        ///< SMask, SMaskInData 1, or a Mask stream of more than one bit
     bool softMaskOpaque = false;  ///< the soft mask hides nothing in the bands delivered so far
+    bool indexed = false;         ///< has an Indexed colour space
     bool interpolate = false;
     bool maskInterpolate = false;
     bool widened = false;  ///< see YRipMatrixWidenThin

@@ -65,6 +65,9 @@ PlayResult QDContentRunForm(const Painter& invoker, QabObj stream, YRipRenderer&
 
     // A cell or a mask has no place for glyphs with three samples per pixel.
     const ScopeExit restoreLcd([&, lcd = std::exchange(session.client.lcd, false)] { session.client.lcd = lcd; });
+    // What it paints may show although it was set among content that does not.
+    const OwnVisibility visibility(session.ocContext.get());
+    const ScopeExit restoreFilter([&, filter = std::exchange(session.passFilter, {})] { session.passFilter = filter; });
 
     Painter painter(invoker, stream, target);
     QDContentContext context({.doc = session.doc,

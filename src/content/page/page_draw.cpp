@@ -96,9 +96,9 @@ void PageDrawing::end(PlayResult result) {
 bool QDPageDrawCore(QDPage page, YRipDevice& device, DrawingRequest request) {
     request.flags &= ~QDDrawTwoPasses;
     PageDrawing draw(page, device, std::move(request));
-    const PlayResult result = draw.run(noTimeLimit);
-    draw.end(result);
-    return result != Aborted;
+    draw.end(draw.run(noTimeLimit));
+    // The host may also stop what is written at the end.
+    return !draw.context().session().poll.aborted();
 }
 
 bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const DrawingRequest& request,
@@ -125,7 +125,7 @@ bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const DrawingRequest&
     const PlayResult result = drawWholeForm(*painter, run);
     context.end(result);
     if (result != Aborted) budget.check();
-    return result != Aborted;
+    return !context.session().poll.aborted();
 }
 
 }  // namespace nimbrel

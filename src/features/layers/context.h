@@ -57,6 +57,9 @@ struct QDOCContextRec {
     bool showsUnchanging(QabObj mark);
     void pushUnchanging(QabObj mark);
 
+    /// Sets the number of hidden marks around the content that follows, and returns the former one.
+    size_t exchangeHiddenMarks(size_t count) { return std::exchange(hiddenMarks_, count); }
+
     void pop();
     void clearStack();
     /// Whether content inside all the marks of the stack is shown.

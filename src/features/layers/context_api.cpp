@@ -56,6 +56,14 @@ void QDOCContextPushOCDict(QDOCContext context, QabObj properties) {
     context->pushUnchanging(markOf(properties));
 }
 
+OwnVisibility::OwnVisibility(QDOCContext context) : context_(context) {
+    if (context_) hiddenMarks_ = context_->exchangeHiddenMarks(0);
+}
+
+OwnVisibility::~OwnVisibility() {
+    if (context_) context_->exchangeHiddenMarks(hiddenMarks_);
+}
+
 bool isXObjectShown(QDOCContext context, QabObj xobject) {
     if (!context) return true;
     const auto entry = getDict(xobject, atom::OC);

@@ -16,8 +16,7 @@ void VectorDevice::paint(const Blit& blit) {
     DeviceMask mask;
     if (blit.mask1) mask = {rowsOver(part, blit.area, blit.mask1), /*paintedBit=*/true};
     if (!blit.source) return drawStencil(part, mask, blit.pixel);
-    drawImage(part, {.rows = rowsOver(part, blit.area, blit.source)}, blit.mask1 ? &mask : nullptr,
-              ImageQuality::Exact);
+    drawImage(part, {.rows = rowsOver(part, blit.area, blit.source)}, blit.mask1 ? &mask : nullptr);
 }
 
 void VectorDevice::paintSpans(const Blit& blit, const YRipSpanList& spans, bool blend) {

@@ -9,9 +9,6 @@ namespace nimbrel {
 /// and its coordinates and images are those of one too.
 class VectorDevice : public YRipDevice {
 public:
-    /// How the pixels of a 24-bit image may travel to the printer.
-    enum class ImageQuality : uint8_t { Exact, Photo };
-
     virtual void save() = 0;
     virtual void restore() = 0;
     virtual void clipPath(const DevicePath& path, DeviceFillRule rule) = 0;
@@ -19,8 +16,7 @@ public:
     virtual void fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) = 0;
     virtual void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) = 0;
 
-    virtual void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
-                           ImageQuality quality) = 0;
+    virtual void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) = 0;
     virtual void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) = 0;
 
     PackedPixel colorToPixel(std::span<const uint16_t> color) const override;

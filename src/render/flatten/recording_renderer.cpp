@@ -110,8 +110,15 @@ YRipPath RecordingRenderer::areaOfStroke() const {
     return areaOf(outline, state.ctm, FillRule::NonZero);
 }
 
+void RecordingRenderer::keepThinParts() {
+    // A rectangle that is alone grows by a pixel when it is printed. It must only be more than a sliver.
+    constexpr float hair = 1.0F / 32;
+    widenThinParts(path, state.ctm, path.subpaths.size() > 1 ? thinnestPart : hair);
+}
+
 void RecordingRenderer::applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill) {
     if (!pendingClip) return;
+    keepThinParts();
     state.clipPath =
         std::make_shared<const YRipPath>(fillRule == pendingClip ? areaOfFill : areaOf(path, state.ctm, *pendingClip));
 }
@@ -187,6 +194,7 @@ void RecordingRenderer::YRipDLAddPaint(YRipPath area, const YRipDLObject& object
 // ---- Paths
 
 bool RecordingRenderer::fill(FillRule rule) {
+    keepThinParts();
     return orLeaveOver([&] {
         const YRipPath area = areaOf(path, state.ctm, rule);
         YRipDLAddPaint(area, objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
@@ -202,16 +210,10 @@ bool RecordingRenderer::stroke() {
 }
 
 bool RecordingRenderer::fillStroke(FillRule rule) {
-    return orLeaveOver([&] {
-        // The fill is left out under the stroke, which paints there as if both were one object.
-        const YRipPath areaOfFill = areaOf(path, state.ctm, rule), stroked = areaOfStroke();
-        std::vector<PaintedArea> parts;
-        appendParts(parts, YRipPathBoolean(areaOfFill, stroked, PathOperation::Difference),
-                    objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
-        appendParts(parts, stroked, objectWith(Kind::PT_Fill, state.strokePaint, state.strokeAlpha));
-        if (!parts.empty()) list_.add(parts, YRipPathBoolean(areaOfFill, stroked, PathOperation::Union));
-        applyPendingClip(rule, areaOfFill);
-    });
+    const auto clipAfterBoth = std::exchange(pendingClip, std::nullopt);
+    fill(rule);
+    pendingClip = clipAfterBoth;
+    return stroke();
 }
 
 bool RecordingRenderer::clip() {

@@ -130,7 +130,8 @@ private:
 
     void printGlyph(const YRipDLRegion& region) {
         const GlyphBits* glyph = glyphIn(region.stack);
-        if (!region.stack.hasOneObject()) YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
+        const bool isAlone = region.stack.hasOneObject() && region.stack.top()->kind == Kind::PT_Mask;
+        if (!isAlone) YRipDLFillPathOnDevice(region, colorOf(region, GlyphMasks::LeaveOut));
         if (!glyph) return;
         const GlyphBitmap& bitmap = glyph->bitmap;
         const DeviceMask mask{{bitmap.bits, bitmap.pitch, bitmap.width, bitmap.height}, /*paintedBit=*/true};
@@ -168,8 +169,7 @@ private:
         YRipSetClipSpans(*raster, pixelsAround(region.path, strip));
         YRipBandWalk(region.stack, dynamic_cast<RasterRenderer&>(*raster), widenRect(region.path.bbox, 1, 1));
         raster->finish();
-        printer_.drawImage(magnified(strip, factors_), {.rows = rowsOver(strip, strip, pixels->rowsAt(0, 0))}, nullptr,
-                           VectorDevice::ImageQuality::Exact);
+        printer_.drawImage(magnified(strip, factors_), {.rows = rowsOver(strip, strip, pixels->rowsAt(0, 0))}, nullptr);
     }
 
     const PixelScope& scope_;

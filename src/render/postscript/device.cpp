@@ -42,9 +42,9 @@ void clipPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule
 }
 
 void drawImage(PostScriptWriter& out, int32_t level, const QUDeviceRect& target, const DeviceImage& image,
-               const DeviceMask* mask, SampleCoding coding) {
+               const DeviceMask* mask) {
     if (isEmpty(target)) return;
-    PostScriptImage picture{{image.rows, overUnitSquare(image.rows)}, image.bitsPerPixel, image.palette, coding};
+    PostScriptImage picture{{image.rows, overUnitSquare(image.rows)}, image.bitsPerPixel, image.palette};
     YRipPSGSave(out);
     placeUnitSquare(out, toRaster(target));
     if (mask)
@@ -75,7 +75,8 @@ YRipPSDevice::YRipPSDevice(DeviceContext& context, int32_t languageLevel)
 
 YRipPSDevice::~YRipPSDevice() {
     attempt([&] {
-        out.print("grestore\nrestore\n");
+        // A draw that fails may leave operands above the saved state.
+        out.print("grestore\n{dup type/savetype eq{exit}if pop}loop restore\n");
         out.flush();
     });
 }
@@ -100,10 +101,8 @@ void YRipPSDevice::strokePath(const DevicePath& path, const DevicePen& pen, Pack
     nimbrel::strokePath(out, path, pen, contextColor(pixel));
 }
 
-void YRipPSDevice::drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
-                             ImageQuality quality) {
-    nimbrel::drawImage(out, level, toContext(target), image, mask,
-                       quality == ImageQuality::Photo ? SampleCoding::Jpeg : SampleCoding::Lossless);
+void YRipPSDevice::drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) {
+    nimbrel::drawImage(out, level, toContext(target), image, mask);
 }
 
 void YRipPSDevice::drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) {

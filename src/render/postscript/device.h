@@ -16,7 +16,7 @@ void fillPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule
 void strokePath(PostScriptWriter& out, const DevicePath& path, const DevicePen& pen, DeviceContext::Color color);
 void clipPath(PostScriptWriter& out, const DevicePath& path, DeviceFillRule rule);
 void drawImage(PostScriptWriter& out, int32_t level, const QUDeviceRect& target, const DeviceImage& image,
-               const DeviceMask* mask, SampleCoding coding);
+               const DeviceMask* mask);
 void drawStencil(PostScriptWriter& out, const QUDeviceRect& target, const DeviceMask& mask, DeviceContext::Color color);
 
 /// A page of a PostScript printer. All that is written for the page goes through `out`, between a save and its restore.
@@ -32,8 +32,7 @@ public:
 
     void fillPath(const DevicePath& path, DeviceFillRule rule, PackedPixel pixel) override;
     void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) override;
-    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
-                   ImageQuality quality) override;
+    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) override;
     void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) override;
 
     /// The shading as the printer paints it at this place of the program and through this matrix, or null. Valid until

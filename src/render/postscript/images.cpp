@@ -24,7 +24,6 @@ private:
         if (next_ == rows_.height) return {};
         const uint8_t* row = rows_.data + next_++ * rows_.stride + firstBit_ / 8;
         const auto size = static_cast<size_t>((rowBits_ + 7) / 8);
-        spendWork(static_cast<int64_t>(size) * cost::encodedByte);
         const auto shift = firstBit_ % 8;
         if (shift == 0) return {row, size};
 
@@ -43,6 +42,12 @@ private:
     int32_t next_ = 0;
     Bytes aligned_;
 };
+
+/// Fails before anything of the samples is written. A printer that had the rest of the budget's worth of them would
+/// read the pages that follow as the others.
+void spendOn(const DeviceRows& rows, int32_t bitsPerPixel) {
+    spendWork((int64_t{rows.width} * bitsPerPixel + 7) / 8 * rows.height * cost::encodedByte);
+}
 
 /// A procedure that returns the next row at each call, and starts again after the last.
 void writeRowStrings(PostScriptWriter& out, const DeviceRows& rows, int32_t bitsPerPixel) {
@@ -72,8 +77,11 @@ void writeSource(PostScriptWriter& out, const DeviceRows& rows, int32_t bitsPerP
         coding == SampleCoding::Jpeg && bitsPerPixel == rgbBits && std::max(rows.width, rows.height) <= longestJpegSide;
     out.print("currentfile /ASCII85Decode filter ", isJpeg ? "/DCTDecode" : "/LZWDecode", " filter\n >>", operation,
               '\n');
-    writeAscii85(out, isJpeg ? QUFilterOpenDCTEncode(std::move(samples), {rows.width, rows.height, 3})
-                             : QUFilterOpenLZWEncode(std::move(samples)));
+    writeAscii85(
+        out, isJpeg ? QUFilterOpenDCTEncode(
+                          std::move(samples),
+                          {.width = rows.width, .height = rows.height, .components = 3, .fullColorResolution = true})
+                    : QUFilterOpenLZWEncode(std::move(samples)));
 }
 
 void writeHead(PostScriptWriter& out, const PostScriptSamples& samples) {
@@ -142,15 +150,28 @@ std::array<double, 4> scaleAndOffset(const YRipImageState& image, const ImageGri
     return {toCells.a, toCells.d, toCells.e, toCells.f};
 }
 
+/// JPEG would leave marks around the edges of drawings, and where the samples are large enough to be seen one by one.
+SampleCoding codingFor(const YRipImageState& image) {
+    constexpr int64_t fewSamples = 64 * 64;
+    constexpr double largeSample = 8;  // device pixels
+    const Affine& toDevice = image.grid.matrix;
+    const bool isSmall = int64_t{image.grid.columns.cells} * image.grid.rows.cells <= fewSamples;
+    const bool isEnlarged =
+        std::min(std::hypot(toDevice.a, toDevice.b), std::hypot(toDevice.c, toDevice.d)) >= largeSample;
+    return image.indexed || isSmall || isEnlarged ? SampleCoding::Lossless : SampleCoding::Jpeg;
+}
+
 }  // namespace
 
 void YRipPSWriteImage(PostScriptWriter& out, const PostScriptImage& image) {
+    spendOn(image.rows, image.bitsPerPixel);
     writeColorSpace(out, image);
     writeImageHead(out, image);
     writeSource(out, image.rows, image.bitsPerPixel, image.coding, " image");
 }
 
 void YRipPSWriteImageMask(PostScriptWriter& out, const PostScriptMask& mask) {
+    spendOn(mask.rows, 1);
     if (out.isInProcedure() || mask.interpolate) {
         writeMaskHead(out, mask);
         return writeSource(out, mask.rows, 1, SampleCoding::Lossless, " imagemask");
@@ -163,15 +184,15 @@ void YRipPSWriteImageMask(PostScriptWriter& out, const PostScriptMask& mask) {
 }
 
 void YRipPSWriteMaskedImageL2(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
-    out.beginProcedure();
-    YRipPSWriteImage(out, image);
-    const std::string procedure = out.endProcedure();
+    const std::string procedure = out.procedure([&] { YRipPSWriteImage(out, image); });
     out.print("<< /PatternType 1 /TilingType 1 /PaintType 1 \n/BBox [0 0 1 1] /XStep 2 /YStep 2 /PaintProc {pop \n",
               procedure, "} bind >> matrix makepattern setpattern\n");
     YRipPSWriteImageMask(out, mask);
 }
 
 void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
+    spendOn(mask.rows, 1);
+    spendOn(image.rows, image.bitsPerPixel);
     writeColorSpace(out, image);
     out.print("<<\n/ImageType 3\n/InterleaveType 3\n/MaskDict\n");
     writeMaskHead(out, mask);
@@ -199,7 +220,7 @@ void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState
 
     PostScriptImage picture{{{}, scaleAndOffset(image, image.grid), image.interpolate}};
     picture.palette = image.devicePalette;
-    picture.coding = SampleCoding::Jpeg;
+    picture.coding = codingFor(image);
     std::optional<PackedRows> indices;
     if (picture.palette.empty()) {
         picture.rows = {image.outRows->row(0), static_cast<ptrdiff_t>(image.outRows->stride()),

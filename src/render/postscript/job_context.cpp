@@ -74,7 +74,7 @@ public:
     }
 
     void drawImage(const QUDeviceRect& target, const DeviceImage& image, const DeviceMask* mask) override {
-        nimbrel::drawImage(out_, level, target, image, mask, SampleCoding::Lossless);
+        nimbrel::drawImage(out_, level, target, image, mask);
     }
     void drawStencil(const QUDeviceRect& target, const DeviceMask& mask, Color color) override {
         nimbrel::drawStencil(out_, target, mask, color);

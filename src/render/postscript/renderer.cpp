@@ -262,15 +262,14 @@ uint32_t PostScriptRenderer::definePattern(const YRipPatternCellDesc& desc, cons
                                            const FormRunner& run) {
     static std::atomic<uint32_t> resourceCount = 0;
 
-    out_.beginProcedure();
-    ScopeExit onFailure([&] { out_.endProcedure(); });
-    // What the cell draws is placed on the device, as everywhere else, and this takes it back to the pattern's space.
-    YRipPSConcat(out_, *Affine::from(cellParams.baseMatrix).inverse());
-    PostScriptRenderer cell(*this, cellParams, desc);
-    clipToBox(cell, desc.box);
-    run(cell);
-    onFailure.dismiss();
-    const std::string procedure = out_.endProcedure();
+    const std::string procedure = out_.procedure([&] {
+        // What the cell draws is placed on the device, as everywhere else, and this takes it back to the pattern's
+        // space.
+        YRipPSConcat(out_, *Affine::from(cellParams.baseMatrix).inverse());
+        PostScriptRenderer cell(*this, cellParams, desc);
+        clipToBox(cell, desc.box);
+        run(cell);
+    });
 
     const uint32_t number = resourceCount++;
     out_.printAhead("/P", number, "\n<< /PatternType 1 /TilingType ", tilingTypeOf(desc), " /PaintType ",

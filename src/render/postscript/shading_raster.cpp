@@ -36,11 +36,7 @@ void YRipPSRasterShading(YRipPSDevice& device, const PixelScope& scope, const Pl
 
 void YRipPSRasterTilePattern(YRipPSDevice& device, const PixelScope& scope, const PlacedShading& placed,
                              const YRipIRect& box) {
-    device.out.beginProcedure();
-    ScopeExit onFailure([&] { device.out.endProcedure(); });
-    YRipPSRasterShading(device, scope, placed, box);
-    onFailure.dismiss();
-    const std::string procedure = device.out.endProcedure();
+    const std::string procedure = device.out.procedure([&] { YRipPSRasterShading(device, scope, placed, box); });
     // The steps keep repetitions outside the box.
     device.out.print("<< /PatternType 1 /TilingType 1 /PaintType 1 \n/BBox [", box.left, ' ', box.bottom, ' ',
                      box.right, ' ', box.top, "] /XStep ", 2 * box.width(), " /YStep ", 2 * box.height(),

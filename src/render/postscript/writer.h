@@ -9,6 +9,7 @@
 #include "geometry/affine.h"
 #include "geometry/path.h"
 #include "platform/device_context.h"
+#include "support/error.h"
 #include "support/files/stream.h"
 
 namespace nimbrel {
@@ -32,10 +33,15 @@ public:
         if (text_.size() > pieceSize) flush();
     }
 
-    /// From here on, text belongs to a procedure inside the present text.
-    void beginProcedure();
-    /// Returns the procedure's text, and goes on with the text around it.
-    std::string endProcedure();
+    /// The text that `write` prints, for a procedure inside the present text.
+    template <class Write>
+    std::string procedure(Write write) {
+        beginProcedure();
+        ScopeExit onFailure([this] { endProcedure(); });
+        write();
+        onFailure.dismiss();
+        return endProcedure();
+    }
     bool isInProcedure() const { return !outerTexts_.empty(); }
     /// Writes in front of all procedures that are held back.
     template <class... Items>
@@ -50,6 +56,9 @@ public:
     void flush();
 
 private:
+    void beginProcedure();
+    std::string endProcedure();
+
     void add(std::string_view text) { text_ += text; }
     void add(char character) { text_ += character; }
     void add(std::integral auto number) { text_ += std::to_string(number); }

@@ -6,8 +6,6 @@
 namespace nimbrel {
 namespace {
 
-using enum VectorDevice::ImageQuality;
-
 std::span<const uint8_t> bytesUnder(const YRipSpan& span, const uint8_t* bytes) {
     return {bytes, size_t(span.xEnd - span.xStart)};
 }
@@ -26,7 +24,7 @@ void paintSource(VectorDevice& device, const PaintSource& source, const YRipBitM
     if (source.pixels.empty())
         device.drawStencil(target, printed, device.colorToPixel(source.color));
     else
-        device.drawImage(target, deviceImage(source.pixels), &printed, Exact);
+        device.drawImage(target, deviceImage(source.pixels), &printed);
 }
 
 class ImagePrinter {
@@ -53,7 +51,7 @@ public:
             device_.drawStencil(target, deviceMask(mask), device_.colorToPixel(source.color));
         } else {
             const TurnedImage turned = YRipTurnImage(*image_.outRows, grid, orientation);
-            device_.drawImage(target, {.rows = turned.rows}, nullptr, Photo);
+            device_.drawImage(target, {.rows = turned.rows}, nullptr);
         }
     }
 
@@ -92,7 +90,7 @@ public:
             }
         });
         const DeviceMask printed = deviceMask(mask);
-        device_.drawImage(magnified(band, factors_), deviceImage(pixels), needsMask ? &printed : nullptr, Photo);
+        device_.drawImage(magnified(band, factors_), deviceImage(pixels), needsMask ? &printed : nullptr);
     }
 
 private:

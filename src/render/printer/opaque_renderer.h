@@ -4,6 +4,7 @@
 #include "raster/surfaces/vector_device.h"
 #include "render/backends/pixel_scope.h"
 #include "render/frontend/shared_operations.h"
+#include "render/printer/path_output.h"
 
 namespace nimbrel {
 
@@ -11,6 +12,7 @@ namespace nimbrel {
 class OpaqueRenderer : public YRipRenderer {
 public:
     bool fill(FillRule rule) final {
+        keepThinParts();
         paintFill(rule);
         return clip();
     }
@@ -20,13 +22,17 @@ public:
         return clip();
     }
     bool fillStroke(FillRule rule) final {
+        keepThinParts();
         paintFill(rule);
         paintStroke();
         return clip();
     }
     /// Comes after painting, so that a stroke keeps its outer half.
     bool clip() final {
-        if (pendingClip) clipToPath(*pendingClip);
+        if (pendingClip) {
+            keepThinParts();
+            clipToPath(*pendingClip);
+        }
         pendingClip.reset();
         return true;
     }
@@ -59,6 +65,14 @@ protected:
 
     VectorDevice& printer_;
     PixelScope scope_;
+
+private:
+    void keepThinParts() {
+        // PostScript paints every pixel that a shape touches, and a rectangle that is alone grows by a pixel.
+        constexpr float hair = 1.0F / 256;
+        const bool needsPixels = !printer_.isPostScript && path.subpaths.size() > 1;
+        widenThinParts(path, state.ctm, needsPixels ? thinnestPart : hair);
+    }
 };
 
 }  // namespace nimbrel

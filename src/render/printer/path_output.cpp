@@ -26,11 +26,12 @@ void growRectangle(Corners& c, double DevicePoint::*first, double DevicePoint::*
 
 class ShapeBuilder {
 public:
-    ShapeBuilder(const FloatMatrix& ctm, ShapeUse use) : ctm_(Affine::from(ctm)), use_(use) {}
+    ShapeBuilder(const FloatMatrix& ctm, bool growsRectangles)
+        : ctm_(Affine::from(ctm)), growsRectangles_(growsRectangles) {}
 
     void add(std::span<const YRipPathElem> elements, bool closed) {
         if (elements.empty()) return;
-        if (use_ == ShapeUse::Area && addRectangle(elements)) return;
+        if (growsRectangles_ && addRectangle(elements)) return;
 
         const DevicePoint start = onDevice(elements.front().end);
         shape.moveTo(start);
@@ -71,13 +72,36 @@ private:
     }
 
     Affine ctm_;
-    ShapeUse use_;
+    bool growsRectangles_;
 };
 
 }  // namespace
 
+void widenThinParts(YRipPath& path, const FloatMatrix& ctm, float thinnest) {
+    const double xScale = ctm.xScale(), yScale = ctm.yScale();
+    if (!path.finite || !(xScale > 0 && yScale > 0)) return;
+    const auto leastWidth = float(thinnest / xScale), leastHeight = float(thinnest / yScale);
+
+    std::vector<YRipRect> widened;
+    std::erase_if(path.subpaths, [&](const YRipSubpath& part) {
+        YRipRect box = boundsOf(path.elementsOf(part));
+        const bool isPoint = part.count == 1 && !part.closed && !part.dupPoint;
+        if (isPoint || (box.width() >= leastWidth && box.height() >= leastHeight)) return false;
+        box.right = std::max(box.right, box.left + leastWidth);
+        box.top = std::max(box.top, box.bottom + leastHeight);
+        widened.push_back(box);
+        return true;
+    });
+    if (YRipPathIsEmpty(path)) YRipPathFree(path);
+    for (const YRipRect& box : widened) {
+        addCorners(path, box);
+        YRipPathClose(path);
+    }
+}
+
 DevicePath YRipPathToDevice(const YRipPath& path, const FloatMatrix& ctm, ShapeUse use) {
-    ShapeBuilder builder(ctm, use);
+    // In any other path a rectangle may be a hole, which would eat what is around it.
+    ShapeBuilder builder(ctm, use == ShapeUse::Area && path.subpaths.size() == 1);
     if (path.finite)
         for (const YRipSubpath& subpath : path.subpaths) builder.add(path.elementsOf(subpath), subpath.closed);
     return std::move(builder.shape);

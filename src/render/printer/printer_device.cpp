@@ -46,8 +46,7 @@ public:
         context_.strokePath(wholePixels(path), pen, contextColor(pixel));
     }
 
-    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask,
-                   ImageQuality /*quality*/) override {
+    void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) override {
         context_.drawImage(toContext(target), image, mask);
     }
 

@@ -155,7 +155,7 @@ bool PrinterRenderer::shFill(QabObj dictionary) {
         const auto onDevice = [&](int32_t edge) { return roundToPixel(edge * reduced.scale()); };
         const YRipIRect target{onDevice(band.left), onDevice(band.top), onDevice(band.right), onDevice(band.bottom)};
         const DeviceMask mask = deviceMask(painted);
-        printer_.drawImage(target, deviceImage(colors), &mask, VectorDevice::ImageQuality::Exact);
+        printer_.drawImage(target, deviceImage(colors), &mask);
     });
     return true;
 }

@@ -28,7 +28,7 @@ public:
         draw("fill", pixel, {int32_t(left.x), int32_t(top.y), int32_t(right.x), int32_t(bottom.y)});
     }
     void strokePath(const DevicePath&, const DevicePen&, PackedPixel) override { log += "stroke\n"; }
-    void drawImage(const YRipIRect& target, const DeviceImage&, const DeviceMask*, ImageQuality) override {
+    void drawImage(const YRipIRect& target, const DeviceImage&, const DeviceMask*) override {
         draw("image", 0, target);
     }
     void drawStencil(const YRipIRect& target, const DeviceMask&, PackedPixel pixel) override {
