@@ -210,10 +210,29 @@ bool RecordingRenderer::stroke() {
 }
 
 bool RecordingRenderer::fillStroke(FillRule rule) {
+    if (state.isTransparent() && !knockout_ && scope_.canNest()) {
+        fillStrokeAsGroup(rule);
+        return clip();
+    }
     const auto clipAfterBoth = std::exchange(pendingClip, std::nullopt);
     fill(rule);
     pendingClip = clipAfterBoth;
     return stroke();
+}
+
+/// The fill must not show through the stroke. The blend mode and the soft mask apply to the group, and the opacities
+/// inside it.
+void RecordingRenderer::fillStrokeAsGroup(FillRule rule) {
+    const float fillAlpha = std::exchange(state.fillAlpha, 1.0F);
+    const ScopeExit restore([&] { state.fillAlpha = fillAlpha; });
+    YRipRenderer* group = beginGroup({.transparency = true, .knockout = true});
+    if (!group) return;
+    group->path = path;
+    group->text.isOpen = text.isOpen;
+    group->state.fillAlpha = fillAlpha;
+    group->state.strokeAlpha = state.strokeAlpha;
+    group->fillStroke(rule);
+    endGroup(*group);
 }
 
 bool RecordingRenderer::clip() {
