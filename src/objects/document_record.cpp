@@ -78,6 +78,7 @@ SourceSeal::EndsDigest SourceSeal::digestOfEnds(QUFile file, uint32_t length) {
 }
 
 void SourceSeal::check(QUFile file) const {
+    if (!file) return;
     const uint32_t length = QUFileGetEOF(file);
     require(length >= length_, error::FileIO);
     if (!ends_ || changesOf(file) != ownChanges_) return;
@@ -85,9 +86,11 @@ void SourceSeal::check(QUFile file) const {
 }
 
 void setSourceFile(QabDocRec& doc, QUFile file) {
+    // It reads the file. When that fails, the document stays on the old one.
+    const SourceSeal seal(file);
     if (file != doc.ownedSource.get()) doc.ownedSource.reset();
     doc.source = file;
-    doc.sourceSeal = SourceSeal(file);
+    doc.sourceSeal = seal;
     doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
 }
 

@@ -85,6 +85,9 @@ struct FileState {
     std::vector<ScannedObjectStream> unlistedObjectStreams;
     std::unordered_map<uint32_t, CachedStreamData> streamCache;
 
+    /// Where each object is, once a cross-reference row was found to be wrong.
+    std::optional<std::unordered_map<uint32_t, uint32_t>> scannedPositions;
+
     /// How much loading has read, and from where on it has looked for endstream in vain.
     uint64_t bytesLoaded = 0;
     uint32_t noEndstreamFrom = UINT32_MAX;
@@ -146,6 +149,7 @@ struct QabDocRec {
     uint32_t flags = 0;
     uint32_t metadataNumber = 0;
     bool openedWithParams = false;
+    bool repairAllowed = false;
     bool isPdfX = false;
     bool dirty = false;
     bool touched = false;

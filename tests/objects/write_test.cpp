@@ -70,6 +70,15 @@ TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {
     EXPECT_EQ(dataOf(metadata), "<x:xmpmeta/>");
 }
 
+TEST(SaveToFile, WritesACreatedDocument) {
+    const ObjectsPtr doc(QabDocCreate(0));
+    QabDictPut(QabDocGetRoot(doc.get()), atom::Title, makeString(doc.get(), "made"));
+    const TestFile target("");
+    const FilePtr file = openFile(nullptr, target.pathName(), fileMode::UpdateNew);
+    QabDocSaveToFile(doc.get(), file.get(), 0, nullptr);
+    EXPECT_EQ(getString(OpenedPdf(readFile(target.path())).obj(1), atom::Title), "made");
+}
+
 TEST(SaveToFile, InPlaceKeepsTheFilesPermissionsAndAFailureItsBytes) {
     const std::string original = buildPdf(withCatalog());
     const OpenedPdf pdf(original);

@@ -159,6 +159,27 @@ TEST(Repair, OffsetsThatLeadAstrayAreNoticedAtTheCatalog) {
     EXPECT_TRUE(has(QabDocGetRoot(doc.get()), atom::Pages));
 }
 
+TEST(Repair, FindsWhatAWrongRowHides) {
+    const std::string good = buildPdf(withCatalog({"(found)"}));
+    const std::string bad = replaced(good, formatted("%010zu", good.find("3 0 obj")), "0000000015");
+    const OpenedPdf mended(bad, Repair::Allowed);
+    EXPECT_EQ(asString(mended.obj(3)), "found");
+    QabDocSaveToFile(mended.doc(), nullptr, 0, nullptr);
+    EXPECT_EQ(asString(OpenedPdf(readFile(mended.file().path())).obj(3)), "found");
+
+    const OpenedPdf refused(bad);
+    EXPECT_TRUE(isNull(refused.obj(3)));
+    EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(refused.doc(), nullptr, 0, nullptr));
+}
+
+TEST(Repair, ReadsADamagedTrailerAsFarAsItGoes) {
+    const std::string good = withoutStartxref(buildPdf(withCatalog({"(found)"})));
+    for (const char* damage : {"/ID[<12><34>]/X}>>", "/X(unclosed>>", "/X>>", "/X<zz>>>", "", "/X[<</Y 1"}) {
+        const OpenedPdf pdf(replaced(good, "1 0 R>>\n", "1 0 R" + std::string(damage) + "\n"), Repair::Allowed);
+        EXPECT_EQ(QabObjGetID(QabDocGetRoot(pdf.doc())), 1u) << damage;
+    }
+}
+
 TEST(Repair, TakesTheLastDefinitionAndTheLastUsableTrailer) {
     std::string file =
         "%PDF-1.4\n1 0 obj<</Pages 20 0 R>>endobj 7 0 obj(old)endobj trailer\t<</Root 1 0 R/Info 9 0 R>>";

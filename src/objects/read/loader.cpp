@@ -4,6 +4,7 @@
 #include "objects/marks.h"
 #include "objects/peek.h"
 #include "objects/read/lexer.h"
+#include "objects/read/xref.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -61,17 +62,32 @@ Definition readValueOrStream(QabDocRec& doc, QUFile file, QUFileRangeReader& rea
     return definition;
 }
 
-Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint32_t number,
-                        const QabObjEntry& entry) {
+std::optional<ObjectId> readHeaderAt(QUFileRangeReader& reader, uint32_t offset, uint32_t number) {
+    reader.seek(offset);
+    QabLexer lexer(reader);
+    const auto id = readObjectHeader(lexer);
+    return id && id->number == number ? id : std::nullopt;
+}
+
+/// Corrects the offset that a wrong cross-reference row has given the entry.
+std::optional<ObjectId> findMisplacedHeader(QabDocRec& doc, uint32_t number, QabObjEntry& entry) {
+    const auto position = doc.repairAllowed ? scannedPosition(doc, number) : std::nullopt;
+    if (!position) return std::nullopt;
+    entry.offset = *position;
+    // An update puts the row right.
+    entry.set(QabObjEntry::Changed);
+    return readHeaderAt(doc.reader, entry.offset, number);
+}
+
+Definition readFromFile(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint32_t number, QabObjEntry& entry) {
     ParseOptions options{.knownNumbers = KnownNumbers::OfFile,
                          .isSecurityData = isObject(doc.trailer.encrypt, number) || isObject(doc.trailer.id, number),
                          .isTrailer = entry.has(QabObjEntry::XrefStream)};
-    reader.seek(entry.offset);
-    QabLexer lexer(reader);
-    const auto id = readObjectHeader(lexer);
+    auto id = readHeaderAt(reader, entry.offset, number);
+    if (!id && file == doc.source) id = findMisplacedHeader(doc, number, entry);
     if (const uint64_t length = reader.offset() - entry.offset; length > longestLikelyHeader)
         doc.file.bytesLoaded += length;
-    require(id && id->number == number, error::BadObjectLabel);
+    require(id.has_value(), error::BadObjectLabel);
 
     CryptContextPtr cipher;
     if (!options.isTrailer && !isObject(doc.trailer.encrypt, number)) {
@@ -222,7 +238,10 @@ void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     // New objects may take the numbers that the file lacks. So that its old text does not come to refer to them, an
     // update writes the object again.
     if (doc.file.lostReferences != lostBefore) entry.set(QabObjEntry::Changed);
-    if (kindOf(*entry.body) == QabStream) checkStreamLength(doc, referenceTo(doc, number, entry.generation));
+    if (kindOf(*entry.body) != QabStream) return;
+    ScopeExit unload([&] { dropBody(entry); });
+    checkStreamLength(doc, referenceTo(doc, number, entry.generation));
+    unload.dismiss();
 }
 
 }  // namespace nimbrel

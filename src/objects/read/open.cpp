@@ -79,6 +79,7 @@ QabDoc QabDocOpenCore(const QabDocOpenParams& params, QUFile file, CatalogCheck 
         QabXrefRepairScan(*doc);
         doc->flags = (doc->flags | docFlag::Repaired) & ~docFlag::Linearized;
     }
+    doc->repairAllowed = params.repairAllowed;
     return doc.release();
 }
 

@@ -52,6 +52,13 @@ public:
         }
     }
 
+    /// Like `assemble`, for a dictionary that may be damaged: then it has the entries before the damage.
+    QabObjBody assembleAsFarAsItGoes(const QabToken& opener) {
+        QabObjBody body;
+        attempt([&] { body = assemble(opener); });
+        return levels_.empty() ? std::move(body) : takeEntries();
+    }
+
     /// Makes an object of the string that the lexer has just read.
     QabObj takeString() {
         std::string bytes = lexer_.text();
@@ -97,6 +104,16 @@ private:
             pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
         }
         return DictBody(std::move(pairs));
+    }
+
+    /// The whole entries that the outermost dictionary has so far.
+    QabObjBody takeEntries() {
+        if (levels_.size() > 1) dropFrom(levels_[1].firstMember);
+        levels_.resize(1);
+        size_t end = 0;
+        while (end + 1 < members_.size() && handle::kind(members_[end]) == QabName) end += 2;
+        dropFrom(end);
+        return close(QabDict);
     }
 
     /// Turns the last two members into a reference, which is null if no such object can exist.
@@ -186,6 +203,8 @@ QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options) {
 }
 
 QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options) {
+    if (first.kind == QabToken::DictOpen && options.mayBeDamaged)
+        return Assembler(*doc, lexer, options).assembleAsFarAsItGoes(first);
     if (opensComposite(first)) return Assembler(*doc, lexer, options).assemble(first);
     if (first.kind != QabToken::String) return first.scalar;
     std::string bytes = lexer.text();

@@ -27,6 +27,7 @@ struct Findings {
     std::unordered_map<uint32_t, FoundObject> objects;
     /// The position behind each keyword trailer.
     std::vector<uint64_t> trailers;
+    bool isOfPdfFile = true;
 };
 
 /// Looks at each word of the file, stream data included, since no Length can be trusted.
@@ -42,8 +43,7 @@ public:
             reader.consume(block.size());
         }
         feed(' ', reader.offset());
-        require(!found_.objects.empty() && !found_.trailers.empty() && unclosedObjects_ <= maxUnclosedObjects,
-                error::RepairFailed);
+        found_.isOfPdfFile &= unclosedObjects_ <= maxUnclosedObjects;
         return std::move(found_);
     }
 
@@ -94,11 +94,13 @@ private:
     }
 
     void onHeader() {
-        require(number_.value <= maxObjectNumber, error::RepairFailed);
+        current_ = nullptr;
+        found_.isOfPdfFile &= number_.value <= maxObjectNumber;
+        if (number_.value > maxObjectNumber) return;
         ++unclosedObjects_;
         current_ = &found_.objects[uint32_t(number_.value)];
         *current_ = {uint32_t(number_.position), uint16_t(generation_.value), current_->definitions + 1};
-        require(current_->definitions <= maxDefinitionsOfOneNumber, error::RepairFailed);
+        found_.isOfPdfFile &= current_->definitions <= maxDefinitionsOfOneNumber;
     }
 
     Findings found_;
@@ -138,7 +140,8 @@ std::vector<TemporaryObj> readTrailers(QabDocRec& doc, const Findings& found) {
             const StreamPtr text = openLimited(borrow(doc.reader), maxTrailerBytes);
             QabLexer lexer(*text);
             if (lexer.QabLexSkipWhite() != '<') return;
-            TemporaryObj trailer(QabParseObj(&doc, lexer, {.knownNumbers = KnownNumbers::Any, .isTrailer = true}));
+            TemporaryObj trailer(
+                QabParseObj(&doc, lexer, {.knownNumbers = KnownNumbers::Any, .isTrailer = true, .mayBeDamaged = true}));
             if (isDict(trailer)) trailers.push_back(std::move(trailer));
         });
     }
@@ -194,8 +197,28 @@ void listScannedObjectStreams(QabDocRec& doc) {
         attempt([&] { listMembers(doc, stream); });
 }
 
+std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
+    auto& positions = doc.file.scannedPositions;
+    if (!positions) {
+        const Findings found = Scanner().scan(doc.source);
+        positions.emplace();
+        for (const auto& [each, object] : found.objects) positions->emplace(each, object.position);
+    }
+    const auto position = positions->find(number);
+    return position == positions->end() ? std::nullopt : std::optional(position->second);
+}
+
+void requireObjectsInPlace(QabDocRec& doc) {
+    doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+        if (entry.body || entry.kind != QabObjEntry::Kind::Plain || !doc.source) return;
+        const auto position = scannedPosition(doc, number);
+        require(!position || position == entry.offset, error::NeedsRepair);
+    });
+}
+
 void QabXrefRepairScan(QabDocRec& doc) {
     const Findings found = Scanner().scan(doc.source);
+    require(found.isOfPdfFile && !found.objects.empty() && !found.trailers.empty(), error::RepairFailed);
     forgetObjects(doc);
     doc.file.repaired = true;
     enterObjects(doc, found);

@@ -53,6 +53,13 @@ void readWrapperOffset(QabDocRec& doc, const XrefSection& section);
 /// Rebuilds the entries and the trailer by scanning the whole file; throws if it holds nothing usable.
 void QabXrefRepairScan(QabDocRec& doc);
 
+/// Where an object's header stands, by a scan of the whole file, which is made once; nullopt if there is none.
+std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
+
+/// For when all objects are loaded: throws if the file has one elsewhere than its cross-reference row says. A save
+/// would take it for null.
+void requireObjectsInPlace(QabDocRec& doc);
+
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
 void listScannedObjectStreams(QabDocRec& doc);
 

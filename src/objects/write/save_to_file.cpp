@@ -3,6 +3,7 @@
 #include "objects/load_watch.h"
 #include "objects/marks.h"
 #include "objects/read/open.h"
+#include "objects/read/xref.h"
 #include "objects/write/rebind.h"
 #include "objects/write/writer.h"
 
@@ -60,6 +61,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
     QabWriteXrefFull(out, &doc, offsets, trailer, {.keepNewestOffset = true});
     out.flush();
     loads.check();
+    requireObjectsInPlace(doc);
     if (QUFileGetFileSys(file)->flush) QUFileFlush(file);
 }
 
