@@ -103,7 +103,7 @@ typedef struct QDCryptHandler {
 static_assert(sizeof(QDCryptHandler) == 192 && offsetof(QDCryptHandler, cryptFilterAuth) == 160,
               "hosts fill this record");
 
-/** The cipher of the rights-management handler "MicrosoftIRMServices", which works on one object at a time. */
+/** The cipher of the handler "MicrosoftIRMServices", for one object at a time. The catalog's metadata stay clear. */
 typedef struct QDCryptFilterProcs {
     uint32_t size; /**< sizeof(QDCryptFilterProcs); a record of another size has no `passThrough`. */
     /** Starts a string or stream of `length` bytes, and gives the length that it will have. */
@@ -114,7 +114,7 @@ typedef struct QDCryptFilterProcs {
     QUBool (*beginDecrypt)(void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
     QUBool (*decrypt)(void* clientData, QabDoc objects, QUBool lastPiece, const void* input, uint32_t length,
                       void* output, uint32_t room, uint32_t* resultLength);
-    /** Makes the state for one object. */
+    /** Makes the state for one object. An update asks for the cipher that reads, with false, and then encrypts. */
     void* (*newClientData)(QUBool forSave);
     void (*freeClientData)(void* clientData);
     /** Is asked before a wrapped file is read. False opens the wrapper in place of what it protects. */
@@ -152,7 +152,7 @@ NIMBREL_API QUAtom QDCryptGetUserNameByIndex(int32_t index);
 /** Presents `authData` (for the Standard handler, a password) and returns `wanted` if it gives all those permissions,
  *  or else the low 7 bits of those that it does give. Ask for QDPermOpen in the authorisation procedure of an open, and
  *  for QDPermOwner at any time; QDPermEverything asks for that too. Raises QUErrUndecryptable when the permissions were
- *  tampered with. */
+ *  tampered with. Some bits are set even for a wrong password, so test `& QDPermOpen`. */
 NIMBREL_API uint32_t QDDocAuthorize(QDDoc doc, uint32_t wanted, void* authData);
 
 /** Has the handler ask the user for what gives QDPermOpen or QDPermOwner. False when there was no answer. */

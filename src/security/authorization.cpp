@@ -54,6 +54,14 @@ bool QDEncryptDictIsIdentityOnly(QabObj encrypt) {
     return getDict(encrypt, atom::CF) && !ignoresCryptFilters && isIdentity(atom::StmF) && isIdentity(atom::StrF);
 }
 
+/// Whether strings or streams are under a key that only the Standard handler can give.
+bool needsStandardKey(QabObj encrypt) {
+    if (getName(encrypt, atom::Filter) != atom::Standard) return false;
+    QabCryptConfig config;
+    QabCryptConfigParse(encrypt, config);
+    return config.strings.name != atom::Identity || config.streams.name != atom::Identity;
+}
+
 void attachHandler(QDDoc doc, QabObj encrypt) {
     SecurityState& security = doc->security;
     security.handlerName = handlerNameIn(encrypt);
@@ -88,6 +96,8 @@ void QDDocSecurityOpen(QDDoc doc, void* authData, const std::function<bool()>& a
     }
     require(QDDocAuthorize(doc, QDPermOpen, authData) & QDPermOpen || askHost(), error::NeedsPassword);
     installFileKey(doc);
+    // A host may take any answer of QDDocAuthorize for success. Without the key an update would write in the clear.
+    require(hasFileKey(doc) || !needsStandardKey(encrypt), error::NeedsPassword);
 }
 
 uint32_t QDDocAuthorizeViaHandler(QDDoc doc, void* authData, uint32_t wanted) {

@@ -4,6 +4,7 @@
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "objects/crypt.h"
+#include "objects/streams/stream.h"
 #include "security/file_key.h"
 #include "security/registry.h"
 
@@ -71,6 +72,16 @@ bool hasLockedEmbeddedFiles(QDDoc doc) {
     return isKeyless(doc) && getName(doc->security.encryptDict, atom::EFF).value_or(atom::Identity) != atom::Identity;
 }
 
+bool hasLockedStreams(QDDoc doc) {
+    if (!isKeyless(doc)) return false;
+    if (hasLockedEmbeddedFiles(doc)) return true;
+    for (uint32_t number = 1; number < QabDocGetObjCount(doc->objects); ++number) {
+        const QabObj object = QabDocGetObjByNum(doc->objects, number);
+        if (isStream(object) && storedDataMode(object) == QabOpenInternalRaw) return true;
+    }
+    return false;
+}
+
 void requireCiphersForUpdate(QDDoc doc) {
     if (!hasFileKey(doc) || QDDocGetCryptHandler(doc) == rightsManagementHandler()) return;
     requireCiphers(doc, QabDocGetEncryptDict(doc->objects), CryptMode::Read);
@@ -79,7 +90,7 @@ void requireCiphersForUpdate(QDDoc doc) {
 void QDDocSecurityPrepareSave(QDDoc doc, PdfVersion& version, std::optional<PdfVersion> requested) {
     const QUAtom name = QDDocGetNewCryptHandler(doc);
     const QDCryptHandler* handler = QDCryptHandlerFind(name);
-    if (!namesHandler(name)) return require(!hasLockedEmbeddedFiles(doc), error::NeedsPassword);
+    if (!namesHandler(name)) return require(!hasLockedStreams(doc), error::NeedsPassword);
     require(handler != nullptr, error::NoCryptHandler);
 
     if (isKeyless(doc))

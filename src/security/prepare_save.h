@@ -17,4 +17,7 @@ void requireCiphersForUpdate(QDDoc doc);
 /// Whether the document's attachments are encrypted and it was opened without their key.
 bool hasLockedEmbeddedFiles(QDDoc doc);
 
+/// Whether that goes for any stream, such as one that names a crypt filter itself.
+bool hasLockedStreams(QDDoc doc);
+
 }  // namespace nimbrel

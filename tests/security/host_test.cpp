@@ -1,7 +1,9 @@
 // What a host brings: its dialogs, its certification level and handlers of its own.
 #include <deque>
+#include <fstream>
 
 #include "security/secured_files.h"
+#include "support/ascii.h"
 #include "support/format_tokens.h"
 #include "support/memory.h"
 
@@ -41,6 +43,10 @@ public:
     static inline std::vector<uint32_t> prompts;
 };
 
+std::string attachmentSeenByOthers(const std::string& path) {
+    return run("qpdf --password=user --show-attachment=a " + path).output;
+}
+
 TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
     for (const Cipher cipher : {aes128, aes256}) {
         const SecretFile file;
@@ -48,6 +54,7 @@ TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
         protect(original, cipher).embeddedFilesOnly = true;
         saveTo(original, file.output());
         original.reset();
+        EXPECT_TRUE(attachmentSeenByOthers(file.output()) == SecretFile::attachment());
 
         const DocPtr doc = openWith(file.output());
         EXPECT_EQ(attachmentOf(doc), "(unreadable)");
@@ -61,16 +68,40 @@ TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
         expectSecrets(doc);
         EXPECT_EQ(Viewer::prompts, std::vector<uint32_t>(4, 0x80000000));
 
-        // Without its key a document carries the attachments along as they are.
-        Viewer::answers = {"owner"};
-        saveTo(openWith(file.output()), file.input());
-        expectSecrets(openWith(file.input()));
+        // Without its key a document carries the attachments along as they are, under the numbers that they have.
+        for (const uint16_t flags : std::array<uint16_t, 2>{QDSaveFull, QDSaveFull | QDSaveLinearized}) {
+            Viewer::answers = {"owner"};
+            saveTo(openWith(file.output()), file.input(), flags | QDSaveCopy);
+            expectSecrets(openWith(file.input()));
+            EXPECT_TRUE(attachmentSeenByOthers(file.input()) == SecretFile::attachment());
+        }
 
         // But it cannot encrypt a new one.
         const DocPtr keyless = openWith(file.input());
         QabStreamReplaceData(attachmentStreamOf(keyless), nullptr, 0, nullObj, nullObj, false, -1);
         EXPECT_RAISES(error::NeedsPassword, saveTo(keyless, file.input(), 0));
     }
+}
+
+TEST(Prompts, UnlockAttachmentsUnderTheFileKeyItself) {
+    const SecretFile file;
+    DocPtr original = openWith(file.input());
+    protect(original, aes128).embeddedFilesOnly = true;
+    saveTo(original, file.output(), QDSaveFull);
+
+    // Earlier versions wrote them so.
+    const QabObj attached = attachmentStreamOf(original);
+    const Bytes clear = openStream(attached, QabOpenCryptFilterOnly)->readAll();
+    const CryptContextPtr cipher = selectedCipher(original->objects, {}, CryptMode::Read, CryptTarget::EmbeddedFile,
+                                                  /*explicitFilter=*/true);
+    Bytes former;
+    cipher->encrypt(clear, /*lastPiece=*/true, former);
+    const std::string saved = readFile(file.output());
+    std::ofstream(file.input()) << std::string(saved).replace(QabStreamPos(attached), former.size(), asText(former));
+    original.reset();
+
+    const Viewer viewer({"user"});
+    expectSecrets(openWith(file.input()));
 }
 
 TEST(Prompts, LetTheOwnerChooseNewSettings) {
@@ -173,7 +204,11 @@ TEST(HostHandlers, MayBringTheirOwnCipher) {
 
     const SecretFile file;
     saveWithHandler(file, "MicrosoftIRMServices");
+    const auto metadataOf = [](const DocPtr& opened) {
+        return textOfStream(get(catalogOf(opened.get()), atom::Metadata));
+    };
     expectSecrets(openWith(file.output()));
+    EXPECT_TRUE(contains(metadataOf(openWith(file.output())), "Marker"));
 
     // The page tree is read again from the new file's object streams, which takes the new handler's cipher.
     const SecretFile packed("'' owner 128 -- --object-streams=generate");
@@ -182,6 +217,8 @@ TEST(HostHandlers, MayBringTheirOwnCipher) {
     ASSERT_TRUE(QDDocSaveAsProc(doc.get(), "MicrosoftIRMServices"_atom));
     saveTo(doc, packed.output(), QDSaveFull | QDSaveLinearized);
     expectSecrets(doc);
+    EXPECT_TRUE(contains(metadataOf(doc), "Marker"));
+    EXPECT_TRUE(contains(metadataOf(openWith(packed.output())), "Marker"));
 }
 
 }  // namespace

@@ -38,6 +38,14 @@ TEST(EncryptedFiles, OpenWithEitherPasswordAndNoOther) {
     }
 }
 
+TEST(EncryptedFiles, StayShutWithoutTheirKeyWhateverTheHostAnswers) {
+    const SecretFile file("user owner 128 --use-aes=y --");
+    const PathPtr name(QUPathFromPlatformPath(file.input().c_str()));
+    // Some bits are set for a wrong password too.
+    const auto trusting = [](QDDoc doc, void*) -> QUBool { return authorize(doc, QDPermOpen, "wrong") != 0; };
+    EXPECT_RAISES(error::NeedsPassword, QDDocOpenEx2(name.get(), nullptr, trusting, nullptr, 0, false));
+}
+
 TEST(EncryptedFiles, RestrictTheUserUntilTheOwnerAuthorizes) {
     for (const std::string bits : {"128", "256"}) {
         const SecretFile file("'' owner " + bits + " --print=low --modify=assembly --extract=n --");

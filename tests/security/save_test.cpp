@@ -113,6 +113,14 @@ TEST(EncryptedSave, KeepsBothPasswordsWhenOnlyOneIsKnown) {
     }
 }
 
+TEST(EncryptedSave, KeepsTheCipherWhateverItsFilterIsCalled) {
+    const SecretFile file("user owner 128 --use-aes=y --");
+    run("sed -i s/StdCF/Other/g " + file.input());
+    saveTo(openWith(file.input(), "owner"), file.output());
+    expectSecrets(openWith(file.output(), "user"));
+    EXPECT_TRUE(contains(readFile(file.output()), "AESV2"));
+}
+
 TEST(EncryptedSave, RefusesChangesThatNeedAnUnknownPassword) {
     using Change = void (*)(StdSecurityData&);
     const Change newUserPassword = [](StdSecurityData& data) {

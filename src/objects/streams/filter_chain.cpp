@@ -145,17 +145,43 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms,
     return openBytes(std::move(page->pixels));
 }
 
+/// Whether the last block of a stream is padded as AES data are, if this is the right cipher for them.
+bool isPaddedUnder(const CryptContextPtr& cipher, QabObj stream) {
+    constexpr size_t blockSize = 16;
+    const size_t length = std::max(getInt(stream, atom::Length).value_or(0), 0) / blockSize * blockSize;
+    if (!cipher || length < 2 * blockSize) return false;
+    const QabStreamSource source = QabStreamGetSource(stream);
+    // The block before it serves as its initial value.
+    std::array<uint8_t, 2 * blockSize> end{};
+    readFileAt(source.file, source.position + length - end.size(), end);
+    cipher->decrypt(end, end.size(), /*lastPiece=*/false);
+    const auto block = std::span(end).first(blockSize);
+    const size_t padding = block.back();
+    return padding >= 1 && padding <= blockSize && size_t(std::ranges::count(block.last(padding), padding)) == padding;
+}
+
+/// The cipher of a stream behind a Crypt filter; null if it is in the clear.
+CryptContextPtr cipherBehindFilter(QabObj stream) {
+    const QabDoc doc = QabObjGetDocOrNull(stream);
+    const auto cipher = [&, owner = QabStreamGetSource(stream).keyOwner](bool underFileKey) {
+        return selectedCipher(doc, owner, CryptMode::Read, CryptTarget::EmbeddedFile, underFileKey);
+    };
+    // Earlier versions of this library wrote such streams under the file key itself. Only the padding tells.
+    QabCryptConfig config;
+    QabCryptConfigParse(trailerOf(doc).encrypt, config);
+    const bool mayBeOld = config.embeddedFileFilterGiven && config.embeddedFiles.method == atom::AESV2;
+    return cipher(mayBeOld && !isPaddedUnder(cipher(false), stream) && isPaddedUnder(cipher(true), stream));
+}
+
 StreamPtr openDecryptor(StreamPtr source, QabObj stream, QabObj parms) {
     const QUAtom name = getName(parms, atom::Name).value_or(atom::Identity);
     if (name == atom::Identity || !isStream(stream)) return source;
-    const QabStreamSource data = QabStreamGetSource(stream);
-    if (data.madeByCaller()) return source;
+    if (QabStreamGetSource(stream).madeByCaller()) return source;
 
-    const QabDoc doc = QabObjGetDocOrNull(stream);
-    if (CryptProvider* provider = cryptProvider(); provider && !provider->authorizesFilter(doc, name)) return nullptr;
-    CryptContextPtr context = QabCryptContextNew(doc, data.keyOwner, CryptMode::Read, /*explicitFilter=*/true);
-    if (!context || !context->select(CryptTarget::EmbeddedFile)) return source;
-    return QUFilterOpenCrypt(std::move(source), std::move(context));
+    CryptProvider* const provider = cryptProvider();
+    if (provider && !provider->authorizesFilter(QabObjGetDocOrNull(stream), name)) return nullptr;
+    CryptContextPtr cipher = cipherBehindFilter(stream);
+    return cipher ? QUFilterOpenCrypt(std::move(source), std::move(cipher)) : std::move(source);
 }
 
 StreamPtr openDecoder(StreamPtr source, const FilterEntry& entry, QabObj stream, const DecodeOptions& options) {

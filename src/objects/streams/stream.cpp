@@ -74,6 +74,10 @@ bool isCatalogMetadata(QabObj stream) {
            ObjKey(get(QabDocGetRoot(doc), atom::Metadata)) == ObjKey(stream);
 }
 
+bool isLeftAloneByHandler(const CryptState& state, QabObj stream) {
+    return state.config.enabled && state.config.version == 0 && isCatalogMetadata(stream);
+}
+
 bool QabFileMatchKeywordAt(QUFile file, uint64_t offset, std::string_view keyword) {
     std::array<uint8_t, 256> bytes;
     std::string_view text = asText(ByteView(bytes).first(readFileAt(file, offset, bytes)));

@@ -42,6 +42,9 @@ QabOpenMode storedDataMode(QabObj stream);
 
 bool isCatalogMetadata(QabObj stream);
 
+/// Whether the stream is the catalog's metadata in a file whose handler brings its own cipher, which never sees those.
+bool isLeftAloneByHandler(const CryptState& state, QabObj stream);
+
 /// Whether `keyword` stands at `offset`, after any line ends.
 bool QabFileMatchKeywordAt(QUFile file, uint64_t offset, std::string_view keyword);
 

@@ -56,7 +56,7 @@ void PreparedStream::prepareMetadata(const CryptState* target) {
     } else {
         removeLeadingCryptFilter(editable());
     }
-    if (target && !exempt) encryptWith(CryptTarget::Stream, /*explicitFilter=*/false);
+    if (target && !exempt && !isLeftAloneByHandler(*target, stream_)) encryptWith(CryptTarget::Stream);
 }
 
 void PreparedStream::prepareOrdinary(const CryptState* target) {
@@ -75,7 +75,7 @@ void PreparedStream::prepareOrdinary(const CryptState* target) {
 
     const bool ownFilter = (listed || cryptFilter) && target->config.embeddedFileFilterGiven;
     if (ownFilter) prependCryptFilter(target->config.embeddedFiles.name);
-    encryptWith(ownFilter ? CryptTarget::EmbeddedFile : CryptTarget::Stream, ownFilter);
+    encryptWith(ownFilter ? CryptTarget::EmbeddedFile : CryptTarget::Stream);
 }
 
 void PreparedStream::recompress() {
@@ -100,8 +100,8 @@ void PreparedStream::prependCryptFilter(QUAtom name) {
     replaceEntry(dict, atom::DecodeParms, parms);
 }
 
-void PreparedStream::encryptWith(CryptTarget target, bool explicitFilter) {
-    cipher_ = selectedCipher(doc_, id_, *options_.encryption, target, explicitFilter);
+void PreparedStream::encryptWith(CryptTarget target) {
+    cipher_ = selectedCipher(doc_, id_, *options_.encryption, target);
 }
 
 void PreparedStream::setLength() {

@@ -22,7 +22,7 @@ private:
     void prepareOrdinary(const CryptState* target);
     void recompress();
     void prependCryptFilter(QUAtom name);
-    void encryptWith(CryptTarget target, bool explicitFilter);
+    void encryptWith(CryptTarget target);
     void setLength();
     uint32_t clearLength() const;
     StreamPtr openClearData() const;

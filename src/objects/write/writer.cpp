@@ -51,8 +51,7 @@ public:
     uint32_t writeDefinition(QabObj object, ObjectId id) {
         const LockedBody locked(object);
         const uint32_t start = out_.position();
-        const bool isXrefStream = locked.as<QabStreamSource>() && getName(object, atom::Type) == atom::XRef;
-        if (options_.encryption && locked.body() && !isXrefStream)
+        if (options_.encryption && locked.body() && !isWrittenInTheClear(locked, object))
             cipher_ = QabCryptContextNew(&locked.doc(), id, *options_.encryption);
 
         writeNumber(id.number);
@@ -82,6 +81,13 @@ public:
     }
 
 private:
+    bool isWrittenInTheClear(const LockedBody& locked, QabObj object) const {
+        const QabDocRec& doc = locked.doc();
+        const CryptState& state = options_.encryption == CryptMode::Read ? doc.fileCrypt : doc.saveCrypt;
+        return locked.as<QabStreamSource>() &&
+               (getName(object, atom::Type) == atom::XRef || isLeftAloneByHandler(state, object));
+    }
+
     bool renumbers() const { return !numberMap_.empty(); }
 
     void writeNumber(int64_t number) {

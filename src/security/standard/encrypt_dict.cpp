@@ -56,14 +56,17 @@ void StdSecurityReadVersion(QabObj encrypt, StdSecurityData& data) {
 }
 
 void StdSecurityReadCryptFilters(QabObj encrypt, StdSecurityData& data) {
-    const QUAtom methodName = getName(get(get(encrypt, atom::CF), atom::StdCF), atom::CFM).value_or(atom::None);
-    const auto method = std::ranges::find(methods, methodName, &Method::name);
-    if (method == std::end(methods)) return;
-    data.method = method->number;
+    QabCryptConfig config;
+    QabCryptConfigParse(encrypt, config);
+    data.embeddedFilesOnly = config.strings.name == atom::Identity && config.streams.name == atom::Identity &&
+                             config.embeddedFiles.name != atom::Identity;
 
-    const auto filter = [&](QUAtom key) { return getName(encrypt, key).value_or(atom::Identity); };
-    data.embeddedFilesOnly = filter(atom::StrF) == atom::Identity && filter(atom::StmF) == atom::Identity &&
-                             filter(atom::EFF) == atom::StdCF;
+    for (const CryptFilter& filter : {config.streams, config.strings, config.embeddedFiles}) {
+        const auto method = std::ranges::find(methods, filter.method, &Method::name);
+        if (method == std::end(methods)) continue;
+        data.method = method->number;
+        break;
+    }
     data.encryptMetadata = !data.embeddedFilesOnly && getBool(encrypt, atom::EncryptMetadata).value_or(true);
 }
 

@@ -28,7 +28,9 @@ void StdSecurityFillEncryptDict(QDDoc doc, QabObj encrypt) {
 
 void StdSecurityGetCryptKeyEx(QDDoc doc, char** key, int32_t* length, int32_t* method) {
     const StdSecurityData* data = nextStandardData(doc);
-    if (!data) return;
+    const auto isSet = [](uint8_t byte) { return byte != 0; };
+    // There is none before a password has been accepted.
+    if (!data || std::ranges::none_of(data->fileKey, isSet)) return;
     *length = int32_t(data->revision == 2 ? keyLength40 : std::min(data->keyLength, keyLength256));
     *key = copyForHost(asText({data->fileKey, size_t(*length)}));
     *method = int32_t(data->revision);
