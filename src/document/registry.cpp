@@ -60,7 +60,7 @@ QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
 }
 
 bool changeFile(QDDoc doc, FilePtr file) {
-    std::string diPath = diPathOf(file.get());
+    std::string diPath = valueOr(std::string(), [&] { return diPathOf(file.get()); });
     const std::lock_guard lock(registry().filesLock);
     doc->file = file.release();
     doc->diPath = std::move(diPath);

@@ -2,7 +2,7 @@
 
 #include "filters/flate.h"
 #include "objects/access.h"
-#include "objects/handle.h"
+#include "objects/document_record.h"
 
 namespace nimbrel {
 namespace {
@@ -31,13 +31,21 @@ Bytes encrypted(ByteView data, QabCryptContext& cipher) {
 
 BodyWriter::BodyWriter(QabDoc objects, OutputSink& out, uint32_t count, std::optional<CryptMode> encryption,
                        std::span<const uint32_t> numberMap)
-    : objects_(objects), out_(out), encryption_(encryption), numberMap_(numberMap), placements_(count) {}
+    : objects_(objects), out_(out), encryption_(encryption), numberMap_(numberMap), placements_(count) {
+    // The streams of the file take new numbers, which no object may get that a host makes meanwhile.
+    if (numberMap.empty()) objects->entries.growTo(count);
+}
 
 uint32_t BodyWriter::numberOf(QabObj object) const {
     return numberMap_.empty() ? handle::number(object) : numberMap_[handle::number(object)];
 }
 
+void BodyWriter::noteWriting(QabObj object) const {
+    if (QabObjEntry* entry = entryOf(*objects_, object)) entry->set(QabObjEntry::ChangedSinceWritten, false);
+}
+
 void BodyWriter::write(QabObj object, std::optional<CryptMode> encryption) {
+    noteWriting(object);
     const uint32_t number = numberOf(object);
     Placement& placement = placements_.at(number);
     if (numberMap_.empty()) {
@@ -64,6 +72,7 @@ FileStream BodyWriter::QDObjStmBuild(std::span<const QabObj> members, uint32_t n
     std::string header;
     OutputSink texts;
     for (uint16_t index = 0; const QabObj member : members) {
+        noteWriting(member);
         header.append(std::to_string(numberOf(member))).append(" ");
         header.append(std::to_string(texts.position())).append(" ");
         writeObjectValue(texts, member, numberMap_);

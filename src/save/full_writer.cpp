@@ -211,6 +211,11 @@ private:
             entry.kind = QabObjEntry::Kind::SideFile;
             retained.push_back(number);
         }
+        objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+            const bool isNew = number >= fates_.size();
+            const bool changed = entry.has(QabObjEntry::ChangedSinceWritten);
+            if (isNew || (changed && wasWritten(number))) retained.push_back(number);
+        });
         std::swap(objects_->sideFile, sideFile_);
         if (!job_.has(QDSaveKeepUnreachable)) detachFromDropped();
         rebindSameNumbers(job_.doc, retained);

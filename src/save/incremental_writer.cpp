@@ -112,12 +112,14 @@ private:
         QabDocWriteFormat(out, "startxref\r\n%u\r\n%%%%EOF\r\n", start - headerOffset);
     }
 
-    /// Changed objects that nothing refers to yet. A later update writes them once something does.
+    /// Changed objects that nothing refers to yet, and those that a host has changed since they were written. A later
+    /// update writes them.
     std::vector<uint32_t> objectsLeftOut() const {
         std::vector<uint32_t> numbers;
         objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
             const bool wasWritten = number < written_.size() && written_[number].isPlain();
-            if (isUnsaved(entry) && !wasWritten) numbers.push_back(number);
+            if (isUnsaved(entry) && (!wasWritten || entry.has(QabObjEntry::ChangedSinceWritten)))
+                numbers.push_back(number);
         });
         return numbers;
     }

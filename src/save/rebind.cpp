@@ -13,21 +13,23 @@
 #include "fonts/font_engine.h"
 #include "fonts/print/print_job.h"
 #include "objects/write/rebind.h"
+#include "save/save_metadata.h"
 #include "text/word_finder.h"
 
 namespace nimbrel {
 namespace {
 
-/// Makes `file` the one that the document reads, and closes the old one when it goes.
+/// Makes `file` the one that the document reads, and closes the old one when it goes. Attached to the document, since
+/// the objects that were loaded from the old file read it until they have moved.
 class FileChange {
 public:
     FileChange(QDDoc doc, FilePtr file, bool replacesOldFile) {
         const bool oldIsStillThere = !replacesOldFile && isOwnFile(doc, nullptr, nullptr);
         removesOld_ = QabDocGetFlags(doc->objects) & QDDocFlagDeleteOnClose && oldIsStillThere;
+        setSourceFile(*doc->objects, file.get());
         const QUFile old = doc->file;
         const bool ownedOld = changeFile(doc, std::move(file));
         if (ownedOld || removesOld_) old_.reset(old);
-        setSourceFile(*doc->objects, doc->file);
     }
 
     ~FileChange() {
@@ -61,11 +63,14 @@ void rereadPages(QDDoc doc) {
 void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
                      const std::function<void()>& rebindObjects) {
     const QUErrorCode failure = attempt([&] {
+        // Tells of objects that could not be read.
+        const WorkBudget reading(INT64_MAX);
         QabDocRec& objects = *doc->objects;
         emptyAutoSave(objects);
-        std::optional<FileChange> change;
         if (FilePtr file = target ? target->openForReading() : nullptr)
-            change.emplace(doc, std::move(file), target->isOwnFile());
+            doc->attachments.obtain<FileChange>(doc, std::move(file), target->isOwnFile());
+        // Unless all goes well, the document is left with a part of its objects, which no save may take for the whole.
+        doc->attachments.obtain<DamagedFile>();
         // A temporary file stays one when it is saved in its place.
         const bool staysHome = !target || target->isOwnFile();
         objects.flags &= lastingFlags | (staysHome ? QDDocFlagDeleteOnClose : 0);
@@ -74,6 +79,9 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         QabDocApplyCatalogVersion(&objects);
         objects.flags &= ~(QDDocFlagChanged | QDDocFlagModified);
         objects.dirty = objects.touched = false;
+        reading.check();
+        doc->attachments.drop<DamagedFile>();
+        doc->attachments.drop<FileChange>();
     });
     require(failure == 0, error::AfterSave);
 }
@@ -100,6 +108,7 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
     QabDocRebindToSavedFile(doc->objects, doc->file);
     doc->objects->sideFile.reset();
     setMetadataNumber(doc->objects, 0);
+    noteMetadataNumber(doc->objects);
     rereadPages(doc);
 
     const ObjectRenumbering renumbering = [&](QabObj old) {

@@ -6,6 +6,7 @@
 #include "edit/page_contents.h"
 #include "objects/document_record.h"
 #include "objects/marks.h"
+#include "objects/read/xref.h"
 #include "save/embedded_files.h"
 #include "save/optimize_pages.h"
 #include "save/recompression.h"
@@ -50,7 +51,8 @@ void planSave(SaveJob& job) {
     QDDocSaveParams& params = job.params;
     if (!params.fileSys) params.fileSys = QUGetDefaultFileSys();
     if (needsFullSaveToProtect(doc, params.fileSys)) params.flags = QDSaveFull;
-    if (job.large) params.flags &= ~QDSaveLinearized;
+    // What is still locked would not open under a new number, on which its key depends.
+    if (params.flags & QDSaveLinearized && (job.large || hasLockedStreams(doc))) params.flags &= ~QDSaveLinearized;
 
     job.flags = params.flags;
     // An update can neither change the key nor point back at a section that was not sound.
@@ -84,7 +86,8 @@ bool callPreSaveProcedure(SaveJob& job) {
     const bool changed = QDDocGetFlags(job.doc) & QDDocFlagChanged;
     if (changedBefore) QDDocSetFlags(job.doc, QDDocFlagChanged);
     if (params.objectWrittenProc) {
-        job.objectWritten = [&params](QabObj object, uint32_t position, uint32_t length) {
+        job.objectWritten = [&job, &params](QabObj object, uint32_t position, uint32_t length) {
+            const HostCall call(job);
             params.objectWrittenProc(object, position, length, params.objectWrittenClient);
         };
     }
@@ -104,6 +107,7 @@ void loadObjects(const SaveJob& job) {
             load(QabDocGetObjByNum(job.objects, number));
     }
     job.loads.check();
+    if (!isIncremental(job.flags)) requireObjectsInPlace(*job.objects);
 }
 
 /// Tells whether the host's own procedure has changed the document on the way.
@@ -137,9 +141,10 @@ bool prepareDocument(SaveJob& job) {
 
 void runWriter(const SaveJob& job) {
     require(isDict(catalogOf(job.doc)), error::BadRoot);
-    if (isIncremental(job.flags))
-        QDDocWriteIncremental(job);
-    else if (job.has(QDSaveLinearized) && !job.has(QDSaveKeepUnreachable))
+    if (isIncremental(job.flags)) return QDDocWriteIncremental(job);
+    // Nobody could open the file.
+    require(std::ranges::any_of(pageObjectsOf(job.doc), isDict), error::NoPages);
+    if (job.has(QDSaveLinearized) && !job.has(QDSaveKeepUnreachable))
         QDDocWriteLinearized(job);
     else
         QDDocWriteFull(job);
@@ -155,19 +160,20 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     const std::lock_guard pagesLock(doc->pageCache.lock);
     const DocLock objectsLock(doc->objects->lock);
 
+    SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
     // What the preparation changes is no reason to save a document that had none.
     bool wasClean = !(QDDocGetFlags(doc) & QDDocFlagChanged);
     const ScopeExit stayClean([&] {
-        if (wasClean) QDDocClearFlags(doc, QDDocFlagChanged);
+        if (wasClean && !job.hostHasEdited) QDDocClearFlags(doc, QDDocFlagChanged);
     });
 
-    SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
     planSave(job);
     if (prepareDocument(job)) wasClean = false;
     if (job.has(QDSaveKeepUnreachable))
         runAnnouncedWriter(job, params);
     else
         runWriter(job);
+    if (job.hostHasEdited) QabDocSetDirty(job.objects, true);
     doc->saveSettings.revisionLabel.reset();
 }
 

@@ -9,13 +9,15 @@
 namespace nimbrel {
 
 void SaveJob::checkCancelled() const {
-    if (!has(QDSaveKeepUnreachable))
-        require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
+    if (has(QDSaveKeepUnreachable) || !params.cancelProc) return;
+    const HostCall call(*this);
+    require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
 }
 
 void SaveJob::setProgress(int32_t percent) const {
-    if (params.monitor && params.monitor->setCurrentValue)
-        params.monitor->setCurrentValue(percent, params.monitorClient);
+    if (!params.monitor || !params.monitor->setCurrentValue) return;
+    const HostCall call(*this);
+    params.monitor->setCurrentValue(percent, params.monitorClient);
 }
 
 void SaveJob::step(uint32_t number, uint32_t total) const {

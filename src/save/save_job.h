@@ -33,6 +33,9 @@ struct SaveJob {
 
     LoadWatch loads{*doc->objects};
 
+    /// While the save was under way.
+    mutable bool hostHasEdited = false;
+
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
 
@@ -41,6 +44,24 @@ struct SaveJob {
     void setProgress(int32_t percent) const;
     /// Checks for a cancel and reports the progress of a pass over `total` object numbers.
     void step(uint32_t number, uint32_t total) const;
+};
+
+/// Notices what a host's procedure changes in the document while this lives.
+class HostCall {
+public:
+    explicit HostCall(const SaveJob& job) : job_(job), wasDirty_(QabDocGetDirty(job.objects)) {
+        QabDocSetDirty(job.objects, false);
+    }
+    ~HostCall() {
+        job_.hostHasEdited |= QabDocGetDirty(job_.objects);
+        if (wasDirty_) QabDocSetDirty(job_.objects, true);
+    }
+    HostCall(const HostCall&) = delete;
+    HostCall& operator=(const HostCall&) = delete;
+
+private:
+    const SaveJob& job_;
+    bool wasDirty_;
 };
 
 /// PDF/A-4 forbids the Info dictionary.

@@ -50,6 +50,11 @@ void storeXmpPacket(QDDoc doc) {
     xmpOf(doc).wasStored();
 }
 
+void noteMetadataNumber(QabDoc objects) {
+    const auto stream = QabDocGetMetadataStream(objects);
+    setMetadataNumber(objects, stream ? QabObjGetID(*stream) : 0);
+}
+
 MetadataUpdate::MetadataUpdate(const SaveJob& job) : doc_(job.doc), documentFlags_(QDDocGetFlags(doc_)) {
     const QabObj info = job.objects->trailer.info;
     const bool staysWithoutInfo = documentFlags_ & QDDocFlagNoNewInfo && pairsOf(info).empty();
@@ -64,8 +69,7 @@ void MetadataUpdate::apply() const {
         if (doc_->saveSettings.pdfaPart != 4) recordDates(doc_, documentFlags_ & QDDocFlagCreatedNew);
         storeXmpPacket(doc_);
     }
-    const auto stream = QabDocGetMetadataStream(doc_->objects);
-    setMetadataNumber(doc_->objects, stream ? QabObjGetID(*stream) : 0);
+    noteMetadataNumber(doc_->objects);
 }
 
 }  // namespace nimbrel

@@ -8,6 +8,9 @@ namespace nimbrel {
 /// Puts the edited XMP packet into the catalog's Metadata stream.
 void storeXmpPacket(QDDoc doc);
 
+/// Tells the object layer which stream the catalog's metadata are.
+void noteMetadataNumber(QabDoc objects);
+
 class MetadataUpdate {
 public:
     /// Decides whether there is anything to record, and makes the strings of Info direct.

@@ -52,7 +52,7 @@ private:
     bool overwroteOwnFile_ = false;
 };
 
-/// Attached to a document whose file a save has damaged and could not put back.
+/// Attached to a document whose file a save has damaged and could not put back, or could not read back.
 struct DamagedFile {};
 
 /// Throws if that has happened, or if another program has written to the document's file.

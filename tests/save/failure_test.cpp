@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <set>
 
+#include "common/failing_reads.h"
+#include "common/picture.h"
 #include "objects/copy.h"
 #include "save_fixture.h"
 #include "support/files/local_file_system.h"
@@ -213,16 +215,6 @@ TEST(FailedSave, ItMayBeCancelledAtEveryPoint) {
     });
 }
 
-/// A host's file system on which the read at 0 of a countdown fails.
-struct FailingReads : QUFileSysRec {
-    FailingReads() : QUFileSysRec(*QUGetDefaultFileSys()) {
-        read = [](void* buffer, int32_t size, int32_t count, QUMDFile handle, QUErrorCode* error) {
-            return countdown-- == 0 ? -1 : QUGetDefaultFileSys()->read(buffer, size, count, handle, error);
-        };
-    }
-    static inline int countdown = -1;
-};
-
 /// The objects lie too far apart to be read together, and the document opens without most of them.
 Objects spreadDocument() {
     Objects objects = richDocument();
@@ -258,6 +250,33 @@ TEST(FailedSave, EachReadOfTheSourceMayFail) {
             }
             EXPECT_EQ(objectCounts.size(), 1u);
         }
+    }
+}
+
+TEST(FailedSave, LeavesAWholeFileBehindThatCannotBeReadBack) {
+    static FailingReads hosts;
+    for (const char* name : {"test.pdf", "new.pdf"}) {
+        int unread = 0;
+        for (int turn = 0; hosts.countdown < 0; ++turn) {
+            SCOPED_TRACE(formatted("%s, turn %d", name, turn));
+            const TestFile file(buildPdf(spreadDocument()));
+            const std::string target = file.folder().file(name);
+            DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+            setTitle(doc.get(), "edited");
+            const PagePtr page = acquirePage(doc.get(), 0);
+            hosts.countdown = turn;
+            const QUErrorCode failure = attempt([&] { save(doc.get(), target, QDSaveFull, 0, {.fileSys = &hosts}); });
+            if (failure != error::AfterSave) continue;
+
+            ++unread;
+            // What was loaded reads on from the old file, even when others are opened.
+            const TestDoc other(onePage("0 0 100 100 re f"));
+            attempt([&] { Picture(page.get()).draw(page.get()); });
+            EXPECT_RAISES(error::FileIO, save(doc.get(), file.folder().file("again.pdf"), QDSaveFull));
+            EXPECT_EQ(titleOf(target), "edited");
+        }
+        hosts.countdown = -1;
+        EXPECT_GT(unread, 1);
     }
 }
 
@@ -415,6 +434,12 @@ TEST(SaveTarget, KeepsLinksPermissionsAndDevices) {
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     save(doc, pipe, QDSaveFull | QDSaveCopy);
     EXPECT_EQ(run("stat -c %F " + pipe).output, "fifo\n");
+}
+
+TEST(FailedSave, LeavesNoFileThatNobodyCanOpen) {
+    const TestDoc loop({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[2 0 R]/Count 3>>", "null"});
+    for (const uint16_t flags : std::array<uint16_t, 2>{QDSaveFull, QDSaveFull | QDSaveLinearized})
+        EXPECT_RAISES(error::NoPages, save(loop, "", flags));
 }
 
 TEST(SaveTarget, MayBeTheOwnFileOnAHostsFileSystem) {

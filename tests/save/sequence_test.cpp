@@ -97,6 +97,34 @@ TEST(Sequence, EditsOfAHostsProcedureOutlastACopy) {
     EXPECT_EQ(titleOf(doc.file().path()), "procedure");
 }
 
+TEST(Sequence, EditsOfAProgressCallbackAreInTheFileOrStillToBeSaved) {
+    static QabObj page;
+    static int calls;
+    const QDProgressMonitor editing{.size = sizeof editing, .setCurrentValue = [](int32_t, void*) {
+                                        const QabDoc objects = QabObjGetDoc(page);
+                                        QabDictPut(page, "Calls"_atom, QabNewInteger(objects, true, ++calls));
+                                        QabDictPut(QabStreamDict(get(page, atom::Contents)), "Calls"_atom,
+                                                   makeInt(calls));
+                                    }};
+    for (const SaveKind& kind : everyKindOfSave) {
+        for (const bool isClean : {false, true}) {
+            SCOPED_TRACE(formatted("%s, clean %d", kind.name, isClean));
+            const TestDoc doc(richDocument());
+            if (!isClean) setTitle(doc, "edited");
+            page = doc.obj(3);
+            calls = 0;
+            save(doc, "", kind.flags, kind.options, {.monitor = &editing});
+            save(doc, "", 0);
+
+            const TestDoc saved(readFile(doc.file().path()), Repair::Refused);
+            const QabObj savedPage = saved.page()->object;
+            EXPECT_EQ(getInt(savedPage, "Calls"_atom), calls);
+            EXPECT_EQ(getInt(get(savedPage, atom::Contents), "Calls"_atom), calls);
+            EXPECT_TRUE(passesCheck(doc.file().path()));
+        }
+    }
+}
+
 class AutosaveSequence : public testing::Test {
 protected:
     TempFolder folder;

@@ -26,6 +26,11 @@ void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntr
 }
 
 void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
+    const auto isOwn = [&](QUFile file) { return file == doc.temporaryFile.get() || file == doc.sideFile.get(); };
+    if (const auto* stream = streamOf(old);
+        stream && old.has(QabObjEntry::Changed) && entry.used() && !isOwn(stream->file))
+        // Only the dictionary is newer than the file.
+        return entry.set(QabObjEntry::Changed);
     entry = std::exchange(old, {});
     QabStreamSource* stream = streamOf(entry);
     if (!stream) return;
@@ -33,7 +38,7 @@ void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
         // Its data are read again from the place that the entry names.
         old.flags = QabObjEntry::Used;
         old.body = std::move(entry.body);
-    } else if (stream->file != doc.temporaryFile.get() && stream->file != doc.sideFile.get()) {
+    } else if (!isOwn(stream->file)) {
         stream->file = doc.source;
     }
 }
@@ -44,10 +49,18 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     const auto header = QabDocProbeHeader(doc.source, nullptr);
     require(header.has_value(), error::NoHeader);
     setSourceFile(doc, doc.source);
-    const EntryTable oldEntries = std::exchange(doc.entries, {});
-    doc.trailer = {};
-    doc.file = {};
+    EntryTable oldEntries = std::exchange(doc.entries, {});
+    Trailer oldTrailer = std::exchange(doc.trailer, {});
+    FileState oldFile = std::exchange(doc.file, {});
+    CryptState oldKey = doc.fileCrypt;
+    ScopeExit keepWhatIsLoaded([&] {
+        std::swap(doc.entries, oldEntries);
+        std::swap(doc.trailer, oldTrailer);
+        std::swap(doc.file, oldFile);
+        std::swap(doc.fileCrypt, oldKey);
+    });
     readSavedFile(doc, *header);
+    keepWhatIsLoaded.dismiss();
     doc.entries.growTo(oldEntries.count());
 
     for (const uint32_t number : retained) retain(doc, doc.entries.obtain(number), *oldEntries.find(number));

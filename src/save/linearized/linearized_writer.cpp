@@ -28,15 +28,10 @@ bool areDistinctObjects(std::span<const QabObj> pages, QabObj catalog) {
         pages, [&](QabObj page) { return handle::isIndirect(page) && isDict(page) && seen.insert(page); });
 }
 
-}  // namespace
-
-void QDDocWriteLinearized(const SaveJob& job) {
+/// False, with nothing saved, if that cannot be done or would lose an edit.
+bool writeLinearized(const SaveJob& job) {
     const std::vector<QabObj> pages = pageObjectsOf(job.doc);
-    require(!pages.empty(), error::Internal);
-    if (!areDistinctObjects(pages, catalogOf(job.doc))) {
-        job.params.flags &= ~QDSaveLinearized;
-        return QDDocWriteFull(job);
-    }
+    if (!areDistinctObjects(pages, catalogOf(job.doc))) return false;
 
     const Layout layout = chooseLayout(job);
     NewFile file(job, chooseVersion(job, layout));
@@ -52,7 +47,18 @@ void QDDocWriteLinearized(const SaveJob& job) {
     const ObjectOrder order = orderObjects(request, progress);
     const NumberPlan plan = planNumbers(request, order);
     assembleLinearizedFile(job, file, request, order, plan, progress);
+    // The document is read afresh from the new file, which may lack what a host has changed meanwhile.
+    if (job.hostHasEdited && !job.has(QDSaveCopy)) return false;
     file.commit([&] { rebindNewNumbers(job.doc, plan.numberMap); });
+    return true;
+}
+
+}  // namespace
+
+void QDDocWriteLinearized(const SaveJob& job) {
+    if (writeLinearized(job)) return;
+    job.params.flags &= ~QDSaveLinearized;
+    QDDocWriteFull(job);
 }
 
 }  // namespace nimbrel
