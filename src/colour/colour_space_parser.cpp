@@ -4,6 +4,7 @@
 #include "colour/profile_transform.h"
 #include "objects/streams/whole_stream.h"
 #include "support/checked.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -54,9 +55,12 @@ public:
         if (const auto known = context_.spaces.find(key); known != context_.spaces.end()) return known->second.get();
 
         const DepthGuard guard(depth_, limit::colourNesting, error::BadColorSpace);
-        auto space = std::make_unique<QCColorSpaceRec>();
-        space->type = family;
-        readParameters(*space, object);
+        auto space = complete([&] {
+            auto record = std::make_unique<QCColorSpaceRec>();
+            record->type = family;
+            readParameters(*record, object);
+            return record;
+        });
         return context_.spaces.emplace(key, std::move(space)).first->second.get();
     }
 

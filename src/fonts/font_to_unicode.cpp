@@ -7,6 +7,7 @@
 #include "fonts/glyph_names.h"
 #include "objects/access.h"
 #include "support/atoms.h"
+#include "support/complete.h"
 #include "support/text/code_pages.h"
 
 namespace nimbrel {
@@ -70,7 +71,8 @@ std::optional<char16_t> firstUnitOf(const ToUnicodeEntry* entry, uint32_t code) 
 
 std::shared_ptr<const ToUnicodeMap> toUnicodeOf(const QDFontRec* font) {
     const std::lock_guard lock(font->lock);
-    if (!font->toUnicode) font->toUnicode = std::make_shared<ToUnicodeMap>(readToUnicode(*font));
+    if (!font->toUnicode)
+        font->toUnicode = std::make_shared<ToUnicodeMap>(complete([&] { return readToUnicode(*font); }));
     return font->toUnicode;
 }
 

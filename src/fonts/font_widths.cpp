@@ -6,6 +6,7 @@
 #include "fonts/cmap/collections.h"
 #include "geometry/public_types.h"
 #include "support/atoms.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -141,7 +142,7 @@ std::optional<bool> QDFontIsFixedPitch(const QDFontRec* font) {
 Widths widthsByCode(const QDFontRec* font) {
     if (font->cid) {
         const std::lock_guard lock(font->lock);
-        if (!font->widthsByCode) font->widthsByCode = compositeWidthsByCode(*font);
+        if (!font->widthsByCode) font->widthsByCode = complete([&] { return compositeWidthsByCode(*font); });
         return *font->widthsByCode;
     }
     Widths widths = font->widths;

@@ -8,6 +8,7 @@
 #include "objects/streams/whole_stream.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
+#include "support/complete.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -60,13 +61,14 @@ bool setsColour(ContentLexer& lexer) {
 }
 
 void load(GlyphProc& glyph) {
-    const QUErrorCode failure = attempt([&] {
-        glyph.bytes = readWholeStream(glyph.stream, limit::programTextBytes).value_or(Bytes());
-        require(!glyph.bytes.empty());
-        ContentLexer lexer(glyph.bytes);
-        glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
+    const QUErrorCode failure = complete([&] {
+        return attempt([&] {
+            glyph.bytes = readWholeStream(glyph.stream, limit::programTextBytes).value_or(Bytes());
+            require(!glyph.bytes.empty());
+            ContentLexer lexer(glyph.bytes);
+            glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
+        });
     });
-    require(!isBound(failure), failure);
     glyph.loaded = true;
     glyph.bad = failure != 0;
 }

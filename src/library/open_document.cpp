@@ -13,6 +13,7 @@
 #include "security/registry.h"
 #include "support/atoms.h"
 #include "support/files/protected_files.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -41,7 +42,7 @@ uint32_t searchEndOf(QUFile file) {
 QUErrorCode errorOfOpenedFile(QUErrorCode code) {
     constexpr uint32_t documentErrors = 3, modelErrors = 5, registeredErrors = 12;
     const uint32_t system = code >> 16 & 0xFF;  // See QUErrorCode.
-    const bool meaningful = isBound(code) || system == documentErrors || system == modelErrors ||
+    const bool meaningful = isPassing(code) || system == documentErrors || system == modelErrors ||
                             system == registeredErrors || code == error::TempFileOpen;
     return meaningful ? code : error::FileDamaged;
 }

@@ -10,6 +10,7 @@
 #include "objects/streams/whole_stream.h"
 #include "support/checked.h"
 #include "support/files/bounded_read.h"
+#include "support/files/read_watch.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -173,7 +174,7 @@ std::optional<Bytes> readWholeStream(QabObj stream, size_t bound) {
     std::optional<Bytes> data;
     if (!isStream(stream)) return data;
     const QUErrorCode failure = attempt([&] { data = readWithin(*openText(stream, ExternalData::Honour), bound); });
-    require(!isBound(failure), failure);
+    require(!isPassing(failure), failure);
     return data;
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "support/error.h"
+#include "support/files/read_watch.h"
 #include "support/held_memory.h"
 #include "support/limits.h"
 #include "support/work_meter.h"
@@ -50,7 +51,7 @@ LentMemory::LentMemory(size_t bytes) : price_(int64_t(bytes) * cost::heldByte) {
 LentMemory::~LentMemory() { countWork(-price_); }
 
 void rememberBound(QUErrorCode code) noexcept {
-    if (isBound(code) && depth > 0) boundMet = code;
+    if (isPassing(code) && depth > 0) boundMet = code;
 }
 
 void countWork(int64_t units) noexcept {

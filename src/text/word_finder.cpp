@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -57,7 +58,7 @@ bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibi
         finder->stale = visibility.has_value();
     });
     if (failure) dropList(finder);
-    require(!isBound(failure), failure);
+    require(!isPassing(failure), failure);
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "document/pages/page_geometry.h"
 #include "document/remote.h"
 #include "support/atoms.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -23,9 +24,11 @@ bool fileIsUnreadable(QDDoc doc) {
 bool buildOrStandIn(QDDoc doc, int32_t number, QDPage page) {
     const QUErrorCode failure = attempt([&] {
         require(QDDocRemoteFetchPage(doc, number), error::FileTimeout);
+        const ReadWatch reads(doc->file);
         QDDocBuildPageRecord(doc, number, page);
+        raiseIf(reads.failure());
     });
-    page->awaitsFile = failure != 0 && (failure == error::FileTimeout || fileIsUnreadable(doc));
+    page->awaitsFile = isPassing(failure) || (failure != 0 && fileIsUnreadable(doc));
     if (failure == 0) return true;
 
     page->doc = doc;

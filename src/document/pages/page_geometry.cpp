@@ -8,6 +8,7 @@
 #include "document/pages/page_tree_edit.h"
 #include "geometry/public_types.h"
 #include "support/atoms.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -30,7 +31,9 @@ void writeBox(QDPageRec& page, QUAtom name, const QUFixedRect& box) {
 }
 
 QUFixedRect readMediaBox(QDPageRec& page) {
+    const ReadWatch reads(page.doc->file);
     if (const auto box = asBox(QDDictGetInherited(page.object, atom::MediaBox))) return *box;
+    raiseIf(reads.failure());
     const KeepDirtyState repairIsNoChange(page.doc->objects);
     writeBox(page, atom::MediaBox, defaultMediaBox);
     return defaultMediaBox;

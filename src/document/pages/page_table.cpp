@@ -2,10 +2,25 @@
 
 #include <algorithm>
 
+#include "objects/document.h"
 #include "support/atoms.h"
 #include "support/error.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
+
+namespace {
+
+/// Loads what `PageTable::expand` looks at. Kids that cannot be read at the time must not pass for damaged ones.
+void loadKids(QabObj node) {
+    const QabDoc doc = QabObjGetDocOrNull(node);
+    const ReadWatch reads(doc ? QabDocGetFile(doc) : nullptr);
+    for (const QabObj kid : elementsOf(get(node, atom::Kids)))
+        if (isArray(get(kid, atom::Kids))) declaredPageCount(kid);
+    raiseIf(reads.failure());
+}
+
+}  // namespace
 
 bool QDPageTreeIsPage(QabObj node) { return isDict(node) && !isArray(get(node, atom::Kids)); }
 
@@ -42,6 +57,7 @@ bool PageTable::expandRunAround(int32_t number) {
     if (found == runs_.begin()) return false;
     const auto [start, run] = *--found;
     if (number - start >= run.length) return false;
+    loadKids(run.node);
     runs_.erase(found);
     // A damaged tree may hold a node twice, or inside itself.
     if (!expanded_.insert(get(run.node, atom::Kids))) return false;

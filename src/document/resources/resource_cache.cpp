@@ -5,6 +5,7 @@
 
 #include "objects/access.h"
 #include "support/brief_lock.h"
+#include "support/complete.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -23,7 +24,7 @@ public:
         const Key key{ObjKey(object), type};
         if (const auto found = positions_.find(key); found != positions_.end()) return *found->second;
 
-        std::shared_ptr<void> record = build();
+        std::shared_ptr<void> record = complete(build);
         if (!record) return nullptr;
         records_.push_back(record);
         positions_.insert_or_assign(key, std::prev(records_.end()));

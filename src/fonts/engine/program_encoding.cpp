@@ -2,6 +2,7 @@
 #include "fonts/engine/embedded_program.h"
 #include "fonts/font_engine.h"
 #include "support/atoms.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -27,7 +28,8 @@ CodeNames readProgramEncoding(QDFontRec& font) {
 QUAtom glyphNameInProgram(QDFont font, uint8_t code) {
     if (!font->embedded || (font->subtype != atom::Type1 && font->subtype != atom::MMType1)) return 0;
     const std::lock_guard lock(font->lock);
-    if (!font->programEncoding) font->programEncoding = std::make_unique<CodeNames>(readProgramEncoding(*font));
+    if (!font->programEncoding)
+        font->programEncoding = std::make_unique<CodeNames>(complete([&] { return readProgramEncoding(*font); }));
     return (*font->programEncoding)[code];
 }
 

@@ -7,6 +7,7 @@
 #include "geometry/public_types.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -54,8 +55,7 @@ std::shared_ptr<QDRenderFont> QDRenderFontNew(QDFontRec& font) {
     renderFont->flags = font.metrics.flags;
     renderFont->bold = (font.metrics.flags & QDFontForceBold) || contains(atomName(renderFont->name), "Bold");
     renderFont->glyphBox = glyphBoxOf(font.metrics.fontBBox);
-    const QUErrorCode failure = attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
-    require(!isBound(failure), failure);  // The next call may have more to spend.
+    attempt([&] { renderFont->face = QDRenderFaceOpen(*renderFont); });
     if (renderFont->face && renderFont->face->engineFace)
         renderFont->glyphBox = united(renderFont->glyphBox, glyphBoxOf(*renderFont->face->engineFace->face));
     if (renderFont->face) renderFont->italicAngle = syntheticItalicAngle(*renderFont);
@@ -75,7 +75,9 @@ void QDFontEngineFin() { QDFaceManagerFin(); }
 
 std::shared_ptr<QDRenderFont> QDRenderFontAcquire(QDFont font) {
     const std::lock_guard lock(font->lock);
-    if (!font->renderFont && (font->renderFont = QDRenderFontNew(*font))) font->documentFonts->add(font->renderFont);
+    if (font->renderFont) return font->renderFont;
+    font->renderFont = complete([&] { return QDRenderFontNew(*font); });
+    if (font->renderFont) font->documentFonts->add(font->renderFont);
     return font->renderFont;
 }
 

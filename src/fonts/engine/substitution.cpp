@@ -14,6 +14,7 @@
 #include "support/ascii.h"
 #include "support/atoms.h"
 #include "support/brief_lock.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -32,7 +33,8 @@ RenderFacePtr makeFace(RenderFaceKind kind, FacePtr engineFace) {
 
 RenderFacePtr QDRenderFaceOpenEmbedded(QDRenderFont& renderFont) {
     QDFontRec& font = *renderFont.font;
-    const auto program = valueOr<FacePtr>(nullptr, [&] { return QDFontFaceOpenEmbedded(font); });
+    const auto program =
+        complete([&] { return valueOr<FacePtr>(nullptr, [&] { return QDFontFaceOpenEmbedded(font); }); });
     if (!program) {
         renderFont.error = error::CannotExtractNamedFont;
         renderFont.embedded = font.embedded = false;

@@ -3,7 +3,15 @@
 
 #include <nimbrel/files.h>
 
+#include "support/error.h"
+
 namespace nimbrel {
+
+/// Whether a failure says nothing about what the file holds: it is that of a bound, or of reading the file. The next
+/// call may do better, so nothing that was made meanwhile may be kept for it.
+constexpr bool isPassing(QUErrorCode code) {
+    return isBound(code) || code == error::FileIO || code == error::FileTimeout;
+}
 
 class ReadWatch {
 public:
