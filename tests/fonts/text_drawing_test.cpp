@@ -115,6 +115,14 @@ TEST(TextDrawing, ALookAlikeHasTheLettersThatTheEncodingNames) {
     };
     EXPECT_GT(inkOf("ArialMT").count(), 0);
     EXPECT_EQ(inkOf("ArialMT"), inkOf("LiberationSans"));
+
+    const auto ligature = [&](const std::string& other) {
+        const std::string entries =
+            "/FirstChar 65/LastChar 65/Widths[600]/Encoding<</Differences[65/ff" + other + "]>>";
+        return Ink(textPage(show("(A)"), {simpleFont("Type1", "Times-Roman", entries)}));
+    };
+    EXPECT_GT(ligature("").count(), 0);
+    EXPECT_EQ(ligature("/Asmall"), ligature("")) << "no installed font has small capitals";
 }
 
 TEST(TextDrawing, SubstitutesTakeTheStyleAndTheWidthsOfTheFont) {

@@ -96,34 +96,29 @@ SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
     return YTFFindSysFontDefault(request);
 }
 
-/// Whether an installed font has the characters that the Differences of a simple font name.
-bool hasDifferencesOf(const QDFontRec& font, const YTFSysFontEntry& entry) {
-    if (font.differences.none()) return true;
-    const FacePtr face = QDFontFaceOpen(entry.path, entry.faceIndex);
-    if (!face) return false;
+/// The characters that the Differences of a simple font name and that an installed font has.
+std::u16string namedCharactersIn(const YTFSysFontEntry& entry, const QDFontRec& font) {
+    std::u16string characters;
+    const FacePtr face = font.differences.any() ? QDFontFaceOpen(entry.path, entry.faceIndex) : nullptr;
+    if (!face) return characters;
     const BriefLock lock(face->lock);
     for (size_t code = 0; code < font.differences.size(); ++code) {
         if (!font.differences[code]) continue;
         const char16_t character = QDGlyphNameToUnicode(atomName(font.glyphNames[code]));
-        if (character && !FT_Get_Char_Index(face->face, character)) return false;
+        if (character && FT_Get_Char_Index(face->face, character)) characters += character;
     }
-    return true;
+    return characters;
 }
 
 /// What stands in for an absent font has its widths. Where a font that has its shapes too is installed, text is drawn
-/// in that one, unless it lacks letters: Hebrew ones, for instance.
+/// in that one, unless that would lose letters: Hebrew ones, for instance.
 void takeCloserLookAlike(YTFSysFontRequest& request, const QDFontRec& font) {
-    static constexpr std::pair<std::string_view, std::string_view> families[] = {
-        {"LiberationMono", "NimbusMonoPS-"}, {"LiberationSans", "NimbusSans-"}, {"LiberationSerif", "NimbusRoman-"}};
-    const std::string& key = request.entry->keyName;
-    for (const auto& [family, closer] : families) {
-        if (!request.viaAlias || !key.starts_with(family)) continue;
-        const std::string style = key.substr(family.size());
-        const std::string name = std::string(closer) + (style.empty() ? "Regular" : style);
-        SysFontPtr entry = YTFFindSysFontByName(name, nullptr);
-        if (entry && hasDifferencesOf(font, *entry)) request.entry = std::move(entry);
-        return;
-    }
+    const std::string name = request.viaAlias ? closerLookAlikeOf(request.entry->keyName) : std::string();
+    SysFontPtr entry = name.empty() ? nullptr : YTFFindSysFontByName(name, nullptr);
+    if (!entry) return;
+    const std::u16string kept = namedCharactersIn(*entry, font);
+    const auto isKept = [&](char16_t character) { return kept.find(character) != kept.npos; };
+    if (std::ranges::all_of(namedCharactersIn(*request.entry, font), isKept)) request.entry = std::move(entry);
 }
 
 SysFontMatch searchSimple(YTFSysFontRequest& request, const QDFontRec& font, std::string_view name) {
@@ -330,7 +325,9 @@ InstalledFontChoice QDFindSysFontForPDFFont(QDFont font) {
     } else if (const QUAtom standard = QDFontNormalizeStdName(atomOf(name))) {
         name = atomName(standard);
     }
-    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact : search(request, name);
+    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact
+                         : composite                                        ? search(request, name)
+                                                                            : searchSimple(request, *font, name);
     if (const auto page = composite && match == None ? QDFontGetCodePage(font) : std::nullopt) {
         request.ordering = QDCMapCodePageToOrdering(*page);
         match = search(request, name);

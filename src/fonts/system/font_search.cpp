@@ -200,6 +200,17 @@ std::string aliasOf(std::string_view key) {
     return {};
 }
 
+std::string closerLookAlikeOf(std::string_view key) {
+    constexpr std::pair<std::string_view, std::string_view> families[] = {
+        {"LiberationMono", "NimbusMonoPS-"}, {"LiberationSans", "NimbusSans-"}, {"LiberationSerif", "NimbusRoman-"}};
+    for (const auto& [family, closer] : families) {
+        if (!key.starts_with(family)) continue;
+        const std::string_view style = key.substr(family.size());
+        return std::string(closer) + std::string(style.empty() ? "Regular" : style);
+    }
+    return {};
+}
+
 SysFontPtr YTFGetCJKFallbackFont(uint32_t page) {
     if (!codePage::isDoubleByte(page)) return nullptr;
     const LockedSysFonts fonts;

@@ -43,6 +43,10 @@ SysFontPtr YTFFindSysFontByUnicodeName(std::u16string_view name, const void* own
 /// "ArialBold" gives "LiberationSansBold".
 std::string aliasOf(std::string_view key);
 
+/// The name of the font that has the shapes of the absent one too, for the key of one with its metrics; else empty.
+/// "LiberationSansBold" gives "NimbusSans-Bold".
+std::string closerLookAlikeOf(std::string_view key);
+
 /// The usual font of a CJK code page, or else the largest of its language; null for any other code page.
 SysFontPtr YTFGetCJKFallbackFont(uint32_t codePage);
 
