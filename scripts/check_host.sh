@@ -8,8 +8,8 @@ scratch=$(mktemp -d)
 trap 'rm -rf "$scratch"' EXIT
 cd "$scratch"
 
-# expect WHAT PATTERN: fails unless standard input has the pattern.
-expect() { grep -q -- "$2" || { echo "The example host's verb failed: $1"; exit 1; }; }
+# expect WHAT PATTERN: fails unless standard input has the pattern. Reads all of it, or a writer might meet a closed pipe.
+expect() { grep -- "$2" >/dev/null || { echo "The example host's verb failed: $1"; exit 1; }; }
 # sound FILE WHAT [QPDF_OPTION...]: another program finds nothing wrong with the file, and reads the sample's words.
 sound() {
     qpdf "${@:3}" --check "$1" >/dev/null
