@@ -3,6 +3,7 @@
 
 #include "document/pages/page.h"
 #include "edit/parse/parser.h"
+#include "edit/text/text.h"
 #include "edit/write/content_writer.h"
 #include "generated_file.h"
 #include "objects/access.h"
@@ -43,6 +44,7 @@ public:
     Ref<QDEContentRec> parse() const {
         return QDEContentParse(get(page_->object, atom::Contents), QDPageGetQabResources(page_.get()));
     }
+    QDDoc doc() const { return doc_.get(); }
     QabDoc objects() const { return doc_->objects; }
 
 private:
@@ -70,6 +72,44 @@ void write(benchmark::State& state) {
     perElement(state);
 }
 BENCHMARK(write)->Arg(1'000)->Arg(100'000);
+
+// Loops that hosts write over the elements of a page
+
+void removeFirstElements(benchmark::State& state) {
+    const Page page(state);
+    for (auto _ : state) {
+        state.PauseTiming();
+        const Ref<QDEContentRec> content = page.parse();
+        state.ResumeTiming();
+        while (QDEContentGetNumElems(content.get()) > 0) QDEContentRemoveElem(content.get(), 0);
+    }
+    perElement(state);
+}
+BENCHMARK(removeFirstElements)->Arg(1'000)->Arg(100'000);
+
+void askWhichElementsShow(benchmark::State& state) {
+    const Page page(state);
+    const Ref<QDEContentRec> content = page.parse();
+    const QDOCContext context = QDDocGetOCContext(page.doc());
+    for (auto _ : state)
+        for (int32_t i = 0; i < QDEContentGetNumElems(content.get()); ++i)
+            QDEElementIsCurrentlyVisible(QDEContentGetElem(content.get(), i), content.get(), context);
+    perElement(state);
+}
+BENCHMARK(askWhichElementsShow)->Arg(1'000)->Arg(100'000);
+
+void readCharacters(benchmark::State& state) {
+    const Page page(state);
+    Ref<QDETextRec> text = QDEObjNew<QDETextRec>();
+    for (const auto& element : page.parse()->elements)
+        if (const auto* part = as<QDETextRec>(element.get()))
+            std::ranges::copy(part->runs, std::back_inserter(text->runs));
+    uint8_t code[2];
+    for (auto _ : state)
+        for (int32_t i = 0; i < QDETextGetNumChars(text.get()); ++i) QDETextGetText(text.get(), QDETextChar, i, code);
+    perElement(state);
+}
+BENCHMARK(readCharacters)->Arg(1'000)->Arg(100'000);
 
 }  // namespace
 }  // namespace nimbrel

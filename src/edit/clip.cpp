@@ -54,7 +54,6 @@ void QDEClipRemoveElems(QDEClip clip, int32_t index, int32_t count) {
     guarded([&] {
         auto& elements = checked<QDEClipRec>(clip).elements;
         require(index >= 0 && size_t(index) < elements.size(), error::WrongContentObject);
-        const auto first = elements.begin() + index;
-        elements.erase(first, first + std::clamp<int64_t>(count, 0, elements.end() - first));
+        elements.erase(index, std::clamp<int64_t>(count, 0, elements.size() - index));
     });
 }

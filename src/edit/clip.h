@@ -1,9 +1,8 @@
 // The clips of elements.
 #pragma once
 
-#include <vector>
-
 #include "edit/object.h"
+#include "support/gap_buffer.h"
 
 struct QDEElementRec;
 
@@ -13,7 +12,7 @@ struct QDEClipRec final : QDEObjectRec {
     static constexpr QDEType kind = QDETypeClip;
     QDEClipRec() : QDEObjectRec(kind) {}
 
-    std::vector<nimbrel::Ref<QDEElementRec>> elements;
+    nimbrel::GapBuffer<nimbrel::Ref<QDEElementRec>> elements;
 
     /// With copies of the elements, which have neither clips nor graphics states.
     nimbrel::Ref<QDEClipRec> copy() const;

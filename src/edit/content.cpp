@@ -104,7 +104,7 @@ void QDEContentAddElem(QDEContent content, int32_t after, QDEElement element) {
 void QDEContentRemoveElem(QDEContent content, int32_t index) {
     guarded([&] {
         auto& elements = checked<QDEContentRec>(content).elements;
-        if (index >= 0 && size_t(index) < elements.size()) elements.erase(elements.begin() + index);
+        if (index >= 0 && size_t(index) < elements.size()) elements.erase(index);
     });
 }
 

@@ -14,7 +14,9 @@ struct QDEContentRec final : QDEObjectRec {
     QDEContentRec() : QDEObjectRec(kind) {}
 
     QDEContentAttrs attributes{};
-    std::vector<nimbrel::Ref<QDEElementRec>> elements;
+    nimbrel::GapBuffer<nimbrel::Ref<QDEElementRec>> elements;
+    /// Where an element was last looked for.
+    mutable size_t lastFound = 0;
     /// Hosts may hand the property list of one element on to another, so the content keeps them all.
     std::vector<nimbrel::InlineObjectPtr> inlineObjects;
     /// What the resources put in the place of the device spaces; null for nothing.

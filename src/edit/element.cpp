@@ -23,9 +23,8 @@ Quad cornersAround(const QUFixedQuad& quad) {
     return {corner(2), corner(3), corner(1), corner(0)};
 }
 
-void insertAfter(std::vector<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element) {
-    const size_t position = std::min(after < 0 ? 0 : size_t(after) + 1, elements.size());
-    elements.insert(elements.begin() + position, Ref(&element));
+void insertAfter(GapBuffer<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element) {
+    elements.insert(std::min(after < 0 ? 0 : size_t(after) + 1, elements.size()), Ref(&element));
 }
 
 namespace {

@@ -11,6 +11,7 @@
 #include "geometry/public_types.h"
 #include "objects/access.h"
 #include "support/checked.h"
+#include "support/gap_buffer.h"
 
 namespace nimbrel {
 
@@ -86,9 +87,9 @@ Ref<T> copyOf(const T& source, uint32_t flags) {
 
 /// Inserts an element behind element `after`, which may be out of range: first when that is negative, and last when it
 /// is beyond the end.
-void insertAfter(std::vector<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element);
+void insertAfter(GapBuffer<Ref<QDEElementRec>>& elements, int32_t after, QDEElementRec& element);
 
-inline QDEElement elementAt(const std::vector<Ref<QDEElementRec>>& elements, int32_t index) {
+inline QDEElement elementAt(const GapBuffer<Ref<QDEElementRec>>& elements, int32_t index) {
     require(index >= 0 && size_t(index) < elements.size());
     return elements[index].get();
 }

@@ -21,8 +21,8 @@ public:
             hidden.push_back(outcome == Outcome::Hidden);
             changed |= outcome != Outcome::Unchanged;
         }
-        size_t index = 0;
-        std::erase_if(content.elements, [&](const auto&) { return hidden[index++]; });
+        for (size_t index = hidden.size(); index-- > 0;)
+            if (hidden[index]) content.elements.erase(index);
         return changed;
     }
 

@@ -111,7 +111,7 @@ private:
         if (narrowed_ && clip == clip_) return narrowed_;
         clip_ = clip;
         narrowed_ = clip ? QDEObjNew<QDEClipRec>(*clip) : QDEObjNew<QDEClipRec>();
-        narrowed_->elements.insert(narrowed_->elements.begin(), frame_);
+        narrowed_->elements.insert(0, frame_);
         return narrowed_;
     }
 

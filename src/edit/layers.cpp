@@ -19,15 +19,25 @@ QabObj xobjectOf(QDEElementRec& element) {
 /// Gives the layers of the containers around an element, outermost first. Returns false when it is not in the content.
 bool findEnclosingLayers(const QDEContentRec& content, const QDEElementRec& element, std::vector<QabObj>& layers) {
     const ContentLevel level;
-    for (const auto& candidate : content.elements) {
-        if (candidate.get() == &element) return true;
-        const auto* container = as<QDEContainerRec>(candidate.get());
-        const auto* group = as<QDEGroupRec>(candidate.get());
+    const auto isAt = [&](size_t index) {
+        QDEElementRec& candidate = *content.elements[index];
+        if (&candidate == &element) return true;
+        const auto* container = as<QDEContainerRec>(&candidate);
+        const auto* group = as<QDEGroupRec>(&candidate);
         const QDEContentRec* inner = container ? container->content() : group ? group->content.get() : nullptr;
-        if (!inner) continue;
-        layers.push_back(layerOf(*candidate));
+        if (!inner) return false;
+        layers.push_back(layerOf(candidate));
         if (findEnclosingLayers(*inner, element, layers)) return true;
         layers.pop_back();
+        return false;
+    };
+
+    // Hosts ask for one element after the other, in either direction.
+    const size_t count = content.elements.size();
+    size_t after = std::min(content.lastFound, count), before = after;
+    while (after < count || before > 0) {
+        if (after < count && isAt(after++)) return content.lastFound = after - 1, true;
+        if (before > 0 && isAt(--before)) return content.lastFound = before, true;
     }
     return false;
 }

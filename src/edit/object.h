@@ -76,7 +76,9 @@ public:
     Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
     template <class Derived>
     requires std::derived_from<Derived, T> Ref(Ref<Derived> other) : object_(other.release()) {}
-    ~Ref() { QDEObjectRec::release(object_); }
+    ~Ref() {
+        if (object_) QDEObjectRec::release(object_);
+    }
     Ref& operator=(Ref other) noexcept {
         std::swap(object_, other.object_);
         return *this;

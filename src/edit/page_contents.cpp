@@ -146,7 +146,7 @@ bool haveSamePlace(const QDETextRec& first, const QDETextRec& second) {
 
 /// Joins texts that follow each other directly.
 void QDEContentMergeTextElems(QDEContentRec& content) {
-    std::vector<Ref<QDEElementRec>> joined;
+    GapBuffer<Ref<QDEElementRec>> joined;
     for (Ref<QDEElementRec>& element : content.elements) {
         auto* previous = joined.empty() ? nullptr : as<QDETextRec>(joined.back().get());
         auto* text = as<QDETextRec>(element.get());

@@ -157,7 +157,7 @@ TEST(Elements, ContainersInsideThemselvesFailCleanly) {
     content->elements.push_back(container);
     EXPECT_RAISES(error::TooComplex, boxOf(container.get()));
     EXPECT_RAISES(error::TooComplex, QDEElementCopy(container.get(), 0));
-    content->elements.clear();
+    content->elements = {};
 }
 
 TEST(Elements, ShadingsCoverTheirAreaWithinTheClip) {

@@ -42,7 +42,7 @@ struct ParsedPage {
 
     template <class T>
     T& element(size_t index = 0) const {
-        return dynamic_cast<T&>(*parsed->elements.at(index));
+        return dynamic_cast<T&>(*parsed->elements[index]);
     }
     const QDEGraphicState& state(size_t index = 0) const { return *element<PaintedElement>(index).gstate; }
 
@@ -162,7 +162,7 @@ TEST(ContentParser, PlacesStrings) {
         "2 0 0 2 0 0 cm BT/F 10 Tf 50 Tz 1 0 0 1 3 4 Tm 10 20 Td(ab)Tj[(a)-500(b)1000]TJ 1 Tc(a)Tj 5 TL(b)' ET");
     const auto& runs = page.element<QDETextRec>().runs;
     const auto place = [&](size_t run) {
-        const QDETextItemRec& item = *runs.at(run);
+        const QDETextItemRec& item = *runs[run];
         const FloatPoint line = item.lineOffset, string = item.stringOffset + item.adjustment;
         return formatted("%g %g + %.1f", line.x, line.y, string.x);
     };
@@ -209,7 +209,7 @@ TEST(ContentParser, SharesWhatSeveralElementsUse) {
     const TestDoc doc(onePage("/Sh sh /Sh sh", "/Shading<</Sh<</ShadingType 2>>>>"));
     const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
     const auto shadingOf = [&](size_t index) {
-        return dynamic_cast<QDEShadingRec&>(*content->elements.at(index)).shading;
+        return dynamic_cast<QDEShadingRec&>(*content->elements[index]).shading;
     };
     EXPECT_EQ(shadingOf(0), shadingOf(1));
 }
@@ -272,7 +272,9 @@ TEST(ContentForms, TakeNewContents) {
     auto &form = page.element<QDEFormRec>(0), &sameForm = page.element<QDEFormRec>(1);
     sameForm.obtainContent();
     const auto content = QDEContentParse(page.doc.obj(4), nullObj);
-    content->elements = {form.obtainContent()->elements[0], QDEObjNew<QDETextRec>()};
+    content->elements = {};
+    content->elements.push_back(form.obtainContent()->elements[0]);
+    content->elements.push_back(QDEObjNew<QDETextRec>());
     const QabObj pattern = makeStream(page.doc.objects(), asBytes("BT /F 9 Tf (a) Tj ET"));
     const QabObj resources = page.doc.parse("<</Font<</F<<>>>>/Pattern<<>>>>");
     QabDictPut(get(resources, atom::Pattern), "P"_atom, pattern);

@@ -22,7 +22,7 @@ QUFixedQuad boxQuad(double left, double bottom, double right, double top) {
 Ref<QDEPathRec> parsePath(std::string_view operators) {
     const TestDoc doc(onePage(operators));
     const auto content = QDEContentParse(doc.obj(4), nullObj);
-    return Ref(&dynamic_cast<QDEPathRec&>(*content->elements.at(0)));
+    return Ref(&dynamic_cast<QDEPathRec&>(*content->elements[0]));
 }
 
 std::string textOf(const QDEPathRec& path) {
@@ -318,7 +318,7 @@ TEST(HitTests, FindElementsThatTouchARectangle) {
     for (const auto& [operators, touches] : cases) {
         const TestDoc doc(onePage(operators));
         const auto content = QDEContentParse(doc.obj(4), nullObj);
-        const QDEElement element = content->elements.at(0).get();
+        const QDEElement element = content->elements[0].get();
         EXPECT_EQ(QDEElementIsAtRect(element, &rect), touches) << operators;
         EXPECT_EQ(QDEElementIsAtRectWithMatrix(element, &halved, &smaller), touches) << operators;
     }

@@ -131,9 +131,7 @@ TEST(Rewriting, EndsFieldsThatHardlyShow) {
                               "/Shading<</Sh<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 1 1]>>>>"));
     rewrite(doc);
     const auto content = QDEContentParse(get(doc.obj(3), atom::Contents), get(doc.obj(3), atom::Resources));
-    const auto stateOf = [&](size_t index) {
-        return dynamic_cast<PaintedElement&>(*content->elements.at(index)).gstate;
-    };
+    const auto stateOf = [&](size_t index) { return dynamic_cast<PaintedElement&>(*content->elements[index]).gstate; };
     EXPECT_EQ(stateOf(0)->flatness, 9 * QUFixedOne);
     EXPECT_EQ(stateOf(1)->flatness, 0);
     EXPECT_NE(stateOf(2)->renderIntent, "Perceptual"_atom);

@@ -23,7 +23,7 @@ protected:
                    sizeof anyState, &state, sizeof state, &matrix, nullptr);
     }
 
-    std::vector<Ref<QDETextItemRec>>& runs() const { return as<QDETextRec>(text.get())->runs; }
+    auto& runs() const { return as<QDETextRec>(text.get())->runs; }
 
     /// The strings of the runs, with a stroke between them.
     std::string strings() const {
@@ -147,7 +147,7 @@ TEST_F(EditedTexts, JoinRunsAsTheyAreWrittenUnlessHostsWantToKeepThem) {
     EXPECT_RAISES(QUErrWrongContentObject, QDETextAddItem(other.get(), 0, other.get()));
 
     const auto content = QDEObjNew<QDEContentRec>();
-    content->elements.emplace_back(as<QDETextRec>(text.get()));
+    content->elements.push_back(Ref(as<QDETextRec>(text.get())));
     QDEContentWrite(*content, QDEWriteKeepRuns, nullptr, pdf.doc());
     EXPECT_EQ(strings(), "A|A");
     const QabObj written = QDEContentWrite(*content, 0, nullptr, pdf.doc()).stream;

@@ -99,6 +99,15 @@ TEST_F(Texts, ShareStringsThatHostsMake) {
     EXPECT_EQ(QDETextItemGetFont(item.get()), some.get());
     QDETextItemReplaceText(item.get(), copy, 1);
     EXPECT_EQ(QDETextItemGetTextLen(item.get()), 1U);
+
+    addRun("A", some, sizeTen);
+    QDETextAddItem(text.get(), 0, item.get());
+    EXPECT_EQ(QDETextGetRunForChar(text.get(), 1), 1);
+    QDETextItemReplaceText(item.get(), copy, 2);
+    EXPECT_EQ(QDETextGetRunForChar(text.get(), 1), 0);
+    QDETextRemoveItems(text.get(), 0, 1);
+    QDETextAddItem(text.get(), 1, item.get());
+    EXPECT_EQ(QDETextGetRunForChar(text.get(), 1), 1);
     EXPECT_RAISES(QUErrBadParameter, QDETextItemSetGState(item.get(), nullptr, 0));
     EXPECT_RAISES(QUErrWrongContentObject, QDETextItemGetTextLen(text.get()));
 }

@@ -67,7 +67,7 @@ Ref<QDEContentRec> QDEParser::parse() {
     if (inText_) endText();
 
     auto parsed = QDEObjNew<QDEContentRec>();
-    parsed->elements = std::move(elements_);
+    parsed->elements = {std::make_move_iterator(elements_.begin()), std::make_move_iterator(elements_.end())};
     parsed->inlineObjects = std::move(inlineObjects_);
     parsed->attributes = attributes;
     return parsed;
@@ -175,7 +175,7 @@ void QDEParser::endMarkedContent() {
     const auto& mark = static_cast<const BeginContainer&>(**begin);
     auto container = QDEObjNew<QDEContainerRec>(mark.tag, mark.properties);
     auto inner = QDEObjNew<QDEContentRec>();
-    inner->elements.assign(std::make_move_iterator(begin + 1), std::make_move_iterator(elements_.end()));
+    inner->elements = {std::make_move_iterator(begin + 1), std::make_move_iterator(elements_.end())};
     container->setContent(std::move(inner));
     elements_.erase(begin, elements_.end());
     append(std::move(container));
@@ -203,7 +203,7 @@ bool QDEParser::joinsLastText(const QDETextRec& text) {
     if (!mayJoin_ || elements_.empty()) return false;
     auto* last = as<QDETextRec>(elements_.back().get());
     if (!last || last->clip != text.clip) return false;
-    last->runs.insert(last->runs.end(), text.runs.begin(), text.runs.end());
+    std::ranges::copy(text.runs, std::back_inserter(last->runs));
     return true;
 }
 

@@ -81,7 +81,7 @@ void append(Ref<QDETextItemRec>& run, const QDETextItemRec& next) {
     unshare(run);
     run->codes.insert(run->codes.end(), next.codes.begin(), next.codes.end());
     run->glyphTexts.insert(run->glyphTexts.end(), next.glyphTexts.begin(), next.glyphTexts.end());
-    run->characterCount = -1;
+    run->codesChanged();
 }
 
 }  // namespace
@@ -100,7 +100,9 @@ void QDETextMergeRuns(QDETextRec& text) {
         else
             last = i;
     }
-    std::erase(runs, Ref<QDETextItemRec>());
+    for (size_t i = runs.size(); i-- > 1;)
+        if (joins[i]) runs.erase(i);
+    text.runsChanged();
 }
 
 }  // namespace nimbrel

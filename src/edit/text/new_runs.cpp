@@ -49,7 +49,7 @@ struct RunStyle {
 
 /// Where new runs go. A run that holds the place is split there.
 size_t placeFor(QDETextRec& text, uint32_t flags, int32_t index) {
-    if (flags != QDETextChar) return std::clamp<int64_t>(index, 0, std::ssize(text.runs));
+    if (flags != QDETextChar) return std::clamp<int64_t>(index, 0, text.runs.size());
     if (index >= QDETextGetNumChars(&text)) return text.runs.size();
     QDETextSplitRunAt(&text, index);
     return QDETextGetRunForChar(&text, index);
@@ -154,7 +154,8 @@ void QDETextAdd(QDEText text, uint32_t flags, int32_t index, const uint8_t* code
         auto run = RunStyle{checked<QDEFontRec>(font), state, textState, strokeMatrix}.makeRun(toAffine(*matrix));
         setCodes(*run, {codes, length});
         const size_t place = placeFor(record, flags, index);
-        record.runs.insert(record.runs.begin() + place, std::move(run));
+        record.runs.insert(place, std::move(run));
+        record.runsChanged();
     });
 }
 
@@ -168,9 +169,8 @@ void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyp
         const RunStyle style{checked<QDEFontRec>(font), state, textState, strokeMatrix};
         require(style.font.flags != 0 && matrix);
         auto runs = makeRuns(*glyphs, style, toAffine(*matrix));
-        const size_t place = placeFor(record, flags, index);
-        record.runs.insert(record.runs.begin() + place, std::make_move_iterator(runs.begin()),
-                           std::make_move_iterator(runs.end()));
+        size_t place = placeFor(record, flags, index);
+        for (auto& run : runs) record.runs.insert(place++, std::move(run));
         QDETextMergeRuns(record);
     });
 }

@@ -27,7 +27,7 @@ void setFont(QDETextItemRec& run, QDEFont font) {
     if (run.font == taken) return;
     run.font = taken;
     run.glyphTexts.clear();  // In the new font, the same numbers are those of other glyphs.
-    run.characterCount = -1;
+    run.codesChanged();
 }
 
 void setState(QDETextItemRec& run, const QDEGraphicState* state, int32_t size) {
@@ -43,7 +43,7 @@ void copyNormalized(const QDETextItemRec& run, QDETextState* state, int32_t size
 void setCodes(QDETextItemRec& run, const uint8_t* codes, uint32_t length) {
     require(codes != nullptr || length == 0);
     run.codes.assign(codes, codes + length);
-    run.characterCount = -1;
+    run.codesChanged();
 }
 
 /// Whether a host asks for either a run or a character, and not for both.
@@ -56,6 +56,15 @@ bool choosesOne(uint32_t flags) {
 }  // namespace nimbrel
 
 using namespace nimbrel;
+
+const std::vector<int32_t>& QDETextRec::firstCharacters() const {
+    const uint64_t changes = QDETextItemRec::changes;
+    if (countedAt_ == changes && firstCharacters_.size() == runs.size() + 1) return firstCharacters_;
+    firstCharacters_.assign(1, 0);
+    for (const auto& run : runs) firstCharacters_.push_back(firstCharacters_.back() + charactersOf(*run));
+    countedAt_ = changes;
+    return firstCharacters_;
+}
 
 Ref<QDEElementRec> QDETextRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
@@ -75,11 +84,7 @@ int32_t QDETextGetNumRuns(QDEText text) {
 }
 
 int32_t QDETextGetNumChars(QDEText text) {
-    return guarded([&] {
-        int32_t count = 0;
-        for (const auto& run : checked<QDETextRec>(text).runs) count += charactersOf(*run);
-        return count;
-    });
+    return guarded([&] { return checked<QDETextRec>(text).firstCharacters().back(); });
 }
 
 int32_t QDETextRunGetNumChars(QDEText text, int32_t run) {
@@ -88,12 +93,9 @@ int32_t QDETextRunGetNumChars(QDEText text, int32_t run) {
 
 int32_t QDETextRunGetCharOffset(QDEText text, int32_t run) {
     return guarded([&] {
-        const auto& runs = checked<QDETextRec>(text).runs;
-        require(!runs.empty());
-        int32_t offset = 0;
-        if (run > 0 && size_t(run) < runs.size())
-            for (int32_t i = 0; i < run; ++i) offset += charactersOf(*runs[i]);
-        return offset;
+        const auto& record = checked<QDETextRec>(text);
+        require(!record.runs.empty());
+        return run > 0 && size_t(run) < record.runs.size() ? record.firstCharacters()[run] : 0;
     });
 }
 

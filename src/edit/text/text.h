@@ -3,6 +3,7 @@
 
 #include <nimbrel/content_text.h>
 
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -49,9 +50,17 @@ struct QDETextItemRec final : QDEObjectRec {
     /// What the glyphs of a string that a host has added stand for.
     std::vector<nimbrel::GlyphMeaning> glyphTexts;
 
-    /// The number of codes, once it has been asked for; -1 until then. Whoever changes the codes or the font says -1
-    /// again.
+    /// The number of codes, once it has been asked for; -1 until then.
     mutable int32_t characterCount = -1;
+    /// How long each code is, as far as they are counted; 0 when they differ.
+    mutable uint32_t codeLength = 0;
+    /// For whoever changes the codes or the font.
+    void codesChanged() {
+        characterCount = -1;
+        ++changes;
+    }
+    /// Counts the changes to all strings: one may be part of several texts.
+    static inline std::atomic<uint64_t> changes = 0;
 };
 
 /// The text between BT and ET.
@@ -59,8 +68,18 @@ struct QDETextRec final : QDEElementRec {
     static constexpr QDEType kind = QDETypeText;
     QDETextRec() : QDEElementRec(kind) {}
 
-    std::vector<nimbrel::Ref<QDETextItemRec>> runs;
+    nimbrel::GapBuffer<nimbrel::Ref<QDETextItemRec>> runs;
+
+    /// The number of the first character of each run, and at the end that of all characters.
+    const std::vector<int32_t>& firstCharacters() const;
+    /// For whoever inserts or removes runs.
+    void runsChanged() { firstCharacters_.clear(); }
 
     QUFixedRect boundingBox() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
+
+private:
+    /// Empty or outdated until somebody asks for it.
+    mutable std::vector<int32_t> firstCharacters_;
+    mutable uint64_t countedAt_ = 0;
 };

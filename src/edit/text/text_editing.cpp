@@ -7,15 +7,16 @@ namespace nimbrel {
 namespace {
 
 void removeRuns(QDETextRec& text, int32_t index, int32_t count) {
-    const int64_t size = std::ssize(text.runs);
+    const int64_t size = text.runs.size();
     const int64_t first = std::clamp<int64_t>(index, 0, size);
     const int64_t end = std::clamp<int64_t>(int64_t(index) + count, first, size);
-    text.runs.erase(text.runs.begin() + first, text.runs.begin() + end);
+    text.runs.erase(first, end - first);
+    text.runsChanged();
 }
 
 void cut(QDETextItemRec& run, size_t first, size_t end) {
     run.codes.erase(run.codes.begin() + first, run.codes.begin() + end);
-    run.characterCount = -1;
+    run.codesChanged();
 }
 
 void removeCharacters(QDETextRec& text, int32_t index, int32_t count) {
@@ -42,7 +43,7 @@ void removeCharacters(QDETextRec& text, int32_t index, int32_t count) {
 void overwrite(QDETextItemRec& run, size_t offset, ByteView codes) {
     run.codes.resize(std::max(run.codes.size(), offset + codes.size()));
     std::ranges::copy(codes, run.codes.begin() + offset);
-    run.characterCount = -1;
+    run.codesChanged();
 }
 
 }  // namespace
@@ -53,8 +54,9 @@ using namespace nimbrel;
 void QDETextAddItem(QDEText text, int32_t run, QDETextItem item) {
     guarded([&] {
         require(text != nullptr, error::WrongContentObject);
-        auto& runs = checked<QDETextRec>(text).runs;
-        runs.insert(runs.begin() + std::clamp<int64_t>(run, 0, std::ssize(runs)), Ref(&stringOf(item)));
+        auto& record = checked<QDETextRec>(text);
+        record.runs.insert(std::clamp<int64_t>(run, 0, record.runs.size()), Ref(&stringOf(item)));
+        record.runsChanged();
     });
 }
 
@@ -83,17 +85,18 @@ void QDETextReplaceChars(QDEText text, uint32_t flags, int32_t index, const uint
 
 void QDETextSplitRunAt(QDEText text, int32_t character) {
     guarded([&] {
-        auto& runs = checked<QDETextRec>(text).runs;
+        auto& record = checked<QDETextRec>(text);
         const TextPart part = QDETextLookup(text, QDETextChar, character);
         if (part.offset == 0) return;
-        Ref<QDETextItemRec>& first = runs[part.runIndex];
+        Ref<QDETextItemRec>& first = record.runs[part.runIndex];
         unshare(first);
         const auto second = QDEObjNew<QDETextItemRec>(*first);
         cut(*first, part.offset, first->codes.size());
         cut(*second, 0, part.offset);
         const RunGeometry geometry(*first);
         second->stringOffset = second->stringOffset + geometry.sizing().mapVector(geometry.advance(first->codes));
-        runs.insert(runs.begin() + part.runIndex + 1, second);
+        record.runs.insert(part.runIndex + 1, second);
+        record.runsChanged();
     });
 }
 

@@ -11,19 +11,12 @@ size_t lengthOfCode(const FontCodes& font, ByteView rest) {
 }
 
 TextPart characterOf(const QDETextRec& text, int32_t index) {
-    require(index >= 0);
-    for (size_t i = 0; i < text.runs.size(); ++i) {
-        QDETextItemRec& run = *text.runs[i];
-        const int32_t count = charactersOf(run);
-        if (index >= count) {
-            index -= count;
-            continue;
-        }
-        const size_t offset = offsetOfCharacter(run, index);
-        return {run, int32_t(i), /*isCharacter=*/true, offset,
-                lengthOfCode(codesOf(run), ByteView(run.codes).subspan(offset))};
-    }
-    fail(error::BadParameter);
+    const std::vector<int32_t>& firsts = text.firstCharacters();
+    require(index >= 0 && index < firsts.back());
+    const int32_t i = std::ranges::upper_bound(firsts, index) - firsts.begin() - 1;
+    QDETextItemRec& run = *text.runs[i];
+    const size_t offset = offsetOfCharacter(run, index - firsts[i]);
+    return {run, i, /*isCharacter=*/true, offset, lengthOfCode(codesOf(run), ByteView(run.codes).subspan(offset))};
 }
 
 }  // namespace
@@ -32,7 +25,12 @@ int32_t charactersOf(const QDETextItemRec& run) {
     if (run.characterCount < 0) {
         const FontCodes font = codesOf(run);
         int32_t count = 0;
-        for (ByteView rest = run.codes; !rest.empty(); rest = rest.subspan(lengthOfCode(font, rest))) ++count;
+        for (ByteView rest = run.codes; !rest.empty(); ++count) {
+            const uint32_t length = font.next(rest).length;
+            if (count == 0) run.codeLength = length;
+            if (run.codeLength != length) run.codeLength = 0;
+            rest = rest.subspan(std::min<size_t>(length, rest.size()));
+        }
         run.characterCount = count;
     }
     return run.characterCount;
@@ -59,6 +57,8 @@ bool looksTheSame(const QDETextItemRec& a, const QDETextItemRec& b) {
 }
 
 size_t offsetOfCharacter(const QDETextItemRec& run, int32_t character) {
+    if (character >= charactersOf(run)) return run.codes.size();
+    if (run.codeLength > 0) return size_t(character) * run.codeLength;
     const FontCodes font = codesOf(run);
     ByteView rest = run.codes;
     for (; character > 0 && !rest.empty(); --character) rest = rest.subspan(lengthOfCode(font, rest));

@@ -87,7 +87,7 @@ uint32_t relevantFields(const QDEGraphicState& state, uint32_t painted) {
 
 bool isPrefix(const QDEClipRec& start, const QDEClipRec* whole) {
     return whole && start.elements.size() <= whole->elements.size() &&
-           std::ranges::equal(start.elements, std::span(whole->elements).first(start.elements.size()));
+           std::equal(start.elements.begin(), start.elements.end(), whole->elements.begin());
 }
 
 bool equal(const QURealMatrix& a, const QURealMatrix& b) {
