@@ -308,7 +308,8 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
     refuseRepeatedFlate(stream, entries);
     require(!options.refuseImages || std::ranges::none_of(entries, isImageCodec, &FilterEntry::filter),
             error::UnknownFilter);
-    if (options.decryptOnly) entries.resize(!entries.empty() && entries.front().filter == Filter::Crypt ? 1 : 0);
+    const bool startsWithCrypt = !entries.empty() && entries.front().filter == Filter::Crypt;
+    if (options.decryptOnly) entries.erase(entries.begin() + startsWithCrypt, entries.end());
     if (options.exceptLast && !entries.empty()) entries.pop_back();
     if (options.scale && (entries.empty() || entries.back().filter != Filter::Dct)) *options.scale = 1;
 
