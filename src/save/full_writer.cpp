@@ -22,7 +22,7 @@ Form chooseForm(const SaveJob& job) {
 }
 
 PdfVersion chooseVersion(const SaveJob& job) {
-    const PdfVersion least = job.has(QDSaveKeepUnreachable) ? PdfVersion{1, 0} : PdfVersion{1, 3};
+    const PdfVersion least = job.tidies ? PdfVersion{1, 3} : PdfVersion{1, 0};
     const PdfVersion own = QabDocGetVersion(job.objects);
     if (job.requestedVersion) return *job.requestedVersion;
     return std::max(own.major < 1 ? PdfVersion{1, 2} : own, least);
@@ -33,7 +33,7 @@ void preparePages(const SaveJob& job) {
     for (const QabObj page : pageObjectsOf(job.doc)) {
         QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);
-        if (resources && !job.has(QDSaveKeepUnreachable)) QabDictRemove(*resources, atom::ProcSet);
+        if (resources && job.tidies) QabDictRemove(*resources, atom::ProcSet);
     }
 }
 
@@ -46,7 +46,7 @@ public:
           objects_(job.objects),
           file_(job, chooseVersion(job)),
           out_(file_.output()),
-          info_(isPdfA4(job.doc) && !job.has(QDSaveKeepUnreachable) ? nullObj : objects_->trailer.info) {
+          info_(job.tidies && isPdfA4(job.doc) ? nullObj : objects_->trailer.info) {
         out_.objectWritten = job.objectWritten;
     }
 
@@ -55,7 +55,7 @@ public:
         classify();
         writeFile();
         out_.flush();
-        if (job_.has(QDSaveKeepUnreachable) && !job_.has(QDSaveCopy)) writeSideFile();
+        if (job_.keepsLeftOut) writeSideFile();
         file_.commit([&] { rebind(); });
     }
 
@@ -70,7 +70,7 @@ private:
     QabObj objectAt(uint32_t number) const { return QabDocGetObjByNum(objects_, number); }
 
     std::vector<bool> objectsToWrite() const {
-        if (!job_.large || job_.has(QDSaveKeepUnreachable)) return QabDocMarkReachable(objects_, info_);
+        if (job_.writesOnlyReachable) return QabDocMarkReachable(objects_, info_);
         std::vector<bool> wanted(QabDocGetObjCount(objects_));
         for (uint32_t number = 1; number < wanted.size(); ++number) {
             const QabObj object = objectAt(number);
@@ -217,7 +217,7 @@ private:
             if (isNew || (changed && wasWritten(number))) retained.push_back(number);
         });
         std::swap(objects_->sideFile, sideFile_);
-        if (!job_.has(QDSaveKeepUnreachable)) detachFromDropped();
+        if (!job_.keepsLeftOut) detachFromDropped();
         rebindSameNumbers(job_.doc, retained);
     }
 

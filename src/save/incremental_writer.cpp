@@ -60,10 +60,10 @@ private:
         written_ = std::move(body.placements());
     }
 
-    /// By number. A large document is spared the search for what can be reached.
+    /// By number.
     std::vector<bool> wantedObjects() const {
-        if (job_.large && !job_.has(QDSaveKeepUnreachable)) return std::vector<bool>(QabDocGetObjCount(objects_), true);
-        return QabDocMarkReachable(objects_);
+        if (job_.writesOnlyReachable) return QabDocMarkReachable(objects_);
+        return std::vector<bool>(QabDocGetObjCount(objects_), true);
     }
 
     void writeChangedObjects(BodyWriter& body, const std::vector<bool>& wanted) {
@@ -127,7 +127,7 @@ private:
     void finish(const SaveTarget* target) {
         if (job_.has(QDSaveCopy)) return;
         if (id_) id_->keep();
-        const uint32_t lastingFlags = job_.has(QDSaveKeepUnreachable) ? QDDocFlagNoNewInfo : 0;
+        const uint32_t lastingFlags = job_.tidies ? 0 : QDDocFlagNoNewInfo;
         moveToSavedFile(job_.doc, target, lastingFlags, [&] {
             objects_->saveCrypt = objects_->fileCrypt;
             rebindSameNumbers(job_.doc, objectsLeftOut());
@@ -145,7 +145,7 @@ private:
 
 void QDDocWriteIncremental(const SaveJob& job) {
     const QUFileSys sourceFileSys = QUFileGetFileSys(job.doc->file);
-    require(!job.has(QDSaveKeepUnreachable) || sourceFileSys == QUGetDefaultFileSys(), error::Internal);
+    require(!job.updatesOnlyDefaultFileSys || sourceFileSys == QUGetDefaultFileSys(), error::Internal);
     if (job.has(QDSaveIncrementalToPath)) {
         if (!isOwnFile(job.doc, job.params.fileSys, job.params.path)) return IncrementalWriter(job).saveToOtherFile();
         require(!job.has(QDSaveCopy) && job.params.fileSys == sourceFileSys, error::CannotWrite);

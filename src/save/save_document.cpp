@@ -63,6 +63,13 @@ void planSave(SaveJob& job) {
     if (params.size == sizeof params) job.options = params.options;
     if (params.size >= sizeWithCallbacks && params.majorVersion != 0)
         job.requestedVersion = PdfVersion{params.majorVersion, params.minorVersion};
+
+    const bool amidWork = job.has(QDSaveKeepUnreachable);
+    job.linearizes = !amidWork && job.has(QDSaveLinearized);
+    job.writesOnlyReachable = amidWork || !job.large;
+    job.keepsLeftOut = amidWork && !job.has(QDSaveCopy);
+    job.tidies = job.canBeCancelled = !amidWork;
+    job.announcesWriting = job.updatesOnlyDefaultFileSys = amidWork;
 }
 
 void settleHybridOption(SaveJob& job) {
@@ -129,8 +136,7 @@ bool prepareDocument(SaveJob& job) {
     const bool hostMadeChanges = callPreSaveProcedure(job);
     metadata.apply();
 
-    if (shrinks && !job.has(QDSaveKeepUnreachable) && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources))
-        removeUnusedImages(job.doc);
+    if (shrinks && job.tidies && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources)) removeUnusedImages(job.doc);
     if (job.has(QDSaveOptimize)) {
         QDDocOptimizeFormFonts(job.doc);
         QDDocOptimizePages(job);
@@ -144,7 +150,7 @@ void runWriter(const SaveJob& job) {
     if (isIncremental(job.flags)) return QDDocWriteIncremental(job);
     // Nobody could open the file.
     require(std::ranges::any_of(pageObjectsOf(job.doc), isDict), error::NoPages);
-    if (job.has(QDSaveLinearized) && !job.has(QDSaveKeepUnreachable))
+    if (job.linearizes)
         QDDocWriteLinearized(job);
     else
         QDDocWriteFull(job);
@@ -169,7 +175,7 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
 
     planSave(job);
     if (prepareDocument(job)) wasClean = false;
-    if (job.has(QDSaveKeepUnreachable))
+    if (job.announcesWriting)
         runAnnouncedWriter(job, params);
     else
         runWriter(job);

@@ -9,7 +9,7 @@
 namespace nimbrel {
 
 void SaveJob::checkCancelled() const {
-    if (has(QDSaveKeepUnreachable) || !params.cancelProc) return;
+    if (!canBeCancelled || !params.cancelProc) return;
     const HostCall call(*this);
     require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
 }

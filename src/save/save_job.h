@@ -24,6 +24,25 @@ struct SaveJob {
     /// The file is too big for the passes that only make it smaller.
     bool large = false;
 
+    // Settled by planSave. A host asks for QDSaveKeepUnreachable when it saves in the midst of its work.
+
+    /// Not in the midst of work: new numbers would leave the host none of its unreachable objects.
+    bool linearizes = false;
+    /// Only objects that can be reached are written. A large document is spared the search for them, unless the others
+    /// have to be known because they are kept.
+    bool writesOnlyReachable = false;
+    /// Objects that are left out move to a side file, where the host can still use them. A copy moves nothing.
+    bool keepsLeftOut = false;
+    /// Pages lose ProcSet and the images that they do not draw, a version below 1.3 is raised, PDF/A-4 loses its Info,
+    /// and QDDocFlagNoNewInfo ends with an update. In the midst of work, what seems superfluous may be needed again.
+    bool tidies = false;
+    /// Whoever works along is told when the file itself is written.
+    bool announcesWriting = false;
+    /// The interface promises that a save in the midst of work runs to its end.
+    bool canBeCancelled = false;
+    /// In the midst of work, an update to another file is held to the rule of one in place.
+    bool updatesOnlyDefaultFileSys = false;
+
     std::optional<PdfVersion> requestedVersion = {};
     /// Empty unless the host has marked objects.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
