@@ -27,11 +27,6 @@ void QDRenderFontPurgeDoc(QabDoc document);
 /// Up to `capacity` of the errors that drawing met in a document's fonts. Each is reported once.
 std::vector<QDFontError> QDRenderFontTakeErrors(QabDoc document, size_t capacity);
 
-struct InstalledFontChoice {
-    SysFontPtr entry;
-    SysFontMatch match = SysFontMatch::None;
-};
-
 /// The installed font that would stand in for a font, whether that is embedded or not.
 InstalledFontChoice QDFindSysFontForPDFFont(QDFont font);
 

@@ -45,9 +45,10 @@ TEST(InstalledFonts, AreFoundByNameAliasFamilyAndCollection) {
         {{.name = "Unknown", .ordering = atom::Japan1, .pitchAndFamily = 0x11}, Approximate, "Noto Serif CJK JP"},
         {{.name = "Unknown", .ordering = atom::CNS1, .pitchAndFamily = 0x21}, Approximate, "Noto Sans CJK TC"},
     };
-    for (auto [request, match, found] : cases) {
-        EXPECT_EQ(YTFFindSysFontDefault(request), match) << found;
-        EXPECT_EQ(request.entry ? request.entry->baseName : "", found);
+    for (const auto& [request, match, found] : cases) {
+        const InstalledFontChoice choice = YTFFindSysFont(request);
+        EXPECT_EQ(choice.match, match) << found;
+        EXPECT_EQ(choice.entry ? choice.entry->baseName : "", found);
     }
     EXPECT_EQ(YTFGetSysFont(-1), nullptr);
     EXPECT_EQ(YTFGetSysFont(YTFGetSysFontNum()), nullptr);

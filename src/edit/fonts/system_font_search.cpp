@@ -119,10 +119,9 @@ Ref<QDSysFontRec> recordOf(const SysFontPtr& entry) {
 
 Ref<QDSysFontRec> findLike(const QDFontRec& font, int32_t& quality) {
     quality = QDSysFontOther;
-    if (const auto [entry, match] = QDFindSysFontForPDFFont(const_cast<QDFont>(&font)); entry) {
-        if (match == SysFontMatch::Exact) quality = QDSysFontSameName;
-        if (match == SysFontMatch::Approximate) quality = QDSysFontSameFamily;
-        return recordOf(entry);
+    if (const auto found = QDFindSysFontForPDFFont(const_cast<QDFont>(&font)); found.entry) {
+        quality = found.match == SysFontMatch::Exact ? QDSysFontSameName : QDSysFontSameFamily;
+        return recordOf(found.entry);
     }
     const uint32_t flags = font.metrics.flags;
     if ((flags & QDFontSymbolic) && !(flags & QDFontNonsymbolic)) return nullptr;

@@ -205,8 +205,7 @@ int32_t YTFGetWidthFromUCodeStr(const char* fontName, const char16_t* values, in
 
 QUAtom YTFGetNameFromUnicodeName(const char16_t* name) {
     return valueOr(QUAtomNull, [&] {
-        YTFSysFontRequest request{.wideName = std::u16string(name ? name : u"")};
-        const bool found = YTFFindSysFontDefault(request) == SysFontMatch::Exact;
-        return found ? atomOf(request.entry->postScriptName) : QUAtomNull;
+        const auto found = YTFFindSysFont({.wideName = std::u16string(name ? name : u"")});
+        return found.match == SysFontMatch::Exact ? atomOf(found.entry->postScriptName) : QUAtomNull;
     });
 }

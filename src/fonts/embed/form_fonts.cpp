@@ -207,10 +207,9 @@ std::u16string charactersOfText(std::string_view text, int32_t form) {
 
 /// Symbol and ZapfDingbats are installed only under their own names. Fonts that look alike have other codes.
 SysFontPtr findFormFont(QUAtom name, QabDoc doc) {
-    YTFSysFontRequest request{.name = std::string(atomName(name)), .owner = doc};
-    if (isStandardSymbolFont(name))
-        return YTFFindSysFontDefault(request) != SysFontMatch::None && !request.viaAlias ? request.entry : nullptr;
-    return YTFFindSysFontByName(atomName(name), doc);
+    if (!isStandardSymbolFont(name)) return YTFFindSysFontByName(atomName(name), doc);
+    const auto found = YTFFindSysFont({.name = std::string(atomName(name)), .owner = doc});
+    return found.viaAlias ? nullptr : found.entry;
 }
 
 FormFontRequest requestFor(QabDoc doc, QUAtom fontName, bool addToDR, bool embed) {

@@ -91,9 +91,28 @@ RenderFacePtr openSubstitute(QDRenderFont& renderFont) {
 
 YTFSysFontRequest requestFor(const QDFontRec& font) { return {.owner = QabObjGetDocOrNull(font.fontDict)}; }
 
-SysFontMatch search(YTFSysFontRequest& request, std::string_view name) {
+InstalledFontChoice search(YTFSysFontRequest request, std::string_view name) {
     request.name = name;
-    return YTFFindSysFontDefault(request);
+    return YTFFindSysFont(request);
+}
+
+struct LocalNameMatch {
+    InstalledFontChoice found;
+    uint32_t codePage = 0;
+};
+
+/// Searches for a font whose name is in UTF-8, the host's code page or a CJK one, and tells which it was.
+LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest request, std::string_view name) {
+    if (isAscii(name)) return {};
+    LocalNameMatch closest;
+    for (const CodePage page : {QUGetACP(), codePage::Japanese, codePage::SimplifiedChinese,
+                                codePage::TraditionalChinese, codePage::Korean, codePage::Utf8}) {
+        request.wideName = fromCodePage(page, name);
+        const InstalledFontChoice found = YTFFindSysFont(request);
+        if (found.match == Exact) return {found, page};
+        if (found.match == Approximate) closest = {found, standardCodePageOf(request.ordering).value_or(0)};
+    }
+    return closest;
 }
 
 /// The characters that the Differences of a simple font name and that an installed font has.
@@ -112,97 +131,94 @@ std::u16string namedCharactersIn(const YTFSysFontEntry& entry, const QDFontRec& 
 
 /// What stands in for an absent font has its widths. Where a font that has its shapes too is installed, text is drawn
 /// in that one, unless that would lose letters: Hebrew ones, for instance.
-void takeCloserLookAlike(YTFSysFontRequest& request, const QDFontRec& font) {
-    const std::string name = request.viaAlias ? closerLookAlikeOf(request.entry->keyName) : std::string();
+void takeCloserLookAlike(InstalledFontChoice& found, const QDFontRec& font) {
+    const std::string name = found.viaAlias ? closerLookAlikeOf(found.entry->keyName) : std::string();
     SysFontPtr entry = name.empty() ? nullptr : YTFFindSysFontByName(name, nullptr);
     if (!entry) return;
     const std::u16string kept = namedCharactersIn(*entry, font);
     const auto isKept = [&](char16_t character) { return kept.find(character) != kept.npos; };
-    if (std::ranges::all_of(namedCharactersIn(*request.entry, font), isKept)) request.entry = std::move(entry);
+    if (std::ranges::all_of(namedCharactersIn(*found.entry, font), isKept)) found.entry = std::move(entry);
 }
 
-SysFontMatch searchSimple(YTFSysFontRequest& request, const QDFontRec& font, std::string_view name) {
-    const SysFontMatch match = search(request, name);
-    if (match != None) takeCloserLookAlike(request, font);
-    return match;
+InstalledFontChoice searchSimple(const QDFontRec& font, std::string_view name) {
+    InstalledFontChoice found = search(requestFor(font), name);
+    takeCloserLookAlike(found, font);
+    return found;
 }
 
 /// Null when the file that was found cannot be opened.
-RenderFacePtr QDRenderFaceOpenInstalled(const QDRenderFont& renderFont, const YTFSysFontRequest& request,
-                                        SysFontMatch match, uint32_t codePage) {
-    const YTFSysFontEntry& entry = *request.entry;
+RenderFacePtr QDRenderFaceOpenInstalled(const QDRenderFont& renderFont, const InstalledFontChoice& found,
+                                        uint32_t codePage) {
+    const YTFSysFontEntry& entry = *found.entry;
     const bool isSymbol = atomName(QDFontNormalizeStdName(renderFont.name)).starts_with("Symbol");
     const FacePtr symbol = isSymbol ? QDFontFaceGetBuiltinSymbol() : nullptr;
     RenderFacePtr face =
         makeFace(RenderFaceKind::Installed, symbol ? symbol : QDFontFaceOpen(entry.path, entry.faceIndex));
     if (!face->engineFace) return nullptr;
-    face->searchResult = match;
-    face->installedFont = request.entry;
-    face->viaAlias = request.viaAlias;
+    face->searchResult = found.match;
+    face->installedFont = found.entry;
+    face->viaAlias = found.viaAlias;
     face->codePage = codePage;
     face->builtinSymbol = symbol != nullptr;
     // An exact name includes the style, but CJK fonts seldom have a bold face at all.
-    const bool styleMayLack = match != Exact || cjkCodePageOf(entry.language);
+    const bool styleMayLack = found.match != Exact || cjkCodePageOf(entry.language);
     face->embolden =
         styleMayLack && renderFont.bold && entry.weight > fontWeight::Thin && entry.weight < fontWeight::SemiBold;
     return face;
 }
 
-void recordInstalled(QDRenderFont& renderFont, const YTFSysFontRequest& request) {
-    QDFontSetSubstInfo(renderFont.font, atomOf(request.entry->baseName), atom::TrueType);
+void recordInstalled(QDRenderFont& renderFont, const YTFSysFontEntry& entry) {
+    QDFontSetSubstInfo(renderFont.font, atomOf(entry.baseName), atom::TrueType);
 }
 
-uint32_t codePageOfFound(const YTFSysFontRequest& request, SysFontMatch match) {
-    return match == Exact ? cjkCodePageOf(request.entry->language).value_or(0) : 0;
+uint32_t codePageOfFound(const InstalledFontChoice& found) {
+    return found.match == Exact ? cjkCodePageOf(found.entry->language).value_or(0) : 0;
 }
 
 // ---- Simple fonts ----
 
 RenderFacePtr QDRenderFaceOpenStandard(QDRenderFont& renderFont) {
     const QUAtom name = QDFontNormalizeStdName(renderFont.name);
-    YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = name ? searchSimple(request, *renderFont.font, atomName(name)) : None;
-    if (match == None) return nullptr;
-    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, 0);
+    const auto found = name ? searchSimple(*renderFont.font, atomName(name)) : InstalledFontChoice();
+    if (!found.entry) return nullptr;
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, found, 0);
     if (!face) {
         recordNotAvailable(renderFont);
         return nullptr;
     }
-    recordInstalled(renderFont, request);
+    recordInstalled(renderFont, *found.entry);
     renderFont.error = 0;
     return face;
 }
 
 RenderFacePtr openType1ByName(QDRenderFont& renderFont) {
     const QUAtom standard = QDFontNormalizeStdName(renderFont.name);
-    YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = searchSimple(request, *renderFont.font, atomName(standard ? standard : renderFont.name));
-    return match == None ? nullptr
-                         : QDRenderFaceOpenInstalled(renderFont, request, match, codePageOfFound(request, match));
+    const auto found = searchSimple(*renderFont.font, atomName(standard ? standard : renderFont.name));
+    return found.entry ? QDRenderFaceOpenInstalled(renderFont, found, codePageOfFound(found)) : nullptr;
 }
 
-SysFontMatch searchTrueType(YTFSysFontRequest& request, const QDFontRec& font, QUAtom name) {
-    if (QDFontNameToCodePage(request, atomName(name)).match == Exact) return Exact;
-    if (const SysFontMatch match = searchSimple(request, font, atomName(name)); match != None) return match;
+InstalledFontChoice searchTrueType(const QDFontRec& font, QUAtom name) {
+    const LocalNameMatch local = QDFontNameToCodePage(requestFor(font), atomName(name));
+    if (local.found.match == Exact) return local.found;
+    InstalledFontChoice found = searchSimple(font, atomName(name));
     const QUAtom standardAtom = QDFontNormalizeStdName(name);
-    if (!standardAtom) return None;
+    if (found.entry || !standardAtom) return found;
 
     constexpr std::string_view longTimes = "TimesNewRoman";
     const std::string_view standard = atomName(standardAtom);
-    const SysFontMatch match = searchSimple(request, font, standard);
-    if (match != None || !standard.starts_with(longTimes)) return match;
-    return searchSimple(request, font, "Times" + std::string(standard.substr(longTimes.size())));
+    found = searchSimple(font, standard);
+    if (found.entry || !standard.starts_with(longTimes)) return found;
+    return searchSimple(font, "Times" + std::string(standard.substr(longTimes.size())));
 }
 
 RenderFacePtr openTrueTypeByName(QDRenderFont& renderFont) {
-    YTFSysFontRequest request = requestFor(*renderFont.font);
-    const SysFontMatch match = searchTrueType(request, *renderFont.font, renderFont.name);
-    if (match == None) return nullptr;
-    const uint32_t codePage = codePageOfFound(request, match);
-    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, codePage);
+    const InstalledFontChoice found = searchTrueType(*renderFont.font, renderFont.name);
+    if (!found.entry) return nullptr;
+    const uint32_t codePage = codePageOfFound(found);
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, found, codePage);
     if (!face) return nullptr;
     QDFontSetSubstCodePage(renderFont.font, codePage);
-    recordInstalled(renderFont, request);
+    recordInstalled(renderFont, *found.entry);
     return face;
 }
 
@@ -226,17 +242,17 @@ std::string_view installedNameOfCIDFont(std::string_view name) {
                                         : "CourierNew";
 }
 
-SysFontMatch searchCIDFont(YTFSysFontRequest& request, QDFontRec& font, std::string_view name) {
+InstalledFontChoice searchCIDFont(YTFSysFontRequest request, QDFontRec& font, std::string_view name) {
     if (!isAscii(name)) {
         const LocalNameMatch local = QDFontNameToCodePage(request, name);
-        if (local.match != None) QDFontSetSubstCodePage(&font, local.codePage);
-        return local.match;
+        if (local.found.entry) QDFontSetSubstCodePage(&font, local.codePage);
+        return local.found;
     }
-    const SysFontMatch match = search(request, installedNameOfCIDFont(name));
-    if (match == None || request.entry->hasCFF || !request.entry->owner) return match;
+    const InstalledFontChoice found = search(request, installedNameOfCIDFont(name));
+    if (!found.entry || found.entry->hasCFF || !found.entry->owner) return found;
     // A TrueType font that the document brought along has its own glyph order.
     request.owner = nullptr;
-    return YTFFindSysFontDefault(request);
+    return search(request, installedNameOfCIDFont(name));
 }
 
 /// Whether the installed face gives most Latin letters the widths that the document expects.
@@ -271,17 +287,17 @@ RenderFacePtr openInstalledCIDFont(QDRenderFont& renderFont) {
     request.ordering = font.ordering;
     request.pitchAndFamily =
         fontPitch::Fixed | (renderFont.flags & QDFontSerif ? fontFamily::Roman : fontFamily::Swiss);
-    SysFontMatch match = searchCIDFont(request, font, atomName(renderFont.name));
-    if (match == None) match = searchCIDFont(request, font, atomName(font.baseFont));
-    if (match == None) return nullptr;
+    InstalledFontChoice found = searchCIDFont(request, font, atomName(renderFont.name));
+    if (!found.entry) found = searchCIDFont(request, font, atomName(font.baseFont));
+    if (!found.entry) return nullptr;
 
-    const bool foundFixedPitch = request.entry->fixedPitch;
-    if (QDFontIsFixedPitch(&font).value_or(foundFixedPitch) != foundFixedPitch) match = Approximate;
-    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, request, match, QDCMapOrderingToCodePage(font.ordering));
+    const bool foundFixedPitch = found.entry->fixedPitch;
+    if (QDFontIsFixedPitch(&font).value_or(foundFixedPitch) != foundFixedPitch) found.match = Approximate;
+    RenderFacePtr face = QDRenderFaceOpenInstalled(renderFont, found, QDCMapOrderingToCodePage(font.ordering));
     if (!face) return nullptr;
-    if (match == Approximate && !QDFontWidthsMatchLatin(*request.entry, widthsByCode(&font)))
+    if (found.match == Approximate && !QDFontWidthsMatchLatin(*found.entry, widthsByCode(&font)))
         face = withLatinSubstitute(renderFont, std::move(face));
-    recordInstalled(renderFont, request);
+    recordInstalled(renderFont, *found.entry);
     return face;
 }
 
@@ -325,30 +341,13 @@ InstalledFontChoice QDFindSysFontForPDFFont(QDFont font) {
     } else if (const QUAtom standard = QDFontNormalizeStdName(atomOf(name))) {
         name = atomName(standard);
     }
-    SysFontMatch match = QDFontNameToCodePage(request, name).match == Exact ? Exact
-                         : composite                                        ? search(request, name)
-                                                                            : searchSimple(request, *font, name);
-    if (const auto page = composite && match == None ? QDFontGetCodePage(font) : std::nullopt) {
+    InstalledFontChoice found = QDFontNameToCodePage(request, name).found;
+    if (found.match != Exact) found = composite ? search(request, name) : searchSimple(*font, name);
+    if (const auto page = composite && !found.entry ? QDFontGetCodePage(font) : std::nullopt) {
         request.ordering = QDCMapCodePageToOrdering(*page);
-        match = search(request, name);
+        found = search(request, name);
     }
-    return {match == None ? nullptr : request.entry, match};
-}
-
-LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest& request, std::string_view name) {
-    if (isAscii(name)) return {};
-    LocalNameMatch result;
-    for (const CodePage page : {QUGetACP(), codePage::Japanese, codePage::SimplifiedChinese,
-                                codePage::TraditionalChinese, codePage::Korean, codePage::Utf8}) {
-        request.wideName = fromCodePage(page, name);
-        const SysFontMatch match = YTFFindSysFontDefault(request);
-        if (match == Approximate) result = {match, standardCodePageOf(request.ordering).value_or(0)};
-        if (match != Exact) continue;
-        result = {match, page};
-        break;
-    }
-    request.wideName.reset();
-    return result;
+    return found;
 }
 
 }  // namespace nimbrel

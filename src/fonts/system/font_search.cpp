@@ -57,27 +57,34 @@ SysFontPtr YTFFindSysFontByKeyName(std::string key, std::string_view name, Lette
     return byPostScriptName;
 }
 
-bool findByKeyOrAlias(YTFSysFontRequest& request, const std::string& key, SysFontSearchFlags flags) {
-    request.entry = YTFFindSysFontByKeyName(key, request.name, LetterCase::Matters, request.owner, flags);
-    if (request.entry) return true;
+InstalledFontChoice choiceOf(SysFontPtr entry, SysFontMatch match, bool viaAlias = false) {
+    return entry ? InstalledFontChoice{std::move(entry), match, viaAlias} : InstalledFontChoice();
+}
+
+InstalledFontChoice findByKeyOrAlias(const YTFSysFontRequest& request, const std::string& key) {
+    const auto find = [&](const std::string& wanted, std::string_view name) {
+        return YTFFindSysFontByKeyName(wanted, name, LetterCase::Matters, request.owner, {});
+    };
+    if (SysFontPtr entry = find(key, request.name)) return choiceOf(std::move(entry), SysFontMatch::Exact);
     const std::string alias = aliasOf(key);
-    request.entry = YTFFindSysFontByKeyName(alias, alias, LetterCase::Matters, request.owner, flags);
-    return request.viaAlias = request.entry != nullptr;
+    return choiceOf(find(alias, alias), SysFontMatch::Exact, /*viaAlias=*/true);
 }
 
-SysFontMatch findByName(YTFSysFontRequest& request, SysFontSearchFlags flags) {
+InstalledFontChoice findByName(const YTFSysFontRequest& request) {
     const auto parsed = YTFParseStyleName(request.name);
-    if (findByKeyOrAlias(request, parsed.key, flags)) return SysFontMatch::Exact;
-    if (!findByKeyOrAlias(request, parsed.family, flags)) return SysFontMatch::None;
+    InstalledFontChoice choice = findByKeyOrAlias(request, parsed.key);
+    if (choice.entry) return choice;
+    choice = findByKeyOrAlias(request, parsed.family);
     // A CJK family has no other styles to miss.
-    return request.entry->language == language::English ? SysFontMatch::Approximate : SysFontMatch::Exact;
+    if (choice.entry && choice.entry->language == language::English) choice.match = SysFontMatch::Approximate;
+    return choice;
 }
 
-SysFontMatch findByWideName(YTFSysFontRequest& request) {
-    const auto parsed = YTFParseStyleNameW(*request.wideName);
-    request.entry = YTFFindSysFontByUnicodeName(parsed.key, nullptr, {});
-    if (!request.entry) request.entry = YTFFindSysFontByUnicodeName(parsed.family, nullptr, {});
-    return request.entry ? SysFontMatch::Exact : SysFontMatch::None;
+InstalledFontChoice findByWideName(std::u16string_view name) {
+    const auto parsed = YTFParseStyleNameW(name);
+    SysFontPtr entry = YTFFindSysFontByUnicodeName(parsed.key, nullptr, {});
+    if (!entry) entry = YTFFindSysFontByUnicodeName(parsed.family, nullptr, {});
+    return choiceOf(std::move(entry), SysFontMatch::Exact);
 }
 
 // ---- By character collection ----
@@ -156,12 +163,9 @@ std::string_view usualFontOf(CodePage page) {
 
 }  // namespace
 
-SysFontMatch YTFFindSysFont(YTFSysFontRequest& request, SysFontSearchFlags flags) {
-    request.viaAlias = false;
-    const SysFontMatch match = request.wideName ? findByWideName(request) : findByName(request, flags);
-    if (match != SysFontMatch::None) return match;
-    request.entry = YTFFindSysFontForOrdering(request);
-    return request.entry ? SysFontMatch::Approximate : SysFontMatch::None;
+InstalledFontChoice YTFFindSysFont(const YTFSysFontRequest& request) {
+    const InstalledFontChoice named = request.wideName ? findByWideName(*request.wideName) : findByName(request);
+    return named.entry ? named : choiceOf(YTFFindSysFontForOrdering(request), SysFontMatch::Approximate);
 }
 
 SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily) {

@@ -26,14 +26,16 @@ struct YTFSysFontRequest {
     int32_t descent = 0;
     int32_t averageWidth = 0;
     int32_t fourthMetric = 0;
-
-    // The answer
-    SysFontPtr entry;
-    bool viaAlias = false;  ///< The font is not installed, but this one has the same metrics.
 };
 
-SysFontMatch YTFFindSysFont(YTFSysFontRequest& request, SysFontSearchFlags flags);
-inline SysFontMatch YTFFindSysFontDefault(YTFSysFontRequest& request) { return YTFFindSysFont(request, {}); }
+struct InstalledFontChoice {
+    SysFontPtr entry;  ///< Null when nothing matches.
+    SysFontMatch match = SysFontMatch::None;
+    bool viaAlias = false;  ///< The font itself is not installed, but this one has the same metrics.
+};
+
+/// By name, and else by character collection.
+InstalledFontChoice YTFFindSysFont(const YTFSysFontRequest& request);
 
 /// Ignores case, and tries a name that is not ASCII in the CJK code pages and as UTF-8.
 SysFontPtr YTFFindSysFontByName(std::string_view name, const void* owner, bool matchFamily = false);
