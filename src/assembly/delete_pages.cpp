@@ -18,6 +18,7 @@
 #include "features/structure/page_references.h"
 #include "support/atoms.h"
 #include "support/plugins/notifications.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -101,7 +102,7 @@ void removeThreadsWithoutBeads(QDDoc doc) {
 /// Looks all of them up before anything changes, and fails for a tree so deep that taking them out would never end.
 std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     constexpr int64_t costOfAncestor = 500;
-    const WorkBudget budget(workAllowedFor(doc->objects));
+    const UncheckedBudget budget(workAllowedFor(doc->objects));
     std::vector<QabObj> pages;
     for (int32_t number = first; number <= last; ++number) {
         const QabObj page = QDDocGetPageObjByNum(doc, number);

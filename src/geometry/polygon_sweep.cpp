@@ -4,6 +4,7 @@
 #include <queue>
 
 #include "geometry/cubic.h"
+#include "support/unchecked_budget.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -354,7 +355,7 @@ void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, 
 }
 
 YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, FillRule firstRule) {
-    const WorkBudget budget(mostWork);
+    const UncheckedBudget budget(mostWork);
     return Sweep(std::move(edges), {operation, firstRule == FillRule::NonZero ? -1 : 1}).run();
 }
 

@@ -9,6 +9,7 @@
 #include "save/recompression.h"
 #include "save/writers.h"
 #include "save/xref_stream.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -29,7 +30,7 @@ PdfVersion chooseVersion(const SaveJob& job) {
 }
 
 void preparePages(const SaveJob& job) {
-    const WorkBudget budget(workAllowedFor(job.objects));
+    const UncheckedBudget budget(workAllowedFor(job.objects));
     for (const QabObj page : pageObjectsOf(job.doc)) {
         QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);

@@ -4,6 +4,7 @@
 #include "document/pages/inherited.h"
 #include "platform/system.h"
 #include "save/duplicate_registry.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -115,7 +116,7 @@ private:
 }  // namespace
 
 std::vector<std::vector<QabObj>> mergeDuplicateResources(const SaveJob& job) {
-    const WorkBudget budget(workAllowedFor(job.objects));
+    const UncheckedBudget budget(workAllowedFor(job.objects));
     return valueOr(std::vector<std::vector<QabObj>>(), [&] {
         const bool thorough = job.has(QDSaveOptimize);
         ResourceMerger merger(!thorough);

@@ -14,6 +14,7 @@
 #include "save/merge_duplicates.h"
 #include "save/recoded_image.h"
 #include "support/checked.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -254,7 +255,7 @@ ImageUse commonUse(const ImageUses& uses, const std::vector<QabObj>& copies) {
 PdfVersion QDDocOptimizeImages(const SaveJob& job) {
     const std::vector<std::vector<QabObj>> images = mergeDuplicateResources(job);
     if (!job.has(QDSaveOptimize)) return {};
-    const WorkBudget budget(workAllowedFor(job.objects));
+    const UncheckedBudget budget(workAllowedFor(job.objects));
     ImagesPass pass(job);
     for (size_t i = 0; i < images.size() && hasWorkLeft(); ++i) {
         job.checkCancelled();

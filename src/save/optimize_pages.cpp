@@ -11,6 +11,7 @@
 #include "edit/page_contents.h"
 #include "save/page_xobjects.h"
 #include "save/path_reboxing.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -150,7 +151,7 @@ void QDDocOptimizePages(SaveJob& job) {
         if (!discarded) QDDocClearFlags(job.doc, discardReleasedContents);
     });
 
-    const WorkBudget budget(workAllowedFor(job.objects));
+    const UncheckedBudget budget(workAllowedFor(job.objects));
     PagesPass pass(job);
     for (int32_t i = 0, count = QDDocGetNumPages(job.doc); i < count; ++i) {
         job.checkCancelled();

@@ -5,6 +5,7 @@
 #include "objects/marks.h"
 #include "save/save_job.h"
 #include "support/limits.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -93,7 +94,7 @@ void removeAsciiLayer(QabDoc objects, QabObj stream) {
 }  // namespace
 
 void QabDocCompressStreamsForSave(QabDoc objects) {
-    const WorkBudget budget(workAllowedFor(objects));
+    const UncheckedBudget budget(workAllowedFor(objects));
     const ObjKey metadata(QabDocGetMetadataStream(objects).value_or(nullObj));
     for (uint32_t number = 1, count = QabDocGetObjCount(objects); number < count; ++number) {
         const QabObj stream = QabDocGetObjByNum(objects, number);

@@ -7,6 +7,7 @@
 #include "save/page_xobjects.h"
 #include "save/save_job.h"
 #include "support/limits.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -74,7 +75,7 @@ void removeUnusedImages(QDDoc doc) {
 
     std::unordered_map<ObjKey, bool> onlyImages;
     BorrowerSearch borrowers;
-    const WorkBudget budget(workAllowedFor(doc->objects));
+    const UncheckedBudget budget(workAllowedFor(doc->objects));
     for (const QabObj page : pages) {
         if (!hasWorkLeft()) break;
         const QabObj resources = get(page, atom::Resources);

@@ -4,6 +4,7 @@
 #include "colour/shadings/shading.h"
 #include "render/postscript/translation.h"
 #include "support/error.h"
+#include "support/unchecked_budget.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -94,7 +95,7 @@ void writeDictionary(PostScriptWriter& out, const YRipShading& shading) {
 std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading) {
     NativeShading native;
     constexpr int64_t mostWork = 1'000'000'000;
-    const WorkBudget budget(mostWork);  // A bound loses nothing here: the shading is drawn instead.
+    const UncheckedBudget budget(mostWork);  // A shading that costs more is drawn instead.
     const QUErrorCode code = attempt([&] {
         // Functions that do not fit their shading would stop the printer.
         require(std::ranges::all_of(shading.functions, [](const auto& function) { return function != nullptr; }));

@@ -8,6 +8,7 @@
 #include "objects/handle.h"
 #include "objects/marks.h"
 #include "save/recompression.h"
+#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -68,7 +69,7 @@ void QDLinIndirectFontDescriptors(QabDoc objects, QabObj fonts) {
 }
 
 void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout layout) {
-    const WorkBudget budget(workAllowedFor(job.objects));
+    const UncheckedBudget budget(workAllowedFor(job.objects));
     VisitedSet fontLists, annotLists;
     for (size_t i = 0; i < pages.size(); ++i) {
         require(hasWorkLeft(), error::TooComplex);
