@@ -4,9 +4,9 @@
 #include <unordered_set>
 
 #include "assembly/remembered.h"
-#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/entries.h"
+#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"

@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "content/interpreter/inline_image.h"
-#include "content/page/page_work.h"
 #include "document/document.h"
 #include "document/entries.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_namer.h"
 #include "features/annotations/annotation_list.h"

@@ -2,8 +2,8 @@
 #include <nimbrel/assembly.h>
 
 #include "assembly/merge_layers.h"
-#include "content/page/page_work.h"
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/progress.h"

@@ -1,5 +1,5 @@
 // Rectangles, lines, paths, images and clips.
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "document/resources/xobject.h"
 #include "drawing/painting.h"
 #include "edit/images/image.h"

@@ -3,8 +3,8 @@
 
 #include <nimbrel/notifications.h>
 
-#include "content/page/page_work.h"
 #include "content/page/progressive.h"
+#include "document/page_work.h"
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"

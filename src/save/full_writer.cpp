@@ -1,5 +1,5 @@
 // Writes a whole document, every object under its own number.
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "edit/wrapper.h"
 #include "features/structure/structure_objects.h"
 #include "objects/copy.h"

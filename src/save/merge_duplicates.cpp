@@ -1,6 +1,6 @@
 #include "save/merge_duplicates.h"
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "platform/system.h"
 #include "save/duplicate_registry.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "document/resources/color_components.h"
 #include "filters/dct.h"
 #include "filters/flate.h"

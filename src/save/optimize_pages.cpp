@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "edit/form.h"
 #include "edit/images/image.h"

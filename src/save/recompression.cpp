@@ -1,6 +1,6 @@
 #include "save/recompression.h"
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
 #include "save/save_job.h"

@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "content/interpreter/inline_image.h"
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "save/page_xobjects.h"
 #include "save/save_job.h"
 #include "support/limits.h"

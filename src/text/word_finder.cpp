@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "content/page/page_work.h"
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"

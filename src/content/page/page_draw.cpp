@@ -2,9 +2,9 @@
 
 #include "content/draw/forms.h"
 #include "content/page/annotations.h"
-#include "content/page/page_work.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
 

@@ -3,9 +3,9 @@
 
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
-#include "content/page/page_work.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "fonts/print/print_job.h"
 #include "raster/surfaces/context_units.h"

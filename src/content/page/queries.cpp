@@ -2,8 +2,8 @@
 #include <nimbrel/graphics.h>
 
 #include "content/page/page_draw.h"
-#include "content/page/page_work.h"
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/xobject.h"
 

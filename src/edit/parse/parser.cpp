@@ -2,7 +2,7 @@
 
 #include <nimbrel/preferences.h>
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "edit/parse/operators.h"
 #include "edit/text/run_geometry.h"
 #include "objects/access.h"

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "edit/content.h"
 #include "edit/fonts/font.h"
 #include "edit/form.h"

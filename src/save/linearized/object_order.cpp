@@ -1,6 +1,6 @@
 #include "save/linearized/object_order.h"
 
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "save/linearized/sharing.h"

@@ -1,7 +1,7 @@
 #include "save/linearized/preparation.h"
 
-#include "content/page/page_work.h"
 #include "document/number_arrays.h"
+#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "objects/copy.h"

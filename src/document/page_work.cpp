@@ -1,4 +1,4 @@
-#include "content/page/page_work.h"
+#include "document/page_work.h"
 
 #include <nimbrel/files.h>
 
