@@ -69,26 +69,40 @@ bool holdsLetters(const QDWordRec& word) {
     });
 }
 
-constexpr std::u16string_view openingBrackets = u"([{", closingBrackets = u")]}";
+/// Each opening bracket is followed by its mirror image.
+constexpr std::u16string_view brackets = u"()[]{}";
 
-bool isAmong(std::u16string_view brackets, const WordCharacter& c) { return brackets.find(c.value) != brackets.npos; }
+bool isBracket(const WordCharacter& c) { return brackets.find(c.value) != brackets.npos; }
+bool isOpening(const WordCharacter& c) { return isBracket(c) && brackets.find(c.value) % 2 == 0; }
 
 /// Most producers tell which bracket was written. On a line that is read from the right, it is shown as its mirror
 /// image, so that the leftmost one closes. Others tell which bracket is seen.
-bool tellsWrittenBrackets(std::span<const QDWordRec> line) {
-    for (const QDWordRec& word : line)
-        for (const WordCharacter& c : word.characters)
-            if (isAmong(openingBrackets, c) || isAmong(closingBrackets, c)) return isAmong(closingBrackets, c);
-    return true;
+bool tellsSeenBrackets(std::span<const QDWordRec> line) {
+    const WordCharacter *leftmost = nullptr, *rightmost = nullptr;
+    for (const QDWordRec& word : line) {
+        for (const WordCharacter& c : word.characters) {
+            if (!isBracket(c)) continue;
+            rightmost = &c;
+            if (!leftmost) leftmost = &c;
+        }
+    }
+    return leftmost && isOpening(*leftmost) && !isOpening(*rightmost);
+}
+
+void mirrorBrackets(QDWordRec& word, Arena& arena) {
+    if (std::ranges::none_of(word.characters, isBracket)) return;
+    std::vector<WordCharacter> characters(word.characters.begin(), word.characters.end());
+    for (WordCharacter& c : characters)
+        if (isBracket(c)) c.value = brackets[brackets.find(c.value) ^ 1];
+    word.characters = arena.copy<WordCharacter>(characters);
 }
 
 /// Brackets right of a number have joined it as if they followed it.
 void moveBracketsToFront(QDWordRec& word, Arena& arena) {
-    const auto isOpening = [](const WordCharacter& c) { return isAmong(openingBrackets, c); };
     std::vector<WordCharacter> characters(word.characters.begin(), word.characters.end());
-    const auto brackets = std::find_if_not(characters.rbegin(), characters.rend(), isOpening).base();
-    if (brackets == characters.end() || !word.transitions.empty()) return;
-    std::rotate(characters.begin(), brackets, characters.end());
+    const auto trailing = std::find_if_not(characters.rbegin(), characters.rend(), isOpening).base();
+    if (trailing == characters.end() || !word.transitions.empty()) return;
+    std::rotate(characters.begin(), trailing, characters.end());
     word.characters = arena.copy<WordCharacter>(characters);
     word.attributes |= QDWordStartsWithPunctuation;
     if (!(characters.back().type & QDCharPunctuation)) word.attributes &= ~QDWordEndsWithPunctuation;
@@ -110,20 +124,23 @@ void turnRound(std::span<QDWordRec> words) {
 
 /// Numbers, and words of other scripts, are read from left to right on such a line too; signs beside them are not.
 void readFromRight(std::span<QDWordRec> line, Arena& arena) {
-    const bool hasWrittenBrackets = tellsWrittenBrackets(line);
-    const auto isForeign = [&](const QDWordRec& word) {
-        return !word.rightToLeft && !std::ranges::all_of(word.characters, [&](const WordCharacter& c) {
-            return c.type & QDCharPunctuation && (hasWrittenBrackets || !isAmong(openingBrackets, c));
-        });
+    const bool hasSeenBrackets = tellsSeenBrackets(line);
+    const auto isForeign = [](const QDWordRec& word) {
+        const auto isSign = [](const WordCharacter& c) { return c.type & QDCharPunctuation; };
+        return !word.rightToLeft && !std::ranges::all_of(word.characters, isSign);
     };
     turnRound(line);
-    for (auto first = line.begin(); (first = std::find_if(first, line.end(), isForeign)) != line.end();) {
-        const auto next = std::ranges::find(first, line.end(), true, &QDWordRec::rightToLeft);
-        auto end = next;
-        while (!isForeign(end[-1])) --end;
-        if (hasWrittenBrackets) moveBracketsToFront(*first, arena);
-        turnRound({first, end});
-        first = next;
+    for (auto word = line.begin(); word != line.end();) {
+        if (!isForeign(*word)) {
+            if (hasSeenBrackets) mirrorBrackets(*word, arena);
+            ++word;
+            continue;
+        }
+        auto end = std::ranges::find(word, line.end(), true, &QDWordRec::rightToLeft);
+        while (!isForeign(end[-1]) && !(hasSeenBrackets && isOpening(end[-1].characters.back()))) --end;
+        if (!hasSeenBrackets) moveBracketsToFront(*word, arena);
+        turnRound({word, end});
+        word = end;
     }
 }
 
@@ -152,6 +169,7 @@ void markGapsAndLineEnds(std::span<QDWordRec> words) {
 
 void reorderRightToLeft(WordList& list) {
     std::vector<QDWordRec>& words = list.words;
+    if (std::ranges::none_of(words, &QDWordRec::rightToLeft)) return;
     for (auto first = words.begin(); first != words.end();) {
         const auto next = std::find_if(first, words.end() - 1, endsLine) + 1;
         reorderLine({first, next}, list.collector->arena);

@@ -11,26 +11,26 @@ namespace {
 /// From the end of the previous run's last glyph to the start of the run, in the directions of the previous one's line.
 struct Step {
     double along, across;
+    double unit;  ///< the length on the page of a unit along the previous run's line
 };
 
 Step stepTo(const CollectedRun& run, const CollectedRun& previous) {
     const QUFixedPoint from = mapPoint(previous.matrix, previous.endOfLastGlyph()), to = run.pointAt(0);
     const double dx = double(to.h) - from.h, dy = double(to.v) - from.v;
-    const double a = previous.matrix.a, b = previous.matrix.b, length = std::max(std::hypot(a, b), 1.0);
-    return {(dx * a + dy * b) / length, (dy * a - dx * b) / length};
+    const double a = previous.matrix.a, b = previous.matrix.b, length = std::max(std::sqrt(a * a + b * b), 1.0);
+    return {(dx * a + dy * b) / length, (dy * a - dx * b) / length, length / QUFixedOne};
 }
 
 /// How far apart two runs are. One that starts inside the last glyph of the other is not away at all, and what stands a
 /// little higher or lower, as in a logo or an index, is as near as on the line itself.
-double gapBefore(const CollectedRun& run, const CollectedRun& previous) {
+double gapIn(const Step& step, const CollectedRun& run, const CollectedRun& previous) {
     constexpr double greatestShift = 0.3;  // em
-    const auto [along, across] = stepTo(run, previous);
-    const double glyph = (double(previous.endOfLastGlyph()) - previous.positions[previous.count - 1]) / QUFixedOne *
-                         std::hypot(previous.matrix.a, previous.matrix.b);
+    const auto [along, across, unit] = step;
+    const double glyph = (double(previous.endOfLastGlyph()) - previous.positions[previous.count - 1]) * unit;
     const double size = std::max(run.style->size, previous.style->size) * previous.font->glyphScale;
     const bool isOnLine = std::abs(across) <= greatestShift * size;
     const bool isInside = std::abs(along + glyph / 2) <= std::abs(glyph / 2);
-    const double gap = !isOnLine ? std::hypot(along, across) : isInside ? 0 : std::abs(along);
+    const double gap = !isOnLine ? std::sqrt(along * along + across * across) : isInside ? 0 : std::abs(along);
     return glyph == 0 ? gap / 2 : gap;
 }
 
@@ -50,10 +50,10 @@ double allowanceForResize(const CollectedRun& run, const CollectedRun& previous)
 }
 
 /// Whether the run starts at least a narrow space further along the line, however high or low.
-bool leavesRoomForSpace(const CollectedRun& run, const CollectedRun& previous) {
+bool leavesRoomForSpace(const Step& step, const CollectedRun& run, const CollectedRun& previous) {
     constexpr double narrowSpace = 0.14;  // em
     const double width = std::max(previous.style->width, run.style->width) * run.font->glyphScale;
-    return stepTo(run, previous).along >= narrowSpace * width;
+    return step.along >= narrowSpace * width;
 }
 
 bool startsLikeRestOfWord(const CollectedRun& run, const WordCharacter& beforeHyphen, const Alphabet& alphabet) {
@@ -82,13 +82,15 @@ bool startsNextLine(const CollectedRun& run, const CollectedRun& previous, const
 }  // namespace
 
 bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool allowResize) {
-    const double excess = gapBefore(run, previous) - widestGapInWord(run, previous);
+    const Step step = stepTo(run, previous);
+    const double excess = gapIn(step, run, previous) - widestGapInWord(run, previous);
     if (excess < 0) return true;
-    return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(run, previous);
+    return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(step, run, previous);
 }
 
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous) {
-    return run.widths[0] == 0 && gapBefore(run, previous) < double(previous.style->size) * previous.font->glyphScale;
+    return run.widths[0] == 0 &&
+           gapIn(stepTo(run, previous), run, previous) < double(previous.style->size) * previous.font->glyphScale;
 }
 
 bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {

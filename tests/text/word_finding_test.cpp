@@ -128,7 +128,7 @@ TEST(WordFinding, ReadsLinesInTheDirectionOfMostOfTheirWords) {
                     {"a number", show("/R 10 Tf(cc bb 12 34 aa)Tj"), "אא 12 34 בב גג\n"},
                     {"at the end of a sentence", show("/R 10 Tf(.12 bb ,aa)Tj 0 -12 Td(.c)Tj"), "אא, בב 12|.\nג.\n"},
                     {"brackets as written", show("/R 10 Tf(c \\)12\\( \\)b\\(a)Tj"), "א(|ב) (12|) ג\n"},
-                    {"brackets as seen", show("/R 10 Tf(b \\(12\\) a)Tj"), "א (|12) ב\n"},
+                    {"brackets as seen", show("/R 10 Tf(\\(c b\\) \\(12\\) a)Tj"), "א (|12) (|ב ג)\n"},
                     {"words of another script", show("/R 10 Tf(c bb XY 7 a)Tj"), "א XY 7 בב ג\n"},
                     {"mostly another script", show("/R 10 Tf(X YZ b a 1 c Z)Tj"), "X YZ א ב 1 ג Z\n"},
                 });
