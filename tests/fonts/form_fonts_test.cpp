@@ -106,7 +106,7 @@ TEST(FormFonts, ASharedFontThatLacksALetterStaysAsItIs) {
     EXPECT_EQ(resources[0].name, "Helv_S"_atom);
     EXPECT_EQ(QDFontFromQabObj(resources[0].font)->glyphNames[resources[0].codes[0]], atom::eacute);
     EXPECT_FALSE(has(sharedFont(doc, "Helv"), atom::Encoding));
-    EXPECT_EQ(FontResources(doc, u"\u00E8", "Helv")[0].font.bits, resources[0].font.bits) << "it is used again";
+    EXPECT_EQ(FontResources(doc, u"\u00E8\u02C6", "Helv")[0].font.bits, resources[0].font.bits) << "it is used again";
 }
 
 TEST(FormFonts, WithoutEmbeddingOneFontServesAllTexts) {

@@ -73,7 +73,7 @@ std::vector<uint16_t> unitsFor(const YTFSysFontEntry* installed, FormFontKind ki
 }  // namespace
 
 std::optional<uint8_t> codeInFont(const QDFontRec& font, char16_t character) {
-    for (size_t code = ' '; code < font.glyphNames.size(); ++code)
+    for (size_t code = 0; code < font.glyphNames.size(); ++code)
         if (QDGlyphNameToUnicode(atomName(font.glyphNames[code])) == character) return uint8_t(code);
     return std::nullopt;
 }
