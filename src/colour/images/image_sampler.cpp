@@ -127,15 +127,22 @@ Lanes mixInRow(const uint8_t* row, Tap column, Count components) {
 template <class Count>
 void copyFromRow(const uint8_t* row, AxisFilter columns, const Walk& walk, Count components, uint8_t* out) {
     size_t done = 0;
-    const GridFixed firstCell = walk.u() >> 16;
-    if (walk.takesEachCell() && firstCell >= columns.low && firstCell <= columns.high) {
-        done = std::min(walk.count(), size_t(columns.high - firstCell + 1));
-        std::memcpy(out, row + size_t(firstCell) * components, done * components);
+    const auto copyUpTo = [&](GridFixed end) {
+        for (; GridFixed(done) < end; ++done) {
+            const int32_t cell = columns.cellAt(walk.u(done));
+            std::memcpy(out + done * components, row + size_t(cell) * components, components);
+        }
+    };
+    const auto count = GridFixed(walk.count());
+    if (const GridFixed first = walk.u() >> 16; walk.takesEachCell() && first <= columns.high) {
+        // The centres of the outermost pixels may lie beside the image.
+        copyUpTo(std::min(columns.low - first, count));
+        const GridFixed cell = first + GridFixed(done);
+        const auto inside = size_t(std::min(count - GridFixed(done), columns.high - cell + 1));
+        std::memcpy(out + done * components, row + size_t(cell) * components, inside * components);
+        done += inside;
     }
-    for (; done < walk.count(); ++done) {
-        const int32_t cell = columns.cellAt(walk.u(done));
-        std::memcpy(out + done * components, row + size_t(cell) * components, components);
-    }
+    copyUpTo(count);
 }
 
 /// A run that stays at one height of the grid.
