@@ -74,7 +74,9 @@ PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity,
         .opacity = pixel::fromOpacity(opacity), .blendMode = state.blendMode, .alphaIsShape = state.alphaIsShape};
     area = YRipIRectIntersect(area, bounds());
     if (usesSoftMask && !YRipIRectIsEmpty(area)) settings.softMask = YRipSoftMaskRender(area);
-    if (settings.softMask && settings.softMask->outside == 0)
+    // Where the mask hides an object, its shape still counts (ISO 32000-1, 11.4.6).
+    const bool countsShape = layer_.knockout || !layer_.shape.empty();
+    if (settings.softMask && settings.softMask->outside == 0 && !countsShape)
         area = YRipIRectIntersect(area, settings.softMask->plane.bounds());
     if (YRipIRectIsEmpty(area)) return settings;
 

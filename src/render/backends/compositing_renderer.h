@@ -48,10 +48,6 @@ private:
     PaintSettings beginPainting(YRipIRect& area, float opacity, bool usesSoftMask = true);
 
     bool drawsInPlace(const GroupDesc& desc) const;
-    /// A group over `area` with this renderer's paints and clip.
-    std::unique_ptr<CompositingRenderer> makeGroup(const YRipIRect& area, const FloatMatrix& baseMatrix, bool isolated,
-                                                   bool knockout);
-    void paintGroup(const CompositingRenderer& group, float opacity);
 
     /// The state's soft mask, valid at least over `area`; null when there is none.
     const MaskPlane* YRipSoftMaskRender(const YRipIRect& area);

@@ -37,22 +37,16 @@ YRipRenderer* CompositingRenderer::beginGroup(const GroupDesc& desc) {
     const YRipIRect area = YRipIRectIntersect(roundRectOut(YRipMatrixTransformRect(box, matrix)), clipBounds());
     if (YRipIRectIsEmpty(area) || !scope().canNest()) return nullptr;
 
-    std::unique_ptr<CompositingRenderer> group = makeGroup(area, matrix, desc.isolated, desc.knockout);
-    group->clipToSlantedBox(box);
-    return openGroups_.emplace_back(std::move(group)).get();
-}
-
-std::unique_ptr<CompositingRenderer> CompositingRenderer::makeGroup(const YRipIRect& area,
-                                                                    const FloatMatrix& baseMatrix, bool isolated,
-                                                                    bool knockout) {
     QDDrawParams groupParams = params;
-    groupParams.baseMatrix = shiftedTo(baseMatrix, area);
-    auto group = std::make_unique<CompositingRenderer>(scope(), groupParams, Layer(layer_, area, isolated, knockout));
+    groupParams.baseMatrix = shiftedTo(matrix, area);
+    auto group =
+        std::make_unique<CompositingRenderer>(scope(), groupParams, Layer(layer_, area, desc.isolated, desc.knockout));
     group->defersSoftMasks_ = layer_.isPremultiplied();
     group->state.fillPaint = inheritedPaint(state.fillPaint, area);
     group->state.strokePaint = inheritedPaint(state.strokePaint, area);
     group->inheritClip(state.clip, area);
-    return group;
+    group->clipToSlantedBox(box);
+    return openGroups_.emplace_back(std::move(group)).get();
 }
 
 void CompositingRenderer::endGroup(YRipRenderer& group) {
@@ -63,32 +57,18 @@ void CompositingRenderer::endGroup(YRipRenderer& group) {
     if (open == openGroups_.end()) return;
     const std::unique_ptr<CompositingRenderer> finished = std::move(*open);
     openGroups_.erase(open);
-    paintGroup(*finished, state.fillAlpha);
+
+    const YRipIRect& place = finished->layer_.areaInParent();
+    YRipIRect area = offsetRect(finished->changed_, place.left, place.bottom);
+    const PaintSettings settings = beginPainting(area, state.fillAlpha);
+    compositeGroup(finished->layer_, layer_, area, settings);
 }
 
-void CompositingRenderer::paintGroup(const CompositingRenderer& group, float opacity) {
-    const YRipIRect& place = group.layer_.areaInParent();
-    YRipIRect area = offsetRect(group.changed_, place.left, place.bottom);
-    const PaintSettings settings = beginPainting(area, opacity);
-    compositeGroup(group.layer_, layer_, area, settings);
-}
-
-// The blend mode and the soft mask apply to the group, and the opacities inside it.
 bool CompositingRenderer::fillStroke(FillRule rule) {
     if (!state.isTransparent() || layer_.knockout || !scope().canNest()) return RasterRenderer::fillStroke(rule);
     constexpr float roomForHairlines = 2;
     const float reach = static_cast<float>(strokeReach(state)) + roomForHairlines;
-    const YRipRect box = widenRect(YRipMatrixTransformRect(path.bbox, state.ctm), reach, reach);
-    const YRipIRect area = YRipIRectIntersect(roundRectOut(box), clipBounds());
-    if (!YRipIRectIsEmpty(area)) {
-        const auto group = makeGroup(area, state.ctm, /*isolated=*/false, /*knockout=*/true);
-        group->path = path;
-        group->text.isOpen = text.isOpen;
-        group->state.fillAlpha = state.fillAlpha;
-        group->state.strokeAlpha = state.strokeAlpha;
-        group->fillStroke(rule);
-        paintGroup(*group, /*opacity=*/1);
-    }
+    fillStrokeInGroup(*this, rule, widenRect(YRipMatrixTransformRect(path.bbox, state.ctm), reach, reach));
     return clip();
 }
 

@@ -184,7 +184,8 @@ void RunPainter::paintChunk(const PaintRun& run) {
         computeAlpha(run);
 
     if (isUniform(alpha_.data(), run.count)) {
-        if (alpha_[0] == 0) return;
+        // What a soft mask hides still knocks out. What has no opacity at all counts as absent.
+        if (alpha_[0] == 0 && (!layer_.knockout || settings_.opacity == 0)) return;
         if (alpha_[0] == one && isNormal_) return storeOpaque(run);
     }
 
@@ -222,11 +223,8 @@ void RunPainter::computeShapeAndAlpha(const PaintRun& run) {
         if (layer_.isPremultiplied() || !isPlainFill) scaleByRow(shape_.data(), softMaskValues(run), run.count);
     }
 
-    // What is wholly transparent knocks nothing out, and rounding must not lift an alpha above its shape.
-    for (size_t i = 0; i < static_cast<size_t>(run.count); ++i) {
-        shape_[i] = alpha_[i] == 0 ? uint16_t{0} : shape_[i];
-        alpha_[i] = std::min(alpha_[i], shape_[i]);
-    }
+    // Rounding must not lift an alpha above its shape.
+    for (size_t i = 0; i < static_cast<size_t>(run.count); ++i) alpha_[i] = std::min(alpha_[i], shape_[i]);
 }
 
 const uint8_t* RunPainter::softMaskValues(const PaintRun& run) {

@@ -169,7 +169,7 @@ bool RecordingRenderer::isTooCostly(const YRipDLObject& object, Cover cover) {
 }
 
 void RecordingRenderer::appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object) {
-    if (YRipPathIsEmpty(area) || draw_->leftover.YRipInShadingRect(area.bbox)) return;
+    if (YRipPathIsEmpty(area) || object.opacity == 0 || draw_->leftover.YRipInShadingRect(area.bbox)) return;
     const Cover cover = coverOf(object);
     if (isTooCostly(object, cover)) return draw_->leftover.updateShadingRect(area.bbox);
 
@@ -211,28 +211,13 @@ bool RecordingRenderer::stroke() {
 
 bool RecordingRenderer::fillStroke(FillRule rule) {
     if (state.isTransparent() && !knockout_ && scope_.canNest()) {
-        fillStrokeAsGroup(rule);
+        fillStrokeInGroup(*this, rule);
         return clip();
     }
     const auto clipAfterBoth = std::exchange(pendingClip, std::nullopt);
     fill(rule);
     pendingClip = clipAfterBoth;
     return stroke();
-}
-
-/// The fill must not show through the stroke. The blend mode and the soft mask apply to the group, and the opacities
-/// inside it.
-void RecordingRenderer::fillStrokeAsGroup(FillRule rule) {
-    const float fillAlpha = std::exchange(state.fillAlpha, 1.0F);
-    const ScopeExit restore([&] { state.fillAlpha = fillAlpha; });
-    YRipRenderer* group = beginGroup({.transparency = true, .knockout = true});
-    if (!group) return;
-    group->path = path;
-    group->text.isOpen = text.isOpen;
-    group->state.fillAlpha = fillAlpha;
-    group->state.strokeAlpha = state.strokeAlpha;
-    group->fillStroke(rule);
-    endGroup(*group);
 }
 
 bool RecordingRenderer::clip() {

@@ -80,7 +80,6 @@ private:
     const YRipPath& currentClip() const { return state.clipPath ? *state.clipPath : wholeArea_; }
     YRipPath areaOf(const YRipPath& shape, const FloatMatrix& matrix, FillRule rule) const;
     YRipPath areaOfStroke() const;
-    void fillStrokeAsGroup(FillRule rule);
     void keepThinParts();
     void applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill);
 

@@ -2,6 +2,7 @@
 
 #include "render/frontend/front.h"
 #include "support/checked.h"
+#include "support/error.h"
 
 namespace nimbrel {
 
@@ -17,6 +18,26 @@ YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const GroupDesc& desc
 void YRipEndFormInPlace(YRipRenderer& renderer) {
     YRipGRestore(renderer);
     renderer.params.baseMatrix = renderer.state.savedBase;
+}
+
+// The blend mode and the soft mask apply to the group, and the opacities inside it.
+void fillStrokeInGroup(YRipRenderer& renderer, FillRule rule, std::optional<YRipRect> deviceBox) {
+    YRipState& state = renderer.state;
+    const FloatMatrix ctm = std::exchange(state.ctm, {});
+    const float fillAlpha = std::exchange(state.fillAlpha, 1.0F);
+    const ScopeExit restore([&] {
+        state.ctm = ctm;
+        state.fillAlpha = fillAlpha;
+    });
+    YRipRenderer* group = renderer.beginGroup({.transparency = true, .knockout = true, .bbox = deviceBox});
+    if (!group) return;
+    group->path = renderer.path;
+    group->text.isOpen = renderer.text.isOpen;
+    group->state.ctm = ctm.then(group->state.ctm);
+    group->state.fillAlpha = fillAlpha;
+    group->state.strokeAlpha = state.strokeAlpha;
+    group->fillStroke(rule);
+    renderer.endGroup(*group);
 }
 
 ResolutionFactors YRipLimitResolution(FloatMatrix& matrix, const YRipDevice& device) {

@@ -9,6 +9,10 @@ namespace nimbrel {
 YRipRenderer* YRipBeginFormInPlace(YRipRenderer& renderer, const GroupDesc& desc);
 void YRipEndFormInPlace(YRipRenderer& renderer);
 
+/// Paints a transparent path as a group, so that the fill does not show through the stroke. The group may be limited to
+/// a box on the device.
+void fillStrokeInGroup(YRipRenderer& renderer, FillRule rule, std::optional<YRipRect> deviceBox = {});
+
 struct ResolutionFactors {
     int32_t x = 1;
     int32_t y = 1;

@@ -54,6 +54,17 @@ Scene maskScene(const std::string& name, const std::string& entries, const std::
              group("/BBox[0 0 100 100]/Group<</S/Transparency>>", "1 0 0 rg 10 10 80 80 re f")}};
 }
 
+/// What a mask hides knocks out what lies below it all the same.
+Scene maskInKnockoutGroup() {
+    return {"MaskInAKnockoutGroup",
+            stripes + "/G Do",
+            "/XObject<</G 5 0 R>>",
+            {stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/K true>>/Resources<</ExtGState<<"
+                    "/Mask<</SMask<</S/Luminosity/G 6 0 R>>>>>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>",
+                    "1 0 0 rg 5 5 90 90 re f /Mask gs 0 0 1 rg 10 10 80 25 re f BT/F 90 Tf 10 35 Td(II)Tj ET"),
+             group("/BBox[20 0 70 100]/Group<</S/Transparency/CS/DeviceGray>>", ".75 g 45 0 25 100 re f")}};
+}
+
 Scene patternScene(const std::string& name, const std::string& entries, const std::string& painting) {
     const std::string resources = "/Pattern<</P 5 0 R>>/ColorSpace<</U[/Pattern/DeviceRGB]>>";
     const bool isColored = entries.find("/PaintType 1") != std::string::npos;
@@ -80,6 +91,7 @@ std::vector<Scene> scenes() {
         groupScene("KnockoutGroup", "/Group<</S/Transparency/K true>>"),
         groupScene("IsolatedKnockoutGroup", "/Group<</S/Transparency/I true/K true>>"),
         groupScene("RotatedGroup", "/Group<</S/Transparency>>/Matrix[.6 .4 -.4 .6 40 0]"),
+        maskInKnockoutGroup(),
         maskScene("LuminosityMask", "/S/Luminosity", fill),
         maskScene("LuminosityMaskWithLightBackdrop", "/S/Luminosity/BC[.6]", fill),
         maskScene("InvertedMaskOverAGroup", "/S/Luminosity" + invert, "/G Do"),
