@@ -165,10 +165,7 @@ void VyrDrawString(VyrDrawContext context, const QUFixedPoint* points, QUBool us
         const HostFont& hostFont = context->doc->attachments.obtain<HostFonts>().obtain(checked<QDEFontRec>(font));
         const auto draw = [&](YRipRenderer& renderer) {
             YRipTextBegin(renderer, mode);
-            const ScopeExit end([&] {
-                renderer.text.mode = TextMode::Fill;
-                YRipTextEnd(renderer, /*applyClip=*/false);
-            });
+            const ScopeExit end([&] { YRipTextEnd(renderer); });
             StringPainter(renderer, hostFont, string).draw();
         };
         paintInState(*context, stateFromHost(state, stateSize), ReplacementMode::Text, draw);

@@ -57,11 +57,6 @@ private:
     // An XObject that takes more than one call.
     std::unique_ptr<QDFormRun> pendingForm_;
     ImageHandle pendingImage_;
-
-    /// A glyph of the open text object has been shown in a clipping mode.
-    bool textClipPending_ = false;
-    /// The renderer's `text.outerAntialias`, in case this stream runs inside a text object of another.
-    bool outerTextAntialias_ = false;
 };
 
 /// Saves a renderer's state for a scope.

@@ -30,31 +30,11 @@ QDTextRun runOf(const QDContentGState& state, const TextElement& text, TextMode 
             .ligatureCount = ligatures};
 }
 
-/// The renderer is in a text mode only while glyphs are shown, so that no other path joins the text clip.
-class TextModeScope {
-public:
-    TextModeScope(YRipRenderer& renderer, TextMode mode) : renderer_(renderer) {
-        renderer.text.mode = mode;
-        renderer.text.isOpen = true;
-    }
-    ~TextModeScope() { renderer_.text.mode = TextMode::Fill; }
-
-private:
-    YRipRenderer& renderer_;
-};
-
 }  // namespace
 
-void Painter::beginText() {
-    outerTextAntialias_ = renderer.text.outerAntialias;
-    YRipTextBegin(renderer, TextMode::Fill);
-}
+void Painter::beginText() { YRipTextBegin(renderer, TextMode::Fill); }
 
-void Painter::endText() {
-    const TextModeScope mode(renderer, TextMode::ClipOnly);
-    YRipTextEnd(renderer, std::exchange(textClipPending_, false));
-    renderer.text.outerAntialias = outerTextAntialias_;
-}
+void Painter::endText() { YRipTextEnd(renderer); }
 
 PlayResult Painter::showText(const QDPlayStep& step, Play play) {
     const TextMode mode = QDContentEffectiveTextMode(play.passMode, TextMode{step.state.renderMode});
@@ -68,9 +48,11 @@ PlayResult Painter::showText(const QDPlayStep& step, Play play) {
     const auto& text = step.element.as<TextElement>();
     spendWork(text.count * cost::glyph);
     if (!isType3) {
-        const TextModeScope scope(renderer, mode);
+        renderer.text.mode = mode;
+        // No path but those of glyphs joins the text clip.
+        const ScopeExit resetMode([&] { renderer.text.mode = TextMode::Fill; });
         QDTextShow(runOf(step.state, text, mode), renderer, session.fonts);
-        if (clips(mode)) textClipPending_ = true;
+        if (clips(mode)) renderer.text.clipsAtEnd = true;
     } else if (paintingOf(mode) != TextMode::Invisible) {
         QDDrawType3Text(*this, step.state, text, play.resources);
     }

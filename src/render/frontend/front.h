@@ -112,8 +112,8 @@ bool YRipInlineImage(YRipRenderer& renderer, const QDImageAttrs& attrs, ByteView
 void YRipTextBegin(YRipRenderer& renderer, TextMode mode);
 /// Paints the current path as the text rendering mode says.
 bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule);
-/// Closes the text object, and restores the CTM. In a clipping mode, `applyClip` clips to all glyphs collected so far.
-void YRipTextEnd(YRipRenderer& renderer, bool applyClip);
+/// Clips to the glyphs that were shown in a clipping mode, and restores what was in force before the text object.
+void YRipTextEnd(YRipRenderer& renderer);
 
 /// Paints the pixels whose bit is set.
 inline void YRipFillMonoBitmap(YRipRenderer& renderer, const GlyphBitmap& bitmap) {

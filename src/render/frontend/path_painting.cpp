@@ -104,10 +104,14 @@ void clipToBox(YRipRenderer& renderer, const YRipRect& box) {
 }
 
 void YRipTextBegin(YRipRenderer& renderer, TextMode mode) {
-    renderer.text.mode = mode;
-    renderer.text.isOpen = true;
-    renderer.text.outerAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias);
-    renderer.text.outerCTM = renderer.state.ctm;
+    OpenText& text = renderer.text;
+    auto outer = text.isOpen ? std::make_unique<OpenText>(std::move(text)) : nullptr;
+    text = {.isOpen = true,
+            .mode = mode,
+            .clipsAtEnd = clips(mode),
+            .outerCTM = renderer.state.ctm,
+            .outerAntialias = std::exchange(renderer.params.antialias, renderer.params.textAntialias),
+            .outer = std::move(outer)};
 }
 
 bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule) {
@@ -120,17 +124,18 @@ bool YRipPaintGlyphPath(YRipRenderer& renderer, FillRule rule) {
     }
 }
 
-void YRipTextEnd(YRipRenderer& renderer, bool applyClip) {
-    renderer.text.isOpen = false;
-    if (applyClip && clips(renderer.text.mode)) {
-        YRipPathFree(renderer.path);
-        std::swap(renderer.path, renderer.text.clipPath);
-        YRipSetClipRule(renderer, FillRule::NonZero);
-        // Unlike any other empty path, text without glyphs clips everything away.
-        usePath(renderer, [&] { return clipUnsnapped(renderer); });
-    }
-    renderer.state.ctm = renderer.text.outerCTM;
-    renderer.params.antialias = renderer.text.outerAntialias;
+void YRipTextEnd(YRipRenderer& renderer) {
+    OpenText text = std::exchange(renderer.text, {});
+    const ScopeExit restore([&] {
+        renderer.state.ctm = text.outerCTM;
+        renderer.params.antialias = text.outerAntialias;
+        if (text.outer) renderer.text = std::move(*text.outer);
+    });
+    if (!text.clipsAtEnd) return;
+    renderer.path = std::move(text.clipPath);
+    YRipSetClipRule(renderer, FillRule::NonZero);
+    // Unlike any other empty path, text without glyphs clips everything away.
+    usePath(renderer, [&] { return clipUnsnapped(renderer); });
 }
 
 }  // namespace nimbrel

@@ -70,13 +70,15 @@ struct SoftMaskDesc {
     QabObj transfer{};  ///< a function, or null
 };
 
-/// The text object that is open on a renderer, or the one before.
-struct TextObject {
-    bool isOpen = false;             ///< painted paths also join `clipPath` in the clipping modes
-    TextMode mode = TextMode::Fill;  ///< it outlasts the text object
+/// The text object that is open on a renderer, if any, and all that its end brings back.
+struct OpenText {
+    bool isOpen = false;
+    TextMode mode = TextMode::Fill;  ///< painted paths also join `clipPath` in the clipping modes
+    bool clipsAtEnd = false;         ///< glyphs are shown in a clipping mode, be it without any path
     YRipPath clipPath;
-    FloatMatrix outerCTM;  ///< from before the text object
+    FloatMatrix outerCTM;
     bool outerAntialias = false;
+    std::unique_ptr<OpenText> outer;  ///< the one whose Type 3 glyph shows this text
 };
 
 /// A back end must say how it paints paths, shadings, images and glyph bitmaps, how it takes patterns, groups and soft
@@ -139,7 +141,7 @@ public:
 
     YRipPath path;
     std::optional<FillRule> pendingClip;  ///< the next path operation also clips to `path`
-    TextObject text;
+    OpenText text;
 
     bool glyphOutlines = false;  ///< glyphs must come as paths, not bitmaps
     bool snapRects = true;       ///< thin rectangles are snapped to whole pixels

@@ -118,8 +118,11 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
         for (const float x : glyphs) {
             includeRect(renderer, x, 0.5F, 3, 0.2F);
             YRipPaintGlyphPath(renderer, nonZero);
+            // The procedure of a glyph may show text in turn.
+            YRipTextBegin(renderer, TextMode::Fill);
+            YRipTextEnd(renderer);
         }
-        YRipTextEnd(renderer, true);
+        YRipTextEnd(renderer);
     };
     YRipSetCTM(renderer, {3, 0, 0, 3});
     showText(TextMode::Invisible, {1});
@@ -128,7 +131,7 @@ TEST_F(Front, ClippingTextCollectsItsGlyphs) {
     EXPECT_EQ(textOf(*renderer.state.clip), "0:1-5 0:11-15");
     EXPECT_EQ(YRipGetCTM(renderer).a, 3);
 
-    // The mode outlasts its text, but an empty path still leaves the clip alone.
+    // After text that clips, an empty path still leaves the clip alone.
     YRipSetClipRule(renderer, nonZero);
     YRipClip(renderer);
     EXPECT_FALSE(renderer.state.clip->empty());
