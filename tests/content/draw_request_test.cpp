@@ -38,7 +38,7 @@ TEST(DrawRequest, ApproximatesBlendingByHalfOpacity) {
     EXPECT_EQ(drawRequested(page, {.approximateBlending = true}).at(5, 5), Color{0xFF8080});
 }
 
-TEST(DrawRequest, IgnoresTheOptionsForOutlines) {
+TEST(DrawRequest, IgnoresTheOptionsForPrinters) {
     const Objects page =
         onePage("0 0 9.5 9 re f /Pattern cs/P scn 0 50 100 50 re f", "/Pattern<</P 5 0 R>>",
                 {stream("/PatternType 1/PaintType 1/BBox[0 0 40 40]/XStep 40/YStep 40", "1 0 0 rg 0 0 20 40 re f")});
@@ -46,9 +46,10 @@ TEST(DrawRequest, IgnoresTheOptionsForOutlines) {
         return picture.at(9, 5) == black || picture.at(9, 5) == white;
     };
     EXPECT_FALSE(hasSharpEdge(drawRequested(page, {})));
-    const Picture outlined = drawRequested(page, {.outlines = true});
-    EXPECT_TRUE(hasSharpEdge(outlined));
-    EXPECT_EQ(outlined.at(50, 70), red);
+    PrinterDraw draw;
+    const Picture printed = drawRequested(page, {.printer = &draw});
+    EXPECT_TRUE(hasSharpEdge(printed));
+    EXPECT_EQ(printed.at(50, 70), red);
 }
 
 TEST(DrawRequest, ShowsTheMoviesPosterUpright) {

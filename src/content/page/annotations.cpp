@@ -33,8 +33,7 @@ QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
 QabObj appearanceOf(QabObj annot, const DrawingRequest& request) {
     if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
         return QDAnnotBuildDefaultAppearance(annot, QURealMatrixGetRotation(toReal(request.matrix)));
-    const uint32_t flags = request.annotationFlags();
-    const QabObj printed = flags & QDDrawForPrinting ? appearanceFromHandler(annot, flags) : nullObj;
+    const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
     return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
 
@@ -74,7 +73,7 @@ std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->obj
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest& request) {
     std::vector<PlacedAppearance> appearances;
-    const uint32_t flags = request.annotationFlags();
+    const uint32_t flags = request.flags;
     if (!mayDrawAnnotations(flags)) return appearances;
     for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, flags)) {
         const QabObj annot = entry.annotation;

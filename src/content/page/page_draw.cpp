@@ -15,7 +15,7 @@ using enum PlayResult;
 
 bool needsCompositing(QDPage page, const DrawingRequest& request) {
     return request.flags & QDDrawTwoPasses ||
-           QDPageUsesTransparency(page, mayDrawAnnotations(request.annotationFlags()),
+           QDPageUsesTransparency(page, mayDrawAnnotations(request.flags),
                                   {.withFonts = true, .colorKeyMasks = request.printer != nullptr});
 }
 

@@ -74,7 +74,8 @@ int32_t printPicture(QDPage page, DrawingRequest request, const YRipIRect& area,
 constexpr bool isPostScriptLevel(uint32_t level) { return level == 2 || level == 3; }
 
 /// Draws the shapes. False when the host has stopped it.
-bool printShapes(QDPage page, DeviceContext& printer, const DrawingRequest& request, uint32_t psLevel) {
+bool printShapes(QDPage page, const DrawingRequest& request, uint32_t psLevel) {
+    DeviceContext& printer = *request.printer->context;
     if (!isPostScriptLevel(psLevel)) return QDPageDrawCore(page, *YRipPrinterDeviceCreate(printer), request);
     if (request.flags & QDDrawStartsJob) QDPSFontCacheAdd(QDPageGetDoc(page), printer);
     QDPSSendProcSet(printer);
@@ -83,24 +84,22 @@ bool printShapes(QDPage page, DeviceContext& printer, const DrawingRequest& requ
 }
 
 /// `request` has all but what the printer adds.
-int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, const DrawingRequest& request, uint32_t psLevel) {
+int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, DrawingRequest request, uint32_t psLevel) {
     const WorkBudget budget(workToPrint(page->doc->objects));
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
-    PrinterDraw printerDraw{.largeImages = QDPageHasLargeImage(page, request.matrix)};
-    DrawingRequest shapes = request;
-    shapes.ocContext = layers.get();
-    shapes.printer = &printer;
-    shapes.printerDraw = &printerDraw;
-    shapes.outlines = true;
-
+    request.ocContext = layers.get();
+    PrinterDraw draw{.context = &printer, .largeImages = QDPageHasLargeImage(page, request.matrix)};
     if (mayDrawAnnotations(request.flags)) announceAnnotationPrinting(page);
-    if (!printShapes(page, printer, shapes, psLevel)) return stopped;
 
-    DrawingRequest picture = request;
-    picture.ocContext = layers.get();
-    if (picture.rects.empty()) picture.rects = {toRect(page->cropBox)};
-    const YRipRect wanted = YRipMatrixTransformRect(picture.rects.front(), request.matrix);
-    const int32_t result = printPicture(page, picture, areaOfPicture(printerDraw.remainder, wanted, printer), printer);
+    // Layers follow their rules for printing only if the host asks for it, but annotations always do.
+    request.flags |= QDDrawForPrinting;
+    request.printer = &draw;
+    if (!printShapes(page, request, psLevel)) return stopped;
+
+    request.printer = nullptr;
+    if (request.rects.empty()) request.rects = {toRect(page->cropBox)};
+    const YRipRect wanted = YRipMatrixTransformRect(request.rects.front(), request.matrix);
+    const int32_t result = printPicture(page, request, areaOfPicture(draw.remainder, wanted, printer), printer);
     budget.check();
     return result;
 }
@@ -122,8 +121,7 @@ int32_t QDPageDrawContentsToPrinterEx(QDPage page, void*, QUDeviceContext contex
                                         .flags = flags,
                                         .rects = toRects(updateRect),
                                         .abortProc = abortProc,
-                                        .abortData = abortData,
-                                        .printing = true},
+                                        .abortData = abortData},
                                        psLevel);
     });
 }

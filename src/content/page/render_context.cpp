@@ -16,11 +16,11 @@ namespace {
 QUBool askToAbort(void* poll) { return static_cast<AbortPoll*>(poll)->ask(); }
 
 QDDrawParams drawParamsOf(const DrawingRequest& request, bool transparency, QCColorContext* colors, AbortPoll& poll) {
-    QDDrawParams params = drawParamsOf(request.matrix, request.outlines ? QDBitmapDesc{} : request.options, colors);
+    QDDrawParams params = drawParamsOf(request.matrix, request.printer ? QDBitmapDesc{} : request.options, colors);
     params.directDraw = !transparency;
     params.cancelProc = poll.hasProcedure() ? askToAbort : nullptr;
     params.cancelData = &poll;
-    params.printerDraw = request.printerDraw;
+    params.printerDraw = request.printer;
     return params;
 }
 
@@ -84,10 +84,9 @@ RenderContext::RenderContext(QabDoc doc, YRipDevice& device, const DrawingReques
     session_.doc = doc;
     session_.approximateBlending = request.approximateBlending;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
-    session_.client = {.flags = request.printer ? request.flags | QDDrawOnPrinter : request.flags,
+    session_.client = {.flags = request.flags,
                        .lcd = lcd,
-                       .printerDC = request.printer,
-                       .postScript = device.isPostScript,
+                       .printerDC = request.printer ? request.printer->context : nullptr,
                        .transparency = transparency,
                        .device = &device};
 
@@ -102,9 +101,9 @@ RenderContext::RenderContext(QabDoc doc, YRipDevice& device, const DrawingReques
     YRipSetClientData(*renderer_, &session_.client);
     painter_.emplace(
         session_, *renderer_,
-        PaintStyle{.tileRoute = request.outlines ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
+        PaintStyle{.tileRoute = request.printer ? TileRoute::ForLargeCells : TileRoute::ForLargeCellsAndFewTiles,
                    .colorReplace = request.options.colorReplace != 0,
-                   .flushes = !(request.annotationFlags() & QDDrawForPrinting)});
+                   .flushes = !(request.flags & QDDrawForPrinting)});
     if (painter_->style.colorReplace) QDDrawFillBackground(*renderer_);
 }
 

@@ -20,8 +20,6 @@ struct DrawingRequest {
     /// Null for the document's. The draw works on a copy.
     QDOCContext ocContext = nullptr;
     QUFixed zoom = QUFixedOne;
-    /// For targets that want shapes rather than pixels: no option counts, and only large patterns are drawn by tiles.
-    bool outlines = false;
     /// See DrawSession.
     bool approximateBlending = false;
     /// It holds for a page's content, and not for its annotations.
@@ -30,14 +28,9 @@ struct DrawingRequest {
     PassMode passMode = PassMode::Normal;
     /// Movie annotations show their posters.
     bool moviePosters = false;
-    /// Annotations follow their rules for printing, even without QDDrawForPrinting.
-    bool printing = false;
-    /// The printer's context and the draw's record, when the device is a printer.
-    DeviceContext* printer = nullptr;
-    PrinterDraw* printerDraw = nullptr;
-
-    /// What selects annotations and their appearances.
-    uint32_t annotationFlags() const { return printing ? flags | QDDrawForPrinting : flags; }
+    /// Null unless the device is a printer, which wants shapes rather than pixels: no option counts, and only large
+    /// patterns are drawn by tiles.
+    PrinterDraw* printer = nullptr;
 };
 
 /// A descriptor that has the drawing options of the preferences, and no bitmap.

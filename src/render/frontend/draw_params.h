@@ -11,8 +11,9 @@ namespace nimbrel {
 class YRipDevice;
 struct QCColorSpaceRec;
 
-/// What a draw on a printer and the back end that flattens its transparency tell each other.
+/// A draw on a printer, and what it and the back end that flattens its transparency tell each other.
 struct PrinterDraw {
+    DeviceContext* context = nullptr;
     bool largeImages = false;  ///< the page has such large images that it is drawn at about 300 dpi
     /// Around what is left to be printed as a picture, in device pixels; without area when there is nothing.
     YRipRect remainder;
@@ -42,8 +43,7 @@ struct DrawClient {
     uint32_t flags = 0;                  ///< the caller's draw flags
     bool lcd = false;                    ///< glyphs may have three samples per pixel
     DeviceContext* printerDC = nullptr;  ///< null unless printing
-    bool postScript = false;
-    bool transparency = false;  ///< the page is composited
+    bool transparency = false;           ///< the page is composited
     YRipDevice* device = nullptr;
 };
 
