@@ -11,14 +11,14 @@ namespace nimbrel {
 struct ImageUse {
     static constexpr uint8_t keepsSize = 255;
 
-    /// The sum of the drawn size's shares of the image's width and height, in sixteenths; or keepsSize. The largest of
-    /// all uses.
-    uint8_t reduction = 0;
+    /// The scale that is enough for all uses, in sixteenths; or keepsSize. It leaves about two samples for each unit of
+    /// the page.
+    uint8_t scale = 0;
     /// It was drawn across nearly all of a page.
     bool fullPage = false;
 
     void add(const ImageUse& other) {
-        reduction = std::max(reduction, other.reduction);
+        scale = std::max(scale, other.scale);
         fullPage |= other.fullPage;
     }
 };

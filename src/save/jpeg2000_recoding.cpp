@@ -7,16 +7,16 @@
 namespace nimbrel {
 namespace {
 
-/// From here on JPEG 2000 blurs no more than anywhere else.
-constexpr float safeSide = 48;
+// The rates are shares of the samples' size. They follow from the share that the present data take, which tells how
+// much detail there is to keep: the more generous the data, the more of them can go without being missed.
 
-// The rates are shares of the samples' size. They follow from the share that the present data take.
-
+/// Below a fiftieth there is nothing left to take away.
 float rateFromJpeg2000(float stored, Quality quality) {
     const float kept = stored > 0.05F ? 0.4F : stored > 0.033F ? 0.5F : stored > 0.02F ? 0.8F : 1;
     return stored * kept * (1 + (quality - 0.5F));
 }
 
+/// JPEG 2000 needs fewer bytes for the same look, but hardly any fewer where JPEG data are small already.
 float rateFromJpeg(float stored, Quality quality) {
     const float rate = stored > 0.1F      ? (stored - 0.1F) * 0.3F + 0.04F
                        : stored > 0.05F   ? (stored - 0.05F) * 0.4F + 0.02F
@@ -26,7 +26,8 @@ float rateFromJpeg(float stored, Quality quality) {
     return std::max(rate * (0.6F + 0.4F * quality), stored / strongest);
 }
 
-/// Nothing for a drawing or a screen shot, which Flate compresses better and without loss.
+/// Nothing for a drawing or a screen shot, which Flate compresses better and without loss. Small images get high rates,
+/// since they have few bytes to save and much to lose.
 std::optional<float> rateFromFlate(const DecodedPixels& samples, float stored, Quality quality) {
     constexpr int32_t largeSide = 1200;
     const float estimate = QDOptEstimateFlateRatio(samples, stored);
@@ -49,12 +50,12 @@ std::optional<float> rateFor(const SourceImage& image, const DecodedPixels& samp
     }
 }
 
-/// 1 for an image that keeps its size.
+/// 1 for an image that keeps its size, as it does unless less than half of it is enough.
 float scaleFor(const SourceImage& image, Quality quality) {
-    constexpr uint8_t largestReduced = 7;
+    constexpr uint8_t half = 8;
     constexpr float quarter = 0.251F;
-    if (image.use.reduction < 1 || image.use.reduction > largestReduced) return 1;
-    const float scale = float(image.use.reduction) / 16;
+    if (image.use.scale < 1 || image.use.scale >= half) return 1;
+    const float scale = float(image.use.scale) / 16;
     return scale > quarter || !image.use.fullPage ? scale * (1 + (quality - 0.5F)) : scale;
 }
 
@@ -93,7 +94,8 @@ Bytes jp2FileOf(const DecodedPixels& image, ByteView codeStream) {
     return file;
 }
 
-/// Where the encoder has run out of bytes, it leaves medium grey.
+/// Where the encoder has run out of bytes, it leaves medium grey. That happens to small images, whose rates hardly pay
+/// for the headers.
 bool isMostlyLost(const RecodedImage& image) {
     constexpr uint8_t mediumGrey = 128;
     const StreamPtr decoded = QUFilterOpenJPXDecode(std::make_unique<MemoryStream>(image.data), 8);
@@ -122,9 +124,10 @@ std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const Dec
     const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,
                                                        result.height, result.channels, *rate);
     RecodedImage encoded{atom::JPXDecode, jp2FileOf(result, codeStream->readAll()), result.width, result.height};
-    const bool isLarge =
+    constexpr float safeSide = 48;
+    const bool isSafe =
         shrinks ? width > safeSide && height > safeSide : samples.width >= safeSide && samples.height >= safeSide;
-    return isLarge || !isMostlyLost(encoded) ? std::move(encoded) : asFlate(result);
+    return isSafe || !isMostlyLost(encoded) ? std::move(encoded) : asFlate(result);
 }
 
 }  // namespace nimbrel

@@ -245,7 +245,7 @@ ImageUse commonUse(const ImageUses& uses, const std::vector<QabObj>& copies) {
     ImageUse common;
     for (const QabObj copy : copies) {
         const auto use = uses.find(ObjKey(copy));
-        common.add(use == uses.end() ? ImageUse{.reduction = ImageUse::keepsSize} : use->second);
+        common.add(use == uses.end() ? ImageUse{.scale = ImageUse::keepsSize} : use->second);
     }
     return common;
 }

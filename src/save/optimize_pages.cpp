@@ -56,7 +56,7 @@ private:
     void noteUse(QabObj image, const QURealMatrix& matrix) {
         ImageUse& use = uses_[ObjKey(image)];
         if (has(image, atom::SMask)) {
-            use.reduction = ImageUse::keepsSize;
+            use.scale = ImageUse::keepsSize;
             return;
         }
         const auto width = float(getInt(image, atom::Width).value_or(0));
@@ -67,11 +67,11 @@ private:
             use.fullPage = true;
             const bool isTwiceAsFine =
                 drawnWidth > 0 && drawnHeight > 0 && width >= 2 * drawnWidth && height >= 2 * drawnHeight;
-            if (!isTwiceAsFine) use.reduction = ImageUse::keepsSize;
+            if (!isTwiceAsFine) use.scale = ImageUse::keepsSize;
         }
         const bool isReducible = width > drawnWidth && height > drawnHeight;
-        const float reduction = std::round((drawnWidth / width + drawnHeight / height) * 16);
-        use.reduction = std::max(use.reduction, isReducible ? uint8_t(reduction) : ImageUse::keepsSize);
+        const float scale = std::round((drawnWidth / width + drawnHeight / height) * 16);
+        use.scale = std::max(use.scale, isReducible ? uint8_t(scale) : ImageUse::keepsSize);
     }
 
     bool coversPage(float width, float height) const {
@@ -131,7 +131,7 @@ private:
         if (!kept_.insert(xobjects)) return;
         for (const auto& [name, xobject] : pairsOf(xobjects))
             if (getName(xobject, atom::Subtype) == atom::Image)
-                job_.imageUses[ObjKey(xobject)].reduction = ImageUse::keepsSize;
+                job_.imageUses[ObjKey(xobject)].scale = ImageUse::keepsSize;
     }
 
     SaveJob& job_;

@@ -152,20 +152,24 @@ Cover RecordingRenderer::coverOf(const YRipDLObject& object) const {
     return Cover::Blends;
 }
 
-/// On a page of very many objects, those that blend are not taken apart any more.
+/// Whether a shape may cut up so many others, or come to so many pixels, that a page can afford only some of its kind.
+bool RecordingRenderer::isCostly(const YRipDLObject& object) const {
+    constexpr size_t manyObjects = 20480;
+    if (object.opacity < 1) return list_.size() > manyObjects;
+    if (state.softMask) return false;
+    if (object.blendMode != BlendMode::Normal) return !text.isOpen;
+    const PaintPattern* pattern = object.paint.pattern.get();
+    return pattern && pattern->kind == PatternKind::Shading;
+}
+
+/// What follows very many objects is left to be printed as a picture, and so are costly shapes from the hundredth on.
 bool RecordingRenderer::isTooCostly(const YRipDLObject& object, Cover cover) {
-    constexpr size_t manyObjects = 20480, tooManyObjects = 204800, mostRegions = 1 << 18;
-    constexpr int32_t mostCostlyObjects = 100;
+    constexpr size_t mostObjects = 204800, mostRegions = 1 << 18;
+    constexpr int32_t firstLeftOver = 100;
     if (cover == Cover::Blends && list_.regionCount() > mostRegions) return true;
     if (object.kind != Kind::PT_Fill) return false;
-    if (cover == Cover::Hides) return list_.size() >= tooManyObjects;
-    const PaintPattern* pattern = object.paint.pattern.get();
-    const bool isShaded = pattern && pattern->kind == PatternKind::Shading;
-    const bool isCostly = object.opacity < 1                      ? list_.size() > manyObjects
-                          : state.softMask                        ? false
-                          : object.blendMode == BlendMode::Normal ? isShaded
-                                                                  : !text.isOpen;
-    return isCostly && ++costlyObjects_ >= mostCostlyObjects;
+    if (cover == Cover::Hides) return list_.size() >= mostObjects;
+    return isCostly(object) && ++costlyObjects_ >= firstLeftOver;
 }
 
 void RecordingRenderer::appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object) {

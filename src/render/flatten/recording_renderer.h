@@ -86,6 +86,7 @@ private:
     ImageTarget imageTarget() const;
     YRipDLObject objectWith(YRipDLObject::Kind kind, const YRipPaint& paint, float opacity) const;
     Cover coverOf(const YRipDLObject& object) const;
+    bool isCostly(const YRipDLObject& object) const;
     bool isTooCostly(const YRipDLObject& object, Cover cover);
     /// Adds the parts that an object comes to: one for each stack of the soft mask in force.
     void appendParts(std::vector<PaintedArea>& parts, const YRipPath& area, const YRipDLObject& object);
