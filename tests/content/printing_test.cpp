@@ -103,28 +103,31 @@ Objects pageOf(std::string_view content) {
 std::vector<Objects> opaquePages() {
     const std::string cover = " 0 0 100 100 re f ";
     std::vector<Objects> pages;
-    for (const std::string& content : std::initializer_list<std::string>{
-             "q 80 0 0 80 0 0 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF00000000FF>EI Q",
-             "q 10 10 50 50 re W n q 0 0 30 100 re W* n 1 0 0 rg" + cover + "Q 0 0 1 rg" + cover + "Q 80 80 20 20 re f",
-             "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S",
-             "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f",
-             "20 w [40 20] 0 d 0 50 m 100 50 l S",
-             "/Pattern cs/P scn" + cover,
-             "/Cs cs 0 1 0/U scn" + cover,
-             "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S",
-             "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f",
-             "/D sh 1 0 0 rg 0 0 30 30 re f",
-             "/Pattern cs/Z scn 0 0 50 50 re f BT/F 100 Tf 10 10 Td(I)Tj ET 1 0 0 rg 0 0 30 30 re f",
-             "/Pattern cs/S scn 20 20 60 60 re f",
-             "20 20 60 60 re W n /S sh",
-             "/X Do 1 0 0 rg 80 0 20 20 re f",
-             "BT/F 100 Tf 10 10 Td(I)Tj ET",
-             "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover,
-             "q 70 70 -70 70 95 -40 cm/I Do Q",
-             "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q",
-             "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q",
-             "q 80 0 0 80 0 0 cm/K Do Q"})
-        pages.push_back(pageOf(content));
+    for (const auto& [label, content] : std::initializer_list<std::pair<const char*, std::string>>{
+             {"an inline image", "q 80 0 0 80 0 0 cm BI/W 2/H 1/BPC 8/CS/RGB/F/AHx ID FF00000000FF>EI Q"},
+             {"clips in each other", "q 10 10 50 50 re W n q 0 0 30 100 re W* n 1 0 0 rg" + cover + "Q 0 0 1 rg" +
+                                         cover + "Q 80 80 20 20 re f"},
+             {"an even-odd fill, and a stroke with round joins",
+              "0 0 80 80 re 20 20 40 40 re f* 1 0 0 RG 18 w 1 j 50 50 30 30 re S"},
+             {"a hole by the non-zero rule", "0 0 80 80 re 20 60 m 60 60 l 60 20 l 20 20 l h f"},
+             {"a dashed line", "20 w [40 20] 0 d 0 50 m 100 50 l S"},
+             {"a tiling pattern", "/Pattern cs/P scn" + cover},
+             {"an uncoloured tiling pattern", "/Cs cs 0 1 0/U scn" + cover},
+             {"a line with a tiling pattern", "/Pattern CS/P SCN 40 w 0 50 m 100 50 l S"},
+             {"a pattern with an empty cell", "/Pattern cs/E scn 0 0 50 50 re f 1 0 0 rg 0 0 30 30 re f"},
+             {"a broken shading", "/D sh 1 0 0 rg 0 0 30 30 re f"},
+             {"a shading pattern whose matrix is flat",
+              "/Pattern cs/Z scn 0 0 50 50 re f BT/F 100 Tf 10 10 Td(I)Tj ET 1 0 0 rg 0 0 30 30 re f"},
+             {"a shading pattern", "/Pattern cs/S scn 20 20 60 60 re f"},
+             {"a shading in a clip", "20 20 60 60 re W n /S sh"},
+             {"a form", "/X Do 1 0 0 rg 80 0 20 20 re f"},
+             {"text", "BT/F 100 Tf 10 10 Td(I)Tj ET"},
+             {"text that clips", "BT/F 100 Tf 10 10 Td 7 Tr(I)Tj ET 1 0 0 rg" + cover},
+             {"a slanted image", "q 70 70 -70 70 95 -40 cm/I Do Q"},
+             {"a slanted stencil", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q"},
+             {"a stencil with a tiling pattern", "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q"},
+             {"an image with a colour key", "q 80 0 0 80 0 0 cm/K Do Q"}})
+        pages.push_back(pageOf(content + " % " + label));
     return pages;
 }
 
@@ -169,36 +172,36 @@ std::vector<Objects> transparentPages() {
     const std::string cover = " 0 0 100 100 re f ", red = "1 0 0 rg 0 0 60 60 re f ",
                       blue = " 0 0 1 rg 40 40 60 60 re f ";
     std::vector<Objects> pages;
-    for (const std::string& content :
-         std::initializer_list<std::string>{red + "/H gs" + blue,
-                                            red + "/M gs 1 1 0 rg 40 40 60 60 re f",
-                                            red + "/D gs" + blue,
-                                            red + "/H gs /G Do",
-                                            "1 0 0 rg 34 34 12 12 re f /H gs /G Do",
-                                            red + "/M gs /G Do",
-                                            red + "/H gs /K Do",
-                                            "/K Do",
-                                            red + "/K Do",
-                                            red + "/S gs" + blue,
-                                            red + "/A gs 0 1 0 rg" + cover,
-                                            red + "/L gs 0 1 0 rg" + cover,
-                                            red + "/S gs /G Do",
-                                            red + "q 80 0 0 80 10 10 cm/I Do Q",
-                                            red + "/H gs q 80 0 0 80 10 10 cm/I Do Q",
-                                            red + "q 80 0 0 80 10 10 cm/T Do Q /H gs" + blue,
-                                            red + "/H gs q 80 0 0 80 10 10 cm/T Do Q" + blue,
-                                            red + "0 1 0 rg q 80 0 0 80 10 10 cm/J Do Q /H gs" + blue,
-                                            red + "/H gs /X sh" + blue,
-                                            red + "/H gs/Pattern cs/P scn 20 20 60 60 re f",
-                                            "/X sh /H gs" + blue,
-                                            red + "/H gs 20 w 0 0 1 RG 0 1 0 rg 30 30 40 40 re B",
-                                            "q 50 50 50 50 re W n " + red + "Q /H gs" + blue,
-                                            red + "BT/F 100 Tf 10 10 Td(I)Tj ET /H gs" + blue,
-                                            red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue,
-                                            red + "/W Do",
-                                            red + "/B gs" + blue,
-                                            "0 1 0 rg/Pattern CS/Q SCN 24 w 30 30 40 40 re B"})
-        pages.push_back(transparentPage(content));
+    for (const auto& [label, content] : std::initializer_list<std::pair<const char*, std::string>>{
+             {"a translucent shape", red + "/H gs" + blue},
+             {"a shape with a blend mode", red + "/M gs 1 1 0 rg 40 40 60 60 re f"},
+             {"a translucent shape with a blend mode", red + "/D gs" + blue},
+             {"a translucent group", red + "/H gs /G Do"},
+             {"a translucent group over a small shape", "1 0 0 rg 34 34 12 12 re f /H gs /G Do"},
+             {"a group with a blend mode", red + "/M gs /G Do"},
+             {"a translucent knockout group", red + "/H gs /K Do"},
+             {"a knockout group alone", "/K Do"},
+             {"a knockout group over a shape", red + "/K Do"},
+             {"a soft mask of luminosity", red + "/S gs" + blue},
+             {"a soft mask of alpha", red + "/A gs 0 1 0 rg" + cover},
+             {"a soft mask with a shading", red + "/L gs 0 1 0 rg" + cover},
+             {"a group with a soft mask", red + "/S gs /G Do"},
+             {"an image with a soft mask", red + "q 80 0 0 80 10 10 cm/I Do Q"},
+             {"a translucent image with a soft mask", red + "/H gs q 80 0 0 80 10 10 cm/I Do Q"},
+             {"an image with a colour key under a translucent shape", red + "q 80 0 0 80 10 10 cm/T Do Q /H gs" + blue},
+             {"a translucent image with a colour key", red + "/H gs q 80 0 0 80 10 10 cm/T Do Q" + blue},
+             {"a stencil under a translucent shape", red + "0 1 0 rg q 80 0 0 80 10 10 cm/J Do Q /H gs" + blue},
+             {"a translucent shading", red + "/H gs /X sh" + blue},
+             {"a translucent shading pattern", red + "/H gs/Pattern cs/P scn 20 20 60 60 re f"},
+             {"a shading under a translucent shape", "/X sh /H gs" + blue},
+             {"a translucent fill and stroke", red + "/H gs 20 w 0 0 1 RG 0 1 0 rg 30 30 40 40 re B"},
+             {"a clip that ends before", "q 50 50 50 50 re W n " + red + "Q /H gs" + blue},
+             {"text under a translucent shape", red + "BT/F 100 Tf 10 10 Td(I)Tj ET /H gs" + blue},
+             {"translucent text", red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue},
+             {"a group with text under a translucent shape", red + "/W Do"},
+             {"a soft mask with text", red + "/B gs" + blue},
+             {"a fill, and a stroke with a tiling pattern", "0 1 0 rg/Pattern CS/Q SCN 24 w 30 30 40 40 re B"}})
+        pages.push_back(transparentPage(content + " % " + label));
     return pages;
 }
 
@@ -334,18 +337,31 @@ TEST(Printing, LeavesTheHostItsClip) {
     }
 }
 
-/// Stars of many points, each with thousands of crossings, over each other.
 TEST(Printing, SendsAPictureOfWhatIsTooCostlyToTakeApart) {
-    constexpr int stars = 100, points = 61;
-    std::string content = "/H gs ";
-    for (int star = 0; star < stars; ++star) {
-        for (int i = 0; i < points; ++i) {
-            const double angle = 2 * std::numbers::pi * (i * (points / 2) + 0.01 * star) / points;
-            content += formatted("%.3f %.3f %c ", 50 + 45 * std::cos(angle), 50 + 45 * std::sin(angle), i ? 'l' : 'm');
+    const Color paper{0xC0C0C0};
+    const auto printStars = [&](int stars) {
+        // They lie over each other and have many points, so that each crosses itself thousands of times.
+        constexpr int points = 61;
+        std::string content = "/H gs ";
+        for (int star = 0; star < stars; ++star) {
+            for (int i = 0; i < points; ++i) {
+                const double angle = 2 * std::numbers::pi * (i * (points / 2) + 0.01 * star) / points;
+                content +=
+                    formatted("%.3f %.3f %c ", 50 + 45 * std::cos(angle), 50 + 45 * std::sin(angle), i ? 'l' : 'm');
+            }
+            content += "h f ";
         }
-        content += "h f ";
-    }
-    EXPECT_EQ(print(transparentPage(content)).at(50, 50), black);
+        const TestDoc doc(transparentPage(content));
+        Sheet sheet;
+        std::ranges::fill(sheet.pixels, uint8_t(paper.rgb));
+        EXPECT_EQ(sheet.print(doc.page().get()), 0);
+        return sheet;
+    };
+    const Sheet sheet = printStars(100);
+    EXPECT_EQ(sheet.at(50, 50), black);
+    // Only a picture paints where the page is empty.
+    EXPECT_EQ(sheet.at(2, 2), white);
+    EXPECT_EQ(printStars(1).at(2, 2), paper);
 }
 
 TEST(Printing, FollowsTheAnnotationsRules) {
