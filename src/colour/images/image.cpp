@@ -15,8 +15,8 @@ using Method = GridReducer::Method;
 Method methodFor(const ImageTarget& target) { return target.smooth ? Method::Average : Method::Pick; }
 
 YRipRect clipRectOf(const ImageTarget& target) {
-    if (target.mode == ImageMode::DisplayList && target.clipRect) return *target.clipRect;
-    if (target.mode != ImageMode::DisplayList && target.clip) return YRipIRectToFloat(target.clip->bbox);
+    if (target.mode == ImageMode::WithoutSpans && target.clipRect) return *target.clipRect;
+    if (target.mode != ImageMode::WithoutSpans && target.clip) return YRipIRectToFloat(target.clip->bbox);
     return {0, float(target.deviceHeight), float(target.deviceWidth), 0};
 }
 
@@ -190,7 +190,7 @@ std::unique_ptr<YRipImageState> YRipImageBeginDecoded(const ImageTarget& target,
     });
     const bool isReady = state && valueOr(false, [&] {
                              if (!nextBand(*state)) return false;
-                             if (target.mode == ImageMode::DisplayList) return true;
+                             if (target.mode == ImageMode::WithoutSpans) return true;
                              YRipImageBandSpans(*state);
                              return !state->spans.empty();
                          });

@@ -33,9 +33,9 @@ struct ImageSlots {
 };
 
 enum class ImageMode {
-    Banded,       ///< bands of `rowsPerBand` rows, each with its spans
-    DisplayList,  ///< the whole image at once, without spans
-    Vector,       ///< the whole image at once, its area filled as a path
+    Banded,        ///< bands of `rowsPerBand` rows, each with its spans
+    WithoutSpans,  ///< the whole image at once, and nothing else
+    Vector,        ///< the whole image at once, its area filled as a path
 };
 
 /// Where and how an image is drawn.
@@ -46,7 +46,7 @@ struct ImageTarget {
     int32_t deviceWidth = 0;
     int32_t deviceHeight = 0;
     const YRipSpanList* clip = nullptr;        ///< must last as long as bands are asked for
-    std::optional<YRipRect> clipRect;          ///< the clip of a display list
+    std::optional<YRipRect> clipRect;          ///< the clip of an image without spans
     const TransferTables* transfer = nullptr;  ///< null when the transfer functions are off
     bool smooth = true;                        ///< average when reducing, and soften the edges of magnified cells
     bool takesPalette = false;                 ///< a vector device: images of one component may keep their samples

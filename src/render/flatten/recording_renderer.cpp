@@ -261,7 +261,7 @@ void RecordingRenderer::YRipDLAddImage(std::unique_ptr<YRipImageState> image) {
 
 ImageTarget RecordingRenderer::imageTarget() const {
     ImageTarget target = scope_.imageTarget();
-    target.mode = ImageMode::DisplayList;
+    target.mode = ImageMode::WithoutSpans;
     target.clipRect = currentClip().bbox;
     return target;
 }

@@ -4,7 +4,7 @@
 
 #include "platform/system.h"
 #include "render/backends/pixel_scope.h"
-#include "render/flatten/display_list.h"
+#include "render/flatten/regions.h"
 
 namespace nimbrel {
 

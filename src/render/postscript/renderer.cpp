@@ -201,7 +201,7 @@ bool PostScriptRenderer::shFill(QabObj dictionary) {
 
 ImageTarget PostScriptRenderer::imageTarget() const {
     ImageTarget target = scope_.imageTarget();
-    target.mode = ImageMode::DisplayList;
+    target.mode = ImageMode::WithoutSpans;
     target.clipRect = YRipIRectToFloat(YRipPSClipBox());
     target.takesPalette = true;
     return target;

@@ -1,4 +1,4 @@
-#include "render/flatten/display_list.h"
+#include "render/flatten/regions.h"
 
 #include "support/work_budget.h"
 
