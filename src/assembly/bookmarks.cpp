@@ -110,7 +110,7 @@ std::optional<std::u16string> shownPathOf(QDDoc doc) {
 
 std::u16string withoutEnding(std::u16string name) {
     constexpr std::string_view ending = ".pdf";
-    if (lowerAscii(toUtf8(name)).ends_with(ending)) name.resize(name.size() - ending.size());
+    if (lowerAscii(toUtf8(name)).ends_with(ending)) name.erase(name.size() - ending.size());
     return name;
 }
 

@@ -175,7 +175,7 @@ TEST(Remote, HintTablesThatQpdfDoesNotWriteAreRead) {
 }
 
 TEST(Remote, WrongHintsOnlyCostTime) {
-    std::string file = linearized("");
+    std::string file = linearized("--compress-streams=y");  // Newer releases of qpdf leave the hints alone otherwise.
     // The first page's object number now names one of its neighbours.
     file[file.find(" /E ") - 1] ^= 1;
     const HttpServer misleading(file);

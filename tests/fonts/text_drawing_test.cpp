@@ -366,8 +366,9 @@ TEST(GlyphBitmaps, ArePlacedOnWholePixelsOrOnThirdsOfOne) {
 
 TEST(GlyphOutlines, AContourOfControlPointsAloneRunsThroughTheirMidpoints) {
     FT_Vector points[] = {{0, 0}, {384, 0}, {384, 384}, {0, 384}};
-    char tags[4] = {};
-    short last = 3;
+    // Their signs differ between releases of FreeType.
+    std::remove_pointer_t<decltype(FT_Outline::tags)> tags[4] = {};
+    std::remove_pointer_t<decltype(FT_Outline::contours)> last = 3;
     const std::vector<float> path = QDGlyphOutlineToPath({1, 4, points, tags, &last, 0});
     ASSERT_EQ(path.size(), 3 + 4 * 7 + 1u);
     EXPECT_EQ(std::vector(path.begin(), path.begin() + 10), (std::vector<float>{1, 3, 0, 3, 5, 0, 6, -1, 6, -3}));
