@@ -16,8 +16,8 @@ NIMBREL_API QDEContent QDPageAcquireQDEContent(QDPage page);
  *  next acquire, or go when the library needs room. */
 NIMBREL_API int32_t QDPageReleaseQDEContent(QDPage page);
 
-/** Makes the acquired content the page's contents, with resources of their own. Returns false, and leaves the page as
- *  it was, on any failure. */
+/** Makes the acquired content the page's contents, with resources of their own, and removes the thumbnail. Returns
+ *  false, and leaves the page as it was, on any failure. */
 NIMBREL_API QUBool QDPageSetQDEContent(QDPage page);
 
 /** Tells the procedures below that an acquired content has been changed. Raises QUErrBadParameter for a page whose

@@ -13,6 +13,7 @@
 #include "document/progress.h"
 #include "document/trees/sorted_tree.h"
 #include "edit/page_contents.h"
+#include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
 #include "features/navigation/beads.h"
 #include "features/structure/page_references.h"
@@ -174,6 +175,7 @@ void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progres
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
     const std::vector<QabObj> annots = annotationsLeavingWith(pages, doc);
     const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
+    for (const QabObj page : pages) noteOrphans(doc, QDDictGetInherited(page, atom::Resources));
     QDPageTreeUnlink(pages);
     for (size_t done = 0; done < pages.size(); ++done) {
         if (done % progressStep == 0) progress.set(int32_t(done));

@@ -6,6 +6,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "edit/page_resources.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -213,6 +214,10 @@ void linkPages(Insertion& insertion) {
     linkTree(doc, tree, insertion.after);
     shieldFromAncestors(doc->objects, tree.node, pages);
     edit.inserted(insertion.after + 1, pages);
+
+    // Their resources may list pictures of pages that stay behind.
+    if (pages.size() < size_t(QDDocGetNumPages(insertion.source)))
+        for (const QabObj page : pages) noteOrphans(doc, get(page, atom::Resources));
 }
 
 }  // namespace nimbrel

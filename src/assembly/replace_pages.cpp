@@ -9,6 +9,7 @@
 #include "document/progress.h"
 #include "document/remote.h"
 #include "edit/page_contents.h"
+#include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
 #include "support/plugins/notifications.h"
 
@@ -36,8 +37,10 @@ void replacePage(Replacement& replacement, int32_t offset) {
     const auto put = [&](QUAtom key, QabObj value) {
         QabDictPut(page->object, key, QDObjDeepCopy(replacement.copies, value));
     };
+    noteOrphans(replacement.doc, QDPageGetQabResources(page.get()));
     put(atom::Contents, get(source->object, atom::Contents));
     put(atom::Resources, QDDictGetInherited(source->object, atom::Resources));
+    noteOrphans(replacement.doc, get(page->object, atom::Resources));
     QDPageDiscardQDEContent(replacement.doc, page->object);
 
     QDPageSetRotate(page.get(), source->rotation);

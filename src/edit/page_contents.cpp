@@ -172,14 +172,16 @@ void QDPageReloadQDEContent(QDPage page) {
 
 void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
 
-void writeContents(QDPage page, QDEPageContentRecord& record) {
+void writeContents(QDPage page, QDEPageContentRecord& record, PageLook look) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
     const auto written =
         QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
     pageRecordsOf(page->doc).handDownResources(page);
+    noteOrphans(page->doc, QDPageGetQabResources(page));
     QabDictPut(page->object, atom::Contents, written.stream);
     QabDictPut(page->object, atom::Resources, written.resources);
+    if (look == PageLook::HasChanged) QabDictRemove(page->object, atom::Thumb);
 
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
@@ -193,6 +195,14 @@ void QDEPageRecordListInit() { listen(QUNotifyPDPageContentsDidChangeEarly, cont
 void QDEDocReleasePageContents(QabDoc doc) {
     const QDDoc owner = QDDocFromQabDoc(doc);
     if (auto* list = owner ? owner->attachments.find<QDEPageRecordList>() : nullptr) list->discardReleased();
+}
+
+bool writeBackContent(QDPage page, PageLook look) {
+    return attempt([&] {
+               QDEPageContentRecord* record = findRecord(page);
+               require(record != nullptr);
+               writeContents(page, *record, look);
+           }) == 0;
 }
 
 void forgetWrittenPages(QDDoc doc) {
@@ -243,13 +253,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
     });
 }
 
-QUBool QDPageSetQDEContent(QDPage page) {
-    return attempt([&] {
-               QDEPageContentRecord* record = findRecord(page);
-               require(record != nullptr);
-               writeContents(page, *record);
-           }) == 0;
-}
+QUBool QDPageSetQDEContent(QDPage page) { return writeBackContent(page, PageLook::HasChanged); }
 
 void QDPageQDEContentWasChanged(QDPage page) {
     guarded([&] {

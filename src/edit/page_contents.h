@@ -17,6 +17,12 @@ void QDEPageRecordListInit();
 /// Drops the contents that no host holds, as before a save.
 void QDEDocReleasePageContents(QabDoc doc);
 
+enum class PageLook { IsTheSame, HasChanged };
+
+/// Makes the acquired content the page's contents. Returns false, and leaves the page as it was, on any failure. A
+/// thumbnail goes with the old look.
+bool writeBackContent(QDPage page, PageLook look);
+
 /// Has the next reading of pages that were written back join their texts again.
 void forgetWrittenPages(QDDoc doc);
 

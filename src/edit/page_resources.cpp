@@ -127,6 +127,13 @@ struct BorrowingFonts {
     void objectsRenumbered(const ObjectRenumbering&) { borrows.clear(); }
 };
 
+struct PossibleOrphans {
+    /// Pages may share a list, which is gone through once.
+    VisitedSet lists, xobjects;
+
+    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
+};
+
 }  // namespace
 
 void inheritResources(QabObj stream, QabObj resources) {
@@ -155,8 +162,20 @@ void QDEParserType3Resources(QabObj font, QabObj resources) {
 void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {
     Heirs heirs(resources, finished);
     heirs.visitAppearances(owner);
-    heirs.visitResources(resources);
+    if (finished.insert(resources)) heirs.visitResources(resources);
     heirs.finish();
+}
+
+void noteOrphans(QDDoc doc, QabObj resources) {
+    auto& known = doc->attachments.obtain<PossibleOrphans>();
+    const QabObj list = get(resources, atom::XObject);
+    if (!known.lists.insert(list)) return;
+    for (const auto& [name, xobject] : pairsOf(list)) known.xobjects.insert(xobject);
+}
+
+VisitedSet takeOrphans(QDDoc doc) {
+    auto* known = doc->attachments.find<PossibleOrphans>();
+    return known ? std::exchange(*known, {}).xobjects : VisitedSet();
 }
 
 }  // namespace nimbrel

@@ -3,6 +3,8 @@
 // in the file what a host has removed.
 #pragma once
 
+#include <nimbrel/types.h>
+
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -15,5 +17,12 @@ void QDEParserType3Resources(QabObj font, QabObj resources);
 
 /// The same for all that a page or a form leads to. Objects in `finished` have been looked at before.
 void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished);
+
+/// Notes the XObjects in the resources of a page that goes, or gets others. Those that no page draws any more may still
+/// be listed by some, until a full save drops them.
+void noteOrphans(QDDoc doc, QabObj resources);
+
+/// What has been noted since the last call.
+VisitedSet takeOrphans(QDDoc doc);
 
 }  // namespace nimbrel

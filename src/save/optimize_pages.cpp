@@ -113,7 +113,7 @@ private:
         PageScan scan(job_.imageUses, cropBox);
         const bool changed = scan.QDOptScanPageContent(*as<QDEContentRec>(content));
         // Contents that are written anew come with just the resources that they use.
-        if (!changed || !QDPageSetQDEContent(page)) removeUnused(page->object, scan);
+        if (!changed || !writeBackContent(page, PageLook::IsTheSame)) removeUnused(page->object, scan);
     }
 
     static void removeUnused(QabObj page, const PageScan& scan) {

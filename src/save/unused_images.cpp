@@ -4,6 +4,8 @@
 
 #include "content/interpreter/inline_image.h"
 #include "document/page_work.h"
+#include "document/pages/inherited.h"
+#include "edit/page_resources.h"
 #include "save/page_xobjects.h"
 #include "save/save_job.h"
 #include "support/limits.h"
@@ -13,9 +15,9 @@ namespace nimbrel {
 namespace {
 
 /// A name may end one stream and its operator begin the next, so the streams are read as one.
-Bytes readContents(QabObj page) {
+Bytes readContents(QabObj contents) {
     Bytes text;
-    for (const QabObj stream : listOf(get(page, atom::Contents))) {
+    for (const QabObj stream : listOf(contents)) {
         if (!isStream(stream)) continue;
         const Bytes part = openStream(stream)->readAll(limit::scannedContentBytes - text.size());
         text.insert(text.end(), part.begin(), part.end());
@@ -25,24 +27,31 @@ Bytes readContents(QabObj page) {
     return text;
 }
 
-/// The names in `images` that the page draws, in the order of their first use. Throws if it cannot be read to its end.
+/// Gives `draw` the names of the XObjects that a content draws, until it returns false. Throws if the content cannot be
+/// read to its end.
+void enumerateDrawn(QabObj contents, QabObj resources, const std::function<bool(QUAtom name)>& draw) {
+    const Bytes text = readContents(contents);
+    std::string operand;
+    ContentReader content(nullObj, text);
+    for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End;) {
+        if (token.kind == ContentToken::Kind::Name)
+            operand = token.text.substr(1);
+        else if (token.isKeyword("Do") && !draw(atomOf(operand)))
+            return;
+        else if (token.isKeyword("BI"))
+            readInlineImage(content, QabObjGetDoc(contents), resources);
+    }
+}
+
+/// The names in `images` that the page draws, in the order of their first use.
 std::vector<QUAtom> drawnImages(QabObj page, QabObj resources, QabObj images) {
-    const Bytes text = readContents(page);
     const size_t listed = QabDictLength(images);
     std::vector<QUAtom> drawn;
     std::unordered_set<QUAtom> seen;
-    std::string operand;
-    ContentReader content(nullObj, text);
-    for (ContentToken token; drawn.size() < listed && (token = content.next()).kind != ContentToken::Kind::End;) {
-        if (token.kind == ContentToken::Kind::Name) {
-            operand = token.text.substr(1);
-        } else if (token.isKeyword("Do")) {
-            const QUAtom name = atomOf(operand);
-            if (has(images, name) && seen.insert(name).second) drawn.push_back(name);
-        } else if (token.isKeyword("BI")) {
-            readInlineImage(content, QabObjGetDoc(resources), resources);
-        }
-    }
+    enumerateDrawn(get(page, atom::Contents), resources, [&](QUAtom name) {
+        if (has(images, name) && seen.insert(name).second) drawn.push_back(name);
+        return drawn.size() < listed;
+    });
     return drawn;
 }
 
@@ -66,16 +75,69 @@ void removeResourcesOfNodes(std::span<const QabObj> pages) {
             if (has(node, atom::Resources)) QabDictRemove(node, atom::Resources);
 }
 
+/// Takes XObjects out of the lists of which nothing draws them. Pages, forms and others may share these lists.
+class OrphanRemoval {
+public:
+    explicit OrphanRemoval(const VisitedSet& orphans) : orphans_(orphans) {}
+
+    void visitPage(QabObj page) {
+        const QabObj resources = QDDictGetInherited(page, atom::Resources);
+        visit(get(page, atom::Contents), resources);
+        nested_.search(page, resources, [&](QabObj content) {
+            const QabObj own = get(content, atom::Resources);
+            if (isStream(content)) visit(content, own);
+            for (const auto& [name, glyph] : pairsOf(get(content, "CharProcs"_atom))) visit(glyph, own);
+            return true;
+        });
+    }
+
+    void finish() const {
+        for (const auto& [list, names] : unused_)
+            for (const QUAtom name : names)
+                if (!borrowed_.contains(name)) QabDictRemove(list.object(), name);
+    }
+
+private:
+    void visit(QabObj contents, QabObj resources) {
+        const QabObj list = get(resources, atom::XObject);
+        const auto [entry, isNew] = unused_.try_emplace(ObjKey(list));
+        std::unordered_set<QUAtom>& unused = entry->second;
+        if (isNew)
+            for (const auto& [name, xobject] : pairsOf(list))
+                if (orphans_.contains(xobject)) unused.insert(name);
+        if (isDict(resources) && unused.empty()) return;
+        enumerateDrawn(contents, resources, [&](QUAtom name) {
+            unused.erase(name);
+            if (!isDict(resources)) borrowed_.insert(name);
+            return !isDict(resources) || !unused.empty();
+        });
+    }
+
+    const VisitedSet& orphans_;
+    std::unordered_map<ObjKey, std::unordered_set<QUAtom>, ObjKey::Hash> unused_;
+    /// What content without resources draws, from whichever list.
+    std::unordered_set<QUAtom> borrowed_;
+    NestedContents nested_;
+};
+
+void removeOrphans(std::span<const QabObj> pages, const VisitedSet& orphans) {
+    if (orphans.size() == 0) return;
+    OrphanRemoval removal(orphans);
+    for (const QabObj page : pages) removal.visitPage(page);
+    if (hasWorkLeft()) removal.finish();
+}
+
 }  // namespace
 
 void removeUnusedImages(QDDoc doc) {
     const std::vector<QabObj> pages = pageObjectsOf(doc);
+    const UncheckedBudget budget(workAllowedFor(doc->objects));
+    attempt([&] { removeOrphans(pages, takeOrphans(doc)); });
     if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
     removeResourcesOfNodes(pages);
 
     std::unordered_map<ObjKey, bool> onlyImages;
     BorrowerSearch borrowers;
-    const UncheckedBudget budget(workAllowedFor(doc->objects));
     for (const QabObj page : pages) {
         if (!hasWorkLeft()) break;
         const QabObj resources = get(page, atom::Resources);

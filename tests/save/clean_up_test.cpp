@@ -1,4 +1,7 @@
 // What a full save does to make the file smaller, and the audit that tells where the bytes are.
+#include <nimbrel/assembly.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
 #include <nimbrel/memory.h>
 
 #include <map>
@@ -83,6 +86,42 @@ TEST(UnusedImages, PagesThatShareResourcesEachKeepTheirOwn) {
     EXPECT_EQ(imageNamesOf(doc, 0), "A");
     EXPECT_EQ(imageNamesOf(doc, 1), "B");
     EXPECT_TRUE(isNull(doc.obj(12)));
+}
+
+/// Even when other pages list them too.
+TEST(UnusedImages, GoWithThePageThatDrewThem) {
+    const Objects objects = {
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]/Resources<</XObject<</A 7 0 R/B 8 0 R/C 9 0 R"
+        "/F 10 0 R>>>>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Thumb 7 0 R>>",
+        "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>",
+        stream("", "/A Do"),
+        stream("", "/B Do /F Do"),
+        image("aa"),
+        image("bb"),
+        image("cc"),
+        stream("/Subtype/Form/BBox[0 0 9 9]", "/C Do")};
+    const TestDoc edited(objects), shortened(objects), source(objects);
+    {
+        const PagePtr page = edited.page();
+        QDEContentRemoveElem(QDPageAcquireQDEContent(page.get()), 0);
+        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+    }
+    QDDocDeletePages(shortened, 0, 0, nullptr, nullptr);
+    for (const TestDoc* doc : {&edited, &shortened}) {
+        save(*doc, "", QDSaveFull);
+        EXPECT_TRUE(isNull(doc->obj(7)));
+        for (const uint32_t stays : {8, 9, 10}) EXPECT_TRUE(isStream(doc->obj(stays)));
+    }
+
+    const DocPtr part(QDDocCreate());
+    QDDocInsertPages(part.get(), QDLastPage, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    const TempFolder folder;
+    save(part.get(), folder.file("part.pdf"), QDSaveFull);
+    const QabObj resources = get(QDDocGetPageObjByNum(part.get(), 0), atom::Resources);
+    EXPECT_EQ(pairsOf(get(resources, atom::XObject)).size(), 3u);
 }
 
 TEST(SpaceAudit, AddsUpToTheFileAndCountsEachObjectWhereItBelongs) {
