@@ -235,23 +235,23 @@ struct CellRange {
     }
 };
 
-/// A flag for each cell of some rows: whether the mask lets any of it show.
+/// A flag for each cell of some rows: whether the mask lets any of it show. A border of zeros surrounds them.
 Bytes findVisibleCells(const YRipImageState& state, int32_t firstRow, int32_t endRow) {
     const Affine toMask = state.grid.matrix.then(state.maskGrid.invMatrix);
     std::vector<CellRange> columns;
     for (int32_t column = 0; column < state.grid.columns.cells; ++column)
         columns.push_back(CellRange::under(column, toMask.a, toMask.e, state.maskGrid.columns.cells));
 
-    Bytes visible;
-    for (int32_t row = firstRow; row < endRow; ++row) {
+    const size_t stride = columns.size() + 2;
+    Bytes visible(stride * size_t(endRow - firstRow + 2));
+    uint8_t* flags = visible.data() + stride + 1;
+    for (int32_t row = firstRow; row < endRow; ++row, flags += stride) {
         const CellRange rows = CellRange::under(row, toMask.d, toMask.f, state.maskGrid.rows.cells);
-        for (const CellRange& range : columns) {
-            bool shows = false;
-            for (int32_t maskRow = rows.first; maskRow < rows.end && !shows; ++maskRow) {
-                const uint8_t* opacities = state.maskRows->row(maskRow);
-                shows = std::any_of(opacities + range.first, opacities + range.end, std::identity());
-            }
-            visible.push_back(shows);
+        for (int32_t maskRow = rows.first; maskRow < rows.end; ++maskRow) {
+            const uint8_t* const opacities = state.maskRows->row(maskRow);
+            for (size_t column = 0; column < columns.size(); ++column)
+                for (int32_t cell = columns[column].first; cell < columns[column].end; ++cell)
+                    flags[column] |= opacities[cell];
         }
     }
     return visible;
@@ -267,21 +267,19 @@ void sampleColors(const YRipImageState& state, const Walk& walk, uint8_t* out) {
 
 void coverHiddenCells(const YRipImageState& state, int32_t endRow) {
     if (!state.maskHidesPixels() || !colorFilter(state).mixes()) return;
-    const int32_t width = state.grid.columns.cells, height = endRow - state.bandFirst;
     const Bytes visible = findVisibleCells(state, state.bandFirst, endRow);
-    const auto colorOf = [&](int32_t x, int32_t y) {
-        return state.outRows->row(state.bandFirst + y) + size_t(x) * size_t(state.outComps);
-    };
+    const int32_t width = state.grid.columns.cells, stride = width + 2;
+    const auto components = size_t(state.outComps);
+    const uint8_t* flags = visible.data() + stride + 1;
     // A cell is mixed into those before it.
     constexpr std::pair<int32_t, int32_t> neighbours[] = {{-1, 0}, {0, -1}, {-1, -1}, {1, 0}, {0, 1}, {1, 1}};
-    for (int32_t y = 0; y < height; ++y) {
+    for (int32_t y = state.bandFirst; y < endRow; ++y, flags += stride) {
         for (int32_t x = 0; x < width; ++x) {
-            if (visible[size_t(y) * width + x]) continue;
+            if (flags[x]) continue;
             for (const auto& [dx, dy] : neighbours) {
-                const int32_t column = x + dx, row = y + dy;
-                if (column < 0 || column >= width || row < 0 || row >= height) continue;
-                if (!visible[size_t(row) * width + column]) continue;
-                std::memcpy(colorOf(x, y), colorOf(column, row), size_t(state.outComps));
+                if (!flags[x + dx + ptrdiff_t(dy) * stride]) continue;
+                std::memcpy(state.outRows->row(y) + size_t(x) * components,
+                            state.outRows->row(y + dy) + size_t(x + dx) * components, components);
                 break;
             }
         }
