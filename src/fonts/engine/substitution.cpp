@@ -115,17 +115,21 @@ LocalNameMatch QDFontNameToCodePage(YTFSysFontRequest request, std::string_view 
     return closest;
 }
 
-/// The characters that the Differences of a simple font name and that an installed font has.
-std::u16string namedCharactersIn(const YTFSysFontEntry& entry, const QDFontRec& font) {
+/// The characters that the Differences of a simple font name.
+std::u16string namedCharacters(const QDFontRec& font) {
     std::u16string characters;
-    const FacePtr face = font.differences.any() ? QDFontFaceOpen(entry.path, entry.faceIndex) : nullptr;
-    if (!face) return characters;
-    const BriefLock lock(face->lock);
     for (size_t code = 0; code < font.differences.size(); ++code) {
         if (!font.differences[code]) continue;
-        const char16_t character = QDGlyphNameToUnicode(atomName(font.glyphNames[code]));
-        if (character && FT_Get_Char_Index(face->face, character)) characters += character;
+        if (const char16_t character = QDGlyphNameToUnicode(atomName(font.glyphNames[code]))) characters += character;
     }
+    return characters;
+}
+
+std::u16string charactersMissingIn(const YTFSysFontEntry& entry, std::u16string characters) {
+    const FacePtr face = characters.empty() ? nullptr : QDFontFaceOpen(entry.path, entry.faceIndex);
+    if (!face) return characters;
+    const BriefLock lock(face->lock);
+    std::erase_if(characters, [&](char16_t character) { return FT_Get_Char_Index(face->face, character) != 0; });
     return characters;
 }
 
@@ -135,9 +139,8 @@ void takeCloserLookAlike(InstalledFontChoice& found, const QDFontRec& font) {
     const std::string name = found.viaAlias ? closerLookAlikeOf(found.entry->keyName) : std::string();
     SysFontPtr entry = name.empty() ? nullptr : YTFFindSysFontByName(name, nullptr);
     if (!entry) return;
-    const std::u16string kept = namedCharactersIn(*entry, font);
-    const auto isKept = [&](char16_t character) { return kept.find(character) != kept.npos; };
-    if (std::ranges::all_of(namedCharactersIn(*found.entry, font), isKept)) found.entry = std::move(entry);
+    const std::u16string missing = charactersMissingIn(*entry, namedCharacters(font));
+    if (charactersMissingIn(*found.entry, missing) == missing) found.entry = std::move(entry);
 }
 
 InstalledFontChoice searchSimple(const QDFontRec& font, std::string_view name) {
