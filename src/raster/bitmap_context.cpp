@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "geometry/stroke.h"
-#include "raster/scan/scan.h"
+#include "raster/scan/whole_pixels.h"
 #include "raster/surfaces/context_units.h"
 #include "support/error.h"
 #include "support/work_budget.h"
@@ -199,15 +199,10 @@ private:
         if (pathIsRectangle(path) && matrix == FloatMatrix{})
             if (const YRipIRect area = roundRectOut(path.bbox); YRipIRectToFloat(area) == path.bbox)
                 return spansOfRect(YRipIRectIntersect(area, clip_->bbox), clip_.get());
-        const ScanTarget target{.width = width, .height = height, .antialias = true, .clip = clip_.get()};
-        YRipSpanList shades;
-        YRipPathFillToSpans(path, static_cast<FillRule>(rule), matrix, target, shades);
-        // A scan counts each quarter of a pixel that the path touches, so a path that ends on the border of a pixel
-        // has a quarter of that pixel, and one that reaches its middle has more than half.
         YRipSpanList pixels;
-        for (const YRipSpan& span : shades.spans)
-            if (span.coverage > fullCoverage / 2 + 1)
-                YRipSpanListAdd(pixels, span.y, span.xStart, span.xEnd, fullCoverage);
+        scanWholePixels({.width = width, .height = height, .clip = clip_.get()}, pixels, [&](const ScanTarget& target) {
+            YRipPathFillToSpans(path, static_cast<FillRule>(rule), matrix, target, pixels);
+        });
         return pixels;
     }
 

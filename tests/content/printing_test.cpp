@@ -200,7 +200,8 @@ std::vector<Objects> transparentPages() {
              {"translucent text", red + "/H gs BT/F 100 Tf 10 10 Td(I)Tj ET" + blue},
              {"a group with text under a translucent shape", red + "/W Do"},
              {"a soft mask with text", red + "/B gs" + blue},
-             {"a fill, and a stroke with a tiling pattern", "0 1 0 rg/Pattern CS/Q SCN 24 w 30 30 40 40 re B"}})
+             {"a fill, and a stroke with a tiling pattern", "0 1 0 rg/Pattern CS/Q SCN 24 w 30 30 40 40 re B"},
+             {"a filled line under its stroke", "20 w 30 50 m 70 50 l B"}})
         pages.push_back(transparentPage(content + " % " + label));
     return pages;
 }
@@ -254,9 +255,28 @@ TEST(Printing, LosesNoThinShape) {
                 EXPECT_GE(dots, line == 40 || line == 50 ? 40 : 99) << line << " of " << page[3];
             }
     }
+    // Lines that are filled.
+    for (const std::string_view line : {"10 10 m 90 50 l f", "10 10 m 90 50 l 10 10 l h f"})
+        for (const Objects& page : {onePage(line), transparentPage(line)})
+            EXPECT_NEAR(double(std::ranges::count(print(page).pixels, 0)) / 3, 80, 5) << page[3];
     const Sheet frame = print(transparentPage("0 w 20.3 20.3 60 60 re S"));
     for (const auto& [x, y] : {std::pair{20, 50}, {80, 50}, {50, 20}, {50, 80}})
         EXPECT_EQ(frame.at(x + 0.5, y + 0.5), black) << x << "," << y;
+}
+
+TEST(Printing, KeepsTheWeightOfSlantedHatches) {
+    const std::string cell =
+        stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
+               "2 w 0 5 m 20 15 l S");
+    const Sheet sheet = print(onePage("/Pattern cs/P scn 0 0 100 100 re f", "/Pattern<</P 5 0 R>>", {cell}));
+    const double inked = 25 * 2 * std::hypot(20, 10);
+    EXPECT_NEAR(double(std::ranges::count(sheet.pixels, 0)) / 3, inked, inked / 8);
+}
+
+TEST(Printing, CoversEveryPixelThatAnImageTouches) {
+    const Sheet sheet = print(pageOf("q 15.4 0 0 15.4 10 10 cm/I Do Q"));
+    EXPECT_NE(sheet.at(25.5, 15.5), white);
+    EXPECT_NE(sheet.at(15.5, 25.5), white);
 }
 
 TEST(Printing, FlattensTransparency) {

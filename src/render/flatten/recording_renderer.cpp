@@ -110,11 +110,7 @@ YRipPath RecordingRenderer::areaOfStroke() const {
     return areaOf(outline, state.ctm, FillRule::NonZero);
 }
 
-void RecordingRenderer::keepThinParts() {
-    // A rectangle that is alone grows by a pixel when it is printed. It must only be more than a sliver.
-    constexpr float hair = 1.0F / 32;
-    widenThinParts(path, state.ctm, path.subpaths.size() > 1 ? thinnestPart : hair);
-}
+void RecordingRenderer::keepThinParts() { widenThinParts(path, state.ctm, /*paintsTouchedPixels=*/false); }
 
 void RecordingRenderer::applyPendingClip(std::optional<FillRule> fillRule, const YRipPath& areaOfFill) {
     if (!pendingClip) return;
@@ -218,10 +214,11 @@ bool RecordingRenderer::fillStroke(FillRule rule) {
         fillStrokeInGroup(*this, rule);
         return clip();
     }
-    const auto clipAfterBoth = std::exchange(pendingClip, std::nullopt);
-    fill(rule);
-    pendingClip = clipAfterBoth;
-    return stroke();
+    return orLeaveOver([&] {
+        YRipDLAddPaint(areaOf(path, state.ctm, rule), objectWith(Kind::PT_Fill, state.fillPaint, state.fillAlpha));
+        YRipDLAddPaint(areaOfStroke(), objectWith(Kind::PT_Fill, state.strokePaint, state.strokeAlpha));
+        applyPendingClip(std::nullopt, {});
+    });
 }
 
 bool RecordingRenderer::clip() {

@@ -1,6 +1,7 @@
 #include "render/frontend/path_spans.h"
 
 #include "geometry/dash.h"
+#include "raster/scan/whole_pixels.h"
 #include "support/per_thread.h"
 
 namespace nimbrel {
@@ -36,6 +37,7 @@ struct StrokePlan {
     StrokeState pen;
     ScanTarget target;
     bool hairline = false;
+    bool wholePixels = false;
 
     bool isDashed() const { return !YRipDashIsInvisible(pen, target.antialias); }
 };
@@ -47,6 +49,7 @@ StrokePlan planStroke(const YRipRenderer& renderer, const ScanTarget& target, do
     if (!target.antialias) {
         plan.hairline = YRipLineIsThin(plan.pen, thinLine::aliased);
         if (plan.hairline) plan.pen.lineWidth = 0;
+        plan.wholePixels = renderer.params.printerDraw;
     } else if (renderer.params.exactAntialias) {
         plan.hairline = YRipLineIsThin(plan.pen, thinLine::antialiased);
     } else if (YRipLineIsThin(plan.pen, widenedUpTo)) {
@@ -60,10 +63,13 @@ void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stro
     const bool dashed =
         plan.isDashed() && cutIntoDashes(path, dashes, plan.pen, YRipIRectToFloat(plan.target.bounds()));
     const YRipPath& lines = dashed ? dashes : path;
+    const auto scan = [&](const ScanTarget& target) { strokeToSpans(lines, plan.pen, target, stroke); };
     if (plan.hairline)
         YRipPathHairlineToSpans(lines, plan.pen.ctm, plan.target, stroke);
+    else if (plan.wholePixels)
+        scanWholePixels(plan.target, stroke, scan);
     else
-        strokeToSpans(lines, plan.pen, plan.target, stroke);
+        scan(plan.target);
 }
 
 bool strokeCanShow(const YRipRenderer& renderer, const ScanTarget& target) {
@@ -96,7 +102,13 @@ void YRipFillToSpans(const YRipRenderer& renderer, FillRule rule, int32_t width,
         YRipSnapThinRect(path, ctm, snapped);
         return YRipPathFillToSpans(snapped, rule, ctm, target, fill);
     }
-    YRipPathFillToSpans(path, rule, ctm, target, fill);
+    const auto scan = [&](const ScanTarget& pixels) { YRipPathFillToSpans(path, rule, ctm, pixels, fill); };
+    if (!isUprightRect && !isClip && !target.antialias && renderer.params.printerDraw) {
+        scanWholePixels(target, fill, scan);
+        if (!fill.empty()) return;
+        // A dot that is too small for that must show all the same.
+    }
+    scan(target);
 }
 
 void YRipStrokeToSpans(const YRipRenderer& renderer, int32_t width, int32_t height, bool antialias,

@@ -41,8 +41,7 @@ public:
 
     void drawWhole(const YRipPaint& paint) {
         const ImageGrid& grid = image_.grid;
-        const YRipIRect box =
-            Extent::of(grid.matrix.map(rectangleCorners(0, 0, grid.columns.cells, grid.rows.cells))).roundedOut();
+        const YRipIRect box = Extent::of(cornersOf(grid)).roundedOut();
         const YRipIRect target = magnified(box, factors_);
         const Orientation orientation = YRipImageOrientation(grid.matrix);
         if (image_.imageMask) {

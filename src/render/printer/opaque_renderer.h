@@ -22,7 +22,6 @@ public:
         return clip();
     }
     bool fillStroke(FillRule rule) final {
-        keepThinParts();
         paintFill(rule);
         paintStroke();
         return clip();
@@ -67,12 +66,7 @@ protected:
     PixelScope scope_;
 
 private:
-    void keepThinParts() {
-        // PostScript paints every pixel that a shape touches, and a rectangle that is alone grows by a pixel.
-        constexpr float hair = 1.0F / 256;
-        const bool needsPixels = !printer_.isPostScript && path.subpaths.size() > 1;
-        widenThinParts(path, state.ctm, needsPixels ? thinnestPart : hair);
-    }
+    void keepThinParts() { widenThinParts(path, state.ctm, /*paintsTouchedPixels=*/printer_.isPostScript); }
 };
 
 }  // namespace nimbrel

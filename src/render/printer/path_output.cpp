@@ -24,6 +24,12 @@ void growRectangle(Corners& c, double DevicePoint::*first, double DevicePoint::*
         ++(c[corner].*second);
 }
 
+/// Whether the elements only lead to a point, and maybe back.
+bool isLine(std::span<const YRipPathElem> elements) {
+    const bool returns = elements.size() == 3 && elements.back().end == elements.front().end;
+    return (elements.size() == 2 || returns) && std::ranges::none_of(elements, &YRipPathElem::isCurve);
+}
+
 class ShapeBuilder {
 public:
     ShapeBuilder(const FloatMatrix& ctm, bool growsRectangles)
@@ -77,24 +83,39 @@ private:
 
 }  // namespace
 
-void widenThinParts(YRipPath& path, const FloatMatrix& ctm, float thinnest) {
+void widenThinParts(YRipPath& path, const FloatMatrix& ctm, bool paintsTouchedPixels) {
+    constexpr float hair = 1.0F / 32, pixel = 1.01F;  // The sides must stay apart when they are rounded.
     const double xScale = ctm.xScale(), yScale = ctm.yScale();
     if (!path.finite || !(xScale > 0 && yScale > 0)) return;
+    const float lineWidth = paintsTouchedPixels ? hair : pixel;
+    // A rectangle that is alone grows by a pixel when it is printed.
+    const float thinnest = path.subpaths.size() == 1 ? hair : lineWidth;
     const auto leastWidth = float(thinnest / xScale), leastHeight = float(thinnest / yScale);
 
-    std::vector<YRipRect> widened;
+    std::vector<Quad> widened;
     std::erase_if(path.subpaths, [&](const YRipSubpath& part) {
-        YRipRect box = boundsOf(path.elementsOf(part));
+        const auto elements = path.elementsOf(part);
+        YRipRect box = boundsOf(elements);
         const bool isPoint = part.count == 1 && !part.closed && !part.dupPoint;
-        if (isPoint || (box.width() >= leastWidth && box.height() >= leastHeight)) return false;
-        box.right = std::max(box.right, box.left + leastWidth);
-        box.top = std::max(box.top, box.bottom + leastHeight);
-        widened.push_back(box);
+        const bool isThin = !isPoint && (box.width() < leastWidth || box.height() < leastHeight);
+        if (isThin) {
+            box.right = std::max(box.right, box.left + leastWidth);
+            box.top = std::max(box.top, box.bottom + leastHeight);
+            widened.push_back(rectangleCorners(box.left, box.bottom, box.right, box.top));
+        } else if (isLine(elements)) {
+            const bool isSteep = box.height() * yScale > box.width() * xScale;
+            const FloatPoint across = isSteep ? FloatPoint{lineWidth / xScale, 0} : FloatPoint{0, lineWidth / yScale};
+            const FloatPoint start = elements[0].end, end = elements[1].end;
+            widened.push_back({start, end, end + across, start + across});
+        } else {
+            return false;
+        }
         return true;
     });
     if (YRipPathIsEmpty(path)) YRipPathFree(path);
-    for (const YRipRect& box : widened) {
-        addCorners(path, box);
+    for (const Quad& corners : widened) {
+        startPathAt(path, corners[0]);
+        for (const FloatPoint corner : std::span(corners).subspan(1)) appendPathElement(path, {corner});
         YRipPathClose(path);
     }
 }

@@ -20,12 +20,10 @@ inline YRipPath pathAround(const YRipIRect& area) {
 
 enum class ShapeUse : uint8_t { Area, Line };
 
-/// In pixels. The sides of a part that is as thick stay apart when they are rounded.
-inline constexpr float thinnestPart = 1.01F;
-
-/// Makes the upright parts of a path at least `thinnest` device pixels thick. A screen shows them however thin or flat
-/// they are, whether they are filled or clip, and a printer might leave them out.
-void widenThinParts(YRipPath& path, const FloatMatrix& ctm, float thinnest);
+/// Gives an area to the lines and upright parts of a path that have none. A screen shows them however thin they are,
+/// whether they are filled or clip, and a printer might leave them out. They become a pixel thick, unless the printer
+/// paints all pixels that a shape touches.
+void widenThinParts(YRipPath& path, const FloatMatrix& ctm, bool paintsTouchedPixels);
 
 /// The path in whole device pixels. A printer leaves out the right and the bottom edge of what it fills, so a rectangle
 /// that is used as an area grows by a pixel there. That also keeps a thin one from vanishing.
