@@ -60,8 +60,8 @@ public:
     WorkBudget(const WorkBudget&) = delete;
     WorkBudget& operator=(const WorkBudget&) = delete;
 
-    /// Fails if since this was made `attempt` has met a bound, or `hasWorkLeft` has said no. Work that loses nothing by
-    /// stopping early leaves this out, and an enclosing budget never hears of it.
+    /// Fails if since this was made `attempt` has met a bound, or `hasWorkLeft` has said no. Call it at the end of the
+    /// work; what loses nothing by ending early takes an UncheckedBudget.
     void check() const;
 
 private:

@@ -10,7 +10,7 @@
 #include "render/printer/path_output.h"
 #include "support/error.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
+#include "support/unchecked_budget.h"
 #include "support/work_meter.h"
 
 namespace nimbrel {
@@ -84,7 +84,7 @@ bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
     constexpr int64_t mostWork = 1'000'000'000;
     QUErrorCode code = error::TooComplex;
     if (std::cmp_less(draw_->work, limit::scaled(mostWork))) {
-        const WorkBudget budget(mostWork);  // A bound loses nothing here.
+        const UncheckedBudget budget(mostWork);  // What it leaves over is printed as a picture.
         const int64_t before = workLeft();
         code = attempt(operation);
         draw_->work += before - workLeft();
