@@ -161,10 +161,14 @@ void QDPageTreeUnlink(std::span<const QabObj> pages) {
         for (const QabObj node : ancestors) ++lostPages[ObjKey(node)];
         roots.insert(ancestors.back());
     }
+    // A node leaves with the last of its kids. Its Count may be wrong.
     std::vector<QabObj> leaving(pages.begin(), pages.end());
-    for (const auto& [node, count] : lostPages)
-        if (!roots.contains(node.object()) && declaredPageCount(node.object()) <= count)
-            leaving.push_back(node.object());
+    std::unordered_map<ObjKey, size_t> lostKids;
+    for (size_t i = 0; i < leaving.size(); ++i) {
+        const QabObj node = get(leaving[i], atom::Parent);
+        if (!roots.contains(node) && ++lostKids[ObjKey(node)] == lengthOf(get(node, atom::Kids)))
+            leaving.push_back(node);
+    }
     const LeavingObjects leavers(leaving);
     for (const auto& [node, count] : lostPages) {
         if (leavers.contains(node.object())) continue;
