@@ -200,7 +200,8 @@ NIMBREL_API QUBool QDWordIsRotated(QDWord word);
 /** Returns the number of quads: one for each straight stretch of the word. */
 NIMBREL_API int32_t QDWordGetNumQuads(QDWord word);
 
-/** Gives one of the quads, with its points in reverse order for a reversed word. False when there is no such quad. */
+/** Gives one of the quads: the start and end of its top edge, then of its bottom edge; in reverse order for a reversed
+ *  word. False when there is no such quad. */
 NIMBREL_API QUBool QDWordGetNthQuad(QDWord word, int32_t index, QUFixedQuad* quad);
 
 /** Gives the quad of the character that starts at a byte of the text. Only the words of Unicode finders have them. */
