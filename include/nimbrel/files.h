@@ -189,7 +189,7 @@ NIMBREL_API void QUFilePushData(QUFile file, const void* data, int32_t offset, i
  *  "DIPathWithQUText" (a QUText). The default file system raises QUErrBadParameter for any other kind. */
 NIMBREL_API QUPathName QUFileSysCreatePathName(QUFileSys fileSys, QUAtom kind, const void* data, QUPathName base);
 
-/** Makes a path of the default file system from a platform path. */
+/** Makes a path of the default file system from a platform path. Free it with QUFileSysReleasePath. */
 NIMBREL_API QUPathName QUPathFromPlatformPath(const char* platformPath);
 
 /** Returns a copy of `path`. */
