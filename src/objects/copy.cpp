@@ -138,8 +138,10 @@ private:
     /// while the other is waited for.
     QabObj copyStreamData(QabObj source) {
         const std::scoped_lock both(documentOf(source)->lock, destination_->lock);
-        return QabNewStreamEx(destination_, *openStream(source, storedDataMode(source)), /*encode=*/false, nullObj,
-                              nullObj);
+        const QabOpenMode mode = storedDataMode(source);
+        // Still under its key, which stays behind.
+        require(mode != QabOpenInternalRaw, error::NeedsPassword);
+        return QabNewStreamEx(destination_, *openStream(source, mode), /*encode=*/false, nullObj, nullObj);
     }
 
     void fill(QabObj source, QabObj copy) {

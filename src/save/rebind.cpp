@@ -41,6 +41,14 @@ private:
     bool removesOld_;
 };
 
+/// Until a page is read again, no call takes it for a blank one.
+void forgetPages(QDDoc doc) {
+    for (const QDPage page : doc->pageCache.records()) {
+        page->object = nullObj;
+        page->awaitsFile = true;
+    }
+}
+
 void dropCachedRecords(QDDoc doc) {
     abandonProgressiveDraws(doc);
     abandonOpenDraws(doc);
@@ -50,12 +58,15 @@ void dropCachedRecords(QDDoc doc) {
     detachWordListsFromFonts(doc);
     QDResCachePurgeDoc(doc->objects);
     doc->attachments.drop<QCColorContext>();
+    forgetPages(doc);
 }
 
 void rereadPages(QDDoc doc) {
-    for (const QDPage page : doc->pageCache.records()) page->object = nullObj;
     QDDocBuildPageTable(doc);
-    for (const QDPage page : doc->pageCache.records()) QDDocBuildPageRecord(doc, page->number, page);
+    for (const QDPage page : doc->pageCache.records()) {
+        QDDocBuildPageRecord(doc, page->number, page);
+        page->awaitsFile = false;
+    }
 }
 
 }  // namespace
@@ -83,6 +94,8 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         doc->attachments.drop<DamagedFile>();
         doc->attachments.drop<FileChange>();
     });
+    // Where the new file was written over the old one, what was loaded would read the wrong bytes.
+    if (failure != 0 && target && !doc->attachments.find<FileChange>()) forgetPages(doc);
     require(failure == 0, error::AfterSave);
 }
 

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "document/damaged_file.h"
 #include "objects/document_record.h"
 #include "save/save_job.h"
 
@@ -52,10 +53,7 @@ private:
     bool overwroteOwnFile_ = false;
 };
 
-/// Attached to a document whose file a save has damaged and could not put back, or could not read back.
-struct DamagedFile {};
-
-/// Throws if that has happened, or if another program has written to the document's file.
+/// Throws for a DamagedFile, or if another program has written to the document's file.
 void requireSoundFile(QDDoc doc);
 
 /// Whether a save to `path` would replace the file that the document reads. A null path is the one that it was opened

@@ -42,7 +42,9 @@ TEST(ReadError, CostsNoLaterDraw) {
         hosts.countdown = turn;
         const QUErrorCode failure = attempt([&] {
             const PagePtr page = acquirePage(doc.get(), 0);
-            Picture(page.get()).draw(page.get());
+            Picture first(page.get());
+            first.draw(page.get());
+            EXPECT_EQ(first.differences(expected.pixels), 0u) << "drawn with success";
         });
         failures += failure == error::FileIO;
         if (hosts.countdown >= 0) break;

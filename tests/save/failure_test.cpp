@@ -255,23 +255,29 @@ TEST(FailedSave, EachReadOfTheSourceMayFail) {
 
 TEST(FailedSave, LeavesAWholeFileBehindThatCannotBeReadBack) {
     static FailingReads hosts;
-    for (const char* name : {"test.pdf", "new.pdf"}) {
+    const std::pair<const char*, uint16_t> cases[] = {
+        {"test.pdf", QDSaveFull}, {"new.pdf", QDSaveFull}, {"new.pdf", QDSaveFull | QDSaveLinearized}};
+    for (const auto& [name, flags] : cases) {
         int unread = 0;
         for (int turn = 0; hosts.countdown < 0; ++turn) {
-            SCOPED_TRACE(formatted("%s, turn %d", name, turn));
+            SCOPED_TRACE(formatted("%s, flags %d, turn %d", name, flags, turn));
             const TestFile file(buildPdf(spreadDocument()));
             const std::string target = file.folder().file(name);
             DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
             setTitle(doc.get(), "edited");
             const PagePtr page = acquirePage(doc.get(), 0);
+            const Picture before = drawPage(doc.get());
             hosts.countdown = turn;
-            const QUErrorCode failure = attempt([&] { save(doc.get(), target, QDSaveFull, 0, {.fileSys = &hosts}); });
+            const QUErrorCode failure = attempt([&] { save(doc.get(), target, flags, 0, {.fileSys = &hosts}); });
             if (failure != error::AfterSave) continue;
 
             ++unread;
-            // What was loaded reads on from the old file, even when others are opened.
+            // What was loaded reads on from the old file, even when others are opened. What was not is no blank page.
             const TestDoc other(onePage("0 0 100 100 re f"));
-            attempt([&] { Picture(page.get()).draw(page.get()); });
+            Picture after = before;
+            std::ranges::fill(after.pixels, 0xFF);
+            const bool isDrawn = attempt([&] { after.draw(page.get()); }) == 0;
+            EXPECT_TRUE(!isDrawn || after.differences(before.pixels) == 0);
             EXPECT_RAISES(error::FileIO, save(doc.get(), file.folder().file("again.pdf"), QDSaveFull));
             EXPECT_EQ(titleOf(target), "edited");
         }

@@ -58,6 +58,8 @@ TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
 
         const DocPtr doc = openWith(file.output());
         EXPECT_EQ(attachmentOf(doc), "(unreadable)");
+        const ObjectsPtr other(QabDocCreate(0));
+        EXPECT_RAISES(error::NeedsPassword, QabObjCopy(attachmentStreamOf(doc), other.get(), true));
         QDDocSetNewCryptHandler(doc.get(), QUAtomNull);
         EXPECT_RAISES(error::NeedsPassword, saveTo(doc, file.input()));
         protect(doc, rc4);

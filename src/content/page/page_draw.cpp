@@ -37,8 +37,11 @@ PageDrawing::PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request
     : page_(page),
       request_(std::move(request)),
       allowedWork_(workAllowedFor(page->doc->objects, &device)),
+      reads_(page->doc->file),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
+    require(!page->awaitsFile, error::FileIO);
     beginContent(request_.flags & QDDrawTwoPasses ? PassMode::Washed : request_.passMode);
+    raiseIf(reads_.failure());
 }
 
 void PageDrawing::beginContent(PassMode pass) {
@@ -63,9 +66,12 @@ void PageDrawing::endContent() {
 
 PlayResult PageDrawing::run(uint32_t timeBudget) {
     const WorkBudget budget(allowedWork_);
+    reads_ = ReadWatch(page_->doc->file);
     const PlayResult result = play(timeBudget);
     context_.session().fonts.reset();  // The host may change them before it goes on.
-    if (result != Aborted) budget.check();
+    if (result == Aborted) return result;
+    budget.check();
+    raiseIf(reads_.failure());
     return result;
 }
 

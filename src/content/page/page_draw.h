@@ -2,6 +2,7 @@
 #pragma once
 
 #include "content/page/render_context.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 
@@ -33,6 +34,7 @@ private:
     QDPage page_;
     DrawingRequest request_;
     int64_t allowedWork_;  ///< For each call of run.
+    ReadWatch reads_;      ///< Since the call began.
     RenderContext context_;
     std::optional<QDContentContext> content_;
     bool annotationsDrawn_ = false;

@@ -7,6 +7,7 @@
 #include "document/open_draws.h"
 #include "document/pages/page.h"
 #include "fonts/font_engine.h"
+#include "support/complete.h"
 #include "support/memory.h"
 
 using namespace nimbrel;
@@ -84,7 +85,7 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
         if (!page || page->awaitsFile) return nullptr;
         const QDBitmapDesc options = desc ? completeDesc(*desc) : QDBitmapDesc{};
         auto progress = std::make_unique<QDPageDrawProgressRec>(page->doc);
-        if (isBlank(page) && !options.colorReplace) {
+        if (complete([&] { return isBlank(page); }) && !options.colorReplace) {
             progress->result = QDDrawFinished;
             return progress.release();
         }

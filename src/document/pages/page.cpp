@@ -3,6 +3,7 @@
 
 #include <nimbrel/notifications.h>
 
+#include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page_geometry.h"
@@ -16,6 +17,7 @@ namespace {
 constexpr QUFixedRect placeholderBox = {0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
 
 bool fileIsUnreadable(QDDoc doc) {
+    if (doc->attachments.find<DamagedFile>()) return true;
     const std::lock_guard lock(lockOf(doc->objects));
     return QUFileReadProbeFailed(doc->file);
 }
