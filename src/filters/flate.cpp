@@ -85,6 +85,9 @@ QUFlateEncoder::QUFlateEncoder(ByteSink sink, int32_t level) : sink_(std::move(s
         zlib_ = std::move(spare);
     else
         zlib_ = std::make_unique<Deflater>(level);
+    // By itself zlib searches up to 32 times as long for another thousandth, and data can be made to need all of it.
+    constexpr int mostOrdinaryLevel = 6, longMatch = 32, longestMatch = 258, matchesTried = 128;
+    if (level > mostOrdinaryLevel) deflateTune(zlib_.get(), longMatch, longestMatch, longestMatch, matchesTried);
 }
 
 QUFlateEncoder::~QUFlateEncoder() { Deflater::spare() = std::move(zlib_); }

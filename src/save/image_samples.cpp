@@ -22,17 +22,19 @@ std::vector<size_t> lastPlaces(int32_t length, float scale, int32_t newLength) {
 bool hasFewColours(const DecodedPixels& image) {
     constexpr size_t mostCounted = 80, fewFrequent = 40;
     const size_t channels = image.channels;
-    countWork(int64_t(image.data.size()) * cost::encodedByte);
     std::unordered_map<uint32_t, size_t> counts;
     uint32_t last = 0;
-    size_t* count = &counts[last];
-    for (size_t i = 0; i + channels <= image.data.size(); i += channels) {
+    size_t* count = nullptr;
+    size_t i = 0;
+    for (; i + channels <= image.data.size() && counts.size() < mostCounted; i += channels) {
         uint32_t colour = 0;
         std::memcpy(&colour, &image.data[i], std::min(channels, sizeof colour));
-        if (colour != last) count = &counts[last = colour];
+        if (!count || colour != last) count = &counts[last = colour];
         ++*count;
-        if (counts.size() == mostCounted) return false;
     }
+    countWork(int64_t(i) * cost::encodedByte);
+    if (counts.size() == mostCounted) return false;
+
     const size_t rare = std::max<size_t>(image.data.size() / channels >> 12, 1);
     return size_t(std::ranges::count_if(counts, [&](const auto& entry) { return entry.second > rare; })) < fewFrequent;
 }

@@ -110,8 +110,12 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
     FT_Outline_Get_CBox(&face.face->glyph->outline, &box);
     if (std::max(box.xMax - box.xMin, box.yMax - box.yMin) > limit::glyphBitmapSide * pixel)
         return FT_Err_Raster_Overflow;
-    countWork(cost::rasterisedGlyph + lengthOf(face.face->glyph->outline) / pixel * cost::edgeInBand +
-              (box.yMax - box.yMin) / pixel * cost::plainRun((box.xMax - box.xMin) / pixel));
+    const int64_t width = (box.xMax - box.xMin) / pixel, height = (box.yMax - box.yMin) / pixel;
+    // FreeType looks for each pixel of an edge among those that its row has already.
+    const int64_t length = lengthOf(face.face->glyph->outline) / pixel;
+    const int64_t edgePixelsInRow = std::min(width, length / std::max<int64_t>(height, 1));
+    countWork(cost::rasterisedGlyph + length * (cost::edgeInBand + edgePixelsInRow / 2) +
+              height * cost::plainRun(width));
     return FT_Render_Glyph(face.face->glyph, mode == GlyphMode::Mono  ? FT_RENDER_MODE_MONO
                                              : mode == GlyphMode::Lcd ? FT_RENDER_MODE_LCD
                                                                       : FT_RENDER_MODE_NORMAL);

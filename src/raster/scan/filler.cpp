@@ -51,7 +51,7 @@ public:
             if (row != nextRow) skipTo(int64_t{row} * fixedOne);
             scanRow(row, target.clip ? &clipRow : nullptr);
             spendWork(cost::run + std::ssize(active_) * Row::bandCount * costOfChainInBand() +
-                      std::ssize(clipRow.rowSpans));
+                      std::ssize(clipRow.rowSpans) + (fillRow_.takeWordsSeen() + hairlineRow_.takeWordsSeen()) / 2);
             nextRow = row + 1;
         }
     }
