@@ -100,8 +100,9 @@ BENCHMARK(askWhichElementsShow)->Arg(1'000)->Arg(100'000);
 
 void readCharacters(benchmark::State& state) {
     const Page page(state);
+    const Ref<QDEContentRec> content = page.parse();
     Ref<QDETextRec> text = QDEObjNew<QDETextRec>();
-    for (const auto& element : page.parse()->elements)
+    for (const auto& element : content->elements)
         if (const auto* part = as<QDETextRec>(element.get()))
             std::ranges::copy(part->runs, std::back_inserter(text->runs));
     uint8_t code[2];
