@@ -1,5 +1,6 @@
 #include "host.h"
 
+#include <strings.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -57,7 +58,8 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
 
 OutputFile createOutput(const Options& options, const std::string& name) {
     std::error_code missing;
-    if (name.ends_with(".pdf") || std::filesystem::equivalent(options.input, name, missing))
+    const bool isPdf = name.size() >= 4 && strcasecmp(name.c_str() + name.size() - 4, ".pdf") == 0;
+    if (isPdf || std::filesystem::equivalent(options.input, name, missing))
         throw std::runtime_error(name + " is left alone: OUT must not be a PDF file.");
     OutputFile file(std::fopen(name.c_str(), "wb"));
     if (!file) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));

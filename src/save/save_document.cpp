@@ -27,7 +27,8 @@ constexpr uint16_t rewritingFlags = 0x00FF;
 /// Records below this size end with the cancel procedure.
 constexpr uint32_t sizeWithCallbacks = 52;
 
-/// A document so large that its save does without the search for reachable objects.
+/// A document so large that its save does without all that has to look at every object: it keeps what nothing uses,
+/// compresses no stream anew and is not linearized. Many pages cost as much as many bytes.
 bool isLarge(QDDoc doc) {
     constexpr uint32_t mebibyte = 1 << 20, manyObjects = 5 << 20;
     const uint32_t length = doc->objects->file.length;

@@ -40,7 +40,7 @@ struct SaveJob {
     bool announcesWriting = false;
     /// The interface promises that a save in the midst of work runs to its end.
     bool canBeCancelled = false;
-    /// In the midst of work, an update to another file is held to the rule of one in place.
+    /// In the midst of work, only documents on the default file system can be updated.
     bool updatesOnlyDefaultFileSys = false;
 
     std::optional<PdfVersion> requestedVersion = {};

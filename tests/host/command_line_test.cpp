@@ -111,6 +111,7 @@ TEST_F(Host, DrawsAndPrintsOverNoDocument) {
     folder.write("other.pdf", sample);
     for (const char* verb : {"render", "print"}) {
         expect(verb + std::string(" in.pdf other.pdf"), 1, "other.pdf is left alone");
+        expect(verb + std::string(" in.pdf OTHER.PDF"), 1, "OTHER.PDF is left alone");
         expect(verb + std::string(" in ./in"), 1, "./in is left alone");
     }
     EXPECT_EQ(readFile(folder.file("in")), sample);

@@ -33,6 +33,7 @@ void fillStrokeInGroup(YRipRenderer& renderer, FillRule rule, std::optional<YRip
     if (!group) return;
     group->path = renderer.path;
     group->text.isOpen = renderer.text.isOpen;
+    group->text.outerAntialias = renderer.text.outerAntialias;
     group->state.ctm = ctm.then(group->state.ctm);
     group->state.fillAlpha = fillAlpha;
     group->state.strokeAlpha = state.strokeAlpha;
