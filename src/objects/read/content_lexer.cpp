@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
+#include <cmath>
 #include <cstring>
 
 #include "geometry/public_types.h"
@@ -148,7 +150,20 @@ ContentToken integerToken(std::string_view word) {
     return {.kind = Kind::Integer, .integer = std::in_range<int32_t>(value) ? int32_t(value) : 0};
 }
 
-/// Whatever follows the digits of the fraction is ignored.
+constexpr bool marksExponent(int byte) { return byte == 'e' || byte == 'E'; }
+
+/// The power of ten that the text behind a number's digits asks for. PDF has no exponents, but producers that format
+/// with C's "%g" write tiny numbers so.
+float exponentFactor(std::string_view text) {
+    constexpr int largestExponent = 38;
+    if (text.empty() || !marksExponent(text.front())) return 1;
+    text.remove_prefix(text.size() > 1 && text[1] == '+' ? 2 : 1);
+    int exponent = 0;
+    std::from_chars(text.data(), text.data() + text.size(), exponent);
+    return std::pow(10.0f, float(std::clamp(exponent, -largestExponent, largestExponent)));
+}
+
+/// Whatever else follows the digits of the fraction is ignored.
 ContentToken realToken(std::string_view word) {
     static constexpr float powersOfTen[] = {1, 1e1f, 1e2f, 1e3f, 1e4f, 1e5f, 1e6f, 1e7f, 1e8f, 1e9f};
     constexpr size_t mostFractionDigits = std::size(powersOfTen) - 1;
@@ -159,13 +174,15 @@ ContentToken realToken(std::string_view word) {
     auto c = word.begin();
     float value = 0;
     for (; c != word.end() && isDigit(*c); ++c) value = value * 10 + float(*c - '0');
-    if (c != word.end() && *c++ == '.') {
+    if (c != word.end() && *c == '.') {
+        ++c;
         uint32_t fraction = 0;
         size_t digits = 0;
         for (; c != word.end() && isDigit(*c) && digits < mostFractionDigits; ++c, ++digits)
             fraction = fraction * 10 + (*c - '0');
         value += float(fraction) / powersOfTen[digits];
     }
+    if (c != word.end()) value *= exponentFactor({c, word.end()});
     return {.kind = Kind::Real, .real = negative ? -value : value};
 }
 
@@ -252,8 +269,10 @@ private:
         if (next == Point) return scanFraction();
         if (last == Sign) return next & afterSign ? integerToken(word()) : drop();
         if (next & afterInteger) return integerToken(word());
-        in_.addToWord();  // Digits that run into other characters make a keyword.
-        return scanKeyword();
+        const bool exponent = marksExponent(in_.peekByte());
+        in_.addToWord();
+        if (exponent && addWhile(Digit | Sign) & separators && !marksExponent(word().back())) return realToken(word());
+        return scanKeyword();  // Digits that run into other characters make a keyword.
     }
 
     ContentToken scanAfterPoint() {
@@ -261,7 +280,14 @@ private:
         return nextIs(afterPoint) ? realToken(word()) : drop();
     }
 
-    ContentToken scanFraction() { return addWhile(insideFraction) & separators ? realToken(word()) : drop(); }
+    ContentToken scanFraction() {
+        ByteClass next = addWhile(insideFraction);
+        if (marksExponent(in_.peekByte())) {
+            in_.addToWord();
+            next = addWhile(Digit | Sign);
+        }
+        return next & separators ? realToken(word()) : drop();
+    }
 
     ContentToken scanKeyword() { return addWhile(insideKeyword) & separators ? keyword() : drop(); }
 
