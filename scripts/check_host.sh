@@ -27,6 +27,16 @@ for level in 2 3; do
     gs -q -dNOPAUSE -dBATCH -sDEVICE=txtwrite -o - job.ps | expect "print --level $level" 'drawn by the library'
 done
 
+# Every write beyond the first kilobyte fails, and an older file stays as it is.
+for request in "print job.ps" "print sheet.ppm" "render page.ppm"; do
+    read -r verb out <<<"$request"
+    "$host" "$verb" "$sample" "$out"
+    cp "$out" older
+    if (trap '' XFSZ; ulimit -f 1; "$host" "$verb" "$sample" "$out" 2>/dev/null); then exit 1; fi
+    cmp "$out" older
+    [[ ! -e $out.part ]]
+done
+
 for options in "" --incremental --linearize --object-streams --rewrite "--optimize --jpeg"; do
     # shellcheck disable=SC2086 # The options are words.
     "$host" save $options --title Saved "$sample" saved.pdf

@@ -56,14 +56,30 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
     }
 }
 
-OutputFile createOutput(const Options& options, const std::string& name) {
+OutputFile::OutputFile(const Options& options, std::string name) : name_(std::move(name)) {
     std::error_code missing;
-    const bool isPdf = name.size() >= 4 && strcasecmp(name.c_str() + name.size() - 4, ".pdf") == 0;
-    if (isPdf || std::filesystem::equivalent(options.input, name, missing))
-        throw std::runtime_error(name + " is left alone: OUT must not be a PDF file.");
-    OutputFile file(std::fopen(name.c_str(), "wb"));
-    if (!file) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));
-    return file;
+    const bool isPdf = name_.size() >= 4 && strcasecmp(name_.c_str() + name_.size() - 4, ".pdf") == 0;
+    if (isPdf || std::filesystem::equivalent(options.input, name_, missing))
+        throw std::runtime_error(name_ + " is left alone: OUT must not be a PDF file.");
+    // Pipes and devices cannot be replaced, nor can links such as /dev/stdout.
+    const auto older = std::filesystem::symlink_status(name_, missing);
+    if (!exists(older) || is_regular_file(older)) partName_ = name_ + ".part";
+    stream_.reset(std::fopen((partName_.empty() ? name_ : partName_).c_str(), "wb"));
+    if (!stream_) failToWrite();
+}
+
+OutputFile::~OutputFile() {
+    if (!partName_.empty()) std::remove(partName_.c_str());
+}
+
+void OutputFile::finish() {
+    if (std::fclose(stream_.release()) != 0) failToWrite();
+    if (!partName_.empty() && std::rename(partName_.c_str(), name_.c_str()) != 0) failToWrite();
+    partName_.clear();
+}
+
+void OutputFile::failToWrite() const {
+    throw std::runtime_error(name_ + " cannot be written: " + std::strerror(errno));
 }
 
 std::string toPdfText(const std::string& text) {

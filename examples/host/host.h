@@ -66,7 +66,6 @@ using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Releaser<release>>;
 
 using Document = Owned<QDDoc, QDDocClose>;
 using Page = Owned<QDPage, QDPageRelease>;
-using OutputFile = Owned<FILE*, std::fclose>;
 
 /// Opens the input, a file or a URL. A damaged file is repaired. Fails when it has no page of the asked range.
 Document openDocument(const Options& options);
@@ -83,8 +82,25 @@ void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params)
 /// Makes the next save encrypt with the cipher and the passwords of the options.
 void chooseEncryption(QDDoc doc, const Options& options);
 
-/// Creates a file for pictures or a print job. A document, which would be lost, is refused.
-OutputFile createOutput(const Options& options, const std::string& name);
+/// A file for pictures or a print job. It takes the place of an older one when it is finished, and not before, so
+/// that a failure costs nothing.
+class OutputFile {
+public:
+    /// A document, which would be lost, is refused.
+    OutputFile(const Options& options, std::string name);
+    ~OutputFile();
+    OutputFile(const OutputFile&) = delete;
+    OutputFile& operator=(const OutputFile&) = delete;
+
+    FILE* stream() const { return stream_.get(); }
+    void finish();
+    [[noreturn]] void failToWrite() const;
+
+private:
+    std::string name_;
+    std::string partName_;  ///< Where the file is until it is finished. Empty if it is written in place.
+    Owned<FILE*, std::fclose> stream_;
+};
 
 /// UTF-8 as a PDF text string: in PDFDocEncoding where that can hold it, or else in UTF-16.
 std::string toPdfText(const std::string& text);

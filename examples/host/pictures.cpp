@@ -4,9 +4,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
-#include <cstring>
 #include <memory>
 
 namespace {
@@ -90,7 +88,12 @@ PictureFiles::PictureFiles(const Options& options, int pageCount)
 void PictureFiles::write(const Picture& picture, int pageNumber) {
     std::string name = pattern_;
     if (isNumbered()) name.replace(numberAt_, 2, std::to_string(pageNumber));
-    if (isNumbered() || !file_) file_ = createOutput(options_, name);
-    const bool written = (isPng() ? writePng : writePpm)(picture, file_.get()) && std::fflush(file_.get()) == 0;
-    if (!written) throw std::runtime_error(name + " cannot be written: " + std::strerror(errno));
+    if (!file_) file_.emplace(options_, name);
+    if (!(isPng() ? writePng : writePpm)(picture, file_->stream())) file_->failToWrite();
+    if (isNumbered()) finish();
+}
+
+void PictureFiles::finish() {
+    if (file_) file_->finish();
+    file_.reset();
 }

@@ -39,6 +39,7 @@ public:
     PictureFiles(const Options& options, int pageCount);
 
     void write(const Picture& picture, int pageNumber);
+    void finish();
 
 private:
     bool isPng() const { return pattern_.ends_with(".png"); }
@@ -47,5 +48,5 @@ private:
     const Options& options_;
     std::string pattern_;
     size_t numberAt_;
-    OutputFile file_;
+    std::optional<OutputFile> file_;
 };

@@ -1,7 +1,4 @@
 // The verb "print": pages on a printer, which is a bitmap or takes PostScript.
-#include <cerrno>
-#include <cstring>
-
 #include "pictures.h"
 
 namespace {
@@ -37,8 +34,8 @@ QUErrorCode writeJob(const void* bytes, int32_t size, void* file) {
 }
 
 void printJob(QDDoc doc, const Options& options) {
-    const OutputFile file = createOutput(options, options.output);
-    Printer job(QUPostScriptJobCreate(nullptr, writeJob, file.get(), options.printDpi));
+    OutputFile file(options, options.output);
+    Printer job(QUPostScriptJobCreate(nullptr, writeJob, file.stream(), options.printDpi));
     uint32_t flags = QDDrawStartsJob;
     forEachPage(options, QDDocGetNumPages(doc), [&](int index) {
         const Page page(QDDocAcquirePage(doc, index));
@@ -49,8 +46,7 @@ void printJob(QDDoc doc, const Options& options) {
         flags = 0;
     });
     QUPostScriptJobEnd(job.release());
-    if (std::fflush(file.get()) != 0)
-        throw std::runtime_error(options.output + " cannot be written: " + std::strerror(errno));
+    file.finish();
 }
 
 void printPictures(QDDoc doc, const Options& options) {
@@ -62,6 +58,7 @@ void printPictures(QDDoc doc, const Options& options) {
         printOnBitmap(sheet, page.get(), options);
         files.write(sheet, index + 1);
     });
+    files.finish();
 }
 
 }  // namespace

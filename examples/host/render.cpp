@@ -39,4 +39,5 @@ void renderPages(const Options& options) {
         draw(picture, page.get(), options.dpi);
         files.write(picture, index + 1);
     });
+    files.finish();
 }
