@@ -53,6 +53,14 @@ TEST(Painting, DoesNotShowAFillThroughItsOwnStroke) {
                      {{18, 50, halfRed}, {10, 50, halfBlue}, {6, 50, halfBlue}, {50, 50, white}});
 }
 
+TEST(Painting, SmoothsThePatternOfTranslucentOutlinedText) {
+    expectPixels(onePage("/H gs /Pattern cs /P scn BT/F 130 Tf 2 Tr(I)Tj ET",
+                         "/ExtGState<</H<</ca .5/CA .5>>>>/Pattern<</P 5 0 R>>"
+                         "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>",
+                         {tiling(1, 50, "1 0 0 rg 0 0 50 30.7 re f")}),
+                 {{18, 29, halfRed}, {18, 30, {0xFFA0A0}}, {18, 31, white}});
+}
+
 TEST(Painting, AppliesAGroupsOpacityOnce) {
     expectPixels(
         onePage("/H gs /X Do", "/ExtGState<</H<</ca .5/CA .5>>>>/XObject<</X 5 0 R>>",
