@@ -21,6 +21,10 @@ namespace {
 constexpr size_t namesPerLeaf = 64;
 constexpr size_t namesPerBranch = 8192;
 
+/// In the time that it takes to put one name into a tree, so many can be taken out of the old tree and go into a new
+/// one.
+constexpr size_t entriesRebuiltPerPut = 16;
+
 struct QDNameEntry {
     /// The bytes belong to a string of one of the documents, or to a list of new names.
     std::string_view name;
@@ -95,8 +99,9 @@ bool holds(std::span<const QDNameEntry> entries, std::string_view name) {
 
 /// What a document remembers of merges for the next one.
 struct MergedTree {
-    /// The tree that the last merge has left, which is in order.
+    /// The tree that the last merge has left, which is in order, and how many names it had at least.
     ObjKey tree;
+    size_t size = 0;
     /// The last number that was put behind each name that is taken.
     std::unordered_map<std::string, int> numbers;
 
@@ -170,17 +175,19 @@ MergedNames mergeNamedDestinations(Insertion& insertion) {
     const QabObj oldTree = treeOf(insertion.destination, atom::Dests);
     auto& merged = insertion.destination->attachments.obtain<MergedTree>();
     const bool isInOrder = isDict(oldTree) && merged.tree == ObjKey(oldTree);
-    const std::vector<QDNameEntry> destination = isInOrder ? std::vector<QDNameEntry>() : QDNameTreeFlatten(oldTree);
+    const bool isExtended = isInOrder && source.size() * entriesRebuiltPerPut < merged.size;
+    const std::vector<QDNameEntry> destination = isExtended ? std::vector<QDNameEntry>() : QDNameTreeFlatten(oldTree);
     MergedNames names = QDNameListMerge(source, merged, [&](std::string_view name) {
-        return isInOrder ? NameTree(oldTree).search(name).has_value() : holds(destination, name);
+        return isExtended ? NameTree(oldTree).search(name).has_value() : holds(destination, name);
     });
     QDNameEntriesSort(source);
     copyEntries(insertion, source);
     for (const QDNameEntry& entry : source)
         anchorDestination(insertion, isDict(entry.value) ? get(entry.value, atom::D) : entry.value);
 
-    if (isInOrder) {
+    if (isExtended) {
         for (const QDNameEntry& entry : source) NameTree(oldTree).put(entry.key, entry.value);
+        merged.size += source.size();
         return names;
     }
     std::vector<QDNameEntry> all;
@@ -188,6 +195,7 @@ MergedNames mergeNamedDestinations(Insertion& insertion) {
     dismantle(oldTree);
     storeTree(insertion.destination, atom::Dests, all);
     merged.tree = ObjKey(treeOf(insertion.destination, atom::Dests));
+    merged.size = all.size();
     return names;
 }
 

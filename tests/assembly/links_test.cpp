@@ -214,6 +214,11 @@ TEST(NamedDestinations, MakeATreeOfShortLeaves) {
         EXPECT_EQ(lengthOf(get(at(get(tree, atom::Kids), 0), atom::Kids)), size_t(kidsOfFirst));
         const std::string last = formatted("%05d", count - 1);
         EXPECT_EQ(targetOf(doc, doc.parse("<</Dest(" + last + ")>>")), 1);
+
+        const TestDoc few(withNames("", "(00000)[3 0 R/Fit](zero)[5 0 R/Fit]"));
+        insert(doc, QDLastPage, few, QDInsertAll);
+        EXPECT_EQ(targetOf(doc, doc.parse("<</Dest(00000.001)>>")), 3);
+        EXPECT_EQ(targetOf(doc, doc.parse("<</Dest(zero)>>")), 4);
     }
 }
 
