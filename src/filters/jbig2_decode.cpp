@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <unordered_map>
+#include <utility>
 
 #include "filters/jbig2.h"
 #include "filters/jbig2_segments.h"
@@ -16,29 +18,43 @@
 namespace nimbrel {
 namespace {
 
-/// A few bytes of JBIG2 data can ask for any amount of memory.
+/// A few bytes of JBIG2 data can ask for any amount of memory, and can repeat a large symbol any number of times.
+///
+/// How often a region uses which symbol, only the decoder learns: it takes a reference for each use. So the
+/// dictionaries' own references to large symbols are taken away. Each use then ends in an attempt to free the symbol,
+/// which counts as work and leaves it alive.
 class BudgetAllocator : public Jbig2Allocator {
 public:
-    /// The bytes of the largest bitmap that was made while `makesSymbols` was set.
-    size_t largestSymbol = 0;
+    /// To be set while a symbol dictionary is read.
     bool makesSymbols = false;
 
     BudgetAllocator() {
         alloc = [](Jbig2Allocator* self, size_t size) { return resize(self, nullptr, size); };
         realloc = resize;
-        free = [](Jbig2Allocator* self, void* block) {
-            static_cast<BudgetAllocator*>(self)->used_ -= malloc_usable_size(block);
-            std::free(block);
-        };
+        free = release;
+    }
+
+    ~BudgetAllocator() {
+        for (const auto& [block, symbol] : keptBlocks_) std::free(block);
+    }
+
+    /// Keeps the large symbols of the dictionary that was read last.
+    void keepSymbols() {
+        for (const auto& [record, pixels] : newSymbols_) {
+            auto* symbol = static_cast<Jbig2Image*>(record);
+            keptBlocks_[record] = keptBlocks_[pixels] = symbol;
+            symbol->refcount = 0;
+        }
+        newSymbols_.clear();
     }
 
 private:
+    /// In bytes. Composing a smaller one costs no more than reading where it goes.
+    static constexpr size_t largeSymbol = 1024;
+    static constexpr size_t composedBytesPerUnit = 2;
+
     static void* resize(Jbig2Allocator* allocator, void* block, size_t size) {
         auto& self = *static_cast<BudgetAllocator*>(allocator);
-        // The decoder asks for the pixels of a bitmap right after its record.
-        const bool isBitmap = std::exchange(self.lastSize_, size) == sizeof(Jbig2Image);
-        if (isBitmap && self.makesSymbols) self.largestSymbol = std::max(self.largestSymbol, size);
-
         size_t& used = self.used_;
         const size_t others = used - malloc_usable_size(block);
         if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) {
@@ -49,12 +65,40 @@ private:
         countWork(int64_t(size) * 8 * cost::jbig2Pixel);
         if (!hasWorkLeft()) return nullptr;
         void* resized = block ? std::realloc(block, std::max<size_t>(size, 1)) : std::calloc(1, size);
-        if (resized) used = others + malloc_usable_size(resized);
+        if (!resized) return nullptr;
+        used = others + malloc_usable_size(resized);
+
+        // The decoder asks for the pixels of a bitmap right after its record.
+        const Block last = std::exchange(self.last_, {resized, size});
+        if (self.makesSymbols && size >= largeSymbol && last.size == sizeof(Jbig2Image))
+            attempt([&] { self.newSymbols_[last.start] = resized; });
         return resized;
     }
 
+    static void release(Jbig2Allocator* allocator, void* block) {
+        auto& self = *static_cast<BudgetAllocator*>(allocator);
+        if (const auto kept = self.keptBlocks_.find(block); kept != self.keptBlocks_.end()) {
+            countWork(int64_t(malloc_usable_size(block) / composedBytesPerUnit));
+            // The decoder cannot be stopped, but an empty symbol costs it little.
+            if (!hasWorkLeft()) kept->second->height = 0;
+            return;
+        }
+        self.newSymbols_.erase(block);
+        self.used_ -= malloc_usable_size(block);
+        std::free(block);
+    }
+
+    struct Block {
+        void* start = nullptr;
+        size_t size = 0;
+    };
+
     size_t used_ = 0;
-    size_t lastSize_ = 0;
+    Block last_;
+    /// The pixels of each record.
+    std::unordered_map<void*, void*> newSymbols_;
+    /// Records and pixels, each with its symbol.
+    std::unordered_map<void*, Jbig2Image*> keptBlocks_;
 };
 
 using Context = Owned<Jbig2Ctx*, jbig2_ctx_free>;
@@ -91,10 +135,12 @@ private:
     }
 
     void read(Jbig2Ctx& context, const CodedSegment& segment) {
-        spendWork(prices_.priceOf(segment, allocator_.largestSymbol));
+        spendWork(prices_.priceOf(segment));
         allocator_.makesSymbols = segment.kind == CodedSegment::SymbolDictionary;
         for (const ByteView part : {ByteView(segment.header), segment.data})
             require(jbig2_data_in(&context, part.data(), part.size()) >= 0, error::BadObject);
+        allocator_.keepSymbols();
+        require(hasWorkLeft(), error::TooComplex);
         hasRegion_ |= segment.isRegion();
     }
 

@@ -62,9 +62,9 @@ CodedSegment takeSegment(ByteView& data) {
     return segment;
 }
 
-int64_t RegionPrices::priceOf(const CodedSegment& segment, size_t largestSymbol) {
+int64_t RegionPrices::priceOf(const CodedSegment& segment) {
     // The decoder composes a message for each that it cannot place.
-    constexpr int64_t instance = 1000, cell = 500, row = 3, symbolBytesPerUnit = 2;
+    constexpr int64_t instance = 1000, cell = 500, row = 3;
     // Far more than any budget, and far from an overflow.
     constexpr double highest = 1e15;
     ByteReader in(segment.data, error::BadObject);
@@ -86,8 +86,7 @@ int64_t RegionPrices::priceOf(const CodedSegment& segment, size_t largestSymbol)
             const uint16_t flags = in.u16();
             if (flags & isHuffman) in.skip(2);
             if ((flags & (refines | hasSmallTemplate)) == refines) in.skip(4);
-            const int64_t price = instance + int64_t(largestSymbol) / symbolBytesPerUnit;
-            return int64_t(std::min(double(in.u32()) * double(price), highest));
+            return in.u32() * instance;
         }
         default: return 0;
     }

@@ -33,8 +33,8 @@ CodedSegment takeSegment(ByteView& data);
 /// Prices regions that repeat small bitmaps, of which a few bytes can ask for any number.
 class RegionPrices {
 public:
-    /// In the units of a work budget. `largestSymbol` is the size in bytes of the largest symbol so far.
-    int64_t priceOf(const CodedSegment& segment, size_t largestSymbol);
+    /// In the units of a work budget.
+    int64_t priceOf(const CodedSegment& segment);
 
 private:
     int64_t patternPrice_ = 0;

@@ -178,6 +178,26 @@ TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
     }
 }
 
+/// A page of 8 x 2 pixels, with a region that shows a bar of 8 pixels and then one of two symbols 20,000 times: the
+/// bar (0) or a bitmap of 16 KB (1).
+std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
+    const std::string bar = "75fc00ff", large = "f80000019fc0000076bf80" + std::string(2 * 128 * 128, 'f');
+    const std::string symbols = segment(1, 0x00, "00010000000200000002" + bar + large + "0080");
+    const std::string codes = "01" + std::string(34, '0'), instances = "000" + std::string(20000, symbol) + "4";
+    const std::string region = segment(2, 0x06, eightPixels + "0011000000004e21" + codes + instances, "2001");
+    return decodeSegments("0000000800000002", symbols + region);
+}
+
+TEST(Jbig2, CountsLargeSymbolsAsOftenAsTheyAreShown) {
+    const WorkBudget budget(100'000'000);
+    const auto page = decodeRepeatedSymbol('0');
+    EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
+    EXPECT_TRUE(page->isWhole);
+    budget.check();
+    EXPECT_FALSE(decodeRepeatedSymbol('1').value().isWhole);
+    EXPECT_RAISES(error::TooComplex, budget.check());
+}
+
 TEST(Jpx, RoundTripsAtEveryDepth) {
     const std::string pixels = gradient(20, 20, 3);
     const StreamPtr stage = QUFilterOpenJPXDecode(QUFilterOpenJPXEncode(sourceOf(pixels), 20, 20, 3, 0), 8);
