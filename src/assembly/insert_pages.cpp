@@ -13,6 +13,7 @@
 #include "assembly/named_destinations.h"
 #include "assembly/open_links.h"
 #include "assembly/page_copies.h"
+#include "assembly/resource_copies.h"
 #include "document/document.h"
 #include "document/page_work.h"
 #include "document/progress.h"
@@ -53,6 +54,8 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
 
     anchorBookmarks(insertion);
     reservePages(insertion, numbers);
+    ResourceReuse resources(insertion.destination, insertion.copies);
+    for (const InsertedPage& page : insertion.pages) resources.offerTo(page.source);
     QDDocMergeFormFields(insertion);
     if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
     if (!copyPages(insertion, progress, host)) return false;
@@ -65,6 +68,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
     budget.check();
+    resources.keep();
     formIndex.keep();
     return true;
 }

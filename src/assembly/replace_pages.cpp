@@ -2,6 +2,7 @@
 #include <nimbrel/assembly.h>
 
 #include "assembly/merge_layers.h"
+#include "assembly/resource_copies.h"
 #include "document/document.h"
 #include "document/page_work.h"
 #include "document/pages/inherited.h"
@@ -23,6 +24,7 @@ struct Replacement {
     int32_t sourceFirst;
     int32_t count;
     QDCopyTable copies{doc->objects};
+    ResourceReuse resources{doc, copies};
 
     int32_t last() const { return first + count - 1; }
     int32_t sourceLast() const { return sourceFirst + count - 1; }
@@ -37,6 +39,7 @@ void replacePage(Replacement& replacement, int32_t offset) {
     const auto put = [&](QUAtom key, QabObj value) {
         QabDictPut(page->object, key, QDObjDeepCopy(replacement.copies, value));
     };
+    if (replacement.doc != replacement.source) replacement.resources.offerTo(source->object);
     noteOrphans(replacement.doc, QDPageGetQabResources(page.get()));
     put(atom::Contents, get(source->object, atom::Contents));
     put(atom::Resources, QDDictGetInherited(source->object, atom::Resources));
@@ -99,6 +102,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          QDDocStopRemoteBrowse(doc);
                          replaceWithLayers(replacement,
                                            [&] { replacePages(replacement, progress, cancel, cancelData); });
+                         replacement.resources.keep();
                          budget.check();
                      },
                      [&](QUErrorCode failure) {

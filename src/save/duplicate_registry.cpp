@@ -1,96 +1,13 @@
 #include "save/duplicate_registry.h"
 
-#include <cmath>
-#include <set>
-
-#include "objects/copy.h"
-#include "objects/streams/stream.h"
+#include "objects/same_content.h"
 
 namespace nimbrel {
 namespace {
 
-constexpr int deepestLevel = 20;
 constexpr size_t hashedStreamBytes = 2048;
 
 size_t mix(size_t seed, size_t value) { return (std::rotl(seed, 23) ^ value) * 0x9E3779B97F4A7C15; }
-
-/// An image codec is too slow to run just for a comparison.
-QabOpenMode comparisonMode(QabObj stream) {
-    const bool hasCodec = std::ranges::any_of(listOf(get(stream, atom::Filter)), [](QabObj filter) {
-        return isName(filter, atom::JBIG2Decode) || isName(filter, atom::JPXDecode) || isName(filter, atom::DCTDecode);
-    });
-    return hasCodec ? storedDataMode(stream) : QabOpenMode(QabOpenInternalDecoded);
-}
-
-bool QDOptStreamDataEqual(QabObj a, QabOpenMode modeOfA, QabObj b, QabOpenMode modeOfB) {
-    const StreamPtr first = openStream(a, modeOfA), second = openStream(b, modeOfB);
-    return haveSameData(*first, *second);
-}
-
-/// Reals count as equal when their 16.16 values are, as far as that form holds them.
-bool realsEqual(QabObj a, QabObj b) {
-    constexpr float largestFixed = 32767;
-    return std::abs(*asNumber(a)) < largestFixed ? asFixed(a) == asFixed(b) : asNumber(a) == asNumber(b);
-}
-
-/// What a dictionary or stream is called among the resources says nothing about it.
-std::vector<DictPair> significantPairs(QabObj dict, int level) {
-    std::vector<DictPair> pairs = pairsOf(dict);
-    if (level == 0) std::erase_if(pairs, [](const DictPair& pair) { return pair.key == atom::Name; });
-    return pairs;
-}
-
-class Comparison {
-public:
-    bool QDOptObjectsEqual(QabObj a, QabObj b, int level = 0) {
-        const QabKind kind = kindOf(a);
-        if (level > deepestLevel || kind != kindOf(b)) return false;
-        switch (kind) {
-            case QabNull: return false;
-            case QabInteger: return asInt(a) == asInt(b);
-            case QabReal: return realsEqual(a, b);
-            case QabBoolean: return asBool(a) == asBool(b);
-            case QabName: return asName(a) == asName(b);
-            default: return QabObjIsIndirect(a) == QabObjIsIndirect(b) && compositesEqual(a, b, level);
-        }
-    }
-
-private:
-    /// One difference ends the whole comparison, so only pairs that were found equal need remembering.
-    bool compositesEqual(QabObj a, QabObj b, int level) {
-        const std::pair pair{ObjKey(a), ObjKey(b)};
-        if (pair.first == pair.second || equalPairs_.contains(pair)) return true;
-        if (!contentsEqual(a, b, level)) return false;
-        if (QabObjIsIndirect(a)) equalPairs_.insert(pair);
-        return true;
-    }
-
-    bool contentsEqual(QabObj a, QabObj b, int level) {
-        if (isString(a)) return asString(a) == asString(b);
-        if (isArray(a)) {
-            return std::ranges::equal(elementsOf(a), elementsOf(b),
-                                      [&](QabObj x, QabObj y) { return QDOptObjectsEqual(x, y, level + 1); });
-        }
-        // Two layers stay two even if they have the same name.
-        if (getName(a, atom::Type) == "OCG"_atom) return false;
-        return entriesEqual(a, b, level) && (!isStream(a) || dataEqual(a, b));
-    }
-
-    bool entriesEqual(QabObj a, QabObj b, int level) {
-        const std::vector<DictPair> pairs = significantPairs(a, level);
-        return pairs.size() == significantPairs(b, level).size() && std::ranges::all_of(pairs, [&](DictPair pair) {
-                   return QDOptObjectsEqual(pair.value, get(b, pair.key), level + 1);
-               });
-    }
-
-    /// The filters are equal by now, so equal stored bytes spare the decoding.
-    static bool dataEqual(QabObj a, QabObj b) {
-        return QDOptStreamDataEqual(a, storedDataMode(a), b, storedDataMode(b)) ||
-               QDOptStreamDataEqual(a, comparisonMode(a), b, comparisonMode(b));
-    }
-
-    std::set<std::pair<ObjKey, ObjKey>> equalPairs_;
-};
 
 size_t hashOfData(QabObj stream) {
     return std::hash<std::string_view>()(
@@ -106,7 +23,7 @@ std::optional<QabObj> DuplicateRegistry::findOrAdd(QabObj object, QUAtom categor
     met_.emplace_back(category, object);
     auto& candidates = distinct_[mix(mix(category, hashOf(object, 0)), isStream(object) ? hashOfData(object) : 0)];
     for (const auto& [itsCategory, candidate] : candidates)
-        if (itsCategory == category && Comparison().QDOptObjectsEqual(candidate, object))
+        if (itsCategory == category && ContentComparison().areEqual(candidate, object))
             return representatives_[ObjKey(object)] = candidate;
     candidates.emplace_back(category, object);
     representatives_[ObjKey(object)] = object;

@@ -186,6 +186,30 @@ TEST(InsertPages, ShareWhatTheirSourcesShare) {
     EXPECT_EQ(textOf(get(at(get(pageOf(doc, 2), atom::Annots), 0), atom::T)), "(a)");
 }
 
+TEST(InsertPages, OneByOneShareWhatIsStillTheSame) {
+    Objects objects = numberedPages(2);
+    for (const int page : {2, 4}) objects[page].insert(2, "/Resources<</XObject<</I 7 0 R/F 8 0 R>>>>");
+    objects.push_back(stream("/Subtype/Image/Width 1/Height 1/ColorSpace[/ICCBased 9 0 R]/BitsPerComponent 8", "."));
+    objects.push_back(stream("/Subtype/Form/BBox[0 0 9 9]/Resources<</Font<</F 10 0 R>>>>", "0 0 9 9 re f"));
+    objects.push_back(stream("/N 1", "profile"));
+    objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Courier>>");
+    const TestDoc doc(numberedPages(1));
+    const auto drawnBy = [&](int32_t page, QUAtom name) {
+        return get(get(get(pageOf(doc, page), atom::Resources), atom::XObject), name);
+    };
+    for (const int32_t page : {0, 1}) insert(doc, QDLastPage, TestDoc(objects), page, 1);
+    EXPECT_TRUE(QabObjEqual(drawnBy(1, "I"_atom), drawnBy(2, "I"_atom)));
+    EXPECT_TRUE(QabObjEqual(drawnBy(1, "F"_atom), drawnBy(2, "F"_atom)));
+
+    QabDictPut(drawnBy(1, "F"_atom), atom::BBox, doc.parse("[0 0 5 5]"));
+    const TestDoc source(objects);
+    QDDocReplacePages(doc, 0, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_TRUE(QabObjEqual(drawnBy(0, "I"_atom), drawnBy(1, "I"_atom)));
+    EXPECT_EQ(textOf(get(drawnBy(0, "F"_atom), atom::BBox)), "[0 0 9 9]");
+    const auto fontOf = [](QabObj form) { return get(get(get(form, atom::Resources), atom::Font), atom::F); };
+    EXPECT_TRUE(QabObjEqual(fontOf(drawnBy(0, "F"_atom)), fontOf(drawnBy(1, "F"_atom))));
+}
+
 TEST(InsertPages, AreAnnouncedUnlessCancelled) {
     struct Host {
         static void log(int32_t value, void* host) { static_cast<Host*>(host)->text += std::to_string(value) + " "; }

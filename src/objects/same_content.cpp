@@ -1,0 +1,87 @@
+#include "objects/same_content.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "objects/copy.h"
+#include "objects/streams/stream.h"
+
+namespace nimbrel {
+namespace {
+
+constexpr int deepestLevel = 20;
+
+bool QDOptStreamDataEqual(QabObj a, QabOpenMode modeOfA, QabObj b, QabOpenMode modeOfB) {
+    const StreamPtr first = openStream(a, modeOfA), second = openStream(b, modeOfB);
+    return haveSameData(*first, *second);
+}
+
+/// The filters are equal by now, so equal stored bytes spare the decoding.
+bool dataEqual(QabObj a, QabObj b) {
+    return QDOptStreamDataEqual(a, storedDataMode(a), b, storedDataMode(b)) ||
+           QDOptStreamDataEqual(a, comparisonMode(a), b, comparisonMode(b));
+}
+
+/// Reals count as equal when their 16.16 values are, as far as that form holds them.
+bool realsEqual(QabObj a, QabObj b) {
+    constexpr float largestFixed = 32767;
+    return std::abs(*asNumber(a)) < largestFixed ? asFixed(a) == asFixed(b) : asNumber(a) == asNumber(b);
+}
+
+}  // namespace
+
+bool ContentComparison::QDOptObjectsEqual(QabObj a, QabObj b, int level) {
+    const QabKind kind = kindOf(a);
+    if (level > deepestLevel || kind != kindOf(b)) return false;
+    switch (kind) {
+        case QabNull: return false;
+        case QabInteger: return asInt(a) == asInt(b);
+        case QabReal: return realsEqual(a, b);
+        case QabBoolean: return asBool(a) == asBool(b);
+        case QabName: return asName(a) == asName(b);
+        default: return QabObjIsIndirect(a) == QabObjIsIndirect(b) && compositesEqual(a, b, level);
+    }
+}
+
+bool ContentComparison::compositesEqual(QabObj a, QabObj b, int level) {
+    const std::pair pair{ObjKey(a), ObjKey(b)};
+    if (pair.first == pair.second || equalPairs_.contains(pair)) return true;
+    if (!contentsEqual(a, b, level)) return false;
+    if (QabObjIsIndirect(a)) equalPairs_.insert(pair);
+    return true;
+}
+
+bool ContentComparison::contentsEqual(QabObj a, QabObj b, int level) {
+    if (isString(a)) return asString(a) == asString(b);
+    if (isArray(a)) {
+        return std::ranges::equal(elementsOf(a), elementsOf(b),
+                                  [&](QabObj x, QabObj y) { return QDOptObjectsEqual(x, y, level + 1); });
+    }
+    // Two layers stay two even if they have the same name.
+    if (getName(a, atom::Type) == "OCG"_atom) return false;
+    return entriesEqual(a, b, level) && (!isStream(a) || dataEqual(a, b));
+}
+
+bool ContentComparison::entriesEqual(QabObj a, QabObj b, int level) {
+    const std::vector<DictPair> pairs = significantPairs(a, level);
+    return pairs.size() == significantPairs(b, level).size() && std::ranges::all_of(pairs, [&](DictPair pair) {
+               return QDOptObjectsEqual(pair.value, get(b, pair.key), level + 1);
+           });
+}
+
+std::vector<DictPair> significantPairs(QabObj dict, int level) {
+    std::vector<DictPair> pairs = pairsOf(dict);
+    std::erase_if(pairs, [&](const DictPair& pair) {
+        return (level == 0 && pair.key == atom::Name) || (pair.key == atom::Length && isStream(dict));
+    });
+    return pairs;
+}
+
+QabOpenMode comparisonMode(QabObj stream) {
+    const bool hasCodec = std::ranges::any_of(listOf(get(stream, atom::Filter)), [](QabObj filter) {
+        return isName(filter, atom::JBIG2Decode) || isName(filter, atom::JPXDecode) || isName(filter, atom::DCTDecode);
+    });
+    return hasCodec ? storedDataMode(stream) : QabOpenMode(QabOpenInternalDecoded);
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,33 @@
+// Recognises objects that say the same, whatever their numbers and documents.
+#pragma once
+
+#include <set>
+
+#include "objects/access.h"
+
+namespace nimbrel {
+
+/// Compares objects at any depth. What it has found equal need not be compared again, as long as nothing changes.
+class ContentComparison {
+public:
+    /// The Names of the two themselves don't count. Nothing equals the null object, and a layer only itself.
+    bool areEqual(QabObj a, QabObj b) { return QDOptObjectsEqual(a, b, /*level=*/0); }
+
+private:
+    bool QDOptObjectsEqual(QabObj a, QabObj b, int level);
+    bool compositesEqual(QabObj a, QabObj b, int level);
+    bool contentsEqual(QabObj a, QabObj b, int level);
+    bool entriesEqual(QabObj a, QabObj b, int level);
+
+    /// One difference ends the whole comparison, so only pairs that were found equal need remembering.
+    std::set<std::pair<ObjKey, ObjKey>> equalPairs_;
+};
+
+/// The entries of a dictionary or stream by which it is compared: not what it is called among the resources, if it
+/// stands at level 0, nor the length of its data, which encryption changes.
+std::vector<DictPair> significantPairs(QabObj dict, int level);
+
+/// How the data of a stream are read for a comparison. An image codec is too slow to run just for that.
+QabOpenMode comparisonMode(QabObj stream);
+
+}  // namespace nimbrel
