@@ -144,28 +144,28 @@ private:
     std::unordered_map<ObjKey, int32_t> furtherUses_;
 };
 
-/// Whether more than its page may list an annotation: the form or the structure tree.
-bool isListedElsewhere(QabObj annot) {
-    return isName(get(annot, atom::Subtype), atom::Widget) || has(annot, atom::StructParent);
+/// Whether more than its page may lead to an annotation: the form, the structure tree, or a reply and a pop-up window.
+bool isKnownElsewhere(QabObj annot) {
+    return !isName(get(annot, atom::Subtype), atom::Link) || has(annot, atom::StructParent);
 }
 
-/// The annotations to take out of the form and the structure tree with `pages`. Those that are on other pages too stay.
+/// The annotations that nothing may lead to any more without `pages`. Those that are on other pages too stay.
 std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages, QDDoc doc) {
     std::vector<QabObj> annots;
     VisitedSet plainLists;
     for (const QabObj page : pages) {
         const QabObj list = get(page, atom::Annots);
         if (!isArray(list) || plainLists.contains(list)) continue;
-        // Most documents have none, which spares the search of all their pages.
+        // Most pages have only links, which spares the search of all the others.
         const std::vector<QabObj> listed = elementsOf(list);
-        if (std::ranges::none_of(listed, isListedElsewhere)) {
+        if (std::ranges::none_of(listed, isKnownElsewhere)) {
             plainLists.insert(list);
             continue;
         }
         AnnotationUses& uses = rememberedBy<AnnotationUses>(doc).obtain([&] { return AnnotationUses(doc); });
         if (!uses.release(list)) continue;
         for (const QabObj annot : listed)
-            if (uses.release(annot) && isListedElsewhere(annot)) annots.push_back(annot);
+            if (uses.release(annot) && isKnownElsewhere(annot)) annots.push_back(annot);
     }
     return annots;
 }

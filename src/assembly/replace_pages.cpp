@@ -2,6 +2,7 @@
 #include <nimbrel/assembly.h>
 
 #include "assembly/merge_layers.h"
+#include "assembly/remembered.h"
 #include "assembly/resource_copies.h"
 #include "document/document.h"
 #include "document/page_work.h"
@@ -12,6 +13,7 @@
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
+#include "features/structure/page_references.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -32,6 +34,13 @@ struct Replacement {
     int32_t offset(int32_t step) const { return doc == source && first > sourceFirst ? count - 1 - step : step; }
 };
 
+/// The structure tree must not keep what the page no longer draws.
+void removeXObjectsFromStructure(QDDoc doc, QabObj page) {
+    const QabObj root = get(catalogOf(doc), atom::StructTreeRoot);
+    if (!isDict(root)) return;
+    rememberedBy<PageReferences>(doc).obtain([&] { return PageReferences(root); }).removeXObjectsOf({&page, 1});
+}
+
 void replacePage(Replacement& replacement, int32_t offset) {
     const PagePtr page = acquirePage(replacement.doc, replacement.first + offset);
     const PagePtr source = acquirePage(replacement.source, replacement.sourceFirst + offset);
@@ -44,6 +53,8 @@ void replacePage(Replacement& replacement, int32_t offset) {
     put(atom::Contents, get(source->object, atom::Contents));
     put(atom::Resources, QDDictGetInherited(source->object, atom::Resources));
     noteOrphans(replacement.doc, get(page->object, atom::Resources));
+    if (ObjKey(page->object) != ObjKey(source->object))
+        attempt([&] { removeXObjectsFromStructure(replacement.doc, page->object); });
     QDPageDiscardQDEContent(replacement.doc, page->object);
 
     QDPageSetRotate(page.get(), source->rotation);
@@ -100,9 +111,12 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const WorkBudget budget(workAllowedFor(source->objects));
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
+                         auto& references = rememberedBy<PageReferences>(doc);
+                         references.open();
                          replaceWithLayers(replacement,
                                            [&] { replacePages(replacement, progress, cancel, cancelData); });
                          replacement.resources.keep();
+                         references.keep();
                          budget.check();
                      },
                      [&](QUErrorCode failure) {

@@ -170,10 +170,10 @@ TEST(InsertedFields, BringTheChosenButtonOnAPageOfItsOwn) {
     EXPECT_EQ(describeForm(doc), "r:Btn=/1[(y)(y)(x)]{1 1 Off}");
 }
 
-TEST(DeletedPages, LeaveNothingOfTheirFieldsAndForms) {
+TEST(DeletedPages, LeaveNothingOfTheirAnnotationsAndForms) {
     Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R 8 0 R]/CO[8 0 R]>>/StructTreeRoot 10 0 R");
-    objects[2].insert(2, "/Annots[7 0 R]");
-    objects[4].insert(2, "/Annots[9 0 R]/Resources<</XObject<</F 12 0 R>>>>");
+    objects[2].insert(2, "/Annots[7 0 R<</Subtype/Text/IRT 14 0 R>>]");
+    objects[4].insert(2, "/Annots[9 0 R 14 0 R]/Resources<</XObject<</F 12 0 R>>>>");
     for (const char* object :
          {"/Subtype/Widget/FT/Btn/T(button)/A<</S/ResetForm/Fields[8 0 R 9 0 R]>>", "/T(t)/V(1)/Kids[9 0 R]",
           "/Subtype/Widget/FT/Tx/Parent 8 0 R", "/Type/StructTreeRoot/K 11 0 R/ParentTree<</Nums[0[13 0 R]]>>",
@@ -181,10 +181,11 @@ TEST(DeletedPages, LeaveNothingOfTheirFieldsAndForms) {
         objects.push_back("<<" + std::string(object) + ">>");
     objects.push_back(stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"));
     objects.push_back("<</S/P/P 11 0 R/K<</Type/MCR/Pg 5 0 R/Stm 12 0 R/MCID 0>>>>");
+    objects.push_back("<</Subtype/Text/Contents(Note)>>");
     const TestDoc doc(objects);
     QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
     EXPECT_EQ(describeForm(doc), "button:Btn");
-    EXPECT_TRUE(isNull(doc.obj(8)) && isNull(doc.obj(9)));
+    EXPECT_TRUE(isNull(doc.obj(8)) && isNull(doc.obj(9)) && isNull(doc.obj(14)));
     EXPECT_EQ(textOf(doc.obj(10)), "<</Type/StructTreeRoot/K 11 0 R/ParentTree<<>>>>");
     EXPECT_FALSE(has(doc.obj(11), atom::K));
 }

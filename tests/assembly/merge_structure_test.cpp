@@ -7,6 +7,7 @@
 #include "common/notification_log.h"
 #include "common/picture.h"
 #include "common/saved_copy.h"
+#include "objects/copy.h"
 #include "objects/object_text.h"
 
 namespace nimbrel::test {
@@ -218,6 +219,22 @@ TEST(ReplacedPages, StayTheSamePagesWithOtherContents) {
     EXPECT_RAISES(error::BadParameter, replace(doc, 0, source, 0, 0));
     EXPECT_RAISES(error::BadParameter, replace(doc, 2, source, 0, 3));
     EXPECT_EQ(textOfPages(doc), "Page 1 end New 1 end New 2 Page 4 ");
+}
+
+TEST(ReplacedPages, LeaveNothingOfTheirFormsInTheStructure) {
+    Objects objects = numberedPages(2, "/StructTreeRoot 7 0 R");
+    objects[2].insert(2, "/StructParents 1/Resources<</XObject<</F 11 0 R>>>>");
+    const Objects nodes = {"<</Type/StructTreeRoot/K 8 0 R/ParentTree<</Nums[0[9 0 R]1[10 0 R]2 10 0 R]>>>>",
+                           "<</S/Sect/P 7 0 R/K[9 0 R 10 0 R]>>",
+                           "<</S/Figure/P 8 0 R/Alt(Secret)/K<</Type/MCR/Pg 3 0 R/Stm 11 0 R/MCID 0>>>>",
+                           "<</S/P/P 8 0 R/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>><</Type/MCR/Stm 11 0 R/MCID 7>>]>>",
+                           stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"),
+                           "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/StructParent 2>>"};
+    objects.insert(objects.end(), nodes.begin(), nodes.end());
+    const TestDoc doc(objects), source(numberedPages(1));
+    replace(doc, 0, source, 0, 1);
+    EXPECT_EQ(textOf(get(doc.obj(8), atom::K)), "<</S/P/P 8 0 R/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>>]>>");
+    EXPECT_FALSE(QabDocMarkReachable(doc.objects())[11]);
 }
 
 TEST(ReplacedPages, MayOverlapTheirSource) {

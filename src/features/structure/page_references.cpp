@@ -70,26 +70,40 @@ void PageReferences::add(QabObj page, QabObj element) {
 }
 
 void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPages) {
+    remove(deletedPages, [](QabObj) { return true; });
     const LeavingObjects deleted(deletedPages);
-    ParentRemoval parents(root_);
-    VisitedSet examined;
-    std::vector<QabObj> emptied;
     for (const QabObj page : deletedPages) {
         const auto references = elements_.extract(ObjKey(page));
         if (!references) continue;
-        for (const QabObj element : references.mapped()) {
+        for (const QabObj element : references.mapped())
+            if (deleted.contains(get(element, atom::Pg))) QabDictRemove(element, atom::Pg);
+    }
+}
+
+void PageReferences::removeXObjectsOf(std::span<const QabObj> replacedPages) {
+    remove(replacedPages,
+           [](QabObj item) { return isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm)); });
+}
+
+void PageReferences::remove(std::span<const QabObj> pages, const std::function<bool(QabObj item)>& isGone) {
+    const LeavingObjects leaving(pages);
+    ParentRemoval parents(root_);
+    VisitedSet examined;
+    std::vector<QabObj> emptied;
+    for (const QabObj page : pages) {
+        const auto references = elements_.find(ObjKey(page));
+        if (references == elements_.end()) continue;
+        for (const QabObj element : references->second) {
             if (!examined.insert(element) || !has(element, atom::K)) continue;
             std::vector<bool> keep;
             for (const QabObj kid : listOf(get(element, atom::K))) {
-                const bool isGone = isContentItem(kid) && deleted.contains(QDSKidGetPage(element, kid));
-                if (isGone && isDict(kid)) {
-                    parents.remove(kid, element);
-                    QabDictRemove(kid, atom::Pg);
-                }
-                keep.push_back(!isGone);
+                keep.push_back(!isContentItem(kid) || !leaving.contains(QDSKidGetPage(element, kid)) || !isGone(kid));
+                if (keep.back() || !isDict(kid)) continue;
+                parents.remove(kid, element);
+                QabDictRemove(kid, atom::Pg);
             }
+            if (std::ranges::count(keep, false) == 0) continue;
             OneOrMany(element, atom::K).keepOnly(keep);
-            if (deleted.contains(get(element, atom::Pg))) QabDictRemove(element, atom::Pg);
             if (!has(element, atom::K)) emptied.push_back(element);
         }
     }

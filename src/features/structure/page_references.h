@@ -1,6 +1,7 @@
 // Keeping the structure tree sound when pages are deleted.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -19,7 +20,12 @@ public:
     /// the root's own kids. Call it before the pages' dictionaries are destroyed.
     void QDSElementRemovePageRefs(std::span<const QabObj> deletedPages);
 
+    /// The same for the forms and images of pages that have got others. Their annotations and marked content stay.
+    void removeXObjectsOf(std::span<const QabObj> replacedPages);
+
 private:
+    /// Takes out the items on the given pages for which `isGone` answers true.
+    void remove(std::span<const QabObj> pages, const std::function<bool(QabObj item)>& isGone);
     void add(QabObj page, QabObj element);
     void removeEmpty(std::vector<QabObj> elements) const;
 
