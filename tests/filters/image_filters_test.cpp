@@ -179,13 +179,14 @@ TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
 }
 
 /// A page of 8 x 2 pixels, with a region that shows a bar of 8 pixels and then one of two symbols 20,000 times: the
-/// bar (0) or a bitmap of 16 KB (1).
+/// bar (0) or a bitmap of 16 KB (1). The region gets them from a dictionary that has them from another.
 std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
     const std::string bar = "75fc00ff", large = "f80000019fc0000076bf80" + std::string(2 * 128 * 128, 'f');
     const std::string symbols = segment(1, 0x00, "00010000000200000002" + bar + large + "0080");
+    const std::string passedOn = segment(2, 0x00, "000100000002000000000080", "2001");
     const std::string codes = "01" + std::string(34, '0'), instances = "000" + std::string(20000, symbol) + "4";
-    const std::string region = segment(2, 0x06, eightPixels + "0011000000004e21" + codes + instances, "2001");
-    return decodeSegments("0000000800000002", symbols + region);
+    const std::string region = segment(3, 0x06, eightPixels + "0011000000004e21" + codes + instances, "2002");
+    return decodeSegments("0000000800000002", symbols + passedOn + region);
 }
 
 TEST(Jbig2, CountsLargeSymbolsAsOftenAsTheyAreShown) {
