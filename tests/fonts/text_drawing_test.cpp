@@ -8,6 +8,7 @@
 #include "fonts/font_fixture.h"
 #include "fonts/ink.h"
 #include "fonts/system/sfnt_face.h"
+#include "fonts/system/sfnt_writer.h"
 #include "fonts/text/glyph_painting.h"
 #include "support/atoms.h"
 
@@ -326,6 +327,35 @@ TEST(TextDrawing, TinyTextKeepsItsInk) {
                (size * size);
     };
     for (const double size : {1.4, 2.5, 3.6, 5.5}) EXPECT_NEAR(inkPerArea(size) / inkPerArea(12), 1, 0.1) << size;
+}
+
+/// A TrueType program whose only glyph is a fence of 1000 pales, each three units wide and a unit from the next.
+Bytes fenceFont() {
+    constexpr int pales = 1000, points = 4 * pales;
+    constexpr uint8_t onCurve = 1;
+    Bytes head(54), hhea(36), hmtx(4), maxp{0, 0, 0x50, 0, 0, 1}, glyf, ends, flags(points, onCurve), x, y;
+    storeBigEndian(&head[12], 0x5F0F3CF5);
+    storeBigEndian(&head[16], 1000);  // units per em, after flags of 0
+    head[51] = 1;                     // long locations
+    hhea[35] = 1;
+    for (int pale = 0; pale < pales; ++pale) {
+        appendBigEndian(ends, 4 * pale + 3, 2);
+        for (const int step : {pale ? 1 : 0, 0, 3, 0}) appendBigEndian(x, step, 2);
+        for (const int step : {0, 1000, 0, -1000}) appendBigEndian(y, uint16_t(step), 2);
+    }
+    for (const int value : {pales, 0, 0, 4 * pales, 1000}) appendBigEndian(glyf, value, 2);
+    for (const Bytes& part : {ends, Bytes(2), flags, x, y}) glyf.insert(glyf.end(), part.begin(), part.end());
+    Bytes loca(4);
+    appendBigEndian(loca, glyf.size(), 4);
+    const SfntTable tables[] = {{"glyf", glyf}, {"head", head}, {"hhea", hhea},
+                                {"hmtx", hmtx}, {"loca", loca}, {"maxp", maxp}};
+    return joinSfntTables(sfntVersion::TrueType, tables);
+}
+
+TEST(TextDrawing, AGlyphMayHaveAnyNumberOfEdges) {
+    const std::string font = type0("/BaseFont/Test/Encoding/Identity-H", "Identity", descriptor(4, "/FontFile2 6 0 R"));
+    const Ink fence(textPage("BT/F 300 Tf 10 0 Td<0000>Tj ET", {font, stream("", asText(fenceFont()))}));
+    EXPECT_GT(fence.count(), 180 * side);
 }
 
 TEST(TextDrawing, AGlyphLooksTheSameWhateverElseIsDrawn) {

@@ -105,7 +105,9 @@ int64_t lengthOf(const FT_Outline& outline) {
     return length;
 }
 
+/// Leaves a very crowded outline as it is, for the renderer to fill.
 FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
+    constexpr int64_t crowdedRow = 128;
     FT_BBox box;
     FT_Outline_Get_CBox(&face.face->glyph->outline, &box);
     if (std::max(box.xMax - box.xMin, box.yMax - box.yMin) > limit::glyphBitmapSide * pixel)
@@ -114,8 +116,8 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
     // FreeType looks for each pixel of an edge among those that its row has already.
     const int64_t length = lengthOf(face.face->glyph->outline) / pixel;
     const int64_t edgePixelsInRow = std::min(width, length / std::max<int64_t>(height, 1));
-    countWork(cost::rasterisedGlyph + length * (cost::edgeInBand + edgePixelsInRow / 2) +
-              height * cost::plainRun(width));
+    if (edgePixelsInRow > crowdedRow) return FT_Err_Ok;
+    countWork(cost::rasterisedGlyph + length * (cost::edgeInBand + edgePixelsInRow) + height * cost::plainRun(width));
     return FT_Render_Glyph(face.face->glyph, mode == GlyphMode::Mono  ? FT_RENDER_MODE_MONO
                                              : mode == GlyphMode::Lcd ? FT_RENDER_MODE_LCD
                                                                       : FT_RENDER_MODE_NORMAL);

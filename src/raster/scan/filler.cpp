@@ -162,7 +162,7 @@ private:
     }
 
     void sortActive() {
-        countWork(std::ssize(active_) * cost::edgePoint);
+        countWork(std::ssize(active_) * 2 * cost::edgePoint);
         std::ranges::sort(active_, {}, &Chain::x);
     }
 
