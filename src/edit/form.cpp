@@ -184,7 +184,7 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
     if (!content_ || contentVersion_ != version) {
         if (const auto own = getDict(xobject->object, atom::Resources)) resources = *own;
         // In a content that a host has made, texts without runs are kept.
-        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0);
+        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0, text);
         parsed->attributes = attributesOf(xobject->object);
         if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
         content_ = std::move(parsed);
@@ -263,7 +263,7 @@ QDEForm QDEFormCreateClone(QDEForm form) {
         auto clone = formOf(stream, resources);
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;
-        clone->textState = source.textState;
+        clone->text = source.text;
         return clone.release();
     });
 }

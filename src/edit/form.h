@@ -1,12 +1,9 @@
 // Forms that a content draws.
 #pragma once
 
-#include <nimbrel/content_text.h>
-
-#include <optional>
-
 #include "edit/content.h"
 #include "edit/resources/xobject.h"
+#include "edit/text/text.h"
 
 struct QDEFormRec final : nimbrel::PaintedElement {
     static constexpr QDEType kind = QDETypeForm;
@@ -15,8 +12,7 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     nimbrel::Ref<QDEXObjectRec> xobject;
     /// The resources that its content is parsed with.
     QabObj resources{};
-    /// What was in force where the form is drawn.
-    std::optional<QDETextState> textState;
+    nimbrel::InheritedText text;
 
     /// The content of the form, which is parsed on first use and after another element has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();

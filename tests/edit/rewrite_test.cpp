@@ -163,6 +163,28 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
     }
 }
 
+/// A form may show text in the font of whoever draws it, and so may the forms in it.
+TEST(Rewriting, KeepsTheFontThatFormsInherit) {
+    const char* const text = "BT 5 75 Td (ab) Tj T* (c) Tj ET";
+    const TestDoc doc(onePage("q BT /F 20 Tf 25 TL 3 Tc 80 Tz ET /Outer Do Q BT /F 40 Tf 50 10 Td (B) Tj ET",
+                              "/Font<</F 5 0 R>>/XObject<</Outer 6 0 R>>",
+                              {resources[0],
+                               form(text + std::string(" q 1 0 0 1 0 -50 cm /Inner Do Q"),
+                                    "/BBox[0 0 100 100]/Resources<</XObject<</Inner 7 0 R>>>>"),
+                               form(text, "/BBox[0 0 100 100]/Resources<<>>")}));
+    const Picture before = drawPage(doc);
+    rewrite(doc);
+    EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
+
+    const PagePtr page = doc.page();
+    const QDEForm outer = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const auto inside = Ref<QDEContentRec>::adopt(static_cast<QDEContentRec*>(QDEFormGetContent(outer)));
+    QDEFormSetContent(outer, inside.get());
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
+    EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
+}
+
 /// The BBox of a form stays until a host adds something beside it.
 TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
     const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R>>",

@@ -19,7 +19,8 @@ Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
     const KeepDirtyState unchanged(parser.doc);
     inheritResources(stream, parser.resources.dictionary());
     auto form = formOf(stream, nullObj);
-    form->textState = parser.state().text;
+    const QDEParseGState& state = parser.state();
+    form->text = {state.text, state.font ? state.font->font : nullptr, state.leading};
     return form;
 }
 

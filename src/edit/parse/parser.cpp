@@ -47,7 +47,7 @@ bool isSamePath(QDEElementRec& a, QDEElementRec& b) {
 
 }  // namespace
 
-QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
+QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts, const InheritedText& inherited)
     : doc(QabObjGetDoc(contents)),
       content(contents),
       operands(resources),
@@ -55,6 +55,10 @@ QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts)
       keepEmptyTexts_(keepEmptyTexts),
       joinsTexts_(wantsJoinedTexts(doc)) {
     states_.emplace_back(this->resources.deviceSpace(atom::DeviceGray));
+    state().leading = inherited.leading;
+    if (!inherited.font) return;
+    state().font = this->resources.font(inherited.font->object);
+    state().setFontSize(toFloat(inherited.state.fontSize));
 }
 
 Ref<QDEContentRec> QDEParser::parse() {
@@ -73,13 +77,15 @@ Ref<QDEContentRec> QDEParser::parse() {
     return parsed;
 }
 
-Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepEmptyTexts) {
+Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepEmptyTexts,
+                                   const InheritedText& inherited) {
     Ref<QDEContentRec> parsed;
     if (isNull(contents)) {
         parsed = QDEObjNew<QDEContentRec>();
     } else {
         const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(contents)));
-        const QUErrorCode code = attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts).parse(); });
+        const QUErrorCode code =
+            attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts, inherited).parse(); });
         raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
         budget.check();
     }

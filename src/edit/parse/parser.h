@@ -13,12 +13,14 @@
 namespace nimbrel {
 
 /// The elements of a content: a stream, or an array of streams that are read as one. With `keepEmptyTexts`, a text
-/// object that shows nothing is an element too. Fails where the content or its resources are damaged.
-Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepEmptyTexts = false);
+/// object that shows nothing is an element too. Text may go on in the font that a form inherits. Fails where the
+/// content or its resources are damaged.
+Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepEmptyTexts = false,
+                                   const InheritedText& inherited = {});
 
 class QDEParser {
 public:
-    QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts);
+    QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts, const InheritedText& inherited);
 
     Ref<QDEContentRec> parse();
 

@@ -18,6 +18,14 @@ namespace nimbrel {
 /// What text is set with where nothing else is said.
 inline constexpr QDETextState defaultTextState = {.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
 
+/// What is in force for text where a form is drawn, and so where its content starts.
+struct InheritedText {
+    QDETextState state = defaultTextState;
+    /// Null while none is set.
+    Ref<QDEFontRec> font;
+    QUFixed leading = 0;
+};
+
 /// What the glyph of a code stands for: one to three Unicode values.
 struct GlyphMeaning {
     uint16_t code;

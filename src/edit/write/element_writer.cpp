@@ -134,7 +134,9 @@ void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
     state_.enter({.matrix = form.realMatrix,
                   .graphics = state_.stateOf(form.gstate),
                   .painted = allFields,
-                  .text = form.textState ? &*form.textState : &defaultTextState});
+                  .text = &form.text.state});
+    if (form.text.font) texts_.setFont(form.text.font, form.text.state.fontSize);
+    state_.setLeading(form.text.leading);
     const QabObj object = form.xobject->object;
     if (!isName(get(object, atom::Subtype), atom::Form)) QabDictPut(object, atom::Subtype, makeName(atom::Form));
     out_.invoke(resources_.nameOf(atom::XObject, "Fm", object));

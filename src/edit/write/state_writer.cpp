@@ -135,7 +135,7 @@ size_t StateWriter::enterClip(const QDEClipRec* clip) {
 }
 
 bool StateWriter::canUpdate(const NeededState& needed) const {
-    const auto& [clip, isTemporary, matrix, graphics, text, font, fontSize] = top();
+    const auto& [clip, isTemporary, matrix, graphics, text, font, fontSize, leading] = top();
     if (!equal(matrix, needed.matrix) || graphics.extGState != needed.graphics.extGState) return false;
     if (!inherits_) return true;
 
@@ -283,6 +283,12 @@ void StateWriter::setFont(QUAtom name, QUFixed size) {
     out_.name(name).fixed(size).op("Tf");
     top().font = name;
     top().fontSize = size;
+}
+
+void StateWriter::setLeading(QUFixed leading) {
+    if (top().leading == leading) return;
+    out_.fixed(leading).op("TL");
+    top().leading = leading;
 }
 
 }  // namespace nimbrel

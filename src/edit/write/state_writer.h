@@ -51,6 +51,7 @@ struct QDEWriterLevel {
     /// 0 while it is not known.
     QUAtom font = 0;
     QUFixed fontSize = 0;
+    QUFixed leading = 0;
 };
 
 class StateWriter {
@@ -73,6 +74,7 @@ public:
 
     void QDEWriteTextState(const QDETextState& state);
     void setFont(QUAtom name, QUFixed size);
+    void setLeading(QUFixed leading);
 
     /// Leaves every level but the first.
     void finish();

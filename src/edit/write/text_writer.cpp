@@ -47,7 +47,7 @@ void TextWriter::QDEWriteText(const QDETextRec& text) {
             else
                 state_.enter(needed);
             begin();
-            setFont(*run);
+            setFont(run->font, textStateOf(*run).fontSize);
             space_ = text.exactMatrix().then(toAffine(needed.matrix).inverse().value_or(Affine()));
         }
         writeRun(*run);
@@ -65,7 +65,7 @@ void TextWriter::writeClippingText(const QDETextRec& text) {
         finishStrings();
         begin();
         state_.QDEWriteTextState(state);
-        setFont(*run);
+        setFont(run->font, textStateOf(*run).fontSize);
         writeRun(*run);
     }
     end();
@@ -86,13 +86,13 @@ void TextWriter::end() {
     isOpen_ = false;
 }
 
-void TextWriter::setFont(const QDETextItemRec& run) {
-    if (run.font != font_) {
-        font_ = run.font;
-        codes_ = run.font->codes();
-        fontName_ = resources_.nameOf(atom::Font, "F", QDEFontGetDictForDoc(*run.font, target_));
+void TextWriter::setFont(const Ref<QDEFontRec>& font, QUFixed size) {
+    if (font != font_) {
+        font_ = font;
+        codes_ = font->codes();
+        fontName_ = resources_.nameOf(atom::Font, "F", QDEFontGetDictForDoc(*font, target_));
     }
-    state_.setFont(fontName_, textStateOf(run).fontSize);
+    state_.setFont(fontName_, size);
 }
 
 void TextWriter::writeRun(const QDETextItemRec& run) {

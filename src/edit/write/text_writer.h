@@ -18,10 +18,11 @@ public:
     /// Clips to a text, in the space of the content.
     void writeClippingText(const QDETextRec& text);
 
+    void setFont(const Ref<QDEFontRec>& font, QUFixed size);
+
 private:
     void begin();
     void end();
-    void setFont(const QDETextItemRec& run);
     void writeRun(const QDETextItemRec& run);
     void moveTo(FloatPoint position);
     void adjustTo(const QDETextItemRec& run, FloatPoint position);
