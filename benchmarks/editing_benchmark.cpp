@@ -1,5 +1,6 @@
 // How fast a content is taken apart and written back. The time for an element must not grow with their number.
 #include <benchmark/benchmark.h>
+#include <nimbrel/content_system_fonts.h>
 
 #include "document/pages/page.h"
 #include "edit/parse/parser.h"
@@ -111,6 +112,27 @@ void readCharacters(benchmark::State& state) {
     perElement(state);
 }
 BENCHMARK(readCharacters)->Arg(1'000)->Arg(100'000);
+
+/// Each string has a place of its own.
+void addGlyphs(benchmark::State& state) {
+    using Object = Owned<QDEObject, QDERelease>;
+    const QDEFontAttrs query{.name = "Liberation Sans"_atom};
+    const Object encoding(QDSysEncodingCreateFromCMapName(atom::Identity_H));
+    const Object font(QDEFontCreateFromSysFontAndEncoding(QDFindSysFont(&query, sizeof query, 0), encoding.get(), 0,
+                                                          QDEFontUnicodeText | QDEFontAnyOrdering));
+    const QDEGraphicState black{};
+    for (auto _ : state) {
+        const Ref<QDETextRec> text = QDEObjNew<QDETextRec>();
+        for (int32_t i = 0; i < state.range(0); ++i) {
+            const QDEGlyphRec glyph = {.code = 'A', .x = float(i % 100), .y = float(i / 100 + 1)};
+            const QDEGlyphRun string = {.glyphs = &glyph, .glyphCount = 1};
+            QDETextAddGlyphs(text.get(), QDETextChar, i, &string, font.get(), &black, sizeof black, nullptr, 0,
+                             &fixedIdentity, nullptr);
+        }
+    }
+    perElement(state);
+}
+BENCHMARK(addGlyphs)->Arg(1'000)->Arg(100'000);
 
 }  // namespace
 }  // namespace nimbrel

@@ -121,8 +121,8 @@ typedef struct QDEGlyphRun {
 } QDEGlyphRun;
 
 /** Adds glyphs in a font that was made from an installed one: a run for each glyph that has a place, which those that
- *  follow it join. A first glyph without a place is at that of `matrix`. Then it joins all runs of the text that
- *  continue one another. Raises QUErrBadParameter for any other font. */
+ *  follow it join. A first glyph without a place is at that of `matrix`. The new runs and those beside them are joined
+ *  where they continue one another. Raises QUErrBadParameter for any other font. */
 NIMBREL_API void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyphRun* glyphs, QDEFont font,
                                   const QDEGraphicState* state, int32_t stateSize, const QDETextState* textState,
                                   int32_t textStateSize, const QUFixedMatrix* matrix,

@@ -192,6 +192,26 @@ TEST_F(EditedTexts, TakeGlyphsAtTheirPlaces) {
     EXPECT_TRUE(first.glyphTexts.empty()) << "glyphs of another font may have the same numbers";
 }
 
+TEST_F(EditedTexts, JoinGlyphsToTheirNeighbours) {
+    const Object sans = installed("Liberation Sans", atom::Identity_H, QDEFontUnicodeText | QDEFontAnyOrdering);
+    const auto addAt = [&](int32_t character, double x, int32_t count = 1) {
+        const QDEGlyphRec glyphs[2] = {{.code = 'A'}, {.code = 'A'}};
+        const QDEGlyphRun run{.glyphs = glyphs, .glyphCount = count};
+        const QUFixedMatrix matrix = at(x);
+        QDETextAddGlyphs(text.get(), QDETextChar, character, &run, sans.get(), &anyState, sizeof anyState, &sizeTen,
+                         sizeof sizeTen, &matrix, nullptr);
+    };
+    addAt(0, 0, 2);
+    const double width = placeOf(1);
+    addAt(2, 3 * width);
+    addAt(3, 5 * width);
+    EXPECT_EQ(runs().size(), 3U);
+    addAt(2, 2 * width);
+    EXPECT_EQ(runs().size(), 2U);
+    EXPECT_EQ(QDETextGetRunForChar(text.get(), 3), 0);
+    EXPECT_EQ(QDETextGetRunForChar(text.get(), 4), 1);
+}
+
 // ---- Other fonts ----
 
 TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {

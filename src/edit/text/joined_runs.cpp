@@ -81,28 +81,29 @@ void append(Ref<QDETextItemRec>& run, const QDETextItemRec& next) {
     unshare(run);
     run->codes.insert(run->codes.end(), next.codes.begin(), next.codes.end());
     run->glyphTexts.insert(run->glyphTexts.end(), next.glyphTexts.begin(), next.glyphTexts.end());
-    run->codesChanged();
+    run->characterCount = -1;  // No other text has the string, and this one counts it again.
 }
 
 }  // namespace
 
-void QDETextMergeRuns(QDETextRec& text) {
+void QDETextMergeRuns(QDETextRec& text, size_t first, size_t end) {
     auto& runs = text.runs;
-    if (runs.empty()) return;
-    std::vector<bool> joins(runs.size());
-    JoinedRuns joined(*runs.front());
-    for (size_t i = 1; i < runs.size(); ++i) joins[i] = joined.continuesWith(*runs[i]);
+    end = std::min(end, runs.size());
+    if (first >= end) return;
+    std::vector<bool> joins(end - first);
+    JoinedRuns joined(*runs[first]);
+    for (size_t i = first + 1; i < end; ++i) joins[i - first] = joined.continuesWith(*runs[i]);
 
-    size_t last = 0;
-    for (size_t i = 1; i < runs.size(); ++i) {
-        if (joins[i])
+    size_t last = first;
+    for (size_t i = first + 1; i < end; ++i) {
+        if (joins[i - first])
             append(runs[last], *std::exchange(runs[i], nullptr));
         else
             last = i;
     }
-    for (size_t i = runs.size(); i-- > 1;)
-        if (joins[i]) runs.erase(i);
-    text.runsChanged();
+    for (size_t i = end; i-- > first;)
+        if (joins[i - first]) runs.erase(i);
+    text.runsChanged(first);
 }
 
 }  // namespace nimbrel

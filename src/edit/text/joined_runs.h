@@ -5,7 +5,8 @@
 
 namespace nimbrel {
 
-/// Joins each run that could be part of the one before it: it looks the same and starts where that one ends.
-void QDETextMergeRuns(QDETextRec& text);
+/// Joins each run that could be part of the one before it: it looks the same and starts where that one ends. Goes
+/// through the runs from `first` up to `end`.
+void QDETextMergeRuns(QDETextRec& text, size_t first = 0, size_t end = SIZE_MAX);
 
 }  // namespace nimbrel

@@ -155,7 +155,7 @@ void QDETextAdd(QDEText text, uint32_t flags, int32_t index, const uint8_t* code
         setCodes(*run, {codes, length});
         const size_t place = placeFor(record, flags, index);
         record.runs.insert(place, std::move(run));
-        record.runsChanged();
+        record.runsChanged(place);
     });
 }
 
@@ -169,8 +169,10 @@ void QDETextAddGlyphs(QDEText text, uint32_t flags, int32_t index, const QDEGlyp
         const RunStyle style{checked<QDEFontRec>(font), state, textState, strokeMatrix};
         require(style.font.flags != 0 && matrix);
         auto runs = makeRuns(*glyphs, style, toAffine(*matrix));
-        size_t place = placeFor(record, flags, index);
-        for (auto& run : runs) record.runs.insert(place++, std::move(run));
-        QDETextMergeRuns(record);
+        const size_t place = placeFor(record, flags, index);
+        size_t end = place;
+        for (auto& run : runs) record.runs.insert(end++, std::move(run));
+        // Only the new runs and their neighbours, since a host may add very many.
+        QDETextMergeRuns(record, std::max<size_t>(place, 1) - 1, end + 1);
     });
 }

@@ -59,10 +59,9 @@ using namespace nimbrel;
 
 const std::vector<int32_t>& QDETextRec::firstCharacters() const {
     const uint64_t changes = QDETextItemRec::changes;
-    if (countedAt_ == changes && firstCharacters_.size() == runs.size() + 1) return firstCharacters_;
-    firstCharacters_.assign(1, 0);
-    for (const auto& run : runs) firstCharacters_.push_back(firstCharacters_.back() + charactersOf(*run));
-    countedAt_ = changes;
+    if (std::exchange(countedAt_, changes) != changes || firstCharacters_.empty()) firstCharacters_.assign(1, 0);
+    while (firstCharacters_.size() <= runs.size())
+        firstCharacters_.push_back(firstCharacters_.back() + charactersOf(*runs[firstCharacters_.size() - 1]));
     return firstCharacters_;
 }
 

@@ -3,6 +3,7 @@
 
 #include <nimbrel/content_text.h>
 
+#include <algorithm>
 #include <atomic>
 #include <optional>
 #include <vector>
@@ -80,14 +81,14 @@ struct QDETextRec final : QDEElementRec {
 
     /// The number of the first character of each run, and at the end that of all characters.
     const std::vector<int32_t>& firstCharacters() const;
-    /// For whoever inserts or removes runs.
-    void runsChanged() { firstCharacters_.clear(); }
+    /// For whoever inserts or removes runs from `first` on.
+    void runsChanged(size_t first) { firstCharacters_.resize(std::min(firstCharacters_.size(), first + 1)); }
 
     QUFixedRect boundingBox() override;
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 
 private:
-    /// Empty or outdated until somebody asks for it.
+    /// Shorter or outdated until somebody asks for it.
     mutable std::vector<int32_t> firstCharacters_;
     mutable uint64_t countedAt_ = 0;
 };

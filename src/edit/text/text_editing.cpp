@@ -11,7 +11,7 @@ void removeRuns(QDETextRec& text, int32_t index, int32_t count) {
     const int64_t first = std::clamp<int64_t>(index, 0, size);
     const int64_t end = std::clamp<int64_t>(int64_t(index) + count, first, size);
     text.runs.erase(first, end - first);
-    text.runsChanged();
+    text.runsChanged(first);
 }
 
 void cut(QDETextItemRec& run, size_t first, size_t end) {
@@ -55,8 +55,9 @@ void QDETextAddItem(QDEText text, int32_t run, QDETextItem item) {
     guarded([&] {
         require(text != nullptr, error::WrongContentObject);
         auto& record = checked<QDETextRec>(text);
-        record.runs.insert(std::clamp<int64_t>(run, 0, record.runs.size()), Ref(&stringOf(item)));
-        record.runsChanged();
+        const size_t place = std::clamp<int64_t>(run, 0, record.runs.size());
+        record.runs.insert(place, Ref(&stringOf(item)));
+        record.runsChanged(place);
     });
 }
 
@@ -96,7 +97,7 @@ void QDETextSplitRunAt(QDEText text, int32_t character) {
         const RunGeometry geometry(*first);
         second->stringOffset = second->stringOffset + geometry.sizing().mapVector(geometry.advance(first->codes));
         record.runs.insert(part.runIndex + 1, second);
-        record.runsChanged();
+        record.runsChanged(part.runIndex + 1);
     });
 }
 
