@@ -1,7 +1,7 @@
 #include "save/image_samples.h"
 
 #include <algorithm>
-#include <cstring>
+#include <array>
 #include <unordered_map>
 
 #include "filters/flate.h"
@@ -23,16 +23,21 @@ bool hasFewColours(const DecodedPixels& image) {
     constexpr size_t mostCounted = 80, fewFrequent = 40;
     const size_t channels = image.channels;
     std::unordered_map<uint32_t, size_t> counts;
-    uint32_t last = 0;
-    size_t* count = nullptr;
+    // Where the count of a colour is, found by the colour's bits.
+    struct Known {
+        uint32_t colour;
+        size_t* count;
+    };
+    std::array<Known, 256> known{};
     size_t i = 0;
     for (; i + channels <= image.data.size() && counts.size() < mostCounted; i += channels) {
         uint32_t colour = 0;
-        std::memcpy(&colour, &image.data[i], std::min(channels, sizeof colour));
-        if (!count || colour != last) count = &counts[last = colour];
-        ++*count;
+        for (size_t channel = 0; channel < channels; ++channel) colour = colour << 8 | image.data[i + channel];
+        Known& entry = known[(colour * 0x9E3779B1) >> 24];
+        if (!entry.count || entry.colour != colour) entry = {colour, &counts[colour]};
+        ++*entry.count;
     }
-    countWork(int64_t(i) * cost::encodedByte);
+    countWork(int64_t(i / channels) * cost::sampledPixel);
     if (counts.size() == mostCounted) return false;
 
     const size_t rare = std::max<size_t>(image.data.size() / channels >> 12, 1);

@@ -26,14 +26,21 @@ float rateFromJpeg(float stored, Quality quality) {
     return std::max(rate * (0.6F + 0.4F * quality), stored / strongest);
 }
 
+/// The least share that Flate takes of a picture worth another codec.
+constexpr float leastOfPicture = 0.015F;
+
+bool isLargeAndShort(const SourceImage& image, float stored) {
+    constexpr int32_t largeSide = 1200;
+    return stored < 0.01F && image.width > largeSide && image.height > largeSide;
+}
+
 /// Nothing for a drawing or a screen shot, which Flate compresses better and without loss. Small images get high rates,
 /// since they have few bytes to save and much to lose.
-std::optional<float> rateFromFlate(const DecodedPixels& samples, float stored, Quality quality) {
-    constexpr int32_t largeSide = 1200;
+std::optional<float> rateFromFlate(const SourceImage& image, const DecodedPixels& samples, float stored,
+                                   Quality quality) {
     const float estimate = QDOptEstimateFlateRatio(samples, stored);
-    const bool isLargeAndPlain =
-        estimate < 0.00001F && stored < 0.01F && samples.width > largeSide && samples.height > largeSide;
-    if (!isLargeAndPlain && (estimate < 0.015F || estimate > stored)) return std::nullopt;
+    const bool isLargeAndPlain = estimate < 0.00001F && isLargeAndShort(image, stored);
+    if (!isLargeAndPlain && (estimate < leastOfPicture || estimate > stored)) return std::nullopt;
 
     const int64_t pixels = int64_t{samples.width} * samples.height;
     const float rate = pixels < 128 * 128 ? 0.333F : pixels < 256 * 256 ? 0.17F : pixels < 384 * 384 ? 0.08F : stored;
@@ -45,7 +52,7 @@ std::optional<float> rateFor(const SourceImage& image, const DecodedPixels& samp
     switch (image.filter) {
         case atom::JPXDecode: return rateFromJpeg2000(stored, quality);
         case atom::DCTDecode: return rateFromJpeg(stored, quality);
-        case atom::FlateDecode: return rateFromFlate(samples, stored, quality);
+        case atom::FlateDecode: return rateFromFlate(image, samples, stored, quality);
         default: return stored;
     }
 }
@@ -104,11 +111,21 @@ bool isMostlyLost(const RecodedImage& image) {
     return size_t(std::ranges::count(samples, mediumGrey)) > samples.size() / 3;
 }
 
+float storedShare(const SourceImage& image, int32_t channels) {
+    return float(image.length) / (float(image.width) * float(image.height) * float(channels));
+}
+
 }  // namespace
+
+bool mayGainByJpeg2000(const SourceImage& image) {
+    if (image.filter != atom::FlateDecode) return true;
+    const float stored = storedShare(image, image.channels);
+    return stored >= leastOfPicture || isLargeAndShort(image, stored);
+}
 
 std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const DecodedPixels& samples, Quality quality) {
     constexpr float leastSide = 24, quarter = 0.251F, third = 0.3333F;
-    const float stored = float(image.length) / float(samples.data.size());
+    const float stored = storedShare(image, samples.channels);
     std::optional<float> rate = rateFor(image, samples, stored, quality);
     if (!rate) return std::nullopt;
 

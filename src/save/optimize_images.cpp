@@ -119,8 +119,9 @@ std::optional<Bytes> readSamples(const SourceImage& image) {
     countWork(int64_t(size) * cost::encodedByte);
     const StreamPtr data = QUStmOpenStreamDecoded(image.stream, ExternalData::Ignore, {.refuseBlanks = true});
     if (!data) return std::nullopt;
-    Bytes samples = data->readAll(size + 1);
-    return samples.size() == size ? std::optional(std::move(samples)) : std::nullopt;
+    Bytes samples(size);
+    const bool isWhole = data->read(samples) == size && data->peekByte() == Stream::End;
+    return isWhole ? std::optional(std::move(samples)) : std::nullopt;
 }
 
 /// In the colours that the dictionary states, or else in grey or RGB.
@@ -156,6 +157,7 @@ public:
         if (filter == 0 || has(stream, atom::F) || wouldSuffer(image, filter)) return;
         if (filter == atom::JBIG2Decode) return recodeBilevel(image);
         if (filter == atom::FlateDecode) return recodeAsFlate(image);
+        if (filter == atom::JPXDecode && !mayGainByJpeg2000(image)) return;
         const auto samples = readPixels(image);
         if (!samples || (samples->channels == 4 && filter == atom::JPXDecode)) return;
         if (filter == atom::DCTDecode) return recodeAsJpeg(image, *samples);

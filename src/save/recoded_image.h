@@ -29,6 +29,9 @@ struct RecodedImage {
 /// The wanted quality, from 0.05 to 0.95.
 using Quality = float;
 
+/// False for one that Flate serves so well that its samples need not be read.
+bool mayGainByJpeg2000(const SourceImage& image);
+
 /// As JPEG 2000, and smaller if it is drawn far below its size; small pictures that suffer by it get Flate. Nothing for
 /// one that Flate serves well already.
 std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const DecodedPixels& samples, Quality quality);
