@@ -43,6 +43,9 @@ FieldKind kindOfType(QUAtom type, uint32_t flags) {
 
 // The states of check boxes and radio buttons
 
+/// Whether turning one widget on turns off the others, even those with the same option.
+bool isOneOfMany(const FieldType& type) { return type.kind == FieldKind::RadioButton && !(type.flags & inUnison); }
+
 QUAtom QDWidgetGetOnState(QabObj widget) {
     for (const DictPair& state : pairsOf(get(get(widget, atom::AP), atom::N)))
         if (state.key != atom::Off) return state.key;
@@ -62,8 +65,7 @@ void QDWidgetSetOnStateName(QabObj widget, QUAtom name) {
             states = makeDict(objects);
             bool isRenamed = false;
             for (const DictPair& state : oldStates) {
-                const bool isOn =
-                    state.key != atom::Off && !std::exchange(isRenamed, isRenamed || state.key != atom::Off);
+                const bool isOn = state.key != atom::Off && !std::exchange(isRenamed, true);
                 QabDictPut(states, isOn ? name : state.key, state.value);
             }
         }
@@ -130,10 +132,10 @@ std::optional<size_t> kidSelectedBy(QabObj field, QUAtom key, size_t kidCount) {
 
 /// The kid before number `kid` that has the same state. For check boxes and buttons in unison that is any with the same
 /// option, and for other radio buttons one that is on together with it.
-std::optional<size_t> kidInUnison(QabObj field, size_t kid, bool isOneOfMany) {
+std::optional<size_t> kidInUnison(QabObj field, size_t kid, const FieldType& type) {
     const QabObj kids = get(field, atom::Kids), options = get(field, atom::Opt);
     const std::string_view option = asString(at(options, kid)).value_or("");
-    if (!isOneOfMany) {
+    if (!isOneOfMany(type)) {
         const size_t first = QDOptFindString(options, option);
         return first < kid ? std::optional(first) : std::nullopt;
     }
@@ -142,9 +144,9 @@ std::optional<size_t> kidInUnison(QabObj field, size_t kid, bool isOneOfMany) {
 }
 
 /// States are numbered as their options are. Where widgets have been deleted, the numbers have gaps.
-QUAtom stateFor(QabObj field, size_t kid, bool isOneOfMany) {
+QUAtom stateFor(QabObj field, size_t kid, const FieldType& type) {
     const QabObj kids = get(field, atom::Kids);
-    if (const auto other = kidInUnison(field, kid, isOneOfMany)) return QDWidgetGetOnState(at(kids, *other));
+    if (const auto other = kidInUnison(field, kid, type)) return QDWidgetGetOnState(at(kids, *other));
     const int32_t last = kid == 0 ? -1 : optionNumberOf(QDWidgetGetOnState(at(kids, kid - 1))).value_or(-1);
     return atomOf(std::to_string(std::max(int64_t(kid), int64_t(last) + 1)));
 }
@@ -156,7 +158,6 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type) {
     const QabObj options = get(field, atom::Opt);
     const QabObj kids = get(field, atom::Kids);
     const std::array oldValues{getName(field, atom::V), getName(field, atom::DV)};
-    const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
 
     // Widgets join one by one, so it is mostly the newest alone that has no option yet.
     for (size_t i = lengthOf(options), kidCount = lengthOf(kids); i < kidCount; ++i) {
@@ -168,7 +169,7 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type) {
         QabDictRemove(kid, atom::Opt);
         const QUAtom oldState = QDWidgetGetOnState(kid);
         if (oldState == QUAtomNull) continue;
-        const QUAtom state = stateFor(field, i, isOneOfMany);
+        const QUAtom state = stateFor(field, i, type);
         QDWidgetSetOnStateName(kid, state);
         for (size_t value = 0; value < std::size(valueKeys) && i + 1 < kidCount; ++value)
             if (oldValues[value] == oldState) QabDictPut(field, valueKeys[value], makeName(state));
@@ -334,8 +335,7 @@ void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {
 void joinWidget(QabObj field, QabObj widget, const FieldType& type, const Newcomer& newcomer) {
     if (type.isChoiceOfStates()) {
         const bool haveOptions = lengthOf(get(field, atom::Opt)) > 0 || lengthOf(get(widget, atom::Opt)) > 0;
-        const bool isOneOfMany = type.kind == FieldKind::RadioButton && !(type.flags & inUnison);
-        if (haveOptions || isOneOfMany) QDFieldBuildOpt(field, type);
+        if (haveOptions || isOneOfMany(type)) QDFieldBuildOpt(field, type);
         joinState(field, widget, newcomer);
     } else {
         joinValue(field, widget);

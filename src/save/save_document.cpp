@@ -69,8 +69,10 @@ void planSave(SaveJob& job) {
     job.linearizes = !amidWork && job.has(QDSaveLinearized);
     job.writesOnlyReachable = amidWork || !job.large;
     job.keepsLeftOut = amidWork && !job.has(QDSaveCopy);
-    job.tidies = job.canBeCancelled = !amidWork;
-    job.announcesWriting = job.updatesOnlyDefaultFileSys = amidWork;
+    job.tidies = !amidWork;
+    job.announcesWriting = amidWork;
+    job.canBeCancelled = !amidWork;
+    job.updatesOnlyDefaultFileSys = amidWork;
 }
 
 void settleHybridOption(SaveJob& job) {
