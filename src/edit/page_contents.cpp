@@ -44,7 +44,7 @@ struct QDEPageContentRecord {
 constexpr size_t mostCached = 64;
 constexpr size_t keptAfterTrim = 10;
 constexpr size_t largeKeptAfterTrim = 5;
-constexpr size_t largeContent = 4096;
+constexpr size_t largeContent = 4096;  // elements, which take more than a megabyte
 
 /// Attached to a document whose pages are edited.
 class QDEPageRecordList {

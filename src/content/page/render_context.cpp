@@ -84,11 +84,7 @@ RenderContext::RenderContext(QabDoc doc, YRipDevice& device, const DrawingReques
     session_.doc = doc;
     session_.approximateBlending = request.approximateBlending;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
-    session_.client = {.flags = request.flags,
-                       .lcd = lcd,
-                       .printerDC = request.printer ? request.printer->context : nullptr,
-                       .transparency = transparency,
-                       .device = &device};
+    session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
 
     const QDDoc document = doc ? QDDocFromQabDoc(doc) : nullptr;
     if (request.ocContext || document)

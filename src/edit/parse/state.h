@@ -6,6 +6,7 @@
 #include "document/number_arrays.h"
 #include "edit/clip.h"
 #include "edit/graphics_state.h"
+#include "edit/text/text.h"
 #include "geometry/public_types.h"
 
 struct QDEColorSpaceRec;
@@ -23,7 +24,7 @@ public:
     /// Elements share it, so it is replaced rather than changed.
     Ref<QDEClipRec> clip;
 
-    QDETextState text{.fontSize = QUFixedOne, .horizontalScale = 100 * QUFixedOne};
+    QDETextState text = defaultTextState;
     /// What the font size in `text` is rounded from.
     double fontSize = 1;
     const ParsedFont* font = nullptr;

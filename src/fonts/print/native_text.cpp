@@ -21,6 +21,8 @@ namespace {
 /// The PostScript page that is printed; null for any other printer.
 YRipPSDevice* pageOf(const DrawClient& client) { return dynamic_cast<YRipPSDevice*>(client.device); }
 
+DeviceContext& printerOf(const YRipRenderer& renderer) { return *renderer.params.printerDraw->context; }
+
 bool usesType3Fonts(const DrawClient& client) { return pageOf(client) && !(client.flags & QDDrawSystemFonts); }
 
 // ---- Fonts that a PostScript printer is given ----
@@ -32,13 +34,14 @@ struct Type3Run {
 };
 
 /// The factors lead from the places of the glyphs to those on the printer.
-Type3Run type3Run(const DrawClient& client, const QDGlyphScaler& scaler, CodeKind kind,
+Type3Run type3Run(const YRipRenderer& renderer, const QDGlyphScaler& scaler, CodeKind kind,
                   std::span<const ShownGlyph> glyphs, ResolutionFactors factors = {}) {
+    YRipPSDevice& page = *pageOf(*YRipGetClientData(renderer));
     const QDDoc document = QDDocFromQabDoc(QabObjGetDoc(scaler.renderFont->font->fontDict));
-    const auto fonts = document ? downloadOf(document, *client.printerDC) : nullptr;
+    const auto fonts = document ? downloadOf(document, printerOf(renderer)) : nullptr;
     Type3Run run;
     for (const ShownGlyph& glyph : glyphs) {
-        const auto found = fonts ? fonts->QDPSType3AddGlyph(*pageOf(client), scaler, kind, glyph) : std::nullopt;
+        const auto found = fonts ? fonts->QDPSType3AddGlyph(page, scaler, kind, glyph) : std::nullopt;
         (found ? run.shown : run.others).push_back(glyph);
         if (found) run.placed.push_back({*found, glyph.x * float(factors.x), glyph.y * float(factors.y)});
     }
@@ -67,10 +70,10 @@ DeviceContext::Color fillColorOf(const YRipRenderer& renderer) {
     return contextColor(renderer.device->colorToPixel(color));
 }
 
-void showSystemText(const DrawClient& client, const SystemText& text, DeviceContext::Color color) {
+void showSystemText(DeviceContext& printer, YRipPSDevice* page, const SystemText& text, DeviceContext::Color color) {
     // The context writes behind what the page has written so far.
-    if (YRipPSDevice* page = pageOf(client)) page->out.flush();
-    text.QDGDIShowGlyphs(*client.printerDC, color);
+    if (page) page->out.flush();
+    text.QDGDIShowGlyphs(printer, color);
 }
 
 }  // namespace
@@ -81,7 +84,7 @@ std::vector<ShownGlyph> drawNativeText(YRipRenderer& renderer, const QDGlyphScal
     const YRipPaint& paint = renderer.state.fillPaint;
     if (paint.sepNone) return {};
     if (usesType3Fonts(client)) {
-        Type3Run run = type3Run(client, scaler, kind, glyphs);
+        Type3Run run = type3Run(renderer, scaler, kind, glyphs);
         if (!run.placed.empty() && YRipPSSetBoxPaint(renderer, roomyBoxAround(run.placed, scaler.matrix)))
             QDPSType3ShowText(*pageOf(client), run.placed, scaler.matrix, " ");
         return std::move(run.others);
@@ -90,7 +93,7 @@ std::vector<ShownGlyph> drawNativeText(YRipRenderer& renderer, const QDGlyphScal
     const bool inProcedure = pageOf(client) && pageOf(client)->out.isInProcedure();
     const auto text = paint.pattern || inProcedure ? std::nullopt : systemText(scaler, kind, glyphs);
     if (!text) return {glyphs.begin(), glyphs.end()};
-    showSystemText(client, *text, fillColorOf(renderer));
+    showSystemText(printerOf(renderer), pageOf(client), *text, fillColorOf(renderer));
     return {};
 }
 
@@ -100,7 +103,7 @@ RecordableRun recordNativeText(const YRipRenderer& renderer, const QDGlyphScaler
     const ResolutionFactors factors = YRipVectorRendererGetScaleDown(renderer);
     const FloatMatrix matrix = scaler.matrix.then({float(factors.x), 0, 0, float(factors.y)});
     if (usesType3Fonts(client)) {
-        Type3Run run = type3Run(client, scaler, kind, glyphs, factors);
+        Type3Run run = type3Run(renderer, scaler, kind, glyphs, factors);
         const auto show = [page = pageOf(client), placed = std::move(run.placed), matrix](DeviceContext::Color color) {
             QDPSType3ShowText(*page, placed, matrix, colorText(color));
         };
@@ -109,8 +112,8 @@ RecordableRun recordNativeText(const YRipRenderer& renderer, const QDGlyphScaler
 
     auto text = systemText(scaler, kind, glyphs, factors);
     if (!text) return {nullptr, {}, {glyphs.begin(), glyphs.end()}};
-    const auto show = [client, text = std::move(*text)](DeviceContext::Color color) {
-        showSystemText(client, text, color);
+    const auto show = [&printer = printerOf(renderer), page = pageOf(client), text = std::move(*text)](auto color) {
+        showSystemText(printer, page, text, color);
     };
     return {std::make_shared<RecordedText>(show), {glyphs.begin(), glyphs.end()}, {}};
 }

@@ -22,7 +22,7 @@ GlyphMode chooseMode(const YRipRenderer& renderer, const QDGlyphScaler& scaler, 
 
     const DrawClient* client = YRipGetClientData(renderer);
     if (renderer.printerText() == PrinterText::Recorded) return GlyphMode::Mono;
-    if (client && client->printerDC) return GlyphMode::Outline;
+    if (renderer.params.printerDraw) return GlyphMode::Outline;
     if (!YRipGetDrawOption(renderer)) return GlyphMode::Mono;
     return client && client->lcd ? GlyphMode::Lcd : GlyphMode::Gray;
 }

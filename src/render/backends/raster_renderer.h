@@ -1,4 +1,4 @@
-// What all renderers that paint pixels share: turning paths, glyphs and images into spans and rows.
+// The base of all renderers that paint pixels.
 #pragma once
 
 #include "render/backends/pixel_scope.h"
@@ -20,8 +20,7 @@ struct ImageRow {
     const uint8_t* mask = nullptr;  ///< a stencil's own samples, or those of a picture's mask
 };
 
-/// What every renderer that paints pixels shares: it turns paths, glyphs and images into spans and rows, and leaves
-/// the painting of those to its derived classes.
+/// Turns paths, glyphs and images into spans and rows, and leaves the painting of those to its derived classes.
 class RasterRenderer : public YRipRenderer {
 public:
     bool fill(FillRule rule) override;

@@ -40,10 +40,9 @@ struct QDDrawParams {
 
 /// What text drawing and nested content need to know of the draw that they are part of.
 struct DrawClient {
-    uint32_t flags = 0;                  ///< the caller's draw flags
-    bool lcd = false;                    ///< glyphs may have three samples per pixel
-    DeviceContext* printerDC = nullptr;  ///< null unless printing
-    bool transparency = false;           ///< the page is composited
+    uint32_t flags = 0;         ///< the caller's draw flags
+    bool lcd = false;           ///< glyphs may have three samples per pixel
+    bool transparency = false;  ///< the page is composited
     YRipDevice* device = nullptr;
 };
 

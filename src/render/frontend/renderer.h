@@ -78,7 +78,7 @@ struct OpenText {
     YRipPath clipPath;
     FloatMatrix outerCTM;
     bool outerAntialias = false;
-    std::unique_ptr<OpenText> outer;  ///< the one whose Type 3 glyph shows this text
+    std::unique_ptr<OpenText> outer;  ///< the one that this one interrupts, in a Type 3 glyph or a form
 };
 
 /// A back end must say how it paints paths, shadings, images and glyph bitmaps, how it takes patterns, groups and soft
