@@ -143,6 +143,16 @@ TEST(Painting, AnImageFillsEveryPixelThatItTouches) {
                                                                      {30, 50, white}});
 }
 
+TEST(Painting, ALineAtTheEdgeOfAnImageIsNotDoubled) {
+    const std::string image = " cm BI/W 9/H 1/CS/G/BPC 8/F/AHx ID 00FFFFFFFFFFFFFF00> EI";
+    for (const std::string_view matrix : {"9.3 0 0 40 10.8 10", "9.3 0 0 40 10.1 10", "0 9.3 -40 0 60 10.8"}) {
+        const Picture picture = drawPage(onePage(std::string(matrix) + image));
+        int dark = 0;
+        for (int i = 0; i < 30; ++i) dark += picture.at(i, 30).rgb < 0x808080 || picture.at(30, i).rgb < 0x808080;
+        EXPECT_EQ(dark, 2) << matrix;
+    }
+}
+
 TEST(Painting, LinesInOnePatternAreAllOfOneWeight) {
     // Between them, so much is painted that the pattern's tiles are no longer drawn one by one.
     std::string contents = "/Pattern cs /P scn 0 12.3 95 .8 re f 0 20.3 95 .8 re f";

@@ -116,15 +116,20 @@ void shareGrids(YRipImageState& state, ImageSource source) {
         {state.grid.columns.scale, state.grid.rows.scale, state.maskGrid.columns.scale, state.maskGrid.rows.scale},
         state.target.colorSpace,
         state.target.smooth};
-    if (!slot->reduced || slot->reduced->conditions != conditions) {
+    // Depending on its place, an image of one size touches one pixel more or less each way.
+    constexpr size_t sizesKept = 4;
+    auto found = std::ranges::find(slot->reduced, conditions, &ReducedImage::conditions);
+    if (found == slot->reduced.end()) {
         startReading(state, std::move(source), state.grid.rows.cells);
         require(readUpTo(state, state.grid.rows.cells) == state.grid.rows.cells);
-        slot->reduced = {conditions, state.outRows, state.maskRows, state.softMaskOpaque};
+        if (slot->reduced.size() == sizesKept) slot->reduced.erase(slot->reduced.begin());
+        found = slot->reduced.insert(slot->reduced.end(),
+                                     {conditions, state.outRows, state.maskRows, state.softMaskOpaque});
     }
-    state.outRows = slot->reduced->rows;
+    state.outRows = found->rows;
     state.outComps = state.outRows->components();
-    state.maskRows = slot->reduced->maskRows;
-    state.softMaskOpaque = slot->reduced->softMaskOpaque;
+    state.maskRows = found->maskRows;
+    state.softMaskOpaque = found->softMaskOpaque;
 }
 
 /// Opens an image whose samples `open` provides once it knows the matrix that places them.
@@ -137,6 +142,7 @@ std::unique_ptr<YRipImageState> beginImage(const ImageTarget& target, Open open)
         state->target = target;
         Affine ctm = Affine::from(target.ctm);
         state->widened = YRipMatrixWidenThin(ctm);
+        if (!state->widened && target.mode == ImageMode::Banded) YRipMatrixFitToPixels(ctm);
 
         ImageSource source = open(ctm);
         copyAttributes(*state, source.image);

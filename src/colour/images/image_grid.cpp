@@ -36,6 +36,26 @@ bool isInProportion(const ImageGrid& grid, const YRipRect& clip) {
     return double(grid.columns.cells) * grid.rows.cells <= longestSide * longestSide + cellsForShear;
 }
 
+struct PixelRange {
+    int32_t first;
+    int32_t end;
+};
+
+PixelRange touchedPixels(double from, double to) {
+    // An edge that is meant to lie on a pixel's border touches only one of its sides.
+    constexpr double roundingNoise = 1.0 / 4096;
+    PixelRange range{clampToPixel(std::floor(from + roundingNoise)), clampToPixel(std::ceil(to - roundingNoise))};
+    // A thin rule would look too heavy on a third pixel.
+    constexpr int32_t widthOfRules = 2;
+    if (to - from <= widthOfRules && range.end - range.first > widthOfRules) {
+        if (from - range.first > range.end - to)
+            ++range.first;
+        else
+            --range.end;
+    }
+    return range;
+}
+
 }  // namespace
 
 GridFixed toGridFixed(double value) {
@@ -76,6 +96,17 @@ bool YRipMatrixWidenThin(Affine& ctm) {
     const double yFactor = (height + 1) / height;
     ctm = Affine{xFactor, 0, 0, yFactor, (1 - xFactor) / 2, (1 - yFactor) / 2}.then(ctm);
     return true;
+}
+
+void YRipMatrixFitToPixels(Affine& ctm) {
+    if (!YRipMatrixIsAxisAligned(ctm)) return;
+    const Extent extent = Extent::of(ctm.map(rectangleCorners(0, 0, 1, 1)));
+    const PixelRange columns = touchedPixels(extent.min.x, extent.max.x);
+    const PixelRange rows = touchedPixels(extent.min.y, extent.max.y);
+    const double xFactor = (columns.end - columns.first) / (extent.max.x - extent.min.x);
+    const double yFactor = (rows.end - rows.first) / (extent.max.y - extent.min.y);
+    ctm =
+        ctm.then({xFactor, 0, 0, yFactor, columns.first - extent.min.x * xFactor, rows.first - extent.min.y * yFactor});
 }
 
 bool YRipMatrixIsAxisAligned(const Affine& matrix) {

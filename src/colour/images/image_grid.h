@@ -59,6 +59,10 @@ std::optional<ImageGrid> layOutGrid(int32_t width, int32_t height, const Affine&
 /// fall between the pixels. Tells whether it did.
 bool YRipMatrixWidenThin(Affine& ctm);
 
+/// Stretches an image that lies along the device's axes over every pixel that it touches, so that pictures fill their
+/// page and the lines at their edges are as wide as all others.
+void YRipMatrixFitToPixels(Affine& ctm);
+
 /// Whether the rows and columns run along the device's axes, to 16 fraction bits.
 bool YRipMatrixIsAxisAligned(const Affine& matrix);
 

@@ -29,7 +29,7 @@ struct YRipImageSlot {
     ImageDescription image;
     Bytes imageData;
     Bytes maskData;
-    std::optional<ReducedImage> reduced;
+    std::vector<ReducedImage> reduced;
 };
 
 struct ImageSource {
