@@ -128,6 +128,12 @@ TEST(CMaps, KnowTheirCollections) {
     EXPECT_TRUE(covered[0x4E9C / 8] & 0x80 >> 0x4E9C % 8);
     EXPECT_FALSE(covered[0xFF0D / 8] & 0x80 >> 0xFF0D % 8);
     QUfree(covered);
+
+    // Vertical writing only exchanges these among themselves.
+    vertical = false;
+    EXPECT_EQ(QDCMapOrderingCIDToUnicode(atom::Japan1, 736, &vertical), u"\u2192");
+    EXPECT_EQ(QDCMapOrderingCIDToUnicode(atom::Japan1, 7479, &vertical), u"\u2500");
+    EXPECT_FALSE(vertical);
 }
 
 TEST(CMaps, SurviveDamagedFilesAndHaveIdentityBuiltIn) {

@@ -116,4 +116,12 @@ uint32_t QDCMapRec::codeOf(uint32_t cid, int32_t* foundWMode, uint32_t skip) con
     return noCode;
 }
 
+bool QDCMapRec::isVerticalForm(uint32_t cid) const {
+    return ownCodeOf(cid) != noCode && !(baseMap && cidRanges.find(baseMap->codeOf(cid)));
+}
+
+uint32_t QDCMapRec::characterCodeOf(uint32_t cid, int32_t* foundWMode) const {
+    return (baseMap && !isVerticalForm(cid) ? *baseMap : *this).codeOf(cid, foundWMode);
+}
+
 }  // namespace nimbrel

@@ -82,6 +82,12 @@ struct QDCMapRec {
     /// The same with the bases asked in turn. `foundWMode` gets the writing mode of the one that answered.
     uint32_t codeOf(uint32_t cid, int32_t* foundWMode = nullptr, uint32_t skip = noCode) const;
 
+    /// Whether a vertical CMap has the CID for a form of its own. Arrows and frames have none: vertical text only
+    /// exchanges their CIDs, so that "up" takes that of "right".
+    bool isVerticalForm(uint32_t cid) const;
+    /// The code of the character that a CID looks like, which for an exchanged one is that of horizontal text.
+    uint32_t characterCodeOf(uint32_t cid, int32_t* foundWMode = nullptr) const;
+
 private:
     const RangeIndex& indexByCID() const;
 

@@ -57,9 +57,9 @@ CIDToUnicode::CIDToUnicode(QUAtom ordering, bool findVerticalForms) {
 
 std::u16string CIDToUnicode::textOf(uint32_t cid, bool* isVerticalForm) const {
     if (!standard_) return {char16_t(cid)};
-    if (const uint32_t code = verticalForms_ ? verticalForms_->ownCodeOf(cid) : noCode; code != noCode) {
+    if (verticalForms_ && verticalForms_->isVerticalForm(cid)) {
         if (isVerticalForm) *isVerticalForm = true;
-        return {char16_t(code)};
+        return {char16_t(verticalForms_->ownCodeOf(cid))};
     }
     return table_ ? std::u16string(table_->textOf(cid)) : u"";
 }
@@ -103,7 +103,9 @@ WordCode QDCMapCodeToUnicodeForWords(QUAtom ordering, QUAtom name, uint32_t code
     if (cid == noCID) return {};
     const QUAtom native = QDCMapGetDefaultForOrdering(name, ordering);
     WordCode result{code, cmap->wMode, std::nullopt};
-    if (native != name) result.code = QDCMapCIDToCodeDefault(cid, native, &result.wMode);
+    if (native == name) return result;
+    const CMapPtr target = QDCMapGetByName(native);
+    result.code = target ? target->characterCodeOf(cid, &result.wMode) : noCode;
     return result;
 }
 
@@ -118,7 +120,7 @@ std::string QDCMapRecodeString(QUAtom ordering, QUAtom name, ByteView bytes) {
         bytes = bytes.subspan(length);
         const bool isUnicode = source->unicodeKeyed && QDCMapInUnicodeRange(code);
         const uint32_t native =
-            isUnicode ? codeInCodePage(ordering, code) : target->codeOf(source->cidOf({code, length}));
+            isUnicode ? codeInCodePage(ordering, code) : target->characterCodeOf(source->cidOf({code, length}));
         if (native > 0xFF) recoded += char(native >> 8);
         recoded += char(native);
     }
