@@ -12,6 +12,8 @@ namespace {
 constexpr int64_t workOfAnyPage = 15'000'000'000;
 constexpr int64_t workOfAnyOpeningStep = 5'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
+/// Opening reads what names the objects, and decodes no page.
+constexpr int64_t openingWorkPerFileByte = 200;
 constexpr int64_t workPerPixel = 100;
 constexpr int64_t mostWorkForPixels = 12'000'000'000;
 
@@ -35,6 +37,6 @@ int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
 
 int64_t workToPrint(QabDoc doc) { return workAllowedFor(doc) + mostWorkForPixels; }
 
-int64_t workToOpen(QUFile file) { return workOfAnyOpeningStep + lengthOf(file) * workPerFileByte; }
+int64_t workToOpen(QUFile file) { return workOfAnyOpeningStep + lengthOf(file) * openingWorkPerFileByte; }
 
 }  // namespace nimbrel

@@ -42,6 +42,12 @@ uint32_t QUGetTickCount() {
     return uint32_t(now.tv_sec * 1000 + now.tv_nsec / 1'000'000);
 }
 
+int64_t threadTime() {
+    timespec used{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return int64_t{used.tv_sec} * 1'000'000'000 + used.tv_nsec;
+}
+
 void setTickSource(uint32_t (*source)()) { tickSource = source; }
 
 LocalTime localTimeNow() {

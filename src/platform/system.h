@@ -14,6 +14,9 @@ uint32_t QUGetTickCount();
 /// Lets a test stand in for the clock; null brings the real one back.
 void setTickSource(uint32_t (*source)());
 
+/// The processor time that the calling thread has used, in nanoseconds.
+int64_t threadTime();
+
 struct LocalTime {
     int year, month, day, hour, minute, second;
     int bias;  ///< Minutes to add to reach UTC.

@@ -100,6 +100,38 @@ Objects fontWithALongCMap() {
                      stream("/Type/CMap/CMapName/Long", ranges));
 }
 
+/// An INDEX of a CFF program.
+std::string cffIndex(const std::vector<std::string>& items) {
+    std::string offsets = formatted("%c%c\2", int(items.size() >> 8), int(items.size())), data;
+    for (size_t i = 0; i <= items.size(); ++i) {
+        offsets += {char((data.size() + 1) >> 8), char(data.size() + 1)};
+        if (i < items.size()) data += items[i];
+    }
+    return offsets + data;
+}
+
+/// Each subroutine calls the one before it twenty times.
+Objects glyphsThatCallSubroutinesWithoutEnd() {
+    const std::string endChar = "\x0E", returns = "\x0B", callGlobal = "\x1D";
+    std::vector<std::string> subroutines{returns};
+    for (char number = 32; number < 40; ++number)  // Numbers are biased by 107, and written with 139 added.
+        subroutines.push_back(repeated(number + callGlobal, 20) + returns);
+    const std::string glyph = char(40) + callGlobal + endChar;
+
+    const std::string start = std::string("\1\0\4\2", 4) + cffIndex({"A"});
+    const auto topDict = [](size_t charStrings) {  // The operator 17 takes their offset.
+        return cffIndex({formatted("\x1C%c%c\x11", int(charStrings >> 8), int(charStrings))});
+    };
+    const std::string rest = std::string(2, '\0') + cffIndex(subroutines);
+    const size_t charStrings = start.size() + topDict(0).size() + rest.size();
+    const std::string program =
+        start + topDict(charStrings) + rest + cffIndex({endChar, glyph, glyph, glyph, glyph, glyph});
+    return onePage("BT /F 20 Tf 9 9 Td <00010002000300040005> Tj ET",
+                   "/Font<</F<</Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType0"
+                   "/BaseFont/A/FontDescriptor<</FontName/A/Flags 4/FontFile3 5 0 R>>>>]>>>>",
+                   {stream("/Subtype/CIDFontType0C", program)});
+}
+
 Objects manyCalibratedSpaces() {
     std::string contents, spaces;
     for (int i = 10; i < 60; ++i) {
@@ -117,10 +149,11 @@ Objects meshShownInOnePixelAgainAndAgain() {
 }
 
 TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
-    for (const auto page : {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage,
-                            pathOfManyCrossings, manySavedStates, clippingText, stackOfClips, groupsInsideEachOther,
-                            fontsThatShareLongDifferences, fontsThatShareManyWidths, functionsOfOpenBraces,
-                            fontWithALongCMap, manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
+    for (const auto page :
+         {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings,
+          manySavedStates, clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences,
+          fontsThatShareManyWidths, functionsOfOpenBraces, fontWithALongCMap, glyphsThatCallSubroutinesWithoutEnd,
+          manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
         const WorkBudget budget(20'000'000);
         EXPECT_RAISES(error::TooComplex, drawPage(doc));

@@ -5,6 +5,8 @@
 #include <freetype/ftoutln.h>
 
 #include "fonts/engine/glyph_outline.h"
+#include "platform/system.h"
+#include "support/error.h"
 #include "support/limits.h"
 #include "support/work_budget.h"
 
@@ -33,7 +35,22 @@ FT_Error loadWithOwnHints(FT_Face face, uint32_t glyph, FT_Int32 flags) {
 
 using PixelSize = std::array<uint32_t, 2>;
 
+/// Subroutines that call each other can keep a short program busy for a second. The rasteriser does not tell how many
+/// steps it took, so one that takes longer than any honest glyph pays for its time.
+class TimedProgram {
+public:
+    TimedProgram() { require(hasWorkLeft(), error::TooComplex); }
+    ~TimedProgram() {
+        constexpr int64_t honestTime = 2'000'000;
+        if (const int64_t time = threadTime() - start_; time > honestTime) countWork(time);
+    }
+
+private:
+    int64_t start_ = threadTime();
+};
+
 FT_Error runProgram(QDFontFaceRec& face, uint32_t glyph, PixelSize size, FT_Int32 flags) {
+    const TimedProgram timed;
     if (face.pixelSize != size) {
         if (const FT_Error error = FT_Set_Pixel_Sizes(face.face, size[0], size[1])) return error;
         face.pixelSize = size;
