@@ -46,7 +46,7 @@ private:
             ended_ = true;  // and it stays so when the stage throws
             ended_ = !advance(portion_);
         }
-        spendWork(std::ssize(portion_) * cost::streamByte);
+        spendWork(cost::run + std::ssize(portion_) * cost::streamByte);
         return portion_;
     }
 

@@ -4,9 +4,13 @@
 #include <cstring>
 
 #include "raster/surfaces/component_count.h"
+#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
+
+/// Of one pixel's colour from up to four cells.
+constexpr int64_t costOfMixing = 8;
 
 /// A cell, and how much of the next one is mixed into it, in 256ths.
 struct Tap {
@@ -183,6 +187,7 @@ void sampleSlopingRun(const GridRows& cells, const Filter filter, const Walk wal
 }
 
 void sample(const GridRows& cells, const Filter& filter, const Walk& walk, uint8_t* out) {
+    if (filter.mixes()) countWork(int64_t(walk.count()) * costOfMixing);
     withComponentCount(size_t(cells.components()), [&](auto components) {
         if (walk.isLevel()) return sampleLevelRun(cells, filter, walk, components, out);
         sampleSlopingRun(cells, filter, walk, components, out);

@@ -30,6 +30,7 @@ public:
         };
         collect(widespread_);
         if (!cells_.empty()) forEachCell(cellsOf(box), collect);
+        countWork(std::ssize(found) * cost::objectMember);
         std::ranges::sort(found);
         found.erase(std::ranges::unique(found).begin(), found.end());
         return found;
