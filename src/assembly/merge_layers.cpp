@@ -101,8 +101,12 @@ void QDDocMergeOptionalContent(QDDoc destination, QDDoc source, const QDCopyTabl
     for (const QDOCG group : sourceGroups) {
         const QabObj copy = copies.find(group->dict);
         if (!isGroupDict(copy)) continue;
-        const QDOCG known = content.findGroup(copy);
-        groups.push_back({group, known ? known : QDDocAddOCG(destination, copy)});
+        QDOCG known = content.findGroup(copy);
+        if (!known) {
+            appendTo(obtainOCProperties(destination), atom::OCGs, copy);
+            known = content.addGroup(copy);
+        }
+        groups.push_back({group, known});
         states.push_back({groups.back().copy, sourceContext->isOn(group)});
     }
     content.acceptGroupArray();

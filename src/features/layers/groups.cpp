@@ -15,14 +15,14 @@ QabObj makeGroupDict(QDDoc doc, QUText name) {
     return dict;
 }
 
-}  // namespace
-
+/// Gives a group dictionary a record and lists it in the catalog, without announcing it.
 QDOCG QDDocAddOCG(QDDoc doc, QabObj dict) {
     OptionalContent& content = optionalContentOf(doc);
     addToArray(obtainOCProperties(doc), atom::OCGs, dict);
     return content.addGroup(dict);
 }
 
+}  // namespace
 }  // namespace nimbrel
 
 using namespace nimbrel;

@@ -98,8 +98,6 @@ bool isMembershipDict(QabObj object);
 
 /// The catalog's OCProperties, which may be any object.
 QabObj QDDocGetOCProperties(QDDoc doc);
-/// Gives a group dictionary a record and lists it in the catalog, without announcing it.
-QDOCG QDDocAddOCG(QDDoc doc, QabObj dict);
 
 /// Makes the entry if it is missing, which alone does not count as a change of the document.
 QabObj obtainOCProperties(QDDoc doc);
