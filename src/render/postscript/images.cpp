@@ -46,7 +46,11 @@ private:
 /// Fails before anything of the samples is written. A printer that had the rest of the budget's worth of them would
 /// read the pages that follow as the others.
 void spendOn(const DeviceRows& rows, int32_t bitsPerPixel) {
-    spendWork((int64_t{rows.width} * bitsPerPixel + 7) / 8 * rows.height * cost::encodedByte);
+    const int64_t rowBytes = (int64_t{rows.width} * bitsPerPixel + 7) / 8;
+    // More than the filters will count for themselves.
+    const int64_t reserve = cost::image + rows.height * 4 * (cost::run + rowBytes * cost::streamByte);
+    spendWork(rowBytes * rows.height * cost::encodedByte + reserve);
+    countWork(-reserve);
 }
 
 /// A procedure that returns the next row at each call, and starts again after the last.
