@@ -126,8 +126,8 @@ std::optional<Bytes> readSamples(const SourceImage& image) {
 
 /// In the colours that the dictionary states, or else in grey or RGB.
 std::optional<DecodedPixels> readJpeg2000(const SourceImage& image) {
-    if (listOf(get(image.stream, atom::Filter)).size() != 1) return std::nullopt;
-    const StreamPtr data = openStream(image.stream, QabOpenInternalDecrypted);
+    if (!isJpx(image.stream)) return std::nullopt;
+    const StreamPtr data = openJpxData(image.stream);
     const auto decoder = QUJpxDecoderOpen(*data, {.convertColour = image.channels == 0});
     if (!decoder || std::cmp_not_equal(decoder->width(), image.width) ||
         std::cmp_not_equal(decoder->height(), image.height))

@@ -173,6 +173,21 @@ TEST(OptimizingSave, RecodesImagesWithoutDamage) {
     }
 }
 
+TEST(OptimizingSave, RecodesJpeg2000BehindAnotherFilter) {
+    const auto withImage = [](const std::string& image) {
+        return onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>", {image});
+    };
+    const TestDoc plain(withImage(noise(60, 50, 1, "/BitsPerComponent 8/ColorSpace/DeviceGray")));
+    save(plain, "", optimized);
+    std::string hex;
+    for (const uint8_t byte : openStream(get(xobjectsOf(plain), atom::A), QabOpenRaw)->readAll())
+        hex += formatted("%02X", byte);
+    const TestDoc doc(withImage(stream(
+        "/Subtype/Image/Width 60/Height 50/ColorSpace/DeviceGray/Filter[/ASCIIHexDecode/JPXDecode]", hex + ">")));
+    save(doc, "", optimized | QDSavePreferJpeg);
+    EXPECT_EQ(getName(get(xobjectsOf(doc), atom::A), atom::Filter), atom::DCTDecode);
+}
+
 TEST(OptimizingSave, LeavesAnImageThatItCannotRead) {
     const std::string data = fromHex(unreadableJbig2);
     const TestDoc doc(onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>",
