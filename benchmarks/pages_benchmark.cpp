@@ -82,15 +82,17 @@ test::Objects formPages(int pages) {
     return objects;
 }
 
-/// One call for each page, as by a host that picks pages from many documents.
+/// One call for each page, as by a host that picks pages from many documents, and turns each of them.
 void insertPagesOneByOne(benchmark::State& state, test::Objects (*makeObjects)(int pages)) {
     const auto pages = int32_t(state.range());
     const TemporaryFile file = generatedFile(makeObjects(pages));
     const DocPtr source = openDocument(file);
     for (auto _ : state) {
         const DocPtr doc(QDDocCreate());
-        for (int32_t i = 0; i < pages; ++i)
+        for (int32_t i = 0; i < pages; ++i) {
             QDDocInsertPages(doc.get(), QDLastPage, source.get(), i, 1, 0, nullptr, nullptr, nullptr, nullptr);
+            QDPageSetRotate(acquirePage(doc.get(), i).get(), 90);
+        }
     }
     state.SetItemsProcessed(state.iterations() * pages);
 }

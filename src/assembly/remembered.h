@@ -10,7 +10,8 @@
 
 namespace nimbrel {
 
-/// An attachment of a document that holds what its changes have kept right, until anything else changes an object.
+/// An attachment of a document that holds what its changes have kept right, until anything else changes how pages,
+/// fields, annotations or structure elements are linked.
 ///
 ///     auto& remembered = doc->attachments.obtain<Remembered<FormIndex>>(doc->objects);
 ///     remembered.open();
@@ -23,12 +24,12 @@ public:
 
     /// Begins an operation that either keeps the value right or fails.
     void open() {
-        if (changes_ != changeCountOf(doc_)) value_.reset();
+        if (changes_ != linkChangeCountOf(doc_)) value_.reset();
         changes_.reset();
     }
 
     /// Ends it.
-    void keep() { changes_ = changeCountOf(doc_); }
+    void keep() { changes_ = linkChangeCountOf(doc_); }
 
     template <class Make>
     T& obtain(Make make) {
@@ -40,7 +41,7 @@ public:
 private:
     QabDoc doc_;
     std::optional<T> value_;
-    /// How often the document had changed at the end of the last operation.
+    /// How often the document's links had changed at the end of the last operation.
     std::optional<uint64_t> changes_;
 };
 

@@ -11,7 +11,8 @@ namespace nimbrel {
 /// Rises with every change of an indirect object, or of anything within one, in any document.
 inline constinit std::atomic<uint64_t> objectChangeCount = 0;
 
-/// As objectChangeCount, for the objects of one document.
-uint64_t changeCountOf(QabDoc doc);
+/// Rises when a change may alter where the pages, fields, annotations and structure elements of one document are found,
+/// or what its fields are called. Values, appearances and contents don't count.
+uint64_t linkChangeCountOf(QabDoc doc);
 
 }  // namespace nimbrel

@@ -27,17 +27,41 @@ public:
             require(outer != itemSlot, error::AlreadyInContainer);
     }
 
-    /// Records that `added` has taken the place of `removed`; either may be null.
-    void exchanged(QabObj removed, QabObj added) const {
+    /// Records that `added` has taken the place of `removed`, in a dictionary under `key`. Either may be null.
+    void exchanged(QabObj removed, QabObj added, QUAtom key = QUAtomNull) const {
+        if (key == QUAtomNull ? changesLinks(removed, added) : isLink(key)) ++locked_.doc().linkChangeCount;
         QabDirectSetParent(locked_.doc(), removed, nullObj);
         QabDirectSetParent(locked_.doc(), added, handle_);
         QabObjMarkChanged(handle_);
     }
 
-    void replace(QabObj& place, QabObj item) const {
+    void replace(QabObj& place, QabObj item, QUAtom key = QUAtomNull) const {
         if (QabObjEqual(place, item)) return;
         checkUnattached(item);
-        exchanged(std::exchange(place, item), item);
+        exchanged(std::exchange(place, item), item, key);
+    }
+
+private:
+    /// Whether fields, annotations, pages or structure elements are found, or fields called, by this entry.
+    static bool isLink(QUAtom key) {
+        switch (key) {
+            case atom::AcroForm:
+            case atom::Annots:
+            case atom::Fields:
+            case atom::K:
+            case atom::Kids:
+            case atom::Pages:
+            case atom::Pg:
+            case atom::StructTreeRoot:
+            case atom::T: return true;
+            default: return key == "CO"_atom;
+        }
+    }
+
+    /// An array does not know what it lists, but one that nothing holds yet says nothing.
+    bool changesLinks(QabObj removed, QabObj added) const {
+        return !(handle::isDirectScalar(removed) && handle::isDirectScalar(added)) &&
+               (handle::isIndirect(handle_) || QabDirectHasParent(handle_));
     }
 
 protected:
@@ -172,25 +196,25 @@ void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
         if (isNull(value)) return QabDictRemove(dict, key);
         const Dict target(dict);
         target.checkDocument(value);
-        if (QabObj* place = target->find(key)) return target.replace(*place, value);
+        if (QabObj* place = target->find(key)) return target.replace(*place, value, key);
 
         target.checkUnattached(value);
         target->add(key, value);
-        target.exchanged(nullObj, value);
+        target.exchanged(nullObj, value, key);
     });
 }
 
 void QabDictRemove(QabObj dict, QUAtom key) {
     guarded([&] {
         const Dict target(dict);
-        if (const auto removed = target->remove(key)) target.exchanged(*removed, nullObj);
+        if (const auto removed = target->remove(key)) target.exchanged(*removed, nullObj, key);
     });
 }
 
 void QabDictClear(QabObj dict) {
     guarded([&] {
         const Dict target(dict);
-        for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj);
+        for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj, pair.key);
     });
 }
 

@@ -126,17 +126,14 @@ bool QabDocObjIsFree(QabDoc doc, uint32_t number) {
     return entry && entry->flags == 0 && entry->offset == QabObjEntry::noOffset;
 }
 
-uint64_t changeCountOf(QabDoc doc) {
-    return locked(doc, [&] { return doc->changeCount; });
+uint64_t linkChangeCountOf(QabDoc doc) {
+    return locked(doc, [&] { return doc->linkChangeCount; });
 }
 
 void QabDocMarkDirty(QabDoc doc, bool dirty) {
     const DocLock lock(doc->lock);
     doc->dirty = dirty;
-    if (dirty) {
-        ++doc->changeCount;
-        ++objectChangeCount;
-    }
+    if (dirty) ++objectChangeCount;
     if (dirty && doc->touchedLocks == 0) QabDocSetTWFlag(doc);
 }
 

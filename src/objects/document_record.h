@@ -153,7 +153,7 @@ struct QabDocRec {
     bool isPdfX = false;
     bool dirty = false;
     bool touched = false;
-    uint64_t changeCount = 0;
+    uint64_t linkChangeCount = 0;
     uint32_t touchedLocks = 0;
 
     nimbrel::CryptState fileCrypt;

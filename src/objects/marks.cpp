@@ -40,6 +40,7 @@ QabObjBody takeOut(QabDocRec& doc, QabObj object) {
     } else if (QabObjEntry* entry = entryOf(doc, object)) {
         if (entry->body) body = std::move(*entry->body);
         *entry = {.offset = QabObjEntry::noOffset, .generation = uint16_t(entry->generation + 1)};
+        ++doc.linkChangeCount;
         QabDocMarkDirty(&doc, true);
     }
     return body;

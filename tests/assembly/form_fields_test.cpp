@@ -94,6 +94,17 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
     }
 }
 
+TEST(InsertedFields, GoByTheNamesThatAHostHasGivenSince) {
+    const TestDoc doc(form("5 0 R", {text + "1)"})), source(form("5 0 R", {text + "2)"}));
+    append(doc, source);
+    const QabObj field = at(get(get(catalogOf(doc), atom::AcroForm), atom::Fields), 0);
+    QabDictPut(field, atom::V, doc.parse("(3)"));
+    append(doc, source);
+    QabDictPut(field, atom::T, doc.parse("(Other)"));
+    append(doc, source);
+    EXPECT_EQ(describeForm(doc), "Other:Tx=(3){w w w} Name:Tx=(2)");
+}
+
 TEST(InsertedFields, AreNotLeftOutInSilence) {
     // One long value that many fields inherit, or name that they have in common.
     const std::string longText(10'000, 'x');
