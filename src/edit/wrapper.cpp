@@ -148,7 +148,7 @@ void destroyUnused(QabDoc doc, const std::vector<QabObj>& left) {
 
 /// The temporary file only grows by itself, and must not reach 4 GiB. Nobody waits for this.
 void tidy(ScratchDocument& scratch, QabDoc doc) {
-    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20;
+    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
     if (scratch.isTidying.test_and_set()) return;
     const ScopeExit done([&] { scratch.isTidying.clear(); });
     if (temporaryDataSize(doc) < std::max(scratch.sizeToTidy, leastGrowth)) return;
@@ -157,7 +157,7 @@ void tidy(ScratchDocument& scratch, QabDoc doc) {
         dropUnusedTemporaryData(doc);
     });
     const uint64_t size = temporaryDataSize(doc);
-    scratch.sizeToTidy = size + std::clamp(size, leastGrowth, mostGrowth);
+    scratch.sizeToTidy = size + std::min(std::clamp(size, leastGrowth, mostGrowth), (mostSize - size) / 2);
 }
 
 }  // namespace

@@ -99,9 +99,10 @@ void setSourceFile(QabDocRec& doc, FilePtr file) {
     doc.ownedSource = std::move(file);
 }
 
-QUFile temporaryFileOf(QabDocRec& doc) {
-    if (!doc.temporaryFile) doc.temporaryFile.reset(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
-    return doc.temporaryFile.get();
+QUFile temporaryFileOf(QabDocRec& doc, size_t nested) {
+    while (doc.temporaryFiles.size() <= nested)
+        doc.temporaryFiles.emplace_back(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
+    return doc.temporaryFiles[nested].get();
 }
 
 void forgetObjects(QabDocRec& doc) {

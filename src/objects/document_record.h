@@ -136,8 +136,8 @@ struct QabDocRec {
     QUFile source = nullptr;
     nimbrel::FilePtr ownedSource;
     nimbrel::SourceSeal sourceSeal;
-    /// Holds the data of streams made through the interface. Reach it with temporaryFileOf.
-    nimbrel::TemporaryFile temporaryFile;
+    /// Hold the data of streams made through the interface. Reach them with temporaryFileOf.
+    std::vector<nimbrel::TemporaryFile> temporaryFiles;
     /// Holds the objects that a save found unreachable but was asked to keep.
     nimbrel::TemporaryFile sideFile;
     /// Reads objects from the source file, keeping its last block for the next one.
@@ -186,8 +186,9 @@ void forgetCopiesOf(const QabDocRec& doc);
 void setSourceFile(QabDocRec& doc, QUFile file);
 void setSourceFile(QabDocRec& doc, FilePtr file);
 
-/// The temporary file, which is made on first need.
-QUFile temporaryFileOf(QabDocRec& doc);
+/// A temporary file, which is made on first need. A stream that is made while the data of another arrive is `nested`,
+/// and needs a file of its own.
+QUFile temporaryFileOf(QabDocRec& doc, size_t nested = 0);
 
 /// After a save the autosave file holds nothing that is still to be recovered.
 void emptyAutoSave(QabDocRec& doc);

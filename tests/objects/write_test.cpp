@@ -1,7 +1,10 @@
+#include <nimbrel/streams.h>
 #include <sys/stat.h>
 
+#include "common/sample_data.h"
 #include "objects/marks.h"
 #include "objects/object_text.h"
+#include "objects/streams/temporary_data.h"
 
 namespace nimbrel::test {
 namespace {
@@ -48,6 +51,42 @@ TEST(Writer, CrossReferenceTables) {
     EXPECT_EQ(update.buffered(),
               "xref\r2 2\r3000000001 00000 n \r3000000002 00000 n \r5 1\r0000000000 00001 f \r"
               "trailer\r<<>>\rstartxref\r3000000000\r%%EOF\r");
+}
+
+/// Delivers many bytes, and makes another stream or fails when some have been taken.
+struct HostData {
+    QabDoc doc;
+    bool fails;
+    int calls = 0;
+    QabObj other{};
+
+    static int32_t next(char* buffer, int32_t count, void* data) {
+        auto& self = *static_cast<HostData*>(data);
+        if (++self.calls == 200) {
+            require(!self.fails, error::FileIO);
+            MemoryStream source(ByteView(reinterpret_cast<const uint8_t*>("other"), 5));
+            self.other = QabNewStream(self.doc, true, &source, 0, false, nullObj, nullObj, -1);
+        }
+        std::fill_n(buffer, count, 'a');
+        return self.calls < 400 ? count : 0;
+    }
+};
+
+TEST(NewStreams, StayApartWhenOneIsMadeForAnother) {
+    const TestPdf pdf;
+    for (const bool fails : {true, false}) {
+        HostData host{pdf.doc(), fails};
+        const StreamPtr source(QUProcStmRdOpen(HostData::next, &host));
+        const auto make = [&] { return QabNewStream(pdf.doc(), true, source.get(), 0, false, nullObj, nullObj, -1); };
+        if (fails) {
+            EXPECT_RAISES(error::FileIO, make());
+            EXPECT_EQ(temporaryDataSize(pdf.doc()), 0u);
+            continue;
+        }
+        const std::string data = drain(openStream(make(), QabOpenRaw));
+        EXPECT_EQ(std::ranges::count(data, 'a'), std::ssize(data));
+        EXPECT_EQ(drain(openStream(host.other, QabOpenRaw)), "other");
+    }
 }
 
 TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {

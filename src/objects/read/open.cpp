@@ -126,7 +126,7 @@ void readSavedFile(QabDocRec& doc, const FileHeader& header) {
 
 void rebindToSource(QabDocRec& doc, const FileHeader& header) {
     forgetObjects(doc);
-    doc.temporaryFile.reset();
+    doc.temporaryFiles.clear();
     readSavedFile(doc, header);
 }
 

@@ -19,20 +19,23 @@ StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj par
 }
 
 /// How many stores the thread is in. Hosts' procedures deliver data, and may make other streams meanwhile.
-thread_local int openStores = 0;
+thread_local size_t openStores = 0;
 
-/// Appends `data` to the temporary file, encrypted as the document's own streams are, and makes them those of
+/// Appends `data` to a temporary file, encrypted as the document's own streams are, and makes them those of
 /// `stream`. A failure leaves the stream as it was.
 void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
-    ++openStores;
+    const size_t nested = openStores++;
     const ScopeExit closed([] { --openStores; });
-    const QUFile file = temporaryFileOf(doc);
+    const QUFile file = temporaryFileOf(doc, nested);
     const uint32_t position = QUFileGetEOF(file);
+    // When the disk or the file is full, what has been written must not keep the document from being saved.
+    ScopeExit cutBack([&] { QUFileSetEOF(file, position); });
     const CryptContextPtr cipher = selectedCipher(&doc, keyOwner, CryptMode::Read, CryptTarget::Stream);
     if (cipher) cipher->setLength(0);
     OutputSink out(file, position);
     writeStreamData(out, data, cipher.get());
     out.flush();
+    cutBack.dismiss();
 
     using Storage = QabStreamSource::Storage;
     const LockedBody locked(stream);
@@ -98,13 +101,13 @@ void QabStreamCopySource(QabObj destination, QabObj source) {
 
 uint32_t temporaryDataSize(QabDoc doc) {
     const DocLock lock(doc->lock);
-    return doc->temporaryFile ? QUFileGetEOF(doc->temporaryFile.get()) : 0;
+    return doc->temporaryFiles.empty() ? 0 : QUFileGetEOF(doc->temporaryFiles.front().get());
 }
 
 void dropUnusedTemporaryData(QabDoc doc) {
     const DocLock lock(doc->lock);
-    const QUFile old = doc->temporaryFile.get();
-    if (!old || openStores > 0) return;
+    if (doc->temporaryFiles.empty() || openStores > 0) return;
+    const QUFile old = doc->temporaryFiles.front().get();
     TemporaryFile fresh(openTemporaryFileFor(QUFileGetFileSys(doc->source)));
     OutputSink out(fresh.get());
     std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
@@ -121,7 +124,7 @@ void dropUnusedTemporaryData(QabDoc doc) {
         stream->file = fresh.get();
         stream->position = position;
     }
-    doc->temporaryFile = std::move(fresh);
+    doc->temporaryFiles.front() = std::move(fresh);
 }
 
 }  // namespace nimbrel

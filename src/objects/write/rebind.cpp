@@ -26,7 +26,9 @@ void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntr
 }
 
 void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
-    const auto isOwn = [&](QUFile file) { return file == doc.temporaryFile.get() || file == doc.sideFile.get(); };
+    const auto isOwn = [&](QUFile file) {
+        return file == doc.sideFile.get() || std::ranges::count(doc.temporaryFiles, file, &TemporaryFile::get) > 0;
+    };
     if (const auto* stream = streamOf(old);
         stream && old.has(QabObjEntry::Changed) && entry.used() && !isOwn(stream->file))
         // Only the dictionary is newer than the file.
@@ -81,7 +83,7 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     });
 
     const auto isChanged = [&](uint32_t number) { return doc.entries.find(number)->has(QabObjEntry::Changed); };
-    if (std::ranges::none_of(retained, isChanged)) doc.temporaryFile.reset();
+    if (std::ranges::none_of(retained, isChanged)) doc.temporaryFiles.clear();
 }
 
 uint32_t numberOfHolder(QabObj object) {
