@@ -144,7 +144,7 @@ TEST(CMaps, SurviveDamagedFilesAndHaveIdentityBuiltIn) {
     folder.write("Japan1-UCS2", readFile(resourceFolder() + "/codemap/Japan1-UCS2").substr(0, 30000));
     const ScopeExit restore([] { QDCMapInit(resourceFolder() + "/codemap/"); });
 
-    EXPECT_EQ(QDCMapInit(folder.path() + "/"), 2);
+    QDCMapInit(folder.path() + "/");
     EXPECT_EQ(cidOf(0xB0A1, atom::EUC_H), noCID);
     EXPECT_TRUE(QDCMapExists("Short"_atom));
     EXPECT_EQ(cidOf(0xA1A2, "Short"_atom), noCID);

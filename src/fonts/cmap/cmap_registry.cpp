@@ -23,15 +23,32 @@ namespace {
 
 struct CMapRegistry {
     std::recursive_mutex lock;
-    std::unordered_map<std::string, std::string> pathsByLowerName;
+    std::string folder;
+    std::unordered_map<std::string, std::string> filesByLowerName;  ///< Listed when a CMap is first looked for.
     std::unordered_map<QUAtom, CMapPtr> cmaps;
     std::unordered_map<QUAtom, std::shared_ptr<const QDCIDToUnicodeRec>> collections;
     uint32_t embeddedCount = 0;
     int loadDepth = 0;
 
-    const std::string* pathOf(std::string_view fileName) const {
-        const auto found = pathsByLowerName.find(lowerAscii(fileName));
-        return found == pathsByLowerName.end() ? nullptr : &found->second;
+    /// Nothing for a file that is missing or empty.
+    std::optional<std::string> pathOf(std::string_view name) {
+        if (filesByLowerName.empty()) listFiles();
+        const auto found = filesByLowerName.find(lowerAscii(name));
+        if (found == filesByLowerName.end()) return std::nullopt;
+        std::string path = folder + found->second;
+        const auto info = platform::itemInfo(path.c_str());
+        return info && info->isRegular && info->size > 0 ? std::optional(std::move(path)) : std::nullopt;
+    }
+
+private:
+    void listFiles() {
+        std::vector<std::string> names;
+        platform::listFolder(folder, names);
+        for (const std::string& name : names) {
+            filesByLowerName.emplace(lowerAscii(name), name);
+            if (name == "UniJIS-UTF16-H") filesByLowerName.emplace("unijis2004-utf16-h", name);
+            if (name == "UniJIS-UTF16-V") filesByLowerName.emplace("unijis2004-utf16-v", name);
+        }
     }
 };
 
@@ -80,7 +97,7 @@ CMapPtr embeddedBaseOf(QabObj stream) {
 
 CMapPtr loadPredefined(QUAtom name) {
     const std::string_view text = atomName(name);
-    const std::string* path = isCollectionFile(text) ? nullptr : registry().pathOf(text);
+    const auto path = isCollectionFile(text) ? std::nullopt : registry().pathOf(text);
     if (!path && !isIdentity(name)) return nullptr;
 
     const auto cmap = path ? QDCMapLoadFile(*path) : identityCMap(name);
@@ -119,26 +136,16 @@ Bytes unicodeCoverage(const QDCMapRec& cmap) {
 
 }  // namespace
 
-int32_t QDCMapInit(const std::string& codemapFolder) {
+void QDCMapInit(std::string codemapFolder) {
     const std::lock_guard lock(registry().lock);
     QDCMapFin();
-    std::vector<std::string> names;
-    platform::listFolder(codemapFolder, names);
-    auto& paths = registry().pathsByLowerName;
-    for (const std::string& name : names) {
-        const std::string path = codemapFolder + name;
-        const auto info = platform::itemInfo(path.c_str());
-        if (!info || !info->isRegular || info->size == 0) continue;
-        paths.emplace(lowerAscii(name), path);
-        if (name == "UniJIS-UTF16-H") paths.emplace("unijis2004-utf16-h", path);
-        if (name == "UniJIS-UTF16-V") paths.emplace("unijis2004-utf16-v", path);
-    }
-    return int32_t(std::ranges::count_if(paths, [](const auto& file) { return !isCollectionFile(file.first); }));
+    registry().folder = std::move(codemapFolder);
 }
 
 void QDCMapFin() {
     const std::lock_guard lock(registry().lock);
-    registry().pathsByLowerName.clear();
+    registry().folder.clear();
+    registry().filesByLowerName.clear();
     registry().cmaps.clear();
     registry().collections.clear();
     registry().embeddedCount = 0;
@@ -151,6 +158,7 @@ void QDCMapReleaseForDoc(QabDoc document) {
 }
 
 CMapPtr QDCMapGetByName(QUAtom name) {
+    if (!name) return nullptr;
     const std::lock_guard lock(registry().lock);
     if (const auto found = registry().cmaps.find(name); found != registry().cmaps.end()) return found->second;
     const CMapPtr cmap = loadPredefined(name);
@@ -162,7 +170,7 @@ std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
     const std::lock_guard lock(registry().lock);
     auto& table = registry().collections[fileName];
     if (table) return table;
-    if (const std::string* path = registry().pathOf(atomName(fileName)))
+    if (const auto path = registry().pathOf(atomName(fileName)))
         table = std::make_shared<QDCIDToUnicodeRec>(loadCIDToUnicodeFile(*path));
     return table;
 }

@@ -9,8 +9,8 @@
 
 namespace nimbrel {
 
-/// Lists the folder without reading any file, and returns the number of CMaps in it.
-int32_t QDCMapInit(const std::string& codemapFolder);
+/// Only remembers the folder, which ends in a slash. It is listed when a CMap is first looked for.
+void QDCMapInit(std::string codemapFolder);
 void QDCMapFin();
 void QDCMapReleaseForDoc(QabDoc document);
 

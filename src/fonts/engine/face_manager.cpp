@@ -5,6 +5,7 @@
 #include <map>
 
 #include "fonts/engine/font_archive.h"
+#include "platform/files.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -66,8 +67,7 @@ private:
 struct QDFontFaceManager {
     std::string fontsFolder;
     LibraryPtr library = std::make_shared<FreeTypeLibrary>();
-    FacePtr sansFace, serifFace;
-    bool hostsSubstitutes = false;            ///< The two above are the host's own programs.
+    FacePtr sansFace, serifFace;              ///< The host's own substitutes. Without them, static fonts stand in.
     std::map<std::string, FacePtr> ownFaces;  ///< By file name in the fonts folder.
     SharedFaces<std::pair<std::string, uint32_t>> fileFaces;
     SharedFaces<std::tuple<QabDoc, size_t, CharmapFlags>> programFaces;  ///< By the hash of their bytes.
@@ -87,23 +87,23 @@ struct QDFontFaceManager {
     void openSubstitutes() {
         serifFace = openSubstitute(readSubstituteProgram(fontsFolder, "oserifmm.pfb"), /*sans=*/false);
         sansFace = openSubstitute(readSubstituteProgram(fontsFolder, "osansmm.pfb"), /*sans=*/true);
-        hostsSubstitutes = serifFace || sansFace;
-        if (!hostsSubstitutes) {
-            serifFace = ownFace("LiberationSerif-Regular.ttf");
-            sansFace = ownFace("LiberationSans-Regular.ttf");
-        }
-        require(serifFace || sansFace, error::NoMultipleMasters);
         if (!serifFace) serifFace = sansFace;
         if (!sansFace) sansFace = serifFace;
+        require(serifFace || hasStaticFont("Serif-Regular") || hasStaticFont("Sans-Regular"), error::NoMultipleMasters);
+    }
+
+    bool hasStaticFont(const std::string& style) const {
+        return platform::itemInfo((fontsFolder + "/Liberation" + style + ".ttf").c_str()).has_value();
     }
 
     FacePtr substitute(SubstituteStyle style) {
-        if (!hostsSubstitutes) {
-            const std::string family = style.fixedPitch ? "Mono" : style.serif ? "Serif" : "Sans";
-            if (FacePtr face = ownFace("Liberation" + family + (style.bold ? "-Bold.ttf" : "-Regular.ttf")))
-                return face;
-        }
-        return style.serif ? serifFace : sansFace;
+        if (serifFace) return style.serif ? serifFace : sansFace;
+        const std::string family = style.serif ? "Serif" : "Sans";
+        const std::string wanted = (style.fixedPitch ? "Mono" : family) + (style.bold ? "-Bold" : "-Regular");
+        for (const std::string& font :
+             {wanted, family + "-Regular", std::string("Sans-Regular"), std::string("Serif-Regular")})
+            if (FacePtr face = ownFace("Liberation" + font + ".ttf")) return face;
+        return nullptr;
     }
 };
 
