@@ -38,14 +38,15 @@ public:
         for (const auto& [block, symbol] : keptBlocks_) std::free(block);
     }
 
-    /// Keeps the large symbols of the dictionary that was read last.
+    /// Keeps the large symbols of the dictionary that was read last, and takes away its references to older ones.
     void keepSymbols() {
-        for (const auto& [record, pixels] : newSymbols_) {
+        for (const auto& [record, pixels] : newRecords_) {
             auto* symbol = static_cast<Jbig2Image*>(record);
-            keptBlocks_[record] = keptBlocks_[pixels] = symbol;
-            symbol->refcount = 0;
+            // Other records can have the size of a bitmap's, and lists of four symbols do.
+            if (symbol->data == pixels) keptBlocks_[record] = keptBlocks_[pixels] = symbol;
         }
-        newSymbols_.clear();
+        newRecords_.clear();
+        for (const auto& [block, symbol] : keptBlocks_) symbol->refcount = 0;
     }
 
 private:
@@ -66,12 +67,13 @@ private:
         if (!hasWorkLeft()) return nullptr;
         void* resized = block ? std::realloc(block, std::max<size_t>(size, 1)) : std::calloc(1, size);
         if (!resized) return nullptr;
+        self.forget(block);
         used = others + malloc_usable_size(resized);
 
         // The decoder asks for the pixels of a bitmap right after its record.
         const Block last = std::exchange(self.last_, {resized, size});
         if (self.makesSymbols && size >= largeSymbol && last.size == sizeof(Jbig2Image))
-            attempt([&] { self.newSymbols_[last.start] = resized; });
+            attempt([&] { self.newRecords_[last.start] = resized; });
         return resized;
     }
 
@@ -83,9 +85,15 @@ private:
             if (!hasWorkLeft()) kept->second->height = 0;
             return;
         }
-        self.newSymbols_.erase(block);
+        self.forget(block);
         self.used_ -= malloc_usable_size(block);
         std::free(block);
+    }
+
+    /// To be called when a block is gone, since another can take its address.
+    void forget(void* block) {
+        newRecords_.erase(block);
+        if (last_.start == block) last_ = {};
     }
 
     struct Block {
@@ -95,8 +103,8 @@ private:
 
     size_t used_ = 0;
     Block last_;
-    /// The pixels of each record.
-    std::unordered_map<void*, void*> newSymbols_;
+    /// What may be the records of new symbols, each with the block that may be its pixels.
+    std::unordered_map<void*, void*> newRecords_;
     /// Records and pixels, each with its symbol.
     std::unordered_map<void*, Jbig2Image*> keptBlocks_;
 };
@@ -139,7 +147,7 @@ private:
         allocator_.makesSymbols = segment.kind == CodedSegment::SymbolDictionary;
         for (const ByteView part : {ByteView(segment.header), segment.data})
             require(jbig2_data_in(&context, part.data(), part.size()) >= 0, error::BadObject);
-        allocator_.keepSymbols();
+        if (allocator_.makesSymbols) allocator_.keepSymbols();
         require(hasWorkLeft(), error::TooComplex);
         hasRegion_ |= segment.isRegion();
     }

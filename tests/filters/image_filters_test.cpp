@@ -179,24 +179,27 @@ TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
 }
 
 /// A page of 8 x 2 pixels, with a region that shows a bar of 8 pixels and then one of two symbols 20,000 times: the
-/// bar (0) or a bitmap of 16 KB (1). The region gets them from a dictionary that has them from another.
+/// bar (0) or a bitmap of 16 KB (1). The region gets them from a dictionary that has them from another, and whose list
+/// of references takes as much memory as the record of a bitmap.
 std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
     const std::string bar = "75fc00ff", large = "f80000019fc0000076bf80" + std::string(2 * 128 * 128, 'f');
     const std::string symbols = segment(1, 0x00, "00010000000200000002" + bar + large + "0080");
-    const std::string passedOn = segment(2, 0x00, "000100000002000000000080", "2001");
+    const std::string passedOn = segment(0x101, 0x00, "000100000002000000000080", "800001000000000000");
     const std::string codes = "01" + std::string(34, '0'), instances = "000" + std::string(20000, symbol) + "4";
-    const std::string region = segment(3, 0x06, eightPixels + "0011000000004e21" + codes + instances, "2002");
+    const std::string region = segment(0x102, 0x06, eightPixels + "0011000000004e21" + codes + instances, "200101");
     return decodeSegments("0000000800000002", symbols + passedOn + region);
 }
 
 TEST(Jbig2, CountsLargeSymbolsAsOftenAsTheyAreShown) {
-    const WorkBudget budget(100'000'000);
-    const auto page = decodeRepeatedSymbol('0');
-    EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
-    EXPECT_TRUE(page->isWhole);
-    budget.check();
-    EXPECT_FALSE(decodeRepeatedSymbol('1').value().isWhole);
-    EXPECT_RAISES(error::TooComplex, budget.check());
+    const auto decodeWithin = [](int64_t allowed, char symbol) {
+        const WorkBudget budget(allowed);
+        const auto page = decodeRepeatedSymbol(symbol);
+        EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
+        budget.check();
+        return page->isWhole;
+    };
+    EXPECT_TRUE(decodeWithin(100'000'000, '0'));
+    EXPECT_RAISES(error::TooComplex, decodeWithin(100'000'000, '1'));
 }
 
 TEST(Jpx, RoundTripsAtEveryDepth) {
