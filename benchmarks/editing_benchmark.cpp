@@ -99,19 +99,36 @@ void askWhichElementsShow(benchmark::State& state) {
 }
 BENCHMARK(askWhichElementsShow)->Arg(1'000)->Arg(100'000);
 
-void readCharacters(benchmark::State& state) {
-    const Page page(state);
+/// All texts of a page as one.
+Ref<QDETextRec> wholeText(const Page& page) {
     const Ref<QDEContentRec> content = page.parse();
     Ref<QDETextRec> text = QDEObjNew<QDETextRec>();
     for (const auto& element : content->elements)
         if (const auto* part = as<QDETextRec>(element.get()))
             std::ranges::copy(part->runs, std::back_inserter(text->runs));
+    return text;
+}
+
+void readCharacters(benchmark::State& state) {
+    const Page page(state);
+    const Ref<QDETextRec> text = wholeText(page);
     uint8_t code[2];
     for (auto _ : state)
         for (int32_t i = 0; i < QDETextGetNumChars(text.get()); ++i) QDETextGetText(text.get(), QDETextChar, i, code);
     perElement(state);
 }
 BENCHMARK(readCharacters)->Arg(1'000)->Arg(100'000);
+
+void replaceCharacters(benchmark::State& state) {
+    const Page page(state);
+    const Ref<QDETextRec> text = wholeText(page);
+    const int32_t count = QDETextGetNumChars(text.get());
+    const uint8_t code = 'x';
+    for (auto _ : state)
+        for (int32_t i = 0; i < count; ++i) QDETextReplaceChars(text.get(), QDETextChar, i, &code, 1);
+    perElement(state);
+}
+BENCHMARK(replaceCharacters)->Arg(1'000)->Arg(100'000);
 
 /// Each string has a place of its own.
 void addGlyphs(benchmark::State& state) {

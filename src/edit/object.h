@@ -42,6 +42,7 @@ struct QDEObjectRec {
     /// False when the last reference has gone already, perhaps on another thread.
     bool acquireIfAlive() noexcept;
     uint32_t references() const { return references_.load(std::memory_order_relaxed); }
+    bool isHandle() const { return registered_; }
 
     /// Makes the object a valid handle until it is destroyed. All are from the start, but for the strings of texts:
     /// there are very many, and hosts seldom ask for them.

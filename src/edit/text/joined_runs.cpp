@@ -81,7 +81,7 @@ void append(Ref<QDETextItemRec>& run, const QDETextItemRec& next) {
     unshare(run);
     run->codes.insert(run->codes.end(), next.codes.begin(), next.codes.end());
     run->glyphTexts.insert(run->glyphTexts.end(), next.glyphTexts.begin(), next.glyphTexts.end());
-    run->characterCount = -1;  // No other text has the string, and this one counts it again.
+    run->codesChanged();
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct RunStyle {
 /// Where new runs go. A run that holds the place is split there.
 size_t placeFor(QDETextRec& text, uint32_t flags, int32_t index) {
     if (flags != QDETextChar) return std::clamp<int64_t>(index, 0, text.runs.size());
-    if (index >= QDETextGetNumChars(&text)) return text.runs.size();
+    if (index >= text.firstCharacters(index).back()) return text.runs.size();
     QDETextSplitRunAt(&text, index);
     return QDETextGetRunForChar(&text, index);
 }

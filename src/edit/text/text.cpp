@@ -57,10 +57,10 @@ bool choosesOne(uint32_t flags) {
 
 using namespace nimbrel;
 
-const std::vector<int32_t>& QDETextRec::firstCharacters() const {
+const std::vector<int32_t>& QDETextRec::firstCharacters(int32_t character) const {
     const uint64_t changes = QDETextItemRec::changes;
     if (std::exchange(countedAt_, changes) != changes || firstCharacters_.empty()) firstCharacters_.assign(1, 0);
-    while (firstCharacters_.size() <= runs.size())
+    while (firstCharacters_.size() <= runs.size() && firstCharacters_.back() <= character)
         firstCharacters_.push_back(firstCharacters_.back() + charactersOf(*runs[firstCharacters_.size() - 1]));
     return firstCharacters_;
 }
@@ -162,7 +162,10 @@ uint32_t QDETextGetText(QDEText text, uint32_t flags, int32_t index, uint8_t* bu
 }
 
 void QDETextRunSetFont(QDEText text, int32_t run, QDEFont font) {
-    guarded([&] { setFont(runOf(text, run), font); });
+    guarded([&] {
+        setFont(runOf(text, run), font);
+        checked<QDETextRec>(text).runsChanged(run);
+    });
 }
 
 void QDETextRunSetGState(QDEText text, int32_t run, const QDEGraphicState* state, int32_t size) {

@@ -63,12 +63,12 @@ struct QDETextItemRec final : QDEObjectRec {
     mutable int32_t characterCount = -1;
     /// How long each code is, as far as they are counted; 0 when they differ.
     mutable uint32_t codeLength = 0;
-    /// For whoever changes the codes or the font.
+    /// For whoever changes the codes or the font. Who does so through a text calls its runsChanged too.
     void codesChanged() {
         characterCount = -1;
-        ++changes;
+        if (isHandle() || references() > 1) ++changes;
     }
-    /// Counts the changes to all strings: one may be part of several texts.
+    /// Counts the changes to all strings that may be part of several texts, or change without their text.
     static inline std::atomic<uint64_t> changes = 0;
 };
 
@@ -79,9 +79,10 @@ struct QDETextRec final : QDEElementRec {
 
     nimbrel::GapBuffer<nimbrel::Ref<QDETextItemRec>> runs;
 
-    /// The number of the first character of each run, and at the end that of all characters.
-    const std::vector<int32_t>& firstCharacters() const;
-    /// For whoever inserts or removes runs from `first` on.
+    /// The number of the first character of each run, and at the end that of all characters. Goes on at least until it
+    /// exceeds `character`.
+    const std::vector<int32_t>& firstCharacters(int32_t character = INT32_MAX) const;
+    /// For whoever inserts, removes or changes runs from `first` on.
     void runsChanged(size_t first) { firstCharacters_.resize(std::min(firstCharacters_.size(), first + 1)); }
 
     QUFixedRect boundingBox() override;

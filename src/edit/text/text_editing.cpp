@@ -37,6 +37,7 @@ void removeCharacters(QDETextRec& text, int32_t index, int32_t count) {
     const int32_t firstGone = first.runIndex + !first.run.codes.empty();
     const int32_t endGone = last.runIndex + lastRun->codes.empty();
     removeRuns(text, firstGone, endGone - firstGone);
+    text.runsChanged(first.runIndex);
 }
 
 /// Writes over the bytes at `offset`, and beyond the end if need be.
@@ -74,13 +75,14 @@ void QDETextRemoveItems(QDEText text, int32_t run, int32_t count) { QDETextRemov
 
 void QDETextReplaceChars(QDEText text, uint32_t flags, int32_t index, const uint8_t* codes, uint32_t length) {
     guarded([&] {
-        checked<QDETextRec>(text);
+        auto& record = checked<QDETextRec>(text);
         const uint32_t chosen = flags & (QDETextRun | QDETextChar);
         const ByteView bytes(codes, codes ? length : 0);
         if (chosen == QDETextRun) QDETextItemReplaceText(QDETextGetItem(text, index), bytes.data(), bytes.size());
         if (chosen != QDETextChar || bytes.empty()) return;
         const TextPart part = QDETextLookup(text, QDETextChar, index);
         overwrite(part.run, part.offset, bytes);
+        record.runsChanged(part.runIndex);
     });
 }
 
@@ -97,7 +99,7 @@ void QDETextSplitRunAt(QDEText text, int32_t character) {
         const RunGeometry geometry(*first);
         second->stringOffset = second->stringOffset + geometry.sizing().mapVector(geometry.advance(first->codes));
         record.runs.insert(part.runIndex + 1, second);
-        record.runsChanged(part.runIndex + 1);
+        record.runsChanged(part.runIndex);
     });
 }
 

@@ -11,7 +11,7 @@ size_t lengthOfCode(const FontCodes& font, ByteView rest) {
 }
 
 TextPart characterOf(const QDETextRec& text, int32_t index) {
-    const std::vector<int32_t>& firsts = text.firstCharacters();
+    const std::vector<int32_t>& firsts = text.firstCharacters(index);
     require(index >= 0 && index < firsts.back());
     const int32_t i = std::ranges::upper_bound(firsts, index) - firsts.begin() - 1;
     QDETextItemRec& run = *text.runs[i];
