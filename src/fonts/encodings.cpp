@@ -115,6 +115,25 @@ std::shared_ptr<const CodeNames> tableOrFallback(QUAtom name, uint32_t flags) {
     return fallsBack ? QDEncodingGetTable(atom::StandardEncoding) : nullptr;
 }
 
+/// Unicode keeps the order of the ZapfDingbats encoding, but has had some of its characters elsewhere before.
+char16_t dingbatAt(uint8_t code) {
+    struct Exception {
+        uint8_t first, last;
+        char16_t character;
+    };
+    constexpr Exception exceptions[] = {
+        {0x25, 0x25, 0x260E}, {0x2A, 0x2A, 0x261B}, {0x2B, 0x2B, 0x261E}, {0x48, 0x48, 0x2605}, {0x6C, 0x6C, 0x25CF},
+        {0x6E, 0x6E, 0x25A0}, {0x73, 0x73, 0x25B2}, {0x74, 0x74, 0x25BC}, {0x75, 0x75, 0x25C6}, {0x77, 0x77, 0x25D7},
+        {0xA8, 0xA8, 0x2663}, {0xA9, 0xA9, 0x2666}, {0xAA, 0xAA, 0x2665}, {0xAB, 0xAB, 0x2660}, {0xAC, 0xB5, 0x2460},
+        {0xD5, 0xD5, 0x2192}, {0xD6, 0xD7, 0x2194}};
+    for (const auto& [first, last, character] : exceptions)
+        if (code >= first && code <= last) return char16_t(character + (code - first));
+    if (code <= ' ') return code;
+    return char16_t(code < 0x80   ? 0x2700 + (code - 0x20)
+                    : code < 0xA0 ? 0x2768 + (code - 0x80)
+                                  : 0x2761 + (code - 0xA1));
+}
+
 struct PDFDocDifferences {
     std::array<std::string, 256> names;
     std::array<const char*, 256> table{};
@@ -217,6 +236,12 @@ char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph) {
     const CodeNames symbol = encodingNames(atom::Symbol, 0);
     const auto found = std::ranges::find(symbol, glyph);
     return glyph && found != symbol.end() ? char16_t(symbolCodeBase + (found - symbol.begin())) : 0;
+}
+
+char16_t dingbatOf(QUAtom glyph) {
+    const CodeNames dingbats = encodingNames(atom::ZapfDingbats, 0);
+    const auto found = std::ranges::find(dingbats, glyph);
+    return glyph && found != dingbats.end() ? dingbatAt(uint8_t(found - dingbats.begin())) : 0;
 }
 
 bool QDEncodingIsStdWinAnsiCode(uint32_t code, bool vertical) {

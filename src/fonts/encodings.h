@@ -58,6 +58,9 @@ void QDEncodingReleaseForDoc(QabDoc document);
 /// 0xF000 plus the glyph's code in the Symbol encoding; 0 when it has none.
 char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph);
 
+/// The character of a glyph name of the ZapfDingbats font, such as "a71"; 0 for any other name.
+char16_t dingbatOf(QUAtom glyph);
+
 /// Whether a code of horizontal text has the same glyph in WinAnsiEncoding and StandardEncoding.
 bool QDEncodingIsStdWinAnsiCode(uint32_t code, bool vertical);
 

@@ -8,6 +8,7 @@
 #include "fonts/font_widths.h"
 #include "fonts/glyph_names.h"
 #include "platform/code_page_conversion.h"
+#include "support/ascii.h"
 #include "support/atoms.h"
 #include "text/scripts.h"
 
@@ -45,6 +46,13 @@ GlyphText alone(std::u16string_view text) {
 /// In a run of East Asian text, kana and the like stand alone as ideographs do. Its Latin words stay whole.
 bool standsAlone(char16_t unit, bool inCJK) { return inCJK ? isEastAsian(unit) : isCJK(unit); }
 
+/// Glyph names such as "a71" tell a character only in the fonts of dingbats; elsewhere they number the codes.
+std::u16string textOfGlyph(const QDFontRec& font, QUAtom glyph) {
+    const bool isDingbat = font.subtype != atom::Type3 && contains(atomName(font.baseFont), "Dingbats");
+    const char16_t dingbat = isDingbat ? dingbatOf(glyph) : 0;
+    return dingbat ? std::u16string{dingbat} : textOfGlyphName(atomName(glyph));
+}
+
 std::u16string withSplitLigature(std::u16string text) {
     if (text == u"\uFB01") return u"fi";
     return text == u"\uFB02" ? u"fl" : text;
@@ -66,6 +74,11 @@ std::optional<uint8_t> winAnsiCodeOf(char16_t unit) {
     if (unit < 0x100 && winAnsiToUnicode(uint8_t(unit)) == unit) return uint8_t(unit);
     if (unit == hyphen) return '-';
     return QDUnicodeIsWinAnsi(unit) ? encodeCharacter(codePage::Western, unit) : std::nullopt;
+}
+
+uint16_t typeOfUnit(const Alphabet& alphabet, char16_t unit) {
+    const std::optional<uint8_t> code = winAnsiCodeOf(unit);
+    return code ? alphabet.typeOf(*code) : uint16_t(QDCharControl);
 }
 
 GlyphReader::GlyphReader(const Alphabet& alphabet, QDFontRec& font)
@@ -107,10 +120,7 @@ GlyphText GlyphReader::outputCode(uint8_t code, CharClass charClass) const {
 GlyphText GlyphReader::units(std::u16string_view text, CharClass charClass) const {
     GlyphText glyph(charClass);
     glyph.wide = true;
-    for (const char16_t unit : text) {
-        const std::optional<uint8_t> code = winAnsiCodeOf(unit);
-        glyph.add(unit, code ? alphabet_.typeOf(*code) : uint16_t(QDCharControl));
-    }
+    for (const char16_t unit : text) glyph.add(unit, typeOfUnit(alphabet_, unit));
     return glyph;
 }
 
@@ -172,7 +182,7 @@ bool GlyphReader::mapOverrulesName(uint8_t code) const {
 QUAtom GlyphReader::tellingNameInProgram(uint8_t code) const {
     if (QDFontLookupToUnicode(&font_, code)) return 0;
     const QUAtom name = glyphNameInProgram(&font_, code);
-    return name && !textOfGlyphName(atomName(name)).empty() ? name : 0;
+    return name && !textOfGlyph(font_, name).empty() ? name : 0;
 }
 
 GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
@@ -181,7 +191,7 @@ GlyphText GlyphReader::readByName(uint8_t code, QUAtom name, bool inCJK) const {
                                                           : outputCode(*output, alphabet_.classOf(*output));
     if (alphabet_.isLigature(name)) return spelledOut(name);
     if (!alphabet_.isUnicode()) return outputCode(code, code == ' ' && font_.subtype == atom::Type3 ? Space : Letter);
-    const std::u16string text = textOfGlyphName(atomName(name));
+    const std::u16string text = textOfGlyph(font_, name);
     return text.empty() ? readUnknownName(code, name) : classifySimple(text, inCJK);
 }
 

@@ -94,4 +94,7 @@ QUAtom glyphNameOf(const QDFontRec& font, uint8_t code);
 /// A character's code in code page 1252, which also stands for the Unicode hyphen.
 std::optional<uint8_t> winAnsiCodeOf(char16_t unit);
 
+/// The type of a character in a word of UTF-16 units.
+uint16_t typeOfUnit(const Alphabet& alphabet, char16_t unit);
+
 }  // namespace nimbrel

@@ -23,17 +23,21 @@ YRipRect credibleFontBox(const QDFontRec& font) {
     return {box.left, toFloat(helvetica.fontBBox.top), box.right, toFloat(helvetica.fontBBox.bottom)};
 }
 
-/// In thousandths. A font that gives its space no width of its own is judged by its narrowest glyph.
-int spaceWidthOf(const QDFontRec& font) {
-    constexpr int usualWidth = 278, leastGuess = 200;
+/// Whether the space is as wide as that of a typewriter font. A font that gives it no width of its own is one when all
+/// its glyphs are equally wide.
+bool hasWideSpace(const QDFontRec& font) {
+    constexpr int leastWidth = 400;
     const int16_t space = font.cid ? noSuchCode : QDEncodingTranslateCode(atom::WinAnsiEncoding, font.encoding, ' ');
     // Code 0 is the answer for a font that names no encoding.
-    if (space <= 0 || size_t(space) >= font.widths.size()) return usualWidth;
-    if (font.widths[space] != font.defaultWidth) return font.widths[space];
-    int narrowest = font.defaultWidth;
-    for (const int width : font.widths)
-        if (width != 0) narrowest = std::min(narrowest, width);
-    return std::max(narrowest, leastGuess);
+    if (space <= 0 || size_t(space) >= font.widths.size()) return false;
+    int width = font.widths[space];
+    if (width == font.defaultWidth) {
+        const auto isOwn = [&](int own) { return own != 0 && own != font.defaultWidth; };
+        const auto first = std::ranges::find_if(font.widths, isOwn);
+        if (first != font.widths.end()) width = *first;
+        if (std::ranges::any_of(font.widths, [&](int own) { return isOwn(own) && own != width; })) return false;
+    }
+    return width >= leastWidth;
 }
 
 float glyphScaleOfType3(const QDFontRec& font) {
@@ -41,8 +45,6 @@ float glyphScaleOfType3(const QDFontRec& font) {
     const float scale = type3GlyphScale(font);
     return scale < smallest || scale > largest ? scale : 1;
 }
-
-constexpr int leastWideSpace = 400;
 
 }  // namespace
 
@@ -54,7 +56,7 @@ MeasuredFont::MeasuredFont(QDFont font)
       glyphScale(isType3 ? glyphScaleOfType3(*font) : 1),
       isVertical(QDFontGetWMode(font) == 1),
       hasCMap(font->isCMapEncoding),
-      hasWideSpace(spaceWidthOf(*font) >= leastWideSpace),
+      hasWideSpace(nimbrel::hasWideSpace(*font)),
       lineBox(isType3 ? type3GlyphBox(*font) : YRipMatrixTransformRect(credibleFontBox(*font), thousandthsToEm)),
       quadBox(
           toFixed(isType3 ? lineBox : YRipMatrixTransformRect(toRect(QDFontGetLineMetrics(font)), thousandthsToEm))) {}

@@ -32,9 +32,10 @@ int32_t firstJumpInComposite(const CollectedRun& run) {
 /// The first glyph that is too far from the one before it, or `count` when there is none.
 int32_t firstJump(const CollectedRun& run) {
     // Down a column, the glyphs reach up to each other.
-    if (run.count < 2 || run.font->isType3 || run.font->isVertical) return run.count;
+    if (run.count < 2 || run.font->isVertical) return run.count;
     if (run.font->isComposite) return firstJumpInComposite(run);
-    if (int64_t(run.positions[1]) - run.endOfGlyph(0) > widestSpacing) return 1;
+    if (int64_t(run.positions[1]) - run.endOfGlyph(0) > widestSpacing * run.font->glyphScale) return 1;
+    if (run.font->isType3) return run.count;
 
     const QUFixed stepPerEm = clampToFixed(std::abs(int64_t(run.matrix.a)) + std::abs(int64_t(run.matrix.b)));
     for (int32_t i = 1; i < run.count; ++i) {

@@ -8,23 +8,35 @@
 namespace nimbrel {
 namespace {
 
-/// From the end of the previous run's last glyph to the start of the run, in the directions of the previous one's line.
+/// From one point to another, in the directions of a line.
 struct Step {
     double along, across;
-    double unit;  ///< the length on the page of a unit along the previous run's line
+    double unit;  ///< the length on the page of a unit along the line
 };
 
-Step stepTo(const CollectedRun& run, const CollectedRun& previous) {
-    const QUFixedPoint from = mapPoint(previous.matrix, previous.endOfLastGlyph()), to = run.pointAt(0);
+Step stepBetween(QUFixedPoint from, QUFixedPoint to, const QUFixedMatrix& line) {
     const double dx = double(to.h) - from.h, dy = double(to.v) - from.v;
-    const double a = previous.matrix.a, b = previous.matrix.b, length = std::max(std::sqrt(a * a + b * b), 1.0);
+    const double a = line.a, b = line.b, length = std::max(std::sqrt(a * a + b * b), 1.0);
     return {(dx * a + dy * b) / length, (dy * a - dx * b) / length, length / QUFixedOne};
+}
+
+/// From the end of the previous run's last glyph to the start of the run.
+Step stepTo(const CollectedRun& run, const CollectedRun& previous) {
+    return stepBetween(mapPoint(previous.matrix, previous.endOfLastGlyph()), run.pointAt(0), previous.matrix);
+}
+
+double widthOfGlyph(const CollectedRun& run, int32_t glyph) {
+    return double(run.endOfGlyph(glyph)) - run.positions[glyph];
+}
+
+QUFixedPoint middleOfGlyph(const CollectedRun& run, int32_t glyph) {
+    return mapPoint(run.matrix, clampToFixed(run.positions[glyph] + int64_t(widthOfGlyph(run, glyph) / 2)));
 }
 
 /// How far apart two runs are. One that starts inside the last glyph of the other is not away at all, and what stands a
 /// little higher or lower, as in a logo or an index, is as near as on the line itself.
 double gapIn(const Step& step, const CollectedRun& run, const CollectedRun& previous) {
-    constexpr double greatestShift = 0.3;  // em
+    constexpr double greatestShift = 0.45;  // em
     const auto [along, across, unit] = step;
     const double glyph = (double(previous.endOfLastGlyph()) - previous.positions[previous.count - 1]) * unit;
     const double size = std::max(run.style->size, previous.style->size) * previous.font->glyphScale;
@@ -91,6 +103,14 @@ bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool 
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous) {
     return run.widths[0] == 0 &&
            gapIn(stepTo(run, previous), run, previous) < double(previous.style->size) * previous.font->glyphScale;
+}
+
+bool standsAboveOrBelow(const CollectedRun& run, int32_t glyph, const WordCharacter& character) {
+    const CollectedRun& other = *character.run;
+    const Step step = stepBetween(middleOfGlyph(other, character.glyph), middleOfGlyph(run, glyph), other.matrix);
+    const double bothWidths = (widthOfGlyph(run, glyph) + widthOfGlyph(other, character.glyph)) * step.unit;
+    return std::abs(step.along) < bothWidths / 4 &&
+           std::abs(step.across) < double(other.style->size) / 2 * other.font->glyphScale;
 }
 
 bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet) {

@@ -12,6 +12,9 @@ bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool 
 /// The run starts with a glyph of no width, such as an accent, within an em of the end of the previous run.
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous);
 
+/// The glyph shares its place on the line with a character, as a letter does with its accent, rather than follow it.
+bool standsAboveOrBelow(const CollectedRun& run, int32_t glyph, const WordCharacter& character);
+
 /// The run starts the line below a word that ends in a letter and a hyphen, and starts like the rest of that word.
 bool continuesHyphenatedWord(const CollectedRun& run, std::span<const WordCharacter> word, const Alphabet& alphabet);
 

@@ -1,5 +1,6 @@
 // Walks the ordered runs glyph by glyph. Geometry decides whether a word goes on into the next run, and the classes of
 // the characters decide where it ends inside one.
+#include "text/accents.h"
 #include "text/glyph_reader.h"
 #include "text/run_joins.h"
 #include "text/word_draft.h"
@@ -49,7 +50,7 @@ public:
         : finder_(finder), list_(list), cropBox_(cropBox) {}
 
     void addRun(const CollectedRun& run) {
-        if (!word_.empty()) joinOrEndWordAt(run);
+        if (!word_.empty() && !startsBelowAccent(run)) joinOrEndWordAt(run);
         addGlyphs(run);
         if (!word_.empty() && run.mcid < 0 && endsInHyphen()) holdHyphen();
     }
@@ -78,6 +79,11 @@ private:
         }
 
         if (!goesOn && !startsWithMarkOn(run, previous)) endWord(gapFollows);
+    }
+
+    bool startsBelowAccent(const CollectedRun& run) const {
+        const WordCharacter& last = word_.characters.back();
+        return isSpacingAccent(last.value) && standsAboveOrBelow(run, 0, last);
     }
 
     bool endsInHyphen() const {
@@ -128,6 +134,7 @@ private:
     }
 
     void addGlyph(const GlyphText& glyph, const CollectedRun& run, int32_t index, int32_t length) {
+        if (joinWithAccent(glyph, run, index, length)) return;
         Step step = steps[state_][size_t(glyph.charClass)];
         if (step == Break || step == Spaced || !word_.hasRoomFor(glyph.characters().size())) {
             endWord(step == Spaced);
@@ -142,6 +149,30 @@ private:
             endWord(/*gapFollows=*/false);
         else
             state_ = step;
+    }
+
+    /// An accent and its letter come in either order. Where they make no character, as in formulas, both are kept.
+    bool joinWithAccent(const GlyphText& glyph, const CollectedRun& run, int32_t index, int32_t length) {
+        if (word_.empty() || glyph.characters().size() != 1 || !finder_->alphabet.isUnicode()) return false;
+        const auto [value, type] = glyph.characters().front();
+        WordCharacter& last = word_.characters.back();
+        const bool accentFirst = isSpacingAccent(last.value);
+        if (!accentFirst && !isSpacingAccent(value)) return false;
+        if (glyph.charClass == CharClass::Space || !word_.hasRoomFor(1) || !standsAboveOrBelow(run, index, last))
+            return false;
+
+        if (const char16_t merged = accentFirst ? withAccent(value, last.value) : withAccent(last.value, value)) {
+            if (accentFirst) last = {.run = &run, .glyph = index};
+            last.value = merged;
+            last.type = typeOfUnit(finder_->alphabet, merged);
+            ++word_.summary.charDelta;
+        } else {
+            word_.characters.push_back({&run, value, type, index});
+        }
+        extendSegment(run, index, length);
+        summarise(glyph, length);
+        state_ = Letters;
+        return true;
     }
 
     void extendSegment(const CollectedRun& run, int32_t index, int32_t length) {

@@ -42,22 +42,41 @@ TEST(WordFinding, TellsKerningFromGaps) {
     const std::string tinyFont =
         "/U<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 -20 50 70]/CharProcs<<>>"
         "/Encoding<</Differences[97/a/b]>>/FirstChar 97/LastChar 98/Widths[50 50]>>";
-    expectWords({.fonts = bitmapFont + bareFont + tinyFont + font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
+    const std::string spacelessFont = font("W", "X",
+                                           "/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[480 560]"
+                                           "/FontDescriptor<</Flags 32/MissingWidth 500>>");
+    expectWords({.fonts = bitmapFont + bareFont + tinyFont + spacelessFont +
+                          font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
                 {
                     {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
                     {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
                     {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "ab ba\n"},
+                    {"a bitmap font spaced by character", show("/T 0.1 Tf 3 Tc(ab)Tj"), "a b\n"},
+                    {"a font without a space", show("/W 10 Tf[(a)-300(b)]TJ"), "a b\n"},
                     {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
                     {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
                     {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
                     {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
                     {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
                     {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
-                    {"a letter that stands lower", show("/H 10 Tf(T)Tj -2.2 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
+                    {"a letter that stands lower", show("/H 10 Tf(T)Tj -3.3 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
                     {"a narrow space after an index", show("/H 6 Tf 3 Ts(2)Tj/H 10 Tf 0 Ts[-150(The)]TJ"), "2 The\n"},
                     {"a space between a wide and a narrow font", show("(avec)Tj/H 10 Tf 27 0 Td(and)Tj"), "avec and\n"},
                     {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
                     {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
+                });
+}
+
+TEST(WordFinding, PutsAccentsOnTheLettersBelowThem) {
+    expectWords({.fonts = font("A", "Helvetica", "/Encoding<</Differences[1/dotlessi/caron]>>")},
+                {
+                    {"in a word", show("/H 10 Tf[(H\\264)444(enon)]TJ"), "Hénon\n"},
+                    {"higher", show("/H 10 Tf[(W)-111]TJ 1 Ts(\\250)Tj 0 Ts[444(urtz)]TJ"), "Würtz\n"},
+                    {"below", show("/H 10 Tf[(fac)416(\\270)-83(ade)]TJ"), "façade\n"},
+                    {"wider than the letter", show("/H 10 Tf[(na)28(\\250)305]TJ/A 10 Tf(\\001ve)Tj"), "naïve\n"},
+                    {"beyond WinAnsi", show("/A 10 Tf[(Dvo)<02>333(rak)]TJ"), "Dvořak\n"},
+                    {"in a formula", show("/H 10 Tf[(2\\264)444(x)]TJ"), "2´x\n"},
+                    {"beside a letter", show("/C 10 Tf(`a)Tj"), "`|a\n"},
                 });
 }
 
@@ -105,7 +124,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
              font("D", "Courier", "/Encoding<</Differences[1/fi/ff/lslash/alpha/f_t/a.sc]>>") +
              font("V", "X", widths + "/Encoding<</Differences[57/iacute.a]>>/ToUnicode 5 0 R") +
              font("M", "X", widths + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/g12]>>/ToUnicode 5 0 R") +
-             font("S", "Symbol", ""),
+             font("S", "Symbol", "") + font("Z", "ZapfDingbats", ""),
          .extra = {toUnicode("<00><FF>",
                              "<01><0153> <02><2003> <03><05D0> <04><05D1> <05><D835DC00> <06><0041> <07><0661> "
                              "<08><0662> <8C><0416>")}},
@@ -114,6 +133,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
             {"beyond WinAnsi", show("/D 10 Tf(by\\003 \\004\\006)Tj"), "był αa\n"},
             {"a ligature that does not fit", show("/D 1 Tf(" + almostFull + "\\001)Tj"), almostFull + "|fi\n"},
             {"the Symbol font", show("/S 10 Tf(ab)Tj"), "α|β\n"},
+            {"the ZapfDingbats font", show("/Z 10 Tf(4l\\300)Tj"), "✔●➀\n"},
             {"a map", show("/M 10 Tf<0601 02 0506>Tj"), "Aœ \U0001D400A\n"},
             {"a variant that the map leaves out", show("/V 10 Tf<063906>Tj"), "AíA\n"},
             {"a map at the code of a ligature", show("/M 10 Tf<068C>Tj"), "AЖ\n"},
