@@ -32,7 +32,7 @@ char* StringBody::outside() const {
     return address;
 }
 
-DictBody::DictBody(std::vector<DictPair> pairs)
+DictBody::DictBody(std::span<const DictPair> pairs)
     : pairs_(std::make_unique_for_overwrite<DictPair[]>(pairs.size())),
       count_(uint32_t(pairs.size())),
       capacity_(count_) {

@@ -55,7 +55,7 @@ public:
     DictBody() = default;
 
     /// Takes parsed pairs. The earlier of two pairs with one key stays, but under the empty name.
-    explicit DictBody(std::vector<DictPair> pairs);
+    explicit DictBody(std::span<const DictPair> pairs);
 
     size_t size() const { return count_; }
     std::span<const DictPair> pairs() const {

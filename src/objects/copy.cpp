@@ -90,7 +90,10 @@ public:
         if (handle::isDirectScalar(source)) return source;
         require(QabDocIndexOf(destination_).has_value());
         const QabDoc origin = documentOf(source);
-        const auto loads = origin ? std::optional<LoadWatch>(*origin) : std::nullopt;
+        if (!origin) return nullObj;
+        // Another thread may be copying the other way, so neither lock is held while the other is waited for.
+        const std::scoped_lock both(origin->lock, destination_->lock);
+        const LoadWatch loads(*origin);
         ScopeExit forgetUnfinished([&, linksBefore = openLinks_ ? openLinks_->size() : 0] {
             for (const Reserved& object : reserved_) table_.erase(object.source);
             if (openLinks_) openLinks_->resize(linksBefore);
@@ -98,7 +101,7 @@ public:
         skippedKey_ = skippedKey;
         const QabObj result = handle::isIndirect(source) ? copyOnce(source) : copyDirect(source, references_);
         for (size_t next = 0; next < reserved_.size(); ++next) fill(reserved_[next].source, reserved_[next].copy);
-        if (loads) loads->check();
+        loads.check();
         forgetUnfinished.dismiss();
         return result;
     }
@@ -130,14 +133,10 @@ private:
     }
 
     QabObj reserve(QabKind kind) {
-        const DocLock lock(destination_->lock);
         return handle::indirect(destination_->slot, kind, handle::number(addIndirectObject(*destination_, {})), 0);
     }
 
-    /// The only step that needs both documents. Another thread may be copying the other way, so neither lock is held
-    /// while the other is waited for.
     QabObj copyStreamData(QabObj source) {
-        const std::scoped_lock both(documentOf(source)->lock, destination_->lock);
         const QabOpenMode mode = storedDataMode(source);
         // Still under its key, which stays behind.
         require(mode != QabOpenInternalRaw, error::NeedsPassword);
@@ -148,7 +147,6 @@ private:
         if (handle::kind(copy) == QabStream) return fillStreamDict(source, copy);
         QabObjBody body = QabObjCopyRec(source, references_);
         payForCopy(body);
-        const DocLock lock(destination_->lock);
         replaceBody(*destination_, handle::number(copy), std::move(body));
         holdOpenLinks(copy);
     }
@@ -181,7 +179,6 @@ private:
         return nullObj;
     }
 
-    /// The source's document is never locked while the destination's is taken.
     QabObjBody QabObjCopyRec(QabObj source, References references) {
         const DepthGuard guard(depth_, limit::nesting + 1, error::ObjectTooComplex);
         if (isArray(source)) {
@@ -197,7 +194,7 @@ private:
             for (DictPair& pair : pairs) pair.value = copyMember(pair.value, references);
             for (const auto& [key, value] : openLinks) openLinks_->push_back({nullObj, key, value});
             std::erase_if(pairs, [](const DictPair& pair) { return pair.value.bits == 0; });
-            return DictBody(std::move(pairs));
+            return DictBody(pairs);
         }
         const LockedBody locked(source);
         if (const auto* string = locked.as<StringBody>()) return *string;

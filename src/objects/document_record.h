@@ -8,12 +8,13 @@
 #include "objects/tables.h"
 #include "support/brief_lock.h"
 #include "support/limits.h"
+#include "support/reentrant_mutex.h"
 
 #include <atomic>
 
 namespace nimbrel {
 
-using DocLock = BriefLock<std::recursive_mutex>;
+using DocLock = BriefLock<ReentrantMutex>;
 
 /// Notices when another program has written to the file that a document reads. What is written through the file's own
 /// handle does not count.
@@ -122,7 +123,7 @@ struct AutoSaveState {
 }  // namespace nimbrel
 
 struct QabDocRec {
-    std::recursive_mutex lock;
+    nimbrel::ReentrantMutex lock;
     /// The document's place in the table of open documents.
     uint32_t slot = 0;
     QDDoc owner = nullptr;

@@ -26,7 +26,7 @@ struct LockedState {
     }
 
     QabDoc doc;
-    std::unique_lock<std::recursive_mutex> lock;
+    std::unique_lock<ReentrantMutex> lock;
     QabObjEntry* entry = nullptr;
     DirectSlot* slot = nullptr;
 };

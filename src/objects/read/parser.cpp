@@ -24,6 +24,7 @@ public:
     Assembler(QabDocRec& doc, QabLexer& lexer, const ParseOptions& options)
         : doc_(doc), lexer_(lexer), options_(options) {
         members_.reserve(usualMemberCount);
+        levels_.reserve(usualDepth);
     }
 
     ~Assembler() { dropFrom(0); }
@@ -61,7 +62,7 @@ public:
 
     /// Makes an object of the string that the lexer has just read.
     QabObj takeString() {
-        std::string bytes = lexer_.text();
+        std::string& bytes = lexer_.text();
         decryptString(options_.cipher, bytes);
         if (!insideSecurityData())
             if (auto text = QabUtf8BomToText(bytes)) bytes = std::move(*text);
@@ -69,7 +70,7 @@ public:
     }
 
 private:
-    static constexpr size_t usualMemberCount = 32;
+    static constexpr size_t usualMemberCount = 32, usualDepth = 8;
 
     struct Level {
         QabKind kind;
@@ -103,7 +104,7 @@ private:
             require(handle::kind(members[2 * i]) == QabName, error::BadDict);
             pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
         }
-        return DictBody(std::move(pairs));
+        return DictBody(pairs);
     }
 
     /// The whole entries that the outermost dictionary has so far.
@@ -186,7 +187,7 @@ QabObj parseInlineImageDict(QabDocRec& doc, Stream& source) {
         pairs.push_back({handle::value(key.scalar), QabParseObj(&doc, lexer, value)});
     }
     dropValues.dismiss();
-    return addDirectObject(doc, DictBody(std::move(pairs)));
+    return addDirectObject(doc, DictBody(pairs));
 }
 
 }  // namespace
@@ -207,7 +208,7 @@ QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, 
         return Assembler(*doc, lexer, options).assembleAsFarAsItGoes(first);
     if (opensComposite(first)) return Assembler(*doc, lexer, options).assemble(first);
     if (first.kind != QabToken::String) return first.scalar;
-    std::string bytes = lexer.text();
+    std::string& bytes = lexer.text();
     decryptString(options.cipher, bytes);
     return StringBody(bytes);
 }

@@ -74,8 +74,8 @@ public:
         const LockedBody locked(object);
         if (const auto* scalar = locked.as<QabObj>()) return writeScalar(*scalar, /*separated=*/true);
         if (const auto* string = locked.as<StringBody>()) return writeString(*string);
-        if (locked.as<ArrayBody>()) return writeArray(elementsOf(object));
-        if (locked.as<DictBody>()) return writeDict(pairsOf(object));
+        if (const auto* elements = locked.as<ArrayBody>()) return writeArray(*elements);
+        if (const auto* dict = locked.as<DictBody>()) return writeDict(dict->pairs());
         require(!locked.body(), error::InvalidObject);  // A stream cannot be written as a bare value.
         writeScalar(nullObj, /*separated=*/true);
     }
@@ -142,7 +142,7 @@ private:
         if (handle::isDirectComposite(member)) reportIfMarked(member, start);
     }
 
-    void writeArray(const std::vector<QabObj>& elements) {
+    void writeArray(const ArrayBody& elements) {
         out_.write("[");
         for (size_t i = 0; i < elements.size(); ++i) {
             if (handle::isDirectScalar(elements[i]))
@@ -153,7 +153,7 @@ private:
         out_.write("]");
     }
 
-    void writeDict(const std::vector<DictPair>& pairs) {
+    void writeDict(std::span<const DictPair> pairs) {
         out_.write(pairs.empty() && renumbers() ? "<< " : "<<");
         for (const auto& [key, value] : pairs) {
             if (isNull(value)) continue;
