@@ -30,6 +30,7 @@ TEST(Writer, StringsAndDefinitionsByteForByte) {
     EXPECT_EQ(textOf(QabNewOffsetInteger(3000000000)), "3000000000");
     EXPECT_EQ(formatReal(47.376887f), "47.37689");
     EXPECT_EQ(formatReal(0.1f), "0.1");
+    EXPECT_EQ(formatReal(1096.32f), "1096.32");
     EXPECT_EQ(formatReal(-0.000123456f), "-0.000123456");
     EXPECT_EQ(formatReal(1e10f), "10000000000.0");
 }

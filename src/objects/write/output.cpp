@@ -12,15 +12,6 @@
 #include "support/format.h"
 
 namespace nimbrel {
-namespace {
-
-/// Keeps about five significant digits of a small value.
-int decimalsFor(float magnitude) {
-    constexpr float thresholds[] = {1, 0.1f, 0.001f, 0.0001f, 0.00001f};
-    return 4 + int(std::ranges::count_if(thresholds, [&](float threshold) { return magnitude <= threshold; }));
-}
-
-}  // namespace
 
 void OutputSink::flush() {
     if (!file_ || buffer_.empty()) return;
@@ -79,37 +70,15 @@ std::string QabNameEscape(QUAtom name) {
     return escaped;
 }
 
-namespace {
-
-/// A few digits, which is all that a number from a page's layout needs.
-std::string briefReal(float value) {
-    constexpr float largestWithDecimals = 99999;
-    const float magnitude = std::min(std::abs(value), std::numeric_limits<float>::max());
-    if (magnitude <= largestWithDecimals) return QURealToCString(value, decimalsFor(magnitude));
-    if (magnitude < 0x1p31f) return std::to_string(int32_t(value));
-
-    // PDF has no exponents.
-    float leading = magnitude;
-    size_t zeros = 0;
-    for (; leading >= largestWithDecimals; ++zeros) leading /= 10;
-    return std::to_string(int32_t(std::copysign(leading, value))) + std::string(zeros, '0') + ".0";
-}
-
-}  // namespace
-
 std::string formatReal(float value) {
-    if (std::isnan(value)) return "0";
+    if (std::isnan(value) || value == 0) return "0";
     constexpr float largest = std::numeric_limits<float>::max();
     value = std::clamp(value, -largest, largest);
-    std::string text = briefReal(value);
-    if (float readBack = 0;
-        std::from_chars(text.data(), text.data() + text.size(), readBack).ec == std::errc() && readBack == value)
-        return text;
-
-    // What nobody has edited must read back as it was.
-    std::array<char, 64> exact;
-    const auto end = std::to_chars(exact.data(), exact.data() + exact.size(), value, std::chars_format::fixed).ptr;
-    return {exact.data(), end};
+    std::array<char, 64> text;
+    const auto end = std::to_chars(text.begin(), text.end(), value, std::chars_format::fixed).ptr;
+    // Without a point it would be an integer, and too large for one.
+    const char* const fraction = std::abs(value) >= 0x1p31f ? ".0" : "";
+    return std::string(text.begin(), end) + fraction;
 }
 
 QabObj QabNewOffsetInteger(uint32_t offset) { return handle::scalar(QabInteger | handle::offsetMark, offset); }

@@ -79,7 +79,7 @@ void writeObjectValue(OutputSink& out, QabObj object, std::span<const uint32_t> 
 /// The text of a name without its slash.
 std::string QabNameEscape(QUAtom name);
 
-/// The text of a real, with no more decimals than a float can back.
+/// The shortest text that reads back as the same float. PDF has no exponents.
 std::string formatReal(float value);
 
 /// A direct integer that is written unsigned.
