@@ -40,8 +40,10 @@ int32_t keyAbove(QDNumTree tree) {
 QDNumTree QDSGetParentTree(QabObj object) { return getDict(validRootOf(object), atom::ParentTree).value_or(nullObj); }
 
 QabObj ParentTreeReader::find(int32_t key) {
+    constexpr int mostSearches = 64;
     if (!index_) {
-        if (const auto entry = NumberTree(tree_).search(key)) return *entry;
+        if (++searches_ <= mostSearches)
+            if (const auto entry = NumberTree(tree_).search(key)) return *entry;
         index_.emplace();
         NumberTree(tree_).enumerate([&](QabObj number, QabObj value) {
             if (const auto listed = asInt(number)) index_->emplace(*listed, value);

@@ -22,7 +22,9 @@ public:
 
 private:
     QabObj tree_;
-    /// Made for the first key that the order of the tree does not lead to.
+    int searches_ = 0;
+    /// Made after some searches, each of which may visit a whole tree that states no limits, or for the first key that
+    /// the order of the tree does not lead to.
     std::optional<std::unordered_map<int32_t, QabObj>> index_;
 };
 

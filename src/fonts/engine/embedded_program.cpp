@@ -69,6 +69,13 @@ Bytes withoutOpenTypeWrapper(Bytes program) {
     return {table.begin(), table.end()};
 }
 
+/// Only its stream's filters compress a program. The rasteriser would unpack a web font or a zipped bitmap font too, to
+/// whatever size that claims.
+bool isPacked(ByteView program) {
+    constexpr std::string_view marks[] = {"wOFF", "wOF2", "\x1F\x8B", "\x1F\x9D", "BZh"};
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return asText(program).starts_with(mark); });
+}
+
 }  // namespace
 
 FacePtr QDFontFaceOpenEmbedded(QDFontRec& font) {
@@ -77,7 +84,7 @@ FacePtr QDFontFaceOpenEmbedded(QDFontRec& font) {
     const auto type1Stream = getStream(descriptor, atom::FontFile);
     auto raw = readWholeStream(type1Stream.value_or(get(descriptor, atom::FontFile2, atom::FontFile3)),
                                limit::fontProgramBytes);
-    if (!raw) return nullptr;
+    if (!raw || isPacked(*raw)) return nullptr;
     spendWork(std::ssize(*raw) * costOfProgramByte);
 
     const CharmapFlags flags{font.encoding == atom::WinAnsiEncoding || font.encoding == atom::MacRomanEncoding,
