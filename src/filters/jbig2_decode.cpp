@@ -1,15 +1,15 @@
-#include <malloc.h>
-
 #include <algorithm>
+#include <csetjmp>
+#include <cstddef>
 #include <cstdint>
-#include <cstdlib>
-#include <unordered_map>
+#include <cstring>
+#include <memory_resource>
 #include <utility>
+#include <vector>
 
 #include "filters/jbig2.h"
 #include "filters/jbig2_segments.h"
 #include "support/limits.h"
-#include "support/ownership.h"
 #include "support/work_budget.h"
 
 // This header needs the fixed-width types declared first.
@@ -18,142 +18,169 @@
 namespace nimbrel {
 namespace {
 
-/// A few bytes of JBIG2 data can ask for any amount of memory, and can repeat a large symbol any number of times.
+/// Lets the decoder work within the thread's budget and a bound on memory, since a few bytes of JBIG2 data can ask for
+/// any amount of both. It has no way to be stopped, so it is left by a jump, and all that it holds is freed here.
 ///
-/// How often a region uses which symbol, only the decoder learns: it takes a reference for each use. So the
-/// dictionaries' own references to large symbols are taken away. Each use then ends in an attempt to free the symbol,
-/// which counts as work and leaves it alive.
-class BudgetAllocator : public Jbig2Allocator {
+/// How often it draws which bitmap it keeps to itself, but it takes a reference each time. So the references that
+/// bitmaps start with are taken away: each use then ends in an attempt to free the bitmap, which counts as work and
+/// leaves it alive.
+class BoundedDecoding : public Jbig2Allocator {
 public:
-    /// To be set while a symbol dictionary is read.
-    bool makesSymbols = false;
-
-    BudgetAllocator() {
-        alloc = [](Jbig2Allocator* self, size_t size) { return resize(self, nullptr, size); };
-        realloc = resize;
-        free = release;
+    BoundedDecoding() {
+        alloc = [](Jbig2Allocator* self, size_t size) { return static_cast<BoundedDecoding*>(self)->take(size); };
+        realloc = [](Jbig2Allocator* self, void* start, size_t size) {
+            return static_cast<BoundedDecoding*>(self)->resize(start, size);
+        };
+        free = [](Jbig2Allocator* self, void* start) { static_cast<BoundedDecoding*>(self)->release(start); };
     }
 
-    ~BudgetAllocator() {
-        for (const auto& [block, symbol] : keptBlocks_) std::free(block);
+    /// Runs calls of the decoder, which may hold nothing that has a destructor.
+    template <class Calls>
+    void run(Calls calls) {
+        if (setjmp(outOfWork_) == 0) return calls();
+        throw Error(error::TooComplex);
     }
 
-    /// Keeps the large symbols of the dictionary that was read last, and takes away its references to older ones.
-    void keepSymbols() {
-        for (const auto& [record, pixels] : newRecords_) {
-            auto* symbol = static_cast<Jbig2Image*>(record);
-            // Other records can have the size of a bitmap's, and lists of four symbols do.
-            if (symbol->data == pixels) keptBlocks_[record] = keptBlocks_[pixels] = symbol;
-        }
-        newRecords_.clear();
-        for (const auto& [block, symbol] : keptBlocks_) symbol->refcount = 0;
+    /// For the messages of the decoder. It composes one for each instance of a symbol that it cannot place.
+    static void countMessage(void* self, const char*, Jbig2Severity, uint32_t) {
+        constexpr int64_t costOfMessage = 1000;
+        static_cast<BoundedDecoding*>(self)->spend(costOfMessage);
+    }
+
+    /// To be called after a symbol dictionary, which refers to the bitmaps that it passes on.
+    void takeReferencesAway() {
+        countWork(std::ssize(bitmaps_) * cost::run);
+        for (Jbig2Image* bitmap : bitmaps_) bitmap->refcount = 0;
     }
 
 private:
-    /// In bytes. Composing a smaller one costs no more than reading where it goes.
-    static constexpr size_t largeSymbol = 1024;
-    static constexpr size_t composedBytesPerUnit = 2;
+    /// Stands before what the decoder gets.
+    struct alignas(std::max_align_t) Block {
+        size_t size;
+        bool isKept;
 
-    static void* resize(Jbig2Allocator* allocator, void* block, size_t size) {
-        auto& self = *static_cast<BudgetAllocator*>(allocator);
-        size_t& used = self.used_;
-        const size_t others = used - malloc_usable_size(block);
-        if (size > limit::jbig2Bytes || others + size > limit::jbig2Bytes) {
+        static Block& of(void* start) { return static_cast<Block*>(start)[-1]; }
+    };
+
+    void spend(int64_t units) {
+        countWork(units);
+        if (!hasWorkLeft()) std::longjmp(outOfWork_, 1);
+    }
+
+    void* take(size_t size) {
+        keepNewBitmap();
+        if (size > limit::jbig2Bytes - used_) {
             rememberBound(error::OutOfMemory);
             return nullptr;
         }
         // Nearly all that the decoder asks for are bitmaps, which it then decodes pixel by pixel.
-        countWork(int64_t(size) * 8 * cost::jbig2Pixel);
-        if (!hasWorkLeft()) return nullptr;
-        void* resized = block ? std::realloc(block, std::max<size_t>(size, 1)) : std::calloc(1, size);
-        if (!resized) return nullptr;
-        self.forget(block);
-        used = others + malloc_usable_size(resized);
-
-        // The decoder asks for the pixels of a bitmap right after its record.
-        const Block last = std::exchange(self.last_, {resized, size});
-        if (self.makesSymbols && size >= largeSymbol && last.size == sizeof(Jbig2Image))
-            attempt([&] { self.newRecords_[last.start] = resized; });
-        return resized;
+        spend(int64_t(size) * 8 * cost::jbig2Pixel);
+        Block* block = nullptr;
+        if (attempt([&] { block = static_cast<Block*>(memory_.allocate(sizeof(Block) + size)); }) != 0) return nullptr;
+        used_ += size;
+        *block = {size, false};
+        void* const start = std::memset(block + 1, 0, size);
+        previous_ = std::exchange(newest_, start);
+        return start;
     }
 
-    static void release(Jbig2Allocator* allocator, void* block) {
-        auto& self = *static_cast<BudgetAllocator*>(allocator);
-        if (const auto kept = self.keptBlocks_.find(block); kept != self.keptBlocks_.end()) {
-            countWork(int64_t(malloc_usable_size(block) / composedBytesPerUnit));
-            // The decoder cannot be stopped, but an empty symbol costs it little.
-            if (!hasWorkLeft()) kept->second->height = 0;
-            return;
-        }
-        self.forget(block);
-        self.used_ -= malloc_usable_size(block);
-        std::free(block);
+    void* resize(void* old, size_t size) {
+        void* const start = take(size);
+        if (!start || !old) return start;
+        Block& block = Block::of(old);
+        std::memcpy(start, old, std::min(block.size, size));
+        Block::of(start).isKept = std::exchange(block.isKept, false);
+        release(old);
+        return start;
     }
 
-    /// To be called when a block is gone, since another can take its address.
-    void forget(void* block) {
-        newRecords_.erase(block);
-        if (last_.start == block) last_ = {};
+    void release(void* start) {
+        if (!start) return;
+        if (start != newest_ && start != previous_) keepNewBitmap();
+        Block& block = Block::of(start);
+        constexpr size_t composedBytesPerUnit = 2;
+        if (block.isKept) return spend(cost::run + int64_t(block.size / composedBytesPerUnit));
+        newest_ = previous_ = nullptr;
+        used_ -= block.size;
+        memory_.deallocate(&block, sizeof(Block) + block.size);
     }
 
-    struct Block {
-        void* start = nullptr;
-        size_t size = 0;
-    };
+    /// The decoder asks for the pixels of a bitmap right after its record, and has filled that in when it calls again.
+    void keepNewBitmap() {
+        void* const record = std::exchange(previous_, nullptr);
+        if (!record || Block::of(record).size != sizeof(Jbig2Image)) return;
+        auto* const bitmap = static_cast<Jbig2Image*>(record);
+        if (bitmap->data != newest_ || attempt([&] { bitmaps_.push_back(bitmap); }) != 0) return;
+        Block::of(record).isKept = Block::of(std::exchange(newest_, nullptr)).isKept = true;
+        bitmap->refcount = 0;
+    }
 
+    std::jmp_buf outOfWork_;
+    std::pmr::unsynchronized_pool_resource memory_;
     size_t used_ = 0;
-    Block last_;
-    /// What may be the records of new symbols, each with the block that may be its pixels.
-    std::unordered_map<void*, void*> newRecords_;
-    /// Records and pixels, each with its symbol.
-    std::unordered_map<void*, Jbig2Image*> keptBlocks_;
+    /// The last two blocks, unless one has been freed since.
+    void* newest_ = nullptr;
+    void* previous_ = nullptr;
+    std::vector<Jbig2Image*> bitmaps_;
 };
-
-using Context = Owned<Jbig2Ctx*, jbig2_ctx_free>;
-using GlobalContext = Owned<Jbig2GlobalCtx*, jbig2_global_ctx_free>;
-
-void ignoreMessage(void*, const char*, Jbig2Severity, uint32_t) {}
 
 /// Hands data to the decoder segment by segment, as long as there is work left for them.
 class Decoder {
 public:
     /// The symbols and patterns that others refer to.
     void readGlobals(Stream& data) {
-        globals_.reset(jbig2_make_global_ctx(readSegments(data).release()));
+        readSegments(data);
+        decoding_.run([&] { globals_ = jbig2_make_global_ctx(std::exchange(context_, nullptr)); });
         require(globals_ != nullptr, error::OutOfMemory);
     }
 
     /// What the data show as far as they are sound.
-    Context readPage(Stream& data) { return readSegments(data); }
-
-    /// Whether some region was drawn, and nothing has failed.
-    bool isWhole() const { return hasRegion_ && !hasFailed_; }
+    std::optional<Jbig2Page> readPage(Stream& data) {
+        readSegments(data);
+        const Jbig2Image* image = nullptr;
+        decoding_.run([&] {
+            jbig2_complete_page(context_);
+            image = jbig2_page_out(context_);
+        });
+        if (!image) return std::nullopt;
+        Jbig2Page page{image->width, image->height,
+                       Bytes(image->data, image->data + size_t(image->stride) * image->height),
+                       hasRegion_ && !hasFailed_};
+        for (uint8_t& byte : page.pixels) byte = ~byte;
+        return page;
+    }
 
 private:
-    Context readSegments(Stream& stream) {
-        Context context(jbig2_ctx_new(&allocator_, JBIG2_OPTIONS_EMBEDDED, globals_.get(), ignoreMessage, nullptr));
-        require(context != nullptr, error::OutOfMemory);
+    void readSegments(Stream& stream) {
+        decoding_.run([&] {
+            context_ =
+                jbig2_ctx_new(&decoding_, JBIG2_OPTIONS_EMBEDDED, globals_, BoundedDecoding::countMessage, &decoding_);
+        });
+        require(context_ != nullptr, error::OutOfMemory);
         const Bytes bytes = stream.readAll(limit::jbig2Bytes);
         ByteView rest = bytes;
         const QUErrorCode failure = attempt([&] {
-            while (rest.size() >= shortestSegment) read(*context, takeSegment(rest));
+            while (rest.size() >= shortestSegment) read(takeSegment(rest));
         });
+        require(failure != error::TooComplex, failure);
         hasFailed_ |= failure != 0;
-        return context;
     }
 
-    void read(Jbig2Ctx& context, const CodedSegment& segment) {
+    void read(const CodedSegment& segment) {
         spendWork(prices_.priceOf(segment));
-        allocator_.makesSymbols = segment.kind == CodedSegment::SymbolDictionary;
-        for (const ByteView part : {ByteView(segment.header), segment.data})
-            require(jbig2_data_in(&context, part.data(), part.size()) >= 0, error::BadObject);
-        if (allocator_.makesSymbols) allocator_.keepSymbols();
-        require(hasWorkLeft(), error::TooComplex);
+        bool isSound = true;
+        decoding_.run([&] {
+            for (const ByteView part : {ByteView(segment.header), segment.data})
+                isSound = isSound && jbig2_data_in(context_, part.data(), part.size()) >= 0;
+        });
+        require(isSound, error::BadObject);
+        if (segment.kind == CodedSegment::SymbolDictionary) decoding_.takeReferencesAway();
         hasRegion_ |= segment.isRegion();
     }
 
-    BudgetAllocator allocator_;
-    GlobalContext globals_;
+    BoundedDecoding decoding_;
+    Jbig2Ctx* context_ = nullptr;
+    Jbig2GlobalCtx* globals_ = nullptr;
     RegionPrices prices_;
     bool hasRegion_ = false;
     bool hasFailed_ = false;
@@ -164,16 +191,7 @@ private:
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
     Decoder decoder;
     if (globals) decoder.readGlobals(*globals);
-    const Context context = decoder.readPage(data);
-    jbig2_complete_page(context.get());
-    Jbig2Image* image = jbig2_page_out(context.get());
-    if (!image) return std::nullopt;
-    const ScopeExit release([&] { jbig2_release_page(context.get(), image); });
-
-    Jbig2Page page{image->width, image->height, Bytes(image->data, image->data + size_t(image->stride) * image->height),
-                   decoder.isWhole()};
-    for (uint8_t& byte : page.pixels) byte = ~byte;
-    return page;
+    return decoder.readPage(data);
 }
 
 }  // namespace nimbrel

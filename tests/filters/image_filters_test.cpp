@@ -173,8 +173,7 @@ TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
                                               "ffac");
     for (const std::string& region : {patterns + cells, instances}) {
         const WorkBudget budget(1'000'000'000);
-        EXPECT_FALSE(decodeSegments("0000000800000002", region).value().isWhole);
-        EXPECT_RAISES(error::TooComplex, budget.check());
+        EXPECT_RAISES(error::TooComplex, decodeSegments("0000000800000002", region));
     }
 }
 
@@ -191,15 +190,11 @@ std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
 }
 
 TEST(Jbig2, CountsLargeSymbolsAsOftenAsTheyAreShown) {
-    const auto decodeWithin = [](int64_t allowed, char symbol) {
-        const WorkBudget budget(allowed);
-        const auto page = decodeRepeatedSymbol(symbol);
-        EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
-        budget.check();
-        return page->isWhole;
-    };
-    EXPECT_TRUE(decodeWithin(100'000'000, '0'));
-    EXPECT_RAISES(error::TooComplex, decodeWithin(100'000'000, '1'));
+    const WorkBudget budget(100'000'000);
+    const auto page = decodeRepeatedSymbol('0');
+    EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
+    EXPECT_TRUE(page->isWhole);
+    EXPECT_RAISES(error::TooComplex, decodeRepeatedSymbol('1'));
 }
 
 TEST(Jpx, RoundTripsAtEveryDepth) {
