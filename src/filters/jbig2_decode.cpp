@@ -26,6 +26,8 @@ namespace {
 /// leaves it alive.
 class BoundedDecoding : public Jbig2Allocator {
 public:
+    int64_t pixelPrice = cost::jbig2Pixel;
+
     BoundedDecoding() {
         alloc = [](Jbig2Allocator* self, size_t size) { return static_cast<BoundedDecoding*>(self)->take(size); };
         realloc = [](Jbig2Allocator* self, void* start, size_t size) {
@@ -74,7 +76,7 @@ private:
             return nullptr;
         }
         // Nearly all that the decoder asks for are bitmaps, which it then decodes pixel by pixel.
-        spend(int64_t(size) * 8 * cost::jbig2Pixel);
+        spend(int64_t(size) * 8 * pixelPrice);
         Block* block = nullptr;
         if (attempt([&] { block = static_cast<Block*>(memory_.allocate(sizeof(Block) + size)); }) != 0) return nullptr;
         used_ += size;
@@ -167,7 +169,9 @@ private:
     }
 
     void read(const CodedSegment& segment) {
+        constexpr int64_t refinedPixel = 40;
         spendWork(prices_.priceOf(segment));
+        decoding_.pixelPrice = segment.refines() ? refinedPixel : cost::jbig2Pixel;
         bool isSound = true;
         decoding_.run([&] {
             for (const ByteView part : {ByteView(segment.header), segment.data})

@@ -34,6 +34,13 @@ void appendReferences(Bytes& header, uint32_t number, uint32_t count, ByteView r
 
 }  // namespace
 
+bool CodedSegment::refines() const {
+    constexpr uint8_t flag = 2;
+    const size_t flagsAt = kind == TextRegion ? regionInformation + 1 : 1;
+    return kind == RefinementRegion ||
+           ((kind == TextRegion || kind == SymbolDictionary) && data.size() > flagsAt && data[flagsAt] & flag);
+}
+
 CodedSegment takeSegment(ByteView& data) {
     constexpr uint8_t kindBits = 0x3C, hasLongPageNumber = 0x40;
     constexpr uint32_t unknownLength = UINT32_MAX;

@@ -23,6 +23,9 @@ struct CodedSegment {
     bool isRegion() const {
         return kind == TextRegion || kind == HalftoneRegion || kind == GenericRegion || kind == RefinementRegion;
     }
+
+    /// Whether it may say of bitmaps how they differ from others, which takes the decoder much longer.
+    bool refines() const;
 };
 
 inline constexpr size_t shortestSegment = 11;

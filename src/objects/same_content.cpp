@@ -45,10 +45,11 @@ bool ContentComparison::QDOptObjectsEqual(QabObj a, QabObj b, int level) {
 
 bool ContentComparison::compositesEqual(QabObj a, QabObj b, int level) {
     const std::pair pair{ObjKey(a), ObjKey(b)};
-    if (pair.first == pair.second || equalPairs_.contains(pair)) return true;
-    if (!contentsEqual(a, b, level)) return false;
-    if (QabObjIsIndirect(a)) equalPairs_.insert(pair);
-    return true;
+    if (pair.first == pair.second) return true;
+    if (const auto known = results_.find(pair); known != results_.end()) return known->second;
+    const bool equal = contentsEqual(a, b, level);
+    if (QabObjIsIndirect(a)) results_[pair] = equal;
+    return equal;
 }
 
 bool ContentComparison::contentsEqual(QabObj a, QabObj b, int level) {

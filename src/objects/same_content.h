@@ -1,13 +1,13 @@
 // Recognises objects that say the same, whatever their numbers and documents.
 #pragma once
 
-#include <set>
+#include <map>
 
 #include "objects/access.h"
 
 namespace nimbrel {
 
-/// Compares objects at any depth. What it has found equal need not be compared again, as long as nothing changes.
+/// Compares objects at any depth. It may serve for many that share their parts, as long as nothing changes.
 class ContentComparison {
 public:
     /// The Names of the two themselves don't count. Nothing equals the null object, and a layer only itself.
@@ -19,8 +19,8 @@ private:
     bool contentsEqual(QabObj a, QabObj b, int level);
     bool entriesEqual(QabObj a, QabObj b, int level);
 
-    /// One difference ends the whole comparison, so only pairs that were found equal need remembering.
-    std::set<std::pair<ObjKey, ObjKey>> equalPairs_;
+    /// Of indirect objects: whether they are equal.
+    std::map<std::pair<ObjKey, ObjKey>, bool> results_;
 };
 
 /// The entries of a dictionary or stream by which it is compared: not what it is called among the resources, if it

@@ -144,7 +144,7 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
 FT_Error emboldenBitmap(QDFontFaceRec& face) {
     const FT_GlyphSlot slot = face.face->glyph;
     const FT_Pos strength = std::min<FT_Pos>(face.scale.height, 3 * pixel);
-    if (strength < pixel || !slot->bitmap.buffer) return FT_Err_Ok;
+    if (strength < pixel || slot->format != FT_GLYPH_FORMAT_BITMAP || !slot->bitmap.buffer) return FT_Err_Ok;
     if (const FT_Error error = FT_GlyphSlot_Own_Bitmap(slot)) return error;
     return FT_Bitmap_Embolden(slot->library, &slot->bitmap, strength, strength);
 }
