@@ -15,9 +15,6 @@
 
 namespace nimbrel {
 
-/// The box that contains nothing, to which others are added.
-inline constexpr QUFixedRect noBox = {INT32_MAX, INT32_MIN, INT32_MIN, INT32_MAX};
-
 inline bool isNoBox(const QUFixedRect& box) { return box.left == noBox.left && box.right == noBox.right; }
 
 /// The corners of a box: top left, top right, bottom left, bottom right.

@@ -49,7 +49,7 @@ Bytes JpcEncoderRun(const JpcEncodeParams& params, float rate) {
 Bytes QUJpxEncode(int32_t width, int32_t height, bool grey, float rate, ByteView pixels) {
     const uint32_t components = grey ? 1 : 3;
     if (width <= 0 || height <= 0 || pixels.size() / components / width < size_t(height)) return {};
-    const int processors = platform::usableProcessors();
+    const int processors = usableProcessors();
     return JpcEncoderRun({.width = uint32_t(width),
                           .height = uint32_t(height),
                           .components = components,

@@ -39,19 +39,6 @@ QUFixed QURealToFixedClamped(float value) {
     return value > largestWhole ? INT32_MAX : value < -largestWhole ? INT32_MIN : FloatToQUFixed(value);
 }
 
-std::string QURealToCString(float value, int decimals) {
-    if (!std::isfinite(value)) return "0";
-    decimals = std::clamp(decimals, 0, mostDecimals);
-    constexpr double halves[] = {0, 0.05, 0.005, 0.0005, 0.00005, 5e-6, 5e-7, 5e-8, 5e-9, 5e-10};
-    double whole;
-    const double fraction = std::modf(std::abs(double(value)) + halves[decimals], &whole);
-    const bool integral = fraction < double(1e-9f);
-    const bool signedText = value < 0 && !(integral && whole == 0);
-    return (signedText ? "-" : "") +
-           (whole <= UINT32_MAX ? std::to_string(uint32_t(whole)) : formatted("%.0f", whole)) +
-           (integral ? "" : fractionText(fraction, decimals));
-}
-
 }  // namespace nimbrel
 
 using namespace nimbrel;

@@ -3,14 +3,14 @@
 
 #include <nimbrel/geometry.h>
 
-#include <string>
-
 #include "geometry/matrix.h"
 
 namespace nimbrel {
 
 inline constexpr QUFixedMatrix fixedIdentity = {QUFixedOne, 0, 0, QUFixedOne, 0, 0};
 inline constexpr QURealMatrix realIdentity = {1, 0, 0, 1, 0, 0};
+/// The box that contains nothing, to which others are added.
+inline constexpr QUFixedRect noBox = {INT32_MAX, INT32_MIN, INT32_MIN, INT32_MAX};
 
 /// Fixed sums wrap around.
 constexpr QUFixed fixedAdd(QUFixed x, QUFixed y) { return QUFixed(uint32_t(x) + uint32_t(y)); }
@@ -59,8 +59,5 @@ QURealRect QURealQuadTransformBBox(const QURealMatrix* matrix, QURealQuad quad);
 QURealRect QURealQuadTransform(const QURealMatrix* matrix, QURealQuad& quad);
 /// The same by way of floats, so that large coordinates are clamped instead of wrapping.
 QUFixedRect QUFixedMatrixTransformQuad(const QUFixedMatrix* matrix, QUFixedQuad& quad);
-
-/// Decimal text with at most `decimals` (up to 9) decimals and no trailing zeros.
-std::string QURealToCString(float value, int decimals);
 
 }  // namespace nimbrel

@@ -1,7 +1,6 @@
 #include "platform/jpeg2000.h"
 
 #include <openjpeg.h>
-#include <sched.h>
 
 #include <algorithm>
 #include <bit>
@@ -221,11 +220,6 @@ std::vector<uint8_t> encodeJpeg2000(const JpcEncodeParams& params) {
                          lib().opj_end_compress(codec.get(), stream.get());
     if (!encoded) output.clear();
     return output;
-}
-
-int usableProcessors() {
-    cpu_set_t processors;
-    return sched_getaffinity(0, sizeof processors, &processors) == 0 ? CPU_COUNT(&processors) : 1;
 }
 
 }  // namespace nimbrel::platform

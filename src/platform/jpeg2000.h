@@ -54,7 +54,4 @@ struct JpcEncodeParams {
 /// An irreversible raw code-stream in layer order; empty on failure.
 std::vector<uint8_t> encodeJpeg2000(const JpcEncodeParams& params);
 
-/// The processors that this process may run on.
-int usableProcessors();
-
 }  // namespace nimbrel::platform

@@ -1,6 +1,7 @@
 #include "platform/system.h"
 
 #include <dlfcn.h>
+#include <sched.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <unistd.h>
@@ -46,6 +47,11 @@ int64_t threadTime() {
     timespec used{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
     return int64_t{used.tv_sec} * 1'000'000'000 + used.tv_nsec;
+}
+
+int usableProcessors() {
+    cpu_set_t processors;
+    return sched_getaffinity(0, sizeof processors, &processors) == 0 ? CPU_COUNT(&processors) : 1;
 }
 
 void setTickSource(uint32_t (*source)()) { tickSource = source; }

@@ -17,6 +17,9 @@ void setTickSource(uint32_t (*source)());
 /// The processor time that the calling thread has used, in nanoseconds.
 int64_t threadTime();
 
+/// The processors that this process may run on.
+int usableProcessors();
+
 struct LocalTime {
     int year, month, day, hour, minute, second;
     int bias;  ///< Minutes to add to reach UTC.

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "geometry/public_types.h"
 #include "geometry/rect.h"
 
 constexpr bool operator==(QUFixedPoint first, QUFixedPoint second) {
@@ -70,11 +71,8 @@ const Axes* sharedAxes(const QUFixedMatrix& first, const QUFixedMatrix& second);
 
 enum QuadCorner { TopStart, TopEnd, BottomStart, BottomEnd };
 
-/// Any union replaces it.
-inline constexpr QUFixedRect noBounds = {INT32_MAX, INT32_MIN, INT32_MIN, INT32_MAX};
-
 inline QUFixedRect boundsOf(std::span<const QUFixedQuad> quads) {
-    QUFixedRect bounds = noBounds;
+    QUFixedRect bounds = noBox;
     for (const QUFixedQuad& quad : quads)
         for (const auto [x, y] : quad.points) bounds = united(bounds, {x, y, x, y});
     return bounds;

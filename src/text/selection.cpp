@@ -41,7 +41,7 @@ bool reportText(QDWordRec& word, QDTextSelectTextProc proc, void* clientData) {
 }  // namespace
 
 QUFixedRect SelectableWords::boundsOf(std::span<const QDTextSelectRange> ranges) const {
-    QUFixedRect bounds = noBounds;
+    QUFixedRect bounds = noBox;
     for (const QDTextSelectRange& range : ranges)
         for (int32_t i = std::max(range.first, 0); i < count() && i < endOf(range); ++i)
             bounds = united(bounds, nimbrel::boundsOf((*this)[i].quads));
@@ -73,7 +73,7 @@ void QDTextSelectGetRange(QDTextSelect selection, int32_t index, QDTextSelectRan
 }
 
 void QDTextSelectGetBoundingRect(QDTextSelect selection, QUFixedRect* rect) {
-    *rect = noBounds;
+    *rect = noBox;
     if (!selection) return;
     guarded([&] {
         if (!selection->bounds)

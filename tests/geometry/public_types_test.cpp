@@ -35,10 +35,6 @@ TEST(Fixed, DecimalText) {
         QUFixedToCString(FloatToQUFixed(c.value), text, c.size, c.decimals);
         EXPECT_STREQ(text, c.text);
     }
-    EXPECT_EQ(QURealToCString(-1e-12f, 0), "0");
-    EXPECT_EQ(QURealToCString(0.001f, 6), "0.001");
-    EXPECT_EQ(QURealToCString(-612.5f, 5), "-612.5");
-    EXPECT_EQ(QURealToCString(1e10f, 5), "10000000000");
 }
 
 TEST(Matrices, ConcatenateInvertAndBound) {

@@ -17,7 +17,8 @@ TEST(Writer, StringsAndDefinitionsByteForByte) {
     out.objectWritten = [&](QabObj, uint32_t at, uint32_t length) { reported += formatted("%u+%u", at, length); };
     QabObjSetMark(pdf.obj(3), true);
     QabWriteObject(out, pdf.obj(2));
-    QabWriteObject(out, pdf.obj(3), {.hexUnprintable = true});
+    QabStringSetHexFlag(pdf.obj(3), true);
+    QabWriteObject(out, pdf.obj(3));
     QabWriteObject(out, pdf.obj(4));
     const uint32_t map[] = {0, 7, 8, 0};
     QabWriteObjectRenumbered(out, pdf.obj(1), 7, map);

@@ -10,8 +10,6 @@
 namespace nimbrel {
 namespace {
 
-bool isUnprintable(char byte) { return uint8_t(byte) <= ' ' || uint8_t(byte) > 0x7F; }
-
 std::string hexForm(std::string_view bytes) {
     constexpr size_t longestInLowerCase = 256;
     const char* digits = bytes.size() <= longestInLowerCase ? "0123456789abcdef" : "0123456789ABCDEF";
@@ -120,8 +118,7 @@ private:
             cipher_->encrypt(asBytes(bytes), /*lastPiece=*/true, encrypted);
             bytes = asText(encrypted);
         }
-        const bool hex = string.writeAsHex || (options_.hexUnprintable && std::ranges::any_of(bytes, isUnprintable));
-        out_.write(hex ? hexForm(bytes) : literalForm(bytes));
+        out_.write(string.writeAsHex ? hexForm(bytes) : literalForm(bytes));
     }
 
     void writeReference(QabObj object) {

@@ -56,8 +56,6 @@ struct WriteOptions {
     /// Which key encrypts strings and streams. Without one they are written in the clear, as the Encrypt
     /// dictionary, the trailer and the members of object streams must be.
     std::optional<CryptMode> encryption = {};
-    /// Writes strings that hold unprintable bytes in hexadecimal form.
-    bool hexUnprintable = false;
     /// Off, a stream is written as its dictionary alone, as autosave records are.
     bool withStreamData = true;
     /// Adds StmRep to a stream, by which autosave tells that the data are new.
