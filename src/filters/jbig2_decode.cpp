@@ -21,12 +21,14 @@ namespace {
 /// Lets the decoder work within the thread's budget and a bound on memory, since a few bytes of JBIG2 data can ask for
 /// any amount of both. It has no way to be stopped, so it is left by a jump, and all that it holds is freed here.
 ///
-/// How often it draws which bitmap it keeps to itself, but it takes a reference each time. So the references that
-/// bitmaps start with are taken away: each use then ends in an attempt to free the bitmap, which counts as work and
+/// How often it draws which symbol it keeps to itself, but it takes a reference each time. So the references that
+/// symbols start with are taken away: each use then ends in an attempt to free the symbol, which counts as work and
 /// leaves it alive.
 class BoundedDecoding : public Jbig2Allocator {
 public:
     int64_t pixelPrice = cost::jbig2Pixel;
+    /// To be set while a symbol dictionary is read, whose bitmaps others will use.
+    bool makesSymbols = false;
 
     BoundedDecoding() {
         alloc = [](Jbig2Allocator* self, size_t size) { return static_cast<BoundedDecoding*>(self)->take(size); };
@@ -51,8 +53,9 @@ public:
 
     /// To be called after a symbol dictionary, which refers to the bitmaps that it passes on.
     void takeReferencesAway() {
-        countWork(std::ssize(bitmaps_) * cost::run);
-        for (Jbig2Image* bitmap : bitmaps_) bitmap->refcount = 0;
+        keepNewSymbol();
+        countWork(std::ssize(symbols_) * cost::run);
+        for (Jbig2Image* symbol : symbols_) symbol->refcount = 0;
     }
 
 private:
@@ -70,7 +73,7 @@ private:
     }
 
     void* take(size_t size) {
-        keepNewBitmap();
+        keepNewSymbol();
         if (size > limit::jbig2Bytes - used_) {
             rememberBound(error::OutOfMemory);
             return nullptr;
@@ -98,7 +101,7 @@ private:
 
     void release(void* start) {
         if (!start) return;
-        if (start != newest_ && start != previous_) keepNewBitmap();
+        if (start != newest_ && start != previous_) keepNewSymbol();
         Block& block = Block::of(start);
         constexpr size_t composedBytesPerUnit = 2;
         if (block.isKept) return spend(cost::run + int64_t(block.size / composedBytesPerUnit));
@@ -108,11 +111,11 @@ private:
     }
 
     /// The decoder asks for the pixels of a bitmap right after its record, and has filled that in when it calls again.
-    void keepNewBitmap() {
+    void keepNewSymbol() {
         void* const record = std::exchange(previous_, nullptr);
-        if (!record || Block::of(record).size != sizeof(Jbig2Image)) return;
+        if (!makesSymbols || !record || Block::of(record).size != sizeof(Jbig2Image)) return;
         auto* const bitmap = static_cast<Jbig2Image*>(record);
-        if (bitmap->data != newest_ || attempt([&] { bitmaps_.push_back(bitmap); }) != 0) return;
+        if (bitmap->data != newest_ || attempt([&] { symbols_.push_back(bitmap); }) != 0) return;
         Block::of(record).isKept = Block::of(std::exchange(newest_, nullptr)).isKept = true;
         bitmap->refcount = 0;
     }
@@ -123,7 +126,7 @@ private:
     /// The last two blocks, unless one has been freed since.
     void* newest_ = nullptr;
     void* previous_ = nullptr;
-    std::vector<Jbig2Image*> bitmaps_;
+    std::vector<Jbig2Image*> symbols_;
 };
 
 /// Hands data to the decoder segment by segment, as long as there is work left for them.
@@ -172,13 +175,14 @@ private:
         constexpr int64_t refinedPixel = 40;
         spendWork(prices_.priceOf(segment));
         decoding_.pixelPrice = segment.refines() ? refinedPixel : cost::jbig2Pixel;
+        decoding_.makesSymbols = segment.kind == CodedSegment::SymbolDictionary;
         bool isSound = true;
         decoding_.run([&] {
             for (const ByteView part : {ByteView(segment.header), segment.data})
                 isSound = isSound && jbig2_data_in(context_, part.data(), part.size()) >= 0;
         });
         require(isSound, error::BadObject);
-        if (segment.kind == CodedSegment::SymbolDictionary) decoding_.takeReferencesAway();
+        if (decoding_.makesSymbols) decoding_.takeReferencesAway();
         hasRegion_ |= segment.isRegion();
     }
 
