@@ -2,8 +2,8 @@
 #include <csetjmp>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
-#include <memory_resource>
 #include <utility>
 #include <vector>
 
@@ -38,6 +38,10 @@ public:
         free = [](Jbig2Allocator* self, void* start) { static_cast<BoundedDecoding*>(self)->release(start); };
     }
 
+    ~BoundedDecoding() {
+        while (blocks_) std::free(std::exchange(blocks_, blocks_->next));
+    }
+
     /// Runs calls of the decoder, which may hold nothing that has a destructor.
     template <class Calls>
     void run(Calls calls) {
@@ -61,6 +65,8 @@ public:
 private:
     /// Stands before what the decoder gets.
     struct alignas(std::max_align_t) Block {
+        Block* next;
+        Block** link;  ///< what points to this one
         size_t size;
         bool isKept;
 
@@ -80,13 +86,14 @@ private:
         }
         // Nearly all that the decoder asks for are bitmaps, which it then decodes pixel by pixel.
         spend(int64_t(size) * 8 * pixelPrice);
-        Block* block = nullptr;
-        if (attempt([&] { block = static_cast<Block*>(memory_.allocate(sizeof(Block) + size)); }) != 0) return nullptr;
+        auto* const block = static_cast<Block*>(std::calloc(1, sizeof(Block) + size));
+        if (!block) return nullptr;
+        *block = {.next = blocks_, .link = &blocks_, .size = size};
+        if (blocks_) blocks_->link = &block->next;
+        blocks_ = block;
         used_ += size;
-        *block = {size, false};
-        void* const start = std::memset(block + 1, 0, size);
-        previous_ = std::exchange(newest_, start);
-        return start;
+        previous_ = std::exchange(newest_, block + 1);
+        return newest_;
     }
 
     void* resize(void* old, size_t size) {
@@ -107,7 +114,9 @@ private:
         if (block.isKept) return spend(cost::run + int64_t(block.size / composedBytesPerUnit));
         newest_ = previous_ = nullptr;
         used_ -= block.size;
-        memory_.deallocate(&block, sizeof(Block) + block.size);
+        *block.link = block.next;
+        if (block.next) block.next->link = block.link;
+        std::free(&block);
     }
 
     /// The decoder asks for the pixels of a bitmap right after its record, and has filled that in when it calls again.
@@ -121,7 +130,7 @@ private:
     }
 
     std::jmp_buf outOfWork_;
-    std::pmr::unsynchronized_pool_resource memory_;
+    Block* blocks_ = nullptr;
     size_t used_ = 0;
     /// The last two blocks, unless one has been freed since.
     void* newest_ = nullptr;
