@@ -12,6 +12,8 @@ namespace {
 constexpr int64_t workOfAnyPage = 15'000'000'000;
 constexpr int64_t workOfAnyOpeningStep = 5'000'000'000;
 constexpr int64_t workPerFileByte = 1000;
+/// A draw is of one page, where other work may go through all of them.
+constexpr int64_t drawingWorkPerFileByte = 500;
 /// Opening reads what names the objects, and decodes no page.
 constexpr int64_t openingWorkPerFileByte = 200;
 constexpr int64_t workPerPixel = 100;
@@ -31,7 +33,7 @@ int64_t fileLengthOf(QabDoc doc) {
 
 int64_t workAllowedFor(QabDoc doc, const YRipDevice* target) {
     const int64_t pixels = target ? int64_t{target->width} * target->height : 0;
-    return workOfAnyPage + fileLengthOf(doc) * workPerFileByte +
+    return workOfAnyPage + fileLengthOf(doc) * (target ? drawingWorkPerFileByte : workPerFileByte) +
            std::min(pixels, mostWorkForPixels / workPerPixel) * workPerPixel;
 }
 

@@ -72,11 +72,13 @@ std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->obj
 }  // namespace
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest& request) {
+    constexpr int64_t costOfLookingAtOne = 1500;
     std::vector<PlacedAppearance> appearances;
     const uint32_t flags = request.flags;
     if (!mayDrawAnnotations(flags)) return appearances;
     for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, flags)) {
         const QabObj annot = entry.annotation;
+        countWork(costOfLookingAtOne);
         if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
