@@ -56,8 +56,9 @@ Scene maskScene(const std::string& name, const std::string& entries, const std::
 
 /// What a mask hides knocks out what lies below it all the same.
 Scene maskInKnockoutGroup() {
+    // The paper is painted, since some releases of the witness knock out nothing on a bare page.
     return {"MaskInAKnockoutGroup",
-            stripes + "/G Do",
+            "1 g 0 0 100 100 re f " + stripes + "/G Do",
             "/XObject<</G 5 0 R>>",
             {stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/K true>>/Resources<</ExtGState<<"
                     "/Mask<</SMask<</S/Luminosity/G 6 0 R>>>>>>/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>",
