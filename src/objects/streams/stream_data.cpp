@@ -35,6 +35,8 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     OutputSink out(file, position);
     writeStreamData(out, data, cipher.get());
     out.flush();
+    const uint64_t length = out.position() - position;
+    require(std::in_range<int32_t>(length), error::DiskFull);  // More than a Length can state.
     cutBack.dismiss();
 
     using Storage = QabStreamSource::Storage;
@@ -42,7 +44,7 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     QabStreamSource* source = locked.as<QabStreamSource>();
     require(source != nullptr, error::ExpectedStream);
     *source = {source->dictionary, file, position, keyOwner, cipher ? Storage::Encrypted : Storage::Clear};
-    QabDictPut(stream, atom::Length, makeInt(int32_t(out.position() - position)));
+    QabDictPut(stream, atom::Length, makeInt(int32_t(length)));
 }
 
 void noteDataReplaced(QabDocRec& doc, QabObj stream) {
