@@ -145,11 +145,11 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms,
     return openBytes(std::move(page->pixels));
 }
 
-/// Whether the last block of a stream is padded as AES data are, if this is the right cipher for them.
-bool isPaddedUnder(const CryptContextPtr& cipher, QabObj stream) {
+/// How far the last block of a stream is padded as AES data are, if this is the right cipher for them; or else 0.
+size_t paddingUnder(const CryptContextPtr& cipher, QabObj stream) {
     constexpr size_t blockSize = 16;
     const size_t length = std::max(getInt(stream, atom::Length).value_or(0), 0) / blockSize * blockSize;
-    if (!cipher || length < 2 * blockSize) return false;
+    if (!cipher || length < 2 * blockSize) return 0;
     const QabStreamSource source = QabStreamGetSource(stream);
     // The block before it serves as its initial value.
     std::array<uint8_t, 2 * blockSize> end{};
@@ -157,7 +157,7 @@ bool isPaddedUnder(const CryptContextPtr& cipher, QabObj stream) {
     cipher->decrypt(end, end.size(), /*lastPiece=*/false);
     const auto block = std::span(end).first(blockSize);
     const size_t padding = block.back();
-    return padding >= 1 && padding <= blockSize && size_t(std::ranges::count(block.last(padding), padding)) == padding;
+    return padding <= blockSize && size_t(std::ranges::count(block.last(padding), padding)) == padding ? padding : 0;
 }
 
 /// The cipher of a stream behind a Crypt filter; null if it is in the clear.
@@ -166,11 +166,12 @@ CryptContextPtr cipherBehindFilter(QabObj stream) {
     const auto cipher = [&, owner = QabStreamGetSource(stream).keyOwner](bool underFileKey) {
         return selectedCipher(doc, owner, CryptMode::Read, CryptTarget::EmbeddedFile, underFileKey);
     };
-    // Earlier versions of this library wrote such streams under the file key itself. Only the padding tells.
+    // Earlier versions of this library wrote such streams under the file key itself. Only the padding tells, and under
+    // the wrong key it is hardly ever long.
     QabCryptConfig config;
     QabCryptConfigParse(trailerOf(doc).encrypt, config);
     const bool mayBeOld = config.embeddedFileFilterGiven && config.embeddedFiles.method == atom::AESV2;
-    return cipher(mayBeOld && !isPaddedUnder(cipher(false), stream) && isPaddedUnder(cipher(true), stream));
+    return cipher(mayBeOld && paddingUnder(cipher(true), stream) > paddingUnder(cipher(false), stream));
 }
 
 StreamPtr openDecryptor(StreamPtr source, QabObj stream, QabObj parms) {
