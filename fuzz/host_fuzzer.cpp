@@ -1,156 +1,50 @@
 // A host that makes random calls over several open documents, and knows what must hold after each of them. The input is
 // a row of steps: each record's first byte picks one from the table at the end, and the others its arguments. So an
 // input without some of its records is a host that leaves out these steps.
-#include <nimbrel/nimbrel.h>
+#include <sys/wait.h>
 
+#include <cstdlib>
 #include <fstream>
-#include <map>
+#include <list>
 
 #include "fuzzer.h"
 #include "host_documents.h"
-#include "random_host.h"
+#include "host_views.h"
+
+// Memory that runs out is that of the library.
+[[gnu::noinline]] void* operator new(size_t size) {
+    void* block = nimbrel::test::runsOut(nimbrel::test::Scarce::Memory) ? nullptr : malloc(size);
+    return block ? block : throw std::bad_alloc();
+}
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    return nimbrel::test::runsOut(nimbrel::test::Scarce::Memory) ? nullptr : malloc(size);
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
+[[gnu::noinline]] void operator delete(void* block, const std::nothrow_t&) noexcept { free(block); }
 
 namespace nimbrel::test {
 namespace {
 
-/* Calls, as a host in C++ makes them */
-
-struct Raised {
-    QUErrorCode code;
-};
-
-/// Turns a raised error into an exception of this program.
-struct HostFrame {
-    HostFrame() {
-        QCPushExceptionFrame(nullptr, [](void*, QUExceptionFrame*) { throw Raised{QCGetExceptionErrorCode()}; });
-    }
-    ~HostFrame() { QCPopExceptionFrame(); }
-};
-
-/// The code that `body` raises, or 0. Callbacks need it too.
-template <class Body>
-QUErrorCode caught(Body body) {
-    try {
-        const HostFrame frame;
-        body();
-        return 0;
-    } catch (const Raised& raised) {
-        return raised.code;
-    }
-}
-
-std::map<QDDoc, std::string> namesOfDocuments;
-
-std::string shown(QDDoc doc) { return namesOfDocuments.contains(doc) ? namesOfDocuments[doc] : "?"; }
-std::string shown(QDPage page) { return shown(QDPageGetDoc(page)) + formatted(".page%d", QDPageGetNumber(page)); }
-std::string shown(QabObj object) { return QabObjIsIndirect(object) ? formatted("%u 0 R", QabObjGetID(object)) : "obj"; }
-std::string shown(const char* text) { return '"' + std::string(text) + '"'; }
-template <class T>
-std::string shown(T value) {
-    if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) return std::to_string(value);
-    if constexpr (std::is_same_v<T, std::nullptr_t>) return "null";
-    return "..";
-}
-
-/// Makes a call and, with --trace, prints it first.
-template <class Function, class... Arguments>
-auto traced(const char* name, Function function, Arguments... arguments) {
-    if (tracing) {
-        std::string line;
-        ((line += (line.empty() ? "" : ", ") + shown(arguments)), ...);
-        printf("    %s(%s)\n", name, line.c_str());
-        fflush(stdout);
-    }
-    return function(arguments...);
-}
-#define CALL(function, ...) traced(#function, function __VA_OPT__(, ) __VA_ARGS__)
-
-template <auto Release>
-struct Held {
-    template <class T>
-    void operator()(T* handle) const {
-        caught([&] { Release(handle); });
-    }
-};
-using HeldPage = std::unique_ptr<QDPageRec, Held<QDPageRelease>>;
-using HeldElement = std::unique_ptr<QDEObjectRec, Held<QDERelease>>;
-/// A page's content, between acquiring it and giving it back.
-struct HeldContent {
-    explicit HeldContent(const HeldPage& page) : page(page.get()), content(CALL(QDPageAcquireQDEContent, this->page)) {}
-    ~HeldContent() {
-        caught([&] { QDPageReleaseQDEContent(page); });
-    }
-    HeldContent(const HeldContent&) = delete;
-    void write() const {
-        if (!CALL(QDPageSetQDEContent, page)) throw Raised{error::Internal};
-    }
-    QDPage page;
-    QDEContent content;
-};
-
 /* What the host knows of its documents */
 
-/// What a page shows. A page's resources decide which renderer draws it, so pictures are only nearly equal.
-struct View {
-    Bytes picture;
-    std::string words;
-};
-
-constexpr int pictureSide = 64;
-constexpr int visibleDifference = 48, differentPixelsAllowed = 24;
-
-View viewOf(QDDoc doc, int number) {
-    View view;
-    const QUErrorCode code = caught([&] {
-        const HeldPage page(QDDocAcquirePage(doc, number));
-        QUFixedRect box;
-        QDPageGetCropBox(page.get(), &box);
-        const double side = std::max({double(box.right) - box.left, double(box.top) - box.bottom, 1.0}) / QUFixedOne;
-        const auto scale = float(pictureSide / side);
-        const QURealMatrix matrix{scale, 0, 0, scale, -scale * box.left / QUFixedOne, -scale * box.bottom / QUFixedOne};
-        QDBitmapDesc desc{.size = sizeof desc,
-                          .pixelFormat = QDPixelsRGB24,
-                          .width = pictureSide,
-                          .height = pictureSide,
-                          .stride = 3 * pictureSide,
-                          .textAntialias = true,
-                          .antialias = true,
-                          .exactAntialias = true};
-        view.picture.assign(size_t(desc.stride) * desc.height, 0xFF);
-        QDPageDrawContentsToMemoryExV4(page.get(), &matrix, QDDrawAnnots, nullptr, 0, &desc, view.picture.data(),
-                                       QUFixedOne, nullptr, nullptr);
-        view.words = wordBytes(doc, number);
-    });
-    if (code) view.words += formatted("(error %08X)", code);
-    return view;
-}
-
-std::string legible(std::string words) {
-    std::erase(words, '\0');
-    return '"' + words + '"';
-}
-
-std::string difference(const View& expected, const View& found) {
-    if (expected.words != found.words) return "says " + legible(found.words) + ", not " + legible(expected.words);
-    int pixels = 0;
-    for (size_t i = 0; i < std::min(expected.picture.size(), found.picture.size()); i += 3) {
-        int most = 0;
-        for (size_t k = i; k < i + 3; ++k) most = std::max(most, std::abs(expected.picture[k] - found.picture[k]));
-        pixels += most > visibleDifference;
-    }
-    return pixels > differentPixelsAllowed ? formatted("shows %d other pixels", pixels) : "";
-}
-
-/// Pages of one family may have resources in common, so that an edit in place shows on all of them.
 struct Page {
     View view;
+    /// Pages of one family may have resources in common, so that an edit in place shows on all of them.
     int family;
+    /// Grows when anything but the page's contents changes: its annotations or its boxes.
+    int version = 0;
+    /// Whether the step may have changed the view.
     bool changed = false;
+    /// Whether its elements were changed, and not written back. Whatever writes them later brings the change along.
+    bool unwritten = false;
 };
 
 struct Document {
     QDDoc handle;
     std::vector<Page> pages;
+    /// Marks that were taken out of the lists that belong to the document.
+    Marks gone;
 };
 
 /// A page's old contents and resources, as a host keeps them to undo its changes.
@@ -160,33 +54,43 @@ struct Undo {
     Page was;
 };
 
+/// The step that the invariants are asked after.
+const char* latestStep = "";
+
+[[noreturn]] void report(const std::string& what) {
+    printf("  ! After \"%s\", %s\n", latestStep, what.c_str());
+    fflush(stdout);
+    std::abort();
+}
+
 class Host {
 public:
     TempFolder folder;
-    std::vector<Document> documents;
+    std::list<Document> documents;
     std::vector<Undo> undos;
+    /// The file that the step has saved, and its document.
+    std::pair<QDDoc, std::string> saved;
 
-    /// The arguments of the present step.
-    ByteView record;
-    uint32_t pick(uint32_t count) {
-        if (!record.empty()) seed_ = seed_ * 31 + record[0], record = record.subspan(1);
+    /// Begins a step with these arguments.
+    void begin(ByteView arguments) { arguments_ = arguments, seed_ = 0, saved = {}; }
+    /// The next argument, below `count`.
+    int pick(size_t count) {
+        if (!arguments_.empty()) seed_ = seed_ * 31 + arguments_[0], arguments_ = arguments_.subspan(1);
         seed_ = seed_ * 6364136223846793005 + 1442695040888963407;
-        return count ? uint32_t(seed_ >> 33) % count : 0;
+        return int((seed_ >> 33) % std::max<size_t>(count, 1));
     }
-    void begin(ByteView arguments) { record = arguments, seed_ = 0; }
-
-    Document& anyDocument() { return documents[pick(uint32_t(documents.size()))]; }
-    int anyPage(const Document& document) { return int(pick(uint32_t(document.pages.size()))); }
+    Document& anyDocument() { return *std::next(documents.begin(), pick(documents.size())); }
+    Document& of(QDDoc doc) { return *std::ranges::find(documents, doc, &Document::handle); }
 
     std::string newPath() { return folder.file(formatted("%d.pdf", ++files_)); }
+    std::string newMark() { return markText(1000 + ++marks_); }
     int newFamily() { return ++families_; }
-    void adopt(QDDoc doc, std::vector<Page> pages) {
-        namesOfDocuments[doc] = formatted("doc%d", ++names_);
-        documents.push_back({doc, std::move(pages)});
+    int newVersion() { return ++versions_; }
+    Document& adopt(QDDoc doc) {
+        documentNames[doc] = formatted("doc%d", ++names_);
+        return documents.emplace_back(doc);
     }
 
-    /// The step may change what the page shows, or every page that may share what it edits.
-    void changes(Page& page) { page.changed = true; }
     void changesInPlace(Document& document, int family) {
         for (Page& page : document.pages) page.changed |= page.family == family;
         std::erase_if(undos,
@@ -198,150 +102,263 @@ public:
         for (Undo& undo : undos)
             if (undo.doc == document.handle && undo.was.family == other) undo.was.family = family;
     }
+    void forgetObjects(QDDoc doc) {
+        std::erase_if(undos, [&](const Undo& undo) { return undo.doc == doc; });
+    }
+
+    /// Has one of the library's questions and reports during the next call make a step of its own.
+    void interruptSoon() { untilInterruption_ = pick(3) ? -1 : pick(12); }
+    void interrupt();
 
 private:
+    ByteView arguments_;
     uint64_t seed_ = 0;
-    int files_ = 0, families_ = 0, names_ = 0;
+    int untilInterruption_ = -1;
+    int files_ = 0, marks_ = 0, families_ = 0, versions_ = 0, names_ = 0;
 };
 
-[[noreturn]] void report(const std::string& what) {
-    printf("  ! %s\n", what.c_str());
-    fflush(stdout);
-    std::abort();
+const QDProgressMonitor monitor = {
+    .size = sizeof monitor,
+    .begin = [](void* host) { static_cast<Host*>(host)->interrupt(); },
+    .end = [](void* host) { static_cast<Host*>(host)->interrupt(); },
+    .setDuration = [](int32_t, void* host) { static_cast<Host*>(host)->interrupt(); },
+    .setCurrentValue = [](int32_t, void* host) { static_cast<Host*>(host)->interrupt(); },
+};
+
+/// A page that a step works on.
+struct Work {
+    explicit Work(Host& host) : Work(host, host.anyDocument()) {}
+    Work(Host& host, Document& document)
+        : document(document),
+          number(host.pick(document.pages.size())),
+          page(document.pages.at(size_t(number))),
+          handle(CALL(QDDocAcquirePage, document.handle, number)) {}
+
+    /// Says that the page's contents are written, with all changes to its elements.
+    void written() { page.changed |= std::exchange(page.unwritten, false); }
+
+    Document& document;
+    int number;
+    Page& page;
+    HeldPage handle;
+};
+
+/// The same with its elements.
+struct Edit : Work {
+    explicit Edit(Host& host) : Edit(host, host.anyDocument()) {}
+    Edit(Host& host, Document& document) : Work(host, document), content(CALL(QDPageAcquireQDEContent, handle.get())) {}
+    ~Edit() {
+        caught([&] { QDPageReleaseQDEContent(handle.get()); });
+    }
+    void write() {
+        if (!CALL(QDPageSetQDEContent, handle.get())) throw Raised{error::Internal};
+        written();
+    }
+    /// One of the elements and the content that holds it, which may be inside a container.
+    std::pair<QDEContent, int> any(Host& host) const {
+        QDEContent holder = content;
+        while (const int count = QDEContentGetNumElems(holder)) {
+            const int index = host.pick(size_t(count));
+            const QDEElement element = QDEContentGetElem(holder, index);
+            if (QDEObjectGetType(element) != QDETypeContainer) return {holder, index};
+            holder = QDEContainerGetContent(element);
+        }
+        throw Raised{error::BadParameter};
+    }
+
+    QDEContent content;
+};
+
+QUFixed units(int value) { return value * QUFixedOne; }
+
+/* Opening and closing */
+
+/// The views of the pages of the host's own documents, from a process that has done nothing else.
+const std::vector<std::vector<View>>& freshViews() {
+    static const std::vector<std::vector<View>> views = [] {
+        const TempFolder folder;
+        const std::string file = folder.file("views");
+        if (const pid_t child = fork(); child != 0) {
+            waitpid(child, nullptr, 0);
+        } else {
+            if (CoreLibInit(resourceFolder().c_str()) != 0) _exit(1);
+            std::ofstream out(file, std::ios::binary);
+            for (const OwnDocument& own : ownDocuments()) {
+                const TestDoc doc(own.file, Repair::Refused);
+                out << QDDocGetNumPages(doc) << '\n';
+                for (int i = 0; i < QDDocGetNumPages(doc); ++i) {
+                    const View view = viewOf(doc, i);
+                    out << view.picture.size() << ' ' << view.words.size() << '\n'
+                        << asText(view.picture) << view.words;
+                }
+            }
+            out.close();
+            _exit(0);
+        }
+        std::ifstream in(file, std::ios::binary);
+        std::vector<std::vector<View>> documents;
+        for (size_t count = 0; in >> count;) {
+            for (View& view : documents.emplace_back(count)) {
+                size_t pixels = 0, letters = 0;
+                in >> pixels >> letters;
+                in.get();
+                std::string picture(pixels, '\0');
+                view.words.resize(letters);
+                in.read(picture.data(), long(pixels)).read(view.words.data(), long(letters));
+                view.picture.assign(picture.begin(), picture.end());
+            }
+        }
+        return documents;
+    }();
+    return views;
 }
 
-/* Steps. What a step does not mark as changed has to stay as it is; that goes for a step that fails, too. */
+QDDoc openFile(Host& host, const std::string& file, bool repair) {
+    const HeldPath path = pathOf(file);
+    return CALL(QDDocOpenEx2, path.get(), host.pick(2) ? hostFileSys() : nullptr, nullptr, nullptr, repair, false);
+}
+
+void openRealFile(Host& host) {
+    constexpr int mostPages = 4;
+    const std::string& original = realFiles[size_t(host.pick(realFiles.size()))];
+    const std::string file = host.newPath();
+    std::ofstream(file, std::ios::binary) << readFile(original);
+    Document& document = host.adopt(openFile(host, file, /*repair=*/true));
+    trace(shown(document.handle) + " is " + original);
+    if (QDDocGetNumPages(document.handle) > mostPages)
+        CALL(QDDocDeletePages, document.handle, mostPages, int(QDLastPage), nullptr, nullptr);
+    const int family = host.newFamily();
+    for (int i = 0; i < QDDocGetNumPages(document.handle); ++i)
+        document.pages.push_back({viewOf(document.handle, i), family});
+}
 
 void open(Host& host) {
     static const std::vector<OwnDocument> kinds = ownDocuments();
-    const uint32_t number = host.pick(uint32_t(kinds.size()));
-    const OwnDocument& kind = kinds[number];
-    const std::string path = host.newPath();
-    std::ofstream(path, std::ios::binary) << kind.file;
-    const PathPtr name(QUPathFromPlatformPath(path.c_str()));
-    const QDDoc doc = CALL(QDDocOpenEx2, name.get(), nullptr, nullptr, nullptr, 0, false);
-    std::vector<Page> pages;
-    const int family = host.newFamily();
-    for (int i = 0; i < QDDocGetNumPages(doc); ++i)
-        pages.push_back({viewOf(doc, i), kind.pagesShare ? family : host.newFamily()});
-    host.adopt(doc, std::move(pages));
-    if (tracing) printf("    %s is a new document of kind %u\n", shown(doc).c_str(), number);
+    if (!realFiles.empty() && host.pick(4)) return openRealFile(host);
+    const auto kind = size_t(host.pick(kinds.size()));
+    const std::string file = host.newPath();
+    std::ofstream(file, std::ios::binary) << kinds[kind].file;
+    Document& document = host.adopt(openFile(host, file, /*repair=*/false));
+    trace(formatted("%s is of kind %zu", shown(document.handle).c_str(), kind));
+    int family = host.newFamily();
+    for (const View& view : freshViews()[kind]) {
+        document.pages.push_back({view, family});
+        if (!kinds[kind].pagesShare) family = host.newFamily();
+    }
+    // The hidden template looks like the first page, and can take its place.
+    QabObj object = QabDocGetRoot(QDDocGetQabDoc(document.handle));
+    for (const char* key : {"Names", "Templates", "Names"})
+        if (QabObjGetType(object) == QabDict) object = QabDictGetKeyString(object, key);
+    if (QabObjGetType(object) != QabArray) return;
+    const QabObj hidden = QabArrayGet(object, 1);
+    host.undos.push_back({document.handle, QDDocGetPageObjByNum(document.handle, 0),
+                          QabDictGetKeyString(hidden, "Contents"), QabDictGetKeyString(hidden, "Resources"),
+                          document.pages[0]});
 }
 
 void create(Host& host) {
-    const QDDoc doc = CALL(QDDocCreate);
-    host.adopt(doc, {});
-    const QUFixedRect box{0, 0, 100 * QUFixedOne, 100 * QUFixedOne};
-    const HeldPage page(CALL(QDDocCreatePage, doc, int(QDLastPage), &box));
-    host.documents.back().pages.push_back({viewOf(doc, 0), host.newFamily()});
+    Document& document = host.adopt(CALL(QDDocCreate));
+    const QUFixedRect box{0, 0, units(100), units(100)};
+    const HeldPage page(CALL(QDDocCreatePage, document.handle, int(QDLastPage), &box));
+    document.pages.push_back({viewOf(document.handle, 0), host.newFamily()});
 }
 
 void close(Host& host) {
-    const uint32_t index = host.pick(uint32_t(host.documents.size()));
-    const QDDoc doc = host.documents[index].handle;
-    std::erase_if(host.undos, [&](const Undo& undo) { return undo.doc == doc; });
-    host.documents.erase(host.documents.begin() + index);
+    const QDDoc doc = host.anyDocument().handle;
+    host.forgetObjects(doc);
     CALL(QDDocClose, doc);
-    namesOfDocuments.erase(doc);
+    std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
+    documentNames.erase(doc);
 }
+
+/* The order of pages */
 
 void insertPages(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
-    const int after = int(host.pick(uint32_t(document.pages.size()) + 1)) - 1;
-    const int first = host.anyPage(source), count = 1 + int(host.pick(uint32_t(source.pages.size()) - first));
+    const size_t after = size_t(host.pick(document.pages.size() + 1)), first = size_t(host.pick(source.pages.size()));
+    const size_t count = size_t(1 + host.pick(source.pages.size() - first));
     constexpr uint16_t flags[] = {0, QDInsertBookmarks, QDInsertMergeBookmarks | QDInsertBookmarks};
     if (document.handle == source.handle || document.pages.size() > 12) return;
-    CALL(QDDocInsertPages, document.handle, after, source.handle, first, count, flags[host.pick(std::size(flags))],
-         nullptr, nullptr, nullptr, nullptr);
-    std::vector<Page> pages(source.pages.begin() + first, source.pages.begin() + first + count);
+    const QUErrorCode code = caught([&] {
+        CALL(QDDocInsertPages, document.handle, int(after) - 1, source.handle, int(first), int(count),
+             flags[host.pick(std::size(flags))], nullptr, nullptr, nullptr, nullptr);
+    });
+    if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size() && code) throw Raised{code};
+    std::vector<Page> pages(source.pages.begin() + long(first), source.pages.begin() + long(first + count));
     std::map<int, int> families;
     for (Page& page : pages) {
         if (!families.contains(page.family)) families[page.family] = host.newFamily();
         page.family = families[page.family];
+        page.changed = code != 0;
+        page.unwritten = false;
     }
-    document.pages.insert(document.pages.begin() + after + 1, pages.begin(), pages.end());
+    document.pages.insert(document.pages.begin() + long(after), pages.begin(), pages.end());
+    document.gone.clear();
+    if (code) throw Raised{code};
 }
 
 void replacePage(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
-    const int page = host.anyPage(document), sourcePage = host.anyPage(source);
-    CALL(QDDocReplacePages, document.handle, page, source.handle, sourcePage, 1, 0, nullptr, nullptr, nullptr, nullptr);
-    host.changes(document.pages[page]);
-    document.pages[page].family = document.handle == source.handle ? source.pages[sourcePage].family : host.newFamily();
+    const int number = host.pick(document.pages.size()), from = host.pick(source.pages.size());
+    Page& page = document.pages[size_t(number)];
+    page.changed = true;
+    page.version = host.newVersion();
+    CALL(QDDocReplacePages, document.handle, number, source.handle, from, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    page.family = document.handle == source.handle ? source.pages[size_t(from)].family : host.newFamily();
+    page.unwritten = false;
 }
 
 void movePage(Host& host) {
     Document& document = host.anyDocument();
-    const int page = host.anyPage(document), after = int(host.pick(uint32_t(document.pages.size()) + 1)) - 1;
+    const int page = host.pick(document.pages.size()), after = host.pick(document.pages.size() + 1) - 1;
     CALL(QDDocMovePage, document.handle, after, page);
-    const Page moved = document.pages[page];
     if (after == page) return;
-    document.pages.erase(document.pages.begin() + page);
-    document.pages.insert(document.pages.begin() + after + (after < page), moved);
+    const auto at = document.pages.begin();
+    if (after < page)
+        std::rotate(at + after + 1, at + page, at + page + 1);
+    else
+        std::rotate(at + page, at + page + 1, at + after + 1);
 }
 
 void deletePages(Host& host) {
     Document& document = host.anyDocument();
-    const int first = host.anyPage(document);
-    const int last = std::min(first + int(host.pick(2)), int(document.pages.size()) - 1);
+    const int first = host.pick(document.pages.size());
+    const int last = std::min(first + host.pick(2), int(document.pages.size()) - 1);
     if (last - first + 1 == int(document.pages.size())) return;
     CALL(QDDocDeletePages, document.handle, first, last, nullptr, nullptr);
     document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
 }
 
-QUFixed units(int value) { return value * QUFixedOne; }
+/* Contents */
 
-/// An element of the page, perhaps one inside a container, and the content that holds it.
-struct Place {
-    QDEContent content;
-    int index;
-    QDEElement element() const { return QDEContentGetElem(content, index); }
-};
-
-Place anyElement(Host& host, QDEContent content) {
-    while (true) {
-        const int count = QDEContentGetNumElems(content);
-        if (count == 0) throw Raised{error::BadParameter};
-        const Place place{content, int(host.pick(uint32_t(count)))};
-        if (QDEObjectGetType(place.element()) != QDETypeContainer) return place;
-        content = QDEContainerGetContent(place.element());
-    }
-}
-
-/// Changes an element of the page's own content.
+/// Changes an element of the page's own.
 void editElement(Host& host) {
-    Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    const HeldContent held(page);
-    const Place place = anyElement(host, held.content);
-    const QDEElement element = place.element();
-    host.changes(document.pages[number]);
-    const QDEType kind = QDEObjectGetType(element);
+    Edit edit(host);
+    const auto [holder, index] = edit.any(host);
+    const QDEElement element = QDEContentGetElem(holder, index);
+    edit.page.unwritten = true;
     if (host.pick(3) == 0) {
-        CALL(QDEContentRemoveElem, place.content, place.index);
-    } else if (kind == QDETypeText) {
-        if (host.pick(2))
-            CALL(QDETextRemove, element, QDETextRun, 0, 1);
-        else
-            CALL(QDETextReplaceChars, element, QDETextChar, 0, reinterpret_cast<const uint8_t*>("New"), 3u);
-    } else {
-        const QUFixedMatrix matrix{units(20), 0, 0, units(20), units(int(host.pick(80))), units(int(host.pick(80)))};
+        CALL(QDEContentRemoveElem, holder, index);
+    } else if (QDEObjectGetType(element) != QDETypeText) {
+        const QUFixedMatrix matrix{units(20), 0, 0, units(20), units(host.pick(80)), units(host.pick(80))};
         CALL(QDEElementSetMatrix, element, &matrix);
+    } else if (host.pick(2)) {
+        CALL(QDETextRemove, element, QDETextRun, 0, 1);
+    } else {
+        const std::string mark = host.newMark();
+        CALL(QDETextReplaceChars, element, QDETextChar, 0, asBytes(mark).data(), uint32_t(mark.size()));
     }
-    held.write();
+    if (host.pick(4)) edit.write();
 }
 
 /// Changes what an element refers to: a picture, a form or a graphics state.
 void editInPlace(Host& host) {
-    Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    const HeldContent held(page);
-    const QDEElement element = anyElement(host, held.content).element();
+    Edit edit(host);
+    const auto [holder, index] = edit.any(host);
+    const QDEElement element = QDEContentGetElem(holder, index);
     const QDEType kind = QDEObjectGetType(element);
-    host.changesInPlace(document, document.pages[number].family);
     QDEGraphicState state;
+    edit.page.unwritten = true;
     if (kind == QDETypeImage && host.pick(2)) {
         CALL(QDEImageRedact, element, nullptr);
     } else if (kind == QDETypeImage) {
@@ -349,99 +366,138 @@ void editInPlace(Host& host) {
         CALL(QDEImageSetData, element, 0u, samples.data(), int(samples.size()));
     } else if (kind == QDETypeForm) {
         const HeldElement content(CALL(QDEFormGetContent, element));
-        CALL(QDEContentRemoveElem, content.get(), int(host.pick(3)));
+        CALL(QDEContentRemoveElem, content.get(), host.pick(3));
         CALL(QDEFormSetContent, element, content.get());
     } else if (kind == QDETypePath && QDEElementHasGState(element, &state, sizeof state) && state.extGState) {
-        CALL(QDEExtGStateSetOpacityFill, state.extGState, QUFixed(host.pick(2) * QUFixedOne));
+        CALL(QDEExtGStateSetOpacityFill, state.extGState, units(host.pick(2)));
     }
-    if (host.pick(2)) held.write();
+    host.changesInPlace(edit.document, edit.page.family);
+    if (host.pick(2)) edit.write();
 }
 
 /// Copies an element to another page, which may be one of another document.
 void carryElement(Host& host) {
-    Document &document = host.anyDocument(), &source = host.anyDocument();
-    const int number = host.anyPage(document), sourceNumber = host.anyPage(source);
-    if (document.handle == source.handle && number == sourceNumber) return;
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    const HeldPage sourcePage(CALL(QDDocAcquirePage, source.handle, sourceNumber));
-    const HeldContent held(page), from(sourcePage);
-    const HeldElement copy(CALL(QDEElementCopy, anyElement(host, from.content).element(), uint32_t(QDECopyState)));
-    CALL(QDEContentAddElem, held.content, 1000, copy.get());
-    host.changes(document.pages[number]);
-    held.write();
-    if (document.handle == source.handle)
-        host.unite(document, document.pages[number].family, source.pages[sourceNumber].family);
+    Edit edit(host), source(host);
+    if (&edit.page == &source.page) return;
+    const auto [holder, index] = source.any(host);
+    const HeldElement copy(CALL(QDEElementCopy, QDEContentGetElem(holder, index), uint32_t(QDECopyState)));
+    edit.page.unwritten = true;
+    CALL(QDEContentAddElem, edit.content, INT32_MAX, copy.get());
+    if (&edit.document == &source.document) host.unite(edit.document, edit.page.family, source.page.family);
+    edit.write();
 }
 
 /// Writing a page back unchanged changes nothing.
-void writeBack(Host& host) {
-    const Document& document = host.anyDocument();
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, host.anyPage(document)));
-    HeldContent(page).write();
-}
+void writeBack(Host& host) { Edit(host).write(); }
 
 /// Keeps the page's objects, so that a later step can put them back.
 void remember(Host& host) {
-    const Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const QabObj page = QDDocGetPageObjByNum(document.handle, number);
-    if (!QabDictKnown(page, "Contents"_atom) || !QabDictKnown(page, "Resources"_atom)) return;
-    if (tracing) printf("    %s.page%d is remembered\n", shown(document.handle).c_str(), number);
-    host.undos.push_back({document.handle, page, QabDictGet(page, "Contents"_atom), QabDictGet(page, "Resources"_atom),
-                          document.pages[number]});
+    Work work(host);
+    const QabObj page = QDPageGetQabObj(work.handle.get());
+    if (!QabDictKnownKeyString(page, "Contents") || !QabDictKnownKeyString(page, "Resources")) return;
+    host.undos.push_back({work.document.handle, page, QabDictGetKeyString(page, "Contents"),
+                          QabDictGetKeyString(page, "Resources"), work.page});
 }
 
 void undo(Host& host) {
     if (host.undos.empty()) return;
-    const Undo undo = host.undos[host.pick(uint32_t(host.undos.size()))];
+    const Undo& undo = host.undos[size_t(host.pick(host.undos.size()))];
     const int number = QDPageNumFromQabObj(undo.page);
     if (number < 0) return;
-    const HeldPage page(CALL(QDDocAcquirePage, undo.doc, number));
-    CALL(QabDictPut, undo.page, "Resources"_atom, undo.resources);
-    CALL(QDPageAddQabContents, page.get(), undo.contents);
-    for (Document& document : host.documents)
-        if (document.handle == undo.doc) host.changes(document.pages[number]);
+    Page& page = host.of(undo.doc).pages[size_t(number)];
+    const HeldPage handle(CALL(QDDocAcquirePage, undo.doc, number));
+    page.changed = true;
+    page.family = undo.was.family;
+    CALL(QabDictPutKeyString, undo.page, "Resources", undo.resources);
+    CALL(QDPageAddQabContents, handle.get(), undo.contents);
+    page.unwritten = false;
+    if (page.version != undo.was.version) return;
+    page.view = undo.was.view;
+    page.changed = false;
 }
 
 void exchangeContents(Host& host) {
-    Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    host.changes(document.pages[number]);
-    if (host.pick(2)) return CALL(QDPageRemoveQabContents, page.get());
-    const std::string text = formatted("0 0 1 rg %u 50 30 30 re f", host.pick(70));
-    const std::unique_ptr<QUStmRec, Held<QUStmClose>> data(QUMemStmRdOpen(text.data(), uint32_t(text.size())));
-    CALL(QDPageAddQabContents, page.get(),
-         QabNewStream(QDDocGetQabDoc(document.handle), true, data.get(), 0, false, {}, {}, -1));
+    Work work(host);
+    const std::string text = formatted("0 0 1 rg %d 50 30 30 re f", host.pick(70));
+    if (host.pick(2)) {
+        CALL(QDPageRemoveQabContents, work.handle.get());
+    } else {
+        const HeldStream data(QUMemStmRdOpen(text.data(), uint32_t(text.size())));
+        const QabDoc objects = QDDocGetQabDoc(work.document.handle);
+        CALL(QDPageAddQabContents, work.handle.get(), QabNewStream(objects, true, data.get(), 0, false, {}, {}, -1));
+    }
+    work.page.changed = true;
+    work.page.unwritten = false;
 }
 
+/* Annotations and lists */
+
 void addNote(Host& host) {
-    Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    const QUFixed x = units(int(host.pick(80)));
+    Work work(host);
+    const QUFixed x = units(host.pick(80));
     const QUFixedRect rect{x, x, x + units(20), x + units(20)};
-    const QabObj note = CALL(QDPageAddNewAnnot, page.get(), int(QDAfterLastAnnot), "Text"_atom, &rect);
-    CALL(QDTextAnnotSetContents, note, "A note", 6);
-    host.changes(document.pages[number]);
+    const std::string mark = host.newMark();
+    work.page.version = host.newVersion();
+    work.page.changed = true;
+    const QabObj note =
+        CALL(QDPageAddNewAnnot, work.handle.get(), int(QDAfterLastAnnot), QUAtomFromString("Text"), &rect);
+    CALL(QDTextAnnotSetContents, note, mark.c_str(), int(mark.size()));
 }
 
 void removeNote(Host& host) {
-    Document& document = host.anyDocument();
-    const int number = host.anyPage(document);
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, number));
-    const int count = QDPageGetNumAnnots(page.get());
-    if (count == 0) return;
-    CALL(QDPageRemoveAnnot, page.get(), int(host.pick(uint32_t(count))));
-    host.changes(document.pages[number]);
+    Work work(host);
+    const int index = host.pick(size_t(QDPageGetNumAnnots(work.handle.get())));
+    if (QDAnnotGetSubtype(QDPageGetAnnot(work.handle.get(), index)) == QUAtomFromString("Widget")) return;
+    CALL(QDPageRemoveAnnot, work.handle.get(), index);
+    work.page.version = host.newVersion();
+    work.page.changed = true;
 }
 
 /// Makes the notes part of the page, which looks as before.
 void flattenNotes(Host& host) {
-    Document& document = host.anyDocument();
-    const HeldPage page(CALL(QDDocAcquirePage, document.handle, host.anyPage(document)));
-    CALL(QDPageAnnotationFlattenAll, page.get(), nullptr, 0, true, uint16_t(QDFlattenRemoveListed));
+    Work work(host);
+    work.page.version = host.newVersion();
+    CALL(QDPageAnnotationFlattenAll, work.handle.get(), nullptr, 0, true, uint16_t(QDFlattenRemoveListed));
+    work.written();
 }
+
+/// Removes the hidden layers, which changes no picture.
+void flattenLayers(Host& host) {
+    Document& document = host.anyDocument();
+    for (Page& page : document.pages) {
+        page.version = host.newVersion();
+        page.changed |= std::exchange(page.unwritten, false);
+    }
+    CALL(QDDocFlattenOC, document.handle, QDDocGetOCContext(document.handle));
+}
+
+void setTitle(Host& host) {
+    Document& document = host.anyDocument();
+    char old[100] = "";
+    QDDocGetInfo(document.handle, "Title", old, sizeof old - 1);
+    const std::string mark = host.newMark();
+    CALL(QDDocSetInfo, document.handle, "Title", mark.c_str(), int(mark.size()));
+    findMarks(old, document.gone);
+}
+
+void editOutline(Host& host) {
+    Document& document = host.anyDocument();
+    const QDBookmark root = QDDocGetBookmarkRoot(document.handle), first = QDBookmarkGetFirstChild(root);
+    if (host.pick(2) || !QDBookmarkIsValid(first)) {
+        CALL(QDBookmarkAddNewChild, root, host.newMark().c_str());
+        return;
+    }
+    char old[100] = "";
+    QDBookmarkGetTitle(first, old, sizeof old - 1);
+    CALL(QDBookmarkDestroy, first);
+    Marks marks;
+    findMarks(old, marks);
+    for (const std::string& mark : marks)
+        if (!QDBookmarkIsValid(QDBookmarkGetByTitle(root, mark.c_str(), int(mark.size()), -1)))
+            document.gone.insert(mark);
+}
+
+/* Saving and printing */
 
 struct SaveKind {
     uint16_t flags;
@@ -455,21 +511,36 @@ constexpr SaveKind saveKinds[] = {{QDSaveFull, 0},
 
 std::string saveAs(Host& host, QDDoc doc, SaveKind kind, uint16_t moreFlags) {
     const std::string file = host.newPath();
-    const PathPtr path(QUPathFromPlatformPath(file.c_str()));
-    const auto flags = uint16_t(kind.flags | moreFlags);
-    QDDocSaveParams params{.size = sizeof params, .flags = flags, .path = path.get(), .options = kind.options};
-    if (tracing)
-        printf("    QDDocSaveWithParams(%s, flags %#x, options %#x)\n", shown(doc).c_str(), flags, kind.options);
-    QDDocSaveWithParams(doc, &params);
+    const HeldPath path = pathOf(file);
+    QDDocSaveParams params{.size = sizeof params, .flags = uint16_t(kind.flags | moreFlags), .path = path.get()};
+    params.options = kind.options;
+    params.fileSys = hostFileSys();
+    params.monitor = &monitor;
+    params.monitorClient = params.cancelClient = &host;
+    params.cancelProc = [](void* client) {
+        static_cast<Host*>(client)->interrupt();
+        return QUBool(false);
+    };
+    trace(formatted("%s: flags %#x, options %#x", shown(doc).c_str(), params.flags, params.options));
+    CALL(QDDocSaveWithParams, doc, &params);
     return file;
 }
 
 void save(Host& host) {
     const QDDoc doc = host.anyDocument().handle;
     const SaveKind kind = saveKinds[host.pick(std::size(saveKinds))];
-    saveAs(host, doc, kind, 0);
-    // All objects have new numbers.
-    if (kind.flags & QDSaveLinearized) std::erase_if(host.undos, [&](const Undo& undo) { return undo.doc == doc; });
+    const uint16_t copy = host.pick(2) ? uint16_t(QDSaveCopy) : 0;
+    host.interruptSoon();
+    const std::string file = saveAs(host, doc, kind, copy);
+    if (kind.flags & QDSaveLinearized && !copy) host.forgetObjects(doc);
+    host.saved = {doc, file};
+}
+
+/// Draws and prints, whose results the invariants judge in the steps to come.
+void look(Host& host) {
+    Work work(host);
+    const Calling now;
+    viewOf(work.document.handle, work.number);
 }
 
 /* What must hold */
@@ -491,21 +562,28 @@ void othersAreUnchanged(Host& host) {
     }
 }
 
-/// A saved file, opened afresh, shows and reads as the document in memory does.
+/// A saved file, opened afresh, shows and reads as the document in memory does, and holds nothing that was removed.
 void savedFileIsTheSame(Host& host) {
-    const Document& document = host.anyDocument();
-    const std::string name = shown(document.handle);
+    Document* document = host.saved.first ? &host.of(host.saved.first) : &host.anyDocument();
+    const std::string name = shown(document->handle);
     const SaveKind kind = saveKinds[host.pick(std::size(saveKinds))];
     QDDoc opened = nullptr;
     const QUErrorCode code = caught([&] {
-        const PathPtr path(QUPathFromPlatformPath(saveAs(host, document.handle, kind, QDSaveCopy).c_str()));
-        opened = QDDocOpenEx2(path.get(), nullptr, nullptr, nullptr, 0, false);
+        const std::string file =
+            host.saved.first ? host.saved.second : saveAs(host, document->handle, kind, QDSaveCopy);
+        opened = QDDocOpenEx2(pathOf(file).get(), nullptr, nullptr, nullptr, 0, false);
     });
     if (code) report(formatted("%s cannot be saved and opened again: %08X", name.c_str(), code));
-    if (QDDocGetNumPages(opened) != int(document.pages.size())) report("the saved " + name + " has other pages");
-    for (size_t i = 0; i < document.pages.size(); ++i) {
-        const std::string what = difference(document.pages[i].view, viewOf(opened, int(i)));
+    if (QDDocGetNumPages(opened) != int(document->pages.size())) report("the saved " + name + " has other pages");
+    for (size_t i = 0; i < document->pages.size(); ++i) {
+        const std::string what = difference(document->pages[i].view, viewOf(opened, int(i)));
         if (!what.empty()) report(formatted("the saved %s.page%zu %s", name.c_str(), i, what.c_str()));
+    }
+    if (!host.saved.first && kind.flags & QDSaveFull && realFiles.empty()) {
+        const MarksOfFile marks = marksOf(opened);
+        for (const std::string& mark : marks.stored)
+            if (!marks.used.contains(mark) || document->gone.contains(mark))
+                report("the saved " + name + " still has " + mark);
     }
     QDDocClose(opened);
 }
@@ -513,45 +591,85 @@ void savedFileIsTheSame(Host& host) {
 struct Step {
     const char* name;
     void (*run)(Host& host);
+    /// Whether procedures that the library calls may do it too.
+    bool inCallback = false;
 };
 
-constexpr Step steps[] = {{"open", open},
-                          {"create", create},
-                          {"close", close},
-                          {"insert pages", insertPages},
-                          {"replace a page", replacePage},
-                          {"move a page", movePage},
-                          {"delete pages", deletePages},
-                          {"edit an element", editElement},
-                          {"edit in place", editInPlace},
-                          {"edit in place", editInPlace},
-                          {"carry an element", carryElement},
-                          {"write a page back", writeBack},
-                          {"remember a page", remember},
-                          {"undo", undo},
-                          {"exchange contents", exchangeContents},
-                          {"add a note", addNote},
-                          {"remove a note", removeNote},
-                          {"flatten notes", flattenNotes},
-                          {"save", save}};
+constexpr Step steps[] = {
+    {"open", open},
+    {"create", create},
+    {"close", close},
+    {"insert pages", insertPages, true},
+    {"replace a page", replacePage, true},
+    {"move a page", movePage, true},
+    {"delete pages", deletePages, true},
+    {"edit an element", editElement, true},
+    {"edit in place", editInPlace, true},
+    {"carry an element", carryElement, true},
+    {"write a page back", writeBack, true},
+    {"remember a page", remember},
+    {"undo", undo},
+    {"exchange contents", exchangeContents, true},
+    {"add a note", addNote, true},
+    {"remove a note", removeNote, true},
+    {"flatten notes", flattenNotes, true},
+    {"flatten layers", flattenLayers},
+    {"set the title", setTitle, true},
+    {"edit the outline", editOutline, true},
+    {"look", look, true},
+    {"save", save, true},
+};
 
 constexpr Step invariants[] = {{"what a step did not name is unchanged", othersAreUnchanged},
                                {"a saved file is the same", savedFileIsTheSame}};
 
 constexpr size_t mostDocuments = 4;
 
+void run(Host& host, const Step& step) {
+    trace(step.name);
+    ++traceDepth;
+    const QUErrorCode code = caught([&] { step.run(host); });
+    --traceDepth;
+    if (code) trace(formatted("raised %08X", code));
+}
+
+void Host::interrupt() {
+    if (untilInterruption_ < 0 || untilInterruption_-- > 0) return;
+    const Step& step = steps[size_t(pick(std::size(steps)))];
+    if (step.inCallback) run(*this, step);
+}
+
+/// Now and then the step runs out of something.
+Shortage anyShortage(Host& host) {
+    constexpr Scarce kinds[] = {Scarce::Memory, Scarce::Descriptors, Scarce::Reads, Scarce::Writes};
+    if (host.pick(6)) return {};
+    const Scarce what = kinds[host.pick(std::size(kinds))];
+    return {what,
+            host.pick(what == Scarce::Memory        ? 2000
+                      : what == Scarce::Descriptors ? 4
+                                                    : 30),
+            host.pick(2) ? 1 : INT32_MAX};
+}
+
 }  // namespace
 
+void prepareHost() { freshViews(); }
+
 void fuzz(ByteView input) {
+    prepareHost();
     Host host;
     for (; input.size() >= hostRecordBytes; input = input.subspan(hostRecordBytes)) {
         host.begin(input.subspan(1, hostRecordBytes - 1));
         Step step = steps[input[0] % std::size(steps)];
         if (host.documents.empty()) step = {"open", open};
         if (host.documents.size() >= mostDocuments && (step.run == open || step.run == create)) step = {"close", close};
-        if (tracing) printf("%s\n", step.name);
-        const QUErrorCode code = caught([&] { step.run(host); });
-        if (tracing && code) printf("    raised %08X\n", code);
+        shortage = anyShortage(host);
+        if (shortage.what != Scarce::Nothing)
+            trace(
+                formatted("runs out of %d after %d, %d times", int(shortage.what), shortage.enough, shortage.failures));
+        run(host, step);
+        shortage = {};
+        latestStep = step.name;
         for (const Step& invariant : invariants)
             if (!host.documents.empty()) invariant.run(host);
     }

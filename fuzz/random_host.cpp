@@ -2,11 +2,14 @@
 // an input that fails, steps are left out for as long as it still fails; then its calls are printed.
 #include "random_host.h"
 
-#include <nimbrel/library.h>
+#include <malloc.h>
+#include <nimbrel/nimbrel.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <random>
@@ -19,10 +22,12 @@ namespace nimbrel::test {
 namespace {
 
 constexpr const char* usage =
-    "random_host [--jobs N] [--steps N] FIRST LAST   makes the calls of these seeds\n"
-    "random_host FILE...                             makes the calls of an input, and prints them\n";
+    "random_host [--jobs N] [--steps N] [--files FOLDER] FIRST LAST   makes the calls of these seeds\n"
+    "random_host [--files FOLDER] INPUT...                            makes the calls of an input, and prints them\n";
 
 constexpr unsigned secondsPerInput = 120;
+/// Caches of the whole process may still grow a little.
+constexpr size_t growthAllowed = 256 << 10;
 
 Bytes inputOfSeed(unsigned seed, size_t steps) {
     std::mt19937 random(seed);
@@ -31,65 +36,127 @@ Bytes inputOfSeed(unsigned seed, size_t steps) {
     return input;
 }
 
-pid_t start(ByteView input, bool silent) {
-    fflush(nullptr);
-    const pid_t child = fork();
-    if (child != 0) return child;
-    alarm(secondsPerInput);
-    if (silent && (!freopen("/dev/null", "w", stdout) || !freopen("/dev/null", "w", stderr))) _exit(2);
+size_t entriesOf(const std::string& folder) {
+    return size_t(std::ranges::distance(std::filesystem::directory_iterator(folder)));
+}
+
+void expectNone(size_t count, const char* what) {
+    if (count == 0) return;
+    printf("  ! after all is closed there are %zu %s\n", count, what);
+    fflush(stdout);
+    std::abort();
+}
+
+/// Makes the calls, and then expects all memory, descriptors and temporary files to be given back.
+void runInput(ByteView input) {
+    const TempFolder temporary;
+    setenv("TMPDIR", temporary.path().c_str(), /*overwrite=*/true);
+    const size_t descriptors = entriesOf("/proc/self/fd");
     if (CoreLibInit(resourceFolder().c_str()) != 0) _exit(2);
     fuzz(input);
+    expectNone(entriesOf(temporary.path()), "temporary files");
+    size_t objects = 0;
+    QDELogDump([](QDEObject, const char*, void* count) { return int32_t(++*static_cast<size_t*>(count)); }, &objects);
+    expectNone(objects, "objects of contents");
+    fuzz(input);
+    const size_t memory = mallinfo2().uordblks;
+    fuzz(input);
+    const size_t growth = mallinfo2().uordblks - std::min(memory, mallinfo2().uordblks);
+    expectNone(growth > growthAllowed ? growth : 0, "more bytes than the last time");
     CoreLibFin();
+    expectNone(entriesOf("/proc/self/fd") - descriptors, "open descriptors");
+}
+
+/// An input's process, and what it prints.
+struct Run {
+    pid_t process;
+    FILE* output;
+};
+
+Run start(ByteView input) {
+    fflush(nullptr);
+    FILE* output = tracing ? stdout : tmpfile();
+    const pid_t process = fork();
+    if (process != 0) return {process, output};
+    alarm(secondsPerInput);
+    dup2(fileno(output), STDOUT_FILENO);
+    dup2(fileno(output), STDERR_FILENO);
+    runInput(input);
     exit(0);
 }
 
-bool fails(ByteView input, bool silent) {
-    int status = 0;
-    waitpid(start(input, silent), &status, 0);
-    return status != 0;
+/// What is wrong, without the numbers that differ from case to case; empty when nothing is.
+std::string failureOf(const Run& run, int status) {
+    std::string failure = status == 0 ? "" : WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "Exit";
+    if (run.output == stdout) return failure;
+    rewind(run.output);
+    char line[500];
+    for (bool found = false; !found && status != 0 && fgets(line, sizeof line, run.output);) {
+        for (const char* sign : {"  ! ", "ERROR: ", "runtime error: ", "terminate called"}) {
+            const char* what = strstr(line, sign);
+            if (what && !std::exchange(found, true)) failure = what;
+        }
+    }
+    fclose(run.output);
+    std::erase_if(failure, [](char c) { return isdigit(c) || c == '\n'; });
+    return failure;
 }
 
-/// Leaves out steps, many at a time at first, while the rest still fails.
-Bytes shrunk(Bytes input) {
+std::string failureOf(ByteView input) {
+    const Run run = start(input);
+    int status = 0;
+    waitpid(run.process, &status, 0);
+    return failureOf(run, status);
+}
+
+/// Leaves out steps, many at a time at first, while the rest still fails in the same way.
+Bytes shrunk(Bytes input, const std::string& failure) {
     for (size_t steps = input.size() / hostRecordBytes / 2; steps > 0; steps = steps > 1 ? steps / 2 : 0) {
         for (size_t at = input.size() / hostRecordBytes; at-- > 0;) {
             const size_t from = at * hostRecordBytes, to = std::min(from + steps * hostRecordBytes, input.size());
             Bytes shorter = input;
             shorter.erase(shorter.begin() + long(from), shorter.begin() + long(to));
-            if (fails(shorter, /*silent=*/true)) input = std::move(shorter);
+            if (failureOf(shorter) == failure) input = std::move(shorter);
         }
     }
     return input;
 }
 
-void show(unsigned seed, const Bytes& input) {
+void show(unsigned seed, const std::string& failure, size_t steps) {
     const std::string file = formatted("host-%u", seed);
+    const Bytes input = shrunk(inputOfSeed(seed, steps), failure);
     std::ofstream(file, std::ios::binary) << asText(input);
     printf("\nSeed %u fails; random_host %s repeats it:\n", seed, file.c_str());
     tracing = true;
-    fails(input, /*silent=*/false);
+    failureOf(input);
     tracing = false;
 }
 
+/// Shows the calls of one seed for each kind of failure.
 int runSeeds(unsigned first, unsigned last, size_t steps, size_t jobs) {
-    std::map<pid_t, unsigned> running;
-    int failures = 0;
+    std::map<pid_t, std::pair<Run, unsigned>> running;
+    std::map<std::string, std::vector<unsigned>> failures;
     for (unsigned seed = first; seed <= last || !running.empty();) {
         if (seed <= last && running.size() < jobs) {
-            running[start(inputOfSeed(seed, steps), /*silent=*/true)] = seed;
-            ++seed;
+            const Run run = start(inputOfSeed(seed, steps));
+            running[run.process] = {run, seed++};
             continue;
         }
         int status = 0;
-        const pid_t ended = waitpid(-1, &status, 0);
-        const unsigned seedOfIt = running[ended];
-        running.erase(ended);
-        if (status == 0) continue;
-        ++failures;
-        show(seedOfIt, shrunk(inputOfSeed(seedOfIt, steps)));
+        const auto ended = running.extract(waitpid(-1, &status, 0));
+        const auto& [run, seedOfIt] = ended.mapped();
+        const std::string failure = failureOf(run, status);
+        if (failure.empty()) continue;
+        failures[failure].push_back(seedOfIt);
+        if (failures[failure].size() == 1) show(seedOfIt, failure, steps);
     }
-    printf("%u seeds, %d failures\n", last - first + 1, failures);
-    return failures != 0;
+    printf("\nSeeds %u to %u: %zu kinds of failures\n", first, last, failures.size());
+    for (const auto& [failure, seeds] : failures) {
+        printf("%5zu%s: seeds", seeds.size(), failure.c_str());
+        for (size_t i = 0; i < std::min<size_t>(seeds.size(), 5); ++i) printf(" %u", seeds[i]);
+        printf("\n");
+    }
+    return !failures.empty();
 }
 
 }  // namespace
@@ -101,13 +168,21 @@ int main(int argc, char** argv) {
     if (access("/dev/shm", W_OK) == 0) setenv("TMPDIR", "/dev/shm", /*overwrite=*/false);
     size_t jobs = 1, steps = 30;
     int next = 1;
-    for (; next + 1 < argc && argv[next][0] == '-'; next += 2)
-        (strcmp(argv[next], "--jobs") == 0 ? jobs : steps) = std::stoul(argv[next + 1]);
+    for (; next + 1 < argc && argv[next][0] == '-'; next += 2) {
+        const std::string option = argv[next], value = argv[next + 1];
+        if (option == "--jobs") jobs = std::stoul(value);
+        if (option == "--steps") steps = std::stoul(value);
+        if (option == "--files")
+            for (const auto& file : std::filesystem::recursive_directory_iterator(value))
+                if (file.path().extension() == ".pdf") realFiles.push_back(file.path());
+    }
     if (next == argc) return fputs(usage, stderr), 2;
+    std::ranges::sort(realFiles);
+    prepareHost();
     if (argc - next == 2 && isdigit(argv[next][0]))
         return runSeeds(unsigned(std::stoul(argv[next])), unsigned(std::stoul(argv[next + 1])), steps, jobs);
     tracing = true;
     bool failed = false;
-    for (; next < argc; ++next) failed |= fails(nimbrel::asBytes(readFile(argv[next])), /*silent=*/false);
+    for (; next < argc; ++next) failed |= !failureOf(nimbrel::asBytes(readFile(argv[next]))).empty();
     return failed;
 }

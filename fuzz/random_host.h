@@ -1,7 +1,8 @@
 // What the random host's steps share with the program that runs them without libFuzzer.
 #pragma once
 
-#include <cstddef>
+#include <string>
+#include <vector>
 
 namespace nimbrel::test {
 
@@ -10,5 +11,12 @@ constexpr size_t hostRecordBytes = 8;
 
 /// Whether the calls are printed.
 inline bool tracing = false;
+
+/// Files that the host opens beside documents of its own.
+inline std::vector<std::string> realFiles;
+
+/// Draws the host's own documents in a fresh process, as they have to look in every other. Call it before the library
+/// is started.
+void prepareHost();
 
 }  // namespace nimbrel::test
