@@ -12,6 +12,7 @@
 #include <string>
 
 #include "random_host.h"
+#include "support/error.h"
 #include "support/format.h"
 
 namespace nimbrel::test {
@@ -37,6 +38,8 @@ QUErrorCode caught(Body body) {
         return 0;
     } catch (const Raised& raised) {
         return raised.code;
+    } catch (const Error& error) {
+        return error.code();
     } catch (const std::bad_alloc&) {
         return QUErrOutOfMemory;
     }

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <list>
 
+#include "common/document_work.h"
 #include "fuzzer.h"
 #include "host_documents.h"
 #include "host_views.h"
@@ -45,6 +46,8 @@ struct Document {
     std::vector<Page> pages;
     /// Marks that were taken out of the lists that belong to the document.
     Marks gone;
+    /// Whether an insertion has failed, which may leave form fields of the pages.
+    bool untidy = false;
 };
 
 /// A page's old contents and resources, as a host keeps them to undo its changes.
@@ -54,7 +57,7 @@ struct Undo {
     Page was;
 };
 
-/// The step that the invariants are asked after.
+/// The present step, or that after which the invariants are asked.
 const char* latestStep = "";
 
 [[noreturn]] void report(const std::string& what) {
@@ -70,6 +73,9 @@ public:
     std::vector<Undo> undos;
     /// The file that the step has saved, and its document.
     std::pair<QDDoc, std::string> saved;
+    /// What the host keeps beside its documents: an element with the family it came from, and a font.
+    HeldElement copied, font;
+    std::pair<QDDoc, int> copiedFrom;
 
     /// Begins a step with these arguments.
     void begin(ByteView arguments) { arguments_ = arguments, seed_ = 0, saved = {}; }
@@ -128,9 +134,10 @@ const QDProgressMonitor monitor = {
 /// A page that a step works on.
 struct Work {
     explicit Work(Host& host) : Work(host, host.anyDocument()) {}
-    Work(Host& host, Document& document)
+    Work(Host& host, Document& document) : Work(host, document, host.pick(document.pages.size())) {}
+    Work(Host&, Document& document, int number)
         : document(document),
-          number(host.pick(document.pages.size())),
+          number(number),
           page(document.pages.at(size_t(number))),
           handle(CALL(QDDocAcquirePage, document.handle, number)) {}
 
@@ -145,8 +152,9 @@ struct Work {
 
 /// The same with its elements.
 struct Edit : Work {
-    explicit Edit(Host& host) : Edit(host, host.anyDocument()) {}
-    Edit(Host& host, Document& document) : Work(host, document), content(CALL(QDPageAcquireQDEContent, handle.get())) {}
+    explicit Edit(Host& host) : Work(host), content(CALL(QDPageAcquireQDEContent, handle.get())) {}
+    Edit(Host& host, Document& document, int number)
+        : Work(host, document, number), content(CALL(QDPageAcquireQDEContent, handle.get())) {}
     ~Edit() {
         caught([&] { QDPageReleaseQDEContent(handle.get()); });
     }
@@ -170,6 +178,20 @@ struct Edit : Work {
 };
 
 QUFixed units(int value) { return value * QUFixedOne; }
+
+size_t picturesOf(QDDoc doc) {
+    size_t count = 0;
+    QabDocEnumIndirect(
+        QDDocGetQabDoc(doc),
+        [](QabObj object, QabObj, void* count) {
+            const QUAtom image = QUAtomFromString("Image");
+            if (QabObjGetType(object) == QabStream)
+                *static_cast<size_t*>(count) += QabNameValueOrZero(QabDictGetKeyString(object, "Subtype")) == image;
+            return QUBool(true);
+        },
+        &count);
+    return count;
+}
 
 /* Opening and closing */
 
@@ -266,6 +288,7 @@ void create(Host& host) {
 void close(Host& host) {
     const QDDoc doc = host.anyDocument().handle;
     host.forgetObjects(doc);
+    if (host.copiedFrom.first == doc) host.copiedFrom = {};
     CALL(QDDocClose, doc);
     std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
     documentNames.erase(doc);
@@ -283,6 +306,7 @@ void insertPages(Host& host) {
         CALL(QDDocInsertPages, document.handle, int(after) - 1, source.handle, int(first), int(count),
              flags[host.pick(std::size(flags))], nullptr, nullptr, nullptr, nullptr);
     });
+    document.untidy |= code != 0;
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size() && code) throw Raised{code};
     std::vector<Page> pages(source.pages.begin() + long(first), source.pages.begin() + long(first + count));
     std::map<int, int> families;
@@ -375,16 +399,69 @@ void editInPlace(Host& host) {
     if (host.pick(2)) edit.write();
 }
 
-/// Copies an element to another page, which may be one of another document.
-void carryElement(Host& host) {
-    Edit edit(host), source(host);
-    if (&edit.page == &source.page) return;
-    const auto [holder, index] = source.any(host);
-    const HeldElement copy(CALL(QDEElementCopy, QDEContentGetElem(holder, index), uint32_t(QDECopyState)));
+/// Copies an element, which the host then keeps, whatever becomes of its document.
+void copyElement(Host& host) {
+    const Edit edit(host);
+    const auto [holder, index] = edit.any(host);
+    host.copied.reset(CALL(QDEElementCopy, QDEContentGetElem(holder, index), uint32_t(QDECopyState)));
+    host.copiedFrom = {edit.document.handle, edit.page.family};
+}
+
+void pasteElement(Host& host) {
+    if (!host.copied) return;
+    Edit edit(host);
     edit.page.unwritten = true;
-    CALL(QDEContentAddElem, edit.content, INT32_MAX, copy.get());
-    if (&edit.document == &source.document) host.unite(edit.document, edit.page.family, source.page.family);
+    CALL(QDEContentAddElem, edit.content, INT32_MAX, host.copied.get());
+    if (edit.document.handle == host.copiedFrom.first)
+        host.unite(edit.document, edit.page.family, host.copiedFrom.second);
     edit.write();
+}
+
+/// Adds a text in one font to every page.
+void stampText(Host& host) {
+    Document& document = host.anyDocument();
+    const QDEFontAttrs query{.name = QUAtomFromString("LiberationSans")};
+    if (!host.font) {
+        const HeldElement encoding(QDSysEncodingCreateFromCMapName(QUAtomFromString("Identity-H")));
+        host.font.reset(CALL(QDEFontCreateFromSysFontAndEncoding, QDFindSysFont(&query, sizeof query, 0),
+                             encoding.get(), 0, QDEFontUnicodeText | QDEFontToUnicode | QDEFontAnyOrdering));
+    }
+    const uint8_t characters[] = {0, 'S', 0, 't', 0, uint8_t('a' + host.pick(26))};
+    const QDETextState state{.fontSize = units(9)};
+    const QUFixedMatrix place{QUFixedOne, 0, 0, QUFixedOne, units(host.pick(80)), units(host.pick(90))};
+    QDEGraphicState black;
+    QDEDefaultGState(&black, sizeof black);
+    const HeldElement fillSpace(black.fillColor.space), strokeSpace(black.strokeColor.space), text(QDETextCreate());
+    CALL(QDETextAdd, text.get(), QDETextRun, 0, characters, uint32_t(sizeof characters), host.font.get(), &black,
+         int(sizeof black), &state, int(sizeof state), &place, nullptr);
+    for (size_t i = 0; i < document.pages.size(); ++i) {
+        Edit edit(host, document, int(i));
+        edit.page.unwritten = true;
+        CALL(QDEContentAddElem, edit.content, INT32_MAX, text.get());
+        edit.write();
+    }
+    CALL(QDEFontEmbedNow, host.font.get(), QDDocGetQabDoc(document.handle));
+}
+
+/// Puts one picture on every page. The document has to store it once.
+void stampPicture(Host& host) {
+    Document& document = host.anyDocument();
+    const Bytes samples(12, uint8_t(host.pick(200)));
+    const HeldElement space(QDEColorSpaceCreateFromName(QUAtomFromString("DeviceGray")));
+    const QDEImageAttrs attrs{.flags = QDEImageExternal, .width = 4, .height = 3, .bitsPerComponent = 8};
+    const QUFixedMatrix place{units(15), 0, 0, units(15), units(host.pick(80)), units(host.pick(80))};
+    const HeldElement image(CALL(QDEImageCreate, &attrs, int(sizeof attrs), &place, 0u, space.get(), nullptr, nullptr,
+                                 nullptr, samples.data(), int(samples.size())));
+    const size_t picturesBefore = picturesOf(document.handle);
+    for (size_t i = 0; i < document.pages.size(); ++i) {
+        Edit edit(host, document, int(i));
+        edit.page.unwritten = true;
+        CALL(QDEContentAddElem, edit.content, INT32_MAX, image.get());
+        host.unite(document, document.pages[0].family, edit.page.family);
+        edit.write();
+    }
+    const size_t stored = picturesOf(document.handle) - picturesBefore;
+    if (stored > 1) report(formatted("%s stores one picture %zu times", shown(document.handle).c_str(), stored));
 }
 
 /// Writing a page back unchanged changes nothing.
@@ -414,6 +491,15 @@ void undo(Host& host) {
     if (page.version != undo.was.version) return;
     page.view = undo.was.view;
     page.changed = false;
+}
+
+void turnPage(Host& host) {
+    Work work(host);
+    work.page.version = host.newVersion();
+    work.page.changed = true;
+    if (host.pick(2)) return CALL(QDPageSetRotate, work.handle.get(), int16_t(90 * host.pick(4)));
+    const QUFixedRect box{units(5), units(5), units(95), units(60 + host.pick(40))};
+    CALL(QDPageSetCropBox, work.handle.get(), &box);
 }
 
 void exchangeContents(Host& host) {
@@ -499,6 +585,21 @@ void editOutline(Host& host) {
 
 /* Saving and printing */
 
+/// Has the next full save encrypt the file, which then opens without a password.
+void encrypt(Host& host) {
+    const QDDoc doc = host.anyDocument().handle;
+    const bool aes = host.pick(2);
+    const QUErrorCode code = caught([&] {
+        CALL(QDDocSetNewCryptHandler, doc, QUAtomFromString("Standard"));
+        auto* data = static_cast<StdSecurityData*>(CALL(QDDocNewSecurityData, doc));
+        data->keyLength = aes ? 32 : 16;
+        data->revision = aes ? 6 : 3;
+        data->method = aes ? StdSecurityAESV3 : StdSecurityRC4;
+        CALL(QDDocSetNewSecurityData, doc, data);
+    });
+    if (code) QDDocSetNewCryptHandler(doc, 0);
+}
+
 struct SaveKind {
     uint16_t flags;
     uint32_t options;
@@ -536,11 +637,14 @@ void save(Host& host) {
     host.saved = {doc, file};
 }
 
-/// Draws and prints, whose results the invariants judge in the steps to come.
+/// Draws and prints a page; what the invariants see must not depend on it.
 void look(Host& host) {
     Work work(host);
     const Calling now;
-    viewOf(work.document.handle, work.number);
+    if (host.pick(2))
+        viewOf(work.document.handle, work.number);
+    else
+        postScriptOf(work.document.handle, work.number, uint32_t(1 + host.pick(3)));
 }
 
 /* What must hold */
@@ -579,7 +683,7 @@ void savedFileIsTheSame(Host& host) {
         const std::string what = difference(document->pages[i].view, viewOf(opened, int(i)));
         if (!what.empty()) report(formatted("the saved %s.page%zu %s", name.c_str(), i, what.c_str()));
     }
-    if (!host.saved.first && kind.flags & QDSaveFull && realFiles.empty()) {
+    if (!host.saved.first && kind.flags & QDSaveFull && !document->untidy && realFiles.empty()) {
         const MarksOfFile marks = marksOf(opened);
         for (const std::string& mark : marks.stored)
             if (!marks.used.contains(mark) || document->gone.contains(mark))
@@ -605,11 +709,15 @@ constexpr Step steps[] = {
     {"delete pages", deletePages, true},
     {"edit an element", editElement, true},
     {"edit in place", editInPlace, true},
-    {"carry an element", carryElement, true},
+    {"copy an element", copyElement, true},
+    {"paste an element", pasteElement, true},
+    {"stamp a text", stampText},
+    {"stamp a picture", stampPicture},
     {"write a page back", writeBack, true},
     {"remember a page", remember},
     {"undo", undo},
     {"exchange contents", exchangeContents, true},
+    {"turn a page", turnPage, true},
     {"add a note", addNote, true},
     {"remove a note", removeNote, true},
     {"flatten notes", flattenNotes, true},
@@ -617,6 +725,7 @@ constexpr Step steps[] = {
     {"set the title", setTitle, true},
     {"edit the outline", editOutline, true},
     {"look", look, true},
+    {"encrypt", encrypt},
     {"save", save, true},
 };
 
@@ -667,9 +776,9 @@ void fuzz(ByteView input) {
         if (shortage.what != Scarce::Nothing)
             trace(
                 formatted("runs out of %d after %d, %d times", int(shortage.what), shortage.enough, shortage.failures));
+        latestStep = step.name;
         run(host, step);
         shortage = {};
-        latestStep = step.name;
         for (const Step& invariant : invariants)
             if (!host.documents.empty()) invariant.run(host);
     }

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <memory>
 #include <random>
 
 #include "common/testing.h"
@@ -48,57 +49,61 @@ void expectNone(size_t count, const char* what) {
 }
 
 /// Makes the calls, and then expects all memory, descriptors and temporary files to be given back.
-void runInput(ByteView input) {
-    const TempFolder temporary;
-    setenv("TMPDIR", temporary.path().c_str(), /*overwrite=*/true);
+void runInput(ByteView input, const std::string& temporaryFolder) {
     const size_t descriptors = entriesOf("/proc/self/fd");
     if (CoreLibInit(resourceFolder().c_str()) != 0) _exit(2);
     fuzz(input);
-    expectNone(entriesOf(temporary.path()), "temporary files");
     size_t objects = 0;
-    QDELogDump([](QDEObject, const char*, void* count) { return int32_t(++*static_cast<size_t*>(count)); }, &objects);
+    const auto count = [](QDEObject object, const char*, void* objects) {
+        // Installed fonts live until the library stops.
+        *static_cast<size_t*>(objects) += QDEObjectGetType(object) != QDETypeSysFont;
+        return int32_t(0);
+    };
+    QDELogDump(count, &objects);
     expectNone(objects, "objects of contents");
     fuzz(input);
     const size_t memory = mallinfo2().uordblks;
     fuzz(input);
     const size_t growth = mallinfo2().uordblks - std::min(memory, mallinfo2().uordblks);
-    expectNone(growth > growthAllowed ? growth : 0, "more bytes than the last time");
+    expectNone(growth > growthAllowed ? growth : 0, "more bytes in use than before");
     CoreLibFin();
+    expectNone(entriesOf(temporaryFolder), "temporary files");
     expectNone(entriesOf("/proc/self/fd") - descriptors, "open descriptors");
 }
 
-/// An input's process, and what it prints.
+/// An input's process, the folder for its files, and what it prints.
 struct Run {
     pid_t process;
-    FILE* output;
+    std::unique_ptr<TempFolder> folder = std::make_unique<TempFolder>();
+    std::string output = tracing ? "/dev/stdout" : folder->path() + ".txt";
 };
 
 Run start(ByteView input) {
     fflush(nullptr);
-    FILE* output = tracing ? stdout : tmpfile();
-    const pid_t process = fork();
-    if (process != 0) return {process, output};
+    Run run;
+    run.process = fork();
+    if (run.process != 0) return run;
     alarm(secondsPerInput);
-    dup2(fileno(output), STDOUT_FILENO);
-    dup2(fileno(output), STDERR_FILENO);
-    runInput(input);
+    if (!tracing && (!freopen(run.output.c_str(), "w", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)) _exit(2);
+    setenv("TMPDIR", run.folder->path().c_str(), /*overwrite=*/true);
+    runInput(input, run.folder->path());
     exit(0);
 }
 
 /// What is wrong, without the numbers that differ from case to case; empty when nothing is.
 std::string failureOf(const Run& run, int status) {
     std::string failure = status == 0 ? "" : WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "Exit";
-    if (run.output == stdout) return failure;
-    rewind(run.output);
-    char line[500];
-    for (bool found = false; !found && status != 0 && fgets(line, sizeof line, run.output);) {
+    if (tracing) return failure;
+    std::ifstream output(run.output);
+    std::filesystem::remove(run.output);
+    for (std::string line; status != 0 && std::getline(output, line);) {
         for (const char* sign : {"  ! ", "ERROR: ", "runtime error: ", "terminate called"}) {
-            const char* what = strstr(line, sign);
-            if (what && !std::exchange(found, true)) failure = what;
+            if (const size_t at = line.find(sign); at != line.npos) {
+                std::erase_if(line, [](char c) { return isdigit(c); });
+                return line.substr(line.find(sign));
+            }
         }
     }
-    fclose(run.output);
-    std::erase_if(failure, [](char c) { return isdigit(c) || c == '\n'; });
     return failure;
 }
 
@@ -138,8 +143,8 @@ int runSeeds(unsigned first, unsigned last, size_t steps, size_t jobs) {
     std::map<std::string, std::vector<unsigned>> failures;
     for (unsigned seed = first; seed <= last || !running.empty();) {
         if (seed <= last && running.size() < jobs) {
-            const Run run = start(inputOfSeed(seed, steps));
-            running[run.process] = {run, seed++};
+            Run run = start(inputOfSeed(seed, steps));
+            running[run.process] = {std::move(run), seed++};
             continue;
         }
         int status = 0;
