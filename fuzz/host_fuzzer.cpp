@@ -280,7 +280,7 @@ void open(Host& host) {
 
 void create(Host& host) {
     Document& document = host.adopt(CALL(QDDocCreate));
-    const QUFixedRect box{0, 0, units(100), units(100)};
+    const QUFixedRect box{0, units(100), units(100), 0};
     const HeldPage page(CALL(QDDocCreatePage, document.handle, int(QDLastPage), &box));
     document.pages.push_back({viewOf(document.handle, 0), host.newFamily()});
 }
@@ -498,7 +498,7 @@ void turnPage(Host& host) {
     work.page.version = host.newVersion();
     work.page.changed = true;
     if (host.pick(2)) return CALL(QDPageSetRotate, work.handle.get(), int16_t(90 * host.pick(4)));
-    const QUFixedRect box{units(5), units(5), units(95), units(60 + host.pick(40))};
+    const QUFixedRect box{units(5), units(host.pick(100)), units(95), units(host.pick(100))};
     CALL(QDPageSetCropBox, work.handle.get(), &box);
 }
 
@@ -521,7 +521,7 @@ void exchangeContents(Host& host) {
 void addNote(Host& host) {
     Work work(host);
     const QUFixed x = units(host.pick(80));
-    const QUFixedRect rect{x, x, x + units(20), x + units(20)};
+    const QUFixedRect rect{x, x + units(20), x + units(20), x};
     const std::string mark = host.newMark();
     work.page.version = host.newVersion();
     work.page.changed = true;
@@ -592,6 +592,7 @@ void encrypt(Host& host) {
     const QUErrorCode code = caught([&] {
         CALL(QDDocSetNewCryptHandler, doc, QUAtomFromString("Standard"));
         auto* data = static_cast<StdSecurityData*>(CALL(QDDocNewSecurityData, doc));
+        data->userPasswordRequired = data->ownerPasswordSet = data->embeddedFilesOnly = false;
         data->keyLength = aes ? 32 : 16;
         data->revision = aes ? 6 : 3;
         data->method = aes ? StdSecurityAESV3 : StdSecurityRC4;

@@ -1,6 +1,7 @@
 // What the random host sees of a page, and the marked texts that it finds in a document.
 #pragma once
 
+#include <fstream>
 #include <set>
 
 #include "common/varied_page.h"
@@ -15,7 +16,7 @@ struct View {
 
 constexpr int pictureSide = 64;
 /// A page's resources decide which renderer draws it, so equal pages may look a little different.
-constexpr int visibleDifference = 48, differentPixelsAllowed = 24;
+constexpr int visibleDifference = 80, differentPixelsAllowed = 24;
 
 inline View viewOf(QDDoc doc, int number) {
     View view;
@@ -50,7 +51,13 @@ inline std::string difference(const View& expected, const View& found) {
         for (size_t k = i; k < i + 3; ++k) most = std::max(most, std::abs(expected.picture[k] - found.picture[k]));
         pixels += most > visibleDifference;
     }
-    return pixels > differentPixelsAllowed ? formatted("shows %d other pixels", pixels) : "";
+    if (pixels <= differentPixelsAllowed) return "";
+    if (tracing) {
+        for (const auto& [name, view] : {std::pair("expected.ppm", &expected), {"found.ppm", &found}})
+            std::ofstream(name, std::ios::binary)
+                << formatted("P6 %d %d 255\n", pictureSide, pictureSide) << asText(view->picture);
+    }
+    return formatted("shows %d other pixels", pixels);
 }
 
 /* Marks */

@@ -170,11 +170,13 @@ TEST(PageTree, AMovedPageKeepsItsBoxesAndSharesWhatItInherited) {
                        "<</Type/Pages/Parent 2 0 R/Count 2/Kids[4 0 R 8 0 R]>>", "<</Type/Page/Parent 3 0 R>>",
                        "<</Type/Page/Parent 2 0 R>>", "<</Type/Font>>", "<</Type/OCG>>",
                        "<</Type/Page/Parent 3 0 R>>"});
-    const QUFixedRect larger = {0, 200 * QUFixedOne, 200 * QUFixedOne, 0}, beyond = {0, larger.top, 999 << 16, 0};
+    const QUFixedRect larger = {0, 200 * QUFixedOne, 200 * QUFixedOne, 0};
+    const QUFixedRect beyondAndUpsideDown = {0, 0, 999 << 16, 999 << 16};
     QDPageSetMediaBox(doc.page(1).get(), &larger);
     EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
-    QDPageSetCropBox(doc.page(1).get(), &beyond);
+    QDPageSetCropBox(doc.page(1).get(), &beyondAndUpsideDown);
     EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
+    EXPECT_EQ(doc.page(1)->cropBox.top, larger.top);
     QDDocMovePage(doc, QDBeforeFirstPage, 1);
 
     const PagePtr moved = doc.page(0);

@@ -87,15 +87,11 @@ void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
     });
 }
 
-/// The crop box never reaches beyond the media box, whatever was stated.
-void takeCropBox(QDPageRec& page, const QUFixedRect& stated) {
+/// The crop box never reaches beyond the media box, whatever the file states, and is the same where that states none.
+void readCropBox(QDPageRec& page) {
+    const QUFixedRect stated = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
     page.cropBox = common(unlessBlank(stated, page.mediaBox), page.mediaBox);
     QDFixedRectNormalize(&page.cropBox);
-}
-
-/// It follows from the media box where the file states none.
-void readCropBox(QDPageRec& page) {
-    takeCropBox(page, asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox));
 }
 
 }  // namespace
@@ -142,8 +138,7 @@ void QDPageSetMediaBox(QDPage page, const QUFixedRect* box) {
         require(box != nullptr);
         announceAndChangePage(page, QDPageMediaBoxSet, [&] {
             writeBox(*page, atom::MediaBox, *box);
-            page->mediaBox = *box;
-            readCropBox(*page);
+            readPageGeometry(*page);
         });
     });
 }
@@ -153,16 +148,11 @@ void QDPageSetCropBox(QDPage page, const QUFixedRect* box) { QDPageSetBox(page, 
 void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
     guarded([&] {
         require(page && box);
-        auto* optional = optionalBox(*page, name);
-        require(optional || name == atom::CropBox, error::Internal);
+        require(name == atom::CropBox || optionalBox(*page, name), error::Internal);
         announceAndChangePage(page, QDPageBoxSet, [&] {
             writeBox(*page, name, *box);
-            if (optional) {
-                *optional = *box;
-            } else {
-                takeCropBox(*page, *box);
-                QabDictRemove(page->object, atom::Thumb);
-            }
+            readPageGeometry(*page);
+            if (name == atom::CropBox) QabDictRemove(page->object, atom::Thumb);
         });
     });
 }
