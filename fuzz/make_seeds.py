@@ -53,6 +53,8 @@ def seeds(path):
         first = names[0] if names and isinstance(names, list) else names
         if str(first) in FILTERS:
             yield "filter", bytes([FILTERS[first], FAX_OPTIONS, FAX_COLUMNS]) + data[:LARGEST_STREAM]
+        if first == "/JBIG2Decode":
+            yield "jbig2", data[:LARGEST_DOCUMENT]
     for _, data in streams(path, "generalized")[:40]:
         if data.startswith(FONT_STARTS) and len(data) <= LARGEST_DOCUMENT:
             yield "subset", data

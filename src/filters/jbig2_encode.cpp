@@ -1,10 +1,10 @@
-// The stream stage around the encoder of jbig2enc/.
+// The stream stage around the encoder of jbig2/.
 #include <nimbrel/memory.h>
 
 #include <algorithm>
 
 #include "filters/jbig2.h"
-#include "jbig2enc/encoder.h"
+#include "jbig2/encode/encoder.h"
 #include "support/bytes.h"
 #include "support/error.h"
 

@@ -22,10 +22,10 @@ inline std::string repeated(std::string_view text, int count) {
     return all;
 }
 
-/// JBIG2 data of 8 by 2 pixels with an intermediate region, which the decoder does not know.
+/// JBIG2 data of 8 by 2 pixels, whose only region says nothing of its patterns.
 inline const char* const unreadableJbig2 =
     "000000003000010000001300000008000000020000000000000000000000"
-    "00000001240001000000140000000800000001000000000000000000012f40";
+    "00000001160001000000140000000800000001000000000000000000012f40";
 
 inline std::string fromHex(std::string_view digits) {
     std::string bytes;

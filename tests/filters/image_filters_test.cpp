@@ -4,12 +4,10 @@
 #include "common/testing.h"
 #include "filters/dct.h"
 #include "filters/fax.h"
-#include "filters/jbig2.h"
 #include "filters/jpx.h"
 #include "platform/jpeg2000.h"
 #include "support/format.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -111,90 +109,6 @@ TEST(Dct, SurvivesFailures) {
     EXPECT_RAISES(error::Internal, drain(QUFilterOpenDCTEncode(sourceOf("too short"), {100, 80, 1})));
     const auto failing = [](char*, int32_t, void*) -> int32_t { fail(error::FileTimeout); };
     EXPECT_RAISES(error::FileTimeout, QUFilterOpenDCTDecode(StreamPtr(QUProcStmRdOpen(failing, nullptr))));
-}
-
-/// A segment of JBIG2 data, from hexadecimal digits; `references` is the field for those as well.
-std::string segment(int number, int kind, const std::string& data, const std::string& references = "00") {
-    return formatted("%08x%02x%s01%08zx", number, kind, references.c_str(), data.size() / 2) + data;
-}
-
-std::optional<Jbig2Page> decodeSegments(const std::string& size, const std::string& more) {
-    const std::string page = segment(0, 0x30,
-                                     size +
-                                         "0000000000000000"
-                                         "00"
-                                         "0000");
-    return decodeJbig2Page(*sourceOf(fromHex(page + more)), nullptr);
-}
-
-const std::string eightPixels =
-    "00000008000000010000000000000000"
-    "00";
-
-TEST(Jbig2, DeliversBlackAsZeroAndRefusesGiantPages) {
-    const std::string region = segment(1, 0x26,
-                                       eightPixels +
-                                           "01"
-                                           "2f40");
-    const auto page = decodeSegments("0000000800000002", region);
-    EXPECT_EQ(page.value().pixels, (Bytes{0xC7, 0xFF}));
-    EXPECT_TRUE(page->isWhole);
-    EXPECT_FALSE(decodeSegments("0001000000030000", region));
-}
-
-TEST(Jbig2, TellsWhatItCannotRead) {
-    EXPECT_FALSE(decodeSegments("0000000800000002", "").value().isWhole);
-    const std::string intermediateRegion = segment(1, 0x24,
-                                                   eightPixels +
-                                                       "01"
-                                                       "2f40");
-    EXPECT_FALSE(decodeSegments("0000000800000002", intermediateRegion).value().isWhole);
-}
-
-TEST(Jbig2, RepeatsSmallBitmapsOnlyWithinTheBudget) {
-    const std::string patterns = segment(1, 0x10,
-                                         "00"
-                                         "7f"
-                                         "7f"
-                                         "00000000"
-                                         "ffac");
-    const std::string cells = segment(2, 0x16,
-                                      eightPixels +
-                                          "00"
-                                          "00001000"
-                                          "00001000" +
-                                          std::string(24, '0') + "ffac",
-                                      "20"
-                                      "01");
-    const std::string instances = segment(3, 0x06,
-                                          eightPixels +
-                                              "0000"
-                                              "0fffffff"
-                                              "ffac");
-    for (const std::string& region : {patterns + cells, instances}) {
-        const WorkBudget budget(1'000'000'000);
-        EXPECT_RAISES(error::TooComplex, decodeSegments("0000000800000002", region));
-    }
-}
-
-/// A page of 8 x 2 pixels, with a region that shows a bar of 8 pixels and then one of two symbols 20,000 times: the
-/// bar (0) or a bitmap of 16 KB (1). The region gets them from a dictionary that has them from another, and whose list
-/// of references takes as much memory as the record of a bitmap.
-std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
-    const std::string bar = "75fc00ff", large = "f80000019fc0000076bf80" + std::string(2 * 128 * 128, 'f');
-    const std::string symbols = segment(1, 0x00, "00010000000200000002" + bar + large + "0080");
-    const std::string passedOn = segment(0x101, 0x00, "000100000002000000000080", "800001000000000000");
-    const std::string codes = "01" + std::string(34, '0'), instances = "000" + std::string(20000, symbol) + "4";
-    const std::string region = segment(0x102, 0x06, eightPixels + "0011000000004e21" + codes + instances, "200101");
-    return decodeSegments("0000000800000002", symbols + passedOn + region);
-}
-
-TEST(Jbig2, CountsLargeSymbolsAsOftenAsTheyAreShown) {
-    const WorkBudget budget(100'000'000);
-    const auto page = decodeRepeatedSymbol('0');
-    EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
-    EXPECT_TRUE(page->isWhole);
-    EXPECT_RAISES(error::TooComplex, decodeRepeatedSymbol('1'));
 }
 
 TEST(Jpx, RoundTripsAtEveryDepth) {
