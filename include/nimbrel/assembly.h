@@ -27,8 +27,9 @@ enum { QDAllPages = -3 };
  *
  * * Pages go behind page `after` (or QDBeforeFirstPage, QDLastPage) of `doc`. Nothing happens when `source` is the same
  *   document, or for no pages.
- * * What the pages use comes along. Their form fields join those of the same name, and their layers and their logical
- *   structure are added to the document's. Links to pages that stay behind lead nowhere.
+ * * What the pages use comes along. Their form fields join those of the same name; one that is of another kind, or a
+ *   signature, gets a number behind its name instead. Their layers and their logical structure are added to the
+ *   document's. Links to pages that stay behind lead nowhere.
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
  *   that have no name, or one that the document uses for a group of fields; and, without QDInsertAll, the names of
  *   destinations, whose links then go straight to their pages.
@@ -55,7 +56,8 @@ NIMBREL_API void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, co
 
 /** Gives `count` pages of `doc`, from `first` on, the contents, resources, rotation, boxes and thumbnails of as many
  *  pages of `source`, which may be the same document. They stay the same pages, with their annotations and all that
- *  refers to them. `unused` has no effect.
+ *  refers to them. Elements of the logical structure lose the texts and attributes that described the old contents.
+ *  `unused` has no effect.
  *
  *  Raises QUErrNotPermitted unless pages of `doc` may be changed and `source` is open with its owner's rights, and
  *  QUErrBadParameter for pages that do not exist. When `cancel` answers true, or after an error, some pages are

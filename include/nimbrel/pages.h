@@ -51,7 +51,9 @@ NIMBREL_API QabObj QDPageGetQabResources(QDPage page);
 /** Inserts a blank page after page `after` (or QDBeforeFirstPage, QDLastPage) and returns it with a reference. */
 NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox);
 
-/** Deletes pages `first` to `last` (or QDLastPage). Raises QUErrPagesInUse while one of them is acquired. */
+/** Deletes pages `first` to `last` (or QDLastPage), with their annotations, the form fields that are on no other page
+ *  and what the logical structure says about them. A form that loses fields also loses its XFA data, which repeat them.
+ *  Raises QUErrPagesInUse while one of them is acquired. */
 NIMBREL_API void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor,
                                   void* monitorData);
 

@@ -38,6 +38,17 @@ std::string fieldNameAsText(const FieldName& name) {
     return encodePdfText({text});
 }
 
+FieldName fieldNameFromText(std::string_view text) {
+    FieldName name(1);
+    for (const char16_t unit : decodePdfText(text).unicode) {
+        if (unit == u'.')
+            name.emplace_back();
+        else
+            name.back() += unit;
+    }
+    return name;
+}
+
 QabObj terminalFieldOf(QabObj widget) {
     QabObj field = widget;
     for (int level = 0; isDict(field) && level < limit::nesting; ++level, field = get(field, atom::Parent))

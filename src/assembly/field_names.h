@@ -17,6 +17,7 @@ FieldName QDFieldGetFullName(QabObj field);
 
 /// With full stops between the parts.
 std::string fieldNameAsText(const FieldName& name);
+FieldName fieldNameFromText(std::string_view text);
 
 /// The nearest dictionary that has a name, from the widget up.
 QabObj terminalFieldOf(QabObj widget);

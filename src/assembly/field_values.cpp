@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <unordered_map>
 
 #include "document/entries.h"
 #include "document/pages/inherited.h"
@@ -85,13 +86,18 @@ std::optional<int32_t> optionNumberOf(QUAtom state) {
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-/// Names the state of a widget after its option. A field has one for each widget; other files count by the states.
+/// The option of a kid. A field has one for each; other files count by the states.
+std::optional<std::string_view> optionOf(QabObj options, QabObj kids, int32_t kid) {
+    const std::optional<int32_t> number =
+        lengthOf(options) == lengthOf(kids) ? std::nullopt : optionNumberOf(QDWidgetGetOnState(at(kids, kid)));
+    return asString(at(options, number.value_or(kid)));
+}
+
+/// Names the state of a widget after its option.
 void nameStateByOption(QabObj target, QabObj widget, QabObj options) {
     const QUAtom state = QDWidgetGetOnState(widget);
     const QabObj siblings = get(get(widget, atom::Parent), atom::Kids);
-    const std::optional<int32_t> number =
-        lengthOf(options) == lengthOf(siblings) ? std::nullopt : optionNumberOf(state);
-    const auto option = asString(at(options, number ? *number : QDArrayFindObj(siblings, widget)));
+    const auto option = optionOf(options, siblings, QDArrayFindObj(siblings, widget));
     if (state == QUAtomNull || !option || option->empty()) return;
 
     const QabDoc objects = QabObjGetDocOrNull(target);
@@ -330,6 +336,36 @@ void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type) {
     if (!sharesFlags(type.kind)) return;
     if (type.flags != 0) QabDictPut(field, atom::Ff, makeInt(int32_t(type.flags)));
     QabDictRemove(widget, atom::Ff);
+}
+
+void removeButtons(QabObj field, const LeavingObjects& leaving) {
+    const QabDoc objects = QabObjGetDoc(field);
+    const QabObj kids = get(field, atom::Kids), options = get(field, atom::Opt);
+    const QabObj optionsLeft = isArray(options) ? makeArray(objects) : nullObj;
+    std::unordered_map<QUAtom, QUAtom> newStates;
+    std::vector<QUAtom> lostStates;
+    for (int32_t index = 0, count = int32_t(lengthOf(kids)); index < count; ++index) {
+        const QabObj kid = at(kids, index);
+        const QUAtom state = QDWidgetGetOnState(kid);
+        if (leaving.contains(kid)) {
+            lostStates.push_back(state);
+            continue;
+        }
+        QUAtom newState = state;
+        if (isArray(options)) {
+            if (optionNumberOf(state)) newState = atomOf(std::to_string(lengthOf(optionsLeft)));
+            append(optionsLeft, makeString(objects, optionOf(options, kids, index).value_or("")));
+        }
+        // Widgets that go on and off together have one state.
+        newState = newStates.try_emplace(state, newState).first->second;
+        if (newState != state) QDWidgetSetOnStateName(kid, newState);
+    }
+    if (isArray(options)) QabDictPut(field, atom::Opt, optionsLeft);
+    for (const QUAtom state : lostStates) newStates.try_emplace(state, atom::Off);
+    for (const QUAtom key : valueKeys) {
+        const auto newState = newStates.find(getName(field, key).value_or(QUAtomNull));
+        if (newState != newStates.end()) QabDictPut(field, key, makeName(newState->second));
+    }
 }
 
 void joinWidget(QabObj field, QabObj widget, const FieldType& type, const Newcomer& newcomer) {

@@ -1,6 +1,7 @@
 // The keys of form fields: what a field's type is, and which keys it shares with its widgets (ISO 32000-1, 12.7.3).
 #pragma once
 
+#include "document/entries.h"
 #include "objects/cross_copy.h"
 
 namespace nimbrel {
@@ -24,6 +25,10 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget);
 
 /// Moves what a field shares among its widgets from a field that was its own widget to `field`, its new parent.
 void moveFieldKeys(QabObj widget, QabObj field, const FieldType& type);
+
+/// Takes widgets out of the options of a button's field, of which they are still kids. The states of the others are
+/// named after the places of their options, and so are the field's values.
+void removeButtons(QabObj field, const LeavingObjects& leaving);
 
 /// Where the newest widget of a field comes from.
 struct Newcomer {

@@ -3,16 +3,21 @@
 
 #include <algorithm>
 
+#include "assembly/clean_up.h"
 #include "content/interpreter/inline_image.h"
+#include "content/page/page_draw.h"
 #include "document/document.h"
 #include "document/entries.h"
+#include "document/number_arrays.h"
 #include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_namer.h"
+#include "edit/page_resources.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/appearance.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"
+#include "objects/copy.h"
 #include "objects/write/operator_writer.h"
 #include "support/memory.h"
 
@@ -45,27 +50,35 @@ std::optional<FloatMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotat
     return appearanceFit(annot, form, rotation);
 }
 
-/// How many q of the page's content have no Q, up to its end or to the first fault.
-size_t countOpenSaves(QDPage page) {
+/// How many q of the page's content have no Q. Nothing when a fault in the content would hide what follows it.
+std::optional<size_t> countOpenSaves(QDPage page) {
     const WorkBudget budget(workAllowedFor(page->doc->objects));
     size_t open = 0;
-    attempt([&] {
+    const QUErrorCode fault = attempt([&] {
+        int openBrackets = 0;
         ContentReader content(get(page->object, atom::Contents));
         for (ContentToken token = content.next(); token.kind != ContentToken::Kind::End; token = content.next()) {
             if (token.isKeyword("q")) ++open;
             if (token.isKeyword("Q") && open > 0) --open;
-            if (token.isKeyword("BI")) readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
+            if (token.isKeyword("[") || token.isKeyword("<<")) ++openBrackets;
+            if (token.isKeyword("]") || token.isKeyword(">>")) --openBrackets;
+            if (!token.isKeyword("BI")) continue;
+            const InlineImage image = readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
+            require(image.data.size() >= image.layout.dataSize, error::ExpectedEI);
         }
+        QDDrawCallbacks drawNothing;
+        const PlayResult result = QDContentContext(contentSourceOf(page), drawNothing).execute();
+        require(openBrackets <= 0 && result == PlayResult::Finished, error::InvalidObject);
     });
     budget.check();
-    return open;
+    return fault == 0 ? std::optional(open) : std::nullopt;
 }
 
 /// The operators that draw annotations on one page.
 class FlattenedContent {
 public:
-    explicit FlattenedContent(QDPage page)
-        : page_(page), names_(QDPageGetQabResources(page), [page](QabObj resource) {
+    FlattenedContent(QDPage page, CleanUp& cleanUp)
+        : page_(page), cleanUp_(cleanUp), names_(QDPageGetQabResources(page), [page](QabObj resource) {
               // A direct dictionary stays the annotation's.
               return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, page->doc->objects, /*deep=*/false);
           }) {}
@@ -83,9 +96,10 @@ public:
     /// Draws all that was added after the page's content.
     void putOnPage() {
         if (operators_.empty()) return;
-        const QabObj inherited = QDPageGetQabResources(page_);
-        names_.putInto(isDict(inherited) ? inherited : obtainDict(page_->object, atom::Resources));
-        QDPageWrapContents();
+        if (const auto openSaves = countOpenSaves(page_))
+            QDPageWrapContents(*openSaves);
+        else
+            moveContentsIntoForm();
         QDPageNotifyContentsDidChange(page_);
     }
 
@@ -98,47 +112,77 @@ private:
 
     /// The new content starts in the graphics state that the page starts with. The page gets an array of its own,
     /// because other pages may share the one that it has.
-    void QDPageWrapContents() {
-        const QabDoc doc = page_->doc->objects;
-        std::string operators = " Q ";
-        for (size_t open = countOpenSaves(page_); open > 0; --open) operators += "Q ";
-        operators += operators_.text();
-        const QabObj contents = makeArray(doc, {makeStream(doc, asBytes("q "))});
+    void QDPageWrapContents(size_t openSaves) {
+        const QabObj inherited = QDPageGetQabResources(page_);
+        names_.putInto(isDict(inherited) ? inherited : obtainDict(page_->object, atom::Resources));
+        // The content may end in a comment.
+        std::string operators = "\nQ ";
+        while (openSaves-- > 0) operators += "Q ";
+        const QabObj contents = makeArray(page_->doc->objects, {makeStream(page_->doc->objects, asBytes("q "))});
         for (const QabObj part : listOf(get(page_->object, atom::Contents)))
             if (isStream(part)) append(contents, part);
-        append(contents,
-               makeStream(doc, asBytes(operators), makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}})));
+        append(contents, deflated(operators + operators_.text()));
         QabDictPut(page_->object, atom::Contents, contents);
     }
 
+    /// A fault in a form ends that form alone.
+    void moveContentsIntoForm() {
+        const QabDoc objects = page_->doc->objects;
+        const QabObj resources = QDPageGetQabResources(page_);
+        Bytes data;
+        for (const QabObj part : listOf(get(page_->object, atom::Contents))) {
+            const Bytes bytes = decodeContent(part).bytes;
+            data.insert(data.end(), bytes.begin(), bytes.end());
+            data.push_back('\n');
+        }
+        const QabObj form =
+            deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
+                                    {atom::Subtype, makeName(atom::Form)},
+                                    {atom::BBox, QDFixedRectToArray(objects, /*indirect=*/false, &page_->mediaBox)},
+                                    {atom::Resources, QabObjCopyDirect(objects, resources)}});
+        VisitedSet finished;
+        handDownResources(page_->object, resources, finished);
+        OperatorWriter contents;
+        contents.invoke(names_.nameOf(atom::XObject, "Content", form));
+        const QabObj newResources = makeDict(objects);
+        names_.putInto(newResources);
+        QabDictPut(page_->object, atom::Resources, newResources);
+        QabDictPut(page_->object, atom::Contents, deflated(contents.text() + operators_.text()));
+        cleanUp_.moveContents(page_->object, form);
+    }
+
+    QabObj deflated(std::string_view data, std::initializer_list<DictPair> entries = {}) const {
+        const QabObj dict = makeDict(page_->doc->objects, entries);
+        QabDictPut(dict, atom::Filter, makeName(atom::FlateDecode));
+        return makeStream(page_->doc->objects, asBytes(data), dict);
+    }
+
     QDPage page_;
+    CleanUp& cleanUp_;
     ResourceNamer names_;
     OperatorWriter operators_{{.decimals = 3, .padded = true}};
 };
 
-void QDPageRemoveFlattenedAnnots(QDPage page, std::span<const int32_t> indices, uint16_t mode) {
-    if (mode != QDFlattenRemoveAll && mode != QDFlattenRemoveListed) return;
-    VisitedSet listed;
-    for (const int32_t index : indices) {
-        const QDAnnot annot = QDPageGetAnnot(page, index);
-        listed.insert(annot);
-        if (const auto popup = getDict(annot, atom::Popup)) listed.insert(*popup);
-    }
-    // From the end, so that the indices still to come hold and little has to move.
-    for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;)
-        if (mode == QDFlattenRemoveAll || listed.contains(QDPageGetAnnot(page, index))) QDPageRemoveAnnot(page, index);
+void QDPageRemoveFlattenedAnnots(QDPage page, std::span<const int32_t> indices, uint16_t mode, CleanUp& cleanUp) {
+    std::vector<QabObj> leaving;
+    if (mode == QDFlattenRemoveAll) leaving = elementsOf(get(page->object, atom::Annots));
+    if (mode == QDFlattenRemoveListed)
+        for (const int32_t index : indices) leaving.push_back(QDPageGetAnnot(page, index));
+    cleanUp.removeAnnotations(page, leaving);
 }
 
 void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uint16_t removeMode) {
     if (indices.empty()) return;
-    FlattenedContent content(page);
+    CleanUp cleanUp(page->doc);
+    FlattenedContent content(page, cleanUp);
     for (const int32_t index : indices) {
         const QDAnnot annot = QDPageGetAnnot(page, index);
         const bool isHidden = QDAnnotGetFlags(annot) & (QDAnnotHidden | QDAnnotNoView);
         if (!(isHidden && skipHidden)) content.add(annot);
     }
     content.putOnPage();
-    QDPageRemoveFlattenedAnnots(page, indices, removeMode);
+    QDPageRemoveFlattenedAnnots(page, indices, removeMode, cleanUp);
+    cleanUp.finish();
 }
 
 }  // namespace

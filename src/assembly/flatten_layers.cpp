@@ -3,6 +3,8 @@
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_pages.h>
 
+#include "assembly/clean_up.h"
+#include "assembly/marked_containers.h"
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "edit/form.h"
@@ -25,14 +27,18 @@ bool flattenPattern(QabObj pattern, QabObj resources, QDOCContext context) {
     return true;
 }
 
-bool flattenContents(QDPage page, QDOCContext context) {
+bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     const QabObj resources = QDPageGetQabResources(page);
     if (!refersToLayers(resources)) return true;
     for (const QabObj pattern : layeredPatternsBelow(resources))
         if (!flattenPattern(pattern, resources, context)) return false;
-    const QDEContent content = QDPageAcquireQDEContent(page);
+    auto& content = checked<QDEContentRec>(QDPageAcquireQDEContent(page));
     const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
-    return QDEContentFlattenOC(content, context) && QDPageSetQDEContent(page);
+    const DescribedContent before(content);
+    if (!QDEContentFlattenOC(&content, context) || !QDPageSetQDEContent(page)) return false;
+    const DescribedContent after(content);
+    cleanUp.removeContents(page->object, [&](QabObj item) { return before.includes(item) && !after.holds(item); });
+    return true;
 }
 
 bool flattenAppearance(QabObj stream, QDOCContext context) {
@@ -57,21 +63,19 @@ bool flattenAppearances(QDAnnot annot, QDOCContext context) {
     return true;
 }
 
-bool flattenAnnots(QDPage page, QDOCContext context) {
-    if (!refersToLayers(get(page->object, atom::Annots))) return true;
-    VisitedSet hidden;
-    for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;) {
-        const QDAnnot annot = QDPageGetAnnot(page, index);
+bool flattenAnnots(QDPage page, QDOCContext context, CleanUp& cleanUp) {
+    const QabObj annots = get(page->object, atom::Annots);
+    if (!refersToLayers(annots)) return true;
+    std::vector<QabObj> hidden;
+    for (const QDAnnot annot : elementsOf(annots)) {
         if (QDAnnotIsCurrentlyVisible(annot, context)) {
             if (!flattenAppearances(annot, context)) return false;
             if (has(annot, atom::OC)) QDAnnotRemoveOCMD(annot);
         } else {
-            hidden.insert(annot);
-            hidden.insert(get(annot, atom::Popup));
+            hidden.push_back(annot);
         }
     }
-    for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;)
-        if (hidden.contains(QDPageGetAnnot(page, index))) QDPageRemoveAnnot(page, index);
+    cleanUp.removeAnnotations(page, hidden);
     return true;
 }
 
@@ -85,7 +89,10 @@ QUBool QDPageFlattenOC(QDPage page, QDOCContext context) {
         require(page != nullptr);
         const OCContextPtr states(context ? QDOCContextMakeCopy(context)
                                           : QDOCContextNew(QDOCInitOn, nullptr, nullptr, page->doc));
-        return flattenContents(page, states.get()) && flattenAnnots(page, states.get());
+        CleanUp cleanUp(page->doc);
+        const bool isFlat = flattenContents(page, states.get(), cleanUp) && flattenAnnots(page, states.get(), cleanUp);
+        cleanUp.finish();
+        return isFlat;
     });
 }
 

@@ -18,12 +18,12 @@ namespace {
 
 class FormMerger {
 public:
-    FormMerger(Insertion& insertion, FormIndex& index, const CalculationOrder& sourceOrder)
+    FormMerger(Insertion& insertion, FormIndex& index, FormIndex& source)
         : insertion_(insertion),
           objects_(insertion.destination->objects),
           names_(index.names),
           order_(index.calculated),
-          sourceOrder_(sourceOrder) {}
+          source_(source) {}
 
     void place(InsertedWidget& widget, bool isRepeated) {
         // Several pages may list one widget.
@@ -46,7 +46,7 @@ public:
         });
         if (failure == 0) {
             widget.copy = copy;
-            if (const auto place = sourceOrder_.find(terminalFieldOf(widget.source)))
+            if (const auto place = source_.calculated.find(terminalFieldOf(widget.source)))
                 calculated_.emplace_back(*place, copy);
             return;
         }
@@ -61,29 +61,35 @@ public:
     }
 
 private:
-    /// Where a widget of that name goes. Nothing for one that is left behind. A signature never joins another, so its
-    /// name may change.
+    /// Where a widget of that name goes. Nothing for one that is left behind. The name changes if the destination has a
+    /// field of another kind under it, since only one of them could keep its value.
     std::optional<FieldPlace> placeFor(QabObj widget, FieldName& name) {
         if (name.empty()) return std::nullopt;
-        const bool isSignature = QDFieldGetKind(widget).kind == FieldKind::Signature;
-        const bool isSigned = isSignature && !isNull(QDDictGetInherited(widget, atom::V));
-        const bool takesSigned = insertion_.has(QDInsertSignedFields);
-        if (isSigned && !takesSigned) return std::nullopt;
+        const FieldKind kind = QDFieldGetKind(widget).kind;
+        const bool isSigned = kind == FieldKind::Signature && !isNull(QDDictGetInherited(widget, atom::V));
+        if (isSigned && !insertion_.has(QDInsertSignedFields)) return std::nullopt;
 
         const FieldPlace place = names_.QDFieldsFindByName(name);
-        if (place.kind == FieldPlace::Field && isSignature)
-            return takesSigned ? std::optional(makeUnique(name)) : std::nullopt;
-        return place.kind == FieldPlace::Conflict ? std::nullopt : std::optional(place);
+        if (place.kind == FieldPlace::Conflict) return std::nullopt;
+        return canTake(place, kind) ? place : rename(name, kind);
     }
 
-    /// Gives the last part of a name that is taken the first number that makes the name free.
-    FieldPlace makeUnique(FieldName& name) {
+    /// A signature never joins another.
+    static bool canTake(const FieldPlace& place, FieldKind kind) {
+        if (place.kind != FieldPlace::Field) return place.kind == FieldPlace::Free;
+        return kind != FieldKind::Signature && kind != FieldKind::Other &&
+               kind == valueOr(FieldKind::Other, [&] { return QDFieldGetKind(place.field).kind; });
+    }
+
+    /// Puts the first number behind a name that leads to a place for the field. Other widgets of the same field find
+    /// that place too, so it must not be one that another field of the source will take.
+    FieldPlace rename(FieldName& name, FieldKind kind) {
         const std::u16string taken = name.back();
-        for (int& number = numbersGiven_[name];;) {
+        for (int& number = numbersGiven_.try_emplace({name, kind}, 1).first->second;; ++number) {
             name.back() = taken;
-            for (const char digit : formatted("_%04d", ++number)) name.back() += char16_t(digit);
+            for (const char digit : formatted("_%04d", number)) name.back() += char16_t(digit);
             const FieldPlace place = names_.QDFieldsFindByName(name);
-            if (place.kind == FieldPlace::Free) return place;
+            if (canTake(place, kind) && source_.names.QDFieldsFindByName(name).kind == FieldPlace::Free) return place;
         }
     }
 
@@ -104,7 +110,6 @@ private:
     /// Makes the new widget one of those of a field that exists.
     void QDFieldAddWidget(QabObj field, const std::u16string& name, QabObj widget, QabObj source, bool isRepeated) {
         const FieldType type = QDFieldGetKind(field);
-        require(type.kind != FieldKind::Other && type.kind != FieldKind::Signature);
         const bool isMerged = lengthOf(get(field, atom::Kids)) == 0;
         const QabObj shared = isMerged ? splitOffWidget(field, name, type) : field;
         const QabObj kids = get(shared, atom::Kids);
@@ -134,13 +139,13 @@ private:
     QabDoc objects_;
     FieldNames& names_;
     CalculationOrder& order_;
-    const CalculationOrder& sourceOrder_;
+    FormIndex& source_;
     /// The new widgets of calculated fields, with the places that those have in the source.
     std::vector<std::pair<uint32_t, QabObj>> calculated_;
     /// The fields of the source that this insertion has made fields from.
     std::unordered_map<ObjKey, ObjKey> sources_;
-    /// The last number that was put behind each name that is taken.
-    std::map<FieldName, int> numbersGiven_;
+    /// The last number that was put behind each name that is taken, for each kind of field.
+    std::map<std::pair<FieldName, FieldKind>, int> numbersGiven_;
 };
 
 /// Completes the destination's form with what its new fields need to be shown.
@@ -172,12 +177,8 @@ void QDDocMergeFormFields(Insertion& insertion) {
     const QabObj sourceForm = get(catalogOf(insertion.source), atom::AcroForm);
     attempt([&] {
         const QabObj form = prepareForm(insertion, sourceForm);
-        auto& rememberedOrder = rememberedBy<CalculationOrder>(insertion.source);
-        rememberedOrder.open();
-        const CalculationOrder& sourceOrder = rememberedOrder.obtain([&] { return CalculationOrder(sourceForm); });
-        rememberedOrder.keep();
         FormIndex& index = rememberedBy<FormIndex>(insertion.destination).obtain([&] { return FormIndex(form); });
-        FormMerger merger(insertion, index, sourceOrder);
+        FormMerger merger(insertion, index, formIndexOf(insertion.source));
         for (InsertedPage& page : insertion.pages) {
             for (InsertedWidget& widget : page.widgets) {
                 if (!hasWorkLeft()) return;

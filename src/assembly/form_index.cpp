@@ -27,4 +27,12 @@ void CalculationOrder::replace(QabObj former, QabObj field) {
     places_.insert(std::move(place));
 }
 
+FormIndex& formIndexOf(QDDoc doc) {
+    auto& remembered = rememberedBy<FormIndex>(doc);
+    remembered.open();
+    FormIndex& index = remembered.obtain([&] { return FormIndex(get(catalogOf(doc), atom::AcroForm)); });
+    remembered.keep();
+    return index;
+}
+
 }  // namespace nimbrel

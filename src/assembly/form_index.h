@@ -32,4 +32,7 @@ struct FormIndex {
     CalculationOrder calculated;
 };
 
+/// The index of a document that nobody is changing.
+FormIndex& formIndexOf(QDDoc doc);
+
 }  // namespace nimbrel

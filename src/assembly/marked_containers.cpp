@@ -8,6 +8,8 @@
 #include "document/pages/page.h"
 #include "document/pages/page_table.h"
 #include "edit/form.h"
+#include "edit/images/image.h"
+#include "features/structure/content_items.h"
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -131,6 +133,38 @@ QDEContainerRec* QDSPageFindMCContainer(QabObj pageObject, QabObj stream, int32_
         if (QDEContainerRec* container = index.QDSContentFindMCContainer(content, stream, mcid)) return container;
     index = ContainerIndex(pageObject);
     return index.QDSContentFindMCContainer(content, stream, mcid);
+}
+
+bool DescribedContent::includes(QabObj item) const {
+    const QabObj object = get(item, isObjectReference(item) ? atom::Obj : atom::Stm);
+    return isNull(object) ? holds(item) : drawn_.contains(object);
+}
+
+bool DescribedContent::holds(QabObj item) const {
+    if (isObjectReference(item)) return drawn_.contains(get(item, atom::Obj));
+    const auto mcid = asInt(isInteger(item) ? item : get(item, atom::MCID));
+    return mcid && marks_.contains({ObjKey(get(item, atom::Stm)), *mcid});
+}
+
+/// Answers whether the content is more than empty containers.
+bool DescribedContent::add(QDEContentRec& content, QabObj form) {
+    const ContentLevel level;
+    bool isEmpty = true;
+    for (const auto& element : content.elements) {
+        if (const auto* container = as<QDEContainerRec>(element.get())) {
+            if (!container->content() || !add(*container->content(), form)) continue;
+            if (const auto mcid = mcidOf(*container)) marks_.emplace(ObjKey(form), *mcid);
+        } else if (auto* inner = as<QDEFormRec>(element.get())) {
+            const QabObj stream = inner->xobject->object;
+            // Some files mark content in forms as if it were the page's own.
+            const QabObj holder = has(stream, atom::StructParents) ? stream : form;
+            if (drawn_.insert(stream)) attempt([&] { add(*inner->obtainContent(), holder); });
+        } else if (const auto* image = as<QDEImageRec>(element.get()); image && image->xobject) {
+            drawn_.insert(image->xobject->object);
+        }
+        isEmpty = false;
+    }
+    return !isEmpty;
 }
 
 }  // namespace nimbrel

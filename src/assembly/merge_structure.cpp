@@ -93,7 +93,8 @@ private:
 
     void fill(const Element& element) {
         for (const auto& [key, value] : pairsOf(element.source)) {
-            if (key == atom::K || key == atom::P) continue;
+            // The identifiers of the destination are its own.
+            if (key == atom::K || key == atom::P || key == atom::ID) continue;
             // Elements may share a list of classes or references, but their copies do not.
             spendWork(int64_t(lengthOf(value) * sizeof(DictPair)) * cost::heldByte);
             const QabObj copy = key == atom::C      ? classNames_.rename(doc_, value)

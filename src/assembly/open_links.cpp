@@ -9,6 +9,7 @@
 
 #include "assembly/field_names.h"
 #include "assembly/form_fields.h"
+#include "assembly/form_index.h"
 #include "assembly/page_copies.h"
 #include "document/trees/sorted_tree.h"
 #include "support/text/pdf_text.h"
@@ -58,7 +59,10 @@ private:
 class TargetCopier {
 public:
     TargetCopier(Insertion& insertion, bool areFields)
-        : copies_(insertion.copies), doc_(insertion.destination->objects), areFields_(areFields) {}
+        : source_(insertion.source),
+          copies_(insertion.copies),
+          doc_(insertion.destination->objects),
+          areFields_(areFields) {}
 
     QabObj copyAll(QabObj targets) const {
         if (!isArray(targets)) return copy(targets);
@@ -73,7 +77,7 @@ public:
 
 private:
     QabObj copy(QabObj target) const {
-        if (const auto name = asString(target)) return makeString(doc_, *name);
+        if (const auto name = asString(target)) return makeString(doc_, nameOfCopy(*name));
         if (const QabObj annot = copies_.find(target); isDict(annot))
             return areFields_ ? terminalFieldOf(annot) : annot;
         const QabObj widget = QDFieldKidsAreFields(target) ? nullObj : copyOfField(copies_, target);
@@ -84,6 +88,14 @@ private:
         return name.empty() ? nullObj : makeString(doc_, name);
     }
 
+    /// A field may have got another name on its way.
+    std::string nameOfCopy(std::string_view name) const {
+        const FieldPlace place = formIndexOf(source_).names.QDFieldsFindByName(fieldNameFromText(name));
+        const QabObj copy = place.kind == FieldPlace::Field ? copyOfField(copies_, place.field) : nullObj;
+        return isDict(copy) ? fieldNameAsText(QDFieldGetFullName(copy)) : std::string(name);
+    }
+
+    QDDoc source_;
     const QDCopyTable& copies_;
     QabDoc doc_;
     bool areFields_;

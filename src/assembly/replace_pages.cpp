@@ -1,8 +1,8 @@
 // Giving pages the look of others.
 #include <nimbrel/assembly.h>
 
+#include "assembly/clean_up.h"
 #include "assembly/merge_layers.h"
-#include "assembly/remembered.h"
 #include "assembly/resource_copies.h"
 #include "document/document.h"
 #include "document/page_work.h"
@@ -13,7 +13,6 @@
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
-#include "features/structure/page_references.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -27,19 +26,13 @@ struct Replacement {
     int32_t count;
     QDCopyTable copies{doc->objects};
     ResourceReuse resources{doc, copies};
+    CleanUp cleanUp{doc};
 
     int32_t last() const { return first + count - 1; }
     int32_t sourceLast() const { return sourceFirst + count - 1; }
     /// Pages that move up within one document are replaced from the last, so that none is replaced before it is copied.
     int32_t offset(int32_t step) const { return doc == source && first > sourceFirst ? count - 1 - step : step; }
 };
-
-/// The structure tree must not keep what the page no longer draws.
-void removeXObjectsFromStructure(QDDoc doc, QabObj page) {
-    const QabObj root = get(catalogOf(doc), atom::StructTreeRoot);
-    if (!isDict(root)) return;
-    rememberedBy<PageReferences>(doc).obtain([&] { return PageReferences(root); }).removeXObjectsOf({&page, 1});
-}
 
 void replacePage(Replacement& replacement, int32_t offset) {
     const PagePtr page = acquirePage(replacement.doc, replacement.first + offset);
@@ -53,8 +46,7 @@ void replacePage(Replacement& replacement, int32_t offset) {
     put(atom::Contents, get(source->object, atom::Contents));
     put(atom::Resources, QDDictGetInherited(source->object, atom::Resources));
     noteOrphans(replacement.doc, get(page->object, atom::Resources));
-    if (ObjKey(page->object) != ObjKey(source->object))
-        attempt([&] { removeXObjectsFromStructure(replacement.doc, page->object); });
+    if (ObjKey(page->object) != ObjKey(source->object)) replacement.cleanUp.exchangeContents(page->object);
     QDPageDiscardQDEContent(replacement.doc, page->object);
 
     QDPageSetRotate(page.get(), source->rotation);
@@ -111,12 +103,10 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const WorkBudget budget(workAllowedFor(source->objects));
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
-                         auto& references = rememberedBy<PageReferences>(doc);
-                         references.open();
                          replaceWithLayers(replacement,
                                            [&] { replacePages(replacement, progress, cancel, cancelData); });
                          replacement.resources.keep();
-                         references.keep();
+                         replacement.cleanUp.finish();
                          budget.check();
                      },
                      [&](QUErrorCode failure) {

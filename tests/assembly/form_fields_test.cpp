@@ -75,6 +75,11 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
         // A name in another encoding, and one that holds the byte of a full stop.
         {form("5 0 R", {text + "old)"}), form("5 0 R", {"/FT/Tx/T<FEFF004E0061006D0065>"}), "Name:Tx=(old){w w}", 1},
         {form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), form("5 0 R", {"/FT/Tx/T<FEFF2E2E>"}), "⸮:Tx{w w}", 1},
+        // A field of another kind, two widgets of which stay together, and a further signature to sign.
+        {form("5 0 R", {text + "old)"}),
+         form("5 0 R 8 0 R", {"/FT/Btn/T(Name)/V/On/Kids[6 0 R 7 0 R]", button, button, "/FT/Tx/T(Name_0001)"}),
+         "Name:Tx=(old) Name_0002:Btn=/On{On On} Name_0001:Tx", 3},
+        {form("5 0 R", {"/FT/Sig/T(s)"}), form("5 0 R", {"/FT/Sig/T(s)"}), "s:Sig s_0001:Sig", 1},
         // The type comes from two levels up. An unnamed field of the target is in nobody's way.
         {form("5 0 R 6 0 R", {"/FT/Tx", "/T(a)/Kids[7 0 R]", "/T(b)/Parent 6 0 R/FT/Tx"}),
          form("5 0 R", {"/T(a)/FT/Tx/Kids[6 0 R]", "/T(c)/Parent 5 0 R/Kids[7 0 R]", "/T(d)/Parent 6 0 R"}),
@@ -92,6 +97,14 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
         EXPECT_EQ(widgetsOn(doc, 1), test.placed);
         EXPECT_TRUE(passesQpdfCheck(SavedCopy(doc).path()));
     }
+}
+
+TEST(InsertedFields, TakeActionsAlongToANewName) {
+    const TestDoc doc(form("5 0 R", {text + ")"}));
+    const TestDoc source(form("5 0 R", {"/FT/Btn/Ff 65536/T(Name)/A<</S/ResetForm/Fields[(Name)(Other)]>>"}));
+    append(doc, source);
+    const QabObj button = at(get(QDDocGetPageObjByNum(doc, 1), atom::Annots), 0);
+    EXPECT_EQ(textOf(get(get(button, atom::A), atom::Fields)), "[(Name_0001)(Other)]");
 }
 
 TEST(InsertedFields, GoByTheNamesThatAHostHasGivenSince) {
@@ -175,10 +188,12 @@ TEST(InsertedFields, BringTheChosenButtonOnAPageOfItsOwn) {
         QDDocInsertPages(doc, QDLastPage, source, page, 1, 0, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ(describeForm(doc), "r:Btn=/1[(x)(y)(y)]{Off 1 1}");
 
-    // The marks that stay keep their names, and new ones take others.
+    // The states of the marks that stay are numbered like their options.
     QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
     QDDocInsertPages(doc, QDLastPage, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
-    EXPECT_EQ(describeForm(doc), "r:Btn=/1[(y)(y)(x)]{1 1 Off}");
+    EXPECT_EQ(describeForm(doc), "r:Btn=/0[(y)(y)(x)]{0 0 Off}");
+    QDDocDeletePages(doc, 1, 2, nullptr, nullptr);
+    EXPECT_EQ(describeForm(doc), "r:Btn=/Off[(x)]{Off}");
 }
 
 TEST(DeletedPages, LeaveNothingOfTheirAnnotationsAndForms) {

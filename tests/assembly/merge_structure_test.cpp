@@ -75,7 +75,7 @@ TEST(MergedStructure, FindsTheContentOfForms) {
     Objects objects = numberedPages(1, "/StructTreeRoot 5 0 R");
     objects[2].insert(2, "/Resources<</XObject<</F 7 0 R>>>>");
     objects.push_back("<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>");
-    objects.push_back("<</S/P/P 5 0 R/K<</Type/MCR/Pg 3 0 R/Stm 7 0 R/MCID 0>>>>");
+    objects.push_back("<</S/P/P 5 0 R/ID(p)/K<</Type/MCR/Pg 3 0 R/Stm 7 0 R/MCID 0>>>>");
     objects.push_back(stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"));
     const TestDoc doc(taggedPages("Page")), source(objects);
     insert(doc, source, 0, 1);
@@ -83,6 +83,7 @@ TEST(MergedStructure, FindsTheContentOfForms) {
     QDSElement parent;
     ASSERT_TRUE(QDSMCIDGetParent(0, form, &parent));
     EXPECT_TRUE(QabObjEqual(get(get(parent, atom::K), "Stm"_atom), form));
+    EXPECT_FALSE(has(parent, atom::ID));
 }
 
 TEST(MergedStructure, GetsKeysAndClassesOfItsOwn) {

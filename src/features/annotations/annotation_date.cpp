@@ -3,6 +3,7 @@
 
 #include "features/annotations/change.h"
 #include "objects/access.h"
+#include "support/ascii.h"
 #include "support/format.h"
 #include "support/text/pdf_text.h"
 
@@ -10,7 +11,6 @@ namespace nimbrel {
 namespace {
 
 constexpr size_t dateAndTimeLength = std::string_view("D:YYYYMMDDHHmmSS").size();
-constexpr size_t zoneLength = std::string_view("+HH'mm'").size();
 
 /// The zones that are written, in half hours.
 constexpr int westernmostZone = -47, easternmostZone = 48;
@@ -22,10 +22,13 @@ int16_t decimalAt(std::string_view text, size_t position, size_t digits = 2) {
     return int16_t(value);
 }
 
-/// Any minutes count as half an hour.
+/// "+HH'mm" and shorter forms. Any minutes count as half an hour.
 int16_t halfHoursOf(std::string_view zone) {
-    if (zone.size() != zoneLength || (zone[0] != '+' && zone[0] != '-') || zone[3] != '\'' || zone[6] != '\'') return 0;
-    const int halfHours = 2 * decimalAt(zone, 1) + (decimalAt(zone, 4) != 0);
+    if (!zone.starts_with('+') && !zone.starts_with('-')) return 0;
+    std::string digits(zone.substr(1));
+    std::erase(digits, '\'');
+    if ((digits.size() != 2 && digits.size() != 4) || !allDigits(digits)) return 0;
+    const int halfHours = 2 * decimalAt(digits, 0) + (decimalAt(digits, 2) != 0);
     return int16_t(zone[0] == '-' ? -halfHours : halfHours);
 }
 

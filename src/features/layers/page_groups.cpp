@@ -168,6 +168,10 @@ void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int3
 
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last) {
     std::vector<QDOCG> groups = optionalContentOf(doc).groups();
+    if (groups.empty()) return groups;
+    GroupSearch search;
+    for (int32_t number = first; number <= last; ++number) search.searchPage(QDDocGetPageObjByNum(doc, number));
+    std::erase_if(groups, [&](QDOCG group) { return !search.reached(group); });
     removeUsedGroups(groups, doc, 0, first - 1);
     removeUsedGroups(groups, doc, last + 1, QDDocGetNumPages(doc) - 1);
     return groups;

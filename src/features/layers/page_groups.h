@@ -17,7 +17,7 @@ std::vector<QabObj> layeredPatternsBelow(QabObj resources);
 /// Takes those groups out of a list that any of the pages uses.
 void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last);
 
-/// The document's groups that no page outside the range uses.
+/// The groups that pages in the range use, and no others.
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last);
 
 /// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.

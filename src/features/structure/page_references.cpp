@@ -1,5 +1,7 @@
 #include "features/structure/page_references.h"
 
+#include <nimbrel/structure.h>
+
 #include <algorithm>
 #include <unordered_set>
 
@@ -9,35 +11,90 @@
 #include "features/structure/one_or_many.h"
 
 namespace nimbrel {
-namespace {
 
-/// Forms and whole objects have entries of their own in the parent tree, which would keep the elements that lose them.
+/// What leads from lost content to its elements. It would keep those that have lost all.
 class ParentRemoval {
 public:
     explicit ParentRemoval(QabObj root) : tree_(get(root, atom::ParentTree)) {}
 
-    void remove(QabObj item, QabObj element) {
-        const auto key = isMarkedContent(item) ? getInt(get(item, atom::Stm), atom::StructParents)
-                                               : getInt(get(item, atom::Obj), atom::StructParent);
-        const QabObj entry = key ? tree_.search(*key).value_or(nullObj) : nullObj;
-        const int32_t mcid = getInt(item, atom::MCID).value_or(-1);
-        if (isArray(entry) && mcid >= 0 && ObjKey(at(entry, mcid)) == ObjKey(element)) {
-            QabArrayPut(entry, mcid, nullObj);
-            arrays_.insert(*key);
-        } else if (isDict(entry) && ObjKey(entry) == ObjKey(element)) {
-            tree_.remove(*key);
-        }
+    /// For a page or an annotation that leaves with everything on it.
+    void removeAllOf(QabObj object) {
+        for (const QUAtom entry : {atom::StructParent, atom::StructParents})
+            if (const auto key = getInt(object, entry)) keys_.insert(*key);
+    }
+
+    void remove(QabObj element, QabObj item) {
+        const bool isMarked = isMarkedContent(item);
+        const QabObj holder = isMarked ? MarkedContentPlace(element, item).holder() : get(item, atom::Obj);
+        lost_[ObjKey(holder)].push_back({element, isMarked ? MarkedContentPlace(element, item).mcid : std::nullopt});
     }
 
     void finish() {
-        for (const int32_t key : arrays_)
-            if (std::ranges::all_of(elementsOf(tree_.search(key).value_or(nullObj)), isNull)) tree_.remove(key);
+        for (const auto& [holder, items] : lost_) {
+            const QUAtom entry = items.front().mcid ? atom::StructParents : atom::StructParent;
+            const auto key = getInt(holder.object(), entry);
+            if (!key || keys_.contains(*key) || !forgetParents(tree_.search(*key).value_or(nullObj), items)) continue;
+            keys_.insert(*key);
+            QabDictRemove(holder.object(), entry);
+        }
+        if (!keys_.empty()) tree_.removeAll(keys_);
     }
 
 private:
+    struct Item {
+        QabObj element;
+        std::optional<int32_t> mcid;
+    };
+
+    /// Answers whether the entry says nothing any more.
+    static bool forgetParents(QabObj entry, const std::vector<Item>& items) {
+        const auto isParentOf = [&](const Item& item, QabObj parent) { return ObjKey(parent) == ObjKey(item.element); };
+        if (!isArray(entry)) return isDict(entry) && isParentOf(items.front(), entry);
+        for (const Item& item : items)
+            if (item.mcid && *item.mcid >= 0 && isParentOf(item, at(entry, *item.mcid)))
+                QabArrayPut(entry, *item.mcid, nullObj);
+        return std::ranges::all_of(elementsOf(entry), isNull);
+    }
+
     NumberTree tree_;
-    std::unordered_set<int32_t> arrays_;
+    std::unordered_set<int32_t> keys_;
+    std::unordered_map<ObjKey, std::vector<Item>> lost_;
 };
+
+namespace {
+
+/// The element and all that are below it, if none of them has an item for which `counts` answers true; else nothing.
+template <class Counts>
+std::vector<QabObj> branchWithout(QabObj element, Counts counts) {
+    struct Step {
+        QabObj element;
+        int32_t kid = 0;
+    };
+    std::vector<QabObj> branch;
+    std::vector<Step> path;
+    VisitedSet visited;
+    const auto enter = [&](QabObj next) {
+        // In a damaged file, elements may share kids or even a whole array of them.
+        const QabObj kids = get(next, atom::K);
+        if (!isDict(next) || !visited.insert(next) || (isArray(kids) && !visited.insert(kids))) return;
+        branch.push_back(next);
+        path.push_back({next});
+    };
+    for (enter(element); !path.empty();) {
+        Step& step = path.back();
+        const OneOrMany kids(step.element, atom::K);
+        if (step.kid >= kids.size()) {
+            path.pop_back();
+            continue;
+        }
+        const QabObj kid = kids.at(step.kid++);
+        if (!isContentItem(kid))
+            enter(kid);
+        else if (counts(step.element, kid))
+            return {};
+    }
+    return branch;
+}
 
 }  // namespace
 
@@ -54,77 +111,156 @@ PageReferences::PageReferences(QabObj root) : root_(root) {
         std::vector<bool> keep;
         for (const QabObj kid : listOf(kids)) {
             keep.push_back(!isNull(kid));
-            if (isContentItem(kid))
+            if (isContentItem(kid)) {
                 add(QDSKidGetPage(node, kid), node);
-            else
+                add(get(kid, atom::Obj), node);
+            } else {
                 pending.push_back(kid);
+            }
         }
         if (std::ranges::count(keep, false) > 0) OneOrMany(node, atom::K).keepOnly(keep);
     }
 }
 
-void PageReferences::add(QabObj page, QabObj element) {
-    if (page.bits == nullObj.bits) return;
-    std::vector<QabObj>& elements = elements_[ObjKey(page)];
+void PageReferences::add(QabObj place, QabObj element) {
+    if (place.bits == nullObj.bits) return;
+    std::vector<QabObj>& elements = elements_[ObjKey(place)];
     if (elements.empty() || elements.back().bits != element.bits) elements.push_back(element);
 }
 
-void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPages) {
-    remove(deletedPages, [](QabObj) { return true; });
-    const LeavingObjects deleted(deletedPages);
-    for (const QabObj page : deletedPages) {
-        const auto references = elements_.extract(ObjKey(page));
+void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPages,
+                                              std::span<const QabObj> deletedAnnots) {
+    std::vector<QabObj> places(deletedPages.begin(), deletedPages.end());
+    places.insert(places.end(), deletedAnnots.begin(), deletedAnnots.end());
+    const LeavingObjects leaving(places);
+    ParentRemoval parents(root_);
+    for (const QabObj place : places) parents.removeAllOf(place);
+    const auto isGone = [&](QabObj element, QabObj item) {
+        return leaving.contains(QDSKidGetPage(element, item)) || leaving.contains(get(item, atom::Obj));
+    };
+    std::vector<QabObj> losers = remove(places, isGone, parents);
+    parents.finish();
+    for (const QabObj place : places) {
+        const auto references = elements_.extract(ObjKey(place));
         if (!references) continue;
-        for (const QabObj element : references.mapped())
-            if (deleted.contains(get(element, atom::Pg))) QabDictRemove(element, atom::Pg);
+        for (const QabObj element : references.mapped()) {
+            if (!leaving.contains(get(element, atom::Pg))) continue;
+            QabDictRemove(element, atom::Pg);
+            losers.push_back(element);
+        }
+    }
+    removeIfEmpty(std::move(losers));
+}
+
+void PageReferences::removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost) {
+    ParentRemoval parents(root_);
+    const auto isGone = [&](QabObj element, QabObj item) {
+        return ObjKey(QDSKidGetPage(element, item)) == ObjKey(page) && isLost(item);
+    };
+    std::vector<QabObj> losers = remove({&page, 1}, isGone, parents);
+    parents.finish();
+    removeIfEmpty(std::move(losers));
+}
+
+void PageReferences::exchangeContents(QabObj page) {
+    removeContents(page,
+                   [](QabObj item) { return isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm)); });
+    const auto references = elements_.find(ObjKey(page));
+    if (references == elements_.end()) return;
+    const auto isOther = [&](QabObj element, QabObj item) {
+        return !isMarkedContent(item) || ObjKey(QDSKidGetPage(element, item)) != ObjKey(page);
+    };
+    VisitedSet examined;
+    for (QabObj element : references->second) {
+        for (; isDict(element) && ObjKey(element) != ObjKey(root_); element = get(element, atom::P)) {
+            const std::vector<QabObj> branch =
+                examined.insert(element) ? branchWithout(element, isOther) : std::vector<QabObj>();
+            if (branch.empty()) break;
+            for (const QabObj member : branch)
+                for (const QUAtom text : {atom::T, atom::Alt, atom::ActualText, "E"_atom, atom::A})
+                    if (has(member, text)) QabDictRemove(member, text);
+        }
     }
 }
 
-void PageReferences::removeXObjectsOf(std::span<const QabObj> replacedPages) {
-    remove(replacedPages,
-           [](QabObj item) { return isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm)); });
+void PageReferences::moveContents(QabObj page, QabObj form) {
+    if (const auto key = getInt(page, atom::StructParents)) {
+        QabDictPut(form, atom::StructParents, makeInt(*key));
+        QabDictRemove(page, atom::StructParents);
+    }
+    const auto references = elements_.find(ObjKey(page));
+    if (references == elements_.end()) return;
+    for (const QabObj element : references->second) {
+        OneOrMany kids(element, atom::K);
+        for (int32_t index = 0; index < kids.size(); ++index) {
+            const QabObj kid = kids.at(index);
+            if (!isMarkedContent(kid) || has(kid, atom::Stm) || ObjKey(QDSKidGetPage(element, kid)) != ObjKey(page))
+                continue;
+            const QabObj mcid = isInteger(kid) ? kid : get(kid, atom::MCID);
+            kids.replace(
+                index,
+                makeDict(QabObjGetDoc(element),
+                         {{atom::Type, makeName(atom::MCR)}, {atom::Pg, page}, {atom::Stm, form}, {atom::MCID, mcid}}));
+        }
+    }
 }
 
-void PageReferences::remove(std::span<const QabObj> pages, const std::function<bool(QabObj item)>& isGone) {
-    const LeavingObjects leaving(pages);
-    ParentRemoval parents(root_);
+std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const ItemTest& isGone,
+                                           ParentRemoval& parents) const {
     VisitedSet examined;
-    std::vector<QabObj> emptied;
-    for (const QabObj page : pages) {
-        const auto references = elements_.find(ObjKey(page));
+    std::vector<QabObj> losers;
+    for (const QabObj place : places) {
+        const auto references = elements_.find(ObjKey(place));
         if (references == elements_.end()) continue;
         for (const QabObj element : references->second) {
-            if (!examined.insert(element) || !has(element, atom::K)) continue;
+            if (!examined.insert(element)) continue;
             std::vector<bool> keep;
             for (const QabObj kid : listOf(get(element, atom::K))) {
-                keep.push_back(!isContentItem(kid) || !leaving.contains(QDSKidGetPage(element, kid)) || !isGone(kid));
-                if (keep.back() || !isDict(kid)) continue;
-                parents.remove(kid, element);
-                QabDictRemove(kid, atom::Pg);
+                keep.push_back(!isContentItem(kid) || !isGone(element, kid));
+                if (!keep.back()) parents.remove(element, kid);
             }
             if (std::ranges::count(keep, false) == 0) continue;
             OneOrMany(element, atom::K).keepOnly(keep);
-            if (!has(element, atom::K)) emptied.push_back(element);
+            losers.push_back(element);
         }
     }
-    parents.finish();
-    removeEmpty(std::move(emptied));
+    return losers;
 }
 
-void PageReferences::removeEmpty(std::vector<QabObj> elements) const {
-    VisitedSet removed;
+void PageReferences::removeIfEmpty(std::vector<QabObj> elements) const {
+    VisitedSet found;
+    std::vector<QabObj> empty;
     while (!elements.empty()) {
-        const LeavingObjects leaving(elements);
-        VisitedSet passed;
-        std::vector<QabObj> emptied;
+        std::vector<QabObj> leaving, parents;
         for (const QabObj element : elements) {
+            if (found.contains(element)) continue;
+            const std::vector<QabObj> branch = branchWithout(element, [](QabObj, QabObj) { return true; });
+            if (!branch.empty()) leaving.push_back(element);
+            for (const QabObj member : branch)
+                if (found.insert(member)) empty.push_back(member);
+        }
+        const LeavingObjects leavers(leaving);
+        VisitedSet passed;
+        for (const QabObj element : leaving) {
             const QabObj parent = get(element, atom::P);
             if (!isDict(parent) || ObjKey(parent) == ObjKey(root_) || !passed.insert(parent)) continue;
-            OneOrMany(parent, atom::K).removeAll(leaving);
-            if (!has(parent, atom::K) && removed.insert(parent)) emptied.push_back(parent);
+            OneOrMany(parent, atom::K).removeAll(leavers);
+            parents.push_back(parent);
         }
-        elements = std::move(emptied);
+        elements = std::move(parents);
     }
+    for (const QabObj element : empty)
+        if (has(element, atom::ID)) attempt([&] { QDSElementClearID(element); });
+    const auto kidsOfRoot = std::ranges::partition(empty, [&](QabObj element) {
+        const QabObj parent = get(element, atom::P);
+        return isDict(parent) && ObjKey(parent) != ObjKey(root_);
+    });
+    for (const QabObj element : kidsOfRoot)
+        for (const DictPair& entry : pairsOf(element))
+            if (entry.key != atom::Type && entry.key != atom::S && entry.key != atom::P)
+                QabDictRemove(element, entry.key);
+    // Bookmarks and other elements may still lead to one.
+    for (const QabObj element : std::span(empty.begin(), kidsOfRoot.begin())) QabObjDestroy(element);
 }
 
 }  // namespace nimbrel

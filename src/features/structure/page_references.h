@@ -1,4 +1,4 @@
-// Keeping the structure tree sound when pages are deleted.
+// Keeping the structure tree sound when pages, annotations or contents leave the document.
 #pragma once
 
 #include <functional>
@@ -10,24 +10,38 @@
 
 namespace nimbrel {
 
-/// The elements of a structure tree by the pages that they refer to.
+class ParentRemoval;
+
+/// The elements of a structure tree by the pages, annotations and XObjects that they refer to. Whatever leaves takes
+/// along the elements that have no other content, with their texts and identifiers.
 class PageReferences {
 public:
     /// Reads the whole tree, and takes kids out of it that are null.
     explicit PageReferences(QabObj root);
 
-    /// Removes all that lies on the given pages from the tree, and with it the elements that are left empty, but for
-    /// the root's own kids. Call it before the pages' dictionaries are destroyed.
-    void QDSElementRemovePageRefs(std::span<const QabObj> deletedPages);
+    /// Removes all that lies on the given pages from the tree, and the given annotations.
+    void QDSElementRemovePageRefs(std::span<const QabObj> deletedPages, std::span<const QabObj> deletedAnnots);
 
-    /// The same for the forms and images of pages that have got others. Their annotations and marked content stay.
-    void removeXObjectsOf(std::span<const QabObj> replacedPages);
+    /// Removes the marked content, forms and images that a page has lost.
+    void removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost);
+
+    /// For a page that has got other contents. Its marked content keeps its elements, which lose the texts that stood
+    /// for the old contents; the old forms and images go.
+    void exchangeContents(QabObj page);
+
+    /// For a page whose own marked content is in a form now.
+    void moveContents(QabObj page, QabObj form);
 
 private:
-    /// Takes out the items on the given pages for which `isGone` answers true.
-    void remove(std::span<const QabObj> pages, const std::function<bool(QabObj item)>& isGone);
-    void add(QabObj page, QabObj element);
-    void removeEmpty(std::vector<QabObj> elements) const;
+    using ItemTest = std::function<bool(QabObj element, QabObj item)>;
+
+    void add(QabObj place, QabObj element);
+    /// Takes out the items for which `isGone` answers true, and returns the elements that have lost some. It looks at
+    /// those that refer to `places`.
+    std::vector<QabObj> remove(std::span<const QabObj> places, const ItemTest& isGone, ParentRemoval& parents) const;
+    /// Takes elements out of the tree that have no content below them, and then those that this leaves without any.
+    /// Kids of the root stay, with nothing but their type.
+    void removeIfEmpty(std::vector<QabObj> elements) const;
 
     QabObj root_;
     std::unordered_map<ObjKey, std::vector<QabObj>> elements_;

@@ -55,10 +55,13 @@ TEST(Annotations, ReadAndWriteDatesWithZonesInHalfHours) {
     EXPECT_FALSE(QDAnnotGetDate(annotWith(doc, "/M(D:2024\\377\\37731235959)"), &date));
     EXPECT_RAISES(error::BadAnnotation, QDAnnotGetDate(annotWith(doc, "/M 1"), &date));
 
-    const QDAnnot annot = annotWith(doc, "/M(D:20240131235959+05'45')");
-    ASSERT_TRUE(QDAnnotGetDate(annot, &date));
+    for (const auto& [zone, offset] :
+         {std::pair{"+05'45", 11}, {"-0130", -3}, {"+02", 4}, {"+1", 0}, {"Z", 0}, {"", 0}, {"+05'45'", 11}}) {
+        ASSERT_TRUE(QDAnnotGetDate(annotWith(doc, "/M(D:20240131235959" + std::string(zone) + ")"), &date));
+        EXPECT_EQ(date.zoneOffset, offset) << zone;
+    }
     EXPECT_EQ(date.dayOfWeek, 3);
-    EXPECT_EQ(date.zoneOffset, 11);
+    const QDAnnot annot = annotWith(doc, "");
     for (const auto& [offset, zone] : {std::pair{0, "Z"}, {-3, "-01'30'"}, {48, "+24'00'"}, {-48, ""}}) {
         date.zoneOffset = int16_t(offset);
         QDAnnotSetDate(annot, &date);

@@ -66,6 +66,20 @@ TEST(Flattening, ClosesWhatThePageLeavesOpen) {
     EXPECT_RAISES(error::BadParameter, QDPageAnnotationFlattenAll(nullptr, nullptr, 0, true, QDFlattenRemoveAll));
 }
 
+TEST(Flattening, ShowsBehindContentThatBreaksOff) {
+    for (const char* fault : {"(never closed", "/Missing sh", "<</A", "BI/W 9/H 9/BPC 8/CS/G ID abc", "[1 2"}) {
+        const TestDoc doc(onePage(
+            "0 0 1 rg 0 0 20 20 re f q .5 0 0 .5 0 0 cm/Figure<</MCID 0>>BDC " + std::string(fault), "",
+            {redForm, "<</Type/StructTreeRoot/K 7 0 R>>", "<</S/Figure/P 6 0 R/Pg 3 0 R/K 0>>"},
+            "/MediaBox[0 0 100 100]/StructParents 0/Annots[<</Subtype/Stamp/Rect[60 60 90 90]/AP<</N 5 0 R>>>>]",
+            "/StructTreeRoot 6 0 R"));
+        QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll);
+        EXPECT_EQ(drawPage(doc).at(75, 75), red) << fault;
+        EXPECT_EQ(drawPage(doc).at(10, 10), blue) << fault;
+        EXPECT_TRUE(isStream(get(get(doc.obj(7), atom::K), atom::Stm))) << fault;
+    }
+}
+
 TEST(Flattening, LeavesThePageLookingAsItDid) {
     const TestDoc doc(
         pageWithAnnots("<</Subtype/Stamp/Rect[10 10 50 30]/AP<</N 6 0 R>>>>"
@@ -106,7 +120,7 @@ TEST(Flattening, LeavesSharedContentsAndTakenNamesAlone) {
     const QabObj contents = get(page->object, atom::Contents);
     EXPECT_EQ(lengthOf(doc.obj(6)), 1u);
     EXPECT_EQ(dataOf(at(contents, 0)), "q ");
-    EXPECT_EQ(dataOf(at(contents, 2)), " Q q 0.100 0 0 0.100 0.000 0.000 cm /AnnAp1 Do Q ");
+    EXPECT_EQ(dataOf(at(contents, 2)), "\nQ q 0.100 0 0 0.100 0.000 0.000 cm /AnnAp1 Do Q ");
     EXPECT_EQ(QDPageGetNumAnnots(page.get()), 3);
 }
 

@@ -289,17 +289,17 @@ TEST(OptionalContent, ContextsStartByEachRule) {
 }
 
 TEST(OptionalContent, DeletedPagesTakeTheirGroupsOutOfTheOrder) {
-    Objects objects = numberedPages(2, "/OCProperties<</OCGs[7 0 R 8 0 R]/D<</Order[[(Label)7 0 R]8 0 R]>>>>");
+    Objects objects =
+        numberedPages(2, "/OCProperties<</OCGs[7 0 R 8 0 R 9 0 R]/D<</Order[[(Label)7 0 R]8 0 R 9 0 R]>>>>");
     objects[2] = "<</Type/Page/Parent 2 0 R/Resources<</Properties<</A 7 0 R/B 8 0 R>>>>>>";
     objects[4] = "<</Type/Page/Parent 2 0 R/Annots[<</OC<</Type/OCMD/VE[/Not 8 0 R]>>>>]>>";
-    objects.insert(objects.end(), {"<</Type/OCG/Name(A)>>", "<</Type/OCG/Name(B)>>"});
+    objects.insert(objects.end(), {"<</Type/OCG/Name(A)>>", "<</Type/OCG/Name(B)>>", "<</Type/OCG/Name(Unused yet)>>"});
     const TestDoc doc(objects);
 
     QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
     QabObj order;
     QDOCConfigGetOCGOrder(QDDocGetOCConfig(doc), &order);
-    ASSERT_EQ(lengthOf(order), 1u);
-    EXPECT_TRUE(QabObjEqual(at(order, 0), doc.obj(8)));
+    EXPECT_EQ(textOf(order), "[ 8 0 R 9 0 R]");
 }
 
 TEST(OptionalContent, GroupsOfAPageAreFoundAndReplaced) {

@@ -1,0 +1,59 @@
+// What else has to go when pages, annotations or contents leave a document: the fields without a widget, the elements
+// of the structure without content, and every text that stands for what has left.
+#pragma once
+
+#include <nimbrel/pages.h>
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "assembly/remembered.h"
+#include "features/structure/page_references.h"
+
+namespace nimbrel {
+
+class AnnotationUses;
+
+/// Lasts for one operation. What it has read of the whole document serves the next one too, unless something else has
+/// changed the links between objects meanwhile.
+///
+///     CleanUp cleanUp(doc);
+///     cleanUp.removeAnnotations(page, annots);
+///     cleanUp.finish();
+class CleanUp {
+public:
+    explicit CleanUp(QDDoc doc);
+
+    /// The annotations that nothing may lead to any more without `pages`. Those that are on other pages too stay.
+    std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages);
+
+    /// Destroys pages that have left the page tree and annotations that are on no page, and whatever depends on them.
+    void destroy(std::span<const QabObj> pages, std::span<const QabObj> annots);
+
+    /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other.
+    void removeAnnotations(QDPage page, std::span<const QabObj> annots);
+
+    /// For a page whose contents have lost the items of the structure tree for which `isLost` answers true.
+    void removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost);
+
+    /// For a page that has got other contents.
+    void exchangeContents(QabObj page);
+
+    /// For a page whose contents a form draws now, and nothing else does.
+    void moveContents(QabObj page, QabObj form);
+
+    /// Ends an operation that has not failed.
+    void finish();
+
+private:
+    AnnotationUses& annotationUses();
+    /// Null for a document without a structure tree.
+    PageReferences* structure();
+
+    QDDoc doc_;
+    Remembered<AnnotationUses>& annotationUses_;
+    Remembered<PageReferences>& references_;
+};
+
+}  // namespace nimbrel
