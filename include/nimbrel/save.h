@@ -6,7 +6,10 @@
 
 NIMBREL_BEGIN_C
 
-/* A save fails when another program has written to the document's own file since it was opened or last saved. What a
+/* A save writes the document as it is when it begins. What a host's procedure changes meanwhile is not in the file, and
+ * is still to be saved. A copy, and a save that fails, leave the open document as it is.
+ *
+ * A save fails when another program has written to the document's own file since it was opened or last saved. What a
  * host writes through the file of QDDocGetFile does not count; one that writes by other means has to reopen it.
  *
  * QabDocSaveToFile writes the objects of a document elsewhere and leaves the document on its own file; only when it
@@ -15,7 +18,7 @@ NIMBREL_BEGIN_C
 /** Save flags. Without any, the changes are appended to the document's own file. A save that changes the security, and
  *  any save of a repaired document, is a full one whatever the flags say. */
 enum {
-    QDSaveFull = 0x0001,              /**< Writes the whole file anew. */
+    QDSaveFull = 0x0001,              /**< Writes the whole file anew, without what nothing refers to or draws. */
     QDSaveCopy = 0x0002,              /**< The document stays on its old file, which cannot be the target. */
     QDSaveLinearized = 0x0004,        /**< With QDSaveFull. Unless it is a copy, all objects get new numbers. */
     QDSaveNewSecurity = 0x0020,       /**< Accompanies QDSaveFull when the library chose that itself. */
@@ -25,11 +28,12 @@ enum {
     QDSavePreferJpeg = 0x2000         /**< With QDSaveOptimize: JPEG where it would choose JPEG 2000. */
 };
 
-/* QDSaveOptimize changes the open document, and these changes stay even if the save is a copy or fails:
+/* What QDSaveOptimize does to the file, and so to a document that goes on from it:
  * - Pages lose the XObjects that they do not draw, and their long paths are written anew with smaller coordinates.
  * - Form fonts that name a standard font lose their embedded programs.
- * - A linearized save merges equal annotation appearances too. It recodes images where that makes them shorter, at the
- *   quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. */
+ * - A linearized save makes one object of equal images, forms, patterns, graphics states and annotation appearances. A
+ *   later change of one then shows wherever it is drawn. It recodes images where that makes them shorter, at the
+ * quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. */
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
 enum {
@@ -82,12 +86,14 @@ typedef struct QDDocSaveParams {
 } QDDocSaveParams;
 static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
 
-/** Saves a document. Unless the save is a copy, the document goes on from the saved file and has no unsaved changes;
- *  after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be fetched again. After
- *  a failure the target is as it was and the document still holds its changes. A null record does nothing.
+/** Saves a document. Unless the save is a copy, the document goes on from the saved file, with its dates, and has no
+ *  unsaved changes; after a linearized one, pages and selections stay valid but objects, fonts and XObjects must be
+ *  fetched again. After a failure the target is as it was and the document still holds its changes. A null record does
+ *  nothing.
  *
  *  Raises QUErrBadParameter for flags that do not go together; QUErrCannotWrite for a write-protected target, a copy
- *  onto the document's own file, and a device or pipe unless the save is a copy; QUErrAlreadyOpen or
+ *  onto the document's own file, and, unless the save is a copy, for a device or pipe and when a procedure asks for it
+ *  that is called amid another save or delivers the data of a stream; QUErrAlreadyOpen or
  *  QUErrCannotOpenForWriting when the own file is in use or cannot be written; QUErrSaveCancelled when cancelled; the
  *  file system's errors, also those of reading the document; QUErrEncryptionUnsupported, QUErrNeedsPassword or
  *  QUErrNoCryptHandler when the chosen security lacks a cipher, its key or its handler; QUErrOutOfMemory or, when

@@ -42,28 +42,21 @@ std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     return pages;
 }
 
-void removePages(QDDoc doc, int32_t first, int32_t last, const Progress& progress, CleanUp& cleanUp) {
+void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
     PageTreeEdit edit(doc);
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
     const std::vector<QabObj> annots = cleanUp.annotationsLeavingWith(pages);
-    const size_t progressStep = std::max<size_t>(1, pages.size() / 100);
     for (const QabObj page : pages) noteOrphans(doc, QDDictGetInherited(page, atom::Resources));
     QDPageTreeUnlink(pages);
-    for (size_t done = 0; done < pages.size(); ++done) {
-        if (done % progressStep == 0) progress.set(int32_t(done));
-        QDPageDiscardQDEContent(doc, pages[done]);
-    }
+    for (const QabObj page : pages) QDPageDiscardQDEContent(doc, page);
     edit.erased(first, int32_t(pages.size()));
     cleanUp.destroy(pages, annots);
 }
 
-void deletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor, void* monitorData) {
+void deletePages(QDDoc doc, int32_t first, int32_t last) {
     require(std::ranges::none_of(doc->pageCache.records(first, last), QDPageIsInUse), error::PagesInUse);
-    const int32_t count = last - first + 1;
-    // The clean-up after the last page counts as a fifth of the pages.
-    const Progress progress(monitor, monitorData, count + count / 5);
     CleanUp cleanUp(doc);
-    removePages(doc, first, last, progress, cleanUp);
+    removePages(doc, first, last, cleanUp);
     QDDocSetFlags(doc, QDDocFlagChanged);
     removeThreadsWithoutBeads(doc);
     cleanUp.finish();
@@ -78,15 +71,16 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
     guarded([&] {
         passPageEditGate(doc);
         if (last == QDLastPage) last = QDDocGetNumPages(doc) - 1;
-        require(first >= 0 && first <= last && last < QDDocGetNumPages(doc));
+        const auto requirePages = [&] { require(first >= 0 && first <= last && last < QDDocGetNumPages(doc)); };
+        requirePages();
 
         const auto deleteWithLayers = [&] {
             const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
-            if (unused.empty()) return deletePages(doc, first, last, monitor, monitorData);
+            if (unused.empty()) return deletePages(doc, first, last);
             const QDOCConfig config = QDDocGetOCConfig(doc);
             runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
                          [&] {
-                             deletePages(doc, first, last, monitor, monitorData);
+                             deletePages(doc, first, last);
                              QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
                          },
                          [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
@@ -96,7 +90,12 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
                 Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
                 Notify_PDDocWillDeletePages(doc, first, last);
             },
-            deleteWithLayers,
+            [&] {
+                // The monitor may change the document too. So it is told only before the work and after it.
+                const Progress progress(monitor, monitorData, last - first + 1);
+                requirePages();
+                deleteWithLayers();
+            },
             [&](QUErrorCode failure) {
                 Notify_PDDocDidDeletePages(doc, first, last, failure);
                 Notify_PDDocDidChangePages(doc, QDPagesDeleted, first, last, failure);

@@ -59,6 +59,8 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     QDDocMergeFormFields(insertion);
     if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
     if (!copyPages(insertion, progress, host)) return false;
+    // The host may have deleted pages meanwhile.
+    insertion.after = std::min(insertion.after, QDDocGetNumPages(insertion.destination) - 1);
     linkPages(insertion);
     QDDocMergeStructTree(insertion);
     bringBookmarks(insertion);

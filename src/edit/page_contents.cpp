@@ -73,6 +73,7 @@ public:
 
     void discardReleased() {
         std::erase_if(records_, [](const auto& entry) { return entry.second.acquired == 0; });
+        writtenPages.clear();
     }
 
     /// Room is made earlier when nothing is lost by it.
@@ -172,7 +173,7 @@ void QDPageReloadQDEContent(QDPage page) {
 
 void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
 
-void writeContents(QDPage page, QDEPageContentRecord& record, PageLook look) {
+void writeContents(QDPage page, QDEPageContentRecord& record) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
     const auto written =
@@ -181,7 +182,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record, PageLook look) {
     noteOrphans(page->doc, QDPageGetQabResources(page));
     QabDictPut(page->object, atom::Contents, written.stream);
     QabDictPut(page->object, atom::Resources, written.resources);
-    if (look == PageLook::HasChanged) QabDictRemove(page->object, atom::Thumb);
+    QabDictRemove(page->object, atom::Thumb);
 
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
@@ -197,16 +198,9 @@ void QDEDocReleasePageContents(QabDoc doc) {
     if (auto* list = owner ? owner->attachments.find<QDEPageRecordList>() : nullptr) list->discardReleased();
 }
 
-bool writeBackContent(QDPage page, PageLook look) {
-    return attempt([&] {
-               QDEPageContentRecord* record = findRecord(page);
-               require(record != nullptr);
-               writeContents(page, *record, look);
-           }) == 0;
-}
-
-void forgetWrittenPages(QDDoc doc) {
-    if (auto* list = doc->attachments.find<QDEPageRecordList>()) list->writtenPages.clear();
+bool isContentHeld(QDPage page) {
+    const QDEPageContentRecord* record = findRecord(page);
+    return record && record->acquired > 0;
 }
 
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page) {
@@ -242,18 +236,20 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         if (record->acquired > 1) return --record->acquired;
 
         const int32_t left = record->acquired - 1;
-        const uint32_t flags = QDDocGetFlags(page->doc);
         record->acquired = 0;
-        record->cached = !(flags & keepReleasedContents);
-        if (flags & discardReleasedContents)
-            QDPageDiscardQDEContent(page->doc, page->object);
-        else if (record->cached)
-            pageRecordsOf(page->doc).QDEPageRecordTrim();
+        record->cached = !(QDDocGetFlags(page->doc) & keepReleasedContents);
+        if (record->cached) pageRecordsOf(page->doc).QDEPageRecordTrim();
         return left;
     });
 }
 
-QUBool QDPageSetQDEContent(QDPage page) { return writeBackContent(page, PageLook::HasChanged); }
+QUBool QDPageSetQDEContent(QDPage page) {
+    return attempt([&] {
+               QDEPageContentRecord* record = findRecord(page);
+               require(record != nullptr);
+               writeContents(page, *record);
+           }) == 0;
+}
 
 void QDPageQDEContentWasChanged(QDPage page) {
     guarded([&] {

@@ -173,9 +173,11 @@ void noteOrphans(QDDoc doc, QabObj resources) {
     for (const auto& [name, xobject] : pairsOf(list)) known.xobjects.insert(xobject);
 }
 
-VisitedSet takeOrphans(QDDoc doc) {
-    auto* known = doc->attachments.find<PossibleOrphans>();
-    return known ? std::exchange(*known, {}).xobjects : VisitedSet();
+VisitedSet orphansOf(QDDoc doc) {
+    const auto* known = doc->attachments.find<PossibleOrphans>();
+    return known ? known->xobjects : VisitedSet();
 }
+
+void forgetOrphans(QDDoc doc) { doc->attachments.drop<PossibleOrphans>(); }
 
 }  // namespace nimbrel

@@ -22,7 +22,8 @@ void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished);
 /// be listed by some, until a full save drops them.
 void noteOrphans(QDDoc doc, QabObj resources);
 
-/// What has been noted since the last call.
-VisitedSet takeOrphans(QDDoc doc);
+/// What has been noted. It stays so until the document moves to a file without them.
+VisitedSet orphansOf(QDDoc doc);
+void forgetOrphans(QDDoc doc);
 
 }  // namespace nimbrel

@@ -145,6 +145,11 @@ struct QabDocRec {
     nimbrel::QUFileRangeReader reader{readerBlockSize};
     /// How many loads are waiting for another.
     int loadDepth = 0;
+    /// How many streams are being given their data. Hosts' procedures deliver these, and may make other streams
+    /// meanwhile.
+    size_t openStores = 0;
+    /// Whether a save is under way, which calls a host now and then.
+    bool isBeingSaved = false;
 
     nimbrel::PdfVersion version{1, 3};
     uint32_t flags = 0;
@@ -163,6 +168,9 @@ struct QabDocRec {
 
     nimbrel::CopyTable copyTable;
     nimbrel::AutoSaveState autoSave;
+
+    /// Throws when a procedure that was called amid other work asks to move the document to another file.
+    void requireMovable() const { nimbrel::require(openStores == 0 && !isBeingSaved, nimbrel::error::CannotWrite); }
 
     static constexpr size_t readerBlockSize = 2048;
 };

@@ -33,6 +33,27 @@ QabObjEntry& EntryTable::obtain(uint32_t number) {
     return (*page)[number % pageSize];
 }
 
+EntryTable EntryTable::unloadedCopy() const {
+    EntryTable copy;
+    copy.growTo(count_);
+    for (size_t i = 0; i < pages_.size(); ++i) {
+        if (!pages_[i]) continue;
+        copy.pages_[i] = std::make_unique<Page>();
+        for (size_t j = 0; j < pageSize; ++j) {
+            const QabObjEntry& entry = (*pages_[i])[j];
+            // The decoded data of object streams are not the table's.
+            const bool isExpanded = entry.kind == QabObjEntry::Kind::Expanded;
+            (*copy.pages_[i])[j] = {.offset = entry.offset,
+                                    .container = entry.container,
+                                    .index = entry.index,
+                                    .generation = entry.generation,
+                                    .flags = entry.flags,
+                                    .kind = isExpanded ? QabObjEntry::Kind::Compressed : entry.kind};
+        }
+    }
+    return copy;
+}
+
 uint32_t QabObjTable::allocate(QabObjBody&& body) {
     uint32_t number = end_;
     if (freeSlots_.empty()) {

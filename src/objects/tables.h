@@ -73,6 +73,9 @@ public:
     /// The entry of a number, raising the count if need be.
     QabObjEntry& obtain(uint32_t number);
 
+    /// The same entries, none of which is loaded.
+    EntryTable unloadedCopy() const;
+
     /// Calls `visit(number, entry)` for every entry in use, in number order. It may add objects.
     template <class Visit>
     void forEachUsed(Visit visit) const {

@@ -40,12 +40,7 @@ uint32_t BodyWriter::numberOf(QabObj object) const {
     return numberMap_.empty() ? handle::number(object) : numberMap_[handle::number(object)];
 }
 
-void BodyWriter::noteWriting(QabObj object) const {
-    if (QabObjEntry* entry = entryOf(*objects_, object)) entry->set(QabObjEntry::ChangedSinceWritten, false);
-}
-
 void BodyWriter::write(QabObj object, std::optional<CryptMode> encryption) {
-    noteWriting(object);
     const uint32_t number = numberOf(object);
     Placement& placement = placements_.at(number);
     if (numberMap_.empty()) {
@@ -72,7 +67,6 @@ FileStream BodyWriter::QDObjStmBuild(std::span<const QabObj> members, uint32_t n
     std::string header;
     OutputSink texts;
     for (uint16_t index = 0; const QabObj member : members) {
-        noteWriting(member);
         header.append(std::to_string(numberOf(member))).append(" ");
         header.append(std::to_string(texts.position())).append(" ");
         writeObjectValue(texts, member, numberMap_);

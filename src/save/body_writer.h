@@ -56,8 +56,6 @@ public:
 
 private:
     uint32_t numberOf(QabObj object) const;
-    /// From here on, a change to the object is not in the output.
-    void noteWriting(QabObj object) const;
     void write(QabObj object, std::optional<CryptMode> encryption);
     FileStream QDObjStmBuild(std::span<const QabObj> members, uint32_t number);
 

@@ -31,7 +31,7 @@ PdfVersion chooseVersion(const SaveJob& job) {
 
 void preparePages(const SaveJob& job) {
     const UncheckedBudget budget(workAllowedFor(job.objects));
-    for (const QabObj page : pageObjectsOf(job.doc)) {
+    for (const QabObj page : job.pages) {
         QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);
         if (resources && job.tidies) QabDictRemove(*resources, atom::ProcSet);
@@ -57,7 +57,7 @@ public:
         writeFile();
         out_.flush();
         if (job_.keepsLeftOut) writeSideFile();
-        file_.commit([&] { rebind(); });
+        file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
     }
 
 private:
@@ -213,19 +213,19 @@ private:
             retained.push_back(number);
         }
         objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
-            const bool isNew = number >= fates_.size();
+            const bool isNew = !job_.draft->has(number);
             const bool changed = entry.has(QabObjEntry::ChangedSinceWritten);
             if (isNew || (changed && wasWritten(number))) retained.push_back(number);
         });
         std::swap(objects_->sideFile, sideFile_);
-        if (!job_.keepsLeftOut) detachFromDropped();
-        rebindSameNumbers(job_.doc, retained);
+        rebindSameNumbers(job_, retained);
     }
 
     bool wasWritten(uint32_t number) const { return number < fates_.size() && fates_[number] != Fate::Dropped; }
 
     /// Elements that are on no page at the time may still be put on one, with their resources.
     void detachFromDropped() {
+        if (job_.keepsLeftOut) return;
         QDEDocDetachObjects(objects_, [&](QabObj object) {
             if (const uint32_t holder = numberOfHolder(object)) return wasWritten(holder);
             std::vector<QabObj> references;

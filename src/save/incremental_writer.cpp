@@ -1,4 +1,5 @@
 // Appends an update to a file: the changed objects, and a section of cross-references that points back at the last.
+#include "edit/page_contents.h"
 #include "objects/copy.h"
 #include "save/file_id.h"
 #include "save/rebind.h"
@@ -43,13 +44,13 @@ private:
         makeTrailerEntriesIndirect(objects_);
         id_.emplace(job_.doc);
         const bool asStream = objects_->file.newestSectionIsStream;
-        const std::vector<bool> wanted = wantedObjects();
+        const auto count = QabDocGetObjCount(objects_);
 
         OutputSink out(file, position);
         out.objectWritten = job_.objectWritten;
         out.write("\r\n");
-        BodyWriter body(objects_, out, uint32_t(wanted.size()) + asStream, CryptMode::Read);
-        writeChangedObjects(body, wanted);
+        BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
+        writeChangedObjects(body, count);
 
         if (asStream)
             writeStreamSection(out, body);
@@ -60,18 +61,14 @@ private:
         written_ = std::move(body.placements());
     }
 
-    /// By number.
-    std::vector<bool> wantedObjects() const {
-        if (job_.writesOnlyReachable) return QabDocMarkReachable(objects_);
-        return std::vector<bool>(QabDocGetObjCount(objects_), true);
-    }
+    /// What the save itself has made is always wanted.
+    bool isWanted(uint32_t number) const { return number >= job_.reachable.size() || job_.reachable[number]; }
 
-    void writeChangedObjects(BodyWriter& body, const std::vector<bool>& wanted) {
-        const auto count = uint32_t(wanted.size());
+    void writeChangedObjects(BodyWriter& body, uint32_t count) {
         for (uint32_t number = 1; number < count; ++number) {
             job_.step(number, count);
             const QabObjEntry* entry = objects_->entries.findUsed(number);
-            if (!entry || !wanted[number] || !isUnsaved(*entry)) continue;
+            if (!entry || !isWanted(number) || !isUnsaved(*entry)) continue;
             const QabObj object = referenceTo(*objects_, number, entry->generation);
             if (ObjKey(object) == ObjKey(objects_->trailer.encrypt))
                 body.writeInTheClear(object);
@@ -127,10 +124,12 @@ private:
     void finish(const SaveTarget* target) {
         if (job_.has(QDSaveCopy)) return;
         if (id_) id_->keep();
+        job_.draft->finish();
+        QDEDocReleasePageContents(objects_);
         const uint32_t lastingFlags = job_.tidies ? 0 : QDDocFlagNoNewInfo;
         moveToSavedFile(job_.doc, target, lastingFlags, [&] {
             objects_->saveCrypt = objects_->fileCrypt;
-            rebindSameNumbers(job_.doc, objectsLeftOut());
+            rebindSameNumbers(job_, objectsLeftOut());
         });
     }
 

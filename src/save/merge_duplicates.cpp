@@ -15,7 +15,8 @@ constexpr size_t maxEntriesWalked = 4095;
 
 class ResourceMerger {
 public:
-    explicit ResourceMerger(bool timeLimited) : timeLimited_(timeLimited) {}
+    ResourceMerger(bool timeLimited, bool mergesEditable)
+        : timeLimited_(timeLimited), mergesEditable_(mergesEditable) {}
 
     bool outOfTime() const {
         return !hasWorkLeft() || (timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds);
@@ -48,6 +49,12 @@ public:
     std::vector<std::vector<QabObj>> images() const { return registry_.groupsOf(atom::Image); }
 
 private:
+    /// Whether calls change such objects in place. What a host does to one page would then show on others.
+    static bool isEditable(QUAtom category) {
+        return category == atom::Image || category == atom::Form || category == atom::Pattern ||
+               category == "Pattern2"_atom || category == atom::ExtGState || category == atom::AP;
+    }
+
     void forEachEntry(QabObj resources, QUAtom category, void (ResourceMerger::*merge)(QabObj, QUAtom)) {
         const auto list = getDict(resources, category);
         if (!list || !visited_.insert(*list)) return;
@@ -59,6 +66,7 @@ private:
 
     /// True if the entry names an object that was met before, or now names an equal one that was.
     bool QDOptMergeObject(QabObj parent, QUAtom key, QUAtom category) {
+        if (!mergesEditable_ && isEditable(category)) return false;
         const auto known = registry_.findOrAdd(get(parent, key), category);
         if (known) QabDictPut(parent, key, *known);
         return known.has_value();
@@ -107,6 +115,7 @@ private:
     }
 
     bool timeLimited_;
+    bool mergesEditable_;
     uint32_t started_ = QUGetTickCount();
     DuplicateRegistry registry_;
     VisitedSet visited_;
@@ -119,8 +128,8 @@ std::vector<std::vector<QabObj>> mergeDuplicateResources(const SaveJob& job) {
     const UncheckedBudget budget(workAllowedFor(job.objects));
     return valueOr(std::vector<std::vector<QabObj>>(), [&] {
         const bool thorough = job.has(QDSaveOptimize);
-        ResourceMerger merger(!thorough);
-        for (const QabObj page : pageObjectsOf(job.doc)) {
+        ResourceMerger merger(!thorough, thorough || job.has(QDSaveCopy));
+        for (const QabObj page : job.pages) {
             if (merger.outOfTime()) break;
             merger.QDOptMergeResources(QDDictGetInherited(page, atom::Resources));
             if (thorough) merger.QDOptMergeAnnotAppearances(page);

@@ -10,12 +10,18 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
     makeTrailerEntriesIndirect(job.objects);
 }
 
-void NewFile::commit(const std::function<void()>& rebindObjects) {
+void NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
     constexpr uint32_t lastingFlags = keepReleasedContents | QDDocFlagNoNewInfo;
     job_.loads.check();
+    if (job_.has(QDSaveCopy)) return target_.commit();
+    {
+        const Draft::Aside aside(job_.draft.get());
+        QDEDocReleasePageContents(job_.objects);
+        saveRest();
+    }
     target_.commit();
     id_.keep();
-    if (job_.has(QDSaveCopy)) return;
+    job_.draft->finish();
     moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
 }
 

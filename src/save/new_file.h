@@ -22,8 +22,9 @@ public:
     const SaveSecurity& security() const { return security_; }
 
     /// Puts the finished output in the target's place. Unless the save is a copy, the document then moves there, and
-    /// `rebindObjects` must bring its objects along.
-    void commit(const std::function<void()>& rebindObjects);
+    /// `rebindObjects` must bring its objects along. `saveRest` is called while the document still has its old file, to
+    /// take what somebody holds of that from there.
+    void commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects);
 
 private:
     const SaveJob& job_;

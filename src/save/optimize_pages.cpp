@@ -5,10 +5,14 @@
 #include <cmath>
 
 #include "document/page_work.h"
-#include "document/pages/page.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page_geometry.h"
 #include "edit/form.h"
+#include "edit/images/filters.h"
 #include "edit/images/image.h"
 #include "edit/page_contents.h"
+#include "edit/parse/parser.h"
+#include "edit/write/content_writer.h"
 #include "save/page_xobjects.h"
 #include "save/path_reboxing.h"
 #include "support/unchecked_budget.h"
@@ -89,35 +93,56 @@ class PagesPass {
 public:
     explicit PagesPass(SaveJob& job) : job_(job) {}
 
-    void optimize(QDPage page) {
-        const QabObj resources = QDPageGetQabResources(page);
+    void optimize(QabObj page) {
+        const QabObj resources = QDDictGetInherited(page, atom::Resources);
         // Reading the content would lend the page's resources out for good.
-        const bool isLeft =
-            borrowers_.findsIn(page->object, resources) || isHeld(page) || attempt([&] { scanAndChange(page); }) != 0;
+        const bool isLeft = borrowers_.findsIn(page, resources) || isHeld(page) ||
+                            attempt([&] { scanAndChange(page, resources); }) != 0;
         if (isLeft) keepSizesOfImages(resources);
-        nested_.search(page->object, resources, [&](QabObj content) {
+        nested_.search(page, resources, [&](QabObj content) {
             keepSizesOfImages(get(content, atom::Resources));
             return true;
         });
     }
 
 private:
-    /// A host may have changes there that are not meant for the file.
-    static bool isHeld(QDPage page) { return QDPageGetQDEContentFlags(page, nullptr); }
-
-    void scanAndChange(QDPage page) {
-        QUFixedRect cropBox;
-        QDPageGetCropBox(page, &cropBox);
-        const QDEContent content = QDPageAcquireQDEContent(page);
-        const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
-        PageScan scan(job_.imageUses, cropBox);
-        const bool changed = scan.QDOptScanPageContent(*as<QDEContentRec>(content));
-        // Contents that are written anew come with just the resources that they use.
-        if (!changed || !writeBackContent(page, PageLook::IsTheSame)) removeUnused(page->object, scan);
+    bool isHeld(QabObj object) const {
+        QDPageRec page{.doc = job_.doc, .object = object};
+        return isContentHeld(&page);
     }
 
-    static void removeUnused(QabObj page, const PageScan& scan) {
-        const QabObj resources = get(page, atom::Resources);
+    /// What is remembered of resources in use has to be that of the document's own.
+    Ref<QDEContentRec> readContents(QabObj page) const {
+        const Draft::Aside aside(job_.draft.get());
+        // The document may no longer be as it was when the draft was made.
+        require(!job_.hostHasEdited);
+        const QabObj contents = get(page, atom::Contents);
+        return QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj,
+                               QDDictGetInherited(page, atom::Resources));
+    }
+
+    void scanAndChange(QabObj page, QabObj resources) {
+        QDPageRec record{.doc = job_.doc, .object = page};
+        readPageGeometry(record);
+        const Ref<QDEContentRec> content = readContents(page);
+        PageScan scan(job_.imageUses, record.cropBox);
+        // Contents that are written anew come with just the resources that they use.
+        if (!scan.QDOptScanPageContent(*content) || attempt([&] { writeContents(page, *content); }) != 0)
+            removeUnused(page, resources, scan);
+    }
+
+    void writeContents(QabObj page, QDEContentRec& content) const {
+        const QabObj contents = get(page, atom::Contents);
+        std::vector<QDEFilterSpec> filters;
+        for (const QDEFilterSpec& filter : reusableFilters(isArray(contents) ? at(contents, 0) : contents))
+            filters.push_back({.name = filter.name});
+        const WrittenContent written =
+            QDEContentWrite(content, QDEWriteForPage | QDEWriteKeepRuns, nullptr, job_.objects, filters);
+        QabDictPut(page, atom::Contents, written.stream);
+        QabDictPut(page, atom::Resources, written.resources);
+    }
+
+    static void removeUnused(QabObj page, QabObj resources, const PageScan& scan) {
         const QabObj xobjects = get(resources, atom::XObject);
         const std::vector<DictPair> listed = pairsOf(xobjects);
         std::vector<QUAtom> drawn;
@@ -144,19 +169,12 @@ private:
 }  // namespace
 
 void QDDocOptimizePages(SaveJob& job) {
-    QDEDocReleasePageContents(job.objects);
-    const bool discarded = QDDocGetFlags(job.doc) & discardReleasedContents;
-    QDDocSetFlags(job.doc, discardReleasedContents);
-    const ScopeExit restore([&] {
-        if (!discarded) QDDocClearFlags(job.doc, discardReleasedContents);
-    });
-
     const UncheckedBudget budget(workAllowedFor(job.objects));
     PagesPass pass(job);
-    for (int32_t i = 0, count = QDDocGetNumPages(job.doc); i < count; ++i) {
+    for (size_t i = 0; i < job.pages.size(); ++i) {
         job.checkCancelled();
-        pass.optimize(acquirePage(job.doc, i).get());
-        job.setProgress(int32_t(int64_t{i + 1} * 100 / count));
+        if (isDict(job.pages[i])) pass.optimize(job.pages[i]);
+        job.setProgress(int32_t((i + 1) * 100 / job.pages.size()));
     }
 }
 

@@ -69,6 +69,10 @@ void rereadPages(QDDoc doc) {
     }
 }
 
+bool isMapped(QabObj old, std::span<const uint32_t> numberMap) {
+    return handle::isIndirect(old) && handle::number(old) < numberMap.size() && numberMap[handle::number(old)] != 0;
+}
+
 }  // namespace
 
 void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
@@ -99,9 +103,10 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
     require(failure == 0, error::AfterSave);
 }
 
-void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained) {
-    QDDisplayListCachePurgeDoc(doc->objects);
-    rebindKeepingObjects(*doc->objects, retained);
+void rebindSameNumbers(const SaveJob& job, std::span<const uint32_t> retained) {
+    QDDisplayListCachePurgeDoc(job.objects);
+    rebindKeepingObjects(*job.objects, retained);
+    job.draft->adoptChanges();
 }
 
 void rereadDocument(QDDoc doc) {
@@ -112,11 +117,11 @@ void rereadDocument(QDDoc doc) {
     doc->attachments.objectsRenumbered([](QabObj old) { return handle::isIndirect(old) ? old : nullObj; });
 }
 
+void detachFromUnnumbered(QDDoc doc, std::span<const uint32_t> numberMap) {
+    QDEDocDetachObjects(doc->objects, [&](QabObj object) { return isMapped(object, numberMap); });
+}
+
 void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
-    const auto isMapped = [&](QabObj old) {
-        return handle::isIndirect(old) && handle::number(old) < numberMap.size() && numberMap[handle::number(old)] != 0;
-    };
-    QDEDocDetachObjects(doc->objects, isMapped);
     dropCachedRecords(doc);
     QabDocRebindToSavedFile(doc->objects, doc->file);
     doc->objects->sideFile.reset();
@@ -125,7 +130,7 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
     rereadPages(doc);
 
     const ObjectRenumbering renumbering = [&](QabObj old) {
-        return isMapped(old) ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
+        return isMapped(old, numberMap) ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
     };
     doc->attachments.objectsRenumbered(renumbering);
     renumberWrappers(doc->objects, renumbering);

@@ -15,7 +15,8 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
 
 /// For a file in which objects have kept their numbers. All handles stay valid but those of the objects that the file
 /// lacks, unless they are among the `retained` numbers, which keep their state.
-void rebindSameNumbers(QDDoc doc, std::span<const uint32_t> retained);
+/// What the save has changed is changed in the loaded objects too.
+void rebindSameNumbers(const SaveJob& job, std::span<const uint32_t> retained);
 
 /// For objects that have changed behind the document's back: drops all that was worked out from the former ones, and
 /// reads the pages afresh.
@@ -24,5 +25,8 @@ void rereadDocument(QDDoc doc);
 /// For a file in which `numberMap` gives each object's new number. All handles become stale, so whatever holds one is
 /// dropped or brought up to date.
 void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap);
+
+/// To be called before that, while the old file can be read: saves what editable content uses of objects that go.
+void detachFromUnnumbered(QDDoc doc, std::span<const uint32_t> numberMap);
 
 }  // namespace nimbrel

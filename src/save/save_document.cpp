@@ -3,7 +3,8 @@
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
-#include "edit/page_contents.h"
+#include "edit/page_resources.h"
+#include "objects/copy.h"
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "objects/read/xref.h"
@@ -85,28 +86,22 @@ QUBool QDDocMarkObjectForSave(QabObj object, QUBool mark) {
     return mark;
 }
 
-/// Tells whether the procedure has changed the document.
-bool callPreSaveProcedure(SaveJob& job) {
+void callPreSaveProcedure(SaveJob& job) {
     const QDDocSaveParams& params = job.params;
-    if (params.size < sizeWithCallbacks || !params.preSaveProc) return false;
-    const uint32_t changedBefore = QDDocGetFlags(job.doc) & QDDocFlagChanged;
-    QDDocClearFlags(job.doc, QDDocFlagChanged);
+    if (params.size < sizeWithCallbacks || !params.preSaveProc) return;
     QDDocPreSaveRecord record{sizeof record, QDDocMarkObjectForSave};
     params.preSaveProc(job.doc, &record, params.preSaveClient);
-    const bool changed = QDDocGetFlags(job.doc) & QDDocFlagChanged;
-    if (changedBefore) QDDocSetFlags(job.doc, QDDocFlagChanged);
-    if (params.objectWrittenProc) {
-        job.objectWritten = [&job, &params](QabObj object, uint32_t position, uint32_t length) {
-            const HostCall call(job);
-            params.objectWrittenProc(object, position, length, params.objectWrittenClient);
-        };
-    }
-    return changed;
+    if (!params.objectWrittenProc) return;
+    job.objectWritten = [&job, &params](QabObj object, uint32_t position, uint32_t length) {
+        const HostCall call(job);
+        const QabObj own = job.draft->originalOf(object);
+        QabObjSetMark(own, false);
+        params.objectWrittenProc(own, position, length, params.objectWrittenClient);
+    };
 }
 
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
 void loadObjects(const SaveJob& job) {
-    requireSoundFile(job.doc);
     const QabDocRec& objects = *job.objects;
     const auto load = [](QabObj object) { std::ignore = kindOf(object); };
     if (isIncremental(job.flags)) {
@@ -120,39 +115,40 @@ void loadObjects(const SaveJob& job) {
     if (!isIncremental(job.flags)) requireObjectsInPlace(*job.objects);
 }
 
-/// Tells whether the host's own procedure has changed the document on the way.
-bool prepareDocument(SaveJob& job) {
-    QDEDocReleasePageContents(job.objects);
-    if (QDDocRemoteBrowse(job.doc)) {
-        QabDocFetchAllObjects(job.objects);
-        QDDocStopRemoteBrowse(job.doc);
+/// From here on, the save has the document's objects to itself.
+void makeDraft(SaveJob& job) {
+    require(isDict(catalogOf(job.doc)), error::BadRoot);
+    const bool isUpdate = isIncremental(job.flags);
+    if (isUpdate && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
+    if (!isUpdate) {
+        job.pages = pageObjectsOf(job.doc);
+        // Nobody could open the file.
+        require(std::ranges::any_of(job.pages, isDict), error::NoPages);
+        for (QabObj& page : job.pages)
+            if (!QabObjIsIndirect(page)) page = nullObj;
     }
+    job.draft = std::make_unique<Draft>(*job.objects, isUpdate ? Draft::Purpose::Update : Draft::Purpose::WholeFile);
+    if (!job.has(QDSaveCopy)) job.draft->watchForChanges();
+}
+
+void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
     loadObjects(job);
     const bool shrinks = !isIncremental(job.flags) && !job.large;
     const bool compresses = job.options == 0 || job.hasOption(QDSaveOptionCompressStreams);
     // A locked attachment need not name a Crypt filter, and would be compressed on top of its cipher.
     if (shrinks && compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
     settleHybridOption(job);
-
-    const MetadataUpdate metadata(job);
-    listEmbeddedFiles(job.doc);
-    const bool hostMadeChanges = callPreSaveProcedure(job);
     metadata.apply();
 
-    if (shrinks && job.tidies && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources)) removeUnusedImages(job.doc);
+    if (shrinks && job.tidies && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources)) removeUnusedImages(job);
     if (job.has(QDSaveOptimize)) {
         QDDocOptimizeFormFonts(job.doc);
         QDDocOptimizePages(job);
     }
-    forgetWrittenPages(job.doc);
-    return hostMadeChanges;
 }
 
 void runWriter(const SaveJob& job) {
-    require(isDict(catalogOf(job.doc)), error::BadRoot);
     if (isIncremental(job.flags)) return QDDocWriteIncremental(job);
-    // Nobody could open the file.
-    require(std::ranges::any_of(pageObjectsOf(job.doc), isDict), error::NoPages);
     if (job.linearizes)
         QDDocWriteLinearized(job);
     else
@@ -160,29 +156,47 @@ void runWriter(const SaveJob& job) {
 }
 
 void runAnnouncedWriter(const SaveJob& job, QDDocSaveParams& params) {
-    runAnnounced([&] { Notify_PDDocWillWriteFile(job.doc, &params); }, [&] { runWriter(job); },
-                 [&](QUErrorCode failure) { Notify_PDDocDidWriteFile(job.doc, failure); });
+    const auto tell = [&](auto notify) {
+        const HostCall call(job);
+        notify();
+    };
+    runAnnounced([&] { tell([&] { Notify_PDDocWillWriteFile(job.doc, &params); }); }, [&] { runWriter(job); },
+                 [&](QUErrorCode failure) { tell([&] { Notify_PDDocDidWriteFile(job.doc, failure); }); });
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
+    // A host's procedure may close the document.
+    QDDocAcquire(doc);
+    const DocPtr held(doc);
     const Progress progress(params.monitor, params.monitorClient, 100);
     const std::lock_guard pagesLock(doc->pageCache.lock);
     const DocLock objectsLock(doc->objects->lock);
 
     SaveJob job{.doc = doc, .objects = doc->objects, .params = params, .large = isLarge(doc)};
-    // What the preparation changes is no reason to save a document that had none.
-    bool wasClean = !(QDDocGetFlags(doc) & QDDocFlagChanged);
-    const ScopeExit stayClean([&] {
-        if (wasClean && !job.hostHasEdited) QDDocClearFlags(doc, QDDocFlagChanged);
-    });
-
     planSave(job);
-    if (prepareDocument(job)) wasClean = false;
+    if (!job.has(QDSaveCopy)) job.objects->requireMovable();
+    const bool isNested = std::exchange(job.objects->isBeingSaved, true);
+    const ScopeExit done([&] { job.objects->isBeingSaved = isNested; });
+    if (QDDocRemoteBrowse(doc)) {
+        QabDocFetchAllObjects(job.objects);
+        QDDocStopRemoteBrowse(doc);
+    }
+    requireSoundFile(doc);
+    MetadataUpdate metadata(job);
+    callPreSaveProcedure(job);
+    listEmbeddedFiles(doc);
+
+    makeDraft(job);
+    prepareDraft(job, metadata);
     if (job.announcesWriting)
         runAnnouncedWriter(job, params);
     else
         runWriter(job);
-    if (job.hostHasEdited) QabDocSetDirty(job.objects, true);
+    if (!job.has(QDSaveCopy)) {
+        metadata.documentHasMoved();
+        if (job.tidies && !isIncremental(job.flags)) forgetOrphans(doc);
+        if (job.hostHasEdited) QabDocSetDirty(job.objects, true);
+    }
     doc->saveSettings.revisionLabel.reset();
 }
 

@@ -7,6 +7,7 @@
 
 #include "document/document.h"
 #include "objects/access.h"
+#include "objects/draft.h"
 #include "objects/load_watch.h"
 #include "save/image_uses.h"
 
@@ -47,6 +48,14 @@ struct SaveJob {
     /// Empty unless the host has marked objects.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
 
+    /// What the save prepares and writes in place of the document's own objects.
+    std::unique_ptr<Draft> draft = {};
+    /// The page dictionaries in order, as they were when the draft was made. Null for a direct one, which is no object
+    /// of the draft.
+    std::vector<QabObj> pages = {};
+    /// For an update: by number, the objects that could be reached then.
+    std::vector<bool> reachable = {};
+
     /// Filled by an optimizing save.
     ImageUses imageUses = {};
 
@@ -65,10 +74,10 @@ struct SaveJob {
     void step(uint32_t number, uint32_t total) const;
 };
 
-/// Notices what a host's procedure changes in the document while this lives.
+/// While this lives, a host's procedure finds the document as it is without the save. What that changes is noticed.
 class HostCall {
 public:
-    explicit HostCall(const SaveJob& job) : job_(job), wasDirty_(QabDocGetDirty(job.objects)) {
+    explicit HostCall(const SaveJob& job) : job_(job), aside_(job.draft.get()), wasDirty_(QabDocGetDirty(job.objects)) {
         QabDocSetDirty(job.objects, false);
     }
     ~HostCall() {
@@ -80,6 +89,7 @@ public:
 
 private:
     const SaveJob& job_;
+    Draft::Aside aside_;
     bool wasDirty_;
 };
 

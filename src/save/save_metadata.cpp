@@ -3,6 +3,7 @@
 #include "ciphers/md5.h"
 #include "document/info.h"
 #include "features/metadata/document_xmp.h"
+#include "features/metadata/packet_text.h"
 #include "objects/document_record.h"
 #include "save/recompression.h"
 #include "support/text/pdf_text.h"
@@ -15,12 +16,10 @@ void makeStringsDirect(QabDoc objects, QabObj dict) {
         if (QabObjIsIndirect(value) && isString(value)) QabDictPut(dict, key, makeString(objects, *asString(value)));
 }
 
-void recordDates(QDDoc doc, bool isNewDocument) {
+void recordDates(QDDoc doc, std::string_view now, bool isNewDocument) {
     const QabDoc objects = doc->objects;
     const QabObj info = obtainInfoDict(doc);
-    const std::string now = QUFormatPDFDate();
     QabDictPut(info, atom::ModDate, makeString(objects, now));
-    QDDocSetXMPModifyDate(doc, now);
     if (isNewDocument && !has(info, atom::CreationDate)) QabDictPut(info, atom::CreationDate, makeString(objects, now));
 
     // The digest ties the label to this revision's date, so that a later revision does not inherit it.
@@ -30,7 +29,8 @@ void recordDates(QDDoc doc, bool isNewDocument) {
     }
 }
 
-void storePacket(QDDoc doc, std::string_view packet) {
+void storePacket(QDDoc doc, std::string_view text) {
+    const std::string packet = QabXMPWrapPacket(text, PacketAccess::Writable);
     const QabObj catalog = catalogOf(doc);
     if (const QabObj stream = get(catalog, atom::Metadata); QabStreamIsXMLMetadata(stream)) {
         MemoryStream data(asBytes(packet));
@@ -55,21 +55,32 @@ void noteMetadataNumber(QabDoc objects) {
     setMetadataNumber(objects, stream ? QabObjGetID(*stream) : 0);
 }
 
-MetadataUpdate::MetadataUpdate(const SaveJob& job) : doc_(job.doc), documentFlags_(QDDocGetFlags(doc_)) {
+MetadataUpdate::MetadataUpdate(const SaveJob& job) : job_(job), doc_(job.doc), documentFlags_(QDDocGetFlags(doc_)) {
     const QabObj info = job.objects->trailer.info;
     const bool staysWithoutInfo = documentFlags_ & QDDocFlagNoNewInfo && pairsOf(info).empty();
     const bool writesRevision =
         documentFlags_ & QDDocFlagChanged || job.has(QDSaveFull) || doc_->saveSettings.revisionLabel;
     wanted_ = writesRevision && !staysWithoutInfo;
-    if (wanted_) makeStringsDirect(job.objects, info);
 }
 
-void MetadataUpdate::apply() const {
+void MetadataUpdate::apply() {
     if (wanted_) {
-        if (doc_->saveSettings.pdfaPart != 4) recordDates(doc_, documentFlags_ & QDDocFlagCreatedNew);
-        storeXmpPacket(doc_);
+        const std::optional<std::string> now =
+            doc_->saveSettings.pdfaPart != 4 ? std::optional(QUFormatPDFDate()) : std::nullopt;
+        {
+            const Draft::Aside aside(job_.draft.get());
+            packet_ = QabDocPrepareXMPForSave(doc_, now);
+            packetEdits_ = xmpOf(doc_).edits();
+        }
+        makeStringsDirect(job_.objects, job_.objects->trailer.info);
+        if (now) recordDates(doc_, *now, documentFlags_ & QDDocFlagCreatedNew);
+        if (packet_) storePacket(doc_, *packet_);
     }
     noteMetadataNumber(doc_->objects);
+}
+
+void MetadataUpdate::documentHasMoved() const {
+    if (packet_ && xmpOf(doc_).edits() == packetEdits_) attempt([&] { takeSavedXmp(doc_, *packet_); });
 }
 
 }  // namespace nimbrel

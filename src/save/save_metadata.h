@@ -13,16 +13,22 @@ void noteMetadataNumber(QabDoc objects);
 
 class MetadataUpdate {
 public:
-    /// Decides whether there is anything to record, and makes the strings of Info direct.
+    /// Decides whether there is anything to record.
     explicit MetadataUpdate(const SaveJob& job);
 
-    /// Sets the dates and the revision label, and stores the packet in the catalog.
-    void apply() const;
+    /// Sets the dates and the revision label of the draft, and stores the packet in its catalog.
+    void apply();
+
+    /// Makes the saved packet the document's, unless a host has edited the former one meanwhile.
+    void documentHasMoved() const;
 
 private:
+    const SaveJob& job_;
     QDDoc doc_;
     uint32_t documentFlags_;
     bool wanted_;
+    std::optional<std::string> packet_;
+    uint32_t packetEdits_ = 0;
 };
 
 }  // namespace nimbrel

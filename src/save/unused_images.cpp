@@ -129,10 +129,10 @@ void removeOrphans(std::span<const QabObj> pages, const VisitedSet& orphans) {
 
 }  // namespace
 
-void removeUnusedImages(QDDoc doc) {
-    const std::vector<QabObj> pages = pageObjectsOf(doc);
-    const UncheckedBudget budget(workAllowedFor(doc->objects));
-    attempt([&] { removeOrphans(pages, takeOrphans(doc)); });
+void removeUnusedImages(const SaveJob& job) {
+    const std::vector<QabObj>& pages = job.pages;
+    const UncheckedBudget budget(workAllowedFor(job.objects));
+    attempt([&] { removeOrphans(pages, orphansOf(job.doc)); });
     if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
     removeResourcesOfNodes(pages);
 

@@ -130,6 +130,18 @@ TEST(PageTree, RandomEditsKeepTheOrderThatOtherReadersSee) {
     EXPECT_EQ(run("pdftotext " + saved.path() + " -").output, textOfPages(labels));
 }
 
+TEST(PageTree, AMonitorMayInsertPagesWhileOthersGo) {
+    const TestDoc doc(numberedPages(4));
+    QDDoc edited = doc;
+    const QDProgressMonitor monitor{
+        .size = sizeof monitor, .setCurrentValue = [](int32_t, void* data) {
+            QDPageRelease(QDDocCreatePage(*static_cast<QDDoc*>(data), QDLastPage, &smallBox));
+        }};
+    QDDocDeletePages(doc, 0, 1, &monitor, &edited);
+    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " -").output, textOfPages({3, 4, 0, 0}));
+    EXPECT_EQ(QDDocGetNumPages(doc), 4);
+}
+
 TEST(PageTree, ANewDocumentGrowsSplitsAndEmptiesAgain) {
     const DocPtr doc(QDDocCreate());
     for (int i = 0; i < 16; ++i) QDPageRelease(QDDocCreatePage(doc.get(), QDLastPage, &smallBox));

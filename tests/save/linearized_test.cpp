@@ -165,9 +165,16 @@ TEST(LinearizedSave, MergesEqualResourcesOnly) {
     };
     for (const auto& [category, objects, merged] : cases) {
         const TestDoc doc(onePage("/A Do/B Do", formatted("/%s<</A 5 0 R/B 6 0 R>>", category), objects));
+        const auto areMerged = [&, key = atomOf(category)](const TestDoc& each) -> bool {
+            const QabObj list = get(get(each.page()->object, atom::Resources), key);
+            return QabObjEqual(get(list, atom::A), get(list, atom::B));
+        };
+        const std::string copy = doc.file().folder().file("copy.pdf");
+        save(doc, copy, linearized | QDSaveCopy);
+        EXPECT_EQ(areMerged(TestDoc(readFile(copy), Repair::Refused)), merged) << objects[1];
+        // What a host does to one of them later must not show on the other.
         save(doc, "", linearized);
-        const QabObj list = get(get(doc.page()->object, atom::Resources), atomOf(category));
-        EXPECT_EQ(bool(QabObjEqual(get(list, atom::A), get(list, atom::B))), merged) << objects[1];
+        EXPECT_EQ(areMerged(doc), merged && category == std::string_view("Font")) << objects[1];
     }
 }
 

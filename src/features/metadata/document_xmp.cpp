@@ -29,6 +29,13 @@ QUText readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view n
     return textOf(value).release();
 }
 
+std::string withDates(std::string_view packet, std::string_view date) {
+    XmpPacket dated = XmpPacket::parse(packet).value();
+    for (const char* name : {"ModifyDate", "MetadataDate"})
+        dated.QDXMPSetProperty(schema::xmp, name, date, ListItems::Split);
+    return dated.text();
+}
+
 }  // namespace
 
 DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
@@ -73,7 +80,7 @@ void DocumentXmp::setProperty(XmlNamespace space, std::string_view name, std::st
 bool DocumentXmp::mergeKeywords() { return packet().QDXMPMergeKeywords(listItems()); }
 
 void DocumentXmp::announceChange() {
-    edited_ = true;
+    ++edits_;
     const TextPtr text = textOf(packet().text());
     QabDocSetDirty(doc_->objects, true);
     Notify_PDDocXAPMetadataDidChange(doc_, text.get());
@@ -108,22 +115,20 @@ void QDDocReadPDFAId(QDDoc doc) {
 
 // Saving
 
-bool QDDocSetXMPModifyDate(QDDoc doc, std::string_view pdfDate) {
-    const std::string date = QabPDFDateToXMPDate(pdfDate);
-    const QUErrorCode failure = attempt([&] {
-        for (const char* name : {"ModifyDate", "MetadataDate"}) {
-            xmpOf(doc).setProperty(schema::xmp, name, date);
-            xmpOf(doc).announceChange();
-        }
-    });
-    return failure == 0;
-}
-
-std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc) {
+std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc, const std::optional<std::string>& pdfDate) {
     DocumentXmp& xmp = xmpOf(doc);
     // A document is worth saving even when no packet can be made for it.
     if (attempt([&] { xmp.packet(); }) != 0 || xmp.standsInForStream()) return std::nullopt;
-    return QabXMPWrapPacket(xmp.packet().text(), PacketAccess::Writable);
+    std::string text = xmp.packet().text();
+    if (pdfDate) attempt([&] { text = withDates(text, QabPDFDateToXMPDate(*pdfDate)); });
+    return text;
+}
+
+void takeSavedXmp(QDDoc doc, std::string_view packet) {
+    DocumentXmp& xmp = xmpOf(doc);
+    xmp.replacePacket(XmpPacket::parse(packet).value());
+    xmp.wasStored();
+    Notify_PDDocXAPMetadataDidChange(doc, textOf(xmp.packet().text()).get());
 }
 
 }  // namespace nimbrel

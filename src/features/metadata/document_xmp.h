@@ -29,8 +29,10 @@ public:
     void announceChange();
 
     /// Whether the packet has changed since it was read or stored.
-    bool isEdited() const { return edited_; }
-    void wasStored() { edited_ = false; }
+    bool isEdited() const { return edits_ > 0; }
+    /// So many times.
+    uint32_t edits() const { return edits_; }
+    void wasStored() { edits_ = 0; }
 
     /// Whether saving the packet would destroy a Metadata stream that could not be understood.
     bool standsInForStream() const { return standsInForStream_; }
@@ -45,7 +47,7 @@ private:
     std::string streamData_;
     std::optional<XmpPacket> packet_;
     bool standsInForStream_ = false;
-    bool edited_ = false;
+    uint32_t edits_ = 0;
 };
 
 /// Throws for a null document.
@@ -55,10 +57,11 @@ DocumentXmp& xmpOf(QDDoc doc);
 void QDDocReadPDFXId(QDDoc doc);
 void QDDocReadPDFAId(QDDoc doc);
 
-/// Sets xmp:ModifyDate and xmp:MetadataDate; a text that is no PDF date removes them. Returns false on failure.
-bool QDDocSetXMPModifyDate(QDDoc doc, std::string_view pdfDate);
+/// The packet for the catalog's Metadata stream; nothing when a save must leave that stream as it is. With a date, that
+/// becomes the packet's xmp:ModifyDate and xmp:MetadataDate.
+std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc, const std::optional<std::string>& pdfDate = {});
 
-/// The data for the catalog's Metadata stream; nothing when a save must leave that stream as it is.
-std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc);
+/// Makes a packet that a save has written the document's.
+void takeSavedXmp(QDDoc doc, std::string_view packet);
 
 }  // namespace nimbrel

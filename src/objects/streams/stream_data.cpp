@@ -18,14 +18,11 @@ StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj par
     return encoded.get() == &source && length >= 0 ? openLimited(std::move(encoded), length) : std::move(encoded);
 }
 
-/// How many stores the thread is in. Hosts' procedures deliver data, and may make other streams meanwhile.
-thread_local size_t openStores = 0;
-
 /// Appends `data` to a temporary file, encrypted as the document's own streams are, and makes them those of
 /// `stream`. A failure leaves the stream as it was.
 void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
-    const size_t nested = openStores++;
-    const ScopeExit closed([] { --openStores; });
+    const size_t nested = doc.openStores++;
+    const ScopeExit closed([&] { --doc.openStores; });
     const QUFile file = temporaryFileOf(doc, nested);
     const uint32_t position = QUFileGetEOF(file);
     // When the disk or the file is full, what has been written must not keep the document from being saved.
@@ -108,7 +105,7 @@ uint32_t temporaryDataSize(QabDoc doc) {
 
 void dropUnusedTemporaryData(QabDoc doc) {
     const DocLock lock(doc->lock);
-    if (doc->temporaryFiles.empty() || openStores > 0) return;
+    if (doc->temporaryFiles.empty() || doc->openStores > 0) return;
     const QUFile old = doc->temporaryFiles.front().get();
     TemporaryFile fresh(openTemporaryFileFor(QUFileGetFileSys(doc->source)));
     OutputSink out(fresh.get());

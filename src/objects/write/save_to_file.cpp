@@ -107,6 +107,7 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
         const QabDocSaveParams given = params ? *params : QabDocSaveParams();
         ScopeExit keepOldKey([&, old = doc->saveCrypt] { doc->saveCrypt = old; });
         const bool elsewhere = file && file != doc->source;
+        if (!doc->owner || !elsewhere) doc->requireMovable();
         if (doc->owner) {
             // Its pages, fonts and passwords go with its own file.
             if (elsewhere) return writeWholeFile(*doc, file, given);

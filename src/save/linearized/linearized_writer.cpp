@@ -30,7 +30,7 @@ bool areDistinctObjects(std::span<const QabObj> pages, QabObj catalog) {
 
 /// False, with nothing saved, if that cannot be done or would lose an edit.
 bool writeLinearized(const SaveJob& job) {
-    const std::vector<QabObj> pages = pageObjectsOf(job.doc);
+    const std::span<const QabObj> pages = job.pages;
     if (!areDistinctObjects(pages, catalogOf(job.doc))) return false;
 
     const Layout layout = chooseLayout(job);
@@ -49,7 +49,8 @@ bool writeLinearized(const SaveJob& job) {
     assembleLinearizedFile(job, file, request, order, plan, progress);
     // The document is read afresh from the new file, which may lack what a host has changed meanwhile.
     if (job.hostHasEdited && !job.has(QDSaveCopy)) return false;
-    file.commit([&] { rebindNewNumbers(job.doc, plan.numberMap); });
+    file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
+                [&] { rebindNewNumbers(job.doc, plan.numberMap); });
     return true;
 }
 

@@ -3,7 +3,7 @@
 #include "document/number_arrays.h"
 #include "document/page_work.h"
 #include "document/pages/inherited.h"
-#include "document/pages/page.h"
+#include "document/pages/page_geometry.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "objects/marks.h"
@@ -14,20 +14,21 @@ namespace nimbrel {
 namespace {
 
 /// An inherited box is copied rather than taken from the page's record, whose numbers are rounded and clamped.
-void makeGeometryExplicit(QDPage page) {
-    const QabDoc objects = page->doc->objects;
-    const QabObj dict = page->object;
+void makeGeometryExplicit(QDDoc doc, QabObj dict) {
+    const QabDoc objects = doc->objects;
+    QDPageRec page{.doc = doc, .object = dict};
+    readPageGeometry(page);
     if (!getArray(dict, atom::MediaBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::MediaBox);
         QabDictPut(dict, atom::MediaBox,
                    isArray(inherited) ? directCopyOf(inherited)
-                                      : QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
+                                      : QDFixedRectToArray(objects, /*indirect=*/false, &page.mediaBox));
     }
     if (!getArray(dict, atom::CropBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::CropBox);
         QabDictPut(dict, atom::CropBox, directCopyOf(isArray(inherited) ? inherited : get(dict, atom::MediaBox)));
     }
-    if (!isInteger(get(dict, atom::Rotate))) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
+    if (!isInteger(get(dict, atom::Rotate))) QabDictPut(dict, atom::Rotate, makeInt(page.rotation));
 }
 
 void QDLinInheritResources(QabDoc objects, QabObj page) {
@@ -75,7 +76,7 @@ void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout
         require(hasWorkLeft(), error::TooComplex);
         job.setProgress(int32_t((i + 1) * 100 / pages.size()));
         const QabObj page = pages[i];
-        makeGeometryExplicit(acquirePage(job.doc, int32_t(i)).get());
+        makeGeometryExplicit(job.doc, page);
         QDLinInheritResources(job.objects, page);
         if (const auto annots = getArray(page, atom::Annots); !annots)
             QabDictRemove(page, atom::Annots);

@@ -6,7 +6,6 @@
 
 namespace nimbrel {
 
-/// The changes stay whether or not the save succeeds.
 void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, Layout layout);
 
 }  // namespace nimbrel

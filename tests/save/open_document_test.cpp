@@ -1,0 +1,187 @@
+// What a save leaves alone: the open document, and whatever a host does to that meanwhile.
+#include <nimbrel/assembly.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_images.h>
+#include <nimbrel/content_pages.h>
+#include <nimbrel/metadata.h>
+
+#include "common/sample_data.h"
+#include "objects/marks.h"
+#include "objects/write/writer.h"
+#include "save_fixture.h"
+#include "support/text/text.h"
+
+namespace nimbrel::test {
+namespace {
+
+/// Has something for each pass that makes a file smaller or readable in parts.
+Objects untidyDocument() {
+    constexpr const char* picture = "/Subtype/Image/Width 60/Height 50/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const std::string samples = randomBytes(60 * 50);
+    return {
+        "<</Type/Catalog/Pages 2 0 R/OpenAction<</S/GoTo>>/Outlines<</First 14 0 R>>"
+        "/AcroForm<</DR<</Font<</F 15 0 R>>>>>>>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Rotate 90>>",
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 7 0 R/Annots[<</Rect[0 0 9 9]>>13 0 R]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources 7 0 R>>",
+        stream("", "q 90 0 0 90 5 5 cm /A Do Q 50 20 m 60 20 l 60 30 l 50 30 l 50 25 l 55 25 l f" +
+                       std::string(200, ' ')),
+        stream("", "q 90 0 0 90 5 5 cm /B Do Q"),
+        "<</ProcSet[/PDF]/XObject 8 0 R>>",
+        "<</A 9 0 R/B 10 0 R/C 11 0 R>>",
+        stream(picture, samples),
+        stream(picture, samples),
+        image("cc"),
+        "<</Type/Page/Parent 2 0 R>>",  // 12, which was deleted
+        "<</Subtype/Ink/Rect[0 0 9 9]>>",
+        "<</Dest[12 0 R/Fit]>>",
+        "<</Type/Font/BaseFont/ABCDEF+Arial/FontDescriptor 16 0 R>>",
+        "<</FontName/ABCDEF+Arial/Flags 32/FontFile2 17 0 R>>",
+        stream("", "program"),
+    };
+}
+
+/// All that a host can learn of the objects, and the metadata.
+std::string stateOf(const TestDoc& doc) {
+    OutputSink out;
+    for (uint32_t number = 1; number < QabDocGetObjCount(doc.objects()); ++number) {
+        const QabObj object = doc.obj(number);
+        if (isNull(object)) continue;
+        out.write(formatted("\n%u %d ", number, QabObjIsChanged(object)));
+        writeObjectValue(out, isStream(object) ? QabStreamDict(object) : object);
+        if (isStream(object)) out.write(openStream(object, QabOpenInternalDecrypted)->readAll());
+    }
+    return std::string(out.buffered()) + utf8Of(TextPtr(QDDocGetXAPMetadata(doc)).get()) +
+           formatted("%x", QDDocGetFlags(doc));
+}
+
+TEST(OpenDocument, StaysAsItIsWhenACopyIsSavedOrASaveFails) {
+    const QDCancelProc atTheEnd = [](void* calls) -> QUBool { return ++*static_cast<int*>(calls) == 15; };
+    for (SaveKind kind : everyKindOfSave) {
+        for (const int extra : {0, int(QDSaveOptimize)}) {
+            for (const bool isEdited : {false, true}) {
+                SCOPED_TRACE(formatted("%s, extra %d, edited %d", kind.name, extra, isEdited));
+                const TestDoc doc(untidyDocument());
+                if (isEdited) setTitle(doc, "edited");
+                const std::string before = stateOf(doc);
+                save(doc, doc.file().folder().file("copy.pdf"), kind.flags | QDSaveCopy | extra, kind.options);
+                EXPECT_EQ(stateOf(doc), before);
+
+                if (kind.flags & (QDSaveKeepUnreachable | QDSaveIncrementalToPath)) continue;
+                int calls = 0;
+                EXPECT_RAISES(error::SaveCancelled, save(doc, "", kind.flags | extra, kind.options,
+                                                         {.cancelProc = atTheEnd, .cancelClient = &calls}));
+                EXPECT_EQ(stateOf(doc), before);
+            }
+        }
+    }
+}
+
+TEST(OpenDocument, KeepsItsPicturesApart) {
+    for (const uint16_t flags : {QDSaveFull | QDSaveLinearized | QDSaveCopy, QDSaveFull | QDSaveLinearized}) {
+        const TestDoc doc(untidyDocument());
+        const std::string& path = flags & QDSaveCopy ? doc.file().folder().file("copy.pdf") : "";
+        save(doc, path, flags);
+        const PagePtr page = doc.page();
+        QDEImageRedact(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0), nullptr);
+        QDPageReleaseQDEContent(page.get());
+        const QabObj other = get(get(get(doc.page(1)->object, atom::Resources), atom::XObject), atom::B);
+        EXPECT_EQ(getInt(other, atom::Width), 60) << flags;
+    }
+}
+
+/// The text of each page of a file.
+std::string pagesOf(const std::string& path) {
+    return run("pdftotext " + path + " - | tr -d ' \\n' | tr '\\f' '|'").output;
+}
+
+/// Acts once when a save asks whether to go on.
+struct Visitor {
+    std::function<void()> act;
+    int countdown;
+
+    static QUBool visit(void* visitor) {
+        auto& self = *static_cast<Visitor*>(visitor);
+        if (self.countdown-- == 0) self.act();
+        return false;
+    }
+};
+
+TEST(OpenDocument, KeepsWhatAHostDoesToItsPagesMeanwhile) {
+    constexpr const char* before = "Page1|Page2|Page3|";
+    const struct {
+        const char* what;
+        void (*act)(QDDoc doc);
+        const char* after;
+    } cases[] = {
+        {"rewrite",
+         [](QDDoc doc) {
+             for (const int32_t number : {0, 2}) {
+                 const PagePtr page = acquirePage(doc, number);
+                 QDPageAcquireQDEContent(page.get());
+                 EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+                 QDPageReleaseQDEContent(page.get());
+             }
+         },
+         before},
+        {"insert",
+         [](QDDoc doc) {
+             QDDocInsertPages(doc, 0, TestDoc(numberedPages(9)), 8, 1, 0, nullptr, nullptr, nullptr, nullptr);
+         },
+         "Page1|Page9|Page2|Page3|"},
+        {"move", [](QDDoc doc) { QDDocMovePage(doc, -1, 2); }, "Page3|Page1|Page2|"},
+        {"delete", [](QDDoc doc) { QDDocDeletePages(doc, 0, 0, nullptr, nullptr); }, "Page2|Page3|"},
+    };
+    for (const SaveKind& kind : everyKindOfSave) {
+        if (kind.flags & QDSaveKeepUnreachable) continue;
+        for (const auto& [what, act, after] : cases) {
+            SCOPED_TRACE(formatted("%s, %s", kind.name, what));
+            const TestDoc doc(numberedPages(3));
+            setTitle(doc, "edited");
+            Visitor visitor{[&, act = act] { act(doc); }, 4};
+            save(doc, "", kind.flags, kind.options, {.cancelProc = Visitor::visit, .cancelClient = &visitor});
+            EXPECT_EQ(pagesOf(doc.file().path()), before);
+            save(doc, "", 0);
+            EXPECT_EQ(pagesOf(doc.file().path()), after);
+            EXPECT_TRUE(passesCheck(doc.file().path()));
+        }
+    }
+}
+
+TEST(OpenDocument, StaysOnItsFileWhileAHostIsCalledBack) {
+    const TestDoc doc(numberedPages(3));
+    const std::string copy = doc.file().folder().file("copy.pdf");
+    const auto saveTwice = [&] {
+        EXPECT_RAISES(error::CannotWrite, save(doc, "", QDSaveFull));
+        EXPECT_RAISES(error::CannotWrite, save(doc, copy, QDSaveFull | QDSaveLinearized));
+        save(doc, copy, QDSaveFull | QDSaveCopy);
+        EXPECT_EQ(pagesOf(copy), "Page1|Page2|Page3|");
+    };
+    for (const int flags : {int(QDSaveFull), QDSaveFull | QDSaveLinearized, 0}) {
+        setTitle(doc, formatted("edited for %d", flags));
+        Visitor visitor{saveTwice, 3};
+        save(doc, "", flags, 0, {.cancelProc = Visitor::visit, .cancelClient = &visitor});
+        EXPECT_LT(visitor.countdown, 0);
+        EXPECT_EQ(pagesOf(doc.file().path()), "Page1|Page2|Page3|");
+    }
+
+    // Likewise while it delivers the data of a stream.
+    const QUStmProc deliver = [](char* data, int32_t, void* visitor) -> int32_t {
+        Visitor::visit(visitor);
+        *data = ' ';
+        return static_cast<Visitor*>(visitor)->countdown == -1;
+    };
+    Visitor visitor{saveTwice, 0};
+    const QabObj contents = get(doc.page(1)->object, atom::Contents);
+    QabStreamReplaceData(contents, StreamPtr(QUProcStmRdOpen(deliver, &visitor)).get(), 0, nullObj, nullObj, false, -1);
+    save(doc, "", 0);
+    EXPECT_EQ(pagesOf(doc.file().path()), "Page1||Page3|");
+
+    // The reference is the last one.
+    Visitor closing{[&] { QDDocClose(doc); }, 3};
+    save(doc, copy, QDSaveFull, 0, {.cancelProc = Visitor::visit, .cancelClient = &closing});
+    EXPECT_FALSE(QDDocIsRegistered(doc));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
