@@ -6,8 +6,8 @@
 
 NIMBREL_BEGIN_C
 
-/* A save writes the document as it is when it begins. What a host's procedure changes meanwhile is not in the file, and
- * is still to be saved. A copy, and a save that fails, leave the open document as it is.
+/* A copy, and a save that fails, leave the open document as it is. When a host's procedure changes the document during
+ * a save, the file is written once more, without calling the monitor and the cancel procedure.
  *
  * A save fails when another program has written to the document's own file since it was opened or last saved. What a
  * host writes through the file of QDDocGetFile does not count; one that writes by other means has to reopen it.

@@ -10,7 +10,7 @@ namespace nimbrel {
 
 Draft::Draft(QabDocRec& doc, Purpose purpose) : Draft(doc) {
     copyEntries(purpose);
-    for (QabObj Trailer::* entry : {&Trailer::root, &Trailer::info, &Trailer::id, &Trailer::encrypt})
+    for (QabObj Trailer::*entry : {&Trailer::root, &Trailer::info, &Trailer::id, &Trailer::encrypt})
         other_.trailer.*entry = copyIfDirect(doc.trailer.*entry);
     {
         // Decoded data can be many, and those of the draft may come to differ.
@@ -115,12 +115,6 @@ void Draft::finish() {
     doc_.saveCrypt = std::exchange(other_.saveCrypt, {});
     doc_.saveObjList = std::exchange(other_.saveObjList, {});
     doc_.metadataNumber = other_.metadataNumber;
-}
-
-void Draft::watchForChanges() {
-    const Aside aside(this);
-    doc_.entries.forEachUsed(
-        [](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::ChangedSinceWritten, false); });
 }
 
 void Draft::adoptChanges() {

@@ -5,8 +5,8 @@
 
 namespace nimbrel {
 
-/// A copy of a document's objects, in whose place it stands. A save prepares and writes the copy, and the document's own
-/// objects stay as they are. The handles of indirect objects are good for both.
+/// A copy of a document's objects, in whose place it stands. A save prepares and writes the copy, and the document's
+/// own objects stay as they are. The handles of indirect objects are good for both.
 class Draft {
 public:
     enum class Purpose {
@@ -37,20 +37,14 @@ public:
         Draft* draft_;
     };
 
-    /// From here on, what changes in the document's own objects is known not to be in the file.
-    void watchForChanges();
-
-    /// Whether the draft has an object of that number.
-    bool has(uint32_t number) const { return (isInPlace_ ? doc_.entries : other_.entries).findUsed(number) != nullptr; }
-
     /// The document's own object that a marked direct object was copied from; any other object itself.
     QabObj originalOf(QabObj object) const;
 
     /// Puts the document's own objects back for good. The key and the lists of the save stay.
     void finish();
 
-    /// Once the document has moved to the file of the draft: changes what it has loaded as the save has. What a host has
-    /// changed since the draft was made stays, and so do handles to all that is the same.
+    /// Once the document has moved to the file of the draft: changes what it has loaded as the save has. Handles to all
+    /// that is the same stay valid.
     void adoptChanges();
 
 private:

@@ -71,7 +71,7 @@ void QabObjMarkChanged(QabObj object) {
         object = slot->parent;
     }
     if (QabObjEntry* entry = entryOf(*state.doc, object)) {
-        entry->set(QabObjEntry::Changed | QabObjEntry::Updated | QabObjEntry::ChangedSinceWritten);
+        entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
         entry->set(QabObjEntry::AutoSaved, false);
         QabDocMarkDirty(state.doc, true);
     }

@@ -16,8 +16,7 @@ struct QabObjEntry {
         AutoSaved = 0x040,     ///< the autosave file has its present state
         DataReplaced = 0x080,  ///< a stream whose data are no longer those of the file
         XrefStream = 0x100,
-        Updated = 0x200,              ///< changed since QabObjUpdateFlag last cleared this
-        ChangedSinceWritten = 0x400,  ///< changed since a save last wrote it
+        Updated = 0x200,  ///< changed since QabObjUpdateFlag last cleared this
     };
 
     enum class Kind : uint8_t {

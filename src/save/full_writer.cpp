@@ -51,13 +51,13 @@ public:
         out_.objectWritten = job.objectWritten;
     }
 
-    void save() {
+    bool save() {
         preparePages(job_);
         classify();
         writeFile();
         out_.flush();
         if (job_.keepsLeftOut) writeSideFile();
-        file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
+        return file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
     }
 
 private:
@@ -212,11 +212,6 @@ private:
             entry.kind = QabObjEntry::Kind::SideFile;
             retained.push_back(number);
         }
-        objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
-            const bool isNew = !job_.draft->has(number);
-            const bool changed = entry.has(QabObjEntry::ChangedSinceWritten);
-            if (isNew || (changed && wasWritten(number))) retained.push_back(number);
-        });
         std::swap(objects_->sideFile, sideFile_);
         rebindSameNumbers(job_, retained);
     }
@@ -248,6 +243,6 @@ private:
 
 }  // namespace
 
-void QDDocWriteFull(const SaveJob& job) { FullWriter(job).save(); }
+bool QDDocWriteFull(const SaveJob& job) { return FullWriter(job).save(); }
 
 }  // namespace nimbrel

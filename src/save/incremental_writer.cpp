@@ -15,27 +15,31 @@ public:
     explicit IncrementalWriter(const SaveJob& job)
         : job_(job), objects_(job.objects), hasChanges_(QDDocGetFlags(job.doc) & QDDocFlagChanged) {}
 
-    void saveInPlace() {
+    bool saveInPlace() {
         const QUFile file = job_.doc->file;
         require(QUFileGetFileSys(file) == QUGetDefaultFileSys(), error::Internal);
         reopenForUpdate(job_.doc);
         const ScopeExit readOnlyAgain([&] { QUFileReopen(file, fileMode::Read); });
-        if (!hasChanges_) return;
+        if (!hasChanges_) return true;
 
         const uint32_t length = QUFileGetEOF(file);
         ScopeExit cutBack([&] { QUFileSetEOF(file, length); });
         appendUpdate(file, length);
+        if (job_.hostHasEdited) return false;
         QUFileFlush(file);
         cutBack.dismiss();
         finish(nullptr);
+        return true;
     }
 
-    void saveToOtherFile() {
+    bool saveToOtherFile() {
         SaveTarget target(job_);
         const uint32_t length = copyFileContents(job_.doc->file, target.output());
         if (hasChanges_) appendUpdate(target.output(), length);
+        if (job_.hostHasEdited) return false;
         target.commit();
         finish(&target);
+        return true;
     }
 
 private:
@@ -109,14 +113,12 @@ private:
         QabDocWriteFormat(out, "startxref\r\n%u\r\n%%%%EOF\r\n", start - headerOffset);
     }
 
-    /// Changed objects that nothing refers to yet, and those that a host has changed since they were written. A later
-    /// update writes them.
+    /// Changed objects that nothing refers to yet. A later update writes them.
     std::vector<uint32_t> objectsLeftOut() const {
         std::vector<uint32_t> numbers;
         objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
             const bool wasWritten = number < written_.size() && written_[number].isPlain();
-            if (isUnsaved(entry) && (!wasWritten || entry.has(QabObjEntry::ChangedSinceWritten)))
-                numbers.push_back(number);
+            if (isUnsaved(entry) && !wasWritten) numbers.push_back(number);
         });
         return numbers;
     }
@@ -142,14 +144,14 @@ private:
 
 }  // namespace
 
-void QDDocWriteIncremental(const SaveJob& job) {
+bool QDDocWriteIncremental(const SaveJob& job) {
     const QUFileSys sourceFileSys = QUFileGetFileSys(job.doc->file);
     require(!job.updatesOnlyDefaultFileSys || sourceFileSys == QUGetDefaultFileSys(), error::Internal);
     if (job.has(QDSaveIncrementalToPath)) {
         if (!isOwnFile(job.doc, job.params.fileSys, job.params.path)) return IncrementalWriter(job).saveToOtherFile();
         require(!job.has(QDSaveCopy) && job.params.fileSys == sourceFileSys, error::CannotWrite);
     }
-    IncrementalWriter(job).saveInPlace();
+    return IncrementalWriter(job).saveInPlace();
 }
 
 }  // namespace nimbrel

@@ -10,10 +10,14 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
     makeTrailerEntriesIndirect(job.objects);
 }
 
-void NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
+bool NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
     constexpr uint32_t lastingFlags = keepReleasedContents | QDDocFlagNoNewInfo;
     job_.loads.check();
-    if (job_.has(QDSaveCopy)) return target_.commit();
+    if (job_.hostHasEdited) return false;
+    if (job_.has(QDSaveCopy)) {
+        target_.commit();
+        return true;
+    }
     {
         const Draft::Aside aside(job_.draft.get());
         QDEDocReleasePageContents(job_.objects);
@@ -23,6 +27,7 @@ void NewFile::commit(const std::function<void()>& saveRest, const std::function<
     id_.keep();
     job_.draft->finish();
     moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
+    return true;
 }
 
 void writeHeader(OutputSink& out, PdfVersion version) {

@@ -148,8 +148,7 @@ std::optional<DecodedPixels> readPixels(const SourceImage& image) {
 
 class ImagesPass {
 public:
-    explicit ImagesPass(const SaveJob& job)
-        : job_(job), qualityPercent_(std::exchange(job.doc->saveSettings.imageQualityPercent, std::nullopt)) {}
+    explicit ImagesPass(const SaveJob& job) : job_(job), qualityPercent_(job.doc->saveSettings.imageQualityPercent) {}
 
     void recode(QabObj stream, const ImageUse& use) {
         const SourceImage image = describe(stream, use);

@@ -114,7 +114,7 @@ private:
     /// What is remembered of resources in use has to be that of the document's own.
     Ref<QDEContentRec> readContents(QabObj page) const {
         const Draft::Aside aside(job_.draft.get());
-        // The document may no longer be as it was when the draft was made.
+        // The document is no longer as it was when the draft was made.
         require(!job_.hostHasEdited);
         const QabObj contents = get(page, atom::Contents);
         return QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj,

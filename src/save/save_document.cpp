@@ -63,6 +63,7 @@ void planSave(SaveJob& job) {
     require(isIncremental(job.flags) || job.has(QDSaveFull));
 
     if (params.size == sizeof params) job.options = params.options;
+    job.compresses = job.options == 0 || job.hasOption(QDSaveOptionCompressStreams);
     if (params.size >= sizeWithCallbacks && params.majorVersion != 0)
         job.requestedVersion = PdfVersion{params.majorVersion, params.minorVersion};
 
@@ -93,10 +94,9 @@ void callPreSaveProcedure(SaveJob& job) {
     params.preSaveProc(job.doc, &record, params.preSaveClient);
     if (!params.objectWrittenProc) return;
     job.objectWritten = [&job, &params](QabObj object, uint32_t position, uint32_t length) {
+        job.reported.push_back(job.draft->originalOf(object));
         const HostCall call(job);
-        const QabObj own = job.draft->originalOf(object);
-        QabObjSetMark(own, false);
-        params.objectWrittenProc(own, position, length, params.objectWrittenClient);
+        params.objectWrittenProc(job.reported.back(), position, length, params.objectWrittenClient);
     };
 }
 
@@ -119,7 +119,8 @@ void loadObjects(const SaveJob& job) {
 void makeDraft(SaveJob& job) {
     require(isDict(catalogOf(job.doc)), error::BadRoot);
     const bool isUpdate = isIncremental(job.flags);
-    if (isUpdate && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
+    const bool hasChanges = QDDocGetFlags(job.doc) & QDDocFlagChanged || job.doc->saveSettings.revisionLabel;
+    if (isUpdate && hasChanges && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
     if (!isUpdate) {
         job.pages = pageObjectsOf(job.doc);
         // Nobody could open the file.
@@ -128,16 +129,13 @@ void makeDraft(SaveJob& job) {
             if (!QabObjIsIndirect(page)) page = nullObj;
     }
     job.draft = std::make_unique<Draft>(*job.objects, isUpdate ? Draft::Purpose::Update : Draft::Purpose::WholeFile);
-    if (!job.has(QDSaveCopy)) job.draft->watchForChanges();
 }
 
 void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
     loadObjects(job);
     const bool shrinks = !isIncremental(job.flags) && !job.large;
-    const bool compresses = job.options == 0 || job.hasOption(QDSaveOptionCompressStreams);
     // A locked attachment need not name a Crypt filter, and would be compressed on top of its cipher.
-    if (shrinks && compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
-    settleHybridOption(job);
+    if (shrinks && job.compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
     metadata.apply();
 
     if (shrinks && job.tidies && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources)) removeUnusedImages(job);
@@ -147,21 +145,25 @@ void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
     }
 }
 
-void runWriter(const SaveJob& job) {
+bool runWriter(const SaveJob& job) {
     if (isIncremental(job.flags)) return QDDocWriteIncremental(job);
-    if (job.linearizes)
-        QDDocWriteLinearized(job);
-    else
-        QDDocWriteFull(job);
+    return job.linearizes ? QDDocWriteLinearized(job) : QDDocWriteFull(job);
 }
 
-void runAnnouncedWriter(const SaveJob& job, QDDocSaveParams& params) {
-    const auto tell = [&](auto notify) {
-        const HostCall call(job);
-        notify();
-    };
-    runAnnounced([&] { tell([&] { Notify_PDDocWillWriteFile(job.doc, &params); }); }, [&] { runWriter(job); },
-                 [&](QUErrorCode failure) { tell([&] { Notify_PDDocDidWriteFile(job.doc, failure); }); });
+/// False, with nothing saved, if a host has changed the document on the way.
+bool writeOnce(SaveJob& job, MetadataUpdate& metadata) {
+    makeDraft(job);
+    const ScopeExit dropDraft([&] { job.draft.reset(); });
+    prepareDraft(job, metadata);
+    return runWriter(job);
+}
+
+void write(SaveJob& job, MetadataUpdate& metadata) {
+    if (writeOnce(job, metadata)) return;
+    job.callsHost = job.hostHasEdited = false;
+    job.imageUses.clear();
+    // Objects are still reported to the host, but have to stay as they are.
+    require(writeOnce(job, metadata));
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
@@ -184,20 +186,21 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     requireSoundFile(doc);
     MetadataUpdate metadata(job);
     callPreSaveProcedure(job);
+    settleHybridOption(job);
     listEmbeddedFiles(doc);
 
-    makeDraft(job);
-    prepareDraft(job, metadata);
     if (job.announcesWriting)
-        runAnnouncedWriter(job, params);
+        runAnnounced([&] { Notify_PDDocWillWriteFile(doc, &params); }, [&] { write(job, metadata); },
+                     [&](QUErrorCode failure) { Notify_PDDocDidWriteFile(doc, failure); });
     else
-        runWriter(job);
-    if (!job.has(QDSaveCopy)) {
-        metadata.documentHasMoved();
-        if (job.tidies && !isIncremental(job.flags)) forgetOrphans(doc);
-        if (job.hostHasEdited) QabDocSetDirty(job.objects, true);
-    }
+        write(job, metadata);
+
+    for (const QabObj object : job.reported) QabObjSetMark(object, false);
+    if (job.optimizesImages()) doc->saveSettings.imageQualityPercent.reset();
     doc->saveSettings.revisionLabel.reset();
+    if (job.has(QDSaveCopy)) return;
+    metadata.documentHasMoved();
+    if (job.tidies && !isIncremental(job.flags)) forgetOrphans(doc);
 }
 
 }  // namespace

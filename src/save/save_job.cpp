@@ -9,13 +9,13 @@
 namespace nimbrel {
 
 void SaveJob::checkCancelled() const {
-    if (!canBeCancelled || !params.cancelProc) return;
+    if (!callsHost || !canBeCancelled || !params.cancelProc) return;
     const HostCall call(*this);
     require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
 }
 
 void SaveJob::setProgress(int32_t percent) const {
-    if (!params.monitor || !params.monitor->setCurrentValue) return;
+    if (!callsHost || !params.monitor || !params.monitor->setCurrentValue) return;
     const HostCall call(*this);
     params.monitor->setCurrentValue(percent, params.monitorClient);
 }

@@ -41,6 +41,8 @@ struct SaveJob {
     bool announcesWriting = false;
     /// The interface promises that a save in the midst of work runs to its end.
     bool canBeCancelled = false;
+    /// Streams without a filter, or with a weaker one, get Flate.
+    bool compresses = false;
     /// In the midst of work, only documents on the default file system can be updated.
     bool updatesOnlyDefaultFileSys = false;
 
@@ -61,11 +63,16 @@ struct SaveJob {
 
     LoadWatch loads{*doc->objects};
 
-    /// While the save was under way.
+    /// Off while the file is written again, since a host's procedure has changed the document.
+    bool callsHost = true;
+    /// Since the draft was made. What has been written may then lack objects, and is dropped.
     mutable bool hostHasEdited = false;
+    /// The marked objects that the host has been told of.
+    std::vector<QabObj> reported = {};
 
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
+    bool optimizesImages() const { return linearizes && has(QDSaveOptimize); }
 
     /// Throws when the host wants the save to stop.
     void checkCancelled() const;

@@ -24,8 +24,8 @@ Objects untidyDocument() {
         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 99 99]/Rotate 90>>",
         "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 7 0 R/Annots[<</Rect[0 0 9 9]>>13 0 R]>>",
         "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources 7 0 R>>",
-        stream("", "q 90 0 0 90 5 5 cm /A Do Q 50 20 m 60 20 l 60 30 l 50 30 l 50 25 l 55 25 l f" +
-                       std::string(200, ' ')),
+        stream("",
+               "q 90 0 0 90 5 5 cm /A Do Q 50 20 m 60 20 l 60 30 l 50 30 l 50 25 l 55 25 l f" + std::string(200, ' ')),
         stream("", "q 90 0 0 90 5 5 cm /B Do Q"),
         "<</ProcSet[/PDF]/XObject 8 0 R>>",
         "<</A 9 0 R/B 10 0 R/C 11 0 R>>",
@@ -108,7 +108,6 @@ struct Visitor {
 };
 
 TEST(OpenDocument, KeepsWhatAHostDoesToItsPagesMeanwhile) {
-    constexpr const char* before = "Page1|Page2|Page3|";
     const struct {
         const char* what;
         void (*act)(QDDoc doc);
@@ -123,7 +122,7 @@ TEST(OpenDocument, KeepsWhatAHostDoesToItsPagesMeanwhile) {
                  QDPageReleaseQDEContent(page.get());
              }
          },
-         before},
+         "Page1|Page2|Page3|"},
         {"insert",
          [](QDDoc doc) {
              QDDocInsertPages(doc, 0, TestDoc(numberedPages(9)), 8, 1, 0, nullptr, nullptr, nullptr, nullptr);
@@ -140,8 +139,6 @@ TEST(OpenDocument, KeepsWhatAHostDoesToItsPagesMeanwhile) {
             setTitle(doc, "edited");
             Visitor visitor{[&, act = act] { act(doc); }, 4};
             save(doc, "", kind.flags, kind.options, {.cancelProc = Visitor::visit, .cancelClient = &visitor});
-            EXPECT_EQ(pagesOf(doc.file().path()), before);
-            save(doc, "", 0);
             EXPECT_EQ(pagesOf(doc.file().path()), after);
             EXPECT_TRUE(passesCheck(doc.file().path()));
         }

@@ -98,9 +98,9 @@ TEST(Sequence, EditsOfAHostsProcedureOutlastACopy) {
 }
 
 TEST(Sequence, EditsOfAProgressCallbackAreInTheFileOrStillToBeSaved) {
-    static QabObj page;
     static int calls;
-    const QDProgressMonitor editing{.size = sizeof editing, .setCurrentValue = [](int32_t, void*) {
+    const QDProgressMonitor editing{.size = sizeof editing, .setCurrentValue = [](int32_t, void* doc) {
+                                        const QabObj page = QDDocGetPageObjByNum(static_cast<QDDoc>(doc), 0);
                                         const QabDoc objects = QabObjGetDoc(page);
                                         QabDictPut(page, "Calls"_atom, QabNewInteger(objects, true, ++calls));
                                         QabDictPut(QabStreamDict(get(page, atom::Contents)), "Calls"_atom,
@@ -111,9 +111,8 @@ TEST(Sequence, EditsOfAProgressCallbackAreInTheFileOrStillToBeSaved) {
             SCOPED_TRACE(formatted("%s, clean %d", kind.name, isClean));
             const TestDoc doc(richDocument());
             if (!isClean) setTitle(doc, "edited");
-            page = doc.obj(3);
             calls = 0;
-            save(doc, "", kind.flags, kind.options, {.monitor = &editing});
+            save(doc, "", kind.flags, kind.options, {.monitor = &editing, .monitorClient = doc.get()});
             save(doc, "", 0);
 
             const TestDoc saved(readFile(doc.file().path()), Repair::Refused);

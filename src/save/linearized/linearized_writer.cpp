@@ -28,10 +28,14 @@ bool areDistinctObjects(std::span<const QabObj> pages, QabObj catalog) {
         pages, [&](QabObj page) { return handle::isIndirect(page) && isDict(page) && seen.insert(page); });
 }
 
-/// False, with nothing saved, if that cannot be done or would lose an edit.
-bool writeLinearized(const SaveJob& job) {
+}  // namespace
+
+bool QDDocWriteLinearized(const SaveJob& job) {
     const std::span<const QabObj> pages = job.pages;
-    if (!areDistinctObjects(pages, catalogOf(job.doc))) return false;
+    if (!areDistinctObjects(pages, catalogOf(job.doc))) {
+        job.params.flags &= ~QDSaveLinearized;
+        return QDDocWriteFull(job);
+    }
 
     const Layout layout = chooseLayout(job);
     NewFile file(job, chooseVersion(job, layout));
@@ -47,19 +51,8 @@ bool writeLinearized(const SaveJob& job) {
     const ObjectOrder order = orderObjects(request, progress);
     const NumberPlan plan = planNumbers(request, order);
     assembleLinearizedFile(job, file, request, order, plan, progress);
-    // The document is read afresh from the new file, which may lack what a host has changed meanwhile.
-    if (job.hostHasEdited && !job.has(QDSaveCopy)) return false;
-    file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
-                [&] { rebindNewNumbers(job.doc, plan.numberMap); });
-    return true;
-}
-
-}  // namespace
-
-void QDDocWriteLinearized(const SaveJob& job) {
-    if (writeLinearized(job)) return;
-    job.params.flags &= ~QDSaveLinearized;
-    QDDocWriteFull(job);
+    return file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
+                       [&] { rebindNewNumbers(job.doc, plan.numberMap); });
 }
 
 }  // namespace nimbrel
