@@ -85,7 +85,7 @@ size_t firstBlackByte(std::span<const uint8_t> row, size_t index) {
         if (eight != 0) break;
     }
     while (index < row.size() && row[index] == 0) ++index;
-    return index;
+    return std::min(index, row.size());
 }
 
 Bitmap bitmapOfSize(int64_t width, int64_t height, Memory memory) {

@@ -19,6 +19,8 @@ public:
     int32_t width() const { return width_; }
     int32_t height() const { return height_; }
     size_t stride() const { return stride_; }
+    /// The rows that hold pixels. Without a width there are none, however high the bitmap is.
+    int32_t rows() const { return width_ > 0 ? height_ : 0; }
     std::span<const uint8_t> bytes() const { return bytes_; }
     Memory memory() const { return bytes_.get_allocator().resource(); }
 

@@ -115,7 +115,7 @@ TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
         bool isWhole;
     } cases[] = {
         {"a sound page", soundRegion, bar, true},
-        {"a page without a region", "", nothing, false},
+        {"a blank page", "", nothing, true},
         {"a damaged segment before a sound one", unknownKind + soundRegion, bar, false},
         {"a damaged segment after a sound one", soundRegion + absentReference, bar, false},
         {"a region that is cut short", soundRegion.substr(0, soundRegion.size() - 2), bar, false},

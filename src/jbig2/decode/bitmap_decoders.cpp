@@ -35,12 +35,16 @@ public:
 
     bool none() const { return moved_.empty(); }
 
-    void advanceTo(int64_t index, int64_t y) {
+    /// False if all are white for the next eight pixels. Those that are yet to be decoded count as such.
+    bool advanceTo(int64_t index, int64_t y) {
+        uint8_t anyBlack = 0;
         for (size_t i = 0; i < moved_.size(); ++i) {
             const auto& [bit, place, inReference] = moved_[i];
             pixels_[i] = inReference ? pixelsAt(reference_.row(y - dy_ + place.dy), 8 * index - dx_ + place.dx)
                                      : pixelsAt(bitmap_.row(y + place.dy), 8 * index + place.dx);
+            anyBlack |= pixels_[i];
         }
+        return anyBlack != 0;
     }
 
     /// Puts them into the context at a position of the windows. `current` is the window of the row being coded.
@@ -78,30 +82,46 @@ public:
           moved_(contexts, bitmap, reference, dx, dy) {}
 
     void decode(int32_t y) {
-        if (!moved_.none()) return decodeRow(y, [](auto&&...) { return std::nullopt; });
+        if (!moved_.none()) return decodeRow(y, /*isAllCoded=*/true, [](auto&&...) { return std::nullopt; });
         Run run(decoder_);
         Windows windows = start_;
         windows.startRow(y);
         const std::span<uint8_t> row = bitmap_.row(y);
         size_t whiteUntil = 0;
-        int64_t codedBytes = 0;
+        RowPrice price(cost::jbig2Pixel);
         for (size_t index = 0; index < row.size(); ++index) {
             const int pixels = pixelsIn(index);
             if (!windows.advanceTo(index) && run.takeZeros(states_[0], pixels)) {
                 if constexpr (!taps[0].inReference) index += passWhite(run, windows, index, whiteUntil);
                 continue;
             }
-            ++codedBytes;
+            price.addByte();
             row[index] = decodeByte(run, windows, pixels);
         }
-        spendWork(cost::run + codedBytes * 8 * cost::jbig2Pixel);
+        price.pay();
     }
 
     /// `colourOf` may know the colour of a pixel, by the index of its byte and its position in the windows.
-    void decode(int32_t y, auto colourOf) { decodeRow(y, colourOf); }
+    void decode(int32_t y, auto colourOf) { decodeRow(y, /*isAllCoded=*/false, colourOf); }
 
 private:
     using Run = ArithmeticDecoder::Run;
+
+    /// Counts the work on a row: on the way too, as it may be as long as all that the decoder may hold.
+    class RowPrice {
+    public:
+        explicit RowPrice(int64_t pixel) : byte_(8 * pixel) {}
+        void addByte() {
+            if ((unpaid_ += byte_) >= paidAtOnce) pay();
+        }
+        void pay() { spendWork(std::exchange(unpaid_, cost::run)); }
+
+    private:
+        static constexpr int64_t paidAtOnce = 2000;
+
+        int64_t byte_;
+        int64_t unpaid_ = cost::run;
+    };
 
     int pixelsIn(size_t index) const { return int(std::min<size_t>(8, bitmap_.width() - 8 * index)); }
 
@@ -138,15 +158,18 @@ private:
     }
 
     /// Looks at every pixel by itself, as those may be known or have moved.
-    void decodeRow(int32_t y, auto colourOf) {
+    void decodeRow(int32_t y, bool isAllCoded, auto colourOf) {
         Run run(decoder_);
         Windows windows = start_;
         windows.startRow(y);
         const std::span<uint8_t> row = bitmap_.row(y);
+        constexpr int64_t pixelByItself = 20;
+        RowPrice price(pixelByItself);
         for (size_t index = 0; index < row.size(); ++index) {
-            windows.advanceTo(index);
-            moved_.advanceTo(index, y);
+            const bool seesBlack = windows.advanceTo(index) | moved_.advanceTo(index, y);
             const int pixels = pixelsIn(index);
+            if (isAllCoded && !seesBlack && run.takeZeros(states_[0], pixels)) continue;
+            price.addByte();
             for (int position = Windows::firstPixel; position > Windows::firstPixel - pixels; --position) {
                 std::optional<bool> colour = colourOf(windows, index, position);
                 if (!colour) {
@@ -158,7 +181,7 @@ private:
             }
             row[index] = uint8_t(windows.currentRow() >> 8);
         }
-        spendWork(cost::run + int64_t{bitmap_.width()} * cost::jbig2Pixel);
+        price.pay();
     }
 
     ArithmeticDecoder& decoder_;
@@ -209,7 +232,7 @@ void GenericDecoder::decode(ArithmeticDecoder& decoder, Bitmap& bitmap, bool isT
     withTemplate(template_, [&](auto number) {
         RowDecoder<genericTaps<number>> rows(decoder, contexts_, bitmap, bitmap);
         bool repeats = false;
-        for (int32_t y = 0; y < bitmap.height(); ++y) {
+        for (int32_t y = 0; y < bitmap.rows(); ++y) {
             repeats ^= isTypical && decoder.decode(contexts_.states[typicalGenericRow[number]]);
             if (!repeats) {
                 rows.decode(y);
@@ -223,7 +246,7 @@ void GenericDecoder::decode(ArithmeticDecoder& decoder, Bitmap& bitmap, bool isT
 void GenericDecoder::decodeBeside(ArithmeticDecoder& decoder, Bitmap& bitmap, const Bitmap& skip) {
     withTemplate(template_, [&](auto number) {
         RowDecoder<genericTaps<number>> rows(decoder, contexts_, bitmap, bitmap);
-        for (int32_t y = 0; y < bitmap.height(); ++y)
+        for (int32_t y = 0; y < bitmap.rows(); ++y)
             rows.decode(y, [&](const auto&, size_t index, int position) {
                 const bool isSkipped = skip.row(y)[index] >> (position - 8) & 1;
                 return isSkipped ? std::optional(false) : std::nullopt;
@@ -245,7 +268,7 @@ void RefinementDecoder::decodeRows(ArithmeticDecoder& decoder, Bitmap& bitmap, c
                                    int64_t dy, bool isTypical) {
     RowDecoder<taps> rows(decoder, contexts_, bitmap, reference, dx, dy);
     bool keepsColours = false;
-    for (int32_t y = 0; y < bitmap.height(); ++y) {
+    for (int32_t y = 0; y < bitmap.rows(); ++y) {
         keepsColours ^= isTypical && decoder.decode(contexts_.states[typicalRefinementRow[template_]]);
         if (keepsColours) {
             rows.decode(y, [](const auto& windows, size_t, int position) { return colourAround(windows, position); });
@@ -267,11 +290,11 @@ void RefinementDecoder::decode(ArithmeticDecoder& decoder, Bitmap& bitmap, const
 size_t decodeMmr(ByteView data, Bitmap& bitmap) {
     constexpr uint32_t endOfBlock = 0x001001;
     constexpr int endOfBlockBits = 24;
-    if (bitmap.width() == 0) return 0;
+    if (bitmap.rows() == 0) return 0;
     require(FaxRow::isValidWidth(bitmap.width()), error::BadObject);
     MemoryStream source(data);
     FaxReader reader(source, bitmap.width());
-    for (int32_t y = 0; y < bitmap.height(); ++y) {
+    for (int32_t y = 0; y < bitmap.rows(); ++y) {
         const bool isSound = reader.readRow(/*twoDimensional=*/true);
         reader.row().forEachBlackRun([&](int32_t start, int32_t end) { bitmap.setRun(y, start, end - 1); });
         require(isSound, error::BadObject);

@@ -235,7 +235,6 @@ void Decoder::show(const Bitmap& region, const Place& place, bool isWhole) {
     // The white of what is missing must not wipe out what is there.
     const bool keepsPage = isWhole || place.combination == Combination::Xor;
     page_->combine(region, place.x, place.y, keepsPage ? place.combination : Combination::Or);
-    hasRegion_ = true;
 }
 
 void Decoder::keep(const Segment& segment, Result result) {

@@ -30,7 +30,7 @@ public:
     const Bitmap* page() const { return page_ ? &*page_ : nullptr; }
 
     /// False if something was left out, which may be all.
-    bool isWhole() const { return hasRegion_ && !hasFailed_; }
+    bool isWhole() const { return !hasFailed_; }
 
 private:
     using Result = std::variant<SymbolDictionary, Patterns, JB2_Huffman_Table, Bitmap>;
@@ -64,7 +64,6 @@ private:
     std::optional<Bitmap> page_;
     bool hasKnownHeight_ = true;
     bool isBlack_ = false;
-    bool hasRegion_ = false;
     bool hasFailed_ = false;
 };
 

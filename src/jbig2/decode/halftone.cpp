@@ -17,8 +17,8 @@ struct Grid {
           y(int32_t(segment.u32())),
           stepX(segment.u16()),
           stepY(segment.u16()) {
-        // Without any patterns to choose from, nothing else would bound it.
-        require(uint64_t{width} * height <= 8 * limit::jbig2Bytes, error::OutOfMemory);
+        // With a single pattern there are no planes whose memory would bound it.
+        require(uint64_t{std::max(width, 1u)} * height <= 8 * limit::jbig2Bytes, error::OutOfMemory);
     }
 
     int64_t xOf(int64_t column, int64_t row) const { return (x + row * stepY + column * stepX) >> 8; }
@@ -58,6 +58,7 @@ public:
                 if (isHidden(column, row)) continue;
                 size_t shade = 0;
                 for (const Bitmap& plane : planes_) shade = shade << 1 | plane.pixel(column, row);
+                spendWork(int64_t{patterns_[0].height()} * cost::run);
                 target_.combine(patterns_[std::min(shade, patterns_.size() - 1)], grid_.xOf(column, row),
                                 grid_.yOf(column, row), combination);
             }
@@ -75,7 +76,7 @@ private:
 
     Bitmap hiddenCells() const {
         Bitmap cells = newPlane();
-        for (int32_t row = 0; row < cells.height(); ++row) {
+        for (int32_t row = 0; row < cells.rows(); ++row) {
             spendWork(cost::plainRun(grid_.width));
             for (int32_t column = 0; column < cells.width(); ++column)
                 if (isHidden(column, row)) cells.flip(column, row);

@@ -160,8 +160,8 @@ private:
         Bitmap all = bitmapOfSize(width, height_, memory_);
         if (size > 0) {
             decodeMmr(data, all);
-        } else if (stride > 0) {
-            for (int32_t y = 0; y < all.height(); ++y) all.setRow(y, &data[y * stride]);
+        } else {
+            for (int32_t y = 0; y < all.rows(); ++y) all.setRow(y, &data[y * stride]);
         }
         int64_t left = 0;
         for (const int64_t symbolWidth : widths) {

@@ -5,6 +5,8 @@
 namespace nimbrel::jbig2 {
 namespace {
 
+constexpr int64_t costOfInstance = 10 * cost::run;
+
 class TextDrawing {
 public:
     TextDrawing(SymbolReader& reader, const TextLayout& layout, std::span<const Bitmap* const> symbols,
@@ -65,7 +67,7 @@ private:
         const int64_t x = layout_.isTransposed ? row : column_, y = layout_.isTransposed ? column_ : row;
         target_.combine(symbol, isRight ? x - width : x, isBottom ? y - height : y, layout_.combination);
         if (!movesFirst) moveBy(column_, length);
-        spendWork(4 * cost::run + symbol.height() * cost::run);
+        spendWork(costOfInstance + symbol.rows() * cost::plainRun(symbol.width() / 8));
     }
 
     SymbolReader& reader_;
