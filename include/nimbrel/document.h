@@ -57,7 +57,7 @@ NIMBREL_API QDDoc QDDocOpenFromQUFileEx(QUFile file, QDAuthProcEx authorize, voi
 NIMBREL_API QDDoc QDDocOpenByDoc(QDDoc doc, uint32_t length);
 
 /** Opens an http or https URL. Unless `readWhole` is set, a linearized file is fetched only as far as it is used.
- *  Raises QUErrFileOpenFailed when the URL cannot be opened, and QUErrUserStop when `cancel` stops a download. */
+ *  Raises QUErrFileOpenFailed when the URL cannot be opened, and QUErrUserStop when `cancel` ends a transfer. */
 NIMBREL_API QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel,
                                    void* clientData);
 

@@ -18,6 +18,7 @@
 #include "document/page_work.h"
 #include "document/progress.h"
 #include "document/remote.h"
+#include "support/files/waiting.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
 
@@ -56,9 +57,13 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     reservePages(insertion, numbers);
     ResourceReuse resources(insertion.destination, insertion.copies);
     for (const InsertedPage& page : insertion.pages) resources.offerTo(page.source);
-    QDDocMergeFormFields(insertion);
-    if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
-    if (!copyPages(insertion, progress, host)) return false;
+    bool copied = false;
+    runUnlessStopped(host.cancel, host.cancelData, [&] {
+        QDDocMergeFormFields(insertion);
+        if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
+        copied = copyPages(insertion, progress, host);
+    });
+    if (!copied) return false;
     // The host may have deleted pages meanwhile.
     insertion.after = std::min(insertion.after, QDDocGetNumPages(insertion.destination) - 1);
     linkPages(insertion);

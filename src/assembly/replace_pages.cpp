@@ -13,6 +13,7 @@
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
+#include "support/files/waiting.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -103,8 +104,10 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const WorkBudget budget(workAllowedFor(source->objects));
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
-                         replaceWithLayers(replacement,
-                                           [&] { replacePages(replacement, progress, cancel, cancelData); });
+                         replaceWithLayers(replacement, [&] {
+                             runUnlessStopped(cancel, cancelData,
+                                              [&] { replacePages(replacement, progress, cancel, cancelData); });
+                         });
                          replacement.resources.keep();
                          replacement.cleanUp.finish();
                          budget.check();

@@ -5,6 +5,7 @@
 #include "objects/streams/whole_stream.h"
 #include "support/checked.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -154,8 +155,10 @@ private:
 }  // namespace
 
 const QCColorSpaceRec* QCColorSpaceFromObj(QCColorContext* context, QabObj object) {
-    const std::lock_guard lock(context->lock);
-    return ColorSpaceParser(*context).parse(object);
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(context->lock);
+        return ColorSpaceParser(*context).parse(object);
+    });
 }
 
 }  // namespace nimbrel

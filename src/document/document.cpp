@@ -6,9 +6,11 @@
 
 #include <algorithm>
 
+#include "document/damaged_file.h"
 #include "document/pages/page.h"
 #include "document/remote.h"
 #include "document/resources/resource_cache.h"
+#include "objects/document_record.h"
 
 namespace nimbrel {
 namespace {
@@ -23,6 +25,12 @@ void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* da
         attempt([&] { handler->freeSecurityData(doc, data); });
     else
         QUfree(data);
+}
+
+void requireSoundFile(QDDoc doc) {
+    require(!doc->attachments.find<DamagedFile>(), error::FileIO);
+    const std::lock_guard lock(lockOf(doc->objects));
+    doc->objects->sourceSeal.check(doc->objects->source);
 }
 
 std::string diPathOf(QUFile file) { return diPathOf(QUFileGetFileSys(file), pathOf(file)); }

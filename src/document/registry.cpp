@@ -61,6 +61,11 @@ QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
     return nullptr;
 }
 
+void stopSharing(QDDoc doc) {
+    const std::lock_guard lock(registry().lock);
+    doc->shareable = false;
+}
+
 bool changeFile(QDDoc doc, FilePtr file) {
     std::string diPath = valueOr(std::string(), [&] { return diPathOf(file.get()); });
     const std::lock_guard lock(registry().filesLock);

@@ -21,6 +21,9 @@ bool QDDocIsRegistered(QDDoc doc);
 /// host's own file is shared only over that very file.
 QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file);
 
+/// Lets no later open of the same file find the document.
+void stopSharing(QDDoc doc);
+
 // Other threads look at every document's file when they open one, so these have a lock.
 
 /// Makes `file` the one that an open document reads and owns. Returns whether it owned the old one, which stays open.

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "document/document.h"
+#include "objects/marks.h"
 #include "objects/read/remote.h"
 #include "objects/read/xref.h"
 #include "support/atoms.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -24,8 +26,9 @@ bool request(QabDoc objects, const std::vector<ObjectGroup*>& groups) {
 
 /// Fetches a group with the shared groups that it needs, in one request and only once.
 bool fetch(QDDoc doc, ObjectGroup& group) {
-    if (group.fetched) return true;
-    return valueOr(false, [&] {
+    const auto fetchMissing = [&] {
+        const std::lock_guard lock(lockOf(doc->objects));
+        if (group.fetched) return true;
         std::vector<ObjectGroup>& shared = doc->hints->shared;
         std::vector<ObjectGroup*> missing = {&group};
         for (const uint32_t index : group.sharedGroups)
@@ -33,13 +36,15 @@ bool fetch(QDDoc doc, ObjectGroup& group) {
         if (!request(doc->objects, missing)) return false;
         for (ObjectGroup* each : missing) each->fetched = true;
         return true;
-    });
+    };
+    return valueOr(false, [&] { return waitingUnlocked(fetchMissing); });
 }
 
-bool fetchIfListed(QDDoc doc, std::optional<ObjectGroup> QDHintTables::*table, bool whenUnlisted) {
+/// What the hints do not list is read object by object, when it is used.
+bool fetchIfListed(QDDoc doc, std::optional<ObjectGroup> QDHintTables::*table) {
     if (!doc->hints) return true;
     std::optional<ObjectGroup>& group = *doc->hints.*table;
-    return group ? fetch(doc, *group) : whenUnlisted;
+    return !group || fetch(doc, *group);
 }
 
 }  // namespace
@@ -60,27 +65,27 @@ bool QDDocRemoteFetchPage(QDDoc doc, int32_t number) {
     return size_t(number) >= doc->hints->pages.size() || fetch(doc, doc->hints->pages[number]);
 }
 
-bool QDDocRemoteFetchForm(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::form, /*whenUnlisted=*/true); }
+bool QDDocRemoteFetchForm(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::form); }
 
-bool QDDocRemoteFetchDests(QDDoc doc) {
-    return fetchIfListed(doc, &QDHintTables::destinations, /*whenUnlisted=*/false);
-}
+bool QDDocRemoteFetchDests(QDDoc doc) { return fetchIfListed(doc, &QDHintTables::destinations); }
 
 bool QDDocRemoteFetchGroup(QDDoc doc, QUAtom which) {
     switch (which) {
-        case atom::Info: return fetchIfListed(doc, &QDHintTables::info, /*whenUnlisted=*/false);
-        case atom::Outlines: return fetchIfListed(doc, &QDHintTables::outlines, /*whenUnlisted=*/true);
-        case atom::Thread: return fetchIfListed(doc, &QDHintTables::threads, /*whenUnlisted=*/false);
+        case atom::Info: return fetchIfListed(doc, &QDHintTables::info);
+        case atom::Outlines: return fetchIfListed(doc, &QDHintTables::outlines);
+        case atom::Thread: return fetchIfListed(doc, &QDHintTables::threads);
         default: return false;
     }
 }
 
 std::optional<QabObj> QDDocRemoteGetThumbObj(QDDoc doc, int32_t number) {
-    if (number < 0 || number >= doc->pageTable.size()) return std::nullopt;
+    if (!doc->hints || size_t(number) >= doc->hints->pages.size()) return std::nullopt;
+    // Someone may have given the page another one.
+    if (QabObjIsChanged(QabDocMakeRef(doc->objects, doc->hints->pages[number].firstObject, 0))) return std::nullopt;
     auto& thumbnails = doc->hints->thumbnails;
     const auto thumbnail = std::ranges::lower_bound(thumbnails, uint32_t(number), {}, &QDHintTables::Thumbnail::page);
     if (thumbnail == thumbnails.end() || thumbnail->page != uint32_t(number)) return std::nullopt;
-    if (!fetch(doc, doc->hints->sharedByThumbnails) || !fetch(doc, thumbnail->group)) return std::nullopt;
+    require(fetch(doc, doc->hints->sharedByThumbnails) && fetch(doc, thumbnail->group), error::FileTimeout);
     return QabDocMakeRef(doc->objects, thumbnail->group.firstObject, 0);
 }
 

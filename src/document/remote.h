@@ -1,7 +1,7 @@
 // Fetching the parts of a linearized file before their objects are used.
 //
-// For a document that is not browsed remotely everything is at hand, and the fetches answer true. They never fail;
-// false means that the bytes could not be had.
+// For a document that is not browsed remotely everything is at hand, and the fetches answer true. What no
+// hint lists is read as it is used, and counts as fetched. False means that the bytes could not be had.
 #pragma once
 
 #include <nimbrel/types.h>
@@ -19,12 +19,12 @@ void QDDocStopRemoteBrowse(QDDoc doc);
 
 bool QDDocRemoteFetchPage(QDDoc doc, int32_t number);
 bool QDDocRemoteFetchForm(QDDoc doc);
-/// False when the hints do not list the named destinations.
 bool QDDocRemoteFetchDests(QDDoc doc);
-/// `which` is Info, Outlines or Thread. False when the hints do not list it, except for the outline.
+/// `which` is Info, Outlines or Thread.
 bool QDDocRemoteFetchGroup(QDDoc doc, QUAtom which);
 
-/// The thumbnail of a page of a document that is browsed remotely; nothing when the hints list none.
+/// The thumbnail of a page that is as it was in the file, without reading the page; nothing when the hints list none.
+/// Fails if it cannot be had.
 std::optional<QabObj> QDDocRemoteGetThumbObj(QDDoc doc, int32_t number);
 
 }  // namespace nimbrel

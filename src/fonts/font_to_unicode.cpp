@@ -8,6 +8,7 @@
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 #include "support/text/code_pages.h"
 
 namespace nimbrel {
@@ -70,10 +71,12 @@ std::optional<char16_t> firstUnitOf(const ToUnicodeEntry* entry, uint32_t code) 
 }  // namespace
 
 std::shared_ptr<const ToUnicodeMap> toUnicodeOf(const QDFontRec* font) {
-    const std::lock_guard lock(font->lock);
-    if (!font->toUnicode)
-        font->toUnicode = std::make_shared<ToUnicodeMap>(complete([&] { return readToUnicode(*font); }));
-    return font->toUnicode;
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(font->lock);
+        if (!font->toUnicode)
+            font->toUnicode = std::make_shared<ToUnicodeMap>(complete([&] { return readToUnicode(*font); }));
+        return font->toUnicode;
+    });
 }
 
 bool hasUnicodeCMap(const QDFontRec* font) {

@@ -7,6 +7,7 @@
 #include "geometry/public_types.h"
 #include "support/atoms.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -141,9 +142,11 @@ std::optional<bool> QDFontIsFixedPitch(const QDFontRec* font) {
 
 Widths widthsByCode(const QDFontRec* font) {
     if (font->cid) {
-        const std::lock_guard lock(font->lock);
-        if (!font->widthsByCode) font->widthsByCode = complete([&] { return compositeWidthsByCode(*font); });
-        return *font->widthsByCode;
+        return waitingUnlocked([&] {
+            const std::lock_guard lock(font->lock);
+            if (!font->widthsByCode) font->widthsByCode = complete([&] { return compositeWidthsByCode(*font); });
+            return *font->widthsByCode;
+        });
     }
     Widths widths = font->widths;
     std::ranges::transform(font->type3Widths, widths.begin(),

@@ -9,6 +9,7 @@
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -109,11 +110,13 @@ YRipRect type3GlyphBox(const QDFontRec& font) {
 }
 
 const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName) {
-    const std::lock_guard lock(font->lock);
-    const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &GlyphProc::name);
-    if (glyph == font->glyphProcs.end() || glyph->name != glyphName) return nullptr;
-    if (!glyph->loaded) load(*glyph);
-    return &*glyph;
+    return waitingUnlocked([&]() -> const GlyphProc* {
+        const std::lock_guard lock(font->lock);
+        const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &GlyphProc::name);
+        if (glyph == font->glyphProcs.end() || glyph->name != glyphName) return nullptr;
+        if (!glyph->loaded) load(*glyph);
+        return &*glyph;
+    });
 }
 
 }  // namespace nimbrel

@@ -4,6 +4,7 @@
 #include <nimbrel/notifications.h>
 
 #include "content/page/progressive.h"
+#include "document/damaged_file.h"
 #include "document/page_work.h"
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
@@ -128,9 +129,20 @@ QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
     return doc.release();
 }
 
+QDDoc findSharedDocument(QUFile file) {
+    const std::string diPath = diPathOf(file);
+    while (const QDDoc doc = QDDocRegistryFind(diPath, file)) {
+        if (attempt([&] { requireSoundFile(doc); }) == 0) return doc;
+        // Another program has written over its file, which is a new one to whoever opens it now.
+        stopSharing(doc);
+        QDDocClose(doc);
+    }
+    return nullptr;
+}
+
 QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
     require(file != nullptr);
-    if (const QDDoc shared = request.reuse ? QDDocRegistryFind(diPathOf(file), file) : nullptr) return shared;
+    if (const QDDoc shared = request.reuse ? findSharedDocument(file) : nullptr) return shared;
 
     const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);

@@ -18,6 +18,9 @@ struct OpenRequest {
     bool announce = true;
 };
 
+/// The open document of the same file, with a new reference; null when there is none that may be shared.
+QDDoc findSharedDocument(QUFile file);
+
 /// Opens a document over a file that stays the caller's.
 QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request);
 

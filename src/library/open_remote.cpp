@@ -4,6 +4,7 @@
 #include "objects/read/open.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -41,7 +42,7 @@ NewDocument openByHints(QUFile file, const OpenRequest& request) {
 }
 
 QDDoc acquireDocumentOver(QUFile file) {
-    const QDDoc doc = QDDocRegistryFind(diPathOf(file), file);
+    const QDDoc doc = findSharedDocument(file);
     if (!doc || doc->file == file) return doc;
     QDDocClose(doc);
     return nullptr;
@@ -62,6 +63,15 @@ FilePtr openUrl(const char* url) {
     return opened;
 }
 
+QDDoc openFromUrl(const char* url, QDAuthProc authorize, bool readWhole, QDCancelProc cancel, void* clientData) {
+    FilePtr file = openUrl(url);
+    const bool browse = !readWhole && looksLinearized(file.get());
+    if (!browse) download(file.get(), cancel, clientData);
+    const QDDoc doc =
+        browse ? QDDocOpenFromRemoteQUFile(file.get(), authorize) : QDDocOpenCore(file.get(), {.authorize = authorize});
+    return handOverFile(doc, std::move(file));
+}
+
 }  // namespace
 }  // namespace nimbrel
 
@@ -80,11 +90,9 @@ QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
 
 QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel, void* clientData) {
     return guarded([&] {
-        FilePtr file = openUrl(url);
-        const bool browse = !readWhole && looksLinearized(file.get());
-        if (!browse) download(file.get(), cancel, clientData);
-        const QDDoc doc = browse ? QDDocOpenFromRemoteQUFile(file.get(), authorize)
-                                 : QDDocOpenCore(file.get(), {.authorize = authorize});
-        return handOverFile(doc, std::move(file));
+        QDDoc doc = nullptr;
+        const auto open = [&] { doc = openFromUrl(url, authorize, readWhole, cancel, clientData); };
+        require(runUnlessStopped(cancel, clientData, open), error::UserStop);
+        return doc;
     });
 }

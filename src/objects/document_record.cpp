@@ -7,6 +7,8 @@
 #include "objects/read/loader.h"
 #include "support/error.h"
 #include "support/files/protected_files.h"
+#include "support/files/url_file_system.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 
@@ -18,6 +20,22 @@ std::atomic<void (*)(QabDoc)> closingProc;
 
 /// Held to fill or clear a slot, and to keep the documents of other threads from closing during a walk.
 std::recursive_mutex tableLock;
+
+/// The caller's lock is let go while the object has to arrive, unless another lock of the same thread is around it.
+void loadAsItArrives(QabDocRec& doc, uint32_t number) {
+    if (!doc.lock.isHeldOnce() || QUFileGetFileSys(doc.source) != QUURLFileSysNew())
+        return QabLoadIndirect(doc, number);
+    doc.lock.unlock();
+    const ScopeExit lockAgain([&] { lockBriefly(doc.lock); });
+    waitingUnlocked([&] {
+        const DocLock lock(doc.lock);
+        // What is read twice counts once.
+        const ScopeExit forgive([&, read = doc.file.bytesLoaded, taken = doc.file.memoryTaken] {
+            if (isWaitPostponed()) std::tie(doc.file.bytesLoaded, doc.file.memoryTaken) = std::tuple(read, taken);
+        });
+        QabLoadIndirect(doc, number);
+    });
+}
 
 void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
     forEachMember(body, [&](QabObj member) { QabDirectSetParent(doc, member, container); });
@@ -129,9 +147,10 @@ DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
     if (DirectSlot* slot = slotOf(doc, object)) return &slot->body;
     QabObjEntry* entry = entryOf(doc, object);
-    if (!entry) return nullptr;
-    if (!entry->body) attempt([&] { QabLoadIndirect(doc, handle::number(object)); });
-    return entry->body.get();
+    if (!entry || entry->body) return entry ? entry->body.get() : nullptr;
+    attempt([&] { loadAsItArrives(doc, handle::number(object)); });
+    entry = entryOf(doc, object);
+    return entry ? entry->body.get() : nullptr;
 }
 
 QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {

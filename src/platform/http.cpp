@@ -29,12 +29,20 @@ public:
         return curl.library_.complete() ? &curl : nullptr;
     }
 
-    decltype(curl_easy_init)* init = library_.find<decltype(curl_easy_init)>("curl_easy_init");
-    decltype(curl_easy_cleanup)* cleanup = library_.find<decltype(curl_easy_cleanup)>("curl_easy_cleanup");
-    decltype(curl_easy_setopt)* setopt = library_.find<decltype(curl_easy_setopt)>("curl_easy_setopt");
-    decltype(curl_easy_perform)* perform = library_.find<decltype(curl_easy_perform)>("curl_easy_perform");
-    decltype(curl_easy_getinfo)* getinfo = library_.find<decltype(curl_easy_getinfo)>("curl_easy_getinfo");
-    decltype(curl_easy_header)* header = library_.find<decltype(curl_easy_header)>("curl_easy_header");
+#define FIND(name) decltype(curl_##name)* name = library_.find<decltype(curl_##name)>("curl_" #name)
+    FIND(easy_init);
+    FIND(easy_cleanup);
+    FIND(easy_setopt);
+    FIND(easy_getinfo);
+    FIND(easy_header);
+    FIND(multi_init);
+    FIND(multi_cleanup);
+    FIND(multi_add_handle);
+    FIND(multi_remove_handle);
+    FIND(multi_perform);
+    FIND(multi_poll);
+    FIND(multi_info_read);
+#undef FIND
 };
 
 /// What a Content-Range header says.
@@ -44,11 +52,22 @@ struct ContentRange {
     std::optional<uint64_t> total;
 };
 
+constexpr std::string_view weakMark = "W/";
+
+/// Servers may call a validator weak in one answer and not in another.
+std::string_view withoutWeakMark(std::string_view validator) {
+    return validator.substr(validator.starts_with(weakMark) ? weakMark.size() : 0);
+}
+
 }  // namespace
 
 class HttpResource::Connection {
 public:
-    Connection(const Curl& curl, CURL* handle, const std::string& url) : curl_(curl), handle_(handle, curl.cleanup) {
+    Connection(const Curl& curl, const std::string& url, bool (*isStopped)())
+        : curl_(curl),
+          isStopped_(isStopped),
+          multi_(curl.multi_init(), curl.multi_cleanup),
+          handle_(curl.easy_init(), curl.easy_cleanup) {
         set(CURLOPT_URL, url.c_str());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
@@ -69,32 +88,42 @@ public:
 
     /// Asks for the whole file, but takes none of it.
     std::optional<uint64_t> announcedLength(Method method) {
-        perform(method, nullptr, 0, 0);
-        curl_off_t length = -1;
-        curl_.getinfo(handle_.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
-        return status() == Whole && length >= 0 ? std::optional<uint64_t>(length) : std::nullopt;
+        wanted_ = {};
+        perform(method, nullptr);
+        return status() == Whole ? contentLength() : std::nullopt;
     }
 
-    /// False when the response broke off or was longer than it may be.
-    bool requestRange(uint64_t offset, uint64_t count, uint64_t fileLength) {
+    /// False when the response broke off, was longer than it may be, or is about another version of the file.
+    bool requestRange(uint64_t offset, uint64_t count, const Version& version) {
+        wanted_ = {&version, count, version.length.value_or(maxUnannouncedBytes)};
         const std::string range = std::to_string(offset) + "-" + std::to_string(offset + count - 1);
-        return perform(Method::Get, range.c_str(), count, fileLength) == CURLE_OK;
+        // A server that has another version by now sends all of it, and what has arrived tells that it has.
+        std::string condition = "If-Range: " + version.validator;
+        curl_slist ifRange = {condition.data(), nullptr};
+        if (!version.validator.empty() && !version.validator.starts_with(weakMark)) noCache_.next = &ifRange;
+        const CURLcode result = perform(Method::Get, range.c_str());
+        noCache_.next = nullptr;
+        return result == CURLE_OK && isAbout(version);
     }
 
     long status() const {
         long code = 0;
-        curl_.getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &code);
+        curl_.easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &code);
         return code;
     }
 
+    /// Empty when the answer has no such header.
+    std::string header(const char* name) const {
+        curl_header* found = nullptr;
+        const bool isThere = curl_.easy_header(handle_.get(), name, 0, CURLH_HEADER, -1, &found) == CURLHE_OK;
+        return isThere ? found->value : "";
+    }
+
     std::optional<ContentRange> contentRange() const {
-        curl_header* header = nullptr;
-        if (curl_.header(handle_.get(), "Content-Range", 0, CURLH_HEADER, -1, &header) != CURLHE_OK)
-            return std::nullopt;
         ContentRange range;
         uint64_t total = 0;
-        const int fields =
-            std::sscanf(header->value, "bytes %" SCNu64 "-%" SCNu64 "/%" SCNu64, &range.first, &range.last, &total);
+        const int fields = std::sscanf(header("Content-Range").c_str(), "bytes %" SCNu64 "-%" SCNu64 "/%" SCNu64,
+                                       &range.first, &range.last, &total);
         if (fields == 3) range.total = total;
         return fields >= 2 ? std::optional(range) : std::nullopt;
     }
@@ -104,25 +133,55 @@ public:
 private:
     template <class Value>
     void set(CURLoption option, Value value) {
-        curl_.setopt(handle_.get(), option, value);
+        curl_.easy_setopt(handle_.get(), option, value);
     }
 
-    CURLcode perform(Method method, const char* range, uint64_t partLimit, uint64_t wholeLimit) {
+    std::optional<uint64_t> contentLength() const {
+        curl_off_t length = -1;
+        curl_.easy_getinfo(handle_.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+        return length >= 0 ? std::optional<uint64_t>(length) : std::nullopt;
+    }
+
+    bool isAbout(const Version& version) const {
+        const bool isPart = status() == Partial;
+        const auto range = isPart ? contentRange() : std::nullopt;
+        const auto length = isPart ? range ? range->total : std::nullopt : contentLength();
+        if (version.length && length && *length != *version.length) return false;
+        if (version.validator.empty()) return true;
+        const std::string validator = header(version.validatorName.c_str());
+        // A part may leave out what the request has named.
+        if (validator.empty()) return isPart;
+        return withoutWeakMark(validator) == withoutWeakMark(version.validator);
+    }
+
+    CURLcode perform(Method method, const char* range) {
         body.clear();
-        partLimit_ = partLimit;
-        wholeLimit_ = wholeLimit;
         set(method == Method::Head ? CURLOPT_NOBODY : CURLOPT_HTTPGET, 1L);
         set(CURLOPT_RANGE, range);
-        return curl_.perform(handle_.get());
+        curl_.multi_add_handle(multi_.get(), handle_.get());
+        const CURLcode result = transfer();
+        curl_.multi_remove_handle(multi_.get(), handle_.get());
+        return result;
+    }
+
+    CURLcode transfer() {
+        constexpr int pollMilliseconds = 100;
+        for (int running = 1;;) {
+            if (curl_.multi_perform(multi_.get(), &running) != CURLM_OK) return CURLE_FAILED_INIT;
+            if (running == 0) break;
+            if (isStopped_()) return CURLE_ABORTED_BY_CALLBACK;
+            curl_.multi_poll(multi_.get(), nullptr, 0, pollMilliseconds, nullptr);
+        }
+        int left = 0;
+        const CURLMsg* message = curl_.multi_info_read(multi_.get(), &left);
+        return message ? message->data.result : CURLE_FAILED_INIT;
     }
 
     /// Answering anything but `count` ends the transfer.
     static size_t receive(const char* data, size_t, size_t count, void* context) noexcept {
         auto& self = *static_cast<Connection*>(context);
-        const long status = self.status();
-        const uint64_t limit = status == Partial ? self.partLimit_ : status == Whole ? self.wholeLimit_ : 0;
-        if (self.body.size() + count > limit) return 0;
         try {
+            if (self.body.size() + count > self.bytesWanted()) return 0;
             self.body.insert(self.body.end(), data, data + count);
             return count;
         } catch (const std::bad_alloc&) {
@@ -130,57 +189,122 @@ private:
         }
     }
 
+    uint64_t bytesWanted() const {
+        if (!wanted_.version || (body.empty() && !isAbout(*wanted_.version))) return 0;
+        const long now = status();
+        return now == Partial ? wanted_.ofPart : now == Whole ? wanted_.ofWhole : 0;
+    }
+
+    /// What a response may hold.
+    struct Wanted {
+        const Version* version = nullptr;
+        uint64_t ofPart = 0, ofWhole = 0;
+    };
+
     const Curl& curl_;
+    bool (*const isStopped_)();
     char noCacheText_[17] = "Pragma: no-cache";
     curl_slist noCache_ = {noCacheText_, nullptr};
+    std::unique_ptr<CURLM, CURLMcode (*)(CURLM*)> multi_;
     std::unique_ptr<CURL, void (*)(CURL*)> handle_;
-    uint64_t partLimit_ = 0, wholeLimit_ = 0;
+    Wanted wanted_;
 };
 
-HttpResource::HttpResource(std::string url) : url_(std::move(url)) {}
+/// A connection that is idle, or else a new one. Null when no HTTP library is installed.
+class HttpResource::BorrowedConnection {
+public:
+    explicit BorrowedConnection(HttpResource& resource) : resource_(resource) {
+        const std::lock_guard lock(resource.lock_);
+        if (!resource.idle_.empty()) {
+            connection_ = std::move(resource.idle_.back());
+            resource.idle_.pop_back();
+        } else if (const Curl* curl = Curl::instance()) {
+            connection_ = std::make_unique<Connection>(*curl, resource.url_, resource.isStopped_);
+        } else {
+            QUDebugLog("RR InternetOpen FAILED: libcurl 7.85 or later cannot be loaded");
+        }
+    }
+
+    ~BorrowedConnection() {
+        const std::lock_guard lock(resource_.lock_);
+        if (connection_) resource_.idle_.push_back(std::move(connection_));
+    }
+
+    explicit operator bool() const { return connection_ != nullptr; }
+    Connection& operator*() const { return *connection_; }
+    Connection* operator->() const { return connection_.get(); }
+
+private:
+    HttpResource& resource_;
+    std::unique_ptr<Connection> connection_;
+};
+
+HttpResource::HttpResource(std::string url, bool (*isStopped)()) : url_(std::move(url)), isStopped_(isStopped) {}
 
 HttpResource::~HttpResource() = default;
 
-HttpResource::Connection* HttpResource::connection() {
-    const Curl* curl = Curl::instance();
-    if (CURL* handle = !connection_ && curl ? curl->init() : nullptr)
-        connection_ = std::make_unique<Connection>(*curl, handle, url_);
-    if (!connection_) QUDebugLog("RR InternetOpen FAILED: libcurl 7.85 or later cannot be loaded");
-    return connection_.get();
+HttpResource::Version HttpResource::version() {
+    const std::lock_guard lock(lock_);
+    return version_;
+}
+
+void HttpResource::learn(const Connection& answer, std::optional<uint64_t> length) {
+    const std::lock_guard lock(lock_);
+    if (!version_.length) version_.length = length;
+    for (const char* name : {"ETag", "Last-Modified"}) {
+        if (!version_.validator.empty()) break;
+        version_.validatorName = name;
+        version_.validator = answer.header(name);
+    }
 }
 
 std::optional<uint64_t> HttpResource::length() {
-    Connection* server = connection();
+    if (const auto known = version().length) return known;
+    const BorrowedConnection server(*this);
     if (!server) return std::nullopt;
     // Not every server takes HEAD, and a signed URL is often valid only for GET.
-    for (const auto method : {Connection::Method::Head, Connection::Method::Get})
-        if ((announced_ = server->announcedLength(method))) return announced_;
+    for (const auto method : {Connection::Method::Head, Connection::Method::Get}) {
+        const auto announced = server->announcedLength(method);
+        if (!announced) continue;
+        learn(*server, announced);
+        return version().length;
+    }
     QUDebugLog("IOUR GetContentLength FAILED: error = %ld", server->status());
     return std::nullopt;
 }
 
 std::optional<HttpResource::Part> HttpResource::fetch(uint64_t offset, uint64_t count) {
-    Connection* server = connection();
+    const BorrowedConnection server(*this);
     if (!server) return std::nullopt;
 
     // A server may send less than was asked for, and is then asked for the rest.
     Part part{offset, {}};
-    while (part.bytes.size() < count) {
-        const uint64_t next = offset + part.bytes.size();
-        const bool complete =
-            server->requestRange(next, count - part.bytes.size(), announced_.value_or(maxUnannouncedBytes));
-        if (server->status() == RangeBeyondEnd) break;
-        if (complete && server->status() == Whole) return Part{0, std::move(server->body)};
+    for (;;) {
+        const Version known = version();
+        if (known.length) count = std::min(count, *known.length - std::min(*known.length, offset));
+        if (part.bytes.size() >= count) return part;
 
-        const auto range = complete && server->status() == Partial ? server->contentRange() : std::nullopt;
-        if (!range || range->first != next || server->body.empty() || range->last != next + server->body.size() - 1) {
-            QUDebugLog("RR InternetOpenUrl FAILED: error = %ld", server->status());
-            return std::nullopt;
+        const uint64_t next = offset + part.bytes.size();
+        const bool sound = server->requestRange(next, count - part.bytes.size(), known);
+        std::vector<uint8_t>& body = server->body;
+        if (sound && server->status() == Whole && body.size() == known.length.value_or(body.size())) {
+            learn(*server, body.size());
+            return Part{0, std::move(body)};
         }
-        part.bytes.insert(part.bytes.end(), server->body.begin(), server->body.end());
-        if (range->total == range->last + 1) break;
+
+        const auto range = sound && server->status() == Partial ? server->contentRange() : std::nullopt;
+        const bool isNext = range && range->first == next && !body.empty() && range->last == next + body.size() - 1;
+        if (isNext) {
+            part.bytes.insert(part.bytes.end(), body.begin(), body.end());
+            learn(*server, range->total);
+        }
+        // Only the length tells whether there is more, or whether there is anything at this offset.
+        const bool mayBeEnd = !known.length && (isNext || server->status() == RangeBeyondEnd);
+        if (!isNext && !mayBeEnd) break;
+        if (mayBeEnd && !length()) break;
     }
-    return part;
+    QUDebugLog("RR InternetOpenUrl FAILED: error = %ld", server->status());
+    return std::nullopt;
 }
 
 }  // namespace nimbrel

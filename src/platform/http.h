@@ -3,19 +3,25 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace nimbrel {
 
-/// One http or https URL, and the connection to its server. Failures give nothing, and a line in the debug log.
+/// One version of a file on a web server: the one that the first answer was about. Any number of threads may ask at
+/// once.
+///
+/// Failures give nothing, and a line in the debug log. So does an answer about anything else than that version, such as
+/// a login page or a file that has taken its place.
 class HttpResource {
 public:
-    explicit HttpResource(std::string url);
+    /// `isStopped` is asked again and again while a thread waits for the server. True ends the request.
+    HttpResource(std::string url, bool (*isStopped)());
     ~HttpResource();
 
-    /// The length that the server announces with status 200.
+    /// Known without a request once anything has been fetched.
     std::optional<uint64_t> length();
 
     struct Part {
@@ -29,13 +35,23 @@ public:
 
 private:
     class Connection;
+    class BorrowedConnection;
 
-    /// Null when no HTTP library is installed.
-    Connection* connection();
+    /// What tells a version of the file from others, as far as answers have told.
+    struct Version {
+        std::optional<uint64_t> length;
+        /// The header by which the server tells versions apart, and its value.
+        std::string validatorName, validator;
+    };
 
-    std::string url_;
-    std::optional<uint64_t> announced_;
-    std::unique_ptr<Connection> connection_;
+    Version version();
+    void learn(const Connection& answer, std::optional<uint64_t> length);
+
+    const std::string url_;
+    bool (*const isStopped_)();
+    std::mutex lock_;
+    Version version_;
+    std::vector<std::unique_ptr<Connection>> idle_;
 };
 
 }  // namespace nimbrel

@@ -1,6 +1,7 @@
 // Copies a document to another path without changing it.
 #include <nimbrel/save.h>
 
+#include "document/damaged_file.h"
 #include "document/progress.h"
 #include "save/save_security.h"
 #include "save/save_target.h"

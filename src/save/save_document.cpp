@@ -1,5 +1,6 @@
 // The entry of every save: settles what kind it is, prepares the document and picks the writer.
 
+#include "document/damaged_file.h"
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
@@ -18,6 +19,7 @@
 #include "save/writers.h"
 #include "security/prepare_save.h"
 #include "support/files/protected_files.h"
+#include "support/files/waiting.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -166,6 +168,17 @@ void write(SaveJob& job, MetadataUpdate& metadata) {
     require(writeOnce(job, metadata));
 }
 
+/// For a document on a web server. Nothing waits for it later on.
+void fetchWholeFile(const SaveJob& job) {
+    const auto isStopped = [&job] {
+        job.checkCancelled();
+        return false;
+    };
+    const auto fetch = [&job] { QabDocFetchAllObjects(job.objects); };
+    require(runUnlessStopped(isStopped, fetch), error::SaveCancelled);
+    QDDocStopRemoteBrowse(job.doc);
+}
+
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     // A host's procedure may close the document.
     QDDocAcquire(doc);
@@ -179,10 +192,7 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     if (!job.has(QDSaveCopy)) job.objects->requireMovable();
     const bool isNested = std::exchange(job.objects->isBeingSaved, true);
     const ScopeExit done([&] { job.objects->isBeingSaved = isNested; });
-    if (QDDocRemoteBrowse(doc)) {
-        QabDocFetchAllObjects(job.objects);
-        QDDocStopRemoteBrowse(doc);
-    }
+    fetchWholeFile(job);
     requireSoundFile(doc);
     MetadataUpdate metadata(job);
     callPreSaveProcedure(job);

@@ -189,11 +189,6 @@ FilePtr SaveTarget::openForReading() const {
     return overwroteOwnFile_ ? nullptr : openFile(fileSys_, path_.get(), fileMode::Read);
 }
 
-void requireSoundFile(QDDoc doc) {
-    require(!doc->attachments.find<DamagedFile>(), error::FileIO);
-    doc->objects->sourceSeal.check(doc->objects->source);
-}
-
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {
     const QUFileSys ownFileSys = QUFileGetFileSys(doc->file);
     if (path && fileSys != ownFileSys) return false;

@@ -53,9 +53,6 @@ private:
     bool overwroteOwnFile_ = false;
 };
 
-/// Throws for a DamagedFile, or if another program has written to the document's file.
-void requireSoundFile(QDDoc doc);
-
 /// Whether a save to `path` would replace the file that the document reads. A null path is the one that it was opened
 /// from, where another program may have put a different file since.
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path);

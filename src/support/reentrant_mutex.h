@@ -34,6 +34,9 @@ public:
         std::recursive_mutex::unlock();
     }
 
+    /// For its holder: whether unlocking would let others in.
+    bool isHeldOnce() const { return depth_ == 1; }
+
 private:
     /// Only the asking thread itself can change the answer.
     bool isMine() const { return holder_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }

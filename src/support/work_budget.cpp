@@ -63,6 +63,10 @@ int64_t workLeft() noexcept { return unitsLeft; }
 
 bool hasMetBound() noexcept { return boundMet != 0; }
 
+QUErrorCode newestBoundMet() noexcept { return boundMet; }
+
+void restoreBoundMet(QUErrorCode code) noexcept { boundMet = code; }
+
 bool hasWorkLeft() noexcept {
     if (unitsLeft >= 0) return true;
     rememberBound(error::TooComplex);

@@ -77,6 +77,10 @@ void rememberBound(QUErrorCode code) noexcept;
 /// kept for other calls.
 bool hasMetBound() noexcept;
 
+/// For work that starts over: what `check` would fail with, and returning to what it was before.
+QUErrorCode newestBoundMet() noexcept;
+void restoreBoundMet(QUErrorCode code) noexcept;
+
 /// Counts work without failing, for code whose failure would be taken for damage in the file.
 void countWork(int64_t units) noexcept;
 

@@ -7,8 +7,10 @@
 
 #include <atomic>
 #include <cstdio>
+#include <mutex>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "support/format.h"
 
@@ -21,9 +23,16 @@ public:
         ShortRanges,
         WholeFileOnlyByGet,
         NotFound,
+        /// Every request gets a short page with status 200.
+        LoggedOut,
         WrongRange,
+        WrongTotal,
         BreaksOff,
         NeverEnds,
+        /// Answers when the manner changes.
+        Stalls,
+        /// Sends few bytes at a time.
+        Trickles,
         RedirectsToLocalFile
     };
 
@@ -35,11 +44,18 @@ public:
             throw std::runtime_error("cannot listen on the loopback address");
         url_ = formatted("http://127.0.0.1:%d/file.pdf", ntohs(address.sin_port));
         thread_ = std::thread([this] {
-            for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0; close(client)) serve(client);
+            std::vector<std::thread> clients;
+            for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;)
+                clients.emplace_back([this, client] {
+                    serve(client);
+                    close(client);
+                });
+            for (std::thread& each : clients) each.join();
         });
     }
 
     ~HttpServer() {
+        stopping_ = true;
         shutdown(listener_, SHUT_RDWR);
         thread_.join();
         close(listener_);
@@ -47,8 +63,15 @@ public:
 
     const char* url() const { return url_.c_str(); }
 
+    /// Puts another file in the place of the one that it serves, and `validator` into the headers of its answers.
+    void replace(std::string file, std::string validator) {
+        const std::lock_guard lock(lock_);
+        file_ = std::move(file);
+        validator_ = std::move(validator);
+    }
+
     std::atomic<Manner> manner;
-    std::atomic<size_t> requests = 0, bytesSent = 0;
+    std::atomic<size_t> requests = 0, bytesSent = 0, waiting = 0;
 
 private:
     struct Response {
@@ -56,21 +79,33 @@ private:
         std::string headers, body;
     };
 
-    Response respond(const std::string& request) const {
-        if (manner == Manner::NotFound) return {404, "", "<html>No such file</html>"};
-        if (manner == Manner::RedirectsToLocalFile) return {302, "Location: file:///proc/self/exe\r\n", ""};
-        if (manner == Manner::WholeFileOnlyByGet)
-            return request.starts_with("GET") ? Response{200, "", file_} : Response{405};
+    Response respond(const std::string& request) {
+        const std::lock_guard lock(lock_);
+        const Manner now = manner;
+        if (now == Manner::NotFound) return {404, "", "<html>No such file</html>"};
+        if (now == Manner::LoggedOut) return {200, "", "<html>Who are you?</html>"};
+        if (now == Manner::RedirectsToLocalFile) return {302, "Location: file:///proc/self/exe\r\n", ""};
+        if (now == Manner::WholeFileOnlyByGet)
+            return request.starts_with("GET") ? Response{200, validator_, file_} : Response{405};
 
         size_t first = 0, last = 0;
         const size_t range = request.find("Range: bytes=");
-        if (range == request.npos || std::sscanf(&request[range], "Range: bytes=%zu-%zu", &first, &last) != 2)
-            return {200, "", file_};
+        if (range == request.npos || std::sscanf(&request[range], "Range: bytes=%zu-%zu", &first, &last) != 2 ||
+            isForAnotherVersion(request))
+            return {200, validator_, file_};
         if (first >= file_.size()) return {416, "", "<html>Beyond the end</html>"};
-        if (manner == Manner::WrongRange) first += 1;
-        last = std::min({last, file_.size() - 1, manner == Manner::ShortRanges ? first + 19999 : last});
-        return {206, formatted("Content-Range: bytes %zu-%zu/%zu\r\n", first, last, file_.size()),
+        if (now == Manner::WrongRange) first += 1;
+        last = std::min({last, file_.size() - 1, now == Manner::ShortRanges ? first + 19999 : last});
+        const size_t total = file_.size() + (now == Manner::WrongTotal);
+        return {206, validator_ + formatted("Content-Range: bytes %zu-%zu/%zu\r\n", first, last, total),
                 file_.substr(first, last - first + 1)};
+    }
+
+    bool isForAnotherVersion(const std::string& request) const {
+        const size_t condition = request.find("If-Range: ");
+        if (condition == request.npos) return false;
+        const size_t start = condition + std::string_view("If-Range: ").size();
+        return validator_.find(request.substr(start, request.find('\r', start) - start)) == validator_.npos;
     }
 
     /// Sends as much as the client takes, within reason.
@@ -81,20 +116,34 @@ private:
             bytesSent += response.size();
     }
 
+    void pauseWhile(Manner slow) {
+        ++waiting;
+        while (manner == slow && !stopping_) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        --waiting;
+    }
+
     void serve(int client) {
         std::string request;
         for (char byte; !request.ends_with("\r\n\r\n") && recv(client, &byte, 1, 0) == 1;) request += byte;
+        ++requests;
         if (manner == Manner::NeverEnds && request.starts_with("GET")) return flood(client);
+        pauseWhile(Manner::Stalls);
         auto [status, headers, body] = respond(request);
         headers += formatted("Content-Length: %zu\r\nConnection: close\r\n\r\n", body.size());
         body.resize(request.starts_with("HEAD") ? 0 : manner == Manner::BreaksOff ? body.size() / 2 : body.size());
-        ++requests;
         bytesSent += body.size();
-        const std::string response = formatted("HTTP/1.1 %d Status\r\n", status) + headers + body;
+        std::string_view response = headers = formatted("HTTP/1.1 %d Status\r\n", status) + headers + body;
+        for (; manner == Manner::Trickles && !stopping_ && !response.empty(); response.remove_prefix(1)) {
+            if (send(client, response.data(), 1, MSG_NOSIGNAL) != 1) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
         send(client, response.data(), response.size(), MSG_NOSIGNAL);
     }
 
+    std::mutex lock_;
     std::string file_, url_;
+    std::string validator_ = "ETag: \"first\"\r\n";
+    std::atomic<bool> stopping_ = false;
     int listener_ = socket(AF_INET, SOCK_STREAM, 0);
     std::thread thread_;
 };

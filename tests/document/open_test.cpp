@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "common/notification_log.h"
 #include "common/saved_copy.h"
@@ -51,6 +52,11 @@ TEST(Open, SharesNoFileThatAHostMayCloseOrThatHasBeenReplaced) {
     std::filesystem::rename(file.folder().write("new.pdf", buildPdf(numberedPages(2))), file.path());
     EXPECT_EQ(QDDocGetNumPages(DocPtr(QDDocOpen(file.pathName(), nullptr, nullptr, false)).get()), 2);
     EXPECT_EQ(QDDocGetNumPages(byPath.get()), 1);
+
+    const TestFile overwritten(buildPdf(onePage("0 w")));
+    const DocPtr old(QDDocOpen(overwritten.pathName(), nullptr, nullptr, false));
+    std::ofstream(overwritten.path()) << buildPdf(numberedPages(2));
+    EXPECT_EQ(QDDocGetNumPages(DocPtr(QDDocOpen(overwritten.pathName(), nullptr, nullptr, false)).get()), 2);
 }
 
 TEST(Open, TellsWhyAFileIsRefused) {

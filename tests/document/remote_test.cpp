@@ -1,6 +1,12 @@
+#include <nimbrel/actions.h>
+#include <nimbrel/memory.h>
+#include <nimbrel/save.h>
+#include <nimbrel/thumbnails.h>
+
+#include <future>
 #include <random>
 
-#include "common/document_fixture.h"
+#include "common/picture.h"
 #include "common/sample_data.h"
 #include "document/hint_tables.h"
 #include "http_server.h"
@@ -61,6 +67,44 @@ TEST(UrlFile, NeverTakesABadAnswerForData) {
     const TestFile local(buildPdf(onePage("")));
     EXPECT_RAISES(error::FileOpenFailed,
                   QDDocOpenFromURL(("file://" + local.path()).c_str(), nullptr, false, nullptr, nullptr));
+}
+
+TEST(UrlFile, GoesOnWhenTheServerDoes) {
+    const std::string contents = noise(4 * 65536, 1);
+    for (const Manner manner : {Manner::NotFound, Manner::LoggedOut, Manner::WrongRange, Manner::WrongTotal,
+                                Manner::BreaksOff, Manner::RedirectsToLocalFile}) {
+        SCOPED_TRACE(int(manner));
+        HttpServer server(contents);
+        const FilePtr file = openUrl(server.url());
+        EXPECT_EQ(readAt(file, 0, 10), contents.substr(0, 10));
+        server.manner = manner;
+        EXPECT_RAISES(error::FileTimeout, readAt(file, 140000, 10));
+        server.manner = Manner::Ranges;
+        EXPECT_EQ(readAt(file, 140000, 10), contents.substr(140000, 10));
+        EXPECT_EQ(QUFileGetEOF(file.get()), contents.size());
+    }
+}
+
+TEST(UrlFile, NeverMixesTwoVersions) {
+    const std::string old = noise(4 * 65536, 1), sameLength = noise(old.size(), 2);
+    const std::string monday = "Last-Modified: Mon, 21 Dec 2026 10:00:00 GMT\r\n";
+    const std::string tuesday = "Last-Modified: Tue, 22 Dec 2026 10:00:00 GMT\r\n";
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"ETag: \"1\"\r\n" + monday, "ETag: \"2\"\r\n" + monday, sameLength},
+        {"ETag: W/\"1\"\r\n", "ETag: W/\"2\"\r\n", sameLength},
+        {monday, tuesday, sameLength},
+        {"", "", old + "longer"}};
+    for (const auto& [before, after, contents] : cases) {
+        SCOPED_TRACE(before);
+        HttpServer server("");
+        server.replace(old, before);
+        const FilePtr file = openUrl(server.url());
+        EXPECT_EQ(readAt(file, 70000, 10), old.substr(70000, 10));
+        server.replace(contents, after);
+        EXPECT_RAISES(error::FileTimeout, readAt(file, 140000, 10));
+        server.replace(old, before);
+        EXPECT_EQ(readAt(file, 140000, 10), old.substr(140000, 10));
+    }
 }
 
 TEST(UrlFile, TakesNoMoreThanTheServerHasAnnounced) {
@@ -199,6 +243,83 @@ TEST(Remote, OtherFilesAreDownloadedWholeUnlessCancelled) {
     const HttpServer large(linearized(""));
     EXPECT_FALSE(QDDocRemoteBrowse(openFrom(large, true).get()));
     EXPECT_LT(large.requests, 20u);
+}
+
+TEST(Remote, PagesReturnWithTheNextLoginAndAreNotSavedWithoutTheirContents) {
+    HttpServer server(linearized(""));
+    const DocPtr doc = openFrom(server);
+    server.manner = Manner::LoggedOut;
+    EXPECT_TRUE(isNull(acquirePage(doc.get(), 20)->object));
+    const TestFile target("");
+    const auto save = [&] {
+        QDDocSave(doc.get(), QDSaveFull | QDSaveCopy, target.pathName(), nullptr, nullptr, nullptr);
+    };
+    EXPECT_RAISES(error::FileTimeout, save());
+
+    server.manner = Manner::Ranges;
+    EXPECT_TRUE(textOf(get(acquirePage(doc.get(), 20)->object, atom::Contents)) == contentsOfPage(20));
+    save();
+    const DocPtr saved(QDDocOpen(target.pathName(), nullptr, nullptr, false));
+    for (const int number : {0, 10, pageCount - 1})
+        EXPECT_TRUE(textOf(get(acquirePage(saved.get(), number)->object, atom::Contents)) == contentsOfPage(number));
+}
+
+TEST(Remote, WhatHintsDoNotListIsReadAsItIsNeeded) {
+    const TestFile plain(buildPdf(numberedPages(3, "/Names<</Dests<</Names[(a)[5 0 R/Fit]]>>>>")));
+    const HttpServer server(run("qpdf --linearize " + plain.path() + " -").output);
+    const DocPtr doc = openFrom(server);
+    ASSERT_TRUE(QDDocRemoteBrowse(doc.get()));
+    int32_t page = -1;
+    QDViewDestGetAttr(QDViewDestResolve(parseObject(doc->objects, "(a)"), doc.get()), &page, nullptr, nullptr, nullptr);
+    EXPECT_EQ(page, 1);
+
+    EXPECT_FALSE(QDThumbIsValid(doc.get(), 1));
+    QDDocCreateThumbs(doc.get(), 1, 1, nullptr, nullptr, atom::DeviceRGB, 8, 0, nullptr, nullptr, nullptr, nullptr,
+                      nullptr);
+    int32_t width, height;
+    uint8_t* pixels = nullptr;
+    EXPECT_GT(QDThumbGet(doc.get(), 1, &width, &height, &pixels), 0);
+    QUfree(pixels);
+}
+
+QUBool stopAtOnce(void*) { return true; }
+
+TEST(Remote, ASlowServerHoldsNobodyWhoCancels) {
+    for (const Manner manner : {Manner::Stalls, Manner::Trickles}) {
+        HttpServer server(linearized(""), manner);
+        EXPECT_RAISES(error::UserStop, QDDocOpenFromURL(server.url(), nullptr, false, stopAtOnce, nullptr));
+
+        server.manner = Manner::Ranges;
+        const DocPtr doc = openFrom(server);
+        const PagePtr page = acquirePage(doc.get(), 10);
+        doc->hints->pages[20].fetched = true;
+        const PagePtr unread = acquirePage(doc.get(), 20);
+        server.manner = manner;
+        Picture picture(page.get());
+        EXPECT_EQ(picture.draw(unread.get(), 0, nullptr, stopAtOnce), -1);
+        server.manner = Manner::Ranges;
+        EXPECT_EQ(picture.draw(unread.get()), 0);
+    }
+}
+
+TEST(Remote, ThreadsThatWaitForAServerHoldNoOther) {
+    HttpServer server(linearized("--object-streams=generate"));
+    const DocPtr doc = openFrom(server);
+    const PagePtr page = acquirePage(doc.get(), 10);
+    // Without its hints, a page is read object by object.
+    doc->hints->pages[25].fetched = true;
+    for (const int unread : {20, 25}) {
+        server.manner = Manner::Stalls;
+        const auto waiting = std::async(std::launch::async, [&] {
+            const PagePtr late = acquirePage(doc.get(), unread);
+            EXPECT_EQ(Picture(late.get()).draw(late.get()), 0);
+        });
+        while (server.waiting == 0) std::this_thread::yield();
+        EXPECT_EQ(Picture(page.get()).draw(page.get()), 0);
+        EXPECT_EQ(acquirePage(doc.get(), 10), page);
+        EXPECT_EQ(server.waiting, 1u);
+        server.manner = Manner::Ranges;
+    }
 }
 
 }  // namespace

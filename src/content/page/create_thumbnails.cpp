@@ -8,6 +8,7 @@
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -42,9 +43,9 @@ QUBool QDDocDefaultThumbRender(QDPage page, QUFixed scale, int32_t width, int32_
     QDPageGetDefaultMatrix(page, &matrix);
     const QUFixedMatrix shrink = {scale, 0, 0, scale, 0, 0};
     QUFixedMatrixConcat(&matrix, &shrink, &matrix);
-    QDPageDrawContentsToMemory(page, &matrix, nullptr, QDDepthRGB24, pixels, width, height, rgbBytes * width, nullptr,
-                               nullptr);
-    return true;
+    const int32_t status = QDPageDrawContentsToMemory(page, &matrix, nullptr, QDDepthRGB24, pixels, width, height,
+                                                      rgbBytes * width, nullptr, nullptr);
+    return status == 0;
 }
 
 /// False when the server ends the run.
@@ -78,12 +79,14 @@ void QDDocCreateThumbs(QDDoc doc, int32_t first, int32_t last, const QDThumbCrea
         const QabObj colorSpace = QDThumbGetColorSpace(doc, family, hival, table);
 
         const ScopeExit announce([&] { Notify_PDDocDidChangeThumbs(doc); });
-        for (int32_t number = first; number <= last; ++number) {
-            if (QDThumbIsValid(doc, number)) continue;
-            if (!createThumb(acquirePage(doc, number).get(), server ? *server : QDThumbCreationServer{}, serverData,
-                             colorSpace))
-                break;
-            if (cancel && cancel(cancelData)) break;
-        }
+        runUnlessStopped(cancel, cancelData, [&] {
+            for (int32_t number = first; number <= last; ++number) {
+                if (QDThumbIsValid(doc, number)) continue;
+                if (!createThumb(acquirePage(doc, number).get(), server ? *server : QDThumbCreationServer{}, serverData,
+                                 colorSpace))
+                    break;
+                if (cancel && cancel(cancelData)) break;
+            }
+        });
     });
 }

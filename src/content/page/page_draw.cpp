@@ -7,6 +7,7 @@
 #include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -21,6 +22,33 @@ bool needsCompositing(QDPage page, const DrawingRequest& request) {
 
 std::vector<YRipRect> clipRectsOf(QDPage page, const DrawingRequest& request) {
     return request.rects.empty() ? toRects(&page->cropBox) : request.rects;
+}
+
+/// False when the host has aborted.
+bool drawForm(QabObj form, YRipDevice& device, const DrawingRequest& request,
+              const std::optional<SubstituteContent>& substitute) {
+    const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(form), &device));
+    const QabObj resources = get(form, atom::Resources);
+    RenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
+                          QDResourcesUseTransparency(resources, {.withFonts = true}));
+    const Painter* painter = context.painter();
+    if (!painter || !context.session().objectShows(form)) return true;
+
+    FormRequest run{
+        .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
+    if (!has(form, atom::BBox)) run.group.bbox.reset();
+    if (substitute) {
+        run.isSubstitute = true;
+        run.content = std::make_shared<const Bytes>(substitute->bytes.begin(), substitute->bytes.end());
+        if (substitute->matrix) run.group.matrix = substitute->matrix;
+        if (substitute->bbox) run.group.bbox = substitute->bbox;
+    } else {
+        run.content = context.session().nesting.contentOf(form);
+    }
+    const PlayResult result = drawWholeForm(*painter, run);
+    context.end(result);
+    if (result != Aborted) budget.check();
+    return !context.session().poll.aborted();
 }
 
 }  // namespace
@@ -101,37 +129,22 @@ void PageDrawing::end(PlayResult result) {
 
 bool QDPageDrawCore(QDPage page, YRipDevice& device, DrawingRequest request) {
     request.flags &= ~QDDrawTwoPasses;
-    PageDrawing draw(page, device, std::move(request));
-    draw.end(draw.run(noTimeLimit));
-    // The host may also stop what is written at the end.
-    return !draw.context().session().poll.aborted();
+    bool aborted = false;
+    const auto drawAll = [&] {
+        PageDrawing draw(page, device, request);
+        draw.end(draw.run(noTimeLimit));
+        // The host may also stop what is written at the end.
+        aborted = draw.context().session().poll.aborted();
+    };
+    return runUnlessStopped(request.abortProc, request.abortData, drawAll) && !aborted;
 }
 
 bool QDDrawFormObjectCore(QabObj form, YRipDevice& device, const DrawingRequest& request,
                           const std::optional<SubstituteContent>& substitute) {
     if (!isStream(form) && !substitute) return true;
-    const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(form), &device));
-    const QabObj resources = get(form, atom::Resources);
-    RenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
-                          QDResourcesUseTransparency(resources, {.withFonts = true}));
-    const Painter* painter = context.painter();
-    if (!painter || !context.session().objectShows(form)) return true;
-
-    FormRequest run{
-        .form = form, .resources = resources, .group = QDFormGetGroupAttrs(form, painter->renderer.colorContext)};
-    if (!has(form, atom::BBox)) run.group.bbox.reset();
-    if (substitute) {
-        run.isSubstitute = true;
-        run.content = std::make_shared<const Bytes>(substitute->bytes.begin(), substitute->bytes.end());
-        if (substitute->matrix) run.group.matrix = substitute->matrix;
-        if (substitute->bbox) run.group.bbox = substitute->bbox;
-    } else {
-        run.content = context.session().nesting.contentOf(form);
-    }
-    const PlayResult result = drawWholeForm(*painter, run);
-    context.end(result);
-    if (result != Aborted) budget.check();
-    return !context.session().poll.aborted();
+    bool finished = false;
+    const auto draw = [&] { finished = drawForm(form, device, request, substitute); };
+    return runUnlessStopped(request.abortProc, request.abortData, draw) && finished;
 }
 
 }  // namespace nimbrel

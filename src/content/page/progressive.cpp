@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "fonts/font_engine.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 #include "support/memory.h"
 
 using namespace nimbrel;
@@ -42,6 +43,10 @@ namespace {
 bool isBlank(QDPage page) {
     return !has(page->object, atom::Contents) && !has(page->object, atom::Annots) &&
            !QabDocGetTWFlag(page->doc->objects);
+}
+
+bool runUnlessAborted(const DrawingRequest& request, const std::function<void()>& work) {
+    return runUnlessStopped(request.abortProc, request.abortData, work);
 }
 
 int16_t runInterval(PageDrawing& draw, uint32_t milliseconds) {
@@ -93,24 +98,30 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
 
         require(matrix);
         progress->surface = QDSurfaceFromBitmapDesc(options, buffer);
-        progress->draw.emplace(page, *progress->surface,
-                               DrawingRequest{.matrix = toMatrix(*matrix),
-                                              .flags = flags,
-                                              .rects = rects ? toRects(rects, count) : toRects(&page->cropBox),
-                                              .options = options,
-                                              .abortProc = abortProc,
-                                              .abortData = abortData,
-                                              .zoom = zoom});
-        progress->draw->context().session().timings.wanted = true;
+        const DrawingRequest request{.matrix = toMatrix(*matrix),
+                                     .flags = flags,
+                                     .rects = rects ? toRects(rects, count) : toRects(&page->cropBox),
+                                     .options = options,
+                                     .abortProc = abortProc,
+                                     .abortData = abortData,
+                                     .zoom = zoom};
+        if (runUnlessAborted(request, [&] { progress->draw.emplace(page, *progress->surface, request); }))
+            progress->draw->context().session().timings.wanted = true;
+        else
+            progress->result = QDDrawAborted;
         return progress.release();
     });
 }
 
 int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds) {
     if (!progress) return QDDrawFailed;
-    if (progress->result == QDDrawUnfinished)
-        progress->result = valueOr<int16_t>(QDDrawFailed, [&] { return runInterval(*progress->draw, milliseconds); });
-    return progress->result;
+    if (progress->result != QDDrawUnfinished) return progress->result;
+    int16_t result = QDDrawFailed;
+    const auto run = [&] { result = runInterval(*progress->draw, milliseconds); };
+    attempt([&] {
+        if (!runUnlessAborted(progress->draw->request(), run)) result = QDDrawAborted;
+    });
+    return progress->result = result;
 }
 
 void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {

@@ -10,6 +10,7 @@
 #include "document/remote.h"
 #include "support/atoms.h"
 #include "support/files/read_watch.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -30,6 +31,7 @@ bool buildOrStandIn(QDDoc doc, int32_t number, QDPage page) {
         QDDocBuildPageRecord(doc, number, page);
         raiseIf(reads.failure());
     });
+    requireArrived();
     page->awaitsFile = isPassing(failure) || (failure != 0 && fileIsUnreadable(doc));
     if (failure == 0) return true;
 
@@ -47,17 +49,19 @@ struct Acquired {
 };
 
 Acquired acquireRecord(QDDoc doc, int32_t number) {
-    const std::lock_guard lock(doc->pageCache.lock);
-    Acquired result{doc->pageCache.find(number)};
-    if (!result.page) {
-        auto page = std::make_unique<QDPageRec>();
-        buildOrStandIn(doc, number, page.get());
-        result.page = doc->pageCache.store(std::move(page));
-    } else if (result.page->awaitsFile && !fileIsUnreadable(doc)) {
-        result.wasPlaceholder = buildOrStandIn(doc, number, result.page);
-    }
-    ++result.page->references;
-    return result;
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(doc->pageCache.lock);
+        Acquired result{doc->pageCache.find(number)};
+        if (!result.page) {
+            auto page = std::make_unique<QDPageRec>();
+            buildOrStandIn(doc, number, page.get());
+            result.page = doc->pageCache.store(std::move(page));
+        } else if (result.page->awaitsFile && !fileIsUnreadable(doc)) {
+            result.wasPlaceholder = buildOrStandIn(doc, number, result.page);
+        }
+        ++result.page->references;
+        return result;
+    });
 }
 
 }  // namespace
@@ -86,8 +90,10 @@ void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()
 }
 
 int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {
-    const std::lock_guard lock(doc->pageCache.lock);
-    return doc->pageTable.numberOf(page);
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(doc->pageCache.lock);
+        return doc->pageTable.numberOf(page);
+    });
 }
 
 }  // namespace nimbrel
@@ -126,8 +132,10 @@ int32_t QDDocReleaseAllPages(QDDoc doc) {
 QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index) {
     return guarded([&] {
         require(doc != nullptr);
-        const std::lock_guard lock(doc->pageCache.lock);
-        return doc->pageTable.page(index);
+        return waitingUnlocked([&] {
+            const std::lock_guard lock(doc->pageCache.lock);
+            return doc->pageTable.page(index);
+        });
     });
 }
 

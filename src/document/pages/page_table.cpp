@@ -92,8 +92,8 @@ bool PageTable::holds(int32_t number, QabObj page) {
 }
 
 void PageTable::indexNext() {
+    const std::optional<QabObj> page = find(indexed_);
     const int32_t number = indexed_++;
-    const std::optional<QabObj> page = find(number);
     if (!page) return;
     // A page that the tree lists twice keeps its first number.
     const auto [entry, isNew] = numbers_.emplace(ObjKey(*page), number);

@@ -20,10 +20,9 @@ namespace {
 constexpr size_t rgbBytes = 3;
 
 QabObj findThumb(QDDoc doc, int32_t number) {
-    if (!QDDocRemoteBrowse(doc)) return get(QDDocGetPageObjByNum(doc, number), atom::Thumb);
-    const std::optional<QabObj> thumb = QDDocRemoteGetThumbObj(doc, number);
-    require(thumb.has_value(), error::FileTimeout);
-    return *thumb;
+    require(doc != nullptr);
+    const std::optional<QabObj> listed = QDDocRemoteGetThumbObj(doc, number);
+    return listed ? *listed : get(QDDocGetPageObjByNum(doc, number), atom::Thumb);
 }
 
 int32_t widthOf(QabObj thumb) { return getInt(thumb, atom::Width).value_or(0); }

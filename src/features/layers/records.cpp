@@ -7,6 +7,8 @@
 
 #include "document/document.h"
 #include "objects/marks.h"
+#include "support/files/read_watch.h"
+#include "support/files/waiting.h"
 
 using namespace nimbrel;
 
@@ -20,10 +22,12 @@ OptionalContent::OptionalContent(QDDoc doc)
     : doc_(doc),
       defaultConfig_{doc, std::nullopt},
       context_(std::make_unique<QDOCContextRec>(doc, *this, ContextOwner::Document)) {
+    const ReadWatch reads(doc->file);
     context_->takesMarks = false;
     for (const QabObj element : elementsOf(takeChangedGroupArray().value_or(nullObj)))
         if (isGroupDict(element)) addGroup(element);
     context_->startFrom(&defaultConfig_);
+    raiseIf(reads.failure());
 }
 
 // Groups
@@ -153,7 +157,10 @@ void OptionalContent::objectsRenumbered(const ObjectRenumbering& newHandle) {
 
 // The document
 
-OptionalContent& optionalContentOf(QDDoc doc) { return recordOf(doc).attachments.obtain<OptionalContent>(doc); }
+OptionalContent& optionalContentOf(QDDoc doc) {
+    return waitingUnlocked(
+        [&]() -> OptionalContent& { return recordOf(doc).attachments.obtain<OptionalContent>(doc); });
+}
 
 QDDoc owningDocument(QabObj object) { return QabDocGetClientDoc(QabObjGetDocOrNull(object)); }
 

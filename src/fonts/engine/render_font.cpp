@@ -8,6 +8,7 @@
 #include "support/ascii.h"
 #include "support/atoms.h"
 #include "support/complete.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -74,11 +75,13 @@ void QDFontEngineInit(const std::string& fontsFolder) { QDFaceManagerInit(fontsF
 void QDFontEngineFin() { QDFaceManagerFin(); }
 
 std::shared_ptr<QDRenderFont> QDRenderFontAcquire(QDFont font) {
-    const std::lock_guard lock(font->lock);
-    if (font->renderFont) return font->renderFont;
-    font->renderFont = complete([&] { return QDRenderFontNew(*font); });
-    if (font->renderFont) font->documentFonts->add(font->renderFont);
-    return font->renderFont;
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(font->lock);
+        if (font->renderFont) return font->renderFont;
+        font->renderFont = complete([&] { return QDRenderFontNew(*font); });
+        if (font->renderFont) font->documentFonts->add(font->renderFont);
+        return font->renderFont;
+    });
 }
 
 SysFontPtr QDFindSysFontForRenderFont(QDFont font) {

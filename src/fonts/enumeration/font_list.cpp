@@ -12,6 +12,7 @@
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
 #include "support/error.h"
+#include "support/files/waiting.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -89,7 +90,9 @@ QDDocFontRef* QDDocGetFontReference(QDDoc doc, int32_t* count, QDCancelProc canc
         require(count != nullptr);
         *count = 0;
         FontList list(cancel, cancelData);
-        QDDocEnumFonts(doc, 0, QDDocGetNumPages(doc) - 1, FontList::addFont, &list, monitor, monitorData);
+        runUnlessStopped(cancel, cancelData, [&] {
+            QDDocEnumFonts(doc, 0, QDDocGetNumPages(doc) - 1, FontList::addFont, &list, monitor, monitorData);
+        });
         return list.rowsForHost(*count);
     });
 }

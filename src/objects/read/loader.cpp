@@ -6,6 +6,7 @@
 #include "objects/read/lexer.h"
 #include "objects/read/xref.h"
 #include "support/checked.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -212,15 +213,17 @@ void checkStreamLength(QabDocRec& doc, QabObj stream) {
 bool isDictUnloaded(QabObj object) {
     const QabDoc doc = handle::isIndirect(object) ? documentOf(object) : nullptr;
     if (!doc) return isDict(object);
-    const DocLock lock(doc->lock);
-    QabObjEntry* entry = entryOf(*doc, object);
-    if (!entry || entry->body || !entry->inObjectStream()) return isDict(object);
-    std::optional<ByteView> bytes;
-    attempt([&] { bytes = memberText(*doc, *entry); });
-    if (!bytes) return false;
-    MemoryStream text(*bytes);
-    const QabToken first = QabLexer(text).QabLexScan();
-    return first.kind == QabToken::DictOpen || (first.whole && isDict(object));
+    return waitingUnlocked([&] {
+        const DocLock lock(doc->lock);
+        QabObjEntry* entry = entryOf(*doc, object);
+        if (!entry || entry->body || !entry->inObjectStream()) return isDict(object);
+        std::optional<ByteView> bytes;
+        attempt([&] { bytes = memberText(*doc, *entry); });
+        if (!bytes) return false;
+        MemoryStream text(*bytes);
+        const QabToken first = QabLexer(text).QabLexScan();
+        return first.kind == QabToken::DictOpen || (first.whole && isDict(object));
+    });
 }
 
 void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
@@ -233,6 +236,7 @@ void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
 
     const uint32_t lostBefore = doc.file.lostReferences;
     auto body = readBody(doc, number);
+    requireArrived();
     if (!body) return;
     replaceBody(doc, number, std::move(*body));
     // New objects may take the numbers that the file lacks. So that its old text does not come to refer to them, an
@@ -241,6 +245,7 @@ void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     if (kindOf(*entry.body) != QabStream) return;
     ScopeExit unload([&] { dropBody(entry); });
     checkStreamLength(doc, referenceTo(doc, number, entry.generation));
+    requireArrived();
     unload.dismiss();
 }
 

@@ -11,6 +11,7 @@
 #include "objects/streams/stream.h"
 #include "platform/files.h"
 #include "support/files/path_text.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -115,6 +116,15 @@ StreamPtr openInMode(QabObj stream, QabOpenMode mode, int32_t* scale) {
     }
 }
 
+/// What opens a stream may read its start, and looks for its end.
+template <class Open>
+auto openLocked(QabObj stream, Open open) {
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));
+        return open();
+    });
+}
+
 }  // namespace
 
 ExternalPathResolver setExternalPathResolver(ExternalPathResolver resolver) {
@@ -145,14 +155,12 @@ bool isJpx(QabObj image) {
 }
 
 StreamPtr openJpxData(QabObj image) {
-    const std::lock_guard lock(lockOf(QabObjGetDocOrNull(image)));
-    return QUStmOpenStreamDecoded(image, ExternalData::Honour, {.exceptLast = true});
+    return openLocked(image, [&] { return QUStmOpenStreamDecoded(image, ExternalData::Honour, {.exceptLast = true}); });
 }
 
 StreamPtr openText(QabObj stream, ExternalData external) {
     require(isStream(stream), error::ExpectedStream);
-    const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));
-    return QUStmOpenStreamDecoded(stream, external, {.refuseImages = true});
+    return openLocked(stream, [&] { return QUStmOpenStreamDecoded(stream, external, {.refuseImages = true}); });
 }
 
 }  // namespace nimbrel
@@ -163,8 +171,7 @@ QUStm QabStreamOpenEx(QabObj stream, QabOpenMode mode, int32_t* scale) {
     return guarded([&] {
         QabIdleTick();
         require(isStream(stream), error::ExpectedStream);
-        const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));
-        return openInMode(stream, mode, scale).release();
+        return openLocked(stream, [&] { return openInMode(stream, mode, scale); }).release();
     });
 }
 

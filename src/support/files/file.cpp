@@ -9,6 +9,8 @@
 #include "support/atoms.h"
 #include "support/files/local_file_system.h"
 #include "support/files/read_watch.h"
+#include "support/files/url_file_system.h"
+#include "support/files/waiting.h"
 #include "support/ownership.h"
 
 struct QUFileRec {
@@ -100,6 +102,7 @@ size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
         if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
         return count;
     }
+    if (file->fileSys == QUURLFileSysNew()) return readUrlAt(file->handle, offset, out);
     const std::lock_guard lock(file->lock);
     const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
     QUFileSetPos(file, uint32_t(offset));
@@ -143,6 +146,7 @@ void reopenOnHost(QUFile file, uint16_t mode) {
 }
 
 void recordReadFailure(QUFile file) {
+    if (isWaitPostponed()) return;
     file->lastReadFailure = currentErrorCode();
     ++file->readFailures;
 }
@@ -168,20 +172,33 @@ size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     }
 }
 
-FileBytes::FileBytes(QUFile file)
-    : file_(file), own_(file->fileSys == localFileSystem() ? duplicateLocalHandle(file->handle) : nullptr) {}
+FileBytes::FileBytes(QUFile file) : file_(file), fileSys_(file->fileSys) {
+    if (fileSys_ == localFileSystem()) own_ = duplicateLocalHandle(file->handle);
+    if (fileSys_ == QUURLFileSysNew()) own_ = duplicateUrlHandle(file->handle);
+}
 
 FileBytes::~FileBytes() {
-    if (own_) localFileSystem()->close(own_);
+    if (own_) fileSys_->close(own_);
 }
 
 size_t FileBytes::readAt(uint64_t offset, std::span<uint8_t> out) {
     if (offset >= UINT32_MAX) return 0;
+    if (own_ && fileSys_ == QUURLFileSysNew()) return readFromServer(offset, out);
     size_t count = 0;
     if (!gone_ && own_ && readLocalFileAt(own_, offset, out, count)) return count;
     const std::lock_guard lock(lock_);
     require(file_ && !gone_, error::FileIO);
     return readFileAt(file_, offset, out);
+}
+
+size_t FileBytes::readFromServer(uint64_t offset, std::span<uint8_t> out) {
+    try {
+        return readUrlAt(own_, offset, out);
+    } catch (...) {
+        const std::lock_guard lock(lock_);
+        if (file_) recordReadFailure(file_);
+        throw;
+    }
 }
 
 void FileBytes::fileCloses() {
@@ -204,6 +221,7 @@ void endReadersOf(QUFile file) {
 ReadWatch::ReadWatch(QUFile file) : file_(file), failuresBefore_(file ? file->readFailures.load() : 0) {}
 
 QUErrorCode ReadWatch::failure() const {
+    if (isWaitPostponed()) return error::FileTimeout;
     return file_ && file_->readFailures != failuresBefore_ ? file_->lastReadFailure.load() : 0;
 }
 
@@ -242,7 +260,8 @@ void closeAndRemove(FilePtr file) noexcept {
 bool QUFileIsOnRemovableDrive(QUFile file) { return !file || file->fileSys != QUGetDefaultFileSys(); }
 
 bool QUFileReadProbeFailed(QUFile file) {
-    if (!file || !QUFileIsOnRemovableDrive(file)) return false;
+    // What a server has refused once it may give the next time.
+    if (!file || !QUFileIsOnRemovableDrive(file) || file->fileSys == QUURLFileSysNew()) return false;
     uint8_t byte;
     attempt([&] { QUFileRead(file, &byte, 1); });
     return file->readFailed;

@@ -50,7 +50,7 @@ FilePtr openFile(QUFileSys fileSys, QUPathName path, uint16_t mode);
 /// file; fails like QUFileRead.
 size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out);
 
-/// The bytes of an open file, for readers that may outlive it. On the default file system they stay readable when the
+/// The bytes of an open file, for readers that may outlive it. Those of a local file or a URL stay readable when the
 /// file closes or another takes its place; elsewhere reading then fails.
 class FileBytes {
 public:
@@ -66,9 +66,12 @@ public:
     void fileIsOverwritten() { gone_ = true; }
 
 private:
+    size_t readFromServer(uint64_t offset, std::span<uint8_t> out);
+
     std::recursive_mutex lock_;
-    QUFile file_;   ///< null once it has closed
-    QUMDFile own_;  ///< a handle of the default file system, or null
+    QUFile file_;  ///< null once it has closed
+    QUFileSys fileSys_;
+    QUMDFile own_ = nullptr;  ///< of a file system that reads at any offset, or null
     std::atomic<bool> gone_ = false;
 };
 

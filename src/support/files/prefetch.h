@@ -1,4 +1,4 @@
-// Asking a slow file system for bytes before they are read.
+// Asking a web server for bytes before they are read.
 #pragma once
 
 #include <nimbrel/types.h>
@@ -14,13 +14,8 @@ struct ByteRange {
     bool operator==(const ByteRange&) const = default;
 };
 
-/// Fetches ranges of a file, which may lie on any file system, into a cache. It throws on failure.
-using PrefetchProcedure = void (*)(QUFile file, std::span<const ByteRange> ranges);
-
-/// Set by the one file system that gains from it, which ignores the files of others; null for none.
-void setPrefetchProcedure(PrefetchProcedure procedure);
-
-/// Announces ranges that will soon be read. For a local file there is nothing to do.
+/// Fetches ranges that will soon be read. It throws on failure. For a file that is not on a web server there is nothing
+/// to do.
 void prefetchRanges(QUFile file, std::span<const ByteRange> ranges);
 
 }  // namespace nimbrel

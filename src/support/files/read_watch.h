@@ -18,7 +18,8 @@ public:
     /// The file may be null, and must stay open while `failure` is asked for.
     explicit ReadWatch(QUFile file);
 
-    /// The error of the last readFileAt that failed since this was made; 0 if none did.
+    /// The error of the last readFileAt that failed since this was made; 0 if none did. It counts as one that something
+    /// has not arrived yet, which a caller will wait for (see waitingUnlocked).
     QUErrorCode failure() const;
 
 private:

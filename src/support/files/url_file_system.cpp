@@ -10,6 +10,7 @@
 #include "support/atoms.h"
 #include "support/bytes.h"
 #include "support/files/prefetch.h"
+#include "support/files/waiting.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -30,66 +31,90 @@ std::set<uint64_t> blocksCovering(std::vector<ByteRange> ranges) {
     return blocks;
 }
 
-/// An open URL. Every block that has arrived is kept, so nothing is asked for twice.
-class UrlFile {
+/// What has arrived of a URL. Every block is kept, so nothing is asked for twice. Threads share it, and none holds its
+/// lock while it waits.
+class UrlFile : public std::enable_shared_from_this<UrlFile> {
 public:
-    explicit UrlFile(const char* url) : resource_(url) {}
+    explicit UrlFile(const char* url) : resource_(url, isWaitStopped) {}
 
-    uint32_t position = 0;
+    std::optional<uint64_t> length() { return resource_.length(); }
 
-    std::optional<uint64_t> length() {
-        if (!length_) length_ = resource_.length();
-        return length_;
-    }
-
-    size_t read(std::span<uint8_t> out) {
+    size_t readAt(uint64_t offset, std::span<uint8_t> out) {
         size_t done = 0;
-        while (done < out.size() && !isBeyondEnd(position)) {
-            const uint64_t index = position / blockBytes;
-            if (!blocks_.contains(index)) fetchForRead(index, (position + out.size() - done - 1) / blockBytes);
-            if (isBeyondEnd(position)) break;
-            const ByteView block = blocks_.at(index);
-            const size_t start = position % blockBytes;
-            const size_t count = std::min(block.size() - start, out.size() - done);
-            std::ranges::copy(block.subspan(start, count), out.begin() + done);
-            done += count;
-            position += uint32_t(count);
+        while (done < out.size()) {
+            const uint64_t next = offset + done;
+            const std::optional<size_t> count = copyArrived(next, out.subspan(done));
+            if (count == 0) break;
+            if (count)
+                done += *count;
+            else
+                waitFor([file = shared_from_this(), first = next / blockBytes,
+                         last = (offset + out.size() - 1) / blockBytes] { file->fetchForRead(first, last); });
         }
         return done;
     }
 
     void prefetch(std::span<const ByteRange> ranges) {
-        const std::set<uint64_t> wanted = blocksCovering({ranges.begin(), ranges.end()});
-        for (const uint64_t first : wanted) {
-            if (blocks_.contains(first) || isBeyondEnd(first * blockBytes)) continue;
+        std::set<uint64_t> missing = blocksCovering({ranges.begin(), ranges.end()});
+        {
+            const std::lock_guard lock(lock_);
+            std::erase_if(missing, [&](uint64_t block) { return blocks_.contains(block) || isBeyondEnd(block); });
+        }
+        if (!missing.empty())
+            waitFor([file = shared_from_this(), missing = std::move(missing)] { file->fetch(missing); });
+    }
+
+private:
+    bool isBeyondEnd(uint64_t block) const { return block * blockBytes >= length_; }
+
+    /// Copies from one block; nothing if it has not arrived, and 0 bytes at the end of the file.
+    std::optional<size_t> copyArrived(uint64_t offset, std::span<uint8_t> out) {
+        const std::lock_guard lock(lock_);
+        if (offset >= length_) return 0;
+        const auto found = blocks_.find(offset / blockBytes);
+        if (found == blocks_.end()) return std::nullopt;
+        const ByteView bytes = ByteView(found->second).subspan(offset % blockBytes);
+        const size_t count = std::min(bytes.size(), out.size());
+        std::copy_n(bytes.begin(), count, out.begin());
+        return count;
+    }
+
+    /// A reader that goes straight through the file gets ever more of it at once.
+    void fetchForRead(uint64_t first, uint64_t last) {
+        uint64_t count;
+        {
+            const std::lock_guard lock(lock_);
+            if (first != nextInSequence_) blocksReadInSequence_ = 0;
+            count = std::min(std::max(last - first + 1, blocksReadInSequence_ / 2), maxRequestBlocks);
+            nextInSequence_ = first + count;
+            blocksReadInSequence_ += count;
+        }
+        fetch(first, first + count - 1);
+    }
+
+    void fetch(const std::set<uint64_t>& blocks) {
+        for (auto block = blocks.begin(); block != blocks.end();) {
+            const uint64_t first = *block;
             uint64_t last = first;
-            while (last - first + 1 < maxRequestBlocks && wanted.contains(last + 1)) ++last;
+            while (++block != blocks.end() && *block == last + 1 && last - first + 1 < maxRequestBlocks) ++last;
             fetch(first, last);
         }
     }
 
-private:
-    bool isBeyondEnd(uint64_t offset) const { return offset >= std::min(end_, length_.value_or(end_)); }
-
-    /// A reader that goes straight through the file gets ever more of it at once.
-    void fetchForRead(uint64_t first, uint64_t last) {
-        if (first != nextInSequence_) blocksReadInSequence_ = 0;
-        const uint64_t count = std::min(std::max(last - first + 1, blocksReadInSequence_ / 2), maxRequestBlocks);
-        nextInSequence_ = first + count;
-        blocksReadInSequence_ += count;
-        fetch(first, first + count - 1);
-    }
-
     /// Fetches from block `first` up to block `last`, or to the first one that is there already.
     void fetch(uint64_t first, uint64_t last) {
-        if (const auto present = blocks_.upper_bound(first); present != blocks_.end())
-            last = std::min(last, present->first - 1);
-        const uint64_t offset = first * blockBytes, count = (last - first + 1) * blockBytes;
-        const std::optional<HttpResource::Part> part = resource_.fetch(offset, count);
+        {
+            const std::lock_guard lock(lock_);
+            const auto present = blocks_.lower_bound(first);
+            if (isBeyondEnd(first) || (present != blocks_.end() && present->first == first)) return;
+            if (present != blocks_.end()) last = std::min(last, present->first - 1);
+        }
+        const auto part = resource_.fetch(first * blockBytes, (last - first + 1) * blockBytes);
         require(part.has_value(), error::FileTimeout);
 
+        const std::lock_guard lock(lock_);
+        length_ = *resource_.length();
         const ByteView bytes = part->bytes;
-        if (part->offset != offset || bytes.size() != count) end_ = std::min(end_, part->offset + bytes.size());
         for (size_t start = 0; start < bytes.size(); start += blockBytes) {
             const ByteView block = bytes.subspan(start, std::min<size_t>(blockBytes, bytes.size() - start));
             blocks_.try_emplace((part->offset + start) / blockBytes, block.begin(), block.end());
@@ -97,15 +122,20 @@ private:
     }
 
     HttpResource resource_;
+    std::mutex lock_;
     std::map<uint64_t, Bytes> blocks_;
-    std::optional<uint64_t> length_;
-    /// No byte lies at or behind this offset.
-    uint64_t end_ = UINT32_MAX;
+    /// Known once something has arrived.
+    uint64_t length_ = UINT64_MAX;
     uint64_t nextInSequence_ = 0;
     uint64_t blocksReadInSequence_ = 0;
 };
 
-UrlFile& fileOf(QUMDFile handle) { return *static_cast<UrlFile*>(handle); }
+struct OpenUrl {
+    std::shared_ptr<UrlFile> file;
+    uint32_t position = 0;
+};
+
+OpenUrl& openUrlOf(QUMDFile handle) { return *static_cast<OpenUrl*>(handle); }
 
 // A path is the text of the URL.
 const char* textOf(QUPathName path) { return reinterpret_cast<const char*>(path); }
@@ -116,27 +146,28 @@ QUPathName makePath(const void* url) {
 QUErrorCode openUrl(QUPathName path, uint16_t, QUMDFile* handle) {
     return attempt([&] {
         require(path != nullptr);
-        *handle = std::make_unique<UrlFile>(textOf(path)).release();
+        *handle = new OpenUrl{std::make_shared<UrlFile>(textOf(path))};
     });
 }
 
 QUErrorCode closeUrl(QUMDFile handle) {
-    const std::unique_ptr<UrlFile> file(&fileOf(handle));
+    const std::unique_ptr<OpenUrl> closing(&openUrlOf(handle));
     return 0;
 }
 
 QUErrorCode setPosition(QUMDFile handle, uint32_t position) {
-    fileOf(handle).position = position;
+    openUrlOf(handle).position = position;
     return 0;
 }
 
 QUErrorCode getPosition(QUMDFile handle, uint32_t* position) {
-    *position = fileOf(handle).position;
+    *position = openUrlOf(handle).position;
     return 0;
 }
 
 QUErrorCode getLength(QUMDFile handle, uint32_t* length) {
-    const uint64_t announced = valueOr(UINT64_MAX, [&] { return fileOf(handle).length().value_or(UINT64_MAX); });
+    const uint64_t announced =
+        valueOr(UINT64_MAX, [&] { return openUrlOf(handle).file->length().value_or(UINT64_MAX); });
     *length = announced < UINT32_MAX ? uint32_t(announced) : 0;
     return announced < UINT32_MAX ? 0 : lengthUnknown;
 }
@@ -144,12 +175,11 @@ QUErrorCode getLength(QUMDFile handle, uint32_t* length) {
 int32_t readUrl(void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode*) {
     const int64_t count = int64_t(itemSize) * itemCount;
     if (count < 0 || count > INT32_MAX) return -1;
-    UrlFile& file = fileOf(handle);
-    const uint32_t start = file.position;
+    OpenUrl& url = openUrlOf(handle);
     const int32_t done = valueOr(-1, [&] {
-        return int32_t(file.read({static_cast<uint8_t*>(buffer), size_t(count)}));
+        return int32_t(url.file->readAt(url.position, {static_cast<uint8_t*>(buffer), size_t(count)}));
     });
-    if (done < 0) file.position = start;
+    url.position += std::max(done, 0);
     return done;
 }
 
@@ -174,17 +204,21 @@ constinit QUFileSysRec urlFileSystem = {
     .createPathName = [](QUAtom, const void* text, QUPathName) { return makePath(text); },
 };
 
-void prefetchUrl(QUFile file, std::span<const ByteRange> ranges) {
-    QUMDFile handle = nullptr;
-    QUFileSys fileSys = nullptr;
-    if (QUFileGetMDFile(file, &handle, &fileSys) && fileSys == &urlFileSystem) fileOf(handle).prefetch(ranges);
-}
-
 }  // namespace
 
-QUFileSys QUURLFileSysNew() {
-    setPrefetchProcedure(prefetchUrl);
-    return &urlFileSystem;
+QUFileSys QUURLFileSysNew() { return &urlFileSystem; }
+
+size_t readUrlAt(QUMDFile handle, uint64_t offset, std::span<uint8_t> out) {
+    return openUrlOf(handle).file->readAt(offset, out);
+}
+
+QUMDFile duplicateUrlHandle(QUMDFile handle) { return new OpenUrl{openUrlOf(handle).file}; }
+
+void prefetchRanges(QUFile file, std::span<const ByteRange> ranges) {
+    QUMDFile handle = nullptr;
+    QUFileSys fileSys = nullptr;
+    if (!ranges.empty() && QUFileGetMDFile(file, &handle, &fileSys) && fileSys == &urlFileSystem)
+        openUrlOf(handle).file->prefetch(ranges);
 }
 
 }  // namespace nimbrel
