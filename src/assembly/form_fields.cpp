@@ -178,6 +178,7 @@ void QDDocMergeFormFields(Insertion& insertion) {
     attempt([&] {
         const QabObj form = prepareForm(insertion, sourceForm);
         FormIndex& index = rememberedBy<FormIndex>(insertion.destination).obtain([&] { return FormIndex(form); });
+        const std::lock_guard sourceLock(lockOf(insertion.source->objects));
         FormMerger merger(insertion, index, formIndexOf(insertion.source));
         for (InsertedPage& page : insertion.pages) {
             for (InsertedWidget& widget : page.widgets) {

@@ -32,7 +32,8 @@ struct FormIndex {
     CalculationOrder calculated;
 };
 
-/// The index of a document that nobody is changing.
+/// The index of a document that nobody is changing. Threads may insert its pages into others, and the index grows as it
+/// is asked: hold the lock of the document's objects meanwhile.
 FormIndex& formIndexOf(QDDoc doc);
 
 }  // namespace nimbrel

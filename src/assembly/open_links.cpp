@@ -90,6 +90,7 @@ private:
 
     /// A field may have got another name on its way.
     std::string nameOfCopy(std::string_view name) const {
+        const std::lock_guard lock(lockOf(source_->objects));
         const FieldPlace place = formIndexOf(source_).names.QDFieldsFindByName(fieldNameFromText(name));
         const QabObj copy = place.kind == FieldPlace::Field ? copyOfField(copies_, place.field) : nullObj;
         return isDict(copy) ? fieldNameAsText(QDFieldGetFullName(copy)) : std::string(name);

@@ -91,7 +91,8 @@ const QCColorTransform& cachedTransform(QCColorContext& context, const QCColorSp
     for (const QCColorContext::CacheEntry& entry : context.cache)
         if (entry.source == source && entry.dest == dest) return *entry.transform;
 
-    auto transform = std::make_unique<QCColorTransform>(QCColorTransformBuild(context, source, dest));
+    auto transform =
+        std::make_unique<QCColorTransform>(complete([&] { return QCColorTransformBuild(context, source, dest); }));
     if (context.cache.size() < QCColorContext::cacheSize) context.cache.emplace_back();
     QCColorContext::CacheEntry& entry = context.cache[context.cacheNext];
     entry = {source, dest, std::move(transform)};

@@ -11,11 +11,7 @@
 namespace nimbrel {
 namespace {
 
-struct DefaultCMYK {
-    std::mutex lock;
-    std::atomic<bool> tried = false;
-    std::shared_ptr<const QCSharedTransform> transform;
-};
+struct DefaultCMYK : MadeOnce<std::shared_ptr<const QCSharedTransform>> {};
 
 Profile openDefaultCMYKProfile() {
     if (Profile profile = Profile::fromBytes(QUCMYKDataLoad())) return profile;
@@ -51,22 +47,10 @@ uint16_t componentFromLinear(double linear) {
 }  // namespace
 
 const QCSharedTransform* defaultCMYKTransform() {
-    auto& state = immortal<DefaultCMYK>();
-    if (!state.tried.load(std::memory_order_acquire)) {
-        const std::lock_guard lock(state.lock);
-        if (!state.tried) state.transform = QCDefaultCMYKTransformBuild();
-        state.tried = true;
-    }
-    return state.transform.get();
+    return immortal<DefaultCMYK>().get(QCDefaultCMYKTransformBuild).get();
 }
 
-void QCDefaultCMYKTransformFree() {
-    auto& state = immortal<DefaultCMYK>();
-    const std::lock_guard lock(state.lock);
-    if (!state.transform) return;
-    state.tried = false;
-    state.transform.reset();
-}
+void QCDefaultCMYKTransformFree() { immortal<DefaultCMYK>().forget(); }
 
 QCColorValue QCCMYKToRGB(const QCColorValue& color) {
     if (const QCSharedTransform* transform = defaultCMYKTransform()) return transform->convert(color);

@@ -1,7 +1,7 @@
 #include "colour/profile_transform.h"
 
-#include <lcms2.h>
-
+#include "filters/colour_engine_memory.h"
+#include "platform/mapped_file.h"
 #include "support/ownership.h"
 #include "support/work_budget.h"
 
@@ -10,12 +10,12 @@ namespace {
 
 using ToneCurve = Owned<cmsToneCurve*, cmsFreeToneCurve>;
 
-ToneCurve gammaCurve(float gamma) { return ToneCurve(cmsBuildGamma(nullptr, gamma)); }
+ToneCurve gammaCurve(float gamma) { return ToneCurve(cmsBuildGamma(colourEngineContext(), gamma)); }
 
 ToneCurve sRGBCurve() {
     constexpr int iec61966Curve = 4;
     constexpr double parameters[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
-    return ToneCurve(cmsBuildParametricToneCurve(nullptr, iec61966Curve, parameters));
+    return ToneCurve(cmsBuildParametricToneCurve(colourEngineContext(), iec61966Curve, parameters));
 }
 
 cmsCIExyY chromaticity(const float* xyz) {
@@ -26,7 +26,7 @@ cmsCIExyY chromaticity(const float* xyz) {
 }
 
 cmsHPROFILE grayProfile(const cmsCIExyY& white, const ToneCurve& curve) {
-    return curve ? cmsCreateGrayProfile(&white, curve.get()) : nullptr;
+    return curve ? cmsCreateGrayProfileTHR(colourEngineContext(), &white, curve.get()) : nullptr;
 }
 
 cmsHPROFILE calRGBProfile(const QCColorSpaceRec& space) {
@@ -39,7 +39,7 @@ cmsHPROFILE calRGBProfile(const QCColorSpaceRec& space) {
     const cmsCIExyY white = chromaticity(space.whitePoint.data());
     const cmsCIExyYTRIPLE primaries{chromaticity(&space.matrix[0]), chromaticity(&space.matrix[3]),
                                     chromaticity(&space.matrix[6])};
-    return cmsCreateRGBProfile(&white, &primaries, curves);
+    return cmsCreateRGBProfileTHR(colourEngineContext(), &white, &primaries, curves);
 }
 
 /// Lab colours are held in the encoding of ICC version 2.
@@ -52,7 +52,9 @@ cmsUInt32Number wordFormat(const Profile& profile) {
 void Profile::Closer::operator()(void* handle) const { cmsCloseProfile(handle); }
 
 Profile Profile::fromBytes(ByteView bytes) {
-    Profile profile(bytes.empty() ? nullptr : cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
+    Profile profile(bytes.empty()
+                        ? nullptr
+                        : cmsOpenProfileFromMemTHR(colourEngineContext(), bytes.data(), cmsUInt32Number(bytes.size())));
     // A few bytes can chain any number of steps here. Every profile has the plain tables too.
     for (const cmsTagSignature chains : {cmsSigDToB0Tag, cmsSigDToB1Tag, cmsSigDToB2Tag, cmsSigDToB3Tag, cmsSigBToD0Tag,
                                          cmsSigBToD1Tag, cmsSigBToD2Tag, cmsSigBToD3Tag})
@@ -62,8 +64,11 @@ Profile Profile::fromBytes(ByteView bytes) {
     return profile && profile.channels() > mostChannels ? Profile() : std::move(profile);
 }
 
-Profile Profile::fromFile(const std::string& path) { return Profile(cmsOpenProfileFromFile(path.c_str(), "r")); }
-Profile Profile::sRGB() { return Profile(cmsCreate_sRGBProfile()); }
+Profile Profile::fromFile(const std::string& path) {
+    const auto file = MappedFile::open(path);
+    return file ? fromBytes(file->bytes()) : Profile();
+}
+Profile Profile::sRGB() { return Profile(cmsCreate_sRGBProfileTHR(colourEngineContext())); }
 
 int32_t Profile::channels() const { return int32_t(cmsChannelsOf(cmsGetColorSpace(handle_.get()))); }
 bool Profile::holdsLab() const { return cmsGetColorSpace(handle_.get()) == cmsSigLabData; }
@@ -75,7 +80,7 @@ Profile QCColorSpaceOpenProfile(const QCColorSpaceRec& space) {
         case ColorFamily::DeviceRGB: return Profile::sRGB();
         case ColorFamily::CalGray: return Profile(grayProfile(white, gammaCurve(space.gamma[0])));
         case ColorFamily::CalRGB: return Profile(calRGBProfile(space));
-        case ColorFamily::Lab: return Profile(cmsCreateLab4Profile(&white));
+        case ColorFamily::Lab: return Profile(cmsCreateLab4ProfileTHR(colourEngineContext(), &white));
         case ColorFamily::ICCBased: return space.iccUnusable ? Profile() : Profile::fromBytes(*space.iccProfile);
         default: return {};
     }
@@ -87,8 +92,9 @@ std::shared_ptr<const QCSharedTransform> QCSharedTransform::create(Profile sourc
     if (!source || !dest) return nullptr;
     countWork(cost::colourTransform);
     // Optimising would resample the whole transform, which costs far more than the few colours of a page.
-    Handle transform(cmsCreateTransform(source.handle_.get(), wordFormat(source), dest.handle_.get(), wordFormat(dest),
-                                        INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE));
+    Handle transform(cmsCreateTransformTHR(colourEngineContext(), source.handle_.get(), wordFormat(source),
+                                           dest.handle_.get(), wordFormat(dest), INTENT_PERCEPTUAL,
+                                           cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE));
     if (!transform) return nullptr;
 
     auto shared = std::make_shared<QCSharedTransform>();
@@ -147,16 +153,15 @@ bool QCSharedTransform::leavesColorsUnchanged() const {
 }
 
 bool QCSharedTransform::convertsBytes() const {
-    std::call_once(byteTransformTried_, [this] {
-        if (!isBetweenRGBProfiles()) return;
-        byteTransform_.reset(cmsCreateTransform(source_.handle_.get(), TYPE_RGB_8, dest_.handle_.get(), TYPE_RGB_8,
-                                                INTENT_PERCEPTUAL, 0));
-    });
-    return byteTransform_ != nullptr;
+    return byteTransform_.get([this] {
+        if (!isBetweenRGBProfiles()) return Handle();
+        return Handle(cmsCreateTransformTHR(colourEngineContext(), source_.handle_.get(), TYPE_RGB_8,
+                                            dest_.handle_.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0));
+    }) != nullptr;
 }
 
 void QCSharedTransform::convertBytes(const uint8_t* in, uint8_t* out, size_t pixels) const {
-    cmsDoTransform(byteTransform_.get(), in, out, cmsUInt32Number(pixels));
+    cmsDoTransform(byteTransform_.find()->get(), in, out, cmsUInt32Number(pixels));
 }
 
 }  // namespace nimbrel

@@ -1,13 +1,13 @@
 // ICC profiles and the transforms between them, over Little CMS.
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "colour/colour_space.h"
 #include "colour/ink_lattice.h"
 #include "support/bytes.h"
+#include "support/made_once.h"
 
 namespace nimbrel {
 
@@ -76,8 +76,7 @@ private:
     std::optional<InkLattice> lattice_;
 
     // Little CMS takes milliseconds to make its tables for rows of bytes, so that waits for the first image.
-    mutable std::once_flag byteTransformTried_;
-    mutable Handle byteTransform_;
+    mutable MadeOnce<Handle> byteTransform_;
 };
 
 }  // namespace nimbrel

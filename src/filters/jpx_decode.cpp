@@ -1,10 +1,10 @@
 // JPXDecode: from the components of a JPEG 2000 image to the interleaved rows that PDF expects.
-#include <lcms2.h>
-
+#include "filters/colour_engine_memory.h"
 #include "filters/jpx.h"
 #include "filters/stage.h"
 #include "platform/jpeg2000.h"
 #include "platform/jpeg2000_demand.h"
+#include "platform/system.h"
 #include "support/files/bounded_read.h"
 #include "support/limits.h"
 #include "support/ownership.h"
@@ -95,18 +95,21 @@ struct ColourPlan {
 
 std::optional<ColourPlan> planFromProfile(ByteView bytes, size_t available) {
     using Profile = Owned<cmsHPROFILE, cmsCloseProfile>;
-    const Profile profile(bytes.empty() ? nullptr : cmsOpenProfileFromMem(bytes.data(), cmsUInt32Number(bytes.size())));
+    const Profile profile(
+        bytes.empty() ? nullptr
+                      : cmsOpenProfileFromMemTHR(colourEngineContext(), bytes.data(), cmsUInt32Number(bytes.size())));
     if (!profile) return std::nullopt;
     const cmsColorSpaceSignature space = cmsGetColorSpace(profile.get());
     if (space == cmsSigGrayData) return ColourPlan{1};
 
     const bool isCmyk = space == cmsSigCmykData;
     const size_t inputs = isCmyk ? cmykChannels : rgbChannels;
-    const Profile srgb(cmsCreate_sRGBProfile());
+    const Profile srgb(cmsCreate_sRGBProfileTHR(colourEngineContext()));
     if (inputs > available || !srgb) return std::nullopt;
     countWork(cost::colourTransform);
-    const cmsHTRANSFORM made = cmsCreateTransform(profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(),
-                                                  TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
+    const cmsHTRANSFORM made =
+        cmsCreateTransformTHR(colourEngineContext(), profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(),
+                              TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
     if (!made) return std::nullopt;
     return ColourPlan{inputs,
                       [transform = std::shared_ptr<void>(made, cmsDeleteTransform)](uint8_t* row, size_t width) {
@@ -236,6 +239,7 @@ std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions&
     const platform::JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
     require(demand.bytes <= double(limit::scaled(limit::bufferBytes)), error::TooComplex);
     spendWork(int64_t(std::min(demand.nanoseconds, 1e12)));
+    requireMemory(size_t(demand.bytes) + 1);
     auto image = platform::decodeJpeg2000(data, options.convertColour, demand.halvings);
     if (!image) return nullptr;
     return std::make_unique<Decoder>(std::move(*image), options);

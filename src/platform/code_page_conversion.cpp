@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <atomic>
 #include <bitset>
+#include <cerrno>
 #include <mutex>
+#include <system_error>
 #include <vector>
 
 namespace nimbrel {
@@ -19,11 +21,11 @@ std::atomic<CodePage> hostCodePage = codePage::Western;
 /// Converts one character at a time, because iconv would compose Hebrew letters with the points that follow them.
 class CharacterConverter {
 public:
-    CharacterConverter(const std::string& to, const std::string& from)
-        : handle_(iconv_open(to.c_str(), from.c_str())) {}
-    ~CharacterConverter() {
-        if (isOpen()) iconv_close(handle_);
+    CharacterConverter(const std::string& to, const std::string& from) : handle_(iconv_open(to.c_str(), from.c_str())) {
+        // The C library gives the same reason whether a converter is missing or cannot be loaded just now.
+        if (handle_ == iconv_t(-1)) throw std::system_error(errno, std::generic_category());
     }
+    ~CharacterConverter() { iconv_close(handle_); }
     CharacterConverter(const CharacterConverter&) = delete;
     CharacterConverter& operator=(const CharacterConverter&) = delete;
 
@@ -32,7 +34,6 @@ public:
         char input[2] = {char(value >> 8), char(value)}, output[8];
         char *in = input + 2 - width, *out = output;
         size_t room = sizeof output;
-        if (!isOpen()) return unmapped;
         const bool converted = iconv(handle_, &in, &width, &out, &room) != size_t(-1);
         iconv(handle_, nullptr, nullptr, &out, &room);
         if (!converted || out == output || out > output + 2) return unmapped;
@@ -40,8 +41,6 @@ public:
     }
 
 private:
-    bool isOpen() const { return handle_ != iconv_t(-1); }
-
     iconv_t handle_;
 };
 
@@ -52,9 +51,6 @@ struct Mapping {
 };
 
 Mapping buildMapping(CodePage page) {
-    // Converters are loaded and unloaded under a lock of the C library that the thread sanitizer cannot see.
-    static std::mutex oneAtATime;
-    const std::lock_guard lock(oneAtATime);
     const std::string name = "CP" + std::to_string(page);
     CharacterConverter decode("UTF-16BE", name);
     Mapping mapping;
@@ -81,11 +77,14 @@ Mapping buildMapping(CodePage page) {
 
 /// Built on first use; null for a code page that is not supported.
 const Mapping* mappingOf(CodePage page) {
-    static std::once_flag built[codePage::supported.size()];
-    static const Mapping* mappings[codePage::supported.size()];
+    static std::atomic<const Mapping*> mappings[codePage::supported.size()];
+    // Converters are loaded and unloaded under a lock of the C library that the thread sanitizer cannot see.
+    static std::mutex oneAtATime;
     const size_t index = std::ranges::find(codePage::supported, page) - codePage::supported.begin();
     if (index == codePage::supported.size()) return nullptr;
-    std::call_once(built[index], [&] { mappings[index] = new Mapping(buildMapping(page)); });
+    if (const Mapping* built = mappings[index]) return built;
+    const std::lock_guard lock(oneAtATime);
+    if (!mappings[index]) mappings[index] = new Mapping(buildMapping(page));
     return mappings[index];
 }
 

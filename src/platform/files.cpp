@@ -7,6 +7,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <climits>
@@ -16,6 +17,7 @@
 #include <mutex>
 #include <set>
 #include <string_view>
+#include <system_error>
 #include <tuple>
 #include <utility>
 
@@ -211,10 +213,24 @@ std::optional<ItemInfo> itemInfo(const char* path) {
 int listFolder(const std::string& folder, std::vector<std::string>& names) {
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(folder.c_str()), ::closedir);
     if (!listing) return errno;
+    errno = 0;
     while (const dirent* entry = ::readdir(listing.get())) {
         if (const std::string_view name = entry->d_name; name != "." && name != "..") names.emplace_back(name);
+        errno = 0;
     }
-    return 0;
+    return errno;
+}
+
+std::vector<std::string> namesIn(const std::string& folder) {
+    std::vector<std::string> names;
+    requireAbsence(listFolder(folder, names));
+    std::ranges::sort(names);
+    return names;
+}
+
+void requireAbsence(int error) {
+    constexpr int absences[] = {0, ENOENT, ENOTDIR, EACCES, EPERM, ELOOP, ENAMETOOLONG, ENODEV, ENXIO};
+    if (!std::ranges::count(absences, error)) throw std::system_error(error, std::generic_category());
 }
 
 int removeFile(const char* path) { return resultOf(::unlink(path)); }
@@ -247,6 +263,8 @@ std::string systemTemporaryFolder() {
     const char* folder = ::secure_getenv("TMPDIR");
     return folder && *folder ? folder : "/tmp";
 }
+
+int32_t processId() { return ::getpid(); }
 
 std::string createTemporaryFile(const std::string& folder) {
     std::string path = folder.ends_with('/') ? folder : folder + '/';

@@ -81,6 +81,13 @@ std::optional<ItemInfo> itemInfo(const char* path);
 /// The names in a folder, without "." and "..".
 int listFolder(const std::string& folder, std::vector<std::string>& names);
 
+/// The same, sorted; none for a folder that is not there. Throws if it cannot be read just now.
+std::vector<std::string> namesIn(const std::string& folder);
+
+/// Throws std::system_error for an errno value, unless that says that something is not there, or not for this process.
+/// Only then may a caller remember that it found nothing: a lack of descriptors or memory passes.
+void requireAbsence(int error);
+
 int removeFile(const char* path);
 
 /// Replaces `to` in one step, across devices too. A temporary file thereby gets the permissions of the file that it
@@ -94,6 +101,8 @@ uint64_t freeSpace(const char* path);
 std::string realPath(const char* path);
 
 std::string systemTemporaryFolder();
+
+int32_t processId();
 
 /// This library's folder in the user's cache folder, made when it is missing; empty when the user has none of their
 /// own.

@@ -4,46 +4,26 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <memory>
+#include <new>
 #include <span>
 #include <string_view>
 
 #include "platform/files.h"
-#include "platform/shared_library.h"
+#include "platform/mapped_file.h"
+#include "platform/system.h"
 
 namespace nimbrel::platform {
 namespace {
 
-/// Many documents bring all their fonts, and need none of the system's.
-struct LibFontconfig {
-    SharedLibrary library{"libfontconfig.so.1"};
-
-    NIMBREL_IMPORT(FcConfigBuildFonts);
-    NIMBREL_IMPORT(FcConfigCreate);
-    NIMBREL_IMPORT(FcConfigDestroy);
-    NIMBREL_IMPORT(FcConfigGetFilename);
-    NIMBREL_IMPORT(FcConfigGetFonts);
-    NIMBREL_IMPORT(FcConfigParseAndLoadFromMemory);
-    NIMBREL_IMPORT(FcInitLoadConfigAndFonts);
-    NIMBREL_IMPORT(FcPatternGetInteger);
-    NIMBREL_IMPORT(FcPatternGetString);
-    NIMBREL_IMPORT(FcStrFree);
-};
-
-const LibFontconfig& lib() {
-    static const LibFontconfig instance;
-    return instance;
-}
-
 struct DestroyConfig {
-    void operator()(FcConfig* config) const { lib().FcConfigDestroy(config); }
+    void operator()(FcConfig* config) const { FcConfigDestroy(config); }
 };
 using Config = std::unique_ptr<FcConfig, DestroyConfig>;
 
 std::string textOf(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    const auto file = MappedFile::open(path);
+    return file ? std::string(file->bytes().begin(), file->bytes().end()) : "";
 }
 
 /// Whether a configuration file has a say in which fonts there are, or in what is noted down about them.
@@ -55,11 +35,8 @@ bool selectsFonts(std::string_view text) {
 
 /// Includes one by one those files of a folder that select fonts.
 std::string includesOf(const std::string& folder) {
-    std::vector<std::string> names;
-    listFolder(folder, names);
-    std::ranges::sort(names);
     std::string includes;
-    for (const std::string& name : names)
+    for (const std::string& name : namesIn(folder))
         if (name[0] >= '0' && name[0] <= '9' && name.ends_with(".conf") && selectsFonts(textOf(folder + "/" + name)))
             includes += "<include>" + folder + "/" + name + "</include>";
     return includes;
@@ -68,8 +45,7 @@ std::string includesOf(const std::string& folder) {
 /// The system's configuration without the files that only help to choose among the fonts, which take ten times as long
 /// to read as all the rest. Empty when there is none, and when it leaves the place of the cache to fontconfig.
 std::string configurationOfFolders(FcConfig* config) {
-    const std::unique_ptr<FcChar8, decltype(&FcStrFree)> path(lib().FcConfigGetFilename(config, nullptr),
-                                                              lib().FcStrFree);
+    const std::unique_ptr<FcChar8, decltype(&FcStrFree)> path(FcConfigGetFilename(config, nullptr), FcStrFree);
     if (!path) return "";
     const std::filesystem::path file(reinterpret_cast<const char*>(path.get()));
     std::string text = textOf(file);
@@ -91,13 +67,23 @@ std::string configurationOfFolders(FcConfig* config) {
 
 /// A configuration of our own, which leaves that of a host that also uses fontconfig alone.
 Config loadConfig() {
-    Config config(lib().FcConfigCreate());
+    Config config(FcConfigCreate());
     const std::string text = config ? configurationOfFolders(config.get()) : "";
     const auto bytes = reinterpret_cast<const FcChar8*>(text.c_str());
-    if (!text.empty() && lib().FcConfigParseAndLoadFromMemory(config.get(), bytes, FcFalse) &&
-        lib().FcConfigBuildFonts(config.get()))
+    if (!text.empty() && FcConfigParseAndLoadFromMemory(config.get(), bytes, FcFalse) &&
+        FcConfigBuildFonts(config.get()))
         return config;
-    return Config(lib().FcInitLoadConfigAndFonts());
+    return Config(FcInitLoadConfigAndFonts());
+}
+
+/// fontconfig leaves out what it cannot open, without telling, and crashes when memory runs out. Where there is room
+/// for what it needs before it begins and when it has finished, there most likely was all along.
+void requireRoom() {
+    constexpr size_t amplyEnough = 8 << 20;
+    requireMemory(amplyEnough);
+    using OpenFolder = std::filesystem::directory_iterator;
+    constexpr auto options = std::filesystem::directory_options::skip_permission_denied;
+    const OpenFolder folders[] = {OpenFolder("/", options), OpenFolder("/", options), OpenFolder("/", options)};
 }
 
 /// The index of a variable font's instance has the instance's number above this.
@@ -105,8 +91,7 @@ constexpr int lastFaceIndex = 0xFFFF;
 
 std::string_view textOf(const FcPattern* font, const char* property, int position = 0) {
     FcChar8* text = nullptr;
-    return lib().FcPatternGetString(font, property, position, &text) == FcResultMatch ? reinterpret_cast<char*>(text)
-                                                                                      : "";
+    return FcPatternGetString(font, property, position, &text) == FcResultMatch ? reinterpret_cast<char*>(text) : "";
 }
 
 std::string_view englishFullName(const FcPattern* font) {
@@ -118,16 +103,18 @@ std::string_view englishFullName(const FcPattern* font) {
 }  // namespace
 
 std::vector<InstalledFace> listInstalledFaces() {
-    if (!lib().library.complete()) return {};
+    requireRoom();
     const Config config = loadConfig();
-    const FcFontSet* fonts = config ? lib().FcConfigGetFonts(config.get(), FcSetSystem) : nullptr;
+    if (!config) throw std::bad_alloc();
+    requireRoom();
+    const FcFontSet* fonts = FcConfigGetFonts(config.get(), FcSetSystem);
     if (!fonts) return {};
 
     std::vector<InstalledFace> faces;
     for (const FcPattern* font : std::span(fonts->fonts, fonts->nfont)) {
         const std::string_view format = textOf(font, FC_FONTFORMAT);
         int index = 0;
-        lib().FcPatternGetInteger(font, FC_INDEX, 0, &index);
+        FcPatternGetInteger(font, FC_INDEX, 0, &index);
         if ((format == "TrueType" || format == "CFF") && index >= 0 && index <= lastFaceIndex)
             faces.push_back({std::string(textOf(font, FC_FILE)), uint32_t(index), std::string(englishFullName(font))});
     }

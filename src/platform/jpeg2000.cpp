@@ -7,7 +7,6 @@
 #include <new>
 
 #include "platform/jpeg2000_demand.h"
-#include "platform/shared_library.h"
 
 namespace nimbrel::platform {
 namespace {
@@ -16,41 +15,6 @@ using ByteView = std::span<const uint8_t>;
 using Codec = std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)>;
 using CodecStream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;
 using Image = std::shared_ptr<opj_image_t>;
-
-/// Most documents have no such images.
-struct LibOpenJpeg {
-    SharedLibrary library{"libopenjp2.so.7"};
-
-    NIMBREL_IMPORT(opj_codec_set_threads);
-    NIMBREL_IMPORT(opj_create_compress);
-    NIMBREL_IMPORT(opj_create_decompress);
-    NIMBREL_IMPORT(opj_decode);
-    NIMBREL_IMPORT(opj_decoder_set_strict_mode);
-    NIMBREL_IMPORT(opj_destroy_codec);
-    NIMBREL_IMPORT(opj_encode);
-    NIMBREL_IMPORT(opj_end_compress);
-    NIMBREL_IMPORT(opj_image_create);
-    NIMBREL_IMPORT(opj_image_destroy);
-    NIMBREL_IMPORT(opj_read_header);
-    NIMBREL_IMPORT(opj_set_default_decoder_parameters);
-    NIMBREL_IMPORT(opj_set_default_encoder_parameters);
-    NIMBREL_IMPORT(opj_setup_decoder);
-    NIMBREL_IMPORT(opj_setup_encoder);
-    NIMBREL_IMPORT(opj_start_compress);
-    NIMBREL_IMPORT(opj_stream_create);
-    NIMBREL_IMPORT(opj_stream_destroy);
-    NIMBREL_IMPORT(opj_stream_set_read_function);
-    NIMBREL_IMPORT(opj_stream_set_seek_function);
-    NIMBREL_IMPORT(opj_stream_set_skip_function);
-    NIMBREL_IMPORT(opj_stream_set_user_data);
-    NIMBREL_IMPORT(opj_stream_set_user_data_length);
-    NIMBREL_IMPORT(opj_stream_set_write_function);
-};
-
-const LibOpenJpeg& lib() {
-    static const LibOpenJpeg instance;
-    return instance;
-}
 
 constexpr size_t streamBufferSize = 64 * 1024;
 constexpr OPJ_SIZE_T streamFailure = OPJ_SIZE_T(-1);
@@ -79,13 +43,13 @@ struct Input {
 };
 
 CodecStream openInput(Input& input) {
-    CodecStream stream(lib().opj_stream_create(streamBufferSize, OPJ_STREAM_READ), lib().opj_stream_destroy);
+    CodecStream stream(opj_stream_create(streamBufferSize, OPJ_STREAM_READ), opj_stream_destroy);
     if (!stream) throw std::bad_alloc();
-    lib().opj_stream_set_user_data(stream.get(), &input, nullptr);
-    lib().opj_stream_set_user_data_length(stream.get(), input.bytes.size());
-    lib().opj_stream_set_read_function(stream.get(), Input::read);
-    lib().opj_stream_set_seek_function(stream.get(), Input::seek);
-    lib().opj_stream_set_skip_function(stream.get(), Input::skip);
+    opj_stream_set_user_data(stream.get(), &input, nullptr);
+    opj_stream_set_user_data_length(stream.get(), input.bytes.size());
+    opj_stream_set_read_function(stream.get(), Input::read);
+    opj_stream_set_seek_function(stream.get(), Input::seek);
+    opj_stream_set_skip_function(stream.get(), Input::skip);
     return stream;
 }
 
@@ -98,20 +62,19 @@ bool isComplete(const opj_image_comp_t& component) {
 
 Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping, int halvings) {
     opj_dparameters_t parameters;
-    lib().opj_set_default_decoder_parameters(&parameters);
+    opj_set_default_decoder_parameters(&parameters);
     parameters.cp_reduce = OPJ_UINT32(halvings);
     if (!applyChannelMapping) parameters.flags |= OPJ_DPARAMETERS_IGNORE_PCLR_CMAP_CDEF_FLAG;
-    const Codec codec(lib().opj_create_decompress(format), lib().opj_destroy_codec);
-    if (!codec || !lib().opj_setup_decoder(codec.get(), &parameters)) return nullptr;
-    lib().opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
+    const Codec codec(opj_create_decompress(format), opj_destroy_codec);
+    if (!codec || !opj_setup_decoder(codec.get(), &parameters)) return nullptr;
+    opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE);
 
     Input input{bytes};
     const CodecStream stream = openInput(input);
     opj_image_t* header = nullptr;
-    const bool hasHeader = lib().opj_read_header(stream.get(), codec.get(), &header);
-    const Image image(header, lib().opj_image_destroy);
-    const bool decoded = hasHeader && image->numcomps != 0 &&
-                         lib().opj_decode(codec.get(), stream.get(), image.get()) &&
+    const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
+    const Image image(header, opj_image_destroy);
+    const bool decoded = hasHeader && image->numcomps != 0 && opj_decode(codec.get(), stream.get(), image.get()) &&
                          std::ranges::all_of(componentsOf(*image), isComplete);
     return decoded ? image : nullptr;
 }
@@ -158,7 +121,7 @@ Image splitIntoPlanes(const JpcEncodeParams& params) {
     std::vector<opj_image_cmptparm_t> planes(params.components,
                                              {.dx = 1, .dy = 1, .w = params.width, .h = params.height, .prec = 8});
     const OPJ_COLOR_SPACE space = params.components == 1 ? OPJ_CLRSPC_GRAY : OPJ_CLRSPC_SRGB;
-    const Image image(lib().opj_image_create(params.components, planes.data(), space), lib().opj_image_destroy);
+    const Image image(opj_image_create(params.components, planes.data(), space), opj_image_destroy);
     if (!image) return nullptr;
     image->x1 = params.width;
     image->y1 = params.height;
@@ -171,7 +134,7 @@ Image splitIntoPlanes(const JpcEncodeParams& params) {
 
 opj_cparameters_t encoderSettings(const JpcEncodeParams& params) {
     opj_cparameters_t settings;
-    lib().opj_set_default_encoder_parameters(&settings);
+    opj_set_default_encoder_parameters(&settings);
     settings.irreversible = 1;
     settings.prog_order = OPJ_LRCP;
     settings.tcp_mct = params.components == 3;
@@ -194,7 +157,6 @@ OPJ_SIZE_T appendOutput(void* buffer, OPJ_SIZE_T count, void* output) try {
 }  // namespace
 
 std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping, int halvings) {
-    if (!lib().library.complete()) return std::nullopt;
     const ByteView codeStream = codeStreamIn(bytes);
     const bool isRaw = codeStream.size() == bytes.size();
     Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping, halvings);
@@ -204,20 +166,18 @@ std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping,
 }
 
 std::vector<uint8_t> encodeJpeg2000(const JpcEncodeParams& params) {
-    if (!lib().library.complete()) return {};
     const Image image = splitIntoPlanes(params);
-    const Codec codec(lib().opj_create_compress(OPJ_CODEC_J2K), lib().opj_destroy_codec);
-    const CodecStream stream(lib().opj_stream_create(streamBufferSize, OPJ_STREAM_WRITE), lib().opj_stream_destroy);
+    const Codec codec(opj_create_compress(OPJ_CODEC_J2K), opj_destroy_codec);
+    const CodecStream stream(opj_stream_create(streamBufferSize, OPJ_STREAM_WRITE), opj_stream_destroy);
     opj_cparameters_t settings = encoderSettings(params);
-    if (!image || !codec || !stream || !lib().opj_setup_encoder(codec.get(), &settings, image.get())) return {};
-    lib().opj_codec_set_threads(codec.get(), params.threads);
+    if (!image || !codec || !stream || !opj_setup_encoder(codec.get(), &settings, image.get())) return {};
+    opj_codec_set_threads(codec.get(), params.threads);
 
     std::vector<uint8_t> output;
-    lib().opj_stream_set_user_data(stream.get(), &output, nullptr);
-    lib().opj_stream_set_write_function(stream.get(), appendOutput);
-    const bool encoded = lib().opj_start_compress(codec.get(), image.get(), stream.get()) &&
-                         lib().opj_encode(codec.get(), stream.get()) &&
-                         lib().opj_end_compress(codec.get(), stream.get());
+    opj_stream_set_user_data(stream.get(), &output, nullptr);
+    opj_stream_set_write_function(stream.get(), appendOutput);
+    const bool encoded = opj_start_compress(codec.get(), image.get(), stream.get()) &&
+                         opj_encode(codec.get(), stream.get()) && opj_end_compress(codec.get(), stream.get());
     if (!encoded) output.clear();
     return output;
 }

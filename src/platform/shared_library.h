@@ -2,6 +2,9 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
+#include <system_error>
+
 namespace nimbrel {
 
 /// A library that is loaded when first needed, so that hosts which never need it start sooner. It stays loaded.
@@ -18,6 +21,11 @@ public:
 
     /// Whether the library, and every function asked for, has been found.
     bool complete() const { return complete_; }
+
+    /// Throws unless it is so. Nobody may remember that a library was missing: the next attempt may find it.
+    void requireComplete() const {
+        if (!complete_) throw std::system_error(ELIBACC, std::generic_category());
+    }
 
 private:
     void* handle_;

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <memory>
+#include <new>
 #include <string_view>
 #include <system_error>
 
@@ -83,6 +84,12 @@ void* loadedModule(const char* path) {
     void* module = dlopen(path, RTLD_LAZY | RTLD_NOLOAD);
     if (module) dlclose(module);
     return module;
+}
+
+void requireMemory(size_t size) {
+    void* const block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (block == MAP_FAILED) throw std::bad_alloc();
+    munmap(block, size);
 }
 
 void preferHugePages(void* block, size_t size) {

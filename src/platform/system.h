@@ -35,6 +35,9 @@ std::string QUGetSystemErrorText(uint32_t number);
 /// The handle of a shared object that the process has loaded already, or null.
 void* loadedModule(const char* path);
 
+/// Throws std::bad_alloc unless so much memory can be had just now. For libraries that crash when it runs out.
+void requireMemory(size_t size);
+
 /// Asks for huge pages under a fresh block that is about to be filled, which spares it most of its page faults.
 void preferHugePages(void* block, size_t size);
 

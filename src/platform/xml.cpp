@@ -19,7 +19,8 @@ constexpr uint64_t maxSearchSteps = uint64_t(1) << 29;
 /// libxml2 brings ICU with it, and the two take milliseconds to load. Most hosts only draw, and need neither.
 struct LibXml {
     LibXml() {
-        if (library.complete()) xmlInitParser();
+        library.requireComplete();
+        xmlInitParser();
     }
 
     SharedLibrary library{"libxml2.so.2"};
@@ -171,13 +172,13 @@ void XmlNode::remove() {
 
 std::optional<XmlDocument> XmlDocument::parse(std::string_view text) {
     if (text.empty() || text.size() > INT_MAX || estimateSearchSteps(text) > maxSearchSteps) return std::nullopt;
-    if (!lib().library.complete()) return std::nullopt;
 
     const std::unique_ptr<xmlParserCtxt, decltype(LibXml::xmlFreeParserCtxt)> parser(
         allocated(lib().xmlNewParserCtxt()), lib().xmlFreeParserCtxt);
     parser->sax->internalSubset = refuseDocumentType;
     XmlDocument parsed(
         lib().xmlCtxtReadMemory(parser.get(), text.data(), int(text.size()), nullptr, nullptr, parseOptions));
+    if (parser->errNo == XML_ERR_NO_MEMORY) throw std::bad_alloc();
     // A parser that was stopped, by us or by one of its limits, may still hand over the part that it has read.
     const bool whole = parsed.document_ && !parser->disableSAX && lib().xmlDocGetRootElement(parsed.document_.get());
     return whole ? std::optional(std::move(parsed)) : std::nullopt;
@@ -202,9 +203,7 @@ std::string XmlDocument::serialize() const {
 
 // Names
 
-bool isXmlName(std::string_view name) {
-    return isValidUtf8(name) && lib().library.complete() && lib().xmlValidateNCName(Chars(name), 0) == 0;
-}
+bool isXmlName(std::string_view name) { return isValidUtf8(name) && lib().xmlValidateNCName(Chars(name), 0) == 0; }
 
 bool isDeclarable(XmlNamespace space) {
     // libxml2 writes a namespace's URI without escaping it.

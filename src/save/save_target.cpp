@@ -78,7 +78,7 @@ void replaceContents(QUFile target, QUFile source) {
 }  // namespace
 
 SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use)
-    : doc_(doc),
+    : doc_((leaveFileOfAnotherProcess(doc->file), doc)),
       fileSys_(path ? fileSys : QUFileGetFileSys(doc->file)),
       path_(QUFileSysCopyPath(fileSys_, path ? path : pathOf(doc->file)), {fileSys_}),
       isOwnFile_(nimbrel::isOwnFile(doc, fileSys_, path)),

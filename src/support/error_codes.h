@@ -12,6 +12,7 @@ inline constexpr QUErrorCode Internal = QUErrInternal;
 inline constexpr QUErrorCode OutOfMemory = QUErrOutOfMemory;
 inline constexpr QUErrorCode BadParameter = QUErrBadParameter;
 inline constexpr QUErrorCode TooComplex = QUErrTooComplex;
+inline constexpr QUErrorCode LibraryMissing = 0x40000007;
 inline constexpr QUErrorCode ReleaseUnlocked = QUErrReleaseUnlocked;
 inline constexpr QUErrorCode NotImplemented = QUErrNotImplemented;
 

@@ -1,10 +1,13 @@
 // Each thread's stack of exception frames, and raising through it.
+#include <array>
 #include <atomic>
+#include <cerrno>
 #include <csetjmp>
 #include <cstdio>
 #include <mutex>
 #include <new>
 #include <stdexcept>
+#include <system_error>
 #include <unordered_set>
 
 #include "platform/system.h"
@@ -34,19 +37,22 @@ public:
 
     /// False when memory is short.
     bool push(QUExceptionFrame frame, bool coversOurs) {
-        auto* entry = new (std::nothrow) Entry{frame, coversOurs, newest_};
+        Entry* const entry = size_ < oldest_.size() ? &oldest_[size_] : new (std::nothrow) Entry;
         if (!entry) return false;
+        *entry = {frame, coversOurs, newest_};
         newest_ = entry;
         ++size_;
         return true;
     }
 
     void pop() {
-        delete std::exchange(newest_, newest_->older);
-        --size_;
+        Entry* const popped = std::exchange(newest_, newest_->older);
+        if (--size_ >= oldest_.size()) delete popped;
     }
 
 private:
+    /// A host that could not push a frame would never hear that memory has run out.
+    std::array<Entry, 8> oldest_{};
     Entry* newest_ = nullptr;
     size_t size_ = 0;
 };
@@ -76,6 +82,12 @@ QUErrorCode currentErrorCode() noexcept {
         return error::OutOfMemory;
     } catch (const std::length_error&) {
         return error::OutOfMemory;
+    } catch (const std::system_error& failure) {
+        switch (failure.code().value()) {
+            case ENOMEM: return error::OutOfMemory;
+            case ELIBACC: return error::LibraryMissing;
+            default: return error::FileIO;
+        }
     } catch (...) {
         return error::Internal;
     }

@@ -12,9 +12,10 @@ namespace {
 /// Two pages, of which the second has a text, a form, a note, a link and a field, all on a layer that is off. The
 /// structure, the outline, the form and the first page lead to them. Each secret word says what it belongs to.
 Objects pagesWithSecrets() {
-    Objects objects = numberedPages(2,
-                                    "/AcroForm<</Fields[9 0 R]/CO[9 0 R]/XFA 25 0 R>>/StructTreeRoot 12 0 R/Outlines 23 0 R"
-                                    "/OCProperties<</OCGs[19 0 R]/D<</OFF[19 0 R]>>>>");
+    Objects objects =
+        numberedPages(2,
+                      "/AcroForm<</Fields[9 0 R]/CO[9 0 R]/XFA 25 0 R>>/StructTreeRoot 12 0 R/Outlines 23 0 R"
+                      "/OCProperties<</OCGs[19 0 R]/D<</OFF[19 0 R]>>>>");
     objects[2].insert(2, "/StructParents 0/Annots[7 0 R]");
     objects[3] = stream("", "/P<</MCID 0>>BDC BT/F 12 Tf 10 50 Td(Kept)Tj ET EMC");
     objects[4].insert(2,
@@ -30,7 +31,8 @@ Objects pagesWithSecrets() {
         "<</Subtype/Widget/FT/Tx/T(SecretField)/V(SecretField)" + hidden + ">>",
         "<</Subtype/Popup/Parent 8 0 R/Contents(SecretNote)/Rect[0 0 9 9]>>",
         "<</Subtype/Link/Contents(SecretNote)/StructParent 2" + hidden + ">>",
-        "<</Type/StructTreeRoot/K[13 0 R 14 0 R]/ParentTree<</Nums[0[15 0 R]1[15 0 R 14 0 R 16 0 R]2 17 0 R 3[18 0 R]]>>"
+        "<</Type/StructTreeRoot/K[13 0 R 14 0 R]/ParentTree<</Nums[0[15 0 R]1[15 0 R 14 0 R 16 0 R]2 17 0 R 3[18 0 "
+        "R]]>>"
         "/IDTree<</Names[(SecretId1)14 0 R(SecretId2)16 0 R(kept)15 0 R]>>>>",
         "<</S/Document/P 12 0 R/K[15 0 R 16 0 R 17 0 R 18 0 R]>>",
         "<</S/Figure/P 12 0 R/Pg 5 0 R/K 1/ID(SecretId1)/Alt(SecretText)/A<</O/UserProperties/P[(SecretText)]>>>>",
@@ -40,7 +42,8 @@ Objects pagesWithSecrets() {
         "<</S/Sect/T(SecretText)/P 13 0 R/K[<</S/P/P 18 0 R/Alt(SecretText)/K<</Type/MCR/Pg 5 0 R/Stm 20 0 R/MCID 0>>>>"
         "<</S/TD/P 18 0 R>>]>>",
         "<</Type/OCG/Name(Layer)>>",
-        stream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/StructParents 3/Resources<</Font<</F 21 0 R>>>>", "/P<</MCID 0>>BDC BT/F 9 Tf(SecretText)Tj ET EMC"),
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/StructParents 3/Resources<</Font<</F 21 0 R>>>>",
+               "/P<</MCID 0>>BDC BT/F 9 Tf(SecretText)Tj ET EMC"),
         "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
         form("1 0 0 rg 0 0 100 100 re f"),
         "<</First 24 0 R/Last 24 0 R/Count 1>>",

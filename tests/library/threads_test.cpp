@@ -1,5 +1,5 @@
 // What hosts may do on several threads at once. The tsan preset is the real judge of these.
-#include <nimbrel/save.h>
+#include <nimbrel/nimbrel.h>
 
 #include "common/document_work.h"
 #include "common/varied_page.h"
@@ -94,6 +94,59 @@ TEST(Threads, PagesOfOneDocumentAreDrawnAsTheyAreAlone) {
     });
     const Picture alone = drawPage(variedPage());
     for (const Bytes& drawn : pixels) EXPECT_EQ(alone.differences(drawn), 0u);
+}
+
+using Object = Owned<QDEObject, QDERelease>;
+
+Object fontOfInstalled(const char* name) {
+    const QDEFontAttrs query{.name = atomOf(name)};
+    const QDEFontFromSysFontParams params{
+        .size = sizeof params, .flags = QDEFontEmbed | QDEFontSubset, .encoding = atom::WinAnsiEncoding};
+    return Object(QDEFontCreateFromSysFontWithParams(QDFindSysFont(&query, sizeof query, 0), &params));
+}
+
+void addText(QDEContent content, QDEFont font, std::string_view text) {
+    QDEGraphicState state;
+    QDEDefaultGState(&state, sizeof state);
+    const Object fillSpace(state.fillColor.space), strokeSpace(state.strokeColor.space);
+    const QDETextState size{.fontSize = 12 * QUFixedOne};
+    const QUFixedMatrix place{QUFixedOne, 0, 0, QUFixedOne, 5 * QUFixedOne, 80 * QUFixedOne};
+    const Object element(QDETextCreate());
+    QDETextAdd(element.get(), QDETextRun, 0, asBytes(text).data(), uint32_t(text.size()), font, &state, sizeof state,
+               &size, sizeof size, &place, nullptr);
+    QDEContentAddElem(content, QDEContentGetNumElems(content), element.get());
+}
+
+// As servers do that fill in one form for everybody.
+TEST(Threads, DocumentsShareATemplateAFontAndAnImage) {
+    Objects objects = variedPage();
+    const auto first = int(objects.size());
+    std::string fields;
+    for (int i = 1; i <= 9; ++i) {
+        objects.push_back(formatted("<</Type/Annot/Subtype/Widget/FT/Tx/T(%d)/Rect[0 0 9 9]/P 3 0 R>>", i));
+        fields += formatted("%d 0 R ", first + i);
+    }
+    objects[0].insert(2, "/AcroForm<</Fields[" + fields + "]/CO[" + fields + "]>>");
+    objects[2].insert(2, "/Annots[" + fields + "]");
+    const TestDoc form(objects);
+    const Object font = fontOfInstalled("Liberation Sans"), rgb(QDEColorSpaceCreateFromName(atom::DeviceRGB));
+    const QDEImageAttrs attrs{.flags = QDEImageExternal, .width = 1, .height = 1, .bitsPerComponent = 8};
+    const QUFixedMatrix place{20 * QUFixedOne, 0, 0, 20 * QUFixedOne, 70 * QUFixedOne, 70 * QUFixedOne};
+    const Object image(QDEImageCreate(&attrs, sizeof attrs, &place, 0, rgb.get(), nullptr, nullptr, nullptr,
+                                      asBytes("abc").data(), 3));
+
+    expectSameInParallel([&](int number) {
+        const DocPtr doc = merged({form});
+        const PagePtr page = acquirePage(doc.get(), 0);
+        const QDEContent content = QDPageAcquireQDEContent(page.get());
+        addText(content, font.get(), std::to_string(number));
+        QDEContentAddElem(content, QDEContentGetNumElems(content), image.get());
+        EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+        QDEFontEmbedNow(font.get(), doc->objects);
+        EXPECT_EQ(lengthOf(get(get(catalogOf(doc.get()), atom::AcroForm), "CO"_atom)), 9u);
+        return drawPage(doc.get()).pixels;
+    });
 }
 
 }  // namespace

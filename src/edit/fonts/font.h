@@ -1,6 +1,7 @@
 // The fonts of texts.
 #pragma once
 
+#include <atomic>
 #include <bitset>
 #include <map>
 
@@ -37,9 +38,9 @@ private:
 
 /// A font made from an installed one, as a document has it that its text was written into.
 struct FontInDocument {
+    const QabDoc doc;
     Ref<QDEFontRec> font;
     QabObj dict() const;
-    QabDoc doc() const { return QabObjGetDocOrNull(dict()); }
 
     std::bitset<codeCount16> used;           ///< Glyph numbers, CIDs or bytes.
     std::map<uint16_t, GlyphMeaning> texts;  ///< What hosts have said that glyphs stand for.
@@ -66,7 +67,7 @@ struct QDEFontRec final : nimbrel::Wrapper {
     nimbrel::Ref<QDSysFontRec> sysFont;
     uint32_t flags = 0;  ///< QDEFontEmbed and its fellows; 0 for a font that a document has.
     std::vector<std::unique_ptr<nimbrel::FontInDocument>> copies;
-    bool isKnownToHost = false;  ///< A host may hold the record of the dictionary, which then has to stay.
+    std::atomic<bool> isKnownToHost = false;  ///< A host may hold the record of the dictionary, which then has to stay.
 
     bool isComposite() const;
     /// Whether the codes are glyph numbers.

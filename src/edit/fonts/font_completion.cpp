@@ -23,7 +23,8 @@
 namespace nimbrel {
 namespace {
 
-/// The fonts that documents have copies of.
+/// The fonts that documents have copies of. The lock guards the lists of copies too, as a font may serve documents on
+/// several threads. A copy itself is its document's.
 struct CopiedFonts {
     std::mutex lock;
     std::unordered_set<QDEFontRec*> fonts;
@@ -32,8 +33,9 @@ struct CopiedFonts {
 CopiedFonts& copiedFonts() { return immortal<CopiedFonts>(); }
 
 FontInDocument* QDEFontFindBinding(const QDEFontRec& font, QabDoc doc) {
+    const std::lock_guard lock(copiedFonts().lock);
     for (const auto& copy : font.copies)
-        if (isDict(copy->dict()) && copy->doc() == doc) return copy.get();
+        if (copy->doc == doc && isDict(copy->dict())) return copy.get();
     return nullptr;
 }
 
@@ -76,7 +78,7 @@ void QDEFontSetSubsetName(const FontInDocument& copy, QUAtom name) {
 bool hasProgram(QabObj descriptor) { return has(descriptor, atom::FontFile2) || has(descriptor, atom::FontFile3); }
 
 void embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
-    const QabDoc doc = copy.doc();
+    const QabDoc doc = copy.doc;
     if (!subset && hasProgram(descriptorOf(copy.dict()))) return;
     std::u16string characters;
     const auto units = font.encoding()->units();
@@ -89,7 +91,7 @@ void embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
 void embedType0(QDEFontRec& font, FontInDocument& copy) {
     const QDCMapRec* cmap = font.hasGlyphCodes() ? nullptr : font.encoding()->cmap.get();
     const auto [file, cidToGidMap] =
-        QDSysFontCreateType0Dict(copy.doc(), *font.sysFont, cmap, QDEFontBindingListCodes(copy));
+        QDSysFontCreateType0Dict(copy.doc, *font.sysFont, cmap, QDEFontBindingListCodes(copy));
     replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
     if (!isNull(cidToGidMap)) replaceStream(descendantOf(copy.dict()), atom::CIDToGIDMap, cidToGidMap);
 }
@@ -99,7 +101,7 @@ void embedType0(QDEFontRec& font, FontInDocument& copy) {
 /// The full W, as new texts need it.
 void writeAllWidths(const QDEFontRec& font, FontInDocument& copy) {
     const QabObj widths = get(descendantOf(font.object), atom::W);
-    if (isArray(widths)) QabDictPut(descendantOf(copy.dict()), atom::W, QabObjCopy(widths, copy.doc(), /*deep=*/true));
+    if (isArray(widths)) QabDictPut(descendantOf(copy.dict()), atom::W, QabObjCopy(widths, copy.doc, /*deep=*/true));
 }
 
 /// Cuts W down to the codes that are used.
@@ -108,7 +110,7 @@ void QDEFontWriteWidths(const QDEFontRec& font, FontInDocument& copy) {
     std::vector<CIDWidth> widths;
     for (const uint16_t cid : QDEFontBindingListCodes(copy))
         if (const CIDWidthRange* range = full->cid->widths.find(cid)) widths.push_back({cid, int16_t(range->width)});
-    const QabObj array = QDEFontBuildCIDWidthsArray(copy.doc(), std::move(widths));
+    const QabObj array = QDEFontBuildCIDWidthsArray(copy.doc, std::move(widths));
     if (isNull(array))
         QabDictRemove(descendantOf(copy.dict()), atom::W);
     else
@@ -147,14 +149,14 @@ void writeToUnicode(const QDEFontRec& font, FontInDocument& copy) {
     copy.textsAreStale = false;
     if (texts.empty()) return;
     const CodeLength length = font.isComposite() ? CodeLength::TwoBytes : CodeLength::OneByte;
-    replaceStream(copy.dict(), atom::ToUnicode, QDFontBuildToUnicodeCMap(copy.doc(), texts, length));
+    replaceStream(copy.dict(), atom::ToUnicode, QDFontBuildToUnicodeCMap(copy.doc, texts, length));
 }
 
 void tellToUnicode(const QDEFontRec& font, const FontInDocument& copy) {
     std::vector<ToUnicodeEntry> entries;
     for (const auto& [code, text] : textsOf(font, copy)) entries.push_back({code, code, text});
     if (entries.empty()) return;
-    dropUsersOfFonts(copy.doc());
+    dropUsersOfFonts(copy.doc);
     QDFontSetToUnicodeRanges(copy.dict(), std::move(entries));
 }
 
@@ -201,7 +203,7 @@ void reread(QabObj fontDict) {
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
     if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.object;
     if (const FontInDocument* copy = QDEFontFindBinding(font, doc)) return copy->dict();
-    auto copy = std::make_unique<FontInDocument>();
+    auto copy = std::make_unique<FontInDocument>(doc);
     copy->font = QDEWrapperCacheLookup<QDEFontRec>(QabObjCopy(font.object, doc, /*deep=*/true));
     const QabObj dict = copy->dict();
     const std::lock_guard lock(copiedFonts().lock);
@@ -215,7 +217,7 @@ void QDEFontsDropDoc(QabDoc doc) {
     const std::lock_guard lock(copiedFonts().lock);
     for (QDEFontRec* font : copiedFonts().fonts)
         for (auto& copy : font->copies)
-            if (copy->doc() == doc) dropped.push_back(std::move(copy));
+            if (copy->doc == doc) dropped.push_back(std::move(copy));
     for (QDEFontRec* font : copiedFonts().fonts) std::erase(font->copies, nullptr);
 }
 

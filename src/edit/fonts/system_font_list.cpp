@@ -12,16 +12,18 @@
 #include "objects/streams/whole_stream.h"
 #include "support/files/file.h"
 #include "support/limits.h"
+#include "support/made_once.h"
 #include "support/ownership.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
 namespace {
 
+using FontList = std::vector<Ref<QDSysFontRec>>;
+
 struct SystemFonts {
     std::recursive_mutex lock;
-    bool built = false;
-    std::vector<Ref<QDSysFontRec>> fonts;
+    MadeOnce<FontList> fonts;
 };
 
 SystemFonts& list() { return immortal<SystemFonts>(); }
@@ -66,10 +68,9 @@ Ref<QDSysFontRec> readFont(const SysFontPtr& entry) {
 }
 
 /// Adds a face, with the twins that it has.
-void addFont(const Ref<QDSysFontRec>& font) {
+void addFont(FontList& fonts, const Ref<QDSysFontRec>& font) {
     constexpr std::string_view courierNames[] = {"Courier New", "Courier New Bold", "Courier New Italic",
                                                  "Courier New Bold Italic"};
-    auto& fonts = list().fonts;
     fonts.push_back(font);
     if (font->owner == FontOwner::System && std::ranges::count(courierNames, atomName(font->spacedName))) {
         fonts.push_back(QDEObjNew<QDSysFontRec>(*font));
@@ -82,17 +83,21 @@ void addFont(const Ref<QDSysFontRec>& font) {
     }
 }
 
-void buildList() {
-    if (std::exchange(list().built, true)) return;
-    const SysFontLists::List installed = LockedSysFonts()->installed;
-    for (const SysFontPtr entry : installed)
-        if (const Ref<QDSysFontRec> font = readFont(entry)) addFont(font);
+/// The caller holds the lock.
+FontList& allFonts() {
+    return list().fonts.get([] {
+        FontList fonts;
+        const SysFontLists::List installed = LockedSysFonts()->installed;
+        for (const SysFontPtr entry : installed)
+            if (const Ref<QDSysFontRec> font = readFont(entry)) addFont(fonts, font);
+        return fonts;
+    });
 }
 
 /// Adds all faces of a file. Returns how many it has.
 int32_t addFile(const std::string& path, const QDSysFontRec& owned) {
     const std::lock_guard lock(list().lock);
-    buildList();
+    FontList& fonts = allFonts();
     const SysFontKind kind = owned.owner == FontOwner::Host ? SysFontKind::OfHost : SysFontKind::OfDocument;
     YTFSysFontAddFontFile(path, owned.doc, kind);
     int32_t count = 0;
@@ -105,7 +110,7 @@ int32_t addFile(const std::string& path, const QDSysFontRec& owned) {
         font->doc = owned.doc;
         font->file = owned.file;
         font->alias = owned.alias;
-        addFont(font);
+        addFont(fonts, font);
         ++count;
     }
     return count;
@@ -160,7 +165,7 @@ void QDSysFontAddDRFont(QabObj fontDict, QUAtom baseFont) {
         if (const int64_t code = int64_t(first) + int64_t(i); code >= 0 && code < 256)
             font->widths[code] = int16_t(asInt(widths[i]).value_or(0));
     const std::lock_guard lock(list().lock);
-    addFont(font);
+    addFont(allFonts(), font);
 }
 
 void addFontOfResources(QabObj fontDict) {
@@ -174,27 +179,26 @@ void addFontOfResources(QabObj fontDict) {
 
 std::vector<Ref<QDSysFontRec>> systemFontsOf(FontOwner owner, QabDoc doc) {
     const std::lock_guard lock(list().lock);
-    buildList();
-    std::vector<Ref<QDSysFontRec>> fonts;
-    std::ranges::copy_if(list().fonts, std::back_inserter(fonts),
+    FontList fonts;
+    std::ranges::copy_if(allFonts(), std::back_inserter(fonts),
                          [&](const auto& font) { return font->owner == owner && font->doc == doc; });
     return fonts;
 }
 
 void QDSysFontReleaseForDoc(QabDoc doc) {
     YTFSysFontRemoveOwnerFonts(doc);
-    std::vector<Ref<QDSysFontRec>> released;  // They go after the lock.
+    FontList released;  // They go after the lock.
     const std::lock_guard lock(list().lock);
-    auto& fonts = list().fonts;
-    const auto kept = std::ranges::stable_partition(fonts, [&](const auto& font) { return font->doc != doc; });
+    FontList* const fonts = list().fonts.find();
+    if (!fonts) return;
+    const auto kept = std::ranges::stable_partition(*fonts, [&](const auto& font) { return font->doc != doc; });
     std::ranges::move(kept, std::back_inserter(released));
-    fonts.erase(kept.begin(), kept.end());
+    fonts->erase(kept.begin(), kept.end());
 }
 
 void QDSysFontPurgeTempFiles() {
     const std::lock_guard lock(list().lock);
-    list().fonts.clear();
-    list().built = false;
+    list().fonts.forget();
 }
 
 }  // namespace nimbrel

@@ -10,6 +10,7 @@
 #include "features/metadata/packet_text.h"
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
+#include "support/files/read_watch.h"
 #include "support/limits.h"
 #include "support/text/text.h"
 
@@ -117,8 +118,10 @@ void QDDocReadPDFAId(QDDoc doc) {
 
 std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc, const std::optional<std::string>& pdfDate) {
     DocumentXmp& xmp = xmpOf(doc);
+    const QUErrorCode failure = attempt([&] { xmp.packet(); });
+    require(!isPassing(failure) && failure != error::LibraryMissing, failure);
     // A document is worth saving even when no packet can be made for it.
-    if (attempt([&] { xmp.packet(); }) != 0 || xmp.standsInForStream()) return std::nullopt;
+    if (failure != 0 || xmp.standsInForStream()) return std::nullopt;
     std::string text = xmp.packet().text();
     if (pdfDate) attempt([&] { text = withDates(text, QabPDFDateToXMPDate(*pdfDate)); });
     return text;

@@ -83,13 +83,12 @@ uint16_t QDCMapRec::rangeCIDOf(CharCode code) const {
 }
 
 const RangeIndex& QDCMapRec::indexByCID() const {
-    std::call_once(indexedByCID_, [this] {
+    return byCID_.get([this] {
         std::vector<RangeIndex::Range> ranges;
         for (const CIDRange& range : cidRanges.entries())
             ranges.push_back({range.cid, range.cid + (range.high - range.low), uint32_t(ranges.size())});
-        byCID_ = RangeIndex(std::move(ranges));
+        return RangeIndex(std::move(ranges));
     });
-    return byCID_;
 }
 
 uint32_t QDCMapRec::ownCodeOf(uint32_t cid, uint32_t skip) const {

@@ -4,11 +4,11 @@
 #include <nimbrel/types.h>
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "fonts/range_index.h"
 #include "support/bytes.h"
+#include "support/made_once.h"
 
 namespace nimbrel {
 
@@ -91,8 +91,7 @@ struct QDCMapRec {
 private:
     const RangeIndex& indexByCID() const;
 
-    mutable std::once_flag indexedByCID_;
-    mutable RangeIndex byCID_;
+    mutable MadeOnce<RangeIndex> byCID_;
 };
 
 using CMapPtr = std::shared_ptr<const QDCMapRec>;

@@ -24,31 +24,31 @@ namespace {
 struct CMapRegistry {
     std::recursive_mutex lock;
     std::string folder;
-    std::unordered_map<std::string, std::string> filesByLowerName;  ///< Listed when a CMap is first looked for.
+    MadeOnce<std::unordered_map<std::string, std::string>> filesByLowerName;
     std::unordered_map<QUAtom, CMapPtr> cmaps;
-    std::unordered_map<QUAtom, std::shared_ptr<const QDCIDToUnicodeRec>> collections;
+    std::unordered_map<QUAtom, MadeOnce<std::shared_ptr<const QDCIDToUnicodeRec>>> collections;
     uint32_t embeddedCount = 0;
     int loadDepth = 0;
 
     /// Nothing for a file that is missing or empty.
     std::optional<std::string> pathOf(std::string_view name) {
-        if (filesByLowerName.empty()) listFiles();
-        const auto found = filesByLowerName.find(lowerAscii(name));
-        if (found == filesByLowerName.end()) return std::nullopt;
+        const auto& files = filesByLowerName.get([this] { return listFiles(); });
+        const auto found = files.find(lowerAscii(name));
+        if (found == files.end()) return std::nullopt;
         std::string path = folder + found->second;
         const auto info = platform::itemInfo(path.c_str());
         return info && info->isRegular && info->size > 0 ? std::optional(std::move(path)) : std::nullopt;
     }
 
 private:
-    void listFiles() {
-        std::vector<std::string> names;
-        platform::listFolder(folder, names);
-        for (const std::string& name : names) {
-            filesByLowerName.emplace(lowerAscii(name), name);
-            if (name == "UniJIS-UTF16-H") filesByLowerName.emplace("unijis2004-utf16-h", name);
-            if (name == "UniJIS-UTF16-V") filesByLowerName.emplace("unijis2004-utf16-v", name);
+    std::unordered_map<std::string, std::string> listFiles() const {
+        std::unordered_map<std::string, std::string> files;
+        for (const std::string& name : platform::namesIn(folder)) {
+            files.emplace(lowerAscii(name), name);
+            if (name == "UniJIS-UTF16-H") files.emplace("unijis2004-utf16-h", name);
+            if (name == "UniJIS-UTF16-V") files.emplace("unijis2004-utf16-v", name);
         }
+        return files;
     }
 };
 
@@ -145,7 +145,7 @@ void QDCMapInit(std::string codemapFolder) {
 void QDCMapFin() {
     const std::lock_guard lock(registry().lock);
     registry().folder.clear();
-    registry().filesByLowerName.clear();
+    registry().filesByLowerName.forget();
     registry().cmaps.clear();
     registry().collections.clear();
     registry().embeddedCount = 0;
@@ -161,18 +161,17 @@ CMapPtr QDCMapGetByName(QUAtom name) {
     if (!name) return nullptr;
     const std::lock_guard lock(registry().lock);
     if (const auto found = registry().cmaps.find(name); found != registry().cmaps.end()) return found->second;
-    const CMapPtr cmap = loadPredefined(name);
+    const CMapPtr cmap = complete([&] { return loadPredefined(name); });
     if (cmap) registry().cmaps[name] = cmap;
     return cmap;
 }
 
 std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
     const std::lock_guard lock(registry().lock);
-    auto& table = registry().collections[fileName];
-    if (table) return table;
-    if (const auto path = registry().pathOf(atomName(fileName)))
-        table = std::make_shared<QDCIDToUnicodeRec>(loadCIDToUnicodeFile(*path));
-    return table;
+    return registry().collections[fileName].get([&] {
+        const auto path = registry().pathOf(atomName(fileName));
+        return path ? std::make_shared<const QDCIDToUnicodeRec>(loadCIDToUnicodeFile(*path)) : nullptr;
+    });
 }
 
 QUAtom QDCMapParseStream(QabObj stream) {

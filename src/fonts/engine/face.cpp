@@ -9,6 +9,8 @@
 #include "fonts/engine/glyph_cache.h"
 #include "platform/code_page_conversion.h"
 #include "support/ascii.h"
+#include "support/complete.h"
+#include "support/library_memory.h"
 
 namespace nimbrel {
 namespace {
@@ -93,19 +95,28 @@ GlyphPairs QDFontFaceBuildVerticalTables(const QDFontFaceRec& face) {
 
 }  // namespace
 
-FreeTypeLibrary::FreeTypeLibrary() {
-    require(FT_Init_FreeType(&handle) == 0, error::OutOfMemory);
+FreeTypeLibrary::FreeTypeLibrary()
+    : memory{.alloc = [](FT_Memory, long size) { return mallocForLibrary(size); },
+             .free = [](FT_Memory, void* block) { std::free(block); },
+             .realloc = [](FT_Memory, long, long size, void* block) { return reallocForLibrary(block, size); }} {
+    handle = complete([&] {
+        FT_Library library = nullptr;
+        require(FT_New_Library(&memory, &library) == 0, error::OutOfMemory);
+        FT_Add_Default_Modules(library);
+        FT_Set_Default_Properties(library);
+        return decltype(handle)(library);
+    });
     unsigned char lcdWeights[] = {8, 77, 144, 77, 8};
-    FT_Library_SetLcdFilter(handle, FT_LCD_FILTER_LIGHT);
-    FT_Library_SetLcdFilterWeights(handle, lcdWeights);
+    FT_Library_SetLcdFilter(handle.get(), FT_LCD_FILTER_LIGHT);
+    FT_Library_SetLcdFilterWeights(handle.get(), lcdWeights);
 }
 
-FreeTypeLibrary::~FreeTypeLibrary() { FT_Done_FreeType(handle); }
-
-QDFontFaceRec::QDFontFaceRec(std::shared_ptr<FreeTypeLibrary> library, FT_Face face, Bytes program)
+QDFontFaceRec::QDFontFaceRec(std::shared_ptr<FreeTypeLibrary> library, FT_Face face, Bytes program,
+                             std::optional<MappedFile> file)
     : library(std::move(library)),
       face(face),
       program(std::move(program)),
+      file(std::move(file)),
       isSfnt(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD) != nullptr),
       nativeHinting(QDFontFaceNeedsNativeHinting(*this)) {}
 

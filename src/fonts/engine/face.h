@@ -2,6 +2,7 @@
 #pragma once
 
 #include <freetype/ftglyph.h>
+#include <freetype/ftmodapi.h>
 
 #include <array>
 #include <atomic>
@@ -12,15 +13,17 @@
 
 #include "fonts/vertical_forms.h"
 #include "geometry/public_types.h"
+#include "platform/mapped_file.h"
+#include "support/ownership.h"
 
 namespace nimbrel {
 
 /// The rasteriser's library. Its faces work side by side, but open and close under the lock.
 struct FreeTypeLibrary {
     FreeTypeLibrary();
-    ~FreeTypeLibrary();
 
-    FT_Library handle = nullptr;
+    FT_MemoryRec_ memory;
+    Owned<FT_Library, FT_Done_Library> handle;
     std::mutex lock;
 };
 
@@ -97,13 +100,15 @@ private:
 
 /// Documents and threads share faces: hold `lock` for every use, and never while drawing.
 struct QDFontFaceRec {
-    /// `program` must be what `face` was opened from, if that was memory.
-    QDFontFaceRec(std::shared_ptr<FreeTypeLibrary> library, FT_Face face, Bytes program);
+    /// `program` or `file` must be what `face` was opened from.
+    QDFontFaceRec(std::shared_ptr<FreeTypeLibrary> library, FT_Face face, Bytes program,
+                  std::optional<MappedFile> file = std::nullopt);
     ~QDFontFaceRec();
 
     const std::shared_ptr<FreeTypeLibrary> library;
     const FT_Face face;
     const Bytes program;
+    const std::optional<MappedFile> file;
     const bool isSfnt;
     const bool nativeHinting;  ///< Its glyphs are put together by their hinting instructions.
 

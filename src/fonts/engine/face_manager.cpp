@@ -6,6 +6,7 @@
 
 #include "fonts/engine/font_archive.h"
 #include "platform/files.h"
+#include "support/made_once.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -13,19 +14,24 @@ namespace {
 
 using LibraryPtr = std::shared_ptr<FreeTypeLibrary>;
 
-FacePtr openFile(const LibraryPtr& library, const std::string& path, uint32_t faceIndex) {
+/// Null for a damaged program.
+FT_Face openProgram(FreeTypeLibrary& library, ByteView program, uint32_t faceIndex) {
     FT_Face face = nullptr;
-    if (const std::lock_guard lock(library->lock); FT_New_Face(library->handle, path.c_str(), faceIndex, &face))
-        return nullptr;
-    return std::make_shared<QDFontFaceRec>(library, face, Bytes());
+    const std::lock_guard lock(library.lock);
+    if (!program.empty())
+        FT_New_Memory_Face(library.handle.get(), program.data(), FT_Long(program.size()), FT_Long(faceIndex), &face);
+    return face;
+}
+
+FacePtr openFile(const LibraryPtr& library, const std::string& path, uint32_t faceIndex) {
+    std::optional<MappedFile> file = MappedFile::open(path);
+    const FT_Face face = file ? openProgram(*library, file->bytes(), faceIndex) : nullptr;
+    return face ? std::make_shared<QDFontFaceRec>(library, face, Bytes(), std::move(file)) : nullptr;
 }
 
 FacePtr openMemory(const LibraryPtr& library, Bytes program) {
-    FT_Face face = nullptr;
-    if (const std::lock_guard lock(library->lock);
-        program.empty() || FT_New_Memory_Face(library->handle, program.data(), FT_Long(program.size()), 0, &face))
-        return nullptr;
-    return std::make_shared<QDFontFaceRec>(library, face, std::move(program));
+    const FT_Face face = openProgram(*library, program, 0);
+    return face ? std::make_shared<QDFontFaceRec>(library, face, std::move(program)) : nullptr;
 }
 
 std::optional<SubstituteAxes> readAxes(FT_Face face, bool sans) {
@@ -67,15 +73,13 @@ private:
 struct QDFontFaceManager {
     std::string fontsFolder;
     LibraryPtr library = std::make_shared<FreeTypeLibrary>();
-    FacePtr sansFace, serifFace;              ///< The host's own substitutes. Without them, static fonts stand in.
-    std::map<std::string, FacePtr> ownFaces;  ///< By file name in the fonts folder.
+    FacePtr sansFace, serifFace;  ///< The host's own substitutes. Without them, static fonts stand in.
+    std::map<std::string, MadeOnce<FacePtr>> ownFaces;  ///< By file name in the fonts folder.
     SharedFaces<std::pair<std::string, uint32_t>> fileFaces;
     SharedFaces<std::tuple<QabDoc, size_t, CharmapFlags>> programFaces;  ///< By the hash of their bytes.
 
     FacePtr ownFace(const std::string& fileName) {
-        const auto [entry, isNew] = ownFaces.try_emplace(fileName);
-        if (isNew) entry->second = openFile(library, fontsFolder + "/" + fileName, 0);
-        return entry->second;
+        return ownFaces[fileName].get([&] { return openFile(library, fontsFolder + "/" + fileName, 0); });
     }
 
     FacePtr openSubstitute(Bytes program, bool sans) const {

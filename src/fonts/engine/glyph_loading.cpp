@@ -6,6 +6,7 @@
 
 #include "fonts/engine/glyph_outline.h"
 #include "platform/system.h"
+#include "support/complete.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/work_budget.h"
@@ -62,7 +63,8 @@ FT_Error runProgram(QDFontFaceRec& face, uint32_t glyph, PixelSize size, FT_Int3
 
 const FT_Outline& outlineOf(const GlyphPtr& glyph) { return reinterpret_cast<FT_OutlineGlyph>(glyph.get())->outline; }
 
-void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, uint32_t pixels, FT_Int32 flags) {
+MasterGlyph loadMaster(QDFontFaceRec& face, uint32_t glyph, uint32_t pixels, FT_Int32 flags) {
+    MasterGlyph master;
     FT_Glyph copy = nullptr;
     master.error = runProgram(face, glyph, {pixels, pixels}, flags);
     if (!master.error) master.error = FT_Get_Glyph(face.face->glyph, &copy);
@@ -71,6 +73,7 @@ void loadMaster(QDFontFaceRec& face, MasterGlyph& master, uint32_t glyph, uint32
     const size_t bytes = sizeof(MasterGlyph) + sizeof(FT_OutlineGlyphRec) + points * (sizeof(FT_Vector) + 1);
     face.masters.noteGrowth(bytes);
     countWork(int64_t(bytes) * cost::heldByte);
+    return master;
 }
 
 /// Puts a glyph into the slot at the whole pixel sizes of the face's scale. The program of a glyph can run for long, so
@@ -83,7 +86,7 @@ FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
 
     const uint32_t pixels = std::bit_ceil(std::max({size[0], size[1], smallestMaster}));
     MasterGlyph& master = face.masters.obtain(glyph, pixels);
-    if (!master.outline && !master.error) loadMaster(face, master, glyph, pixels, flags);
+    if (!master.outline && !master.error) master = complete([&] { return loadMaster(face, glyph, pixels, flags); });
     if (master.error) return master.error;
 
     FT_Glyph scaled = nullptr;
@@ -167,13 +170,18 @@ FT_Error setBlend(QDFontFaceRec& face, FT_Fixed weight, FT_Fixed width) {
 }
 
 const AdvanceCorners& advanceCornersOf(QDFontFaceRec& face, uint32_t glyph) {
-    const auto [entry, isNew] = face.axes->advances.try_emplace(glyph);
-    for (int corner = 0; isNew && corner < 4; ++corner) {
-        const int width = corner / 2, weight = corner % 2;
-        setBlend(face, weight * fixedOne, width * fixedOne);
-        entry->second[width][weight] = advanceOf(face.face, glyph);
-    }
-    return entry->second;
+    if (const auto known = face.axes->advances.find(glyph); known != face.axes->advances.end()) return known->second;
+    const AdvanceCorners corners = complete([&] {
+        AdvanceCorners advances;
+        for (const int width : {0, 1}) {
+            for (const int weight : {0, 1}) {
+                setBlend(face, weight * fixedOne, width * fixedOne);
+                advances[width][weight] = advanceOf(face.face, glyph);
+            }
+        }
+        return advances;
+    });
+    return face.axes->advances.emplace(glyph, corners).first->second;
 }
 
 FT_Fixed QDMMWidthCoordinate(QDFontFaceRec& face, uint32_t glyph, int64_t width, int64_t weight) {

@@ -8,6 +8,7 @@
 #include "support/atoms.h"
 #include "support/brief_lock.h"
 #include "support/checked.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -102,7 +103,7 @@ std::shared_ptr<const Strike> QDGlyphLookup(const QDGlyphScaler& scaler, GlyphMo
         const int16_t width = face.kind == RenderFaceKind::Substitute ? entry.width : 0;
         const uint64_t id = uint64_t(uint16_t(width)) << 32 | *glyph;
         result = strike->find(id);
-        if (!result) result = &strike->add(id, rasterise(face, strike->key(), *glyph, width));
+        if (!result) result = &strike->add(id, complete([&] { return rasterise(face, strike->key(), *glyph, width); }));
     }
     return strike;
 }

@@ -5,6 +5,7 @@
 #include "fonts/font_record.h"
 #include "fonts/system/font_search.h"
 #include "geometry/rect.h"
+#include "support/made_once.h"
 
 namespace nimbrel {
 
@@ -45,8 +46,7 @@ struct QDRenderFace {
     std::array<CodeGlyph, 256> codeToGlyph;
 
     // What printers draw its text with, once one has asked.
-    std::once_flag printerFontTried;
-    std::shared_ptr<const QDGDIFontRecord> printerFont;
+    MadeOnce<std::shared_ptr<const QDGDIFontRecord>> printerFont;
 };
 
 struct QDRenderFont {

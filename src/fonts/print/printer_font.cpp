@@ -150,9 +150,9 @@ std::unique_ptr<QDGDIFontRecord> makePrinterFont(const QDRenderFont& renderFont,
 }  // namespace
 
 std::shared_ptr<const QDGDIFontRecord> QDFontInstallForGDI(const QDRenderFont& renderFont, QDRenderFace& face) {
-    std::call_once(face.printerFontTried,
-                   [&] { attempt([&] { face.printerFont = makePrinterFont(renderFont, face); }); });
-    return face.printerFont;
+    using Font = std::shared_ptr<const QDGDIFontRecord>;
+    return face.printerFont.get(
+        [&] { return valueOr<Font>(nullptr, [&] { return makePrinterFont(renderFont, face); }); });
 }
 
 }  // namespace nimbrel

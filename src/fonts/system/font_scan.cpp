@@ -45,9 +45,7 @@ public:
     }
 
     void YTFSysFontScanFolder(const std::string& folder) {
-        std::vector<std::string> names;
-        platform::listFolder(folder, names);
-        std::ranges::sort(names);
+        const std::vector<std::string> names = platform::namesIn(folder);
         for (const std::string_view extension : {".ttf", ".ttc", ".otf"})
             for (const std::string& name : names)
                 if (lowerAscii(name).ends_with(extension)) YTFSysFontAddFile(folder + name, extension == ".ttc");

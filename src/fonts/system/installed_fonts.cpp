@@ -6,6 +6,7 @@
 #include "fonts/system/font_map_cache.h"
 #include "fonts/system/font_scan.h"
 #include "fonts/system/languages.h"
+#include "support/made_once.h"
 #include "support/ownership.h"
 #include "support/per_thread.h"
 
@@ -15,16 +16,18 @@ namespace {
 struct YTFSysFontTable {
     std::recursive_mutex lock;
     std::string dataFolder;
-    bool wantsBuilding = false;
-    SysFontLists lists;
+    bool mayBeRead = false;  ///< The installed fonts.
+    MadeOnce<SysFontLists> lists;
 };
 
 YTFSysFontTable& table() { return immortal<YTFSysFontTable>(); }
 
-void YTFSysFontTableBuild() {
-    if (!std::exchange(table().wantsBuilding, false)) return;
+SysFontLists YTFSysFontTableBuild() {
+    SysFontLists lists;
+    if (!table().mayBeRead) return lists;
     for (YTFSysFontEntry& entry : scanFonts(platform::listInstalledFaces(), table().dataFolder, fontMapCachePath()))
-        table().lists.installed.push_back(std::make_shared<YTFSysFontEntry>(std::move(entry)));
+        lists.installed.push_back(std::make_shared<YTFSysFontEntry>(std::move(entry)));
+    return lists;
 }
 
 const std::bitset<codeCount16>& YTFSysFontBuildUnicodeMap(const YTFSysFontEntry& entry) {
@@ -58,23 +61,24 @@ std::string nameForHost(const YTFSysFontEntry& entry) {
 void YTFInitSysFontTable(const std::string& dataFolder) {
     const std::lock_guard lock(table().lock);
     table().dataFolder = dataFolder;
-    table().wantsBuilding = true;
+    table().mayBeRead = true;
+    table().lists.forget();
 }
 
 void YTFRemoveTempFontFile() {
     const std::lock_guard lock(table().lock);
-    table().wantsBuilding = false;
+    table().mayBeRead = false;
 }
 
 void YTFFinSysFontTable() {
     const std::lock_guard lock(table().lock);
-    table().wantsBuilding = false;
+    table().mayBeRead = false;
     table().dataFolder.clear();
-    table().lists = {};
+    table().lists.forget();
     SfntFace::forgetOpenFaces();
 }
 
-LockedSysFonts::LockedSysFonts() : lock_(table().lock), lists_(&table().lists) { YTFSysFontTableBuild(); }
+LockedSysFonts::LockedSysFonts() : lock_(table().lock), lists_(&table().lists.get(YTFSysFontTableBuild)) {}
 
 SysFontPtr YTFSysFontAddFontFile(const std::string& path, const void* owner, SysFontKind kind) {
     auto read = YTFSysFontReadEntry("", 0, path);
@@ -88,7 +92,8 @@ SysFontPtr YTFSysFontAddFontFile(const std::string& path, const void* owner, Sys
 
 void YTFSysFontRemoveOwnerFonts(const void* owner) {
     const std::lock_guard lock(table().lock);
-    std::erase_if(table().lists.added, [&](const auto& entry) { return entry->owner == owner; });
+    if (SysFontLists* lists = table().lists.find())
+        std::erase_if(lists->added, [&](const auto& entry) { return entry->owner == owner; });
 }
 
 uint32_t YTFGetSysFontCodePage(const YTFSysFontEntry& entry) {

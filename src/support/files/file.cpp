@@ -6,6 +6,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "platform/files.h"
 #include "support/atoms.h"
 #include "support/files/local_file_system.h"
 #include "support/files/read_watch.h"
@@ -27,6 +28,8 @@ struct QUFileRec {
     bool readFailed = false;
     std::atomic<uint32_t> readFailures = 0;
     std::atomic<QUErrorCode> lastReadFailure = 0;
+    /// The process that removes it; 0 for what is no temporary file.
+    int32_t temporaryOf = 0;
 
     /// Guards `bytes`, the handle while another takes its place, and the position while a read moves it: a host's file
     /// system has no other way to read at an offset.
@@ -145,6 +148,30 @@ void reopenOnHost(QUFile file, uint16_t mode) {
     raiseIf(failure);
 }
 
+bool isTemporaryOfAnotherProcess(QUFile file) {
+    return file->temporaryOf != 0 && file->temporaryOf != platform::processId();
+}
+
+}  // namespace
+
+void leaveFileOfAnotherProcess(QUFile file) {
+    if (!isTemporaryOfAnotherProcess(file)) return;
+    const std::lock_guard lock(file->lock);
+    const TemporaryFile copy(QUFileSysOpenTempFile(file->fileSys, nullptr, fileMode::UpdateNew));
+    require(copy != nullptr, error::TempFileOpen);
+    Bytes block(256 * 1024);
+    for (uint32_t offset = 0; const size_t count = readFileAt(file, offset, block); offset += uint32_t(count))
+        writeFile(copy.get(), ByteView(block).first(count));
+    QUFileSetPos(copy.get(), QUFileGetPos(file));
+    // The copy's record closes the old file, and does not remove it.
+    std::swap(file->handle, copy->handle);
+    std::swap(file->path, copy->path);
+    std::swap(file->temporaryOf, copy->temporaryOf);
+    if (file->bytes) std::exchange(file->bytes, nullptr)->fileCloses();
+}
+
+namespace {
+
 void recordReadFailure(QUFile file) {
     if (isWaitPostponed()) return;
     file->lastReadFailure = currentErrorCode();
@@ -245,6 +272,7 @@ QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mod
     attempt([&] {
         const PathPtr path(QUFileSysGetTempPathName(fileSys, sibling), {fileSys});
         if (path && QUFileSysOpenFile(fileSys, path.get(), mode, &file) != 0) QUFileSysRemoveFile(fileSys, path.get());
+        if (file) file->temporaryOf = platform::processId();
     });
     return file;
 }
@@ -252,7 +280,8 @@ QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mod
 void closeAndRemove(FilePtr file) noexcept {
     if (!file) return;
     const QUFileSys fileSys = file->fileSys;
-    const PathPtr path(QUFileAcquirePathName(file.get()), {fileSys});
+    const PathPtr path(isTemporaryOfAnotherProcess(file.get()) ? nullptr : QUFileAcquirePathName(file.get()),
+                       {fileSys});
     file.reset();
     if (path) QUFileSysRemoveFile(fileSys, path.get());
 }
@@ -349,6 +378,7 @@ QUErrorCode QUFileReopen(QUFile file, uint16_t mode) {
     return attempt([&] {
         require(file && file->fileSys->open, error::NotImplemented);
         if (mode == file->mode && file->hasHandle) return QUFileSetPos(file, 0);
+        if (mode & QUFileModeWrite) leaveFileOfAnotherProcess(file);
         file->fileSys == localFileSystem() ? reopenLocally(file, mode) : reopenOnHost(file, mode);
     });
 }
@@ -373,6 +403,7 @@ int32_t QUFileWrite(QUFile file, const void* buffer, int32_t count) {
     if (count == 0 || !buffer) return 0;
     return guarded([&] {
         const auto write = slotOf(file, &QUFileSysRec::write);
+        leaveFileOfAnotherProcess(file);
         ++file->changes;
         for (int32_t done = 0; done < count;) {
             QUErrorCode code = 0;
@@ -396,6 +427,7 @@ uint32_t QUFileGetPos(QUFile file) {
 void QUFileSetEOF(QUFile file, uint32_t length) {
     if (file && file->mode == fileMode::Read) return;
     guarded([&] {
+        if (file) leaveFileOfAnotherProcess(file);
         position(file, &QUFileSysRec::setEOF, length);
         ++file->changes;
     });

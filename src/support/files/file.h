@@ -106,7 +106,11 @@ QUErrorCode renameFile(QUFileSys fileSys, QUPathName from, QUPathName to);
 /// failure. Its owner removes it.
 QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mode);
 
-/// Closes a file and deletes it.
+/// For a file that is about to change. A forked process has the temporary files of its parent, who goes on using them,
+/// and so takes a copy under another path.
+void leaveFileOfAnotherProcess(QUFile file);
+
+/// Closes a file and deletes it, unless another process made it as a temporary one.
 void closeAndRemove(FilePtr file) noexcept;
 
 struct FileRemover {
