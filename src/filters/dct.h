@@ -49,6 +49,9 @@ struct JpegImageParams {
 /// The quality for a name from VeryLow to VeryHigh, or for a percentage in decimal digits.
 int32_t jpegQualityNamed(std::string_view name);
 
+/// How coarsely a JPEG image has been quantised: the sum of its first table. 0 when it has none.
+uint32_t quantisationOf(ByteView jpeg);
+
 /// A baseline compressor that hands its output to a sink. Every failure throws an internal error.
 class QUJpegEncoder {
 public:

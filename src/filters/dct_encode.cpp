@@ -42,6 +42,27 @@ struct QUJpegEncoder::Compressor : jpeg_destination_mgr {
     std::array<uint8_t, bufferSize> buffer;
 };
 
+uint32_t quantisationOf(ByteView jpeg) {
+    constexpr size_t start = 2, markerLength = 2, entries = 64;
+    constexpr uint8_t marker = 0xFF, tables = 0xDB, scan = 0xDA;
+    const auto wordAt = [&](size_t offset) { return size_t{jpeg[offset]} << 8 | jpeg[offset + 1]; };
+    for (size_t offset = start; offset + 2 * markerLength < jpeg.size() && jpeg[offset] == marker;) {
+        const uint8_t kind = jpeg[offset + 1];
+        const size_t content = offset + 2 * markerLength;
+        if (kind == scan) break;
+        if (kind == tables) {
+            const size_t width = jpeg[content] >> 4 ? 2 : 1;
+            if (content + 1 + entries * width > jpeg.size()) break;
+            uint32_t sum = 0;
+            for (size_t i = 0; i < entries; ++i)
+                sum += width == 2 ? uint32_t(wordAt(content + 1 + 2 * i)) : jpeg[content + 1 + i];
+            return sum;
+        }
+        offset += markerLength + wordAt(offset + markerLength);
+    }
+    return 0;
+}
+
 QUJpegEncoder::QUJpegEncoder(const JpegImageParams& image, ByteSink sink)
     : compressor_(std::make_unique<Compressor>(std::move(sink))) {
     jpeg_compress_struct& codec = compressor_->codec;

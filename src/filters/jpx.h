@@ -27,6 +27,9 @@ public:
     /// The channels delivered, counting a separate opacity channel.
     virtual uint32_t numChannels() const = 0;
 
+    /// Whether the samples are stored as 8 bits each.
+    virtual bool storesBytes() const = 0;
+
     /// Reads on in the separate 8-bit opacity plane; 0 when there is none.
     virtual size_t readAlpha(std::span<uint8_t> out) = 0;
 };

@@ -155,6 +155,9 @@ public:
     uint32_t width() const override { return image_.width; }
     uint32_t height() const override { return image_.height; }
     uint32_t numChannels() const override { return uint32_t(deliveredColours()) + alpha_.has_value(); }
+    bool storesBytes() const override {
+        return std::ranges::all_of(image_.components, [](const JpxComponent& each) { return each.precision == 8; });
+    }
     size_t readAlpha(std::span<uint8_t> out) override { return alpha_ ? alpha_->read(out) : 0; }
 
 private:

@@ -50,6 +50,12 @@ CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, Cryp
     return cipher && cipher->select(target) ? std::move(cipher) : nullptr;
 }
 
+bool isSignature(std::span<const DictPair> entries) {
+    return std::ranges::any_of(entries, [](const DictPair& entry) {
+        return entry.key == atom::ByteRange || (entry.key == atom::Type && isName(entry.value, atom::Sig));
+    });
+}
+
 void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata) {
     if (!isDict(encrypt)) return;
     config = {.enabled = true, .encryptMetadata = getBool(encrypt, atom::EncryptMetadata).value_or(true)};

@@ -1,7 +1,7 @@
 // Where the object layer meets encryption: it holds the keys, and the security layer supplies the ciphers.
 #pragma once
 
-#include <nimbrel/objects.h>
+#include "objects/access.h"
 
 #include "support/files/file_range.h"
 
@@ -108,6 +108,9 @@ CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, 
 /// The cipher of one object, with `target` selected; null if such data are in the clear.
 CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target,
                                bool explicitFilter = false);
+
+/// Whether these are the entries of a signature, whose Contents are never enciphered (ISO 32000-2, 7.6.2).
+bool isSignature(std::span<const DictPair> entries);
 
 /// Reads an Encrypt dictionary into `config`; anything else leaves it unchanged.
 void QabCryptConfigParse(QabObj encrypt, QabCryptConfig& config, std::optional<bool> encryptMetadata = {});

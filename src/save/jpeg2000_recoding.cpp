@@ -2,10 +2,41 @@
 
 #include "filters/flate.h"
 #include "filters/jpx.h"
+#include "objects/streams/stream_open.h"
 #include "save/recoded_image.h"
 
 namespace nimbrel {
 namespace {
+
+// What has been made here must not lose detail again in each later save. So a box of the file says at what quality that
+// was. Readers pass over it.
+
+constexpr std::string_view qualityBoxId = "\x8C\x1D\x4E\x5A\x2B\x97\x4F\x30\xA6\x61\x0D\xE3\x72\xB8\x59\xC4";
+
+uint8_t percentOf(Quality quality) { return uint8_t(std::lround(quality * 100)); }
+
+constexpr size_t boxHeader = 8;
+
+/// The content of the first box before the code-stream that is of that type and begins so.
+std::optional<std::string_view> findBox(ByteView file, std::string_view type, std::string_view start = "") {
+    for (std::string_view rest = asText(file); rest.size() >= boxHeader;) {
+        size_t length = 0;
+        for (const char byte : rest.substr(0, 4)) length = length << 8 | uint8_t(byte);
+        const std::string_view found = rest.substr(4, 4);
+        if (length < boxHeader || found == "jp2c") break;
+        const std::string_view content = rest.substr(0, length).substr(boxHeader);
+        if (found == type && content.starts_with(start)) return content;
+        // The header is a box of boxes.
+        rest.remove_prefix(found == "jp2h" ? boxHeader : std::min(length, rest.size()));
+    }
+    return std::nullopt;
+}
+
+/// 100 for data of another origin.
+uint8_t percentMadeWith(ByteView file) {
+    const auto box = findBox(file, "uuid", qualityBoxId);
+    return box && box->size() > qualityBoxId.size() ? uint8_t((*box)[qualityBoxId.size()]) : 100;
+}
 
 // The rates are shares of the samples' size. They follow from the share that the present data take, which tells how
 // much detail there is to keep: the more generous the data, the more of them can go without being missed.
@@ -72,8 +103,8 @@ RecodedImage asFlate(const DecodedPixels& samples) {
 }
 
 /// The encoder makes a bare code-stream, but an image in a PDF file has to be a whole JP2 file (ISO 32000-1, 7.4.9).
-Bytes jp2FileOf(const DecodedPixels& image, ByteView codeStream) {
-    constexpr uint32_t ihdrLength = 14, colrLength = 7, boxHeader = 8;
+Bytes jp2FileOf(const DecodedPixels& image, ByteView codeStream, Quality quality) {
+    constexpr uint32_t ihdrLength = 14, colrLength = 7;
     Bytes file;
     const auto append = [&](std::string_view text) { file.insert(file.end(), text.begin(), text.end()); };
     const auto beginBox = [&](size_t length, std::string_view type) {
@@ -96,6 +127,10 @@ Bytes jp2FileOf(const DecodedPixels& image, ByteView codeStream) {
     append({"\x01\0\0", 3});
     appendBigEndian(file, image.channels == 1 ? grey : srgb, 4);
 
+    beginBox(qualityBoxId.size() + 1, "uuid");
+    append(qualityBoxId);
+    file.push_back(percentOf(quality));
+
     beginBox(codeStream.size(), "jp2c");
     file.insert(file.end(), codeStream.begin(), codeStream.end());
     return file;
@@ -111,14 +146,25 @@ bool isMostlyLost(const RecodedImage& image) {
     return size_t(std::ranges::count(samples, mediumGrey)) > samples.size() / 3;
 }
 
+/// Smaller images can be mostly lost.
+constexpr float safeSide = 48;
+
 float storedShare(const SourceImage& image, int32_t channels) {
     return float(image.length) / (float(image.width) * float(image.height) * float(channels));
 }
 
 }  // namespace
 
-bool mayGainByJpeg2000(const SourceImage& image) {
+bool hasPalette(ByteView jp2) { return findBox(jp2, "pclr").has_value(); }
+
+bool mayGainByJpeg2000(const SourceImage& image, Quality quality) {
+    if (image.filter == atom::JPXDecode) {
+        constexpr size_t headerRoom = 4096;
+        return percentOf(quality) < percentMadeWith(openJpxData(image.stream)->readAll(headerRoom));
+    }
     if (image.filter != atom::FlateDecode) return true;
+    // Small pictures are stored without loss once they would suffer, and stay so.
+    if (image.width < safeSide || image.height < safeSide) return false;
     const float stored = storedShare(image, image.channels);
     return stored >= leastOfPicture || isLargeAndShort(image, stored);
 }
@@ -140,8 +186,8 @@ std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const Dec
     countWork(int64_t(result.data.size()) * cost::jpxSample);
     const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,
                                                        result.height, result.channels, *rate);
-    RecodedImage encoded{atom::JPXDecode, jp2FileOf(result, codeStream->readAll()), result.width, result.height};
-    constexpr float safeSide = 48;
+    RecodedImage encoded{atom::JPXDecode, jp2FileOf(result, codeStream->readAll(), quality), result.width,
+                         result.height};
     const bool isSafe =
         shrinks ? width > safeSide && height > safeSide : samples.width >= safeSide && samples.height >= safeSide;
     return isSafe || !isMostlyLost(encoded) ? std::move(encoded) : asFlate(result);

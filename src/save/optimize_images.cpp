@@ -14,6 +14,7 @@
 #include "save/merge_duplicates.h"
 #include "save/recoded_image.h"
 #include "support/checked.h"
+#include "support/files/bounded_read.h"
 #include "support/unchecked_budget.h"
 
 namespace nimbrel {
@@ -81,6 +82,7 @@ QUAtom chooseFilter(const SourceImage& image, bool prefersJpeg) {
     if (!isName(filter) && !isArray(filter)) return 0;
     switch (image.filter) {
         case atom::CCITTFaxDecode: return atom::JBIG2Decode;
+        case atom::JBIG2Decode: return 0;
         case atom::JPXDecode: return prefersJpeg ? atom::DCTDecode : atom::JPXDecode;
         case atom::FlateDecode:
         case atom::LZWDecode:
@@ -96,7 +98,8 @@ bool wouldSuffer(const SourceImage& image, QUAtom newFilter) {
     const QabObj stream = image.stream;
     const bool isLossy = newFilter == atom::DCTDecode || newFilter == atom::JPXDecode;
     if (!isLossy) return false;
-    if (hasColourKey(stream) || isMask(stream)) return true;
+    // The colours behind a matte are magnified where the mask is thin, and errors with them.
+    if (hasColourKey(stream) || isMask(stream) || has(get(stream, atom::SMask), "Matte"_atom)) return true;
     const bool wasJpeg2000 = image.filter == atom::JPXDecode;
     // Readers apply Decode to all data but JPEG 2000.
     if ((wasJpeg2000 || newFilter == atom::JPXDecode) && !hasPlainDecode(stream)) return true;
@@ -104,11 +107,10 @@ bool wouldSuffer(const SourceImage& image, QUAtom newFilter) {
                            colorSpaceFamily(get(stream, atom::ColorSpace)) == atom::Indexed);
 }
 
-/// Whether the new data may be longer than the old. A host asks for JPEG because readers lack JPEG 2000, and the same
-/// may be true of JBIG2. Data without a codec get one that all readers have.
+/// Whether the new data may be longer than the old. A host asks for JPEG because readers lack JPEG 2000. Data without a
+/// codec get one that all readers have.
 bool mustChangeCodec(const SourceImage& image, QUAtom newFilter) {
-    if (image.filter == atom::JPXDecode) return newFilter == atom::DCTDecode;
-    return image.filter == atom::JBIG2Decode || image.filter == 0;
+    return image.filter == 0 || (image.filter == atom::JPXDecode && newFilter == atom::DCTDecode);
 }
 
 /// Data that are not of the size which the dictionary states would come out sheared.
@@ -127,9 +129,12 @@ std::optional<Bytes> readSamples(const SourceImage& image) {
 /// In the colours that the dictionary states, or else in grey or RGB.
 std::optional<DecodedPixels> readJpeg2000(const SourceImage& image) {
     if (!isJpx(image.stream)) return std::nullopt;
-    const StreamPtr data = openJpxData(image.stream);
-    const auto decoder = QUJpxDecoderOpen(*data, {.convertColour = image.channels == 0});
-    if (!decoder || std::cmp_not_equal(decoder->width(), image.width) ||
+    const Bytes data = readWithin(*openJpxData(image.stream), limit::bufferBytes);
+    // Few colours would be blurred.
+    if (hasPalette(data)) return std::nullopt;
+    MemoryStream source(data);
+    const auto decoder = QUJpxDecoderOpen(source, {.convertColour = image.channels == 0});
+    if (!decoder || !decoder->storesBytes() || std::cmp_not_equal(decoder->width(), image.width) ||
         std::cmp_not_equal(decoder->height(), image.height))
         return std::nullopt;
     const auto channels = int32_t(decoder->numChannels());
@@ -156,7 +161,8 @@ public:
         if (filter == 0 || has(stream, atom::F) || wouldSuffer(image, filter)) return;
         if (filter == atom::JBIG2Decode) return recodeBilevel(image);
         if (filter == atom::FlateDecode) return recodeAsFlate(image);
-        if (filter == atom::JPXDecode && !mayGainByJpeg2000(image)) return;
+        if (image.filter == atom::DCTDecode && isCoarseJpeg(stream)) return;
+        if (filter == atom::JPXDecode && !mayGainByJpeg2000(image, quality())) return;
         const auto samples = readPixels(image);
         if (!samples || (samples->channels == 4 && filter == atom::JPXDecode)) return;
         if (filter == atom::DCTDecode) return recodeAsJpeg(image, *samples);
@@ -176,6 +182,20 @@ private:
         constexpr int32_t worst = 25;
         const int32_t percent = qualityPercent_.value_or(0);
         return percent < 0 || percent > 100 ? jpegQualityNamed("Medium") : worst + percent * 6 / 10;
+    }
+
+    /// What has been made here must not lose detail again in each later save.
+    bool isCoarseJpeg(QabObj stream) {
+        constexpr size_t headerRoom = 256 * 1024;
+        if (quantisation_ == 0) {
+            const Bytes pixel{0};
+            quantisation_ = quantisationOf(
+                QUFilterOpenDCTEncode(std::make_unique<MemoryStream>(pixel),
+                                      {.width = 1, .height = 1, .components = 1, .quality = jpegQuality()})
+                    ->readAll());
+        }
+        const StreamPtr jpeg = QUStmOpenStreamDecoded(stream, ExternalData::Ignore, {.exceptLast = true});
+        return quantisationOf(jpeg->readAll(headerRoom)) >= quantisation_;
     }
 
     void recodeBilevel(const SourceImage& image) {
@@ -238,6 +258,8 @@ private:
 
     const SaveJob& job_;
     std::optional<int32_t> qualityPercent_;
+    /// That of the JPEG images that the pass makes; 0 until it is asked for.
+    uint32_t quantisation_ = 0;
     PdfVersion leastVersion_;
 };
 
@@ -251,6 +273,18 @@ ImageUse commonUse(const ImageUses& uses, const std::vector<QabObj>& copies) {
     return common;
 }
 
+/// The images that others take for their masks, which are drawn as large as those.
+VisitedSet masksIn(QabDoc objects) {
+    VisitedSet masks;
+    const std::vector<bool> reachable = QabDocMarkReachable(objects);
+    for (uint32_t number = 1; number < reachable.size(); ++number) {
+        const QabObj image = reachable[number] ? QabDocGetObjByNum(objects, number) : nullObj;
+        if (getName(image, atom::Subtype) != atom::Image) continue;
+        for (const QUAtom key : {atom::SMask, "Mask"_atom}) masks.insert(get(image, key));
+    }
+    return masks;
+}
+
 }  // namespace
 
 PdfVersion QDDocOptimizeImages(const SaveJob& job) {
@@ -258,9 +292,13 @@ PdfVersion QDDocOptimizeImages(const SaveJob& job) {
     if (!job.has(QDSaveOptimize)) return {};
     const UncheckedBudget budget(workAllowedFor(job.objects));
     ImagesPass pass(job);
+    const VisitedSet masks = masksIn(job.objects);
     for (size_t i = 0; i < images.size() && hasWorkLeft(); ++i) {
         job.checkCancelled();
-        attempt([&] { pass.recode(images[i].front(), commonUse(job.imageUses, images[i])); });
+        ImageUse use = commonUse(job.imageUses, images[i]);
+        if (std::ranges::any_of(images[i], [&](QabObj image) { return masks.contains(image); }))
+            use.scale = ImageUse::keepsSize;
+        attempt([&] { pass.recode(images[i].front(), use); });
         job.setProgress(int32_t((i + 1) * 100 / images.size()));
     }
     return pass.leastVersion();

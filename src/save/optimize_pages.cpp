@@ -26,10 +26,12 @@ constexpr size_t shortPathWords = 16;
 /// Goes through the content of one page.
 class PageScan {
 public:
-    PageScan(ImageUses& uses, const QUFixedRect& cropBox)
+    /// `unit` is how many usual units one of the page's takes.
+    PageScan(ImageUses& uses, const QUFixedRect& cropBox, float unit)
         : uses_(uses),
-          pageWidth_(QUFixedToFloat(cropBox.right) - QUFixedToFloat(cropBox.left)),
-          pageHeight_(QUFixedToFloat(cropBox.top) - QUFixedToFloat(cropBox.bottom)) {}
+          unit_(unit),
+          pageWidth_(unit * (QUFixedToFloat(cropBox.right) - QUFixedToFloat(cropBox.left))),
+          pageHeight_(unit * (QUFixedToFloat(cropBox.top) - QUFixedToFloat(cropBox.bottom))) {}
 
     /// Tells whether paths were moved.
     bool QDOptScanPageContent(const QDEContentRec& content) {
@@ -65,8 +67,8 @@ private:
         }
         const auto width = float(getInt(image, atom::Width).value_or(0));
         const auto height = float(getInt(image, atom::Height).value_or(0));
-        const float drawnWidth = std::round(std::hypot(matrix.a, matrix.b));
-        const float drawnHeight = std::round(std::hypot(matrix.c, matrix.d));
+        const float drawnWidth = std::round(unit_ * std::hypot(matrix.a, matrix.b));
+        const float drawnHeight = std::round(unit_ * std::hypot(matrix.c, matrix.d));
         if (coversPage(drawnWidth, drawnHeight)) {
             use.fullPage = true;
             const bool isTwiceAsFine =
@@ -85,7 +87,7 @@ private:
     }
 
     ImageUses& uses_;
-    float pageWidth_, pageHeight_;
+    float unit_, pageWidth_, pageHeight_;
     VisitedSet drawn_;
 };
 
@@ -125,7 +127,7 @@ private:
         QDPageRec record{.doc = job_.doc, .object = page};
         readPageGeometry(record);
         const Ref<QDEContentRec> content = readContents(page);
-        PageScan scan(job_.imageUses, record.cropBox);
+        PageScan scan(job_.imageUses, record.cropBox, getNumber(page, "UserUnit"_atom).value_or(1));
         // Contents that are written anew come with just the resources that they use.
         if (!scan.QDOptScanPageContent(*content) || attempt([&] { writeContents(page, *content); }) != 0)
             removeUnused(page, resources, scan);

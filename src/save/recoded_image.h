@@ -29,8 +29,12 @@ struct RecodedImage {
 /// The wanted quality, from 0.05 to 0.95.
 using Quality = float;
 
-/// False for one that Flate serves so well that its samples need not be read.
-bool mayGainByJpeg2000(const SourceImage& image);
+/// Whether JPEG 2000 data bring their own palette.
+bool hasPalette(ByteView jp2);
+
+/// False for one that Flate serves so well that its samples need not be read, and for data that were made at that
+/// quality or a lower one.
+bool mayGainByJpeg2000(const SourceImage& image, Quality quality);
 
 /// As JPEG 2000, and smaller if it is drawn far below its size; small pictures that suffer by it get Flate. Nothing for
 /// one that Flate serves well already.

@@ -336,6 +336,11 @@ TEST_F(Image, AMatteIsUndoneByTheFirstChannelOfAColourJpegMask) {
     const std::string mask = jpegImage("/Width 16/Height 1/ColorSpace/G/Matte[0]", jpegOf(opaqueThenHalf, {16, 1, 3}));
     placeOn(2, 1);
     EXPECT_TRUE(near(draw({gray(16, 1, std::string(16, 100), "/SMask 2 0 R"), mask}).colors, {100, 199}, 3));
+
+    const StreamPtr jpeg2000 = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(Bytes(16, 100)), 16, 1, 1, 0);
+    const std::string image = stream("/Width 16/Height 1/ColorSpace/G/Filter/JPXDecode/SMask 2 0 R",
+                                     std::string(asText(jpeg2000->readAll())));
+    EXPECT_TRUE(near(draw({image, mask}).colors, {100, 199}, 3));
 }
 
 TEST_F(Image, AJpegWithAnOddStartIsStillDrawn) {

@@ -173,6 +173,31 @@ TEST(OptimizingSave, RecodesImagesWithoutDamage) {
     }
 }
 
+TEST(OptimizingSave, LeavesAloneWhatTheLastOneHasMade) {
+    constexpr const char* grey = "/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const Objects images = {
+        noise(60, 50, 1, grey), noise(60, 50, 4, "/BitsPerComponent 8/ColorSpace/DeviceCMYK"), noise(300, 200, 1, grey),
+        noise(40, 40, 3, "/BitsPerComponent 8/ColorSpace/DeviceRGB"),
+        stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 1/ColorSpace/DeviceGray", automaton(64))};
+    for (const int jpeg : {0, int(QDSavePreferJpeg)}) {
+        const TestDoc doc(
+            onePage("q 50 0 0 50 0 0 cm /A Do Q q 50 0 0 50 50 0 cm /B Do Q q 50 0 0 50 0 50 cm /C Do Q "
+                    "q 20 0 0 20 50 50 cm /D Do Q q 20 0 0 20 70 70 cm /E Do Q",
+                    "/XObject<</A 5 0 R/B 6 0 R/C 7 0 R/D 8 0 R/E 9 0 R>>", images));
+        save(doc, "", optimized | jpeg);
+        const Picture first = drawPage(doc);
+        const size_t size = readFile(doc.file().path()).size();
+        for (int i = 0; i < 3; ++i) save(doc, "", optimized | jpeg);
+        EXPECT_EQ(drawPage(doc).differences(first.pixels), 0u) << jpeg;
+        EXPECT_LE(readFile(doc.file().path()).size(), size) << jpeg;
+
+        QDDocParams worse{.flags = QDDocParamQuality, .quality = 5};
+        QDDocSetDocParams(doc, &worse);
+        save(doc, "", optimized | jpeg);
+        EXPECT_LE(readFile(doc.file().path()).size(), size - (jpeg ? 0 : 500));
+    }
+}
+
 TEST(OptimizingSave, RecodesJpeg2000BehindAnotherFilter) {
     const auto withImage = [](const std::string& image) {
         return onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>", {image});
@@ -199,23 +224,27 @@ TEST(OptimizingSave, LeavesAnImageThatItCannotRead) {
 }
 
 TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {
-    const std::string picture = noise(300, 200, 1, "/BitsPerComponent 8/ColorSpace/DeviceGray");
+    constexpr const char* grey = "/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const std::string picture = noise(300, 200, 1, grey);
     const struct {
         std::string contents, resources;
         int32_t width, height;
+        const char* page = "";
     } cases[] = {
         {"q 37.5 0 0 25 0 0 cm /A Do Q", "/A 5 0 R", 62, 41},
         {"q 9 0 0 6 0 0 cm /A Do Q", "/A 5 0 R", 15, 10},
         {"q 37.5 0 0 25 0 0 cm /A Do Q 300 0 0 200 0 0 cm /A Do", "/A 5 0 R", 300, 200},
         {"q 37.5 0 0 25 0 0 cm /A Do Q 300 0 0 200 0 0 cm /B Do", "/A 5 0 R/B 6 0 R", 300, 200},
         {"q 37.5 0 0 25 0 0 cm /A Do Q /C Do", "/A 5 0 R/C 7 0 R", 300, 200},
+        {"q 37.5 0 0 25 0 0 cm /A Do Q 300 0 0 200 0 0 cm /D Do", "/A 5 0 R/D 8 0 R", 300, 200},
+        {"q 37.5 0 0 25 0 0 cm /A Do Q", "/A 5 0 R", 300, 200, "/UserUnit 8"},
     };
-    for (const auto& [contents, resources, width, height] : cases) {
-        const TestDoc doc(
-            onePage(contents, "/XObject<<" + resources + ">>",
-                    {picture, picture,
-                     form("300 0 0 200 0 0 cm /A Do", "/BBox[0 0 300 200]/Resources<</XObject<</A 5 0 R>>>>")},
-                    "/MediaBox[0 0 600 600]"));
+    for (const auto& [contents, resources, width, height, page] : cases) {
+        const TestDoc doc(onePage(
+            contents, "/XObject<<" + resources + ">>",
+            {picture, picture, form("300 0 0 200 0 0 cm /A Do", "/BBox[0 0 300 200]/Resources<</XObject<</A 5 0 R>>>>"),
+             noise(2, 1, 1, std::string(grey) + "/SMask 5 0 R")},
+            std::string("/MediaBox[0 0 600 600]") + page));
         save(doc, "", optimized);
         const QabObj saved = get(xobjectsOf(doc), atom::A);
         EXPECT_EQ(getInt(saved, atom::Width), width) << contents;

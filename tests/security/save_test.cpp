@@ -121,6 +121,29 @@ TEST(EncryptedSave, KeepsTheCipherWhateverItsFilterIsCalled) {
     EXPECT_TRUE(contains(readFile(file.output()), "AESV2"));
 }
 
+TEST(EncryptedSave, LeavesSignaturesInTheClear) {
+    const TestFile plain(buildPdf(onePage("", "",
+                                          {"<</Contents<5369676E6564>/Type/Sig/ByteRange[0 1 2 3]/Filter/X>>",
+                                           "<</Contents<4E6F7465>/Subtype/Text/Rect[0 0 9 9]>>"},
+                                          "/MediaBox[0 0 9 9]", "/Signature 5 0 R/Note 6 0 R")));
+    const auto expectBoth = [](const std::string& path) {
+        const DocPtr doc = openWith(path, "user");
+        EXPECT_EQ(getString(get(catalogOf(doc.get()), "Signature"_atom), atom::Contents), "Signed");
+        EXPECT_EQ(getString(get(catalogOf(doc.get()), "Note"_atom), atom::Contents), "Note");
+    };
+    const std::string encrypted = plain.folder().file("encrypted.pdf"), clear = plain.folder().file("clear.pdf");
+    for (const Cipher cipher : {rc4, aes128, aes256}) {
+        const DocPtr doc = openWith(plain.path());
+        protect(doc, cipher);
+        saveTo(doc, encrypted);
+        expectBoth(encrypted);
+        run("qpdf --password=user --decrypt " + encrypted + " " + clear);
+        expectBoth(clear);
+    }
+    run("qpdf --encrypt user owner 256 -- " + plain.path() + " " + encrypted);
+    expectBoth(encrypted);
+}
+
 TEST(EncryptedSave, RefusesChangesThatNeedAnUnknownPassword) {
     using Change = void (*)(StdSecurityData&);
     const Change newUserPassword = [](StdSecurityData& data) {

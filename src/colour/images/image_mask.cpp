@@ -70,7 +70,7 @@ void matchColorKey(const ImageDescription& image, const GridAxis& columns, const
 }
 
 bool Unmatter::appliesTo(const ImageDescription& image) {
-    if (!image.hasMatte() || image.jpx || QCColorSpaceIsIndexed(image.colorSpace)) return false;
+    if (!image.hasMatte() || QCColorSpaceIsIndexed(image.colorSpace)) return false;
     const SampleLayout& mask = image.mask->layout;
     return mask.width == image.layout.width && mask.height == image.layout.height && mask.bpc == 8 &&
            image.layout.bpc == 8 && image.layout.channels == image.srcComps();

@@ -149,6 +149,7 @@ QabToken QabLexer::scanNumberOrKeyword() {
 
 QabToken QabLexer::scanLiteralString() {
     text_.clear();
+    isHexText_ = false;
     for (size_t depth = 0;;) {
         const int byte = source_.get();
         if (byte == Stream::End) return {};
@@ -165,6 +166,7 @@ QabToken QabLexer::scanLiteralString() {
 /// Only the first digit of a pair is checked; junk before the second is passed over.
 QabToken QabLexer::scanHexString() {
     text_.clear();
+    isHexText_ = true;
     bool pairIsOpen = false;
     for (int byte = source_.get(); byte != '>'; byte = source_.get()) {
         if (byte == Stream::End) return {};

@@ -50,6 +50,8 @@ public:
 
     /// The bytes of the string just scanned.
     std::string& text() { return text_; }
+    /// Whether that string was written in hexadecimal digits.
+    bool isHexText() const { return isHexText_; }
 
 private:
     QabToken scanLiteralString();
@@ -62,6 +64,7 @@ private:
 
     Stream& source_;
     std::string text_;
+    bool isHexText_ = false;
 };
 
 }  // namespace nimbrel

@@ -63,6 +63,11 @@ public:
     /// Makes an object of the string that the lexer has just read.
     QabObj takeString() {
         std::string& bytes = lexer_.text();
+        // Whether it is a signature's, only the end of the dictionary tells.
+        if (options_.cipher && lexer_.isHexText() && keyBefore(members_.size()) == atom::Contents) {
+            undecided_.push_back(members_.size());
+            return addDirectObject(doc_, StringBody(bytes));
+        }
         decryptString(options_.cipher, bytes);
         if (!insideSecurityData())
             if (auto text = QabUtf8BomToText(bytes)) bytes = std::move(*text);
@@ -90,11 +95,27 @@ private:
         }
         const size_t first = levels_.back().firstMember;
         const auto members = std::span(members_).subspan(first);
+        decryptUnlessSignature(kind, first);
         QabObjBody body = kind == QabDict ? QabObjBody(QabLexMakeDict(members))
                                           : QabObjBody(ArrayBody(members.begin(), members.end()));
         members_.resize(first);
         levels_.pop_back();
         return body;
+    }
+
+    /// Deciphers the strings that were left as they are since the member `first`.
+    void decryptUnlessSignature(QabKind kind, size_t first) {
+        for (; !undecided_.empty() && undecided_.back() >= first; undecided_.pop_back()) {
+            if (undecided_.back() >= members_.size()) continue;
+            std::vector<DictPair> entries;
+            for (size_t i = first; kind == QabDict && i + 1 < members_.size(); i += 2)
+                entries.push_back({handle::value(members_[i]), members_[i + 1]});
+            if (isSignature(entries)) continue;
+            auto& string = std::get<StringBody>(slotOf(doc_, members_[undecided_.back()])->body);
+            std::string bytes(string.bytes());
+            decryptString(options_.cipher, bytes);
+            string = StringBody(QabUtf8BomToText(bytes).value_or(bytes));
+        }
     }
 
     static DictBody QabLexMakeDict(std::span<const QabObj> members) {
@@ -171,6 +192,8 @@ private:
     const ParseOptions& options_;
     std::vector<QabObj> members_;
     std::vector<Level> levels_;
+    /// Which members are enciphered if their dictionary is no signature.
+    std::vector<size_t> undecided_;
 };
 
 QabObj parseInlineImageDict(QabDocRec& doc, Stream& source) {

@@ -113,6 +113,8 @@ private:
     void writeString(const StringBody& string) {
         std::string_view bytes = string.bytes();
         Bytes encrypted;
+        // Readers tell it by its digits.
+        if (writesSignature_) return out_.write(hexForm(bytes));
         if (cipher_ && cipher_->select(CryptTarget::String)) {
             cipher_->setLength(uint32_t(bytes.size()));
             cipher_->encrypt(asBytes(bytes), /*lastPiece=*/true, encrypted);
@@ -152,10 +154,13 @@ private:
 
     void writeDict(std::span<const DictPair> pairs) {
         out_.write(pairs.empty() && renumbers() ? "<< " : "<<");
+        const bool hasClearContents = cipher_ && isSignature(pairs);
         for (const auto& [key, value] : pairs) {
             if (isNull(value)) continue;
             writeName(key);
+            writesSignature_ = hasClearContents && key == atom::Contents;
             writeMember(value);
+            writesSignature_ = false;
         }
         out_.write(">>");
     }
@@ -181,6 +186,7 @@ private:
     std::span<const uint32_t> numberMap_;
     const WriteOptions& options_;
     CryptContextPtr cipher_;
+    bool writesSignature_ = false;
     int depth_ = 0;
 };
 
