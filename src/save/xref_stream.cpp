@@ -4,6 +4,7 @@
 
 #include "objects/copy.h"
 #include "objects/document.h"
+#include "objects/write/writer.h"
 
 namespace nimbrel {
 namespace {
@@ -24,18 +25,27 @@ QabObj makeIndex(QabDoc objects, const XrefStreamRows& rows) {
 }  // namespace
 
 XrefStreamRows rowsOfRange(const Placements& placements, uint32_t first, uint32_t end) {
-    XrefStreamRows rows(end - first);
+    const auto runs = listedNumbers(end - first, [&](uint32_t index) {
+        const Placement& placement = placements[first + index];
+        return !placement.isPacked() && !placement.isPlain();
+    });
+    XrefStreamRows rows;
     uint32_t nextFree = 0;
-    for (const uint32_t number : std::views::iota(first, end) | std::views::reverse) {
-        const Placement& placement = placements[number];
-        XrefStreamRow& row = rows[number - first];
-        if (placement.isPacked())
-            row = {number, XrefStreamRow::Packed, placement.container, placement.index};
-        else if (placement.isPlain())
-            row = {number, XrefStreamRow::Plain, placement.start, placement.generation};
-        else if (number != 0)
-            row = {number, XrefStreamRow::Free, std::exchange(nextFree, number), placement.generation + 1u};
+    for (const auto& [runStart, runEnd] : runs | std::views::reverse) {
+        for (const uint32_t number : std::views::iota(first + runStart, first + runEnd) | std::views::reverse) {
+            const Placement& placement = placements[number];
+            if (placement.isPacked())
+                rows.push_back({number, XrefStreamRow::Packed, placement.container, placement.index});
+            else if (placement.isPlain())
+                rows.push_back({number, XrefStreamRow::Plain, placement.start, placement.generation});
+            else if (number != 0)
+                rows.push_back(
+                    {number, XrefStreamRow::Free, std::exchange(nextFree, number), placement.generation + 1u});
+            else
+                rows.push_back({});
+        }
     }
+    std::ranges::reverse(rows);
     return rows;
 }
 

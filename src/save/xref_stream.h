@@ -19,7 +19,7 @@ struct XrefStreamRow {
 
 using XrefStreamRows = std::vector<XrefStreamRow>;
 
-/// A row for each number from `first` up to `end`; those that were not written form the free list.
+/// A row for each number from `first` up to `end`, but for long runs of free ones; the other free ones form a list.
 XrefStreamRows rowsOfRange(const Placements& placements, uint32_t first, uint32_t end);
 
 /// The rows of an update: objects that were written or destroyed.

@@ -33,6 +33,24 @@ TEST(HostileSave, FailsRatherThanWriteTheRestOfTheFileForEachStream) {
     EXPECT_RAISES(error::TooComplex, save(doc, "", QDSaveFull));
 }
 
+TEST(HostileSave, PaysNothingForNumbersThatASparseFileLeavesOut) {
+    std::string file = "%PDF-1.4\n", rows;
+    for (const auto& [number, text] : {std::pair{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                       {2, "<</Type/Pages/Kids[8388000 0 R]/Count 1/MediaBox[0 0 9 9]>>"},
+                                       {8'388'000, "<</Type/Page/Parent 2 0 R>>"}}) {
+        rows += formatted("%d 1\n%010zu 00000 n \n", number, file.size());
+        file += formatted("%d 0 obj%s endobj\n", number, text);
+    }
+    const size_t start = file.size();
+    file += "xref\n" + rows + formatted("trailer<</Size 8388001/Root 1 0 R>>startxref\n%zu\n%%%%EOF", start);
+    for (const uint32_t options : {0u, uint32_t(QDSaveOptionObjectStreams)}) {
+        const TestDoc doc(file, Repair::Refused);
+        save(doc, "", QDSaveFull, options);
+        EXPECT_LT(readFile(doc.file().path()).size(), 3000u);
+        EXPECT_TRUE(passesCheck(doc.file().path()));
+    }
+}
+
 TEST(HostileSave, LeavesAStreamAsItIsOnceTheWorkIsSpent) {
     const std::string data = drain(QUFilterOpenLZWEncode(sourceOf(std::string(200'000, ' '))));
     const std::string lzw = stream("/Filter/LZWDecode", data);

@@ -100,6 +100,11 @@ bool QabDocHasChanges(QabDoc doc);
 
 constexpr uint32_t notWritten = UINT32_MAX;
 
+/// The numbers below `count` that the cross-references of a whole file list, as half-open ranges: all but long runs of
+/// free ones. A file of one object may give that any number.
+std::vector<std::pair<uint32_t, uint32_t>> listedNumbers(uint32_t count,
+                                                         const std::function<bool(uint32_t number)>& isFree);
+
 struct XrefOptions {
     /// Leaves the document's record of its newest section alone, as the save of a copy must.
     bool keepNewestOffset = false;

@@ -38,25 +38,47 @@ void writeTrailer(OutputSink& out, QabObj trailer) {
 
 void writeStartxref(OutputSink& out, uint32_t offset) { QabDocWriteFormat(out, "startxref\r%u\r%%%%EOF\r", offset); }
 
-/// The first number after `number` that was not written; 0, which closes the free list, if there is none.
-uint32_t nextFree(std::span<const uint32_t> offsets, uint32_t number) {
-    const auto found = std::find(offsets.begin() + number + 1, offsets.end(), notWritten);
-    return found == offsets.end() ? 0 : uint32_t(found - offsets.begin());
-}
-
 }  // namespace
+
+std::vector<std::pair<uint32_t, uint32_t>> listedNumbers(uint32_t count,
+                                                         const std::function<bool(uint32_t number)>& isFree) {
+    constexpr uint32_t longRun = 10'000;
+    std::vector<std::pair<uint32_t, uint32_t>> listed;
+    for (uint32_t first = 0, end = 0; first < count; first = end) {
+        for (end = first + 1; end < count && isFree(end);) ++end;
+        const uint32_t listedEnd = end - first > longRun ? first + 1 : end;
+        if (!listed.empty() && listed.back().second == first)
+            listed.back().second = listedEnd;
+        else
+            listed.emplace_back(first, listedEnd);
+    }
+    return listed;
+}
 
 uint32_t QabWriteXrefFull(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
                           const XrefOptions& options) {
     const DocLock lock(doc->lock);
-    const uint32_t start = QabDocWriteFormat(out, "xref\r0 %zu\r", offsets.size());
-    for (uint32_t number = 0; number < offsets.size(); ++number) {
-        if (number == 0 || offsets[number] == notWritten)
-            writeRow(out, nextFree(offsets, number), number == 0 ? UINT16_MAX : 0, 'f');
-        else if (options.excluded && number < options.excluded->size() && (*options.excluded)[number])
-            writeRow(out, 0, UINT16_MAX, 'f');
-        else
-            writeRow(out, offsets[number], QabDocGetObjGeneration(doc, number), 'n');
+    const uint32_t start = QabDocWriteFormat(out, "xref\r");
+    const auto isFree = [&](uint32_t number) { return number == 0 || offsets[number] == notWritten; };
+    const auto runs = listedNumbers(uint32_t(offsets.size()), isFree);
+    std::vector<uint32_t> freeNumbers;
+    for (const auto& [first, end] : runs)
+        for (uint32_t number = first; number < end; ++number)
+            if (isFree(number)) freeNumbers.push_back(number);
+    // That closes the list.
+    freeNumbers.push_back(0);
+
+    if (runs.empty()) out.write("0 0\r");
+    for (size_t next = 0; const auto& [first, end] : runs) {
+        QabDocWriteFormat(out, "%u %u\r", first, end - first);
+        for (uint32_t number = first; number < end; ++number) {
+            if (isFree(number))
+                writeRow(out, freeNumbers[++next], number == 0 ? UINT16_MAX : 0, 'f');
+            else if (options.excluded && number < options.excluded->size() && (*options.excluded)[number])
+                writeRow(out, 0, UINT16_MAX, 'f');
+            else
+                writeRow(out, offsets[number], QabDocGetObjGeneration(doc, number), 'n');
+        }
     }
     writeTrailer(out, trailer);
     if (options.withStartxref) writeStartxref(out, start);
