@@ -48,7 +48,8 @@ NIMBREL_API int32_t QDEContentGetNumElems(QDEContent content);
 /** Returns element `index` (from 0); raises QUErrBadParameter when there is none. */
 NIMBREL_API QDEElement QDEContentGetElem(QDEContent content, int32_t index);
 
-/** Inserts an element behind element `after`: first when that is negative, and last when it is beyond the end. */
+/** Inserts an element behind element `after`: first when that is negative, and last when it is beyond the end. One that
+ *  was read from another document stays that document's. A page that is written with it gets a copy in its place. */
 NIMBREL_API void QDEContentAddElem(QDEContent content, int32_t after, QDEElement element);
 
 /** Takes an element out. An index out of range is ignored. */
@@ -166,7 +167,9 @@ enum {
     QDECopyState = 0x2     /**< Shares the clip, and the graphics state of every kind of element. */
 };
 
-/** Returns a copy of an element or of a content. A text without QDECopyState has no graphics states. */
+/** Returns a copy of an element or of a content. A text without QDECopyState has no graphics states. A copy draws the
+ * same images and forms, until a page of another document is written with it. From then on it has that document's own.
+ */
 NIMBREL_API QDEElement QDEElementCopy(QDEElement element, uint32_t flags);
 
 /** Tells whether a point hits an element: a path near its lines or in the area that it fills, and any other element in

@@ -12,8 +12,7 @@ NIMBREL_BEGIN_C
 NIMBREL_API QDEForm QDEFormCreateFromQabObj(const QabObj* xobject, const QabObj* resources,
                                             const QUFixedMatrix* matrix);
 
-/** Returns a new element for a copy of the form. The copy has resources of its own, unless the form is their only
- *  holder. */
+/** Returns a new element for a copy of the form, with copies of all images and forms that it draws. */
 NIMBREL_API QDEForm QDEFormCreateClone(QDEForm form);
 
 /** Gives the form's stream. */

@@ -63,7 +63,7 @@ NIMBREL_API QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, co
 NIMBREL_API QDEImage QDEImageCreateFromQabObj(const QabObj* xobject, const QUFixedMatrix* matrix, QDEColorSpace space,
                                               const QDEColorValue* color);
 
-/** Returns a copy with a stream of its own; null for an inline image and when copying fails. */
+/** Returns a copy with a stream and masks of its own; null for an inline image and when copying fails. */
 NIMBREL_API QDEImage QDEImageCreateClone(QDEImage image);
 
 /** Tells whether it is an image XObject, and not an inline image. */

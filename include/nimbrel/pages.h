@@ -120,7 +120,8 @@ NIMBREL_API QabObj QDPageAddNewAnnot(QDPage page, int32_t after, QUAtom subtype,
 /** Takes annotation `index` off the page, without destroying it. */
 NIMBREL_API void QDPageRemoveAnnot(QDPage page, int32_t index);
 
-/* Contents and resources */
+/* Contents and resources. A change of either has the editable content of the page read again, without changes that were
+ * not written back. */
 
 /** Makes a stream, or an array of streams, the page's contents in place of what it had. */
 NIMBREL_API void QDPageAddQabContents(QDPage page, QabObj contents);
@@ -128,7 +129,8 @@ NIMBREL_API void QDPageAddQabContents(QDPage page, QabObj contents);
 /** Leaves the page without contents. */
 NIMBREL_API void QDPageRemoveQabContents(QDPage page);
 
-/** Adds a resource. Inherited resources are changed where they are. Raises QUErrInternal for the category ProcSet. */
+/** Adds a resource. Inherited resources are changed where they are, and so for other pages too. Raises QUErrInternal
+ * for the category ProcSet. */
 NIMBREL_API void QDPageAddQabResource(QDPage page, const char* category, const char* name, QabObj resource);
 
 /** Removes a resource from the page's own resources. Raises QUErrInternal for the category ProcSet. */

@@ -12,6 +12,7 @@
 #include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_namer.h"
+#include "document/resources/resource_parts.h"
 #include "edit/page_resources.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/appearance.h"
@@ -104,7 +105,9 @@ public:
     }
 
 private:
-    QUAtom QDPageAddAnnotAppearance(QabObj form) {
+    /// Annotations that stay may have the same appearance, here and on other pages. So the page gets a copy.
+    QUAtom QDPageAddAnnotAppearance(QabObj appearance) {
+        const QabObj form = ownCopyOf(appearance, copies_);
         QabDictPut(form, atom::Subtype, makeName(atom::Form));
         QabDictRemove(form, atom::Group);
         return names_.nameOf(atom::XObject, "AnnAp", form);
@@ -159,6 +162,7 @@ private:
 
     QDPage page_;
     CleanUp& cleanUp_;
+    CopyTable copies_;
     ResourceNamer names_;
     OperatorWriter operators_{{.decimals = 3, .padded = true}};
 };

@@ -6,6 +6,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "document/resources/resource_parts.h"
 #include "edit/page_resources.h"
 #include "support/work_budget.h"
 
@@ -30,17 +31,25 @@ std::vector<InsertedWidget> QDPageCollectWidgets(QabObj page) {
     return widgets;
 }
 
-/// While it lasts, references to a page that is inserted again, and to its annotations, lead to new copies.
+/// While it lasts, references to a page that is inserted again lead to new copies, and so do those to its annotations
+/// and to all that hosts can change of what it draws.
 class RepeatedPage {
 public:
     RepeatedPage(Insertion& insertion, const InsertedPage& page) : copies_(insertion.copies) {
         if (!page.isRepeated) return;
         remember(page.source);
         copies_.set(page.source, page.copy);
+        const QabObj resources = QDDictGetInherited(page.source, atom::Resources);
+        std::vector<QabObj> drawn = {resources};
         for (const QabObj annot : annotationsOf(page.source)) {
-            remember(annot);
-            copies_.forget(annot);
+            copyAgain(annot);
+            drawn.push_back(get(annot, atom::AP));
         }
+        VisitedSet visited;
+        std::vector<QabObj> parts = partsOf(std::move(drawn), visited).editable;
+        parts.push_back(resources);
+        for (const QabObj part : parts)
+            if (!isNull(copies_.find(part))) copyAgain(part);
     }
 
     ~RepeatedPage() {
@@ -52,6 +61,11 @@ public:
 
 private:
     void remember(QabObj source) { firstCopies_.emplace_back(source, copies_.find(source)); }
+
+    void copyAgain(QabObj source) {
+        remember(source);
+        copies_.forget(source);
+    }
 
     QDCopyTable& copies_;
     std::vector<std::pair<QabObj, QabObj>> firstCopies_;
@@ -68,7 +82,6 @@ QabObj copyAnnotation(Insertion& insertion, QabObj source) {
 QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     const QabObj source = get(page.source, atom::Annots);
     if (page.sharesAnnotations) return insertion.copies.find(source);
-    const RepeatedPage ownCopies(insertion, page);
     const size_t linksBefore = insertion.copies.openLinks.size();
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
     auto widget = page.widgets.begin();
@@ -193,6 +206,7 @@ void anchorDestination(const Insertion& insertion, QabObj destination) {
 }
 
 void copyPage(Insertion& insertion, const InsertedPage& page) {
+    const RepeatedPage ownCopies(insertion, page);
     for (const auto& [key, value] : pairsOf(page.source)) {
         // The document's parts stay behind, and lead to all others.
         if (key == atom::Parent || key == "DPart"_atom || (key == atom::B && !insertion.has(QDInsertAll))) continue;

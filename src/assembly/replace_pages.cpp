@@ -3,13 +3,14 @@
 
 #include "assembly/clean_up.h"
 #include "assembly/merge_layers.h"
-#include "assembly/resource_copies.h"
 #include "document/document.h"
 #include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
+#include "document/resources/resource_copies.h"
+#include "document/resources/resource_parts.h"
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
@@ -28,6 +29,8 @@ struct Replacement {
     QDCopyTable copies{doc->objects};
     ResourceReuse resources{doc, copies};
     CleanUp cleanUp{doc};
+    /// Of what pages of the same document draw.
+    CopyTable ownCopies{};
 
     int32_t last() const { return first + count - 1; }
     int32_t sourceLast() const { return sourceFirst + count - 1; }
@@ -45,7 +48,11 @@ void replacePage(Replacement& replacement, int32_t offset) {
     if (replacement.doc != replacement.source) replacement.resources.offerTo(source->object);
     noteOrphans(replacement.doc, QDPageGetQabResources(page.get()));
     put(atom::Contents, get(source->object, atom::Contents));
-    put(atom::Resources, QDDictGetInherited(source->object, atom::Resources));
+    const QabObj resources = QDDictGetInherited(source->object, atom::Resources);
+    if (replacement.doc == replacement.source)
+        QabDictPut(page->object, atom::Resources, ownCopyOf(resources, replacement.ownCopies));
+    else
+        put(atom::Resources, resources);
     noteOrphans(replacement.doc, get(page->object, atom::Resources));
     if (ObjKey(page->object) != ObjKey(source->object)) replacement.cleanUp.exchangeContents(page->object);
     QDPageDiscardQDEContent(replacement.doc, page->object);

@@ -41,6 +41,8 @@ struct QDEElementRec : QDEObjectRec {
     /// Maps the element into the space of its content. The two agree: set them through setMatrix.
     QUFixedMatrix matrix = nimbrel::fixedIdentity;
     QURealMatrix realMatrix = nimbrel::realIdentity;
+    /// The document whose content has the element; null for one that was made or copied. It may have closed.
+    QabDoc readFrom = nullptr;
 
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);
@@ -58,7 +60,8 @@ struct QDEElementRec : QDEObjectRec {
 
 protected:
     using QDEObjectRec::QDEObjectRec;
-    QDEElementRec(const QDEElementRec&) = default;
+    QDEElementRec(const QDEElementRec& other)
+        : QDEObjectRec(other), clip(other.clip), matrix(other.matrix), realMatrix(other.realMatrix) {}
 };
 
 namespace nimbrel {

@@ -3,6 +3,8 @@
 #include <nimbrel/content_forms.h>
 
 #include "document/number_arrays.h"
+#include "document/resources/resource_parts.h"
+#include "edit/guests.h"
 #include "edit/images/filters.h"
 #include "edit/page_resources.h"
 #include "edit/parse/parser.h"
@@ -145,6 +147,7 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
     if (newBox) attrs.formBBox = boxFor(content, oldBox);
 
+    if (&content == form.knownContent()) settleGuests(content, doc);
     VisitedSet finished;
     handDownResources(stream, get(stream, atom::Resources), finished);
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
@@ -191,6 +194,13 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         contentVersion_ = version;
     }
     return content_;
+}
+
+void QDEFormRec::drawInstead(Ref<QDEXObjectRec> copy) {
+    if (contentVersion_ != xobject->contentVersion) forgetContent();
+    xobject = std::move(copy);
+    contentVersion_ = xobject->contentVersion;
+    resources = get(xobject->object, atom::Resources);
 }
 
 QUFixedMatrix QDEFormRec::placement() const {
@@ -253,14 +263,8 @@ void QDEFormSetContent(QDEForm form, QDEContent content) {
 QDEForm QDEFormCreateClone(QDEForm form) {
     return guarded([&] {
         const auto& source = checked<QDEFormRec>(form);
-        const QabDoc doc = QabObjGetDoc(source.xobject->object);
-        const QabObj stream = QabObjCopy(source.xobject->object, doc, /*deep=*/false);
-        QabObj resources = get(stream, atom::Resources);
-        if (isNull(resources)) resources = source.resources;
-        if (QabObjIsIndirect(resources)) resources = QabObjCopy(resources, doc, /*deep=*/false);
-        if (!isNull(resources)) QabDictPut(stream, atom::Resources, resources);
-
-        auto clone = formOf(stream, resources);
+        CopyTable copies;
+        auto clone = formOf(ownCopyOf(source.xobject->object, copies), source.resources);
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;
         clone->text = source.text;

@@ -17,6 +17,10 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     /// The content of the form, which is parsed on first use and after another element has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();
     void forgetContent() { content_ = nullptr; }
+    /// The content if it has been read.
+    QDEContentRec* knownContent() const { return content_.get(); }
+    /// Puts a copy in the place of the XObject. The content that is known stays.
+    void drawInstead(nimbrel::Ref<QDEXObjectRec> copy);
 
     /// From the form's own space to that of the content that draws it.
     QUFixedMatrix placement() const;

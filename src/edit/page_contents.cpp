@@ -10,6 +10,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "edit/content.h"
+#include "edit/guests.h"
 #include "edit/images/filters.h"
 #include "edit/page_resources.h"
 #include "edit/parse/parser.h"
@@ -34,6 +35,11 @@ struct QDEPageContentRecord {
     int32_t acquired = 0;
     /// Nothing is lost with the content, unless a host has changed it again.
     bool writtenBack = false;
+    /// Elements stand for objects of which the document has a copy. So the page is read again for its next user, who
+    /// changes the copies.
+    bool drawsHostObjects = false;
+    /// The page's contents have changed, and the new ones could not be read.
+    bool outdated = false;
     /// Nobody holds the content, and it may be dropped for others.
     bool cached = false;
     /// Grows with each acquire.
@@ -164,11 +170,13 @@ void QDPageReloadQDEContent(QDPage page) {
     QDEPageContentRecord* record = findRecord(page);
     if (!record) return;
     if (record->acquired == 0) return QDPageDiscardQDEContent(page->doc, page->object);
+    record->outdated = true;
     QDEPageContentRecord fresh;
     readContents(page, fresh);
     record->content->takeOver(*fresh.content);
     record->filters = std::move(fresh.filters);
     record->flags = 0;
+    record->outdated = false;
 }
 
 void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
@@ -176,6 +184,7 @@ void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
 void writeContents(QDPage page, QDEPageContentRecord& record) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
+    record.drawsHostObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
     const auto written =
         QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
     pageRecordsOf(page->doc).handDownResources(page);
@@ -217,6 +226,10 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
         require(isDict(page->object), error::InvalidObject);
         QDEPageRecordList& list = pageRecordsOf(page->doc);
         QDEPageContentRecord* record = list.find(page);
+        if (record && record->outdated) {
+            QDPageReloadQDEContent(page);
+            record = list.find(page);
+        }
         if (!record) {
             QDEPageContentRecord fresh;
             readContents(page, fresh);
@@ -238,7 +251,10 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         const int32_t left = record->acquired - 1;
         record->acquired = 0;
         record->cached = !(QDDocGetFlags(page->doc) & keepReleasedContents);
-        if (record->cached) pageRecordsOf(page->doc).QDEPageRecordTrim();
+        if (record->cached && record->writtenBack && record->drawsHostObjects)
+            QDPageDiscardQDEContent(page->doc, page->object);
+        else if (record->cached)
+            pageRecordsOf(page->doc).QDEPageRecordTrim();
         return left;
     });
 }
@@ -246,7 +262,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
 QUBool QDPageSetQDEContent(QDPage page) {
     return attempt([&] {
                QDEPageContentRecord* record = findRecord(page);
-               require(record != nullptr);
+               require(record && !record->outdated);
                writeContents(page, *record);
            }) == 0;
 }

@@ -161,7 +161,7 @@ TEST(InsertPages, LookAsInTheirSource) {
     }
 }
 
-TEST(InsertPages, APageListedTwiceSharesAllButItsAnnotations) {
+TEST(InsertPages, APageListedTwiceBringsItsAnnotationsTwice) {
     const TestDoc source(linkedPages());
     const TestDoc doc(numberedPages(1));
     insertListed(doc, source, {0, 1, 0});
@@ -186,28 +186,66 @@ TEST(InsertPages, ShareWhatTheirSourcesShare) {
     EXPECT_EQ(textOf(get(at(get(pageOf(doc, 2), atom::Annots), 0), atom::T)), "(a)");
 }
 
-TEST(InsertPages, OneByOneShareWhatIsStillTheSame) {
-    Objects objects = numberedPages(2);
-    for (const int page : {2, 4}) objects[page].insert(2, "/Resources<</XObject<</I 7 0 R/F 8 0 R>>>>");
-    objects.push_back(stream("/Subtype/Image/Width 1/Height 1/ColorSpace[/ICCBased 9 0 R]/BitsPerComponent 8", "."));
-    objects.push_back(stream("/Subtype/Form/BBox[0 0 9 9]/Resources<</Font<</F 10 0 R>>>>", "0 0 9 9 re f"));
-    objects.push_back(stream("/N 1", "profile"));
-    objects.push_back("<</Type/Font/Subtype/Type1/BaseFont/Courier>>");
-    const TestDoc doc(numberedPages(1));
-    const auto drawnBy = [&](int32_t page, QUAtom name) {
-        return get(get(get(pageOf(doc, page), atom::Resources), atom::XObject), name);
-    };
-    for (const int32_t page : {0, 1}) insert(doc, QDLastPage, TestDoc(objects), page, 1);
-    EXPECT_TRUE(QabObjEqual(drawnBy(1, "I"_atom), drawnBy(2, "I"_atom)));
-    EXPECT_TRUE(QabObjEqual(drawnBy(1, "F"_atom), drawnBy(2, "F"_atom)));
+/// A page with resources of every kind.
+Objects pageWithResources() {
+    Objects objects = numberedPages(1);
+    objects[2].insert(2, "/Resources 5 0 R");
+    for (const std::string& object :
+         {std::string("<</XObject<</Image 6 0 R/Form 7 0 R>>/ExtGState<</State 8 0 R>>/Pattern<</Tiling 9 0 R>>"
+                      "/Font<</Font 10 0 R/Drawn 11 0 R>>/ColorSpace<</Space 12 0 R>>/Shading<</Shading 13 0 R>>"
+                      "/Properties<</Layer 16 0 R>>>>"),
+          stream("/Subtype/Image/Width 1/Height 1/ColorSpace[/ICCBased 14 0 R]/BitsPerComponent 8/SMask 15 0 R", "."),
+          stream("/Subtype/Form/BBox[0 0 9 9]/OC 16 0 R/Resources<</Font<</F 10 0 R>>/XObject<</I 6 0 R>>>>", "/I Do"),
+          std::string("<</SMask<</S/Luminosity/G 7 0 R>>>>"),
+          stream("/PatternType 1/PaintType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<</XObject<</I 6 0 R>>>>", "/I Do"),
+          std::string("<</Type/Font/Subtype/Type1/BaseFont/Courier>>"),
+          std::string("<</Type/Font/Subtype/Type3/CharProcs<<>>/Resources<</XObject<</I 6 0 R>>>>>>"),
+          std::string("[/Separation/Spot/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]"),
+          std::string("<</ShadingType 2/ColorSpace 12 0 R/Coords[0 0 9 9]>>"), stream("/N 1", "profile"),
+          stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "m"),
+          std::string("<</Type/OCG/Name(Layer)>>")})
+        objects.push_back(object);
+    return objects;
+}
 
-    QabDictPut(drawnBy(1, "F"_atom), atom::BBox, doc.parse("[0 0 5 5]"));
-    const TestDoc source(objects);
-    QDDocReplacePages(doc, 0, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
-    EXPECT_TRUE(QabObjEqual(drawnBy(0, "I"_atom), drawnBy(1, "I"_atom)));
-    EXPECT_EQ(textOf(get(drawnBy(0, "F"_atom), atom::BBox)), "[0 0 9 9]");
-    const auto fontOf = [](QabObj form) { return get(get(get(form, atom::Resources), atom::Font), atom::F); };
-    EXPECT_TRUE(QabObjEqual(fontOf(drawnBy(0, "F"_atom)), fontOf(drawnBy(1, "F"_atom))));
+/// A host that changes a picture on one page must not change it on another, but fonts and the like need not be there
+/// twice.
+TEST(InsertPages, HaveInCommonOnlyWhatNoCallChanges) {
+    const auto resource = [](QabObj page, const std::vector<const char*>& path) {
+        QabObj object = QDDictGetInherited(page, atom::Resources);
+        for (const char* key : path) object = isArray(object) ? at(object, atoi(key)) : get(object, atomOf(key));
+        EXPECT_TRUE(QabObjIsIndirect(object)) << path.back();
+        return object;
+    };
+    const std::vector<const char*> own[] = {{"XObject", "Image"},   {"XObject", "Image", "SMask"},
+                                            {"XObject", "Form"},    {"XObject", "Form", "Resources", "XObject", "I"},
+                                            {"ExtGState", "State"}, {"ExtGState", "State", "SMask", "G"},
+                                            {"Pattern", "Tiling"},  {"Font", "Drawn"}},
+                                   common[] = {{"Font", "Font"},
+                                               {"XObject", "Form", "Resources", "Font", "F"},
+                                               {"ColorSpace", "Space"},
+                                               {"Shading", "Shading"},
+                                               {"XObject", "Image", "ColorSpace", "1"}};
+
+    const TestDoc source(pageWithResources()), doc(numberedPages(2));
+    for (int i = 0; i < 2; ++i) insert(doc, QDLastPage, source, 0, 1);
+    insertListed(doc, source, {0, 0});
+    QDDocReplacePages(doc, 0, TestDoc(pageWithResources()), 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    QDDocReplacePages(doc, 1, doc, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    for (int32_t first = 0; first < 6; ++first) {
+        for (int32_t second = first + 1; second < 6; ++second) {
+            const auto isShared = [&](const std::vector<const char*>& path) {
+                return QabObjEqual(resource(pageOf(doc, first), path), resource(pageOf(doc, second), path));
+            };
+            for (const auto& path : own) EXPECT_FALSE(isShared(path)) << path.back() << first << second;
+            const bool haveOneSource = (first < 2) == (second < 2);
+            for (const auto& path : common) EXPECT_EQ(isShared(path), haveOneSource) << path.back() << first << second;
+        }
+        // What a page shares with itself it goes on sharing.
+        const QabObj page = pageOf(doc, first);
+        EXPECT_TRUE(QabObjEqual(resource(page, own[0]), resource(page, own[3])));
+        EXPECT_TRUE(QabObjEqual(resource(page, own[2]), resource(page, own[5])));
+    }
 }
 
 TEST(InsertPages, AreAnnouncedUnlessCancelled) {

@@ -100,6 +100,24 @@ TEST(Page, AnnotationsGoWhereTheyAreAskedTo) {
     EXPECT_FALSE(has(page->object, atom::Annots));
 }
 
+TEST(Page, AnnotationsOfAnArrayThatPagesShareStayOnTheOthers) {
+    Objects objects = numberedPages(3);
+    for (const int page : {2, 4, 6}) objects[page].insert(2, "/Annots 9 0 R");
+    objects.push_back("[10 0 R<</Subtype/Square>>]");
+    objects.push_back("<</Subtype/Circle>>");
+    const TestDoc doc(objects);
+    const PagePtr first = doc.page(0), second = doc.page(1), third = doc.page(2);
+    const QabObj square = QDPageGetAnnot(first.get(), 1);
+    const QabObj added = QDPageAddNewAnnot(first.get(), 0, atom::Link, &first->cropBox);
+    QDPageRemoveAnnot(second.get(), 0);
+    EXPECT_EQ(QDPageGetNumAnnots(first.get()), 3);
+    EXPECT_EQ(QDPageGetAnnotIndex(first.get(), added), 1);
+    EXPECT_EQ(QDPageGetAnnotIndex(first.get(), square), 2) << "a host may hold it";
+    EXPECT_EQ(QDPageGetNumAnnots(second.get()), 1);
+    EXPECT_TRUE(isName(get(QDPageGetAnnot(second.get(), 0), atom::Subtype), atom::Square));
+    EXPECT_EQ(QDPageGetNumAnnots(third.get()), 2);
+}
+
 TEST(Page, ResourcesAreAddedWhereTheyAreInheritedFrom) {
     const TestDoc doc(pageUnder("/Resources<<>>", ""));
     NotificationLog log;

@@ -4,7 +4,7 @@
 #include <nimbrel/content_paths.h>
 #include <nimbrel/save.h>
 
-#include "common/document_fixture.h"
+#include "common/picture.h"
 #include "edit/content.h"
 #include "edit/page_contents.h"
 #include "objects/access.h"
@@ -86,6 +86,47 @@ TEST(PageContents, FollowChangesThatOthersMake) {
     QDEContainerGetDict(QDEContentGetElem(content, 1), &properties, nullptr);
     QDEContentRemoveElem(content, 1);
     EXPECT_EQ(getInt(properties, atom::MCID), 1);
+}
+
+/// What a page shows of its only picture, which is one grey sample: on screen, and after the page is written back.
+std::string shownBy(const PagePtr& page) {
+    Picture picture(page.get());
+    picture.draw(page.get());
+    EXPECT_TRUE(QDPageAcquireQDEContent(page.get()) && QDPageSetQDEContent(page.get()));
+    const auto images = pairsOf(get(get(page->object, atom::Resources), atom::XObject));
+    const std::string sample(images.empty() ? "" : asText(*readStream(images[0].value, 1)));
+    EXPECT_EQ(picture.at(5, 5), sample.empty() ? white : Color{0x010101u * sample[0]});
+    return sample;
+}
+
+TEST(PageContents, AreReadAgainWhenTheirObjectsChange) {
+    const auto image = [](const char* sample) {
+        return stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", sample);
+    };
+    // The pages share their resources.
+    const std::tuple<std::function<void(const TestDoc&, QDPage)>, std::string, std::string> changes[] = {
+        {[](auto& doc, QDPage page) { QDPageAddQabResource(page, "XObject", "I", doc.obj(8)); }, "8", "8"},
+        {[](auto&, QDPage page) { QDPageRemoveQabContents(page); }, "", " "},
+        {[](auto& doc, QDPage page) { QDPageAddQabContents(page, doc.obj(9)); }, "8", " "}};
+    for (const bool isHeld : {true, false}) {
+        for (const auto& [change, first, second] : changes) {
+            const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>",
+                               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]/Resources 6 0 R>>",
+                               "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+                               "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>", stream("", "9 0 0 9 0 0 cm /I Do"),
+                               "<</XObject<</I 7 0 R/J 8 0 R>>>>", image(" "), image("8"),
+                               stream("", "9 0 0 9 0 0 cm /J Do")});
+            const PagePtr pages[] = {doc.page(0), doc.page(1)};
+            for (const PagePtr& page : pages) {
+                Picture(page.get()).draw(page.get());
+                QDPageAcquireQDEContent(page.get());
+                if (!isHeld) QDPageReleaseQDEContent(page.get());
+            }
+            change(doc, pages[0].get());
+            EXPECT_EQ(shownBy(pages[0]), first);
+            EXPECT_EQ(shownBy(pages[1]), second);
+        }
+    }
 }
 
 /// And nothing else, or a picture that a host takes off the page would stay in the file.

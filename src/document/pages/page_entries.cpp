@@ -7,6 +7,7 @@
 #include "document/number_arrays.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
+#include "objects/copy.h"
 #include "support/atoms.h"
 #include "support/plugins/notifications.h"
 
@@ -21,6 +22,12 @@ void forgetDrawing(QDPage page) {
     page->contentBounds.reset();
 }
 
+/// The same, and has the page's editable content read again.
+void forgetContents(QDPage page) {
+    forgetDrawing(page);
+    Notify_PDPageContentsDidChangeEarly(page);
+}
+
 QabObj dictOf(QDPage page) {
     require(page != nullptr);
     return page->object;
@@ -28,20 +35,43 @@ QabObj dictOf(QDPage page) {
 
 QabObj annotsOf(QDPage page) { return get(dictOf(page), atom::Annots); }
 
+/// The arrays of annotations that no other page of the document has.
+struct OwnAnnotations {
+    VisitedSet arrays;
+
+    void objectsRenumbered(const ObjectRenumbering&) { arrays = {}; }
+};
+
+/// The page's array of annotations, to be changed. Other pages of a file may list the same one, so the page gets a new
+/// array first. It takes the annotations along that stand in the old one, since a host may hold them.
+QabObj ownAnnotsOf(QDPage page) {
+    const QabDoc objects = page->doc->objects;
+    const QabObj old = annotsOf(page);
+    VisitedSet& own = page->doc->attachments.obtain<OwnAnnotations>().arrays;
+    if (isArray(old) && (!QabObjIsIndirect(old) || own.contains(old))) return old;
+    const QabObj annots = QabNewArray(objects, /*indirect=*/true, 1);
+    for (int32_t index = 0; index < int32_t(lengthOf(old)); ++index) {
+        const QabObj annot = at(old, index);
+        if (isDict(annot) && !QabObjIsIndirect(annot)) QabArrayPut(old, index, QabObjCopyDirect(objects, annot));
+        append(annots, annot);
+    }
+    QabDictPut(page->object, atom::Annots, annots);
+    own.insert(annots);
+    return annots;
+}
+
 void addAnnot(QDPage page, int32_t after, QabObj annot) {
     if (!isName(get(annot, atom::Subtype), atom::Popup) && !has(annot, atom::P))
         QabDictPut(annot, atom::P, page->object);
-    if (!isArray(annotsOf(page)))
-        QabDictPut(page->object, atom::Annots, QabNewArray(page->doc->objects, /*indirect=*/true, 1));
     constexpr int32_t beforeAll = -1;
     const bool last = after < beforeAll || after == INT32_MAX;
-    QabArrayInsert(annotsOf(page), last ? INT32_MAX : after + 1, annot);
+    QabArrayInsert(ownAnnotsOf(page), last ? INT32_MAX : after + 1, annot);
 }
 
 /// Returns the annotation that was there, if any.
 QabObj removeAnnot(QDPage page, int32_t index) {
-    const QabObj annots = annotsOf(page);
-    if (index < 0 || index >= QabArrayLength(annots)) return nullObj;
+    if (index < 0 || index >= QabArrayLength(annotsOf(page))) return nullObj;
+    const QabObj annots = ownAnnotsOf(page);
     const QabObj annot = at(annots, index);
     QabArrayRemoveNth(annots, index);
     if (lengthOf(annots) == 0) QabDictRemove(page->object, atom::Annots);
@@ -56,13 +86,29 @@ QUAtom resourceCategory(const char* name) {
     return category;
 }
 
+/// Changes what a name stands for among the resources of one category; null for nothing. Other pages may use the same
+/// resources, and show something else then.
+void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabObj resource) {
+    const bool wasInUse = has(entries, name);
+    QabDictPut(entries, name, resource);
+    forgetContents(page);
+    if (!wasInUse) return;
+    std::vector<QDPage> pages = page->doc->pageCache.records();
+    std::erase_if(pages, [&](QDPage other) {
+        return other == page || ObjKey(get(QDPageGetQabResources(other), category)) != ObjKey(entries);
+    });
+    for (const QDPage other : pages) announceContents(other, EditableContent::IsOutdated, /*invalidateViews=*/true);
+}
+
 }  // namespace
 
 void setDisplayListInvalidator(void (*invalidate)(QDPage)) { displayListInvalidator = invalidate; }
 
 void announceContents(QDPage page, EditableContent content, bool invalidateViews) {
-    forgetDrawing(page);
-    if (content == EditableContent::IsOutdated) Notify_PDPageContentsDidChangeEarly(page);
+    if (content == EditableContent::IsOutdated)
+        forgetContents(page);
+    else
+        forgetDrawing(page);
     Notify_PDPageContentsDidChange(page);
     Notify_PDPageContentsDidChangeEx(page, invalidateViews);
 }
@@ -128,7 +174,7 @@ void QDPageAddQabContents(QDPage page, QabObj contents) {
     guarded([&] {
         changePage(page, QDPageContentsSet, [&] {
             QabDictPut(page->object, atom::Contents, contents);
-            forgetDrawing(page);
+            forgetContents(page);
         });
     });
 }
@@ -137,7 +183,7 @@ void QDPageRemoveQabContents(QDPage page) {
     guarded([&] {
         changePage(page, QDPageContentsRemoved, [&] {
             QabDictRemove(page->object, atom::Contents);
-            forgetDrawing(page);
+            forgetContents(page);
         });
     });
 }
@@ -149,7 +195,7 @@ void QDPageAddQabResource(QDPage page, const char* category, const char* name, Q
             const QUAtom key = resourceCategory(category);
             const QabObj inherited = QDPageGetQabResources(page);
             const QabObj resources = isDict(inherited) ? inherited : obtainDict(page->object, atom::Resources);
-            QabDictPut(obtainDict(resources, key), atomOf(name), resource);
+            putResource(page, key, obtainDict(resources, key), atomOf(name), resource);
         });
     });
 }
@@ -158,8 +204,9 @@ void QDPageRemoveQabResource(QDPage page, const char* category, const char* name
     guarded([&] {
         changePage(page, QDPageResourceRemoved, [&] {
             require(name != nullptr);
-            if (const auto entries = getDict(get(page->object, atom::Resources), resourceCategory(category)))
-                QabDictRemove(*entries, atomOf(name));
+            const QUAtom key = resourceCategory(category);
+            if (const auto entries = getDict(get(page->object, atom::Resources), key))
+                putResource(page, key, *entries, atomOf(name), nullObj);
         });
     });
 }

@@ -108,6 +108,11 @@ size_t dataLengthOf(QDEImageRec& image) {
 
 using namespace nimbrel;
 
+void QDEImageRec::drawInstead(Ref<QDEXObjectRec> copy) {
+    xobject = std::move(copy);
+    contentVersion = xobject->contentVersion - 1;  // Has the space read again.
+}
+
 QUFixedRect QDEImageRec::boundingBox() {
     QUFixedRect box;
     QUFixedMatrixTransformRect(&box, &matrix, &imageSquare);

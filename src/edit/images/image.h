@@ -38,6 +38,8 @@ struct QDEImageRec final : nimbrel::PaintedElement {
 
     /// The image's dictionary; the null object for an inline image that a host has made.
     QabObj dictionary() const { return xobject ? xobject->object : inlineDict; }
+    /// Puts a copy in the place of the XObject.
+    void drawInstead(nimbrel::Ref<QDEXObjectRec> copy);
 
     QUFixedRect boundingBox() override;
     QUFixedQuad quad() override;

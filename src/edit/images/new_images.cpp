@@ -1,4 +1,5 @@
 // Making images, from data or as copies.
+#include "document/resources/resource_parts.h"
 #include "edit/images/filters.h"
 #include "edit/images/image.h"
 #include "objects/copy.h"
@@ -125,10 +126,9 @@ QDEImage QDEImageCreateClone(QDEImage image) {
         auto& source = checked<QDEImageRec>(image);
         if (!source.xobject) return nullptr;
         return valueOr<QDEImage>(nullptr, [&] {
-            const QabObj stream = source.xobject->object;
             auto clone = copyOf(source, QDECopyState);
-            clone->xobject =
-                QDEWrapperCacheLookup<QDEXObjectRec>(QabObjCopy(stream, QabObjGetDoc(stream), /*deep=*/false));
+            CopyTable copies;
+            clone->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(ownCopyOf(source.xobject->object, copies));
             if (source.clip) clone->clip = source.clip->copy();
             return clone.release();
         });

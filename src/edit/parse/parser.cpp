@@ -118,6 +118,7 @@ void QDEParser::restore() {
 
 void QDEParser::append(Ref<QDEElementRec> element) {
     spendWork(costOfElement);
+    element->readFrom = doc;
     elements_.push_back(std::move(element));
 }
 

@@ -34,8 +34,8 @@ int32_t flateLevelFor(size_t length) {
     return length <= veryLong ? 5 : 1;
 }
 
-void addDefaultSpace(ResourceNamer& resources, QUAtom name, const QDEColorSpaceRec* space, QabDoc target) {
-    if (space) resources.add(atom::ColorSpace, name, storableIn(target, space->object));
+void addDefaultSpace(ElementWriter& elements, QUAtom name, const QDEColorSpaceRec* space) {
+    if (space) elements.resources().add(atom::ColorSpace, name, elements.adopt(space->object));
 }
 
 QabObj makeResources(QabDoc doc, const ResourceNamer& resources) {
@@ -54,9 +54,9 @@ WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDE
     ElementWriter elements(flags, target);
     elements.QDEContentWriteElems(content);
     elements.finish();
-    addDefaultSpace(elements.resources(), atom::DefaultGray, content.defaultGray.get(), target);
-    addDefaultSpace(elements.resources(), atom::DefaultRGB, content.defaultRGB.get(), target);
-    addDefaultSpace(elements.resources(), "DefaultCMYK"_atom, content.defaultCMYK.get(), target);
+    addDefaultSpace(elements, atom::DefaultGray, content.defaultGray.get());
+    addDefaultSpace(elements, atom::DefaultRGB, content.defaultRGB.get());
+    addDefaultSpace(elements, "DefaultCMYK"_atom, content.defaultCMYK.get());
 
     const QabObj dict = (flags & writeKind) == QDEWriteForForm ? formDict(target, attributes) : makeDict(target);
     FilterEntries entries = filterEntries(target, filters);

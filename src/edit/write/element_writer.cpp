@@ -3,19 +3,9 @@
 #include <array>
 
 #include "edit/text/joined_runs.h"
-#include "objects/cross_copy.h"
 
 namespace nimbrel {
 namespace {
-
-/// A resource as the target's Resources may refer to it.
-QabObj adoptResource(QabObj resource, QabDoc target, CopyTable& copies) {
-    if (isName(resource)) return resource;
-    // It went with its document, or was destroyed.
-    require(!isNull(resource), error::ResourceMissing);
-    if (QabObjGetDocOrNull(resource) != target) return QabCopyTblLookup(copies, resource, target);
-    return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target, /*deep=*/false);
-}
 
 const char* paintOperator(uint32_t paintOp) {
     const bool strokes = paintOp & QDEPathStroke;
@@ -64,7 +54,8 @@ void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
 ElementWriter::ElementWriter(uint32_t flags, QabDoc target)
     : flags_(flags),
       target_(target),
-      resources_(nullObj, [this](QabObj resource) { return adoptResource(resource, target_, copies_); }),
+      guests_(target),
+      resources_(nullObj, [this](QabObj resource) { return guests_.adopt(resource); }),
       state_(out_, resources_, (flags & writeKind) == QDEWriteForForm ? StartState::Inherited : StartState::Known),
       texts_(out_, resources_, state_, target) {}
 

@@ -3,12 +3,12 @@
 
 #include "edit/content.h"
 #include "edit/form.h"
+#include "edit/guests.h"
 #include "edit/images/image.h"
 #include "edit/paths/path.h"
 #include "edit/shading.h"
 #include "edit/write/content_writer.h"
 #include "edit/write/text_writer.h"
-#include "objects/copy_table.h"
 
 namespace nimbrel {
 
@@ -23,6 +23,8 @@ public:
 
     const std::string& text() const { return out_.text(); }
     ResourceNamer& resources() { return resources_; }
+    /// As GuestResources do.
+    QabObj adopt(QabObj resource) { return guests_.adopt(resource); }
 
 private:
     void QDEWriteElem(QDEElementRec& element);
@@ -43,8 +45,7 @@ private:
     const uint32_t flags_;
     const QabDoc target_;
     OperatorWriter out_{{.decimals = OperatorWriter::asFloat, .separator = '\n'}};
-    /// Resources from elsewhere, which elements may share.
-    CopyTable copies_;
+    GuestResources guests_;
     ResourceNamer resources_;
     StateWriter state_;
     TextWriter texts_;

@@ -1,4 +1,4 @@
-// Keeps a document that is put together in many steps from getting the same fonts and images with each of them.
+// Keeps a document that is put together in many steps from getting the same fonts and profiles with each of them.
 #pragma once
 
 #include <unordered_map>
@@ -16,7 +16,8 @@ struct KnownCopies {
     void objectsRenumbered(const ObjectRenumbering&) { copies.clear(); }
 };
 
-/// Shares the resources of one operation with those before and after it.
+/// Shares what no call changes between one operation and those before and after it. All else that an operation copies
+/// is its own: a host that changes one page must not change another that it has inserted apart.
 class ResourceReuse {
 public:
     ResourceReuse(QDDoc destination, QDCopyTable& copies)
@@ -25,18 +26,21 @@ public:
     /// To be called before a page of the source is copied. Copies that are still the same will serve it too.
     void offerTo(QabObj page);
 
+    /// The same before `resources` are copied, or objects that stand among them.
+    void offerFor(std::vector<QabObj> resources);
+
+    /// The same before the object itself is copied, and is to stay one whatever it is. Returns whether a copy is there.
+    bool offer(QabObj resource);
+
     /// Notes what has been copied since.
     void keep();
 
 private:
-    void visit(QabObj resources);
-    void offer(QabObj resource);
-
     std::unordered_map<ObjKey, QabObj>& known_;
     QDCopyTable& copies_;
     ContentComparison comparison_;
-    VisitedSet visited_;
-    std::vector<QabObj> met_, pending_;
+    VisitedSet visited_, offered_;
+    std::vector<QabObj> met_;
 };
 
 }  // namespace nimbrel

@@ -1,0 +1,155 @@
+#include "edit/guests.h"
+
+#include <unordered_map>
+
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "edit/resources/ext_gstate.h"
+#include "objects/copy.h"
+
+namespace nimbrel {
+
+GuestResources::GuestResources(QabDoc target) : target_(target), copies_(target) {
+    if (const QDDoc doc = QDDocFromQabDoc(target)) reuse_.emplace(doc, copies_);
+}
+
+GuestResources::~GuestResources() {
+    if (reuse_) attempt([&] { reuse_->keep(); });
+}
+
+QabObj GuestResources::adopt(QabObj resource) {
+    if (isName(resource)) return resource;
+    // It went with its document, or was destroyed.
+    require(!isNull(resource), error::ResourceMissing);
+    const QabDoc owner = QabObjGetDocOrNull(resource);
+    if (owner == target_) return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target_, /*deep=*/false);
+    // What a host has made is one object, on however many pages it is put.
+    if (reuse_ && owner == QDEScratchDocGet()) reuse_->offer(resource);
+    if (reuse_) reuse_->offerFor({resource});
+    return QDObjDeepCopy(copies_, resource);
+}
+
+namespace {
+
+class Settler {
+public:
+    explicit Settler(QabDoc doc) : doc_(doc), resources_(doc) {}
+
+    /// `isOwn` for the content of an element that nothing else has.
+    void settle(QDEContentRec& content, bool isOwn = false) {
+        const ContentLevel level;
+        for (Ref<QDEElementRec>& element : content.elements) {
+            if (element->readFrom && element->readFrom != doc_ && !isOwn) {
+                if (!bringsGuests(*element)) continue;
+                element = element->copy(QDECopyState);
+            }
+            settle(*element, isOwn);
+        }
+    }
+
+    bool drawsHostObjects() const { return drawsHostObjects_; }
+
+private:
+    void settle(QDEElementRec& element, bool isOwn) {
+        if (auto* text = as<QDETextRec>(&element))
+            for (auto& run : text->runs) settle(run->gstate);
+        if (auto* painted = as<PaintedElement>(&element)) settle(painted->gstate);
+        if (auto* marked = as<MarkedElement>(&element); marked && isGuest(marked->properties.object()))
+            marked->properties =
+                PropertyList(resources_.adopt(marked->properties.object()), marked->properties.isInline());
+        if (QDEContentRec* inner = contentIn(element)) settle(*inner, isOwn);
+        if (auto* image = as<QDEImageRec>(&element); image && isGuest(image->xobject))
+            image->drawInstead(adopted(*image->xobject));
+        if (auto* form = as<QDEFormRec>(&element); form && isGuest(form->xobject)) {
+            form->drawInstead(adopted(*form->xobject));
+            if (form->knownContent()) settle(*form->knownContent(), /*isOwn=*/true);
+        }
+    }
+
+    bool bringsGuests(QDEElementRec& element) {
+        const ContentLevel level;
+        const auto areGuests = [&](const GStatePtr& state) {
+            return state && (isGuest(as<QDEExtGStateRec>(state->extGState)) ||
+                             isGuest(as<QDEPatternRec>(state->fillColor.value.pattern)) ||
+                             isGuest(as<QDEPatternRec>(state->strokeColor.value.pattern)));
+        };
+        const auto* text = as<QDETextRec>(&element);
+        const auto* painted = as<PaintedElement>(&element);
+        const auto* marked = as<MarkedElement>(&element);
+        const auto* image = as<QDEImageRec>(&element);
+        const auto* form = as<QDEFormRec>(&element);
+        const QDEContentRec* inner = contentIn(element);
+        return (text && std::ranges::any_of(text->runs, [&](auto& run) { return areGuests(run->gstate); })) ||
+               (painted && areGuests(painted->gstate)) || (marked && isGuest(marked->properties.object())) ||
+               (image && isGuest(image->xobject)) || (form && isGuest(form->xobject)) ||
+               (inner && std::ranges::any_of(inner->elements, [&](auto& kid) { return bringsGuests(*kid); }));
+    }
+
+    static QDEContentRec* contentIn(QDEElementRec& element) {
+        const auto* container = as<QDEContainerRec>(&element);
+        const auto* group = container ? container->group.get() : as<QDEGroupRec>(&element);
+        return group ? group->content.get() : nullptr;
+    }
+
+    void settle(GStatePtr& state) {
+        if (!state) return;
+        auto& [old, settled] = states_[state.get()];
+        if (!settled) {
+            old = state;
+            QDEGraphicState changed = *state;
+            const auto extGState = adopted(as<QDEExtGStateRec>(state->extGState));
+            const auto fill = adopted(as<QDEPatternRec>(state->fillColor.value.pattern));
+            const auto stroke = adopted(as<QDEPatternRec>(state->strokeColor.value.pattern));
+            changed.extGState = extGState.get();
+            changed.fillColor.value.pattern = fill.get();
+            changed.strokeColor.value.pattern = stroke.get();
+            settled = QDEGStateIntern(changed);
+        }
+        state = settled;
+    }
+
+    Ref<QDEXObjectRec> adopted(QDEXObjectRec& xobject) {
+        return QDEWrapperCacheLookup<QDEXObjectRec>(resources_.adopt(xobject.object));
+    }
+
+    template <class T>
+    Ref<T> adopted(T* wrapper) {
+        if (!isGuest(wrapper)) return Ref(wrapper);
+        auto& [old, known] = wrappers_[wrapper];
+        if (!known) {
+            old = Ref<Wrapper>(wrapper);
+            auto copy = QDEObjNew<T>(resources_.adopt(wrapper->object));
+            if constexpr (requires { copy->maskMatrix; }) copy->maskMatrix = wrapper->maskMatrix;
+            known = copy;
+        }
+        return Ref(static_cast<T*>(known.get()));
+    }
+
+    bool isGuest(QabObj object) {
+        const QabDoc owner = QabObjGetDocOrNull(object);
+        if (!owner || owner == doc_) return false;
+        const bool isHosts = owner == QDEScratchDocGet();
+        drawsHostObjects_ |= isHosts;
+        return !isHosts;
+    }
+
+    bool isGuest(const Wrapper* wrapper) { return wrapper && isGuest(wrapper->object); }
+    bool isGuest(const Ref<QDEXObjectRec>& xobject) { return isGuest(xobject.get()); }
+
+    const QabDoc doc_;
+    GuestResources resources_;
+    bool drawsHostObjects_ = false;
+    /// With the old ones, so that no other takes their address.
+    std::unordered_map<const QDEGraphicState*, std::pair<GStatePtr, GStatePtr>> states_;
+    std::unordered_map<Wrapper*, std::pair<Ref<Wrapper>, Ref<Wrapper>>> wrappers_;
+};
+
+}  // namespace
+
+bool settleGuests(QDEContentRec& content, QabDoc doc) {
+    Settler settler(doc);
+    settler.settle(content);
+    return settler.drawsHostObjects();
+}
+
+}  // namespace nimbrel

@@ -1,0 +1,38 @@
+// Elements that come from elsewhere, and what they bring along.
+//
+// An element that was read from a document stands for that document's objects, also where a host has put it into the
+// content of another. Any other element belongs to the document that it was last written into, and so do the images,
+// forms, patterns and graphics states that it is drawn with: whoever changes them there must not change their source.
+#pragma once
+
+#include <optional>
+
+#include "document/resources/resource_copies.h"
+#include "edit/content.h"
+#include "edit/wrapper.h"
+
+namespace nimbrel {
+
+/// Brings the resources of elements into one document.
+class GuestResources {
+public:
+    explicit GuestResources(QabDoc target);
+    ~GuestResources();
+    GuestResources(const GuestResources&) = delete;
+    GuestResources& operator=(const GuestResources&) = delete;
+
+    /// What the target's resources can refer to in the place of `resource`.
+    QabObj adopt(QabObj resource);
+
+private:
+    const QabDoc target_;
+    QDCopyTable copies_;
+    /// None for a document that is only open at object level.
+    std::optional<ResourceReuse> reuse_;
+};
+
+/// Gives the elements of a document's own content objects of that document in the place of others'. What hosts have
+/// made stays with their elements, which they may go on to write into other documents. Returns whether there is any.
+bool settleGuests(QDEContentRec& content, QabDoc doc);
+
+}  // namespace nimbrel

@@ -1,0 +1,133 @@
+// Elements that are written into other documents than the one that they come from.
+#include "edit/guests.h"
+
+#include <nimbrel/content_forms.h>
+#include <nimbrel/content_images.h>
+#include <nimbrel/content_pages.h>
+
+#include "common/document_fixture.h"
+#include "edit/form.h"
+#include "edit/images/image.h"
+#include "objects/copy.h"
+
+namespace nimbrel::test {
+namespace {
+
+using ElementPtr = Ref<QDEElementRec>;
+
+ElementPtr copyOf(QDEElement element) {
+    return ElementPtr::adopt(static_cast<QDEElementRec*>(QDEElementCopy(element, QDECopyState)));
+}
+
+/// A page with a picture, a half transparent one, and a form that shows both.
+Objects pageWithPictures() {
+    const std::string image = stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceRGB/BitsPerComponent 8", "abc");
+    const std::string resources = "/XObject<</I 5 0 R/F 6 0 R>>/ExtGState<</G 7 0 R>>";
+    return onePage("/I Do /F Do /G gs /I Do", resources,
+                   {image, stream("/Subtype/Form/BBox[0 0 9 9]/Resources<<" + resources + ">>", "/I Do /G gs /I Do"),
+                    "<</ca 0.5>>"});
+}
+
+/// Adds elements to the first page of a document and writes it.
+void put(const TestDoc& doc, const std::vector<ElementPtr>& elements) {
+    const PagePtr page = doc.page();
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    for (const ElementPtr& element : elements) QDEContentAddElem(content, INT32_MAX, element.get());
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+}
+
+/// The data of all streams and the opacities that a document's first page leads to.
+std::string lookOf(const TestDoc& doc) {
+    std::string look;
+    for (const QabObj object : indirectObjectsFrom(get(doc.page()->object, atom::Resources))) {
+        if (isStream(object)) look += std::string(asText(*readStream(object, 99))) + ";";
+        if (has(object, atom::ca)) look += formatted("%g;", *getNumber(object, atom::ca));
+    }
+    return look;
+}
+
+TEST(GuestElements, AreChangedWhereTheyAre) {
+    const std::function<void(QDEElement image, QDEElement form, QDEElement faint)> changes[] = {
+        [](QDEElement image, QDEElement, QDEElement) { QDEImageRedact(image, nullptr); },
+        [](QDEElement, QDEElement form, QDEElement) { QDEFormSetContent(form, QDEObjNew<QDEContentRec>().get()); },
+        [](QDEElement, QDEElement form, QDEElement) {
+            const auto content = Ref<QDEContentRec>::adopt(static_cast<QDEContentRec*>(QDEFormGetContent(form)));
+            QDEImageRedact(QDEContentGetElem(content.get(), 1), nullptr);
+        },
+        [](QDEElement, QDEElement, QDEElement faint) {
+            QDEGraphicState state;
+            QDEElementGetGState(faint, &state, sizeof state);
+            QDEExtGStateSetOpacityFill(state.extGState, QUFixedOne);
+        }};
+    for (const auto& change : changes) {
+        const TestDoc source(pageWithPictures()), doc;
+        const QDEContent content = QDPageAcquireQDEContent(source.page().get());
+        std::vector<ElementPtr> own, copies;
+        for (int32_t index = 0; index < 3; ++index) {
+            own.emplace_back(static_cast<QDEElementRec*>(QDEContentGetElem(content, index)));
+            copies.push_back(copyOf(own.back().get()));
+        }
+        // The form is read before it gets another home.
+        QDERelease(QDEFormGetContent(copies[1].get()));
+        put(doc, copies);
+        const std::string look = lookOf(source), before = lookOf(doc);
+        change(copies[0].get(), copies[1].get(), copies[2].get());
+        EXPECT_EQ(lookOf(source), look);
+        const std::string after = lookOf(doc);
+        EXPECT_NE(after, before);
+
+        // And nothing that happens to the source later comes along.
+        change(own[0].get(), own[1].get(), own[2].get());
+        EXPECT_NE(lookOf(source), look);
+        put(doc, {});
+        EXPECT_EQ(lookOf(doc), after);
+    }
+}
+
+TEST(GuestElements, ThatBelongToAPageGoOnDoingSo) {
+    const TestDoc source(pageWithPictures()), doc;
+    const ElementPtr image(
+        static_cast<QDEElementRec*>(QDEContentGetElem(QDPageAcquireQDEContent(source.page().get()), 0)));
+    put(doc, {image});
+    const std::string before = lookOf(doc);
+    QDEImageRedact(image.get(), nullptr);
+    EXPECT_EQ(lookOf(source).find("abc"), std::string::npos);
+    EXPECT_EQ(lookOf(doc), before);
+}
+
+TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
+    MemoryStream profile(asBytes("profile"));
+    const QDEICCBasedParams params{.size = sizeof params, .profile = &profile, .components = 3};
+    const QDEColorSpaceParams spaceParams{.iccBased = &params};
+    const auto space =
+        Ref<QDEColorSpaceRec>::adopt(static_cast<QDEColorSpaceRec*>(QDEColorSpaceCreate(atom::ICCBased, &spaceParams)));
+    const QDEImageAttrs attrs{.flags = QDEImageExternal, .width = 1, .height = 1, .bitsPerComponent = 8};
+    const auto newImage = [&] {
+        return ElementPtr::adopt(static_cast<QDEElementRec*>(
+            QDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, 0, space.get(), nullptr, nullptr, nullptr, "abc", 3)));
+    };
+    const ElementPtr image = newImage(), other = newImage();
+    const TestDoc doc(numberedPages(4));
+    std::vector<QabObj> images, spaces;
+    for (int32_t number = 0; number < 4; ++number) {
+        const PagePtr page = doc.page(number);
+        QDEContent content = QDPageAcquireQDEContent(page.get());
+        QDEContentAddElem(content, 0, (number == 0 ? image : number == 3 ? other : copyOf(image.get())).get());
+        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+        images.push_back(pairsOf(get(get(page->object, atom::Resources), atom::XObject))[0].value);
+        spaces.push_back(get(images[number], atom::ColorSpace));
+        EXPECT_TRUE(isArray(spaces[number]) && QabObjEqual(spaces[number], spaces[0]));
+        EXPECT_EQ(QabObjEqual(images[number], images[0]), number < 2) << number;
+
+        // What one page shows of it now, the next must not take for the image.
+        if (number == 1) QDEImageRedact(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 1), nullptr);
+    }
+    const PagePtr first = doc.page(0);
+    QDPageAcquireQDEContent(first.get());
+    ASSERT_TRUE(QDPageSetQDEContent(first.get()));
+    EXPECT_TRUE(QabObjEqual(pairsOf(get(get(first->object, atom::Resources), atom::XObject))[0].value, images[0]));
+}
+
+}  // namespace
+}  // namespace nimbrel::test
