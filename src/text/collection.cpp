@@ -120,7 +120,8 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
 
     const RunningStream running(collection.nesting);
     const auto memberships = membershipsInside(collection, membershipsInside(collection, {}, annot), form);
-    StreamCollector(collection, running, {.inAnnotation = true}).runForm(form, *fit, nullObj, nullptr, memberships);
+    StreamCollector(collection, running, {.inAnnotation = true})
+        .runForm(form, *fit, QDPageGetQabResources(page), nullptr, memberships);
 }
 
 }  // namespace

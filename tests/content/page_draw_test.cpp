@@ -267,7 +267,8 @@ TEST(PageDraw, PlaysAPageThatIsTooLargeForTheCache) {
 Objects pageWithAnnots(std::string_view content, const std::string& annots) {
     std::string busyForm;
     for (int i = 0; i < 40; ++i) busyForm += "q 0 90 9 9 re f ";
-    return onePage(content, "/XObject<</X 6 0 R>>", {form("1 0 0 rg 0 0 1 1 re f", "/BBox[0 0 1 1]"), form(busyForm)},
+    return onePage(content, "/XObject<</X 6 0 R/Red 5 0 R>>",
+                   {form("1 0 0 rg 0 0 1 1 re f", "/BBox[0 0 1 1]"), form(busyForm), form("/Red Do", "/BBox[0 0 1 1]")},
                    "/MediaBox[0 0 100 100]/Annots[" + annots + "]");
 }
 
@@ -319,6 +320,8 @@ TEST(PageDraw, ShowsTheAnnotationsThatOtherRenderersShow) {
     std::string annots;
     int x = 0;
     for (const int flags : {0, 2, 4, 2 | 4, 32, 32 | 4, 64 | 128 | 4}) annots += annot("Square", flags, x += 10);
+    // A form without resources uses those of the page.
+    annots += annot("Square", 4, 80, "/AP<</N 7 0 R>>");
     const TestDoc doc(pageWithAnnots("", annots));
     const std::pair<std::string, uint32_t> renderers[] = {
         {"pdftoppm -r 72 ", 0}, {"gs -q -o - -sDEVICE=ppmraw -r72 -dPrinted=true ", QDDrawForPrinting}};
@@ -327,7 +330,7 @@ TEST(PageDraw, ShowsTheAnnotationsThatOtherRenderersShow) {
         Picture theirs = ours;
         const std::string witness = pixelsFrom(command + doc.file().path(), ours.pixels.size());
         std::ranges::copy(asBytes(witness), theirs.pixels.begin());
-        for (x = 15; x < 80; x += 10) EXPECT_EQ(ours.at(x, 5), theirs.at(x, 5)) << command << x;
+        for (x = 15; x < 90; x += 10) EXPECT_EQ(ours.at(x, 5), theirs.at(x, 5)) << command << x;
     }
 }
 

@@ -45,11 +45,13 @@ std::optional<FloatMatrix> placementOf(QabObj annot, QabObj form, int32_t rotati
     return YRipMatrixScale(readMatrix(get(form, atom::Matrix)).then(*fit), scale, scale);
 }
 
-void drawAppearance(const Painter& painter, const PlacedAppearance& appearance, uint32_t drawFlags) {
+/// A form without resources uses those of the page.
+void drawAppearance(const Painter& painter, const PlacedAppearance& appearance, QabObj pageResources,
+                    uint32_t drawFlags) {
     if (!painter.session.objectShows(appearance.annot) || !painter.session.objectShows(appearance.form)) return;
     FormRequest request{.form = appearance.form,
                         .content = painter.session.nesting.contentOf(appearance.form),
-                        .resources = get(appearance.form, atom::Resources),
+                        .resources = resourcesOf(appearance.form, pageResources),
                         .group = QDFormGetGroupAttrs(appearance.form, painter.renderer.colorContext),
                         .playFlags = drawFlags & (QDDrawNoText | QDDrawAllText)};
     request.group.matrix = appearance.matrix;
@@ -90,8 +92,9 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest
 
 PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRequest& request) {
     const KeepDirtyState unchanged(page->doc->objects);
+    const QabObj resources = QDPageGetQabResources(page);
     for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
-        attempt([&] { drawAppearance(painter, appearance, request.flags); });
+        attempt([&] { drawAppearance(painter, appearance, resources, request.flags); });
         if (painter.session.poll.aborted()) return PlayResult::Aborted;
         // A faulty appearance loses only itself, but one that has spent the budget would lose all after it.
         require(hasWorkLeft(), error::TooComplex);

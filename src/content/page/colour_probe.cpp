@@ -190,7 +190,9 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
         const auto shows = [&](QabObj object) { return isXObjectShown(layers.get(), object); };
         for (const PlacedAppearance& appearance : drawnAppearances(page, {.flags = flags}))
             if (shows(appearance.annot) && shows(appearance.form))
-                attempt([&] { probe.probeStream(appearance.form, nullObj, appearance.matrix, nullptr); });
+                attempt([&] {
+                    probe.probeStream(appearance.form, QDPageGetQabResources(page), appearance.matrix, nullptr);
+                });
         budget.check();
 
         if (use) *use = findings.use;
