@@ -60,7 +60,7 @@ inline std::string letters(bool shareResources) {
                markText(100 + page) +
                ")Tj ET EMC "
                "/OC/L BDC BT/F 10 Tf 50 80 Td(Layer)Tj ET EMC/OC/M BDC BT/F 10 Tf 50 90 Td(" +
-               markText(110 + page) + ")Tj ET EMC";
+               markText(110 + page) + formatted(")Tj ET EMC q 14 0 0 9 80 65 cm/Q%d Do Q", page);
     };
     for (int i = 0; i < 3; ++i) {
         const int own = shareResources ? 0 : i;
@@ -90,11 +90,14 @@ inline std::string letters(bool shareResources) {
                 form("BT/F 5 Tf 2 4 Td(" + markText(150 + i) + ")Tj ET",
                      "/BBox[0 0 18 15]/Resources<</Font<</F @font>>>>"));
         }
+        add("own", i,
+            stream("/Subtype/Image/Width 7/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", markText(160 + i)));
         if (own != i) continue;
         add("resources", i,
-            formatted("<</Font<</F @font>>/XObject<</I @picture%d/X @form%d/J @other%d>>/ExtGState<</G "
-                      "@state%d>>/Properties<</L @shown/M @hidden>>>>",
-                      i, i, i, i));
+            formatted("<</Font<</F @font>>/XObject<</I @picture%d/X @form%d/J @other%d%s>>/ExtGState<</G @state%d>>"
+                      "/Properties<</L @shown/M @hidden>>>>",
+                      i, i, i, shareResources ? "/Q0 @own0/Q1 @own1/Q2 @own2" : formatted("/Q%d @own%d", i, i).c_str(),
+                      i));
         add("picture", i,
             stream("/Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB",
                    "\xE0\x30\x30\x30\xD0\x40\x20\x40\xE0\x10\x90\xE0"));

@@ -39,6 +39,8 @@ struct Page {
     bool changed = false;
     /// Whether its elements were changed, and not written back. Whatever writes them later brings the change along.
     bool unwritten = false;
+    /// Whether it is being deleted.
+    bool goes = false;
 };
 
 struct Document {
@@ -46,7 +48,7 @@ struct Document {
     std::vector<Page> pages;
     /// Marks that were taken out of the lists that belong to the document.
     Marks gone;
-    /// Whether an insertion has failed, which may leave form fields of the pages.
+    /// Whether the host has left in the resources what its pages do not show, or a failed insertion their form fields.
     bool untidy = false;
 };
 
@@ -66,6 +68,18 @@ const char* latestStep = "";
     std::abort();
 }
 
+/// A page with its elements, as an editor has them at hand for the page on the screen.
+struct OpenPage {
+    explicit OpenPage(QDDoc doc, int number) : page(CALL(QDDocAcquirePage, doc, number)) {
+        CALL(QDPageAcquireQDEContent, page.get());
+    }
+    ~OpenPage() {
+        caught([&] { QDPageReleaseQDEContent(page.get()); });
+    }
+
+    HeldPage page;
+};
+
 class Host {
 public:
     TempFolder folder;
@@ -76,6 +90,7 @@ public:
     /// What the host keeps beside its documents: an element with the family it came from, and a font.
     HeldElement copied, font;
     std::pair<QDDoc, int> copiedFrom;
+    std::unique_ptr<OpenPage> onScreen;
 
     /// Begins a step with these arguments.
     void begin(ByteView arguments) { arguments_ = arguments, seed_ = 0, saved = {}; }
@@ -85,7 +100,9 @@ public:
         seed_ = seed_ * 6364136223846793005 + 1442695040888963407;
         return int((seed_ >> 33) % std::max<size_t>(count, 1));
     }
-    Document& anyDocument() { return *std::next(documents.begin(), pick(documents.size())); }
+    /// The same, but rather a low one, so that several steps meet in one place.
+    int pickLow(size_t count) { return std::min(pick(count), pick(count)); }
+    Document& anyDocument() { return *std::next(documents.begin(), pickLow(documents.size())); }
     Document& of(QDDoc doc) { return *std::ranges::find(documents, doc, &Document::handle); }
 
     std::string newPath() { return folder.file(formatted("%d.pdf", ++files_)); }
@@ -115,6 +132,7 @@ public:
     /// Has one of the library's questions and reports during the next call make a step of its own.
     void interruptSoon() { untilInterruption_ = pick(3) ? -1 : pick(12); }
     void interrupt();
+    void interruptNoMore() { untilInterruption_ = -1; }
 
 private:
     ByteView arguments_;
@@ -134,7 +152,7 @@ const QDProgressMonitor monitor = {
 /// A page that a step works on.
 struct Work {
     explicit Work(Host& host) : Work(host, host.anyDocument()) {}
-    Work(Host& host, Document& document) : Work(host, document, host.pick(document.pages.size())) {}
+    Work(Host& host, Document& document) : Work(host, document, host.pickLow(document.pages.size())) {}
     Work(Host&, Document& document, int number)
         : document(document),
           number(number),
@@ -166,7 +184,7 @@ struct Edit : Work {
     std::pair<QDEContent, int> any(Host& host) const {
         QDEContent holder = content;
         while (const int count = QDEContentGetNumElems(holder)) {
-            const int index = host.pick(size_t(count));
+            const int index = count - 1 - host.pickLow(size_t(count));
             const QDEElement element = QDEContentGetElem(holder, index);
             if (QDEObjectGetType(element) != QDETypeContainer) return {holder, index};
             holder = QDEContainerGetContent(element);
@@ -285,20 +303,23 @@ void create(Host& host) {
     document.pages.push_back({viewOf(document.handle, 0), host.newFamily()});
 }
 
-void close(Host& host) {
-    const QDDoc doc = host.anyDocument().handle;
+void closeDocument(Host& host, QDDoc doc) {
     host.forgetObjects(doc);
     if (host.copiedFrom.first == doc) host.copiedFrom = {};
+    if (host.onScreen && QDPageGetDoc(host.onScreen->page.get()) == doc) host.onScreen.reset();
     CALL(QDDocClose, doc);
     std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
     documentNames.erase(doc);
 }
 
+void close(Host& host) { closeDocument(host, host.anyDocument().handle); }
+
 /* The order of pages */
 
 void insertPages(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
-    const size_t after = size_t(host.pick(document.pages.size() + 1)), first = size_t(host.pick(source.pages.size()));
+    const size_t after = size_t(host.pick(document.pages.size() + 1)),
+                 first = size_t(host.pickLow(source.pages.size()));
     const size_t count = size_t(1 + host.pick(source.pages.size() - first));
     constexpr uint16_t flags[] = {0, QDInsertBookmarks, QDInsertMergeBookmarks | QDInsertBookmarks};
     if (document.handle == source.handle || document.pages.size() > 12) return;
@@ -314,7 +335,7 @@ void insertPages(Host& host) {
         if (!families.contains(page.family)) families[page.family] = host.newFamily();
         page.family = families[page.family];
         page.changed = code != 0;
-        page.unwritten = false;
+        page.unwritten = page.goes = false;
     }
     document.pages.insert(document.pages.begin() + long(after), pages.begin(), pages.end());
     document.gone.clear();
@@ -323,7 +344,7 @@ void insertPages(Host& host) {
 
 void replacePage(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
-    const int number = host.pick(document.pages.size()), from = host.pick(source.pages.size());
+    const int number = host.pickLow(document.pages.size()), from = host.pickLow(source.pages.size());
     Page& page = document.pages[size_t(number)];
     page.changed = true;
     page.version = host.newVersion();
@@ -334,7 +355,7 @@ void replacePage(Host& host) {
 
 void movePage(Host& host) {
     Document& document = host.anyDocument();
-    const int page = host.pick(document.pages.size()), after = host.pick(document.pages.size() + 1) - 1;
+    const int page = host.pickLow(document.pages.size()), after = host.pick(document.pages.size() + 1) - 1;
     CALL(QDDocMovePage, document.handle, after, page);
     if (after == page) return;
     const auto at = document.pages.begin();
@@ -346,11 +367,16 @@ void movePage(Host& host) {
 
 void deletePages(Host& host) {
     Document& document = host.anyDocument();
-    const int first = host.pick(document.pages.size());
+    const int first = host.pickLow(document.pages.size());
     const int last = std::min(first + host.pick(2), int(document.pages.size()) - 1);
     if (last - first + 1 == int(document.pages.size())) return;
-    CALL(QDDocDeletePages, document.handle, first, last, nullptr, nullptr);
-    document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
+    // A procedure that the call asks may insert or move pages.
+    for (int i = first; i <= last; ++i) document.pages[size_t(i)].goes = true;
+    host.interruptSoon();
+    const QUErrorCode code = caught([&] { CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host); });
+    if (!code) std::erase_if(document.pages, [](const Page& page) { return page.goes; });
+    for (Page& page : document.pages) page.goes = false;
+    if (code) throw Raised{code};
 }
 
 /* Contents */
@@ -464,6 +490,12 @@ void stampPicture(Host& host) {
     if (stored > 1) report(formatted("%s stores one picture %zu times", shown(document.handle).c_str(), stored));
 }
 
+void showPage(Host& host) {
+    const Document& document = host.anyDocument();
+    host.onScreen.reset();
+    host.onScreen = std::make_unique<OpenPage>(document.handle, host.pickLow(document.pages.size()));
+}
+
 /// Writing a page back unchanged changes nothing.
 void writeBack(Host& host) { Edit(host).write(); }
 
@@ -482,6 +514,7 @@ void undo(Host& host) {
     const int number = QDPageNumFromQabObj(undo.page);
     if (number < 0) return;
     Page& page = host.of(undo.doc).pages[size_t(number)];
+    host.of(undo.doc).untidy = true;
     const HeldPage handle(CALL(QDDocAcquirePage, undo.doc, number));
     page.changed = true;
     page.family = undo.was.family;
@@ -512,7 +545,7 @@ void exchangeContents(Host& host) {
         const QabDoc objects = QDDocGetQabDoc(work.document.handle);
         CALL(QDPageAddQabContents, work.handle.get(), QabNewStream(objects, true, data.get(), 0, false, {}, {}, -1));
     }
-    work.page.changed = true;
+    work.page.changed = work.document.untidy = true;
     work.page.unwritten = false;
 }
 
@@ -607,6 +640,7 @@ struct SaveKind {
 };
 constexpr SaveKind saveKinds[] = {{QDSaveFull, 0},
                                   {QDSaveFull, QDSaveOptionObjectStreams | QDSaveOptionCompressStreams},
+                                  {QDSaveFull | QDSaveKeepUnreachable, 0},
                                   {QDSaveFull | QDSaveLinearized, 0},
                                   {QDSaveFull | QDSaveLinearized, QDSaveOptionObjectStreams},
                                   {QDSaveIncrementalToPath, 0}};
@@ -633,8 +667,12 @@ void save(Host& host) {
     const SaveKind kind = saveKinds[host.pick(std::size(saveKinds))];
     const uint16_t copy = host.pick(2) ? uint16_t(QDSaveCopy) : 0;
     host.interruptSoon();
-    const std::string file = saveAs(host, doc, kind, copy);
-    if (kind.flags & QDSaveLinearized && !copy) host.forgetObjects(doc);
+    std::string file;
+    const QUErrorCode code = caught([&] { file = saveAs(host, doc, kind, copy); });
+    if (code == QUErrAfterSave) return closeDocument(host, doc);
+    if (code) throw Raised{code};
+    // What the new file lacks is gone, and all objects have new numbers in a linearized one.
+    if (!copy && kind.flags & QDSaveFull && !(kind.flags & QDSaveKeepUnreachable)) host.forgetObjects(doc);
     host.saved = {doc, file};
 }
 
@@ -726,6 +764,7 @@ constexpr Step steps[] = {
     {"set the title", setTitle, true},
     {"edit the outline", editOutline, true},
     {"look", look, true},
+    {"show a page", showPage},
     {"encrypt", encrypt},
     {"save", save, true},
 };
@@ -739,6 +778,7 @@ void run(Host& host, const Step& step) {
     trace(step.name);
     ++traceDepth;
     const QUErrorCode code = caught([&] { step.run(host); });
+    host.interruptNoMore();
     --traceDepth;
     if (code) trace(formatted("raised %08X", code));
 }
@@ -764,6 +804,13 @@ Shortage anyShortage(Host& host) {
 }  // namespace
 
 void prepareHost() { freshViews(); }
+
+std::vector<uint8_t> stepsNamed(std::string_view part) {
+    std::vector<uint8_t> numbers;
+    for (const Step& step : steps)
+        if (std::string_view(step.name).find(part) != part.npos) numbers.push_back(uint8_t(&step - steps));
+    return numbers;
+}
 
 void fuzz(ByteView input) {
     prepareHost();

@@ -23,17 +23,27 @@ namespace nimbrel::test {
 namespace {
 
 constexpr const char* usage =
-    "random_host [--jobs N] [--steps N] [--files FOLDER] FIRST LAST   makes the calls of these seeds\n"
-    "random_host [--files FOLDER] INPUT...                            makes the calls of an input, and prints them\n";
+    "random_host [--jobs N] [--steps N] [--only PART]... [--files FOLDER] FIRST LAST\n"
+    "    makes the calls of these seeds, with PART only steps that have this in their names\n"
+    "random_host [--files FOLDER] INPUT...\n"
+    "    makes the calls of an input, and prints them\n";
 
-constexpr unsigned secondsPerInput = 120;
+constexpr unsigned secondsPerInput = 60;
 /// Caches of the whole process may still grow a little.
 constexpr size_t growthAllowed = 256 << 10;
 
-Bytes inputOfSeed(unsigned seed, size_t steps) {
+/// How the inputs of seeds are made.
+struct {
+    size_t steps = 30;
+    std::vector<uint8_t> only;
+} choice;
+
+Bytes inputOfSeed(unsigned seed) {
     std::mt19937 random(seed);
-    Bytes input(steps * hostRecordBytes);
+    Bytes input(choice.steps * hostRecordBytes);
     for (uint8_t& byte : input) byte = uint8_t(random());
+    for (size_t i = 0; i < input.size() && !choice.only.empty(); i += hostRecordBytes)
+        input[i] = choice.only[input[i] % choice.only.size()];
     return input;
 }
 
@@ -127,9 +137,9 @@ Bytes shrunk(Bytes input, const std::string& failure) {
     return input;
 }
 
-void show(unsigned seed, const std::string& failure, size_t steps) {
+void show(unsigned seed, const std::string& failure) {
     const std::string file = formatted("host-%u", seed);
-    const Bytes input = shrunk(inputOfSeed(seed, steps), failure);
+    const Bytes input = shrunk(inputOfSeed(seed), failure);
     std::ofstream(file, std::ios::binary) << asText(input);
     printf("\nSeed %u fails; random_host %s repeats it:\n", seed, file.c_str());
     tracing = true;
@@ -138,12 +148,12 @@ void show(unsigned seed, const std::string& failure, size_t steps) {
 }
 
 /// Shows the calls of one seed for each kind of failure.
-int runSeeds(unsigned first, unsigned last, size_t steps, size_t jobs) {
+int runSeeds(unsigned first, unsigned last, size_t jobs) {
     std::map<pid_t, std::pair<Run, unsigned>> running;
     std::map<std::string, std::vector<unsigned>> failures;
     for (unsigned seed = first; seed <= last || !running.empty();) {
         if (seed <= last && running.size() < jobs) {
-            Run run = start(inputOfSeed(seed, steps));
+            Run run = start(inputOfSeed(seed));
             running[run.process] = {std::move(run), seed++};
             continue;
         }
@@ -153,7 +163,7 @@ int runSeeds(unsigned first, unsigned last, size_t steps, size_t jobs) {
         const std::string failure = failureOf(run, status);
         if (failure.empty()) continue;
         failures[failure].push_back(seedOfIt);
-        if (failures[failure].size() == 1) show(seedOfIt, failure, steps);
+        if (failures[failure].size() == 1) show(seedOfIt, failure);
     }
     printf("\nSeeds %u to %u: %zu kinds of failures\n", first, last, failures.size());
     for (const auto& [failure, seeds] : failures) {
@@ -171,12 +181,14 @@ int main(int argc, char** argv) {
     using namespace nimbrel::test;
     // Saves wait for the disk.
     if (access("/dev/shm", W_OK) == 0) setenv("TMPDIR", "/dev/shm", /*overwrite=*/false);
-    size_t jobs = 1, steps = 30;
+    size_t jobs = 1;
     int next = 1;
     for (; next + 1 < argc && argv[next][0] == '-'; next += 2) {
         const std::string option = argv[next], value = argv[next + 1];
         if (option == "--jobs") jobs = std::stoul(value);
-        if (option == "--steps") steps = std::stoul(value);
+        if (option == "--steps") choice.steps = std::stoul(value);
+        if (option == "--only")
+            for (const uint8_t number : stepsNamed(value)) choice.only.push_back(number);
         if (option == "--files")
             for (const auto& file : std::filesystem::recursive_directory_iterator(value))
                 if (file.path().extension() == ".pdf") realFiles.push_back(file.path());
@@ -185,7 +197,7 @@ int main(int argc, char** argv) {
     std::ranges::sort(realFiles);
     prepareHost();
     if (argc - next == 2 && isdigit(argv[next][0]))
-        return runSeeds(unsigned(std::stoul(argv[next])), unsigned(std::stoul(argv[next + 1])), steps, jobs);
+        return runSeeds(unsigned(std::stoul(argv[next])), unsigned(std::stoul(argv[next + 1])), jobs);
     tracing = true;
     bool failed = false;
     for (; next < argc; ++next) failed |= !failureOf(nimbrel::asBytes(readFile(argv[next]))).empty();

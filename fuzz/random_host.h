@@ -1,7 +1,9 @@
 // What the random host's steps share with the program that runs them without libFuzzer.
 #pragma once
 
+#include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace nimbrel::test {
@@ -18,5 +20,8 @@ inline std::vector<std::string> realFiles;
 /// Draws the host's own documents in a fresh process, as they have to look in every other. Call it before the library
 /// is started.
 void prepareHost();
+
+/// The numbers of the steps whose names have this in them.
+std::vector<uint8_t> stepsNamed(std::string_view part);
 
 }  // namespace nimbrel::test

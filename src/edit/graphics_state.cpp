@@ -48,7 +48,7 @@ class QDEGStateTable {
 public:
     GStatePtr intern(const QDEGraphicState& state) {
         std::shared_ptr<const HeldState> held;  // If there is no memory for its entry, it goes after the lock.
-        const std::lock_guard lock(lock_);
+        const std::scoped_lock lock(lock_);
         const auto found = states_.find(bytesOf(state));
         if (found != states_.end()) {
             if (GStatePtr shared = found->second.lock()) return shared;
@@ -66,13 +66,14 @@ public:
 
 private:
     void forget(const QDEGraphicState& state) {
-        const std::lock_guard lock(lock_);
+        const std::scoped_lock lock(lock_);
         const auto found = states_.find(bytesOf(state));
         // An equal state may have taken its place already.
         if (found != states_.end() && found->first.data() == bytesOf(state).data()) states_.erase(found);
     }
 
-    std::mutex lock_;
+    /// Taken twice where a state that there is no memory to share is forgotten at once.
+    std::recursive_mutex lock_;
     std::unordered_map<std::string_view, std::weak_ptr<const QDEGraphicState>> states_;
 };
 
