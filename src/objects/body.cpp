@@ -20,10 +20,10 @@ bool isHole(const DictPair& pair) { return pair.key == hole.key && pair.value.bi
 StringBody::StringBody(std::string_view bytes) : length_(uint32_t(bytes.size())) {
     char* target = inside_.data();
     if (!isShort()) {
-        target = new char[length_];
+        target = new char[length_ + size_t(1)];
         std::memcpy(inside_.data(), &target, sizeof target);
     }
-    std::ranges::copy(bytes, target);
+    *std::ranges::copy(bytes, target).out = 0;
 }
 
 char* StringBody::outside() const {

@@ -29,11 +29,11 @@ public:
         if (!isShort()) delete[] outside();
     }
 
-    /// Valid until the string is moved or destroyed.
+    /// A zero follows them. Valid until the string is moved or destroyed.
     std::string_view bytes() const { return {isShort() ? inside_.data() : outside(), length_}; }
 
 private:
-    bool isShort() const { return length_ <= inside_.size(); }
+    bool isShort() const { return length_ < inside_.size(); }
     char* outside() const;
 
     uint32_t length_ = 0;

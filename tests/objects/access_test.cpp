@@ -264,6 +264,10 @@ TEST(Strings, CopiesForAHostStayInsideTheirBuffers) {
 
     const Owned<char*, QUfree> copy(QabCopyStringValue(string, &length));
     EXPECT_EQ(std::string_view(copy.get(), length + 2), std::string_view("a\0cd\0\0", 6));
+
+    // Wherever the bytes of a string lie, a zero follows them.
+    for (size_t size = 0; size < 40; ++size)
+        EXPECT_EQ(strlen(QabStringValue(pdf.parse("(" + std::string(size, 'x') + ")"), nullptr)), size);
 }
 
 }  // namespace

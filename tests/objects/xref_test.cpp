@@ -161,15 +161,19 @@ TEST(Repair, OffsetsThatLeadAstrayAreNoticedAtTheCatalog) {
 
 TEST(Repair, FindsWhatAWrongRowHides) {
     const std::string good = buildPdf(withCatalog({"(found)"}));
-    const std::string bad = replaced(good, formatted("%010zu", good.find("3 0 obj")), "0000000015");
-    const OpenedPdf mended(bad, Repair::Allowed);
-    EXPECT_EQ(asString(mended.obj(3)), "found");
-    QabDocSaveToFile(mended.doc(), nullptr, 0, nullptr);
-    EXPECT_EQ(asString(OpenedPdf(readFile(mended.file().path())).obj(3)), "found");
+    // Inside a number, and at what looks like a hexadecimal string.
+    for (const size_t wrong : {size_t(15), good.find("<<") + 1}) {
+        const std::string bad =
+            replaced(good, formatted("%010zu", good.find("3 0 obj")), formatted("%010zu", wrong).c_str());
+        const OpenedPdf mended(bad, Repair::Allowed);
+        EXPECT_EQ(asString(mended.obj(3)), "found");
+        QabDocSaveToFile(mended.doc(), nullptr, 0, nullptr);
+        EXPECT_EQ(asString(OpenedPdf(readFile(mended.file().path())).obj(3)), "found");
 
-    const OpenedPdf refused(bad);
-    EXPECT_TRUE(isNull(refused.obj(3)));
-    EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(refused.doc(), nullptr, 0, nullptr));
+        const OpenedPdf refused(bad);
+        EXPECT_TRUE(isNull(refused.obj(3)));
+        EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(refused.doc(), nullptr, 0, nullptr));
+    }
 }
 
 TEST(Repair, ReadsADamagedTrailerAsFarAsItGoes) {

@@ -31,6 +31,13 @@ QabObj realFrom(std::string_view digits, bool negative) {
     return makeReal(negative ? -real : real);
 }
 
+/// PDF has no exponents, but producers that format with C's "%g" write tiny numbers so.
+bool isExponent(std::string_view text) {
+    if (!text.starts_with('e') && !text.starts_with('E')) return false;
+    const size_t digits = text.size() > 1 && (text[1] == '-' || text[1] == '+') ? 2 : 1;
+    return digits < text.size() && isDigit(text[digits]);
+}
+
 /// The word starts with a digit, a sign or a point. Whatever follows the number in it is ignored.
 QabToken QabLexNumber(std::string_view word) {
     constexpr int64_t ceiling = INT64_MAX / 100;
@@ -41,7 +48,8 @@ QabToken QabLexNumber(std::string_view word) {
     size_t length = 0;
     for (; length < word.size() && isDigit(word[length]); ++length)
         magnitude = std::min(magnitude * 10 + (word[length] - '0'), ceiling);
-    if (length < word.size() && word[length] == '.') return scalarToken(realFrom(word, negative));
+    if (const std::string_view rest = word.substr(length); rest.starts_with('.') || isExponent(rest))
+        return scalarToken(realFrom(word, negative));
 
     const int64_t whole = negative ? -magnitude : magnitude;
     return {QabToken::Scalar, magnitude <= INT32_MAX ? makeInt(int32_t(whole)) : realFrom(word, negative), whole};

@@ -39,7 +39,22 @@ Definition parseValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const Pa
     return {QabParseIndirect(&doc, lexer, first, options)};
 }
 
-/// Bad syntax, unlike a failure to read, would be just as bad the next time, so it makes the object null.
+/// Unlike a failure to read, it would be met again the next time.
+constexpr bool isSyntaxFault(QUErrorCode code) {
+    return code == error::BadDict || code == error::BadHexString || code == error::ObjectTooComplex;
+}
+
+std::optional<ObjectId> scanObjectHeader(QabLexer& lexer) {
+    constexpr int maxJunkTokens = 2;
+    QabToken number = lexer.QabLexScan();
+    for (int skipped = 0; !number.whole && skipped < maxJunkTokens; ++skipped) number = lexer.QabLexScan();
+    if (!number.whole) return std::nullopt;
+    const uint32_t generation = lexer.QabLexScan().asUnsigned().value_or(0);
+    if (lexer.QabLexScan().kind != QabToken::Obj) return std::nullopt;
+    return ObjectId{*number.asUnsigned(), uint16_t(generation)};
+}
+
+/// Bad syntax makes the object null.
 Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, ParseOptions options) {
     options.isLoaded = true;
     const uint64_t start = source.position();
@@ -47,7 +62,7 @@ Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, ParseOptio
     Definition definition;
     const QUErrorCode code = attempt([&] { definition = parseValue(doc, lexer, number, options); });
     doc.file.bytesLoaded += source.position() - start;
-    require(!code || code == error::BadDict || code == error::BadHexString || code == error::ObjectTooComplex, code);
+    require(!code || isSyntaxFault(code), code);
     return definition;
 }
 
@@ -180,13 +195,11 @@ bool hasReadTooMuch(const FileState& file) {
 }  // namespace
 
 std::optional<ObjectId> readObjectHeader(QabLexer& lexer) {
-    constexpr int maxJunkTokens = 2;
-    QabToken number = lexer.QabLexScan();
-    for (int skipped = 0; !number.whole && skipped < maxJunkTokens; ++skipped) number = lexer.QabLexScan();
-    if (!number.whole) return std::nullopt;
-    const uint32_t generation = lexer.QabLexScan().asUnsigned().value_or(0);
-    if (lexer.QabLexScan().kind != QabToken::Obj) return std::nullopt;
-    return ObjectId{*number.asUnsigned(), uint16_t(generation)};
+    // Behind a wrong offset there may not even be tokens.
+    std::optional<ObjectId> id;
+    const QUErrorCode code = attempt([&] { id = scanObjectHeader(lexer); });
+    require(!code || isSyntaxFault(code), code);
+    return id;
 }
 
 QabObjBody readObjectValue(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, ObjectId id,
