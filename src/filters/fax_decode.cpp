@@ -25,7 +25,7 @@ private:
     }
 
     bool findFirstRow() {
-        while (params_.endOfLine && !bits_.exhausted() && nextTwelveBits() != fax::endOfLine.bits) bits_.drop(1);
+        if (params_.endOfLine) findEndOfLine();
         hasEndOfLines_ = atEndOfLine();
         return skipRowPrefix();
     }
@@ -64,12 +64,20 @@ private:
     /// Also true at fill and at the end of the data.
     bool atEndOfLine() { return nextTwelveBits() <= fax::endOfLine.bits; }
 
-    /// Delivers a row as far as it can be decoded. False after a coding error.
+    /// Delivers a row as far as it can be decoded. False after a coding error that ends the data.
     bool decodeRow(Bytes& out) {
-        const bool complete = reader_.readRow(twoDimensional_);
+        const bool sound = reader_.readRow(twoDimensional_) || atEndOfLine();
+        // Where each row starts with an EOL, a damaged one costs no others.
+        const bool skipped = !sound && params_.k >= 0 && hasEndOfLines_ && findEndOfLine();
+        if (skipped) reader_.repeatPreviousRow();
         reader_.row().appendTo(out, params_.blackIs1);
         ++rowsDone_;
-        return complete || atEndOfLine();
+        return sound || skipped;
+    }
+
+    bool findEndOfLine() {
+        while (!bits_.exhausted() && nextTwelveBits() != fax::endOfLine.bits) bits_.drop(1);
+        return !bits_.exhausted();
     }
 
     FaxParams params_;

@@ -73,6 +73,9 @@ public:
     /// Decodes the next row as far as it can be read. False after a coding error.
     bool readRow(bool twoDimensional);
 
+    /// Puts the row before the last one in its place.
+    void repeatPreviousRow() { std::swap(row_, reference_); }
+
     /// The row that was read last.
     const FaxRow& row() const { return reference_; }
 

@@ -39,6 +39,8 @@ TEST(Fax, DecodesEveryFraming) {
         {"a vertical step beyond the row", {.k = -1}, "0000011 1", "0000"},
         {"the Rows limit", {.k = -1, .rows = 2, .endOfBlock = false}, "1 1 1 1", "0000"},
         {"a coding error", {.k = -1}, "001 0111 10 0000001111 1 1", "38"},
+        {"a damaged row between EOLs", {}, "E 0111 10 1000 E 0111 00000000 11 E 10011 EEEEEE", "383800"},
+        {"a damaged row without EOLs", {}, "0111 10 1000 0111 00000000 11 E 10011", "3800"},
     };
     for (auto [what, params, bits, rows] : cases) {
         params.columns = 8;
