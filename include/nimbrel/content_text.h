@@ -133,9 +133,10 @@ NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
 
 /* Removing and replacing text. What follows in the same run moves up, so split the run first to keep it in its place.
  *
- * To leave nothing of a text in the file, look for it in two more places. Where it clips (render modes 4 to 7), the
+ * To leave nothing of a text in the file, look for it in three more places. Where it clips (render modes 4 to 7), the
  * clips of later elements hold a copy: see QDEElementGetClip. The properties of the containers around it may repeat it
- * as ActualText, Alt or E: see QDEContainerGetDict. */
+ * as ActualText, Alt or E: see QDEContainerGetDict. So may the structure elements that describe it: see
+ * QDSElementSetActualText and QDSElementSetAlt. */
 
 /** Removes runs or characters. Runs that the text does not have are ignored. */
 NIMBREL_API void QDETextRemove(QDEText text, uint32_t flags, int32_t index, int32_t count);

@@ -19,6 +19,5 @@ inline constexpr QUErrorCode FontIsLicensed = QUErrFontIsLicensed;
 inline constexpr QUErrorCode DashTooLong = 0x20070013;
 inline constexpr QUErrorCode OutsideText = 0x2007002F;
 inline constexpr QUErrorCode ResourceMissing = 0x20070038;
-inline constexpr QUErrorCode ExtGStateMissing = 0x2007003A;
 
 }  // namespace nimbrel::error

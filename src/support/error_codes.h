@@ -95,8 +95,6 @@ inline constexpr QUErrorCode FontResourceMissing = 0x2007001A;
 inline constexpr QUErrorCode UnknownXObjectType = 0x2007001D;
 inline constexpr QUErrorCode ExpectedEI = 0x20070025;
 inline constexpr QUErrorCode BadDecodeArray = 0x20070027;
-inline constexpr QUErrorCode ColorSpaceMissing = 0x2007002D;
-inline constexpr QUErrorCode PatternMissing = 0x20070036;
 inline constexpr QUErrorCode BadColorSpace = 0x20070037;
 inline constexpr QUErrorCode BadShading = 0x2007003E;
 

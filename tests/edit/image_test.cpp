@@ -1,6 +1,7 @@
 // Images as hosts make, read and change them.
 #include "edit/images/image.h"
 #include "common/document_fixture.h"
+#include "filters/jpx.h"
 #include "geometry/public_types.h"
 
 namespace nimbrel::test {
@@ -69,6 +70,32 @@ TEST(ContentImages, ReplaceTheirData) {
     EXPECT_EQ(QDEImageGetFilterArray(image.get(), &found), 1);
     EXPECT_EQ(found.filters[0].name, atom::ASCIIHexDecode);
     EXPECT_EQ(getInt(found.filters[0].decodeParms, atom::Predictor), 1);
+}
+
+/// Whatever parameters a host gives, those count that the encoders keep to.
+TEST(ContentImages, StoreParametersThatDescribeTheirData) {
+    const QabDoc scratch = QDEScratchDocGet();
+    const QabObj predictor = makeDict(scratch, {{atom::Predictor, makeInt(12)}, {atom::Columns, makeInt(6)}});
+    const QabObj group3 = makeDict(scratch, {{atom::K, makeInt(0)}, {atom::Columns, makeInt(16)}});
+    const QDEFilterArray flate{.count = 1, .filters = {{.decodeParms = predictor, .name = atom::FlateDecode}}};
+    const QDEFilterArray fax{.count = 1,
+                             .filters = {{.decodeParms = group3, .encodeParms = group3, .name = atom::CCITTFaxDecode}}};
+    const auto image = newImage(QDEImageExternal, "abcdef", 0, &flate);
+    EXPECT_EQ(dataOf(image), "abcdef");
+    MemoryStream rows(asBytes("\xF0\x0F\xFF\x01\x23\x45"));
+    QDEImageSetDataStm(image.get(), 0, &fax, &rows);
+    EXPECT_EQ(dataOf(image), "\xF0\x0F\xFF\x01\x23\x45");
+}
+
+/// JPEG 2000 data say what samples they have; others don't.
+TEST(ContentImages, DescribeTheSamplesThatReplaceJpeg2000Data) {
+    const std::string encoded(asText(QUJpxEncode(16, 16, /*grey=*/true, 0, Bytes(256, 200))));
+    const TestDoc doc(onePage("", "", {stream("/Subtype/Image/Width 16/Height 16/Filter/JPXDecode", encoded)}));
+    const QabObj object = doc.obj(5);
+    const auto image = own(QDEImageCreateFromQabObj(&object, &fixedIdentity, nullptr, nullptr));
+    QDEImageSetData(image.get(), 0, std::string(256, 'x').data(), 256);
+    EXPECT_EQ(getInt(object, atom::BitsPerComponent), 8);
+    EXPECT_TRUE(isName(get(object, atom::ColorSpace), atom::DeviceGray));
 }
 
 TEST(ContentImages, DescribeWhatTheirDictionariesSay) {

@@ -86,6 +86,7 @@ TEST(ContentParser, MakesElements) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"0 0 1 1 re f 0 0 m 5 5 l s f 1 1 m b* 1 1 m n", "P2 P1 P5"},
         {"/Image Do /Form Do /Stencil Do /Nowhere Do /Sh sh", "I F I S"},
+        {"/Nowhere gs/Nowhere cs/Nowhere sh/Tinted cs/Nowhere scn 0 0 m f BT/Nowhere 9 Tf(a)Tj ET", "P2 (a)"},
         {"BI/W 2/H 1/BPC 8/CS/G ID ab EI q Q Q 1 2 foo", "I ?foo"},
         // A clip starts behind the painting of its own path, and ends with its level.
         {"q 0 0 9 9 re W f 0 0 9 9 re W* n 0 0 m S Q 0 0 m S W n 0 0 m S", "P2 P1[2] P1 P1"},
@@ -105,14 +106,10 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
     const std::pair<std::string_view, QUErrorCode> cases[] = {
         {"1 2 3 cm", error::TooFewOperands},
         {"(x) 0 m", error::WrongOperandType},
-        {"/Nowhere gs", error::ExtGStateMissing},
-        {"BT/Nowhere 9 Tf ET", error::FontResourceMissing},
         {"BT(a)Tj ET", error::WrongOperandType},
         {"1 2 Td", error::OutsideText},
         {"3 0 d", error::BadDash},
         {"[1 2 3 4 5 6 7 8 9 10 11]0 d", error::DashTooLong},
-        {"/Nowhere sh", error::ResourceMissing},
-        {"/Tinted cs/Nowhere scn", error::PatternMissing},
     };
     for (const auto& [content, code] : cases) EXPECT_RAISES(code, ParsedPage{content}) << content;
 }

@@ -239,6 +239,21 @@ TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {
     EXPECT_NEAR(uint8_t(opacity.back()), 100, 2);
 }
 
+/// What a mask opens beyond the area must not show the picture.
+TEST(ImageRedaction, PaintsUnderTheSamplesOfACoarserMask) {
+    const TestDoc doc(onePage(
+        "", "",
+        {stream("/Subtype/Image/Width 8/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R",
+                std::string(16, 'p')),
+         stream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", std::string(2, '\0'))}));
+    const QUFixedQuad second = boxQuad(1, 0, 2, 1);
+    const auto image = imageElement(doc.obj(5));
+    image->setMatrix(QURealMatrix{8, 0, 0, 2, 0, 0});
+    EXPECT_EQ(QDEImageSubQuad(image.get(), &second, &redFill), 1);
+    EXPECT_EQ(decodedData(doc.obj(6)), std::string("\xFF\0", 2));
+    EXPECT_EQ(decodedData(doc.obj(5)), "MMMMppppMMMMpppp");
+}
+
 /// The picture is a resource of the page, and part of its content.
 TEST(ImageRedaction, LeavesNothingOfThePicture) {
     const QUFixed color[] = {0, QUFixedOne / 2, QUFixedOne};

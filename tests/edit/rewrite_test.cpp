@@ -4,6 +4,7 @@
 #include <nimbrel/words.h>
 
 #include "common/picture.h"
+#include "common/sample_data.h"
 #include "edit/parse/parser.h"
 #include "edit/write/content_writer.h"
 #include "objects/object_text.h"
@@ -102,6 +103,19 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
             rewrite(doc);
             EXPECT_EQ(drawPage(doc).differences(before.pixels, 2), 0u);
             EXPECT_EQ(wordsOf(doc), words);
+        }
+    }
+}
+
+TEST(Rewriting, KeepsTheDataOfInlineImages) {
+    const std::pair<std::string, std::string> cases[] = {{"", randomBytes(80 * 80)},
+                                                         {"/F[/AHx/RL]/DP[null null]", repeated("8140", 50) + ">"}};
+    for (const auto& [filter, data] : cases) {
+        const std::string image = "BI/W 80/H 80/BPC 8/CS/G" + filter + " ID " + data + "\nEI";
+        const TestDoc doc(onePage("q 80 0 0 80 0 0 cm " + image + " Q"));
+        for (int round = 0; round < 2; ++round) {
+            rewrite(doc);
+            EXPECT_NE(dataOf(get(doc.obj(3), atom::Contents)).find("ID " + data + "\nEI"), std::string::npos);
         }
     }
 }

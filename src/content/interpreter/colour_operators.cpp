@@ -32,14 +32,14 @@ bool needsNoParameters(QUAtom family) {
            family == atom::Pattern;
 }
 
-/// The family and the array of the space that cs or CS names.
-RecordedColor findColorSpace(const QDContentMachine& machine, QUAtom name) {
-    if (needsNoParameters(name)) return {.family = name};
+/// The family and the array of the space that cs or CS names. Nothing when the resources lack it.
+std::optional<RecordedColor> findColorSpace(const QDContentMachine& machine, QUAtom name) {
+    if (needsNoParameters(name)) return RecordedColor{.family = name};
     const QabObj space = machine.resource(atom::ColorSpace, name);
     const QUAtom family = colorSpaceFamily(space);
-    require(family != 0, error::ColorSpaceMissing);
-    if (isArray(space)) return {.family = family, .space = space};
-    return {.family = needsNoParameters(family) ? family : atom::DeviceGray};
+    if (family == 0) return std::nullopt;
+    if (isArray(space)) return RecordedColor{.family = family, .space = space};
+    return RecordedColor{.family = needsNoParameters(family) ? family : atom::DeviceGray};
 }
 
 std::span<const QUFixed> initialComponents(QDContentMachine& machine, QUAtom family, QabObj space) {
@@ -61,9 +61,10 @@ void setDeviceColor(QDContentMachine& machine, ElementKind kind, QUAtom family, 
 }
 
 void setColorSpace(QDContentMachine& machine, ElementKind kind) {
-    RecordedColor color = findColorSpace(machine, machine.operands.popName());
-    color.components = initialComponents(machine, color.family, color.space);
-    recordColor(machine, kind, color);
+    auto color = findColorSpace(machine, machine.operands.popName());
+    if (!color) return;
+    color->components = initialComponents(machine, color->family, color->space);
+    recordColor(machine, kind, *color);
 }
 
 void setColor(QDContentMachine& machine, ElementKind kind) {
@@ -73,7 +74,6 @@ void setColor(QDContentMachine& machine, ElementKind kind) {
     size_t count = current.compCount;
     if (current.isPattern()) {
         color.pattern = machine.resource(atom::Pattern, machine.operands.popName());
-        require(!isNull(color.pattern), error::PatternMissing);
         const bool uncolored = getInt(color.pattern, atom::PaintType) == int32_t(PaintType::Uncolored);
         count = uncolored ? QDColorSpaceNumComps(at(color.space, 1)) : 0;
     }

@@ -79,6 +79,12 @@ void completeRawData(ContentReader& content, Bytes& data, size_t size) {
     }
 }
 
+/// What stands between ID and an EI that ends `text`, less the white space before it.
+ByteView dataBeforeEnd(ByteView text) {
+    text = text.first(text.size() - 2);
+    return !text.empty() && isWhitespace(text.back()) ? text.first(text.size() - 1) : text;
+}
+
 /// Leaves the reader behind EI.
 Bytes readSamples(ContentReader& content, const InlineImageLayout& layout) {
     const auto readData = [&] {
@@ -119,8 +125,11 @@ InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources
     content.skip(consumed);
 
     const InlineImageLayout layout(dict, resources);
+    const ByteView text = content.unread();
     Bytes data = readSamples(content, layout);
-    return {std::move(dict), layout, std::move(data)};
+    const ByteView encoded =
+        layout.isFiltered() ? dataBeforeEnd(text.first(text.size() - content.unread().size())) : ByteView();
+    return {std::move(dict), layout, std::move(data), encoded};
 }
 
 void skipToEndOfImage(ContentReader& content) {

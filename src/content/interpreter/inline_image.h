@@ -30,6 +30,8 @@ struct InlineImage {
     InlineImageLayout layout;
     /// The decoded samples. There are fewer than `layout.dataSize` when they end early.
     Bytes data;
+    /// What the filters have read, for as long as the reader stays in this stream; empty without filters.
+    ByteView encoded;
 };
 
 /// Reads the image that follows BI, up to and including EI. `resources` supplies named colour spaces.

@@ -66,7 +66,7 @@ void paintXObject(QDContentMachine& machine) {
 void paintShading(QDContentMachine& machine) {
     if (!machine.recordsGraphics()) return machine.operands.drop(1);
     const QabObj shading = machine.resource(atom::Shading, machine.operands.popName());
-    require(!isNull(shading), error::BadShading);
+    if (isNull(shading)) return;
 
     const QUFixedMatrix ctm = toFixed(machine.state().ctmReal);
     QUFixedRect area = toFixed(unboundedBox);

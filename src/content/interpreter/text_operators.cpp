@@ -1,5 +1,6 @@
 // The operators of text objects, text state, positioning and showing (ISO 32000-1, 9.3 and 9.4).
 #include "content/interpreter/operators.h"
+#include "content/interpreter/stand_in_font.h"
 #include "content/interpreter/text_layout.h"
 #include "document/document.h"
 #include "fonts/font_record.h"
@@ -14,15 +15,7 @@ struct MissingFont {
 
     void objectsRenumbered(const ObjectRenumbering&) { makeDictionary(); }
 
-    void makeDictionary() {
-        const KeepDirtyState unchanged(doc);
-        dict = makeDict(doc, {{atom::Type, makeName(atom::Font)},
-                              {atom::Subtype, makeName(atom::Type1)},
-                              {atom::BaseFont, makeName(atom::Helvetica)},
-                              {atom::Encoding, makeName(atom::MacRomanEncoding)},
-                              {atom::First, makeInt(0)},
-                              {atom::Last, makeInt(255)}});
-    }
+    void makeDictionary() { dict = makeStandInFont(doc); }
 
     QabDoc doc;
     QabObj dict;

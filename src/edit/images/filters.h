@@ -17,8 +17,11 @@ struct FilterEntries {
 /// The filters of a stream, for data that take the place of its own. Its encryption is a matter of the document.
 std::vector<QDEFilterSpec> reusableFilters(QabObj stream);
 
-/// As new objects of `doc`.
-FilterEntries filterEntries(QabDoc doc, std::span<const QDEFilterSpec> filters);
+enum class DataToStore { Encoded, ToEncode };
+
+/// As new objects of `doc`. For data that the library encodes, DecodeParms say what its encoders write, whatever the
+/// host has given.
+FilterEntries filterEntries(QabDoc doc, std::span<const QDEFilterSpec> filters, DataToStore data);
 
 inline std::span<const QDEFilterSpec> filtersIn(const QDEFilterArray* array) {
     return array && array->count > 0 ? std::span(array->filters, size_t(array->count)) : std::span<QDEFilterSpec>();

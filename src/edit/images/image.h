@@ -29,12 +29,20 @@ struct QDEImageRec final : nimbrel::PaintedElement {
     bool madeFromEncoded = false;
     /// The decoded data of an inline image.
     nimbrel::Bytes data;
+    /// The same as the page has them, for the filters of the dictionary. Empty without filters, and once the data
+    /// have changed.
+    nimbrel::Bytes encodedData;
 
     /// The space of the samples, or of the colour that a stencil is painted with. Null while it is not known; see
     /// spaceOf.
     nimbrel::Ref<QDEColorSpaceRec> colorSpace;
     /// The version of the XObject's content that the space belongs to.
     uint32_t contentVersion = 0;
+
+    void setInlineData(nimbrel::Bytes samples) {
+        data = std::move(samples);
+        encodedData.clear();
+    }
 
     /// The image's dictionary; the null object for an inline image that a host has made.
     QabObj dictionary() const { return xobject ? xobject->object : inlineDict; }

@@ -13,11 +13,26 @@ QDEImageRec& externalImage(QDEImage image) {
     return record;
 }
 
-void replaceData(QabObj stream, uint32_t dataFlags, const QDEFilterArray* filters, Stream& source) {
+/// JPEG 2000 data may say by themselves what samples they have. New ones are like those.
+void describeSamples(QDEImageRec& image) {
+    const QabObj stream = image.xobject->object;
+    if (!isJpx(stream)) return;
+    const QDEImageAttrs attributes = attributesOf(image);
+    const QDEColorSpaceRec* space = attributes.flags & QDEImageIsMask ? nullptr : spaceOf(image);
+    if (!has(stream, atom::BitsPerComponent))
+        QabDictPut(stream, atom::BitsPerComponent, makeInt(attributes.bitsPerComponent));
+    if (space && !has(stream, atom::ColorSpace))
+        QabDictPut(stream, atom::ColorSpace, storableIn(QabObjGetDoc(stream), space->object));
+}
+
+void replaceData(QDEImageRec& image, uint32_t dataFlags, const QDEFilterArray* filters, Stream& source) {
+    const QabObj stream = image.xobject->object;
     const bool encoded = dataFlags == QDEImageDataEncoded;
     if (encoded && !filters) return QabStreamReplaceData(stream, &source, 0, nullObj, nullObj, /*encode=*/false, -1);
 
-    const FilterEntries entries = filterEntries(QabObjGetDoc(stream), filtersIn(filters));
+    describeSamples(image);
+    const FilterEntries entries =
+        filterEntries(QabObjGetDoc(stream), filtersIn(filters), encoded ? DataToStore::Encoded : DataToStore::ToEncode);
     const bool encode = !encoded && !isNull(entries.names);
     QabStreamReplaceData(stream, &source, 0, encode ? entries.names : nullObj, entries.encodeParms, encode, -1);
     if (!encode) QabDictPut(stream, atom::Filter, entries.names);
@@ -70,18 +85,20 @@ void QDEImageSetData(QDEImage image, uint32_t dataFlags, const void* data, int32
         const auto bytes = hostArray(static_cast<const uint8_t*>(data), length);
         if (record.xobject) {
             MemoryStream source(bytes);
-            replaceData(record.xobject->object, dataFlags, nullptr, source);
+            replaceData(record, dataFlags, nullptr, source);
         } else {
-            std::ranges::copy(bytes.first(std::min(bytes.size(), record.data.size())), record.data.begin());
+            Bytes samples = std::move(record.data);
+            std::ranges::copy(bytes.first(std::min(bytes.size(), samples.size())), samples.begin());
+            record.setInlineData(std::move(samples));
         }
     });
 }
 
 void QDEImageSetDataStm(QDEImage image, uint32_t dataFlags, const QDEFilterArray* filters, QUStm source) {
     guarded([&] {
-        const QabObj stream = externalImage(image).xobject->object;
+        QDEImageRec& record = externalImage(image);
         require(source != nullptr);
-        replaceData(stream, dataFlags, filters, *source);
+        replaceData(record, dataFlags, filters, *source);
     });
 }
 

@@ -52,7 +52,8 @@ QabObj imageDict(QDEImageRec& image, const FilterEntries& filters) {
 /// Moves the data of an image into a stream of the scratch document.
 void storeExternally(QDEImageRec& image, Stream& source) {
     const QabDoc scratch = QDEScratchDocGet();
-    const FilterEntries filters = filterEntries(scratch, image.filters);
+    const FilterEntries filters =
+        filterEntries(scratch, image.filters, image.madeFromEncoded ? DataToStore::Encoded : DataToStore::ToEncode);
     const QabObj stream = QabNewStream(scratch, /*indirect=*/true, &source, 0, /*encode=*/!image.madeFromEncoded,
                                        imageDict(image, filters), filters.encodeParms, -1);
     image.xobject = QDEWrapperCacheLookup<QDEXObjectRec>(stream);
@@ -65,7 +66,7 @@ Bytes readInlineData(QDEImageRec& image, Stream& source) {
     const size_t size = dataLengthOf(image);
     Bytes data;
     if (image.madeFromEncoded) {
-        const FilterEntries filters = filterEntries(QDEScratchDocGet(), image.filters);
+        const FilterEntries filters = filterEntries(QDEScratchDocGet(), image.filters, DataToStore::Encoded);
         const StreamPtr decoded = QUStmBuildDecodeChain(nullObj, borrow(source), filters.names, filters.decodeParms);
         require(decoded != nullptr);
         data = decoded->readAll(size);

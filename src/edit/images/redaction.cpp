@@ -107,22 +107,44 @@ bool isWorthPainting(const Quad& area, int32_t width, int32_t height) {
     return !isThin && max.x > 0 && min.x < width && max.y > 0 && min.y < height;
 }
 
-/// The rows of an image, with every sample painted over that an area touches.
+struct GridSize {
+    int32_t width, height;
+};
+
+/// Areas in the space of a grid of samples: that of an image, or of its mask.
+struct GridAreas {
+    GridSize size;
+    std::vector<Quad> areas;
+};
+
+/// The rows of an image. Each sample is painted over that shares some place with a sample, of any of the grids, that an
+/// area touches.
 class PaintedRows final : public Stream {
 public:
-    PaintedRows(const ImageSamples& samples, std::vector<Quad> areas, std::vector<uint32_t> pixel)
-        : samples_(samples), areas_(std::move(areas)), pixel_(std::move(pixel)) {}
+    PaintedRows(const ImageSamples& samples, std::vector<GridAreas> grids, std::vector<uint32_t> pixel)
+        : samples_(samples), grids_(std::move(grids)), pixel_(std::move(pixel)) {}
 
 private:
     ByteView nextBlock() override {
         if (y_ == samples_.height) return {};
         row_ = samples_.rows->readAll(samples_.rowSize());
-        for (const Quad& area : areas_) {
-            const auto [left, right] = crossingOf(area, y_ + tolerance, y_ + 1 - tolerance);
-            if (left <= right) paint(std::floor(left + tolerance), std::ceil(right - tolerance));
-        }
+        for (const GridAreas& grid : grids_) paint(grid);
         ++y_;
         return row_;
+    }
+
+    void paint(const GridAreas& grid) {
+        const double rowHeight = double(grid.size.height) / samples_.height;
+        const double columnWidth = double(grid.size.width) / samples_.width;
+        const auto last = int64_t(std::ceil((y_ + 1) * rowHeight - tolerance));
+        for (auto row = int64_t(y_ * rowHeight + tolerance); row < last; ++row) {
+            for (const Quad& area : grid.areas) {
+                const auto [left, right] = crossingOf(area, double(row) + tolerance, double(row) + 1 - tolerance);
+                if (left > right) continue;
+                const double from = std::floor(left + tolerance), to = std::ceil(right - tolerance);
+                paint(std::floor(from / columnWidth + tolerance), std::ceil(to / columnWidth - tolerance));
+            }
+        }
     }
 
     void paint(double from, double to) {
@@ -144,30 +166,42 @@ private:
     }
 
     const ImageSamples& samples_;
-    const std::vector<Quad> areas_;
+    const std::vector<GridAreas> grids_;
     const std::vector<uint32_t> pixel_;
     Bytes row_;
     int32_t y_ = 0;
 };
 
-/// `pixelOf` gives the samples to paint with.
-template <class PixelOf>
-void paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, PixelOf pixelOf) {
-    const ImageSamples samples = openSamples(image);
-    std::vector<Quad> areas;
+GridAreas areasOn(const QDEImageRec& image, GridSize size, std::span<const QUFixedQuad> quads) {
+    GridAreas grid{size, {}};
     for (const QUFixedQuad& quad : quads)
-        if (const auto area = placedOn(image, samples.width, samples.height, quad)) areas.push_back(*area);
-    PaintedRows rows(samples, std::move(areas), pixelOf(samples));
-    storeSamples(image, samples, rows);
+        if (const auto area = placedOn(image, size.width, size.height, quad)) grid.areas.push_back(*area);
+    return grid;
 }
 
-/// Makes an image show wherever it is painted over.
-void paintMask(const QDEImageRec& image, QUAtom key, double opaque, std::span<const QUFixedQuad> quads) {
+/// Paints every sample that an area touches, and all that lie under such samples of `masks`. `pixelOf` gives the
+/// samples to paint with. Returns the size of the image's own grid.
+template <class PixelOf>
+GridSize paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, std::span<const GridSize> masks,
+                   PixelOf pixelOf) {
+    const ImageSamples samples = openSamples(image);
+    const GridSize size{samples.width, samples.height};
+    std::vector<GridAreas> grids{areasOn(image, size, quads)};
+    for (const GridSize& mask : masks) grids.push_back(areasOn(image, mask, quads));
+    PaintedRows rows(samples, std::move(grids), pixelOf(samples));
+    storeSamples(image, samples, rows);
+    return size;
+}
+
+/// Makes an image show wherever it is painted over. Adds the size of the mask, if there is one, to `masks`.
+void paintMask(const QDEImageRec& image, QUAtom key, double opaque, std::span<const QUFixedQuad> quads,
+               std::vector<GridSize>& masks) {
     const auto stream = image.xobject ? getStream(image.xobject->object, key) : std::nullopt;
     if (!stream) return;
     const auto mask = imageOf(*stream, QDEColorSpaceFromFamily(atom::DeviceGray));
     mask->setMatrix(image.realMatrix);
-    paintOver(*mask, quads, [&](const ImageSamples& samples) { return encoded(*mask, samples, {opaque}); });
+    masks.push_back(
+        paintOver(*mask, quads, {}, [&](const ImageSamples& samples) { return encoded(*mask, samples, {opaque}); }));
 }
 
 }  // namespace
@@ -196,9 +230,10 @@ int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count
         }
         if (applied.empty()) return 1;
         separateOpacity(record);
-        paintMask(record, atom::SMask, /*opaque=*/1, applied);
-        paintMask(record, "Mask"_atom, /*opaque=*/0, applied);
-        paintOver(record, applied,
+        std::vector<GridSize> masks;
+        paintMask(record, atom::SMask, /*opaque=*/1, applied, masks);
+        paintMask(record, "Mask"_atom, /*opaque=*/0, applied, masks);
+        paintOver(record, applied, masks,
                   [&](const ImageSamples& samples) { return QDEImageFillSample(record, samples, color); });
         return 1;
     });
@@ -212,7 +247,7 @@ void QDEImageRedact(QDEImage image, const QUFixed* color) {
         record.colorSpace = QDEColorSpaceFromFamily(atom::DeviceRGB);
         if (!record.xobject) {
             record.attributes = {.width = 1, .height = 1, .bitsPerComponent = 8};
-            record.data = std::move(pixel);
+            record.setInlineData(std::move(pixel));
             record.inlineDict = nullObj;
             record.dictOwner = nullptr;
             record.filters.clear();

@@ -104,7 +104,7 @@ void separateOpacity(const QDEImageRec& image) {
 
 void storeSamples(QDEImageRec& image, const ImageSamples& samples, Stream& rows) {
     if (!image.xobject) {
-        image.data = rows.readAll(image.data.size());
+        image.setInlineData(rows.readAll(image.data.size()));
         for (const QUAtom key : {atom::F, atom::Filter, atom::DP, atom::DecodeParms})
             if (isDict(image.inlineDict)) QabDictRemove(image.inlineDict, key);
         image.filters.clear();

@@ -44,7 +44,7 @@ std::vector<QUFixed> initialComponents(const QDEColorSpaceRec& space) {
 
 void setPattern(QDEParser& parser, Side side, QDEColorSpaceRec* space) {
     QDEPatternRec* pattern = parser.resources.pattern(parser.operands.popName());
-    const auto components = popComponents(parser, componentCount(space->object, pattern->object));
+    const auto components = popComponents(parser, componentCount(space->object, pattern ? pattern->object : nullObj));
     set(parser, side, colorFlag(side), parser.resources.color(space, components, pattern));
 }
 
@@ -61,6 +61,7 @@ void setDeviceColor(QDEParser& parser, Side side, QUAtom family) {
 
 void setColorSpace(QDEParser& parser, Side side) {
     QDEColorSpaceRec* space = parser.resources.colorSpace(parser.operands.popName());
+    if (!space) return;
     set(parser, side, colorFlag(side) | spaceFlag(side), parser.resources.color(space, initialComponents(*space)));
 }
 

@@ -74,7 +74,8 @@ void QDEParserDo(QDEParser& parser) {
 
 void paintShading(QDEParser& parser) {
     const QUAtom name = parser.operands.popName();
-    parser.addPainted(shadingOf(parser.resources.QDEParserFindResource(atom::Shading, name, error::ResourceMissing)));
+    const QabObj shading = parser.resources.QDEParserFindResource(atom::Shading, name);
+    if (!isNull(shading)) parser.addPainted(shadingOf(shading));
 }
 
 void QDEParserInlineImage(QDEParser& parser) {
@@ -89,6 +90,7 @@ void QDEParserInlineImage(QDEParser& parser) {
     auto image = QDEObjNew<QDEImageRec>();
     image->inlineDict = read.dict;
     image->dictOwner = parser.keep(read.dict.release());
+    if (rows == height) image->encodedData.assign(read.encoded.begin(), read.encoded.end());
     image->data = std::move(read.data);
     image->data.resize(rows * rowSize);
     image->colorSpace = inlineSpace(parser, *image);

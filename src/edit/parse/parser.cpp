@@ -51,7 +51,7 @@ QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts, con
     : doc(QabObjGetDoc(contents)),
       content(contents),
       operands(resources),
-      resources(resources),
+      resources(doc, resources),
       keepEmptyTexts_(keepEmptyTexts),
       joinsTexts_(wantsJoinedTexts(doc)) {
     states_.emplace_back(this->resources.deviceSpace(atom::DeviceGray));

@@ -2,6 +2,7 @@
 
 #include <nimbrel/content_fonts.h>
 
+#include "content/interpreter/stand_in_font.h"
 #include "edit/page_resources.h"
 #include "fonts/font_record.h"
 
@@ -19,10 +20,8 @@ auto& obtain(Map& map, const typename Map::key_type& key, Find find) {
 
 }  // namespace
 
-QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const {
-    const QabObj resource = get(get(dictionary_, category), name);
-    require(!isNull(resource), missing);
-    return resource;
+QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name) const {
+    return get(get(dictionary_, category), name);
 }
 
 QDEColorSpaceRec* ParsedResources::deviceSpace(QUAtom family) {
@@ -32,8 +31,9 @@ QDEColorSpaceRec* ParsedResources::deviceSpace(QUAtom family) {
 QDEColorSpaceRec* ParsedResources::colorSpace(QUAtom name) {
     if (isWholeSpace(name)) return deviceSpace(name);
     return obtain(spaces_, name,
-                  [&] {
-                      const QabObj space = QDEParserFindResource(atom::ColorSpace, name, error::ColorSpaceMissing);
+                  [&]() -> Ref<QDEColorSpaceRec> {
+                      const QabObj space = QDEParserFindResource(atom::ColorSpace, name);
+                      if (isNull(space)) return nullptr;
                       const bool usable = isArray(space) || isWholeSpace(asName(space).value_or(0));
                       return colorSpaceOf(usable ? space : makeName(atom::DeviceGray));
                   })
@@ -42,16 +42,18 @@ QDEColorSpaceRec* ParsedResources::colorSpace(QUAtom name) {
 
 QDEPatternRec* ParsedResources::pattern(QUAtom name) {
     return obtain(patterns_, name,
-                  [&] {
-                      return QDEWrapperCacheLookup<QDEPatternRec>(
-                          QDEParserFindResource(atom::Pattern, name, error::PatternMissing));
+                  [&]() -> Ref<QDEPatternRec> {
+                      const QabObj pattern = QDEParserFindResource(atom::Pattern, name);
+                      return isNull(pattern) ? nullptr : QDEWrapperCacheLookup<QDEPatternRec>(pattern);
                   })
         .get();
 }
 
 const ParsedFont* ParsedResources::font(QUAtom name) {
-    return obtain(fontsByName_, name,
-                  [&] { return font(QDEParserFindResource(atom::Font, name, error::FontResourceMissing)); });
+    return obtain(fontsByName_, name, [&] {
+        const QabObj dictionary = QDEParserFindResource(atom::Font, name);
+        return font(isNull(dictionary) ? makeStandInFont(doc_) : dictionary);
+    });
 }
 
 const ParsedFont* ParsedResources::font(QabObj dictionary) {

@@ -23,16 +23,17 @@ struct ParsedFont {
 /// references of their own while they change.
 class ParsedResources {
 public:
-    explicit ParsedResources(QabObj dictionary) : dictionary_(dictionary) {}
+    ParsedResources(QabDoc doc, QabObj dictionary) : doc_(doc), dictionary_(dictionary) {}
 
     QabObj dictionary() const { return dictionary_; }
 
-    /// Fails with `missing` when there is no such resource.
-    QabObj QDEParserFindResource(QUAtom category, QUAtom name, QUErrorCode missing) const;
+    /// Null when there is no such resource. Whatever asks for it does without, as a draw does.
+    QabObj QDEParserFindResource(QUAtom category, QUAtom name) const;
 
-    /// The space that cs or CS selects.
+    /// The space that cs or CS selects, or null.
     QDEColorSpaceRec* colorSpace(QUAtom name);
     QDEColorSpaceRec* deviceSpace(QUAtom family);
+    /// Null when there is none.
     QDEPatternRec* pattern(QUAtom name);
     const ParsedFont* font(QUAtom name);
     const ParsedFont* font(QabObj dictionary);
@@ -44,6 +45,7 @@ public:
     QDEColorSpec color(QDEColorSpaceRec* space, std::span<const QUFixed> components, QDEPatternRec* pattern = nullptr);
 
 private:
+    QabDoc doc_;
     QabObj dictionary_;
     std::unordered_map<QUAtom, Ref<QDEColorSpaceRec>> deviceSpaces_, spaces_;
     std::unordered_map<QUAtom, Ref<QDEPatternRec>> patterns_;

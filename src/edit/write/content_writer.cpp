@@ -59,7 +59,7 @@ WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDE
     addDefaultSpace(elements, "DefaultCMYK"_atom, content.defaultCMYK.get());
 
     const QabObj dict = (flags & writeKind) == QDEWriteForForm ? formDict(target, attributes) : makeDict(target);
-    FilterEntries entries = filterEntries(target, filters);
+    FilterEntries entries = filterEntries(target, filters, DataToStore::ToEncode);
     const std::string& text = elements.text();
     if (filters.size() == 1) {
         destroyIfDirect(std::exchange(entries.names, makeName(filters[0].name)));
