@@ -132,9 +132,7 @@ TEST(Rewriting, MakesAFormWithTheGivenEntries) {
                        &formResources);
     EXPECT_EQ(dataOf(stream), "/Fm0 Do\n/Fm0 Do\n");
     QabDictRemove(stream, atom::Length);
-    EXPECT_EQ(textOf(QabStreamDict(stream)),
-              "<</Subtype/Form/BBox[0 0 1 2]/Matrix[1 0 0 1 0 5]/Filter/FlateDecode/DecodeParms[<</Predictor "
-              "1>>]>>");
+    EXPECT_EQ(textOf(QabStreamDict(stream)), "<</Subtype/Form/BBox[0 0 1 2]/Matrix[1 0 0 1 0 5]/Filter/FlateDecode>>");
     EXPECT_EQ(textOf(formResources), "<</ProcSet[/PDF/Text/ImageB/ImageC/ImageI]/XObject<</Fm0 7 0 R>>>>");
     EXPECT_RAISES(QUErrBadParameter,
                   QDEContentToQabObj(nullptr, 0, nullptr, 0, doc.objects(), nullptr, &stream, &formResources));

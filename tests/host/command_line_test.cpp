@@ -50,9 +50,9 @@ TEST_F(Host, WritesContentsAnewAndKeepsThoseItCannotRead) {
     EXPECT_EQ(nimbrel("text out.pdf").output, text);
     EXPECT_NE(run("cd " + folder.path() + " && qpdf --qdf out.pdf -").output.find("/Im0 Do"), std::string::npos);
 
-    folder.write("bad.pdf", buildPdf(onePage("BT /Missing 9 Tf ET")));
+    folder.write("bad.pdf", buildPdf(onePage("1 2 3 cm")));
     expect("save --rewrite bad.pdf out.pdf", 0, "bad.pdf: Page 1 stays as it is.");
-    EXPECT_NE(readFile(folder.file("out.pdf")).find("/Missing 9 Tf"), std::string::npos);
+    EXPECT_NE(readFile(folder.file("out.pdf")).find("1 2 3 cm"), std::string::npos);
 }
 
 TEST_F(Host, MergesInputsAndWritesNothingWhenOneCannotBeCopied) {

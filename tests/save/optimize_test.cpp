@@ -36,7 +36,7 @@ TEST(OptimizingSave, RemovesOnlyXObjectsThatNothingDraws) {
         {"/Tag BMC /A Do EMC /C Do", "", "", "AC"},
         {"/A Do", "/Pattern<</P 8 0 R>>", "", "ABC"},
         {"/A Do", "", "/Annots[<</AP<</N 8 0 R>>>>]", "ABC"},
-        {"/A Do /Missing sh", "", "", "ABC"},
+        {"/A Do 1 2 3 cm", "", "", "ABC"},
     };
     for (const auto& [contents, resources, page, kept] : cases) {
         const TestDoc doc(onePage(contents, "/XObject<</A 5 0 R/B 6 0 R/C 7 0 R>>" + resources,

@@ -2,6 +2,7 @@
 #include "edit/images/filters.h"
 #include "edit/images/image.h"
 #include "objects/copy.h"
+#include "objects/streams/stream_open.h"
 #include "support/memory.h"
 
 namespace nimbrel {
