@@ -95,19 +95,30 @@ class PagesPass {
 public:
     explicit PagesPass(SaveJob& job) : job_(job) {}
 
+    /// For a page that is only looked at.
+    void keepSizes(QabObj page) {
+        const QabObj resources = QDDictGetInherited(page, atom::Resources);
+        keepSizesOfImages(resources);
+        keepSizesBelow(page, resources);
+    }
+
     void optimize(QabObj page) {
         const QabObj resources = QDDictGetInherited(page, atom::Resources);
         // Reading the content would lend the page's resources out for good.
         const bool isLeft = borrowers_.findsIn(page, resources) || isHeld(page) ||
                             attempt([&] { scanAndChange(page, resources); }) != 0;
         if (isLeft) keepSizesOfImages(resources);
+        keepSizesBelow(page, resources);
+    }
+
+private:
+    void keepSizesBelow(QabObj page, QabObj resources) {
         nested_.search(page, resources, [&](QabObj content) {
             keepSizesOfImages(get(content, atom::Resources));
             return true;
         });
     }
 
-private:
     bool isHeld(QabObj object) const {
         QDPageRec page{.doc = job_.doc, .object = object};
         return isContentHeld(&page);
@@ -173,6 +184,7 @@ private:
 void QDDocOptimizePages(SaveJob& job) {
     const UncheckedBudget budget(workAllowedFor(job.objects));
     PagesPass pass(job);
+    for (const QabObj page : job.hiddenPages) pass.keepSizes(page);
     for (size_t i = 0; i < job.pages.size(); ++i) {
         job.checkCancelled();
         if (isDict(job.pages[i])) pass.optimize(job.pages[i]);

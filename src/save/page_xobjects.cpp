@@ -43,9 +43,23 @@ void NestedContents::addAppearances(QabObj annot) {
     }
 }
 
+namespace {
+
+/// Empty resources are enough for a content that draws no XObjects.
+bool drawsNothing(QabObj content) {
+    constexpr size_t mostRead = 64 * 1024;
+    const auto text = readStream(content, mostRead);
+    return text && text->size() < mostRead && asText(*text).find("Do") == std::string_view::npos;
+}
+
+}  // namespace
+
 bool BorrowerSearch::findsIn(QabObj page, QabObj resources) {
     if (borrowed_.contains(resources)) return true;
-    const auto hasResources = [](QabObj content) { return getDict(content, atom::Resources).has_value(); };
+    const auto hasResources = [](QabObj content) {
+        const auto own = getDict(content, atom::Resources);
+        return own && (!pairsOf(*own).empty() || drawsNothing(content));
+    };
     if (sound_.search(page, resources, hasResources)) return false;
     borrowed_.insert(resources);
     // What was met on the way may lead other pages to the same borrower.

@@ -22,7 +22,7 @@ private:
     std::vector<QabObj> pending_;
 };
 
-/// Looks for content that has no resources of its own, and so may draw a page's XObjects by their names.
+/// Looks for content that lacks resources of its own, and so may draw a page's XObjects by their names.
 class BorrowerSearch {
 public:
     bool findsIn(QabObj page, QabObj resources);

@@ -4,6 +4,7 @@
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
+#include "document/trees/sorted_tree.h"
 #include "edit/page_resources.h"
 #include "objects/copy.h"
 #include "objects/document_record.h"
@@ -129,6 +130,11 @@ void makeDraft(SaveJob& job) {
         require(std::ranges::any_of(job.pages, isDict), error::NoPages);
         for (QabObj& page : job.pages)
             if (!QabObjIsIndirect(page)) page = nullObj;
+        const QabObj templates = get(get(catalogOf(job.doc), atom::Names), "Templates"_atom);
+        NameTree(templates).enumerate([&](QabObj, QabObj page) {
+            if (isDict(page) && QabObjIsIndirect(page)) job.hiddenPages.push_back(page);
+            return true;
+        });
     }
     job.draft = std::make_unique<Draft>(*job.objects, isUpdate ? Draft::Purpose::Update : Draft::Purpose::WholeFile);
 }

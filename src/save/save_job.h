@@ -55,6 +55,8 @@ struct SaveJob {
     /// The page dictionaries in order, as they were when the draft was made. Null for a direct one, which is no object
     /// of the draft.
     std::vector<QabObj> pages = {};
+    /// The template pages, which scripts may insert. They can share resources with the others.
+    std::vector<QabObj> hiddenPages = {};
     /// For an update: by number, the objects that could be reached then.
     std::vector<bool> reachable = {};
 

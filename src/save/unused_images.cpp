@@ -105,25 +105,28 @@ private:
         if (isNew)
             for (const auto& [name, xobject] : pairsOf(list))
                 if (orphans_.contains(xobject)) unused.insert(name);
-        if (isDict(resources) && unused.empty()) return;
+        const bool borrows = !isDict(list);
+        if (!borrows && unused.empty()) return;
         enumerateDrawn(contents, resources, [&](QUAtom name) {
             unused.erase(name);
-            if (!isDict(resources)) borrowed_.insert(name);
-            return !isDict(resources) || !unused.empty();
+            if (borrows) borrowed_.insert(name);
+            return borrows || !unused.empty();
         });
     }
 
     const VisitedSet& orphans_;
     std::unordered_map<ObjKey, std::unordered_set<QUAtom>, ObjKey::Hash> unused_;
-    /// What content without resources draws, from whichever list.
+    /// What content without a list of its own draws, from whichever other.
     std::unordered_set<QUAtom> borrowed_;
     NestedContents nested_;
 };
 
-void removeOrphans(std::span<const QabObj> pages, const VisitedSet& orphans) {
+void removeOrphans(const SaveJob& job) {
+    const VisitedSet orphans = orphansOf(job.doc);
     if (orphans.size() == 0) return;
     OrphanRemoval removal(orphans);
-    for (const QabObj page : pages) removal.visitPage(page);
+    for (const QabObj page : job.pages) removal.visitPage(page);
+    for (const QabObj page : job.hiddenPages) removal.visitPage(page);
     if (hasWorkLeft()) removal.finish();
 }
 
@@ -132,8 +135,9 @@ void removeOrphans(std::span<const QabObj> pages, const VisitedSet& orphans) {
 void removeUnusedImages(const SaveJob& job) {
     const std::vector<QabObj>& pages = job.pages;
     const UncheckedBudget budget(workAllowedFor(job.objects));
-    attempt([&] { removeOrphans(pages, orphansOf(job.doc)); });
-    if (!std::ranges::all_of(pages, [](QabObj page) { return getDict(page, atom::Resources).has_value(); })) return;
+    attempt([&] { removeOrphans(job); });
+    const auto hasResources = [](QabObj page) { return getDict(page, atom::Resources).has_value(); };
+    if (!std::ranges::all_of(pages, hasResources) || !std::ranges::all_of(job.hiddenPages, hasResources)) return;
     removeResourcesOfNodes(pages);
 
     std::unordered_map<ObjKey, bool> onlyImages;

@@ -64,7 +64,8 @@ TEST(UnusedImages, GoOnlyWhenNothingCanDrawThem) {
         {"/A Do", "/Pattern<</P 7 0 R>>", "", "AB"},
         {"/A Do", "/ExtGState<</G<</SMask<</G 7 0 R>>>>>>", "", "AB"},
         {"/A Do", "/Font<</F<</Subtype/Type3>>>>", "", "AB"},
-        {"/A Do", "/Font<</F<</Subtype/Type3/Resources<<>>>>>>", "", "A"},
+        {"/A Do", "/Font<</F<</Subtype/Type3/Resources<<>>>>>>", "", "AB"},
+        {"/A Do", "/Font<</F<</Subtype/Type3/Resources<</ProcSet[/PDF]>>>>>>", "", "A"},
         {"/A Do", "", "/Annots[<</AP<</N<</On 7 0 R>>>>>>]", "AB"},
     };
     for (const auto& [contents, resources, page, kept] : cases) {
@@ -114,6 +115,19 @@ TEST(UnusedImages, GoWithThePageThatDrewThem) {
         save(*doc, "", QDSaveFull);
         EXPECT_TRUE(isNull(doc->obj(7)));
         for (const uint32_t stays : {8, 9, 10}) EXPECT_TRUE(isStream(doc->obj(stays)));
+    }
+
+    // A hidden page and an annotation may draw them still.
+    for (const char* drawing : {"<</Type/Template/Parent 2 0 R/Contents 5 0 R>>", "<</AP<</N 12 0 R>>>>"}) {
+        Objects more = objects;
+        more[0].insert(2, "/Names<</Templates<</Names[(t)11 0 R]>>>>");
+        more[3].insert(2, "/Annots[11 0 R]");
+        more.push_back(drawing);
+        more.push_back(stream("/Subtype/Form/BBox[0 0 9 9]/Resources<<>>", "/A Do"));
+        const TestDoc doc(more);
+        QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+        save(doc, "", QDSaveFull);
+        EXPECT_TRUE(isStream(doc.obj(7))) << drawing;
     }
 
     const DocPtr part(QDDocCreate());

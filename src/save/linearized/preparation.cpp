@@ -131,6 +131,10 @@ void prepareForLinearizing(const SaveJob& job, std::span<const QabObj> pages, La
     // The tree is about to be flattened, and a page finds what it inherits only through its Parent.
     QDPageTreeFixParents(get(catalogOf(job.doc), atom::Pages));
     QDLinPreparePages(job, pages, layout);
+    for (const QabObj page : job.hiddenPages) {
+        makeGeometryExplicit(job.doc, page);
+        QDLinInheritResources(job.objects, page);
+    }
     removeInheritableEntries(pages);
     makeLengthsDirect(job.objects);
     QDSaveCheckOpenAction(catalogOf(job.doc));
