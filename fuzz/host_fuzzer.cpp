@@ -39,8 +39,6 @@ struct Page {
     bool changed = false;
     /// Whether its elements were changed, and not written back. Whatever writes them later brings the change along.
     bool unwritten = false;
-    /// Whether it is being deleted.
-    bool goes = false;
 };
 
 struct Document {
@@ -129,15 +127,20 @@ public:
         std::erase_if(undos, [&](const Undo& undo) { return undo.doc == doc; });
     }
 
-    /// Has one of the library's questions and reports during the next call make a step of its own.
-    void interruptSoon() { untilInterruption_ = pick(3) ? -1 : pick(12); }
+    /// Has one of the library's questions and reports during the next call make a step of its own. Returns how many
+    /// have done so.
+    int interruptSoon() {
+        untilInterruption_ = pick(3) ? -1 : pick(12);
+        return interruptions_;
+    }
+    int interruptions() const { return interruptions_; }
     void interrupt();
     void interruptNoMore() { untilInterruption_ = -1; }
 
 private:
     ByteView arguments_;
     uint64_t seed_ = 0;
-    int untilInterruption_ = -1;
+    int untilInterruption_ = -1, interruptions_ = 0;
     int files_ = 0, marks_ = 0, families_ = 0, versions_ = 0, names_ = 0;
 };
 
@@ -335,7 +338,7 @@ void insertPages(Host& host) {
         if (!families.contains(page.family)) families[page.family] = host.newFamily();
         page.family = families[page.family];
         page.changed = code != 0;
-        page.unwritten = page.goes = false;
+        page.unwritten = false;
     }
     document.pages.insert(document.pages.begin() + long(after), pages.begin(), pages.end());
     document.gone.clear();
@@ -370,13 +373,17 @@ void deletePages(Host& host) {
     const int first = host.pickLow(document.pages.size());
     const int last = std::min(first + host.pick(2), int(document.pages.size()) - 1);
     if (last - first + 1 == int(document.pages.size())) return;
-    // A procedure that the call asks may insert or move pages.
-    for (int i = first; i <= last; ++i) document.pages[size_t(i)].goes = true;
-    host.interruptSoon();
-    const QUErrorCode code = caught([&] { CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host); });
-    if (!code) std::erase_if(document.pages, [](const Page& page) { return page.goes; });
-    for (Page& page : document.pages) page.goes = false;
-    if (code) throw Raised{code};
+    const int steps = host.interruptSoon();
+    CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host);
+    if (host.interruptions() == steps) {
+        document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
+        return;
+    }
+    // The monitor may have moved pages, so that only their number is known.
+    const size_t deleted = size_t(last - first + 1);
+    document.pages.resize(std::max(document.pages.size(), deleted) - deleted);
+    const int family = host.newFamily();
+    for (Page& page : document.pages) page = {.family = family, .version = host.newVersion(), .changed = true};
 }
 
 /* Contents */
@@ -576,6 +583,11 @@ void removeNote(Host& host) {
 void flattenNotes(Host& host) {
     Work work(host);
     work.page.version = host.newVersion();
+    // The words of notes beyond the crop box are found, and those of the page are not.
+    QUFixedRect media, crop;
+    QDPageGetMediaBox(work.handle.get(), &media);
+    QDPageGetCropBox(work.handle.get(), &crop);
+    work.page.changed |= memcmp(&media, &crop, sizeof media) != 0;
     CALL(QDPageAnnotationFlattenAll, work.handle.get(), nullptr, 0, true, uint16_t(QDFlattenRemoveListed));
     work.written();
 }
@@ -786,7 +798,9 @@ void run(Host& host, const Step& step) {
 void Host::interrupt() {
     if (untilInterruption_ < 0 || untilInterruption_-- > 0) return;
     const Step& step = steps[size_t(pick(std::size(steps)))];
-    if (step.inCallback) run(*this, step);
+    if (!step.inCallback) return;
+    ++interruptions_;
+    run(*this, step);
 }
 
 /// Now and then the step runs out of something.
