@@ -379,7 +379,8 @@ void deletePages(Host& host) {
         document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
         return;
     }
-    // The monitor may have moved pages, so that only their number is known.
+    // The monitor may have saved the document or moved pages, so that only their number is known.
+    host.saved = {};
     const size_t deleted = size_t(last - first + 1);
     document.pages.resize(std::max(document.pages.size(), deleted) - deleted);
     const int family = host.newFamily();
@@ -734,7 +735,9 @@ void savedFileIsTheSame(Host& host) {
         const std::string what = difference(document->pages[i].view, viewOf(opened, int(i)));
         if (!what.empty()) report(formatted("the saved %s.page%zu %s", name.c_str(), i, what.c_str()));
     }
-    if (!host.saved.first && kind.flags & QDSaveFull && !document->untidy && realFiles.empty()) {
+    // A save in the midst of work keeps what may be needed again.
+    const bool tidies = kind.flags & QDSaveFull && !(kind.flags & QDSaveKeepUnreachable);
+    if (!host.saved.first && tidies && !document->untidy && realFiles.empty()) {
         const MarksOfFile marks = marksOf(opened);
         for (const std::string& mark : marks.stored)
             if (!marks.used.contains(mark) || document->gone.contains(mark))

@@ -8,6 +8,7 @@
 #include "document/entries.h"
 #include "objects/copy.h"
 #include "objects/document.h"
+#include "support/files/read_watch.h"
 #include "support/work_budget.h"
 
 namespace nimbrel {
@@ -73,6 +74,12 @@ private:
 class Heirs {
 public:
     Heirs(QabObj resources, VisitedSet& finished) : resources_(resources), finished_(finished) {}
+    /// After a failure, the next call has to lend them all.
+    ~Heirs() {
+        for (const QabObj heir : isComplete_ ? std::vector<QabObj>() : heirs_)
+            attempt([&] { QabDictRemove(heir, atom::Resources); });
+    }
+    Heirs(const Heirs&) = delete;
 
     void visitAppearances(QabObj page) {
         for (const QabObj annot : elementsOf(get(page, atom::Annots)))
@@ -88,21 +95,24 @@ public:
             if (isName(get(xobject, atom::Subtype), atom::Form)) visit(xobject);
         for (const auto& [name, pattern] : pairsOf(get(resources, atom::Pattern))) visit(pattern);
         for (const auto& [name, font] : pairsOf(get(resources, atom::Font)))
-            if (finished_.insert(font)) QDEParserType3Resources(font, resources_);
+            if (!finished_.contains(font)) {
+                QDEParserType3Resources(font, resources_);
+                finished_.insert(font);
+            }
         for (const auto& [name, state] : pairsOf(get(resources, atom::ExtGState)))
             visit(get(get(state, atom::SMask), atom::G));
     }
 
     void visit(QabObj stream) {
-        if (!isStream(stream) || !finished_.insert(stream) || has(stream, atom::Resources)) return;
+        if (!isStream(stream) || has(stream, atom::Resources)) return;
+        heirs_.push_back(stream);
         Lender lender(stream, resources_);
         // What follows damage is not drawn either.
-        attempt([&] { lender.lendTo(stream); });
+        const QUErrorCode failure = attempt([&] { lender.lendTo(stream); });
         for (const char* name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"}) lender.lend(atom::ColorSpace, name);
-        const QabObj lent = obtainDict(stream, atom::Resources);
-        // The call is going to fail, and the next one has to lend them all.
-        if (hasMetBound()) return QabDictRemove(stream, atom::Resources);
-        waiting_.push_back(lent);
+        waiting_.push_back(obtainDict(stream, atom::Resources));
+        require(!isPassing(failure), failure);
+        require(!hasMetBound(), error::TooComplex);
     }
 
     void finish() {
@@ -111,12 +121,14 @@ public:
             waiting_.pop_back();
             visitResources(resources);
         }
+        isComplete_ = true;
     }
 
 private:
     const QabObj resources_;
     VisitedSet& finished_;
-    std::vector<QabObj> waiting_;
+    std::vector<QabObj> waiting_, heirs_;
+    bool isComplete_ = false;
 };
 
 /// The Type 3 fonts of a document that pages have used, and whether their glyphs take resources from the page. Each
@@ -153,17 +165,21 @@ void QDEParserType3Resources(QabObj font, QabObj resources) {
     if (!borrows->second) return;
 
     const KeepDirtyState unchanged(doc->objects);
-    borrows->second = false;
+    bool borrowsAny = false;
     Lender lender(font, resources);
-    for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs)))
-        borrows->second |= valueOr(false, [&] { return lender.lendTo(glyph.value); });
+    for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs))) {
+        const QUErrorCode failure = attempt([&] { borrowsAny |= lender.lendTo(glyph.value); });
+        require(!isPassing(failure), failure);
+    }
+    borrows->second = borrowsAny;
 }
 
 void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {
     Heirs heirs(resources, finished);
     heirs.visitAppearances(owner);
-    if (finished.insert(resources)) heirs.visitResources(resources);
+    if (!finished.contains(resources)) heirs.visitResources(resources);
     heirs.finish();
+    finished.insert(resources);
 }
 
 void noteOrphans(QDDoc doc, QabObj resources) {
