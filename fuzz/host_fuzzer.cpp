@@ -46,8 +46,10 @@ struct Document {
     std::vector<Page> pages;
     /// Marks that were taken out of the lists that belong to the document.
     Marks gone;
-    /// Whether the host has left in the resources what its pages do not show, or a failed insertion their form fields.
+    /// Whether the host has left in the resources what its pages do not show.
     bool untidy = false;
+    /// Whether an insertion has failed, which may leave anything of its pages.
+    bool torn = false;
 };
 
 /// A page's old contents and resources, as a host keeps them to undo its changes.
@@ -330,7 +332,7 @@ void insertPages(Host& host) {
         CALL(QDDocInsertPages, document.handle, int(after) - 1, source.handle, int(first), int(count),
              flags[host.pick(std::size(flags))], nullptr, nullptr, nullptr, nullptr);
     });
-    document.untidy |= code != 0;
+    document.torn |= code != 0;
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size() && code) throw Raised{code};
     std::vector<Page> pages(source.pages.begin() + long(first), source.pages.begin() + long(first + count));
     std::map<int, int> families;
@@ -400,7 +402,7 @@ void editElement(Host& host) {
     } else if (QDEObjectGetType(element) != QDETypeText) {
         const QUFixedMatrix matrix{units(20), 0, 0, units(20), units(host.pick(80)), units(host.pick(80))};
         CALL(QDEElementSetMatrix, element, &matrix);
-    } else if (host.pick(2)) {
+    } else if (host.pick(2) || QDETextGetNumBytes(element, QDETextChar, 0) != 1) {
         CALL(QDETextRemove, element, QDETextRun, 0, 1);
     } else {
         const std::string mark = host.newMark();
@@ -721,6 +723,7 @@ void othersAreUnchanged(Host& host) {
 /// A saved file, opened afresh, shows and reads as the document in memory does, and holds nothing that was removed.
 void savedFileIsTheSame(Host& host) {
     Document* document = host.saved.first ? &host.of(host.saved.first) : &host.anyDocument();
+    if (document->torn) return;
     const std::string name = shown(document->handle);
     const SaveKind kind = saveKinds[host.pick(std::size(saveKinds))];
     QDDoc opened = nullptr;
@@ -760,7 +763,7 @@ constexpr Step steps[] = {
     {"insert pages", insertPages, true},
     {"replace a page", replacePage, true},
     {"move a page", movePage, true},
-    {"delete pages", deletePages, true},
+    {"delete pages", deletePages},
     {"edit an element", editElement, true},
     {"edit in place", editInPlace, true},
     {"copy an element", copyElement, true},

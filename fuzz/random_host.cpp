@@ -30,7 +30,7 @@ constexpr const char* usage =
 
 constexpr unsigned secondsPerInput = 60;
 /// Caches of the whole process may still grow a little.
-constexpr size_t growthAllowed = 256 << 10;
+[[maybe_unused]] constexpr size_t growthAllowed = 256 << 10;
 
 /// How the inputs of seeds are made.
 struct {
@@ -71,11 +71,13 @@ void runInput(ByteView input, const std::string& temporaryFolder) {
     };
     QDELogDump(count, &objects);
     expectNone(objects, "objects of contents");
+#ifndef __SANITIZE_ADDRESS__  // It looks for leaks by itself.
     fuzz(input);
     const size_t memory = mallinfo2().uordblks;
     fuzz(input);
     const size_t growth = mallinfo2().uordblks - std::min(memory, mallinfo2().uordblks);
     expectNone(growth > growthAllowed ? growth : 0, "more bytes in use than before");
+#endif
     CoreLibFin();
     expectNone(entriesOf(temporaryFolder), "temporary files");
     expectNone(entriesOf("/proc/self/fd") - descriptors, "open descriptors");

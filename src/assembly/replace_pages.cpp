@@ -31,6 +31,8 @@ struct Replacement {
     CleanUp cleanUp{doc};
     /// Of what pages of the same document draw.
     CopyTable ownCopies{};
+    /// What is known to have resources of its own.
+    VisitedSet haveResources{};
 
     int32_t last() const { return first + count - 1; }
     int32_t sourceLast() const { return sourceFirst + count - 1; }
@@ -46,7 +48,9 @@ void replacePage(Replacement& replacement, int32_t offset) {
         QabDictPut(page->object, key, QDObjDeepCopy(replacement.copies, value));
     };
     if (replacement.doc != replacement.source) replacement.resources.offerTo(source->object);
-    noteOrphans(replacement.doc, QDPageGetQabResources(page.get()));
+    const QabObj oldResources = QDPageGetQabResources(page.get());
+    handDownResources(page->object, oldResources, replacement.haveResources);
+    noteOrphans(replacement.doc, oldResources);
     put(atom::Contents, get(source->object, atom::Contents));
     const QabObj resources = QDDictGetInherited(source->object, atom::Resources);
     if (replacement.doc == replacement.source)
