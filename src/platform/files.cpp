@@ -121,22 +121,23 @@ bool createIfMissing(const std::string& path) {
 int SystemFile::open(const char* path, Access access, std::unique_ptr<SystemFile>& file, const SystemFile* replaced) {
     const bool changes = access.write || access.create;
     const int flags = (changes ? O_RDWR : O_RDONLY) | (access.create ? O_CREAT : 0) | O_CLOEXEC;
-    const int descriptor = TEMP_FAILURE_RETRY(::open(path, flags, newFileMode));
-    if (descriptor < 0) return errno;
+    // It closes the descriptor also when there is no memory to go on.
+    auto opened = std::make_unique<SystemFile>(-1, FileIdentity{}, /*regular=*/false, /*listed=*/false);
+    opened->descriptor_ = TEMP_FAILURE_RETRY(::open(path, flags, newFileMode));
+    if (opened->descriptor_ < 0) return errno;
 
     struct stat status {};
-    int error = resultOf(::fstat(descriptor, &status));
+    int error = resultOf(::fstat(opened->descriptor_, &status));
     const FileIdentity identity{status.st_dev, status.st_ino};
     const bool regular = S_ISREG(status.st_mode);
     if (error == 0 && S_ISDIR(status.st_mode)) error = EACCES;
     const bool isHeldByReplaced = replaced && replaced->identity_ == identity;
     if (error == 0 && !OpenFiles::instance().add(identity, changes && regular, isHeldByReplaced)) error = EBUSY;
-    if (error != 0) {
-        ::close(descriptor);
-        return error;
-    }
+    if (error != 0) return error;
 
-    auto opened = std::make_unique<SystemFile>(descriptor, identity, regular);
+    opened->identity_ = identity;
+    opened->regular_ = regular;
+    opened->listed_ = true;
     if (access.create && regular && status.st_size != 0) error = opened->setLength(0);
     if (error == 0) file = std::move(opened);
     return error;
@@ -149,9 +150,9 @@ int SystemFile::close() {
 }
 
 std::unique_ptr<SystemFile> SystemFile::duplicate() const {
-    const int descriptor = ::fcntl(descriptor_, F_DUPFD_CLOEXEC, 0);
-    if (descriptor < 0) return nullptr;
-    return std::make_unique<SystemFile>(descriptor, identity_, regular_, /*listed=*/false);
+    auto copy = std::make_unique<SystemFile>(-1, identity_, regular_, /*listed=*/false);
+    copy->descriptor_ = ::fcntl(descriptor_, F_DUPFD_CLOEXEC, 0);
+    return copy->descriptor_ < 0 ? nullptr : std::move(copy);
 }
 
 int SystemFile::readAt(uint64_t offset, std::span<uint8_t> out, size_t& count) const {

@@ -174,7 +174,10 @@ QUPathName getTempPathName(QUPathName sibling) {
     return guarded([&] {
         const std::string path = createTemporaryFile(sibling);
         require(!path.empty(), error::FileGeneral);
-        return newPath(path);
+        ScopeExit remove([&] { platform::removeFile(path.c_str()); });
+        const QUPathName name = newPath(path);
+        remove.dismiss();
+        return name;
     });
 }
 
