@@ -55,7 +55,9 @@ FilePtr openUrl(const char* url) {
 
     const PathPtr path(QUFileSysCreatePathName(fileSys, "Cstring"_atom, url, nullptr), {fileSys});
     QUFile file = nullptr;
-    require(path && QUFileSysOpenFile(fileSys, path.get(), fileMode::Read, &file) == 0, error::FileOpenFailed);
+    const QUErrorCode refusal =
+        path ? QUFileSysOpenFile(fileSys, path.get(), fileMode::Read, &file) : error::FileOpenFailed;
+    require(refusal == 0, refusal == error::LibraryMissing ? refusal : error::FileOpenFailed);
     FilePtr opened(file);
     // Opening alone asks the server nothing.
     uint8_t firstByte;

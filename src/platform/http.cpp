@@ -23,10 +23,13 @@ enum Status : long { Whole = 200, Partial = 206, RangeBeyondEnd = 416 };
 class Curl {
     SharedLibrary library_{"libcurl.so.4"};
 
+    Curl() { library_.requireComplete(); }
+
 public:
-    static const Curl* instance() {
+    /// Fails unless libcurl 7.85 or later can be loaded.
+    static const Curl& instance() {
         static const Curl curl;
-        return curl.library_.complete() ? &curl : nullptr;
+        return curl;
     }
 
 #define FIND(name) decltype(curl_##name)* name = library_.find<decltype(curl_##name)>("curl_" #name)
@@ -210,7 +213,7 @@ private:
     Wanted wanted_;
 };
 
-/// A connection that is idle, or else a new one. Null when no HTTP library is installed.
+/// A connection that is idle, or else a new one.
 class HttpResource::BorrowedConnection {
 public:
     explicit BorrowedConnection(HttpResource& resource) : resource_(resource) {
@@ -218,19 +221,16 @@ public:
         if (!resource.idle_.empty()) {
             connection_ = std::move(resource.idle_.back());
             resource.idle_.pop_back();
-        } else if (const Curl* curl = Curl::instance()) {
-            connection_ = std::make_unique<Connection>(*curl, resource.url_, resource.isStopped_);
         } else {
-            QUDebugLog("RR InternetOpen FAILED: libcurl 7.85 or later cannot be loaded");
+            connection_ = std::make_unique<Connection>(Curl::instance(), resource.url_, resource.isStopped_);
         }
     }
 
     ~BorrowedConnection() {
         const std::lock_guard lock(resource_.lock_);
-        if (connection_) resource_.idle_.push_back(std::move(connection_));
+        resource_.idle_.push_back(std::move(connection_));
     }
 
-    explicit operator bool() const { return connection_ != nullptr; }
     Connection& operator*() const { return *connection_; }
     Connection* operator->() const { return connection_.get(); }
 
@@ -239,7 +239,10 @@ private:
     std::unique_ptr<Connection> connection_;
 };
 
-HttpResource::HttpResource(std::string url, bool (*isStopped)()) : url_(std::move(url)), isStopped_(isStopped) {}
+HttpResource::HttpResource(std::string url, bool (*isStopped)()) : url_(std::move(url)), isStopped_(isStopped) {
+    // Whoever opens a URL learns at once when there is no library for it.
+    Curl::instance();
+}
 
 HttpResource::~HttpResource() = default;
 
@@ -261,7 +264,6 @@ void HttpResource::learn(const Connection& answer, std::optional<uint64_t> lengt
 std::optional<uint64_t> HttpResource::length() {
     if (const auto known = version().length) return known;
     const BorrowedConnection server(*this);
-    if (!server) return std::nullopt;
     // Not every server takes HEAD, and a signed URL is often valid only for GET.
     for (const auto method : {Connection::Method::Head, Connection::Method::Get}) {
         const auto announced = server->announcedLength(method);
@@ -275,7 +277,6 @@ std::optional<uint64_t> HttpResource::length() {
 
 std::optional<HttpResource::Part> HttpResource::fetch(uint64_t offset, uint64_t count) {
     const BorrowedConnection server(*this);
-    if (!server) return std::nullopt;
 
     // A server may send less than was asked for, and is then asked for the rest.
     Part part{offset, {}};

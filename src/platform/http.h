@@ -17,7 +17,8 @@ namespace nimbrel {
 /// a login page or a file that has taken its place.
 class HttpResource {
 public:
-    /// `isStopped` is asked again and again while a thread waits for the server. True ends the request.
+    /// Throws when there is no library for web servers. `isStopped` is asked again and again while a thread waits for
+    /// the server. True ends the request.
     HttpResource(std::string url, bool (*isStopped)());
     ~HttpResource();
 

@@ -19,10 +19,8 @@ public:
         return reinterpret_cast<Function*>(address);
     }
 
-    /// Whether the library, and every function asked for, has been found.
-    bool complete() const { return complete_; }
-
-    /// Throws unless it is so. Nobody may remember that a library was missing: the next attempt may find it.
+    /// Throws unless the library, and every function asked for, has been found. Nobody may remember that it was
+    /// missing: the next attempt may find it.
     void requireComplete() const {
         if (!complete_) throw std::system_error(ELIBACC, std::generic_category());
     }
