@@ -48,7 +48,7 @@ struct Document {
     Marks gone;
     /// Whether the host has left in the resources what its pages do not show.
     bool untidy = false;
-    /// Whether an insertion has failed, which may leave anything of its pages.
+    /// Whether an insertion or a stamp has failed half-way, so that a saved file may be better or worse.
     bool torn = false;
 };
 
@@ -332,7 +332,8 @@ void insertPages(Host& host) {
         CALL(QDDocInsertPages, document.handle, int(after) - 1, source.handle, int(first), int(count),
              flags[host.pick(std::size(flags))], nullptr, nullptr, nullptr, nullptr);
     });
-    document.torn |= code != 0;
+    document.torn |= code != 0 || source.torn;
+    document.untidy |= source.untidy;
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size() && code) throw Raised{code};
     std::vector<Page> pages(source.pages.begin() + long(first), source.pages.begin() + long(first + count));
     std::map<int, int> families;
@@ -354,6 +355,8 @@ void replacePage(Host& host) {
     page.changed = true;
     page.version = host.newVersion();
     CALL(QDDocReplacePages, document.handle, number, source.handle, from, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    document.torn |= source.torn;
+    document.untidy |= source.untidy;
     page.family = document.handle == source.handle ? source.pages[size_t(from)].family : host.newFamily();
     page.unwritten = false;
 }
@@ -470,6 +473,8 @@ void stampText(Host& host) {
     const HeldElement fillSpace(black.fillColor.space), strokeSpace(black.strokeColor.space), text(QDETextCreate());
     CALL(QDETextAdd, text.get(), QDETextRun, 0, characters, uint32_t(sizeof characters), host.font.get(), &black,
          int(sizeof black), &state, int(sizeof state), &place, nullptr);
+    // The text cannot be read before its font is embedded.
+    const bool wasTorn = std::exchange(document.torn, true);
     for (size_t i = 0; i < document.pages.size(); ++i) {
         Edit edit(host, document, int(i));
         edit.page.unwritten = true;
@@ -477,6 +482,7 @@ void stampText(Host& host) {
         edit.write();
     }
     CALL(QDEFontEmbedNow, host.font.get(), QDDocGetQabDoc(document.handle));
+    document.torn = wasTorn;
 }
 
 /// Puts one picture on every page. The document has to store it once.
@@ -732,6 +738,8 @@ void savedFileIsTheSame(Host& host) {
             host.saved.first ? host.saved.second : saveAs(host, document->handle, kind, QDSaveCopy);
         opened = QDDocOpenEx2(pathOf(file).get(), nullptr, nullptr, nullptr, 0, false);
     });
+    // Attachments with a password of their own cannot get another key.
+    if (code == QUErrNeedsPassword && !realFiles.empty()) return;
     if (code) report(formatted("%s cannot be saved and opened again: %08X", name.c_str(), code));
     if (QDDocGetNumPages(opened) != int(document->pages.size())) report("the saved " + name + " has other pages");
     for (size_t i = 0; i < document->pages.size(); ++i) {

@@ -15,8 +15,9 @@ struct View {
 };
 
 constexpr int pictureSide = 64;
-/// A page's resources decide which renderer draws it, so equal pages may look a little different.
-constexpr int visibleDifference = 80, differentPixelsAllowed = 24;
+/// A page's resources decide which renderer draws it, so equal pages may look a little different; those of real files
+/// more, where lines and letters are thinner than a pixel.
+constexpr int visibleDifference = 80, differentPixelsAllowed = 24, differentPixelsAllowedInRealFiles = 80;
 
 inline View viewOf(QDDoc doc, int number) {
     View view;
@@ -51,7 +52,7 @@ inline std::string difference(const View& expected, const View& found) {
         for (size_t k = i; k < i + 3; ++k) most = std::max(most, std::abs(expected.picture[k] - found.picture[k]));
         pixels += most > visibleDifference;
     }
-    if (pixels <= differentPixelsAllowed) return "";
+    if (pixels <= (realFiles.empty() ? differentPixelsAllowed : differentPixelsAllowedInRealFiles)) return "";
     if (tracing) {
         for (const auto& [name, view] : {std::pair("expected.ppm", &expected), {"found.ppm", &found}})
             std::ofstream(name, std::ios::binary)
