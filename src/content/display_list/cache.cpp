@@ -12,30 +12,37 @@
 namespace nimbrel {
 namespace {
 
-using Leftovers = std::vector<std::shared_ptr<const AdoptedObjects>>;
-
 struct QDDisplayListCache {
-    struct DocumentState {
-        /// The objects of lists that have left. One document's draw may push out another's list, but must not reach
-        /// into that document, which may be busy or closing on another thread. They wait for its own next call.
-        Leftovers leftovers;
-        uint64_t invalidations = 0;
-    };
-
     struct Entry {
         QabDoc doc;
         ObjKey page;
         ObjKey contents;
         YRipRect region;
         std::shared_ptr<const QDDisplayList> list;
+        /// Those of a list that has left.
+        std::shared_ptr<const AdoptedObjects> objects = nullptr;
     };
-    using Position = std::list<Entry>::iterator;
+    using Entries = std::list<Entry>;
+    using Position = Entries::iterator;
 
+    struct DocumentState {
+        /// Their objects are left. One document's draw may push out another's list, but must not reach into that
+        /// document, which may be busy or closing on another thread. They wait for its own next call.
+        Entries leftovers;
+        uint64_t invalidations = 0;
+    };
+
+    /// Needs no memory, since documents close also when there is none.
     Position erase(Position entry) {
-        if (auto objects = entry->list->adoptedObjects()) documents[entry->doc].leftovers.push_back(std::move(objects));
         bytes -= entry->list->byteCount();
         byPage.erase(entry->page);
-        return entries.erase(entry);
+        entry->objects = entry->list->adoptedObjects();
+        entry->list.reset();
+        if (!entry->objects) return entries.erase(entry);
+        Entries& leftovers = documents[entry->doc].leftovers;
+        const Position next = std::next(entry);
+        leftovers.splice(leftovers.end(), entries, entry);
+        return next;
     }
 
     void erasePage(QDPage page) {
@@ -43,7 +50,7 @@ struct QDDisplayListCache {
     }
 
     std::mutex lock;
-    std::list<Entry> entries;  ///< The most recently used first.
+    Entries entries;  ///< The most recently used first.
     std::unordered_map<ObjKey, Position> byPage;
     /// Those that have been looked for since they were opened.
     std::unordered_map<QabDoc, DocumentState> documents;
@@ -61,7 +68,8 @@ public:
         if (found != theCache().documents.end()) state_ = &found->second;
     }
     ~LockedFor() {
-        const Leftovers leftovers = state_ ? std::exchange(state_->leftovers, {}) : Leftovers();
+        QDDisplayListCache::Entries leftovers;
+        if (state_) leftovers.swap(state_->leftovers);
         lock_.unlock();
     }
 
