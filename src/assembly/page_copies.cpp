@@ -90,7 +90,12 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
         require(isDict(annot), error::ExpectedDict);
         const QabObj copy = isWidget(annot) ? (widget++)->copy : copyAnnotation(insertion, annot);
         if (isNull(copy)) continue;
-        if (page.isRepeated) QabDictPut(copy, atom::P, page.copy);
+        if (page.isRepeated) {
+            QabDictPut(copy, atom::P, page.copy);
+            // The widgets were copied before this page, with the appearances of the first ones.
+            CopyTable appearances;
+            if (isWidget(annot)) QabDictPut(copy, atom::AP, ownCopyOf(get(copy, atom::AP), appearances));
+        }
         append(array, copy);
     }
     closeAnnotationLinks(insertion, linksBefore);

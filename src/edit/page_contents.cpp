@@ -8,6 +8,7 @@
 #include <iterator>
 
 #include "document/document.h"
+#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "edit/content.h"
 #include "edit/guests.h"
@@ -102,7 +103,11 @@ public:
 
     /// For a page that gets new resources.
     void handDownResources(QDPage page) {
+        const WorkBudget budget(workAllowedFor(page->doc->objects));
+        ScopeExit askAgain([&] { haveResources_ = {}; });
         nimbrel::handDownResources(page->object, QDPageGetQabResources(page), haveResources_);
+        budget.check();
+        askAgain.dismiss();
     }
 
     void objectsRenumbered(const ObjectRenumbering& renumbering) {

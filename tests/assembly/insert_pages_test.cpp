@@ -186,10 +186,10 @@ TEST(InsertPages, ShareWhatTheirSourcesShare) {
     EXPECT_EQ(textOf(get(at(get(pageOf(doc, 2), atom::Annots), 0), atom::T)), "(a)");
 }
 
-/// A page with resources of every kind.
+/// A page with resources of every kind, and a field.
 Objects pageWithResources() {
-    Objects objects = numberedPages(1);
-    objects[2].insert(2, "/Resources 5 0 R");
+    Objects objects = numberedPages(1, "/AcroForm<</Fields[17 0 R]>>");
+    objects[2].insert(2, "/Resources 5 0 R/Annots[17 0 R]");
     for (const std::string& object :
          {std::string("<</XObject<</Image 6 0 R/Form 7 0 R>>/ExtGState<</State 8 0 R>>/Pattern<</Tiling 9 0 R>>"
                       "/Font<</Font 10 0 R/Drawn 11 0 R>>/ColorSpace<</Space 12 0 R>>/Shading<</Shading 13 0 R>>"
@@ -203,7 +203,8 @@ Objects pageWithResources() {
           std::string("[/Separation/Spot/DeviceGray<</FunctionType 2/N 1/Domain[0 1]>>]"),
           std::string("<</ShadingType 2/ColorSpace 12 0 R/Coords[0 0 9 9]>>"), stream("/N 1", "profile"),
           stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "m"),
-          std::string("<</Type/OCG/Name(Layer)>>")})
+          std::string("<</Type/OCG/Name(Layer)>>"),
+          std::string("<</Subtype/Widget/FT/Tx/T(field)/Rect[0 0 9 9]/AP<</N 7 0 R>>>>")})
         objects.push_back(object);
     return objects;
 }
@@ -232,7 +233,10 @@ TEST(InsertPages, HaveInCommonOnlyWhatNoCallChanges) {
     insertListed(doc, source, {0, 0});
     QDDocReplacePages(doc, 0, TestDoc(pageWithResources()), 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
     QDDocReplacePages(doc, 1, doc, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    VisitedSet appearances;
     for (int32_t first = 0; first < 6; ++first) {
+        const QabObj field = at(get(pageOf(doc, first), atom::Annots), 0);
+        EXPECT_TRUE(first < 2 || appearances.insert(get(get(field, atom::AP), atom::N))) << first;
         for (int32_t second = first + 1; second < 6; ++second) {
             const auto isShared = [&](const std::vector<const char*>& path) {
                 return QabObjEqual(resource(pageOf(doc, first), path), resource(pageOf(doc, second), path));
