@@ -164,7 +164,8 @@ private:
     CleanUp& cleanUp_;
     CopyTable copies_;
     ResourceNamer names_;
-    OperatorWriter operators_{{.decimals = 3, .padded = true}};
+    /// A scale may have to fit thousands of units into a few points.
+    OperatorWriter operators_{{.decimals = OperatorWriter::asFloat}};
 };
 
 void QDPageRemoveFlattenedAnnots(QDPage page, std::span<const int32_t> indices, uint16_t mode, CleanUp& cleanUp) {

@@ -120,7 +120,7 @@ TEST(Flattening, LeavesSharedContentsAndTakenNamesAlone) {
     const QabObj contents = get(page->object, atom::Contents);
     EXPECT_EQ(lengthOf(doc.obj(6)), 1u);
     EXPECT_EQ(dataOf(at(contents, 0)), "q ");
-    EXPECT_EQ(dataOf(at(contents, 2)), "\nQ q 0.100 0 0 0.100 0.000 0.000 cm /AnnAp1 Do Q ");
+    EXPECT_EQ(dataOf(at(contents, 2)), "\nQ q 0.1 0 0 0.1 0 0 cm /AnnAp1 Do Q ");
     EXPECT_EQ(QDPageGetNumAnnots(page.get()), 3);
 }
 
