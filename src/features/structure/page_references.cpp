@@ -63,38 +63,45 @@ private:
 
 namespace {
 
-/// The element and all that are below it, if none of them has an item for which `counts` answers true; else nothing.
-template <class Counts>
-std::vector<QabObj> branchWithout(QabObj element, Counts counts) {
-    struct Step {
-        QabObj element;
-        int32_t kid = 0;
-    };
-    std::vector<QabObj> branch;
-    std::vector<Step> path;
-    VisitedSet visited;
-    const auto enter = [&](QabObj next) {
-        // In a damaged file, elements may share kids or even a whole array of them.
-        const QabObj kids = get(next, atom::K);
-        if (!isDict(next) || !visited.insert(next) || (isArray(kids) && !visited.insert(kids))) return;
-        branch.push_back(next);
-        path.push_back({next});
-    };
-    for (enter(element); !path.empty();) {
-        Step& step = path.back();
-        const OneOrMany kids(step.element, atom::K);
-        if (step.kid >= kids.size()) {
-            path.pop_back();
-            continue;
+/// Whether elements have content of one kind below them. It passes only once over those that have none.
+class ContentSearch {
+public:
+    explicit ContentSearch(PageReferences::ItemTest counts) : counts_(std::move(counts)) {}
+
+    bool findsBelow(QabObj element) {
+        struct Step {
+            QabObj element;
+            int32_t kid = 0;
+        };
+        std::vector<Step> path;
+        std::unordered_set<ObjKey> visited;
+        const auto enter = [&](QabObj next) {
+            // In a damaged file, elements may share kids or even a whole array of them.
+            const QabObj kids = get(next, atom::K);
+            if (barren_.contains(ObjKey(next)) || !visited.emplace(next).second) return;
+            if (!isArray(kids) || visited.emplace(kids).second) path.push_back({next});
+        };
+        for (enter(element); !path.empty();) {
+            Step& step = path.back();
+            const OneOrMany kids(step.element, atom::K);
+            if (step.kid >= kids.size()) {
+                path.pop_back();
+                continue;
+            }
+            const QabObj kid = kids.at(step.kid++);
+            // What has no structure type may be an item that does not say so.
+            const bool isItem = isContentItem(kid) || (isDict(kid) && !has(kid, atom::S));
+            if (isItem && counts_(step.element, kid)) return true;
+            if (isDict(kid) && !isItem) enter(kid);
         }
-        const QabObj kid = kids.at(step.kid++);
-        if (!isContentItem(kid))
-            enter(kid);
-        else if (counts(step.element, kid))
-            return {};
+        barren_.merge(visited);
+        return false;
     }
-    return branch;
-}
+
+private:
+    PageReferences::ItemTest counts_;
+    std::unordered_set<ObjKey> barren_;
+};
 
 }  // namespace
 
@@ -121,6 +128,8 @@ PageReferences::PageReferences(QabObj root) : root_(root) {
         if (std::ranges::count(keep, false) > 0) OneOrMany(node, atom::K).keepOnly(keep);
     }
 }
+
+bool PageReferences::isBelowRoot(QabObj element) const { return isDict(element) && ObjKey(element) != ObjKey(root_); }
 
 void PageReferences::add(QabObj place, QabObj element) {
     if (place.bits == nullObj.bits) return;
@@ -149,7 +158,7 @@ void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPag
             losers.push_back(element);
         }
     }
-    removeIfEmpty(std::move(losers));
+    removeEmpty(std::move(losers));
 }
 
 void PageReferences::removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost) {
@@ -159,7 +168,7 @@ void PageReferences::removeContents(QabObj page, const std::function<bool(QabObj
     };
     std::vector<QabObj> losers = remove({&page, 1}, isGone, parents);
     parents.finish();
-    removeIfEmpty(std::move(losers));
+    removeEmpty(std::move(losers));
 }
 
 void PageReferences::exchangeContents(QabObj page) {
@@ -167,20 +176,9 @@ void PageReferences::exchangeContents(QabObj page) {
                    [](QabObj item) { return isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm)); });
     const auto references = elements_.find(ObjKey(page));
     if (references == elements_.end()) return;
-    const auto isOther = [&](QabObj element, QabObj item) {
+    forgetTexts(references->second, [&](QabObj element, QabObj item) {
         return !isMarkedContent(item) || ObjKey(QDSKidGetPage(element, item)) != ObjKey(page);
-    };
-    VisitedSet examined;
-    for (QabObj element : references->second) {
-        for (; isDict(element) && ObjKey(element) != ObjKey(root_); element = get(element, atom::P)) {
-            const std::vector<QabObj> branch =
-                examined.insert(element) ? branchWithout(element, isOther) : std::vector<QabObj>();
-            if (branch.empty()) break;
-            for (const QabObj member : branch)
-                for (const QUAtom text : {atom::T, atom::Alt, atom::ActualText, "E"_atom, atom::A})
-                    if (has(member, text)) QabDictRemove(member, text);
-        }
-    }
+    });
 }
 
 void PageReferences::moveContents(QabObj page, QabObj form) {
@@ -227,40 +225,37 @@ std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const
     return losers;
 }
 
-void PageReferences::removeIfEmpty(std::vector<QabObj> elements) const {
-    VisitedSet found;
-    std::vector<QabObj> empty;
-    while (!elements.empty()) {
-        std::vector<QabObj> leaving, parents;
-        for (const QabObj element : elements) {
-            if (found.contains(element)) continue;
-            const std::vector<QabObj> branch = branchWithout(element, [](QabObj, QabObj) { return true; });
-            if (!branch.empty()) leaving.push_back(element);
-            for (const QabObj member : branch)
-                if (found.insert(member)) empty.push_back(member);
+void PageReferences::forgetTexts(std::span<const QabObj> elements, const ItemTest& isLeft) const {
+    ContentSearch search(isLeft);
+    VisitedSet examined;
+    for (QabObj element : elements) {
+        for (; isBelowRoot(element) && examined.insert(element); element = get(element, atom::P)) {
+            if (search.findsBelow(element)) break;
+            for (const QUAtom text : {atom::T, atom::Alt, atom::ActualText, "E"_atom, atom::A})
+                if (has(element, text)) QabDictRemove(element, text);
         }
-        const LeavingObjects leavers(leaving);
-        VisitedSet passed;
-        for (const QabObj element : leaving) {
-            const QabObj parent = get(element, atom::P);
-            if (!isDict(parent) || ObjKey(parent) == ObjKey(root_) || !passed.insert(parent)) continue;
-            OneOrMany(parent, atom::K).removeAll(leavers);
-            parents.push_back(parent);
-        }
-        elements = std::move(parents);
     }
-    for (const QabObj element : empty)
-        if (has(element, atom::ID)) attempt([&] { QDSElementClearID(element); });
-    const auto kidsOfRoot = std::ranges::partition(empty, [&](QabObj element) {
-        const QabObj parent = get(element, atom::P);
-        return isDict(parent) && ObjKey(parent) != ObjKey(root_);
-    });
-    for (const QabObj element : kidsOfRoot)
-        for (const DictPair& entry : pairsOf(element))
-            if (entry.key != atom::Type && entry.key != atom::S && entry.key != atom::P)
-                QabDictRemove(element, entry.key);
-    // Bookmarks and other elements may still lead to one.
-    for (const QabObj element : std::span(empty.begin(), kidsOfRoot.begin())) QabObjDestroy(element);
+}
+
+void PageReferences::removeEmpty(std::vector<QabObj> elements) const {
+    forgetTexts(elements, [](QabObj, QabObj) { return true; });
+    std::erase_if(elements, [](QabObj element) { return has(element, atom::K); });
+    VisitedSet removed;
+    while (!elements.empty()) {
+        const LeavingObjects leaving(elements);
+        VisitedSet passed;
+        std::vector<QabObj> emptied;
+        for (const QabObj element : elements) {
+            if (has(element, atom::ID)) attempt([&] { QDSElementClearID(element); });
+            const QabObj parent = get(element, atom::P);
+            if (!isBelowRoot(parent)) continue;
+            if (passed.insert(parent)) OneOrMany(parent, atom::K).removeAll(leaving);
+            if (!has(parent, atom::K) && removed.insert(parent)) emptied.push_back(parent);
+            // Bookmarks and other elements may still lead to it.
+            QabObjDestroy(element);
+        }
+        elements = std::move(emptied);
+    }
 }
 
 }  // namespace nimbrel

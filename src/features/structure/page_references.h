@@ -13,7 +13,7 @@ namespace nimbrel {
 class ParentRemoval;
 
 /// The elements of a structure tree by the pages, annotations and XObjects that they refer to. Whatever leaves takes
-/// along the elements that have no other content, with their texts and identifiers.
+/// along the elements that have no other kids. Others that are left without content lose their texts.
 class PageReferences {
 public:
     /// Reads the whole tree, and takes kids out of it that are null.
@@ -32,16 +32,18 @@ public:
     /// For a page whose own marked content is in a form now.
     void moveContents(QabObj page, QabObj form);
 
-private:
     using ItemTest = std::function<bool(QabObj element, QabObj item)>;
 
+private:
     void add(QabObj place, QabObj element);
+    bool isBelowRoot(QabObj element) const;
     /// Takes out the items for which `isGone` answers true, and returns the elements that have lost some. It looks at
     /// those that refer to `places`.
     std::vector<QabObj> remove(std::span<const QabObj> places, const ItemTest& isGone, ParentRemoval& parents) const;
-    /// Takes elements out of the tree that have no content below them, and then those that this leaves without any.
-    /// Kids of the root stay, with nothing but their type.
-    void removeIfEmpty(std::vector<QabObj> elements) const;
+    /// Takes the texts off elements below which no item is left, and off the elements that they are in.
+    void forgetTexts(std::span<const QabObj> elements, const ItemTest& isLeft) const;
+    /// The same, and removes those that have no kids either. Kids of the root stay.
+    void removeEmpty(std::vector<QabObj> elements) const;
 
     QabObj root_;
     std::unordered_map<ObjKey, std::vector<QabObj>> elements_;

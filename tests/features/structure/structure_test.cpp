@@ -207,7 +207,7 @@ TEST(StructureUpkeep, AVeryDeepTreeThatEndsInARingNeedsNoStack) {
     const TestDoc doc(taggedPages(nodes));
     EXPECT_TRUE(QDSTreeCollectObjects(doc)->contains(10 + depth));
     QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
-    EXPECT_EQ(textOf(doc.obj(10 + depth)), "<</S/P>>");
+    EXPECT_EQ(textOf(doc.obj(10 + depth)), "<</S/P/K 10 0 R>>");
 }
 
 }  // namespace
