@@ -118,7 +118,9 @@ void forgetPrivateData(QabObj page) {
 }  // namespace
 
 CleanUp::CleanUp(QDDoc doc)
-    : doc_(doc), annotationUses_(rememberedBy<AnnotationUses>(doc)), references_(rememberedBy<PageReferences>(doc)) {
+    : doc_(doc), annotationUses_(rememberedBy<AnnotationUses>(doc)), references_(rememberedBy<PageReferences>(doc)) {}
+
+void CleanUp::begin() {
     annotationUses_.open();
     references_.open();
 }

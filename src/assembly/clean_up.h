@@ -19,11 +19,14 @@ class AnnotationUses;
 /// changed the links between objects meanwhile.
 ///
 ///     CleanUp cleanUp(doc);
+///     cleanUp.begin();
 ///     cleanUp.removeAnnotations(page, annots);
 ///     cleanUp.finish();
 class CleanUp {
 public:
     explicit CleanUp(QDDoc doc);
+    /// To be called after the host has been told of the operation, since it may change the document then.
+    void begin();
 
     /// The annotations that nothing may lead to any more without `pages`. Those that are on other pages too stay.
     std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages);

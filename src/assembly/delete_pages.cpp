@@ -56,6 +56,7 @@ void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
 void deletePages(QDDoc doc, int32_t first, int32_t last) {
     require(std::ranges::none_of(doc->pageCache.records(first, last), QDPageIsInUse), error::PagesInUse);
     CleanUp cleanUp(doc);
+    cleanUp.begin();
     removePages(doc, first, last, cleanUp);
     QDDocSetFlags(doc, QDDocFlagChanged);
     removeThreadsWithoutBeads(doc);

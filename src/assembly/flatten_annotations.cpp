@@ -179,6 +179,7 @@ void QDPageRemoveFlattenedAnnots(QDPage page, std::span<const int32_t> indices, 
 void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uint16_t removeMode) {
     if (indices.empty()) return;
     CleanUp cleanUp(page->doc);
+    cleanUp.begin();
     FlattenedContent content(page, cleanUp);
     for (const int32_t index : indices) {
         const QDAnnot annot = QDPageGetAnnot(page, index);

@@ -90,6 +90,7 @@ QUBool QDPageFlattenOC(QDPage page, QDOCContext context) {
         const OCContextPtr states(context ? QDOCContextMakeCopy(context)
                                           : QDOCContextNew(QDOCInitOn, nullptr, nullptr, page->doc));
         CleanUp cleanUp(page->doc);
+        cleanUp.begin();
         const bool isFlat = flattenContents(page, states.get(), cleanUp) && flattenAnnots(page, states.get(), cleanUp);
         cleanUp.finish();
         return isFlat;

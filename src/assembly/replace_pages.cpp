@@ -115,6 +115,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const WorkBudget budget(workAllowedFor(source->objects));
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
+                         replacement.cleanUp.begin();
                          replaceWithLayers(replacement, [&] {
                              runUnlessStopped(cancel, cancelData,
                                               [&] { replacePages(replacement, progress, cancel, cancelData); });
