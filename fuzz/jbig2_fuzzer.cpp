@@ -8,7 +8,7 @@
 namespace nimbrel::test {
 namespace {
 
-constexpr int64_t mostWork = 3'000'000;
+constexpr int64_t mostWork = 1'000'000;
 constexpr size_t mostEncodedBytes = 1 << 12;
 
 void expectRoundTrip(const Jbig2Page& page) {

@@ -16,7 +16,8 @@ struct Jbig2Page {
     bool isWhole;
 };
 
-/// Decodes a page, as far as its data are sound. `globals` may be null. Nothing when the data hold no page.
+/// Decodes a page, as far as its data are sound. `globals` may be null. Nothing when the data hold no page. Fails for
+/// data that ask for too much.
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals);
 
 /// Encodes `height` rows without loss, and before it returns. Null when a size is not positive, the source ends early

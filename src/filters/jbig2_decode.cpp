@@ -13,6 +13,7 @@ std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
     jbig2::Decoder decoder;
     if (globals) decoder.read(globals->readAll(limit::jbig2Bytes));
     decoder.read(data.readAll(limit::jbig2Bytes));
+    budget.check();
     const jbig2::Bitmap* const bitmap = decoder.page();
     if (!bitmap) return std::nullopt;
     Jbig2Page page{uint32_t(bitmap->width()), uint32_t(bitmap->height()), Bytes(bitmap->bytes().size()),

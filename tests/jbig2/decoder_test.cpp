@@ -129,8 +129,8 @@ TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
 }
 
 TEST(Jbig2Decoder, RefusesWhatNoDataCanBack) {
-    const char* const sizes[] = {"0001000000030000", "ffffffff00000001", "7fffffff7fffffff"};
-    for (const char* const size : sizes) EXPECT_FALSE(decoded(pageOf(size) + soundRegion)) << size;
+    const char* const sizes[] = {"0001000000030000", "7fffffff00000010", "7fffffff7fffffff"};
+    for (const char* const size : sizes) EXPECT_RAISES(error::OutOfMemory, decoded(pageOf(size) + soundRegion)) << size;
 
     // Four thousand million symbols, patterns or instances.
     const std::string symbols =
