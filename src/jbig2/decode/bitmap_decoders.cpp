@@ -238,6 +238,7 @@ void GenericDecoder::decode(ArithmeticDecoder& decoder, Bitmap& bitmap, bool isT
                 rows.decode(y);
             } else if (y > 0) {
                 std::ranges::copy(bitmap.row(y - 1), bitmap.row(y).begin());
+                spendWork(cost::plainRun(bitmap.width() / 8));
             }
         }
     });

@@ -18,7 +18,8 @@ struct Grid {
           stepX(segment.u16()),
           stepY(segment.u16()) {
         // With a single pattern there are no planes whose memory would bound it.
-        require(uint64_t{std::max(width, 1u)} * height <= 8 * limit::jbig2Bytes, error::OutOfMemory);
+        require(uint64_t{width} * height <= 8 * limit::jbig2Bytes, error::OutOfMemory);
+        if (width == 0) height = 0;
     }
 
     int64_t xOf(int64_t column, int64_t row) const { return (x + row * stepY + column * stepX) >> 8; }
@@ -53,7 +54,7 @@ public:
 
     void draw(Combination combination) const {
         for (uint32_t row = 0; row < grid_.height; ++row) {
-            spendWork(cost::run * grid_.width);
+            spendWork(cost::run + cost::run * int64_t{grid_.width});
             for (uint32_t column = 0; column < grid_.width; ++column) {
                 if (isHidden(column, row)) continue;
                 size_t shade = 0;
@@ -77,7 +78,7 @@ private:
     Bitmap hiddenCells() const {
         Bitmap cells = newPlane();
         for (int32_t row = 0; row < cells.rows(); ++row) {
-            spendWork(cost::plainRun(grid_.width));
+            spendWork(cost::run + 4 * int64_t{grid_.width});
             for (int32_t column = 0; column < cells.width(); ++column)
                 if (isHidden(column, row)) cells.flip(column, row);
         }
@@ -122,6 +123,7 @@ Patterns decodePatterns(CodedData data, Memory memory) {
     }
     Patterns patterns(memory);
     for (int64_t i = 0; i < count; ++i) {
+        spendWork(height * cost::run);
         patterns.emplace_back(int32_t(width), int32_t(height), memory);
         patterns.back().combine(all, -i * width, 0, Combination::Replace);
     }

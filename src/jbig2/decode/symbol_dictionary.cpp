@@ -9,6 +9,8 @@
 namespace nimbrel::jbig2 {
 namespace {
 
+constexpr int64_t costOfNumber = 5 * cost::run;
+
 struct Flags {
     explicit Flags(uint16_t bits)
         : isHuffman(bits & 1),
@@ -118,7 +120,7 @@ private:
             } else {
                 add(decodeSymbol(width));
             }
-            spendWork(cost::run);
+            spendWork(costOfNumber);
         }
         if (collectiveBits_) splitCollectiveBitmap(widths);
         if (dictionary_.made.size() == before) idleSteps_.add();
@@ -176,6 +178,7 @@ private:
     void exportSymbols() {
         bool isExported = false;
         for (size_t index = 0; index < symbols_.size(); isExported = !isExported) {
+            spendWork(costOfNumber);
             const int64_t run = reader_->readNumber(Field::ExportRun);
             require(run >= 0 && uint64_t(run) <= symbols_.size() - index, error::BadObject);
             if (run == 0) idleSteps_.add();
