@@ -44,7 +44,7 @@ GlyphText alone(std::u16string_view text) {
 }
 
 /// In a run of East Asian text, kana and the like stand alone as ideographs do. Its Latin words stay whole.
-bool standsAlone(char16_t unit, bool inCJK) { return inCJK ? isEastAsian(unit) : isCJK(unit); }
+bool standsAlone(char16_t unit, bool inCJK) { return isCJK(unit) || (inCJK && isEastAsian(unit)); }
 
 /// Glyph names such as "a71" tell a character only in the fonts of dingbats; elsewhere they number the codes.
 std::u16string textOfGlyph(const QDFontRec& font, QUAtom glyph) {

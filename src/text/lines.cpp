@@ -28,7 +28,8 @@ bool shareLine(const QUFixedQuad& first, const QUFixedQuad& second, int64_t tole
 bool isNearAxis(int angle) { return angle % 90 <= 2 || angle % 90 >= 88; }
 int signOf(int64_t value) { return (value > 0) - (value < 0); }
 
-/// A gap beside an East Asian character stands for no space. One between two numbers in the same font does.
+/// A gap beside an East Asian character stands for no space, up to the width of one, as between the cells of a table.
+/// One between two numbers in the same font does.
 bool isSpacedFreely(const QDWordRec& word, const QDWordRec& next) {
     return word.firstRun().font->hasCMap &&
            (isEastAsian(word.characters.back().value) || isEastAsian(next.characters.front().value));
@@ -40,8 +41,8 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
 
     const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();
-    const double share = shareOfEm * word.firstRun().font->glyphScale;
-    const auto slackAlong = int64_t(word.style()->width * share), slackAcross = int64_t(word.style()->size * share);
+    const double scale = word.firstRun().font->glyphScale, em = word.firstRun().emOnPage() * scale;
+    const auto slackAlong = int64_t(em * shareOfEm), slackAcross = int64_t(word.style()->size * scale * shareOfEm);
     const bool onOneLine = (word.quads.size() == 1 || shareLine(word.quads.front(), last, slackAcross)) &&
                            shareLine(last, first, slackAcross);
     const uint16_t apart = onOneLine ? QDWordGapFollows : QDWordEndsLine;
@@ -56,8 +57,9 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
     if (!onOneLine && direction * (end - nextStart) > 2 * slackAlong) return QDWordEndsLine;
     if (isNearAxis(word.lastAngle) && distance(word.start.*across, next.start.*across) > 2 * slackAcross) return apart;
 
-    const bool touches = distance(end, nextStart) <= slackAlong || (start <= nextStart && nextStart <= end);
-    return touches || isSpacedFreely(word, next) ? 0 : apart;
+    const int64_t gap = distance(end, nextStart);
+    const bool touches = gap <= slackAlong || (start <= nextStart && nextStart <= end);
+    return touches || (double(gap) <= em && isSpacedFreely(word, next)) ? 0 : apart;
 }
 
 bool endsLine(const QDWordRec& word) { return (word.attributes | word.taggedAttributes) & QDWordEndsLine; }

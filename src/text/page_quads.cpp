@@ -19,7 +19,7 @@ QDPageQuad entryOf(QDWordRec& word) {
 }
 
 /// Stretches a quad up to the next one, if that is as high and lies a little further on.
-void closeGap(QUFixedQuad& quad, const QUFixedQuad& next, QUFixed emWidth) {
+void closeGap(QUFixedQuad& quad, const QUFixedQuad& next, double em) {
     auto& own = quad.points;
     const auto& other = next.points;
     for (const auto [along, across] : {horizontalAxes, verticalAxes}) {
@@ -28,7 +28,7 @@ void closeGap(QUFixedQuad& quad, const QUFixedQuad& next, QUFixed emWidth) {
         const QUFixed start = own[BottomStart].*along, end = own[BottomEnd].*along;
         const QUFixed nextStart = other[BottomStart].*along, nextEnd = other[BottomEnd].*along;
         const bool apart = distance(start, end) + distance(nextStart, nextEnd) < distance(start, nextEnd);
-        if (apart && distance(end, nextStart) < int64_t(emWidth) * 3 / 2) {
+        if (apart && distance(end, nextStart) < em * 3 / 2) {
             own[BottomEnd].*along = nextStart;
             own[TopEnd].*along = other[TopStart].*along;
         }
@@ -52,7 +52,8 @@ QDPageQuad* QDWordFinderGetPageQuads(QDWordFinder finder, int32_t page, int32_t*
         for (int32_t i = 0; i < wordCount; ++i) entries[i] = entryOf(words[i]);
         for (int32_t i = 0; i + 1 < wordCount; ++i)
             if (!entries[i].rotated && !entries[i + 1].rotated)
-                closeGap(entries[i].quads[entries[i].quadCount - 1], entries[i + 1].quads[0], words[i].style()->width);
+                closeGap(entries[i].quads[entries[i].quadCount - 1], entries[i + 1].quads[0],
+                         words[i].firstRun().emOnPage());
         if (count) *count = wordCount;
         return owner.release();
     });

@@ -46,12 +46,26 @@ double gapIn(const Step& step, const CollectedRun& run, const CollectedRun& prev
     return glyph == 0 ? gap / 2 : gap;
 }
 
+/// The text under a scan is mostly in a typewriter font, each word squeezed to the width that it has in the picture.
+bool isSqueezed(const CollectedRun& run) {
+    constexpr double tolerance = 0.02;
+    return std::abs(run.emOnPage() - run.style->size) > tolerance * run.style->size;
+}
+
 /// About half a space: most fonts have one of a quarter of an em, and those with wide spaces, such as typewriter fonts,
-/// one of 0.6 em or more.
+/// one of 0.6 em or more. Between squeezed words the spaces are those of the picture.
 double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
-    constexpr QUFixed gapsPerEm = 8, wideGapsPerEm = 3;
-    const bool hasWideSpaces = run.font->hasWideSpace && previous.font->hasWideSpace;
-    return previous.style->width / (hasWideSpaces ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
+    constexpr double gapsPerEm = 8, wideGapsPerEm = 3;
+    const bool hasWideSpaces = run.font->hasWideSpace && previous.font->hasWideSpace &&
+                               (run.continuesTextOf(previous) || !(isSqueezed(run) || isSqueezed(previous)));
+    return previous.emOnPage() / (hasWideSpaces ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
+}
+
+/// Whether their capitals share some height. A caption below a large number is near it, but not on its line.
+bool overlapInHeight(const Step& step, const CollectedRun& run, const CollectedRun& previous) {
+    constexpr double capitals = 0.7;  // em
+    const auto heightOf = [](const CollectedRun& r) { return capitals * r.style->size * r.font->glyphScale; };
+    return step.across < heightOf(previous) && -step.across < heightOf(run);
 }
 
 /// A step down in size, as into a subscript, excuses a gap of half as much again. The step back up gets the inverse.
@@ -64,7 +78,7 @@ double allowanceForResize(const CollectedRun& run, const CollectedRun& previous)
 /// Whether the run starts at least a narrow space further along the line, however high or low.
 bool leavesRoomForSpace(const Step& step, const CollectedRun& run, const CollectedRun& previous) {
     constexpr double narrowSpace = 0.14;  // em
-    const double width = std::max(previous.style->width, run.style->width) * run.font->glyphScale;
+    const double width = std::max(previous.emOnPage(), run.emOnPage()) * run.font->glyphScale;
     return step.along >= narrowSpace * width;
 }
 
@@ -95,6 +109,7 @@ bool startsNextLine(const CollectedRun& run, const CollectedRun& previous, const
 
 bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool allowResize) {
     const Step step = stepTo(run, previous);
+    if (!overlapInHeight(step, run, previous)) return false;
     const double excess = gapIn(step, run, previous) - widestGapInWord(run, previous);
     if (excess < 0) return true;
     return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(step, run, previous);

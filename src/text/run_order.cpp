@@ -30,14 +30,11 @@ QUFixed halfLineHeightOf(const CollectedRun& run, int angle) {
     return saturate(extent / 2);
 }
 
-/// Whether the run is the next string of the same operator, which has one array for the codes of all its strings, and
-/// starts where the one before it ends.
+/// Whether the run is the next string of the same operator, and starts where the one before it ends.
 bool continues(const CollectedRun& run, const CollectedRun& previous) {
     constexpr double leastSpace = 0.2;  // em
-    if (run.codes != previous.codes + previous.count || run.positions != previous.positions + previous.count)
-        return false;
-    return double(distance(run.positions[0], previous.endOfLastGlyph())) <=
-           leastSpace * QUFixedOne * run.font->glyphScale;
+    return run.continuesTextOf(previous) && double(distance(run.positions[0], previous.endOfLastGlyph())) <=
+                                                leastSpace * QUFixedOne * run.font->glyphScale;
 }
 
 /// The first runs, up to one that does not continue the one before it. Where texts overlap, as those of neighbouring

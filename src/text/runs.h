@@ -4,6 +4,7 @@
 #include <nimbrel/optional_content.h>
 #include <nimbrel/words.h>
 
+#include <cmath>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -63,6 +64,12 @@ struct CollectedRun {
     /// In composite fonts, with the spacing that follows it.
     QUFixed endOfLastGlyph() const { return font->isComposite ? end : endOfGlyph(count - 1); }
     QUFixedPoint pointAt(int32_t index) const { return mapPoint(matrix, positions[index]); }
+    /// The length of an em along the line, on the page. Runs of one style may be squeezed differently.
+    double emOnPage() const { return std::hypot(matrix.a, matrix.b); }
+    /// Whether it continues the text of the same operator, which has one array for the codes of all its strings.
+    bool continuesTextOf(const CollectedRun& previous) const {
+        return codes == previous.codes + previous.count && positions == previous.positions + previous.count;
+    }
 };
 
 /// The runs of one page, and all that they point to.

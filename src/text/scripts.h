@@ -24,11 +24,12 @@ constexpr bool isCJK(char16_t unit) {
     return isWithin(unit, 0x4E00, 0x9FFF) || isWithin(unit, 0xF000, 0xF0FF) || unit >= 0xFF00;
 }
 
-/// More widely: also kana, Hangul, the punctuation that goes with them, and the first units of the ideographs beyond
-/// the first 65536 characters.
+/// Kana, Hangul, ideographs, the punctuation that goes with them, and the first units of the ideographs beyond the
+/// first 65536 characters; no symbols.
 constexpr bool isEastAsian(char16_t unit) {
     const bool isCompatibilityForm = isWithin(unit, 0xF900, 0xFAFF) || isWithin(unit, 0xFE30, 0xFE4F);
-    return isWithin(unit, 0x2E80, 0xD7FF) || isWithin(unit, 0xD840, 0xD8BF) || isCompatibilityForm || isCJK(unit);
+    const bool isWideForm = isWithin(unit, 0xFF00, 0xFFEF);
+    return isWithin(unit, 0x2E80, 0xD7FF) || isWithin(unit, 0xD840, 0xD8BF) || isCompatibilityForm || isWideForm;
 }
 
 /// From the en quad to the zero-width space.

@@ -45,26 +45,30 @@ TEST(WordFinding, TellsKerningFromGaps) {
     const std::string spacelessFont = font("W", "X",
                                            "/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[480 560]"
                                            "/FontDescriptor<</Flags 32/MissingWidth 500>>");
-    expectWords({.fonts = bitmapFont + bareFont + tinyFont + spacelessFont +
-                          font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
-                {
-                    {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
-                    {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
-                    {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "ab ba\n"},
-                    {"a bitmap font spaced by character", show("/T 0.1 Tf 3 Tc(ab)Tj"), "a b\n"},
-                    {"a font without a space", show("/W 10 Tf[(a)-300(b)]TJ"), "a b\n"},
-                    {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
-                    {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
-                    {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
-                    {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
-                    {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
-                    {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
-                    {"a letter that stands lower", show("/H 10 Tf(T)Tj -3.3 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
-                    {"a narrow space after an index", show("/H 6 Tf 3 Ts(2)Tj/H 10 Tf 0 Ts[-150(The)]TJ"), "2 The\n"},
-                    {"a space between a wide and a narrow font", show("(avec)Tj/H 10 Tf 27 0 Td(and)Tj"), "avec and\n"},
-                    {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
-                    {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
-                });
+    expectWords(
+        {.fonts =
+             bitmapFont + bareFont + tinyFont + spacelessFont + font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
+        {
+            {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
+            {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
+            {"a bitmap font", show("/T 0.1 Tf[(a)-2000(b)-30000(ba)]TJ"), "ab ba\n"},
+            {"a bitmap font spaced by character", show("/T 0.1 Tf 3 Tc(ab)Tj"), "a b\n"},
+            {"a font without a space", show("/W 10 Tf[(a)-300(b)]TJ"), "a b\n"},
+            {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
+            {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
+            {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
+            {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
+            {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
+            {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
+            {"a letter that stands lower", show("/H 10 Tf(T)Tj -3.3 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
+            {"a narrow space after an index", show("/H 6 Tf 3 Ts(2)Tj/H 10 Tf 0 Ts[-150(The)]TJ"), "2 The\n"},
+            {"a space between a wide and a narrow font", show("(avec)Tj/H 10 Tf 27 0 Td(and)Tj"), "avec and\n"},
+            {"words under a scan", show("90 Tz(so)Tj 70 Tz 12.6 0 Td(of)Tj 80 Tz 10.4 0 Td(the)Tj"), "so of the\n"},
+            {"squeezed and spaced letters", show("70 Tz 2.5 Tc(of)Tj"), "of\n"},
+            {"a caption below a number", show("/H 40 Tf(7)Tj/H 8 Tf 22 -10 Td(orders)Tj"), "7 orders\n"},
+            {"lines", show("(one two)Tj 0 -12 Td(three)Tj"), "one two\nthree\n"},
+            {"a turn", show("(flat)Tj 0 1 -1 0 60 100 Tm(up high)Tj"), "flat\nup high\n"},
+        });
 }
 
 TEST(WordFinding, PutsAccentsOnTheLettersBelowThem) {
@@ -177,7 +181,7 @@ TEST(WordFinding, ReadsCompositeFonts) {
                   compositeFont("P", "Japan1", "/Encoding/90pv-RKSJ-H"),
          .extra = {toUnicode("<0000><FFFF>",
                              "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3> "
-                             "<0006><0031> <0007><0032>"),
+                             "<0006><0031> <0007><0032> <0008><F0B7>"),
                    stream("", "/Identity-H usecmap")}},
         {
             {"a map", show("/I 10 Tf[<0001 0002 0003 0001>-400<0001>]TJ"), "afi a a\n"},
@@ -185,6 +189,8 @@ TEST(WordFinding, ReadsCompositeFonts) {
             {"Arabic forms", show("/I 10 Tf<0004 0005>Tj"), "\u0633\u0644\u0627\n"},
             {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
             {"Unicode codes", show("/U 10 Tf<65E5 00E9>Tj/K 10 Tf 0 -20 Td<D55C AE00>Tj"), "日|é\n한글\n"},
+            {"cells of a table", show("/J 10 Tf[<33 8C8E>-1100<3238>]TJ"), "3|月 28\n"},
+            {"a private bullet", show("/I 10 Tf[<0008>-500<0001>]TJ"), "\uF0B7 a\n"},
             {"a surrogate pair", show("/U 10 Tf<65E5 D842DF9F>Tj"), "日|\U00020B9F\n"},
             {"beyond the code page", show("/G 10 Tf<0022 0023>Tj"), "AB\n"},
             {"characters that the code page lacks", show("/E 10 Tf<C6A1>Tj/B 10 Tf<A8BF>Tj"), "①ǹ\n"},
