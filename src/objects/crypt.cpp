@@ -36,17 +36,17 @@ void setCryptProvider(CryptProvider* provider) { installedProvider = provider; }
 
 CryptProvider* cryptProvider() { return installedProvider; }
 
-CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, bool explicitFilter) {
+CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode) {
     const DocLock lock(doc->lock);
     const CryptState& state = mode == CryptMode::Read ? doc->fileCrypt : doc->saveCrypt;
     if (!state.active()) return nullptr;
     CryptProvider* provider = cryptProvider();
     require(provider || state.key.empty(), error::EncryptionUnsupported);
-    return provider ? provider->newContext(doc, state, object, mode, explicitFilter) : nullptr;
+    return provider ? provider->newContext(doc, state, object, mode) : nullptr;
 }
 
-CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target, bool explicitFilter) {
-    CryptContextPtr cipher = QabCryptContextNew(doc, object, mode, explicitFilter);
+CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target) {
+    CryptContextPtr cipher = QabCryptContextNew(doc, object, mode);
     return cipher && cipher->select(target) ? std::move(cipher) : nullptr;
 }
 

@@ -86,10 +86,9 @@ class CryptProvider {
 public:
     virtual ~CryptProvider() = default;
 
-    /// Called under the document's lock for a state that has a key or an enabled configuration. Null if
-    /// the object is not enciphered. `explicitFilter` is set for data behind a Crypt filter.
-    virtual CryptContextPtr newContext(QabDoc doc, const CryptState& state, ObjectId object, CryptMode mode,
-                                       bool explicitFilter) = 0;
+    /// Called under the document's lock for a state that has a key or an enabled configuration. Null if the object is
+    /// not enciphered.
+    virtual CryptContextPtr newContext(QabDoc doc, const CryptState& state, ObjectId object, CryptMode mode) = 0;
 
     /// Whether data behind the Crypt filter of that Name may be read.
     virtual bool authorizesFilter(QabDoc doc, QUAtom name) = 0;
@@ -103,11 +102,10 @@ void setCryptProvider(CryptProvider* provider);
 CryptProvider* cryptProvider();
 
 /// The cipher of one object; null if it is not enciphered. Throws if there is a key but no provider.
-CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode, bool explicitFilter = false);
+CryptContextPtr QabCryptContextNew(QabDoc doc, ObjectId object, CryptMode mode);
 
 /// The cipher of one object, with `target` selected; null if such data are in the clear.
-CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target,
-                               bool explicitFilter = false);
+CryptContextPtr selectedCipher(QabDoc doc, ObjectId object, CryptMode mode, CryptTarget target);
 
 /// Whether these are the entries of a signature, whose Contents are never enciphered (ISO 32000-2, 7.6.2).
 bool isSignature(std::span<const DictPair> entries);

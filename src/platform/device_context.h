@@ -19,7 +19,8 @@ struct DevicePoint {
     bool operator==(const DevicePoint&) const = default;
 };
 
-/// Figures of lines and cubic curves. Those that are drawn on a context have whole pixels as coordinates.
+/// Figures of lines and cubic curves. Those that are drawn on a context have whole pixels as coordinates, but for what
+/// a wide pen strokes.
 struct DevicePath {
     /// Each takes one point, but for Curve, which takes three, and Close, which takes none.
     enum class Verb : uint8_t { Move, Line, Curve, Close };

@@ -91,12 +91,12 @@ private:
 /// Most objects hold no string, so nothing is derived until a target is selected.
 class ObjectCipher final : public QabCryptContext {
 public:
-    ObjectCipher(const CryptState& state, ObjectId object, CryptMode mode, bool explicitFilter)
+    ObjectCipher(const CryptState& state, ObjectId object, CryptMode mode)
         : fileKey_(state.key),
           config_(state.config),
           object_(object),
           mode_(mode),
-          usesFileKey_(state.key.size() == keyLength256 || (explicitFilter && config_.embeddedFileFilterGiven)) {}
+          usesFileKey_(state.key.size() == keyLength256) {}
 
     bool select(CryptTarget target) override {
         const CryptFilter& filter = config_.filterFor(target);
@@ -175,8 +175,8 @@ private:
 
 }  // namespace
 
-CryptContextPtr newObjectCipher(const CryptState& state, ObjectId object, CryptMode mode, bool explicitFilter) {
-    return state.key.empty() ? nullptr : std::make_unique<ObjectCipher>(state, object, mode, explicitFilter);
+CryptContextPtr newObjectCipher(const CryptState& state, ObjectId object, CryptMode mode) {
+    return state.key.empty() ? nullptr : std::make_unique<ObjectCipher>(state, object, mode);
 }
 
 }  // namespace nimbrel

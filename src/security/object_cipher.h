@@ -6,6 +6,6 @@
 namespace nimbrel {
 
 /// Null without a file key. In write mode, selecting a target whose filter is not Identity throws if no cipher fits it.
-CryptContextPtr newObjectCipher(const CryptState& state, ObjectId object, CryptMode mode, bool explicitFilter);
+CryptContextPtr newObjectCipher(const CryptState& state, ObjectId object, CryptMode mode);
 
 }  // namespace nimbrel

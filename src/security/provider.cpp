@@ -17,14 +17,13 @@ CryptContextPtr newRightsManagementCipher(QDDoc doc, ObjectId object, CryptMode 
 }
 
 class HandlerCryptProvider final : public CryptProvider {
-    CryptContextPtr newContext(QabDoc objects, const CryptState& state, ObjectId object, CryptMode mode,
-                               bool explicitFilter) override {
+    CryptContextPtr newContext(QabDoc objects, const CryptState& state, ObjectId object, CryptMode mode) override {
         const QDDoc doc = QabDocGetClientDoc(objects);
         // The protected file system has decrypted its files already.
         if (mode == CryptMode::Read && doc && QDDocIsRUruFile(doc)) return nullptr;
         const QUAtom handler = mode == CryptMode::Read ? QDDocGetCryptHandler(doc) : QDDocGetNewCryptHandler(doc);
         if (handler == rightsManagementHandler()) return newRightsManagementCipher(doc, object, mode);
-        return newObjectCipher(state, object, mode, explicitFilter);
+        return newObjectCipher(state, object, mode);
     }
 
     bool authorizesFilter(QabDoc objects, QUAtom name) override {

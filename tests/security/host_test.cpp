@@ -85,27 +85,6 @@ TEST(Prompts, UnlockAttachmentsThatAloneAreEncrypted) {
     }
 }
 
-TEST(Prompts, UnlockAttachmentsUnderTheFileKeyItself) {
-    const SecretFile file;
-    DocPtr original = openWith(file.input());
-    protect(original, aes128).embeddedFilesOnly = true;
-    saveTo(original, file.output(), QDSaveFull);
-
-    // Earlier versions wrote them so.
-    const QabObj attached = attachmentStreamOf(original);
-    const Bytes clear = openStream(attached, QabOpenCryptFilterOnly)->readAll();
-    const CryptContextPtr cipher = selectedCipher(original->objects, {}, CryptMode::Read, CryptTarget::EmbeddedFile,
-                                                  /*explicitFilter=*/true);
-    Bytes former;
-    cipher->encrypt(clear, /*lastPiece=*/true, former);
-    const std::string saved = readFile(file.output());
-    std::ofstream(file.input()) << std::string(saved).replace(QabStreamPos(attached), former.size(), asText(former));
-    original.reset();
-
-    const Viewer viewer({"user"});
-    expectSecrets(openWith(file.input()));
-}
-
 TEST(Prompts, LetTheOwnerChooseNewSettings) {
     const SecretFile file("'' owner 128 --");
     const DocPtr doc = openWith(file.input());

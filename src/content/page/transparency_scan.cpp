@@ -42,7 +42,7 @@ private:
 
 bool isTranslucent(QabObj dict, QUAtom key) {
     const QUFixed alpha = getFixed(dict, key).value_or(QUFixedOne);
-    return alpha >= 0 && alpha < QUFixedOne;
+    return alpha < QUFixedOne;
 }
 
 bool hasSoftMask(QabObj dict) { return has(dict, atom::SMask) && getName(dict, atom::SMask) != atom::None; }

@@ -19,8 +19,9 @@ int16_t inheritedRotation(QabObj dict) {
     return reducedRotation(int16_t(asInt(QDDictGetInherited(dict, atom::Rotate)).value_or(0)));
 }
 
+/// Fewer than four numbers are no box.
 std::optional<QUFixedRect> asBox(QabObj array) {
-    if (!isArray(array)) return std::nullopt;
+    if (!isArray(array) || lengthOf(array) < 4) return std::nullopt;
     QUFixedRect box{};
     QDArrayToFixedRect(array, &box);
     return box;

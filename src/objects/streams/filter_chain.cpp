@@ -145,35 +145,6 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms,
     return openBytes(std::move(page->pixels));
 }
 
-/// How far the last block of a stream is padded as AES data are, if this is the right cipher for them; or else 0.
-size_t paddingUnder(const CryptContextPtr& cipher, QabObj stream) {
-    constexpr size_t blockSize = 16;
-    const size_t length = std::max(getInt(stream, atom::Length).value_or(0), 0) / blockSize * blockSize;
-    if (!cipher || length < 2 * blockSize) return 0;
-    const QabStreamSource source = QabStreamGetSource(stream);
-    // The block before it serves as its initial value.
-    std::array<uint8_t, 2 * blockSize> end{};
-    readFileAt(source.file, source.position + length - end.size(), end);
-    cipher->decrypt(end, end.size(), /*lastPiece=*/false);
-    const auto block = std::span(end).first(blockSize);
-    const size_t padding = block.back();
-    return padding <= blockSize && size_t(std::ranges::count(block.last(padding), padding)) == padding ? padding : 0;
-}
-
-/// The cipher of a stream behind a Crypt filter; null if it is in the clear.
-CryptContextPtr cipherBehindFilter(QabObj stream) {
-    const QabDoc doc = QabObjGetDocOrNull(stream);
-    const auto cipher = [&, owner = QabStreamGetSource(stream).keyOwner](bool underFileKey) {
-        return selectedCipher(doc, owner, CryptMode::Read, CryptTarget::EmbeddedFile, underFileKey);
-    };
-    // Earlier versions of this library wrote such streams under the file key itself. Only the padding tells, and under
-    // the wrong key it is hardly ever long.
-    QabCryptConfig config;
-    QabCryptConfigParse(trailerOf(doc).encrypt, config);
-    const bool mayBeOld = config.embeddedFileFilterGiven && config.embeddedFiles.method == atom::AESV2;
-    return cipher(mayBeOld && paddingUnder(cipher(true), stream) > paddingUnder(cipher(false), stream));
-}
-
 StreamPtr openDecryptor(StreamPtr source, QabObj stream, QabObj parms) {
     const QUAtom name = getName(parms, atom::Name).value_or(atom::Identity);
     if (name == atom::Identity || !isStream(stream)) return source;
@@ -181,7 +152,8 @@ StreamPtr openDecryptor(StreamPtr source, QabObj stream, QabObj parms) {
 
     CryptProvider* const provider = cryptProvider();
     if (provider && !provider->authorizesFilter(QabObjGetDocOrNull(stream), name)) return nullptr;
-    CryptContextPtr cipher = cipherBehindFilter(stream);
+    CryptContextPtr cipher = selectedCipher(QabObjGetDocOrNull(stream), QabStreamGetSource(stream).keyOwner,
+                                            CryptMode::Read, CryptTarget::EmbeddedFile);
     return cipher ? QUFilterOpenCrypt(std::move(source), std::move(cipher)) : std::move(source);
 }
 

@@ -32,8 +32,8 @@ bool isLine(std::span<const YRipPathElem> elements) {
 
 class ShapeBuilder {
 public:
-    ShapeBuilder(const FloatMatrix& ctm, bool growsRectangles)
-        : ctm_(Affine::from(ctm)), growsRectangles_(growsRectangles) {}
+    ShapeBuilder(const FloatMatrix& ctm, bool growsRectangles, bool rounds)
+        : ctm_(Affine::from(ctm)), growsRectangles_(growsRectangles), rounds_(rounds) {}
 
     void add(std::span<const YRipPathElem> elements, bool closed) {
         if (elements.empty()) return;
@@ -55,7 +55,10 @@ public:
     DevicePath shape;
 
 private:
-    DevicePoint onDevice(FloatPoint point) const { return nearestPixel(ctm_.map(point)); }
+    DevicePoint onDevice(FloatPoint point) const {
+        const FloatPoint exact = ctm_.map(point);
+        return rounds_ ? nearestPixel(exact) : DevicePoint{exact.x, exact.y};
+    }
 
     bool addRectangle(std::span<const YRipPathElem> elements) {
         const bool returns = elements.size() == cornerCount + 1 && elements.back().end == elements.front().end;
@@ -78,7 +81,7 @@ private:
     }
 
     Affine ctm_;
-    bool growsRectangles_;
+    bool growsRectangles_, rounds_;
 };
 
 }  // namespace
@@ -122,7 +125,7 @@ void widenThinParts(YRipPath& path, const FloatMatrix& ctm, bool paintsTouchedPi
 
 DevicePath YRipPathToDevice(const YRipPath& path, const FloatMatrix& ctm, ShapeUse use) {
     // In any other path a rectangle may be a hole, which would eat what is around it.
-    ShapeBuilder builder(ctm, use == ShapeUse::Area && path.subpaths.size() == 1);
+    ShapeBuilder builder(ctm, use == ShapeUse::Area && path.subpaths.size() == 1, use != ShapeUse::Curve);
     if (path.finite)
         for (const YRipSubpath& subpath : path.subpaths) builder.add(path.elementsOf(subpath), subpath.closed);
     return std::move(builder.shape);

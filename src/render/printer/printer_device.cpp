@@ -43,7 +43,7 @@ public:
     }
 
     void strokePath(const DevicePath& path, const DevicePen& pen, PackedPixel pixel) override {
-        context_.strokePath(wholePixels(path), pen, contextColor(pixel));
+        context_.strokePath(path, pen, contextColor(pixel));
     }
 
     void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) override {

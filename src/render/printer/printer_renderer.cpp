@@ -33,6 +33,20 @@ bool isNearlyUniform(const FloatMatrix& ctm, double deviceWidth) {
            std::abs(std::abs(ctm.b) - std::abs(ctm.c)) * deviceWidth < tolerance;
 }
 
+/// Such lines stay as they are when their points move to whole pixels.
+bool runsAlongAxes(const YRipPath& path, const FloatMatrix& ctm) {
+    const Affine toDevice = Affine::from(ctm);
+    const auto isStraight = [&](std::span<const YRipPathElem> elements) {
+        for (size_t i = 1; i < elements.size(); ++i) {
+            const FloatPoint step = toDevice.mapVector(elements[i].end - elements[i - 1].end);
+            if (elements[i].isCurve || std::min(std::abs(step.x), std::abs(step.y)) > 0.5F) return false;
+        }
+        return true;
+    };
+    return std::ranges::all_of(path.subpaths,
+                               [&](const YRipSubpath& subpath) { return isStraight(path.elementsOf(subpath)); });
+}
+
 /// A dashed hairline has round caps, and starts with a whole dash.
 DevicePen dashedHairline(const StrokeState& state) {
     DevicePen pen{.cap = int32_t(LineCap::Round), .join = int32_t(LineJoin::Round)};
@@ -117,12 +131,22 @@ void PrinterRenderer::paintStroke() {
     const double width = YRipDeviceLineWidth(state, state.lineWidth);
     const bool isSolid = YRipDashIsInvisible(state, params.antialias);
     const bool isDashedHairline = !isSolid && width == 0 && state.dashPhase == 0;
-    if (isDashedHairline || (isSolid && (width <= 1 || isNearlyUniform(state.ctm, width))))
-        printer_.strokePath(YRipPathToDevice(path, state.ctm, ShapeUse::Line),
-                            isDashedHairline ? dashedHairline(state) : solidPen(state, width),
-                            pixelOf(state.strokePaint));
-    else
+    const bool isUpright = runsAlongAxes(path, state.ctm);
+    const auto strokeWith = [&](const DevicePen& pen, const DevicePath& shape) {
+        printer_.strokePath(shape, pen, pixelOf(state.strokePaint));
+    };
+    if (isSolid && (width <= 1 || (isUpright && isNearlyUniform(state.ctm, width)))) {
+        strokeWith(solidPen(state, width), YRipPathToDevice(path, state.ctm, ShapeUse::Line));
+    } else if (isSolid && isNearlyUniform(state.ctm, width)) {
+        const DevicePen pen = solidPen(state, width);
+        // One of odd width runs over the middles of pixels.
+        const FloatMatrix middles{1, 0, 0, 1, pen.width % 2 * -0.5F, pen.width % 2 * -0.5F};
+        strokeWith(pen, YRipPathToDevice(path, state.ctm.then(middles), ShapeUse::Curve));
+    } else if (isDashedHairline && isUpright) {
+        strokeWith(dashedHairline(state), YRipPathToDevice(path, state.ctm, ShapeUse::Line));
+    } else {
         strokeOutline(state, width);
+    }
 }
 
 void PrinterRenderer::strokeOutline(StrokeState pen, double deviceWidth) {
