@@ -8,6 +8,7 @@ int main(int argc, char** argv) {
     benchmark::Initialize(&argc, argv);
     if (CoreLibInit(nimbrel::test::resourceFolder().c_str()) != 0) return 1;
     const nimbrel::LibraryFrame errorsThrow;
+    const nimbrel::HostTurn callsHaveTheirOwnBounds;
     benchmark::RunSpecifiedBenchmarks();
     return CoreLibFin();
 }

@@ -38,6 +38,7 @@ test::Objects pagesOfText() {
 
 void drawShareOf(QDDoc doc, int worker) {
     const LibraryFrame errorsThrow;
+    const HostTurn callsHaveTheirOwnBounds;
     for (int i = worker; i < pageCount; i += workers) {
         const PagePtr page = acquirePage(doc, i);
         test::Picture(page.get()).draw(page.get());

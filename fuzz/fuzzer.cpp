@@ -59,7 +59,7 @@ void rewriteContent(QDDoc doc, int32_t pageNumber) {
     // What the library has written it can read, unless that is too much.
     const QUErrorCode code =
         attempt([&] { QDEContentParse(get(page->object, atom::Contents), QDPageGetQabResources(page.get())); });
-    if (code != 0 && code != error::TooComplex) std::abort();
+    if (code != 0 && !isBound(code)) std::abort();
 }
 
 }  // namespace nimbrel::test

@@ -1,14 +1,13 @@
 // The input is JBIG2 data as an image holds them. What the decoder makes of them must come back from our encoder.
 #include <cstdlib>
 
+#include "common/small_bounds.h"
 #include "filters/jbig2.h"
 #include "fuzzer.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
 
-constexpr int64_t mostWork = 1'000'000;
 constexpr size_t mostEncodedBytes = 1 << 12;
 
 void expectRoundTrip(const Jbig2Page& page) {
@@ -23,7 +22,8 @@ void expectRoundTrip(const Jbig2Page& page) {
 }  // namespace
 
 void fuzz(ByteView input) {
-    const WorkBudget budget(mostWork);
+    const SmallBounds bounds({.milliseconds = 1000});
+    boundThisCall();
     MemoryStream data(input);
     const auto page = decodeJbig2Page(data, nullptr);
     if (page && page->pixels.size() <= mostEncodedBytes) expectRoundTrip(*page);

@@ -3,7 +3,6 @@
 
 #include "assembly/clean_up.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
@@ -12,8 +11,8 @@
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/plugins/notifications.h"
-#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -30,13 +29,14 @@ void removeThreadsWithoutBeads(QDDoc doc) {
 
 /// Looks all of them up before anything changes, and fails for a tree so deep that taking them out would never end.
 std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
-    constexpr int64_t costOfAncestor = 500;
-    const UncheckedBudget budget(workAllowedFor(doc->objects));
+    constexpr int64_t timePerAncestor = 500;  // nanoseconds
+    int64_t ancestors = 0;
     std::vector<QabObj> pages;
     for (int32_t number = first; number <= last; ++number) {
         const QabObj page = QDDocGetPageObjByNum(doc, number);
         require(isDict(page), error::BadRoot);
-        spendWork(std::ssize(ancestorsOf(page)) * costOfAncestor);
+        ancestors += std::ssize(ancestorsOf(page));
+        requireTime(ancestors * timePerAncestor);
         pages.push_back(page);
     }
     return pages;
@@ -46,6 +46,7 @@ void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
     PageTreeEdit edit(doc);
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
     const std::vector<QabObj> annots = cleanUp.annotationsLeavingWith(pages);
+    const Uninterrupted deletion;
     for (const QabObj page : pages) noteOrphans(doc, QDDictGetInherited(page, atom::Resources));
     QDPageTreeUnlink(pages);
     for (const QabObj page : pages) QDPageDiscardQDEContent(doc, page);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -13,7 +13,7 @@ namespace {
 /// Fields may share a name or an array of kids, whose names are then read again for each.
 void payForName(std::string_view name) {
     constexpr int64_t bytesOfEntry = 64;
-    spendWork((bytesOfEntry + std::ssize(name)) * cost::heldByte);
+    takeMemory(bytesOfEntry + std::ssize(name));
 }
 
 }  // namespace

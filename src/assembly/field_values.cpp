@@ -8,10 +8,10 @@
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "objects/copy.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -62,7 +62,7 @@ void QDWidgetSetOnStateName(QabObj widget, QUAtom name) {
         if (isDict(value)) {
             const std::vector<DictPair> oldStates = pairsOf(value);
             constexpr int64_t bytesOfState = 64;
-            spendWork(std::ssize(oldStates) * bytesOfState * cost::heldByte);
+            takeMemory(std::ssize(oldStates) * bytesOfState);
             states = makeDict(objects);
             bool isRenamed = false;
             for (const DictPair& state : oldStates) {
@@ -113,7 +113,7 @@ std::string QDWidgetGetExportValue(QabObj widget) {
 
 size_t QDOptFindString(QabObj options, std::string_view text) {
     for (size_t index = 0, count = lengthOf(options); index < count; ++index) {
-        spendWork(cost::objectMember);
+        checkTime();
         if (asString(at(options, index)) == text) return index;
     }
     return 0;
@@ -130,7 +130,7 @@ std::optional<size_t> kidSelectedBy(QabObj field, QUAtom key, size_t kidCount) {
     const auto state = asName(QDDictGetInherited(field, key));
     const QabObj kids = get(field, atom::Kids);
     for (size_t kid = 0; kid < kidCount && state && state != atom::Off; ++kid) {
-        spendWork(cost::objectMember);
+        checkTime();
         if (QDWidgetGetOnState(at(kids, kid)) == state) return kid;
     }
     return std::nullopt;
@@ -170,7 +170,7 @@ void QDFieldBuildOpt(QabObj field, const FieldType& type) {
         const QabObj kid = at(kids, i);
         const std::string exported = QDWidgetGetExportValue(kid);
         constexpr int64_t bytesOfOption = 64;
-        spendWork((bytesOfOption + std::ssize(exported)) * cost::heldByte);
+        takeMemory(bytesOfOption + std::ssize(exported));
         append(options, makeString(objects, exported));
         QabDictRemove(kid, atom::Opt);
         const QUAtom oldState = QDWidgetGetOnState(kid);
@@ -230,9 +230,7 @@ bool isFieldAction(const DictPair& action) {
     return action.key == atom::K || action.key == atom::F || action.key == atom::V || action.key == atom::C;
 }
 
-void payForActions(const std::vector<DictPair>& actions) {
-    spendWork(int64_t(actions.size() * sizeof(DictPair)) * cost::heldByte);
-}
+void payForActions(const std::vector<DictPair>& actions) { takeMemory(int64_t(actions.size() * sizeof(DictPair))); }
 
 /// Copies the actions of a widget and of its field, which may both have some.
 QabObj copyActions(QDCopyTable& copies, QabDoc objects, QabObj widget) {

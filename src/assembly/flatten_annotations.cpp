@@ -9,7 +9,6 @@
 #include "document/document.h"
 #include "document/entries.h"
 #include "document/number_arrays.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_namer.h"
 #include "document/resources/resource_parts.h"
@@ -20,6 +19,7 @@
 #include "features/annotations/movie_appearance.h"
 #include "objects/copy.h"
 #include "objects/write/operator_writer.h"
+#include "support/call_bounds.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -53,7 +53,7 @@ std::optional<FloatMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotat
 
 /// How many q of the page's content have no Q. Nothing when a fault in the content would hide what follows it.
 std::optional<size_t> countOpenSaves(QDPage page) {
-    const WorkBudget budget(workAllowedFor(page->doc->objects));
+    const LossWatch losses;
     size_t open = 0;
     const QUErrorCode fault = attempt([&] {
         int openBrackets = 0;
@@ -71,7 +71,7 @@ std::optional<size_t> countOpenSaves(QDPage page) {
         const PlayResult result = QDContentContext(contentSourceOf(page), drawNothing).execute();
         require(openBrackets <= 0 && result == PlayResult::Finished, error::InvalidObject);
     });
-    budget.check();
+    losses.check();
     return fault == 0 ? std::optional(open) : std::nullopt;
 }
 

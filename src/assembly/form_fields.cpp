@@ -7,11 +7,11 @@
 #include "assembly/form_index.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/format.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -164,7 +164,7 @@ QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
 
 QabObj copyOfField(const QDCopyTable& copies, QabObj field) {
     for (const QabObj kid : elementsOf(get(field, atom::Kids))) {
-        spendWork(cost::objectMember);
+        checkTime();
         if (const QabObj copy = copies.find(kid); isDict(copy)) return copy;
     }
     return copies.find(field);
@@ -182,7 +182,7 @@ void QDDocMergeFormFields(Insertion& insertion) {
         FormMerger merger(insertion, index, formIndexOf(insertion.source));
         for (InsertedPage& page : insertion.pages) {
             for (InsertedWidget& widget : page.widgets) {
-                if (!hasWorkLeft()) return;
+                if (!hasTimeLeft()) return;
                 attempt([&] { merger.place(widget, page.isRepeated); });
             }
         }

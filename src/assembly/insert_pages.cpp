@@ -14,10 +14,10 @@
 #include "assembly/open_links.h"
 #include "assembly/page_copies.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/progress.h"
 #include "document/remote.h"
 #include "document/resources/resource_copies.h"
+#include "support/call_bounds.h"
 #include "support/files/waiting.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
@@ -46,7 +46,7 @@ bool copyPages(Insertion& insertion, const Progress& progress, const Companions&
 /// Everything that changes the destination. The form comes before the pages that show its widgets, and what describes
 /// the pages after them. Fails at the end if a bound has kept something from being brought along.
 bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const Companions& host) {
-    const WorkBudget budget(workAllowedFor(insertion.source->objects));
+    const LossWatch losses;
     QDDocStopRemoteBrowse(insertion.destination);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
@@ -74,7 +74,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
-    budget.check();
+    losses.check();
     resources.keep();
     formIndex.keep();
     return true;

@@ -5,8 +5,8 @@
 #include "document/entries.h"
 #include "features/layers/configurations.h"
 #include "features/layers/records.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -56,7 +56,7 @@ private:
 
     void QDOCMergeUsageApps(QabObj application) {
         // Any number of applications may share a list of groups.
-        spendWork(int64_t(lengthOf(get(application, atom::OCGs)) * sizeof(DictPair)) * cost::heldByte);
+        takeMemory(int64_t(lengthOf(get(application, atom::OCGs)) * sizeof(DictPair)));
         const std::optional<QUAtom> event = getName(application, "Event"_atom);
         const QabObj categories = makeArray(doc_), groups = makeArray(doc_);
         for (const QabObj category : elementsOf(get(application, "Category"_atom)))

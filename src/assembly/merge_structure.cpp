@@ -8,7 +8,7 @@
 #include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
 #include "features/structure/parent_tree.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -96,7 +96,7 @@ private:
             // The identifiers of the destination are its own.
             if (key == atom::K || key == atom::P || key == atom::ID) continue;
             // Elements may share a list of classes or references, but their copies do not.
-            spendWork(int64_t(lengthOf(value) * sizeof(DictPair)) * cost::heldByte);
+            takeMemory(int64_t(lengthOf(value) * sizeof(DictPair)));
             const QabObj copy = key == atom::C      ? classNames_.rename(doc_, value)
                                 : key == "Ref"_atom ? copyReferences(value)
                                                     : QDObjDeepCopy(copies_, value);

@@ -12,8 +12,8 @@
 #include "assembly/form_index.h"
 #include "assembly/page_copies.h"
 #include "document/trees/sorted_tree.h"
+#include "support/call_bounds.h"
 #include "support/text/pdf_text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -69,7 +69,7 @@ public:
         const QabObj array = makeArray(doc_);
         for (const QabObj target : elementsOf(targets)) {
             // Actions may share a long list.
-            spendWork(int64_t(sizeof(QabObj)) * cost::heldByte);
+            takeMemory(sizeof(QabObj));
             if (const QabObj member = copy(target); !isNull(member)) append(array, member);
         }
         return array;

@@ -8,7 +8,7 @@
 #include "document/pages/page_tree_edit.h"
 #include "document/resources/resource_parts.h"
 #include "edit/page_resources.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -196,7 +196,7 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
         const bool sharesAnnotations = !isRepeated && isArray(annots) && !annotationLists.insert(annots);
         insertion.pages.push_back({number, source, copy, isRepeated, sharesAnnotations,
                                    sharesAnnotations ? std::vector<InsertedWidget>() : QDPageCollectWidgets(source)});
-        spendWork(int64_t(insertion.pages.back().widgets.size() * sizeof(InsertedWidget)) * cost::heldByte);
+        takeMemory(int64_t(insertion.pages.back().widgets.size() * sizeof(InsertedWidget)));
     }
 }
 

@@ -4,7 +4,6 @@
 #include "assembly/clean_up.h"
 #include "assembly/merge_layers.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/progress.h"
@@ -14,6 +13,7 @@
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
+#include "support/call_bounds.h"
 #include "support/files/waiting.h"
 #include "support/plugins/notifications.h"
 
@@ -72,7 +72,7 @@ void replacePages(Replacement& replacement, const Progress& progress, QDCancelPr
     const int32_t progressStep = std::max(1, replacement.count / 100);
     for (int32_t done = 0; done < replacement.count; ++done) {
         if (isCancelled(cancel, cancelData)) return;
-        require(hasWorkLeft(), error::TooComplex);
+        checkTime();
         replacePage(replacement, replacement.offset(done));
         if ((done + 1) % progressStep == 0) progress.set(done + 1);
     }
@@ -112,7 +112,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
         const int32_t last = replacement.last(), sourceLast = replacement.sourceLast();
         runAnnounced([&] { Notify_PDDocWillReplacePages(doc, first, last, source, sourceFirst, sourceLast); },
                      [&] {
-                         const WorkBudget budget(workAllowedFor(source->objects));
+                         const LossWatch losses;
                          const Progress progress(monitor, monitorData, count);
                          QDDocStopRemoteBrowse(doc);
                          replacement.cleanUp.begin();
@@ -122,7 +122,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          });
                          replacement.resources.keep();
                          replacement.cleanUp.finish();
-                         budget.check();
+                         losses.check();
                      },
                      [&](QUErrorCode failure) {
                          Notify_PDDocDidReplacePages(doc, first, last, source, sourceFirst, sourceLast, failure);

@@ -9,6 +9,7 @@
 
 #include "colour/colour_transform.h"
 #include "objects/access.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -42,7 +43,7 @@ struct QCColorContext {
     std::unordered_map<ObjKey, std::unique_ptr<QCColorSpaceRec>> spaces;
 
     /// The embedded profiles by their bytes, so that repeated ones share their transforms.
-    std::unordered_map<std::string_view, std::shared_ptr<const std::vector<uint8_t>>> profiles;
+    std::unordered_map<std::string_view, std::shared_ptr<const Bytes>> profiles;
 
     mutable std::mutex lock;
 };

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "colour/colour_value.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -42,9 +43,9 @@ struct QCColorSpaceRec {
     std::array<float, 4> labRange{-100, 100, -100, 100};
 
     int32_t iccComponents = 0;
-    int32_t iccDeclaredComponents = 0;                       ///< N, which the profile may overrule
-    std::vector<float> iccRange;                             ///< a minimum and a maximum for each component
-    std::shared_ptr<const std::vector<uint8_t>> iccProfile;  ///< shared by the records whose profiles are identical
+    int32_t iccDeclaredComponents = 0;        ///< N, which the profile may overrule
+    std::vector<float> iccRange;              ///< a minimum and a maximum for each component
+    std::shared_ptr<const Bytes> iccProfile;  ///< shared by the records whose profiles are identical
     const QCColorSpaceRec* iccAlternate = nullptr;
     bool iccUnusable = false;  ///< colours are converted as those of `iccAlternate`
     bool iccIsLab = false;     ///< the profile takes Lab values
@@ -59,7 +60,7 @@ struct QCColorSpaceRec {
 
     const QCColorSpaceRec* indexedBase = nullptr;  ///< null when the array is malformed; all colours are then black
     int32_t hival = 0;
-    std::vector<uint8_t> lookup;  ///< hival + 1 colours of the base space
+    Bytes lookup;  ///< hival + 1 colours of the base space
 };
 
 /// The components of a colour in this space; 0 for null.

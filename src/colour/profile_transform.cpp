@@ -2,8 +2,8 @@
 
 #include "filters/colour_engine_memory.h"
 #include "platform/mapped_file.h"
+#include "support/call_bounds.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -90,7 +90,7 @@ void QCSharedTransform::Deleter::operator()(void* transform) const { cmsDeleteTr
 
 std::shared_ptr<const QCSharedTransform> QCSharedTransform::create(Profile source, Profile dest) {
     if (!source || !dest) return nullptr;
-    countWork(cost::colourTransform);
+    checkTime();
     // Optimising would resample the whole transform, which costs far more than the few colours of a page.
     Handle transform(cmsCreateTransformTHR(colourEngineContext(), source.handle_.get(), wordFormat(source),
                                            dest.handle_.get(), wordFormat(dest), INTENT_PERCEPTUAL,

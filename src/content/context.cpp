@@ -3,7 +3,7 @@
 #include "content/display_list/recorded_streams.h"
 #include "content/interpreter/machine.h"
 #include "platform/system.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -12,7 +12,7 @@ using enum PlayResult;
 AbortPoll::AbortPoll(QDCancelProc proc, void* data) : proc_(proc), data_(data), lastAsked_(QUGetTickCount()) {}
 
 bool AbortPoll::ask() {
-    aborted_ = aborted_ || (proc_ && proc_(data_));
+    aborted_ = aborted_ || (proc_ && callHost(proc_, data_));
     lastAsked_ = QUGetTickCount();
     return aborted_;
 }
@@ -70,7 +70,7 @@ PlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     const uint32_t start = QUGetTickCount();
     for (;;) {
         const DisplayElement& element = QDContentNextElement();
-        spendWork(cost::displayElement);
+        checkTime();
         const PlayResult result = player_.play(element);
         if (poll.aborted()) return Aborted;
         if (result != Unfinished) played_ = &element;
@@ -106,7 +106,7 @@ void QDContentContext::recordMore() {
 
 PlayResult QDContentContext::finish() {
     machine_.reset();
-    if (recording_ && keep_ && !hasMetBound()) {
+    if (recording_ && keep_ && !hasLost()) {
         recording_->analyse();
         keep_(list_);
     }
@@ -115,7 +115,7 @@ PlayResult QDContentContext::finish() {
 }
 
 PlayResult QDContentContext::outcome() const {
-    rememberBound(list_->error());
+    rememberLoss(list_->error());
     return list_->error() ? Failed : Finished;
 }
 

@@ -12,7 +12,7 @@
 #include "document/number_arrays.h"
 #include "geometry/public_types.h"
 #include "support/atoms.h"
-#include "support/held_memory.h"
+#include "support/counted_memory.h"
 
 namespace nimbrel {
 
@@ -135,15 +135,12 @@ public:
     /// How many states are saved.
     size_t depth() const { return states_.size() - 1; }
 
-    void push() {
-        payForGrowth(states_);
-        states_.push_back(current());
-    }
+    void push() { states_.push_back(current()); }
     /// Never pops the first state.
     void pop();
 
 private:
-    std::vector<QDContentGState> states_;
+    CountedVector<QDContentGState> states_;
 };
 
 /// From glyph space, in em, to the stream's default space, at a position on the current line.

@@ -1,13 +1,13 @@
 #include "content/nesting.h"
 
 #include "content/interpreter/content_data.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
 std::shared_ptr<const Bytes> NestingContext::contentOf(QabObj stream, bool isImage) {
-    spendWork(cost::contentStream);
+    checkTime();
     return decodedOnce(stream, isImage);
 }
 

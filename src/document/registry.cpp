@@ -107,6 +107,6 @@ void QDEnumDocs(QUBool (*proc)(QDDoc, void*), void* clientData) {
         const std::lock_guard lock(registry().lock);
         // The procedure may close documents that it has not been given yet.
         for (const QDDoc doc : openDocuments())
-            if (QDDocIsRegistered(doc) && !proc(doc, clientData)) break;
+            if (QDDocIsRegistered(doc) && !callHost(proc, doc, clientData)) break;
     });
 }

@@ -1,10 +1,10 @@
 // Rectangles, lines, paths, images and clips.
-#include "document/page_work.h"
 #include "document/resources/xobject.h"
 #include "drawing/painting.h"
 #include "edit/images/image.h"
 #include "edit/paths/path.h"
 #include "render/frontend/front.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -101,7 +101,9 @@ void VyrDrawImage(VyrDrawContext context, QDEImage image, const QUFixedMatrix* m
         auto& record = checked<QDEImageRec>(image);
         if (!context->renderer || !record.xobject || hasExternalData(record.xobject->object)) return;
         const QabObj stream = record.xobject->object;
-        const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(stream), context->surface.get()));
+        const YRipDevice& surface = *context->surface;
+        growBoundsWithPicture(int64_t{surface.width} * surface.height);
+        const LossWatch losses;
         const ForeignColors foreign(*context->renderer->colorContext, context->session.doc, {stream});
         // Only a stencil takes its colour from the state.
         const bool usesState = record.gstate && attributesOf(record).flags & QDEImageIsMask;
@@ -111,7 +113,7 @@ void VyrDrawImage(VyrDrawContext context, QDEImage image, const QUFixedMatrix* m
                          if (const ImageHandle rows = YRipFrontImageBegin(renderer, stream))
                              while (YRipFrontImageData(renderer, *rows)) continue;
                      });
-        budget.check();
+        losses.check();
     });
 }
 

@@ -8,7 +8,6 @@
 #include <iterator>
 
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "edit/content.h"
 #include "edit/guests.h"
@@ -18,6 +17,7 @@
 #include "edit/text/text.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
 
@@ -103,10 +103,10 @@ public:
 
     /// For a page that gets new resources.
     void handDownResources(QDPage page) {
-        const WorkBudget budget(workAllowedFor(page->doc->objects));
+        const LossWatch losses;
         ScopeExit askAgain([&] { haveResources_ = {}; });
         nimbrel::handDownResources(page->object, QDPageGetQabResources(page), haveResources_);
-        budget.check();
+        losses.check();
         askAgain.dismiss();
     }
 

@@ -8,8 +8,8 @@
 #include "document/entries.h"
 #include "objects/copy.h"
 #include "objects/document.h"
+#include "support/call_bounds.h"
 #include "support/files/read_watch.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -112,7 +112,7 @@ public:
         for (const char* name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"}) lender.lend(atom::ColorSpace, name);
         waiting_.push_back(obtainDict(stream, atom::Resources));
         require(!isPassing(failure), failure);
-        require(!hasMetBound(), error::TooComplex);
+        require(!hasLost(), error::TooComplex);
     }
 
     void finish() {

@@ -3,8 +3,8 @@
 
 #include "filters/dct.h"
 #include "filters/jpeg_error_trap.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 // This needs jpeglib.h first.
 #include <jerror.h>
@@ -74,7 +74,6 @@ public:
             codec_.progress = &scanCounter_;
             codec_.mem->max_memory_to_use = limit::bufferBytes;
             jpeg_read_header(&codec_, TRUE);
-            if (jpeg_has_multiple_scans(&codec_)) countWork(coefficientBytes() * costOfFreshByte);
             if (params.colorTransform && !codec_.saw_Adobe_marker) setColorTransform(*params.colorTransform);
             codec_.scale_num = 1;
             codec_.scale_denom = scale;
@@ -91,20 +90,11 @@ private:
     /// libjpeg needs no copy of its own when it is given room for a whole row of blocks.
     static constexpr size_t rowsAtOnce = 16;
 
-    /// Every page of it is taken from the system and given back.
-    static constexpr int64_t costOfFreshByte = 4;
-
-    /// libjpeg clears and keeps the coefficients of an image whose scans each hold a part of them.
-    int64_t coefficientBytes() const {
-        return int64_t{codec_.image_width} * codec_.image_height * codec_.num_components * sizeof(JCOEF);
-    }
-
     /// Called for each row of blocks of each scan.
     static void limitScans(j_common_ptr codec) {
         const jpeg_decompress_struct& image = *reinterpret_cast<j_decompress_ptr>(codec);
-        countWork(cost::plainRun(int64_t{image.image_width} * DCTSIZE * image.num_components));
-        if (image.input_scan_number <= limit::jpegScans && hasWorkLeft()) return;
-        rememberBound(error::TooComplex);
+        if (image.input_scan_number <= limit::jpegScans && hasTimeLeft()) return;
+        rememberLoss(error::TooComplex);
         codec->err->error_exit(codec);
     }
 

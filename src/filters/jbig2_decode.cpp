@@ -2,14 +2,10 @@
 
 #include "filters/jbig2.h"
 #include "jbig2/decode/decoder.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
-    // A few seconds. A sheet of A0 at 600 dpi takes less than one.
-    constexpr int64_t mostWork = 3'000'000'000;
-    const WorkBudget budget(mostWork);
     jbig2::Decoder decoder;
     if (globals) decoder.read(globals->readAll(limit::jbig2Bytes));
     decoder.read(data.readAll(limit::jbig2Bytes));

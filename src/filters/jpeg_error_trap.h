@@ -10,8 +10,8 @@
 #include <jerror.h>
 // clang-format on
 
+#include "support/call_bounds.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -23,7 +23,7 @@ public:
         jpeg_std_error(this);
         error_exit = [](j_common_ptr codec) {
             const int failure = codec->err->msg_code;
-            if (failure == JERR_OUT_OF_MEMORY || failure == JERR_NO_BACKING_STORE) rememberBound(error::OutOfMemory);
+            if (failure == JERR_OUT_OF_MEMORY || failure == JERR_NO_BACKING_STORE) rememberLoss(error::OutOfMemory);
             static_cast<JpegErrorTrap*>(codec->err)->abort();
         };
         output_message = [](j_common_ptr) {};

@@ -1,20 +1,23 @@
 // JPXDecode: from the components of a JPEG 2000 image to the interleaved rows that PDF expects.
+#include <numeric>
+
 #include "filters/colour_engine_memory.h"
 #include "filters/jpx.h"
 #include "filters/stage.h"
 #include "platform/jpeg2000.h"
 #include "platform/jpeg2000_demand.h"
 #include "platform/system.h"
+#include "support/call_bounds.h"
 #include "support/files/bounded_read.h"
 #include "support/limits.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
 
 using platform::JpxColourSpace;
 using platform::JpxComponent;
+using platform::JpxDemand;
 using platform::JpxImage;
 
 constexpr size_t rgbChannels = 3;
@@ -106,7 +109,7 @@ std::optional<ColourPlan> planFromProfile(ByteView bytes, size_t available) {
     const size_t inputs = isCmyk ? cmykChannels : rgbChannels;
     const Profile srgb(cmsCreate_sRGBProfileTHR(colourEngineContext()));
     if (inputs > available || !srgb) return std::nullopt;
-    countWork(cost::colourTransform);
+    checkTime();
     const cmsHTRANSFORM made =
         cmsCreateTransformTHR(colourEngineContext(), profile.get(), isCmyk ? TYPE_CMYK_8 : TYPE_RGB_8, srgb.get(),
                               TYPE_RGB_8, INTENT_PERCEPTUAL, 0);
@@ -126,48 +129,123 @@ ColourPlan planColour(const JpxImage& image, size_t available) {
     return {rgbChannels};
 }
 
+/// An image that is decoded in bands where all of it would take too much memory.
+class BandedImage {
+public:
+    BandedImage(Bytes data, bool appliesMapping, const JpxDemand& demand)
+        : data_(std::move(data)), appliesMapping_(appliesMapping), demand_(demand) {
+        const double most = double(limit::scaled(std::min<uint64_t>(limit::bufferBytes, callLimits.bytes)));
+        if (demand.bytes > most) chooseBands(most);
+        decode(demand.top);
+        if (isWhole()) data_ = {};
+    }
+
+    /// False for data that cannot be decoded.
+    bool isSound() const { return band_.has_value(); }
+
+    uint32_t width() const { return band_->width; }
+    uint32_t height() const { return isWhole() ? band_->height : reduced(demand_.bottom) - reduced(demand_.top); }
+
+    /// The band that is decoded. Its components are the same in all.
+    const JpxImage& band() const { return *band_; }
+
+    /// Makes the band the one that has a row of the image, and returns the number of the row in it.
+    uint32_t moveTo(uint32_t row) {
+        if (isWhole()) return row;
+        const uint32_t place = row + reduced(demand_.top);
+        if (place < band_->top || place - band_->top >= band_->height) {
+            uint32_t top = demand_.top;
+            while (reduced(bandAfter(top)) <= place) top = bandAfter(top);
+            checkTime();
+            decode(top);
+            require(isSound() && place - band_->top < band_->height, error::FileDamaged);
+        }
+        return place - band_->top;
+    }
+
+private:
+    bool isWhole() const { return bandHeight_ == 0; }
+    uint32_t reduced(uint32_t place) const { return platform::reducedPlace(place, demand_.halvings); }
+
+    /// Bands of whole tiles, if these are not too high. The others are decoded in parts.
+    void chooseBands(double mostBytes) {
+        constexpr double share = 0.25;  // The decoder has further buffers for a part of a tile.
+        constexpr uint32_t step = 1 << 8;
+        require(demand_.bytes - demand_.sampleBytes <= (1 - share) * mostBytes, error::TooComplex);
+        const uint32_t height = demand_.bottom - demand_.top;
+        const auto rows = uint32_t(height * (share * mostBytes / demand_.sampleBytes));
+        const uint32_t unit = demand_.tileHeight <= rows ? demand_.tileHeight : step;
+        require(rows >= unit, error::TooComplex);
+        bandHeight_ = rows / unit * unit;
+    }
+
+    uint32_t bandAfter(uint32_t top) const {
+        const uint64_t bands = (top - demand_.tileTop) / bandHeight_ + 1;
+        return uint32_t(std::min<uint64_t>(demand_.tileTop + bands * bandHeight_, demand_.bottom));
+    }
+
+    void decode(uint32_t top) {
+        band_.reset();
+        const platform::JpxBand band = isWhole() ? platform::JpxBand{} : platform::JpxBand{top, bandAfter(top)};
+        requireMemory(size_t(isWhole() ? demand_.bytes : double(limit::scaled(limit::bufferBytes))) + 1);
+        band_ = platform::decodeJpeg2000(data_, appliesMapping_, demand_.halvings, band);
+    }
+
+    Bytes data_;
+    bool appliesMapping_;
+    JpxDemand demand_;
+    uint32_t bandHeight_ = 0;  ///< 0 when it is decoded as a whole
+    std::optional<JpxImage> band_;
+};
+
 /// The rows of one component, at 8 bits.
 class PlaneStream final : public Stream {
 public:
-    PlaneStream(const JpxImage& image, const JpxComponent& component)
-        : image_(image), component_(component), row_(image.width) {}
+    PlaneStream(BandedImage& image, size_t component) : image_(image), component_(component), row_(image.width()) {}
 
 private:
     ByteView nextBlock() override {
-        if (nextRow_ == image_.height) return {};
-        storeSamples(image_, component_, nextRow_++, row_.data(), 1);
+        if (nextRow_ == image_.height()) return {};
+        const uint32_t y = image_.moveTo(nextRow_++);
+        storeSamples(image_.band(), image_.band().components[component_], y, row_.data(), 1);
         return row_;
     }
 
-    const JpxImage& image_;
-    JpxComponent component_;
+    BandedImage& image_;
+    size_t component_;
     Bytes row_;
     uint32_t nextRow_ = 0;
 };
 
 class Decoder final : public QUJpxDecoder {
 public:
-    Decoder(JpxImage image, const JpxOptions& options)
-        : image_(std::move(image)), bilevel_(options.bilevel), indexed_(options.indexed), colours_(image_.components) {
+    Decoder(BandedImage image, const JpxOptions& options)
+        : image_(std::move(image)),
+          bilevel_(options.bilevel),
+          indexed_(options.indexed),
+          colours_(image_.band().components.size()) {
+        std::iota(colours_.begin(), colours_.end(), 0);
         if (options.convertColour) chooseChannels(options.alpha);
     }
 
-    uint32_t width() const override { return image_.width; }
-    uint32_t height() const override { return image_.height; }
+    uint32_t width() const override { return image_.width(); }
+    uint32_t height() const override { return image_.height(); }
     uint32_t numChannels() const override { return uint32_t(deliveredColours()) + alpha_.has_value(); }
     bool storesBytes() const override {
-        return std::ranges::all_of(image_.components, [](const JpxComponent& each) { return each.precision == 8; });
+        return std::ranges::all_of(image_.band().components,
+                                   [](const JpxComponent& each) { return each.precision == 8; });
     }
     size_t readAlpha(std::span<uint8_t> out) override { return alpha_ ? alpha_->read(out) : 0; }
 
 private:
     void chooseChannels(bool withAlpha) {
-        const auto opacity = std::ranges::find_if(image_.components, &JpxComponent::isOpacity);
-        if (withAlpha && opacity != image_.components.end()) alpha_.emplace(image_, *opacity);
-        std::erase_if(colours_, std::mem_fn(&JpxComponent::isOpacity));
-        if (colours_.empty()) colours_.push_back(*opacity);
+        const std::vector<JpxComponent>& components = image_.band().components;
+        const auto opacity = size_t(std::ranges::find_if(components, &JpxComponent::isOpacity) - components.begin());
+        if (withAlpha && opacity != components.size()) alpha_.emplace(image_, opacity);
+        std::erase_if(colours_, [&](size_t component) { return components[component].isOpacity; });
+        if (colours_.empty()) colours_.push_back(opacity);
 
-        ColourPlan plan = planColour(image_, colours_.size());
+        ColourPlan plan = planColour(image_.band(), colours_.size());
         colours_.resize(plan.inputs);
         convert_ = std::move(plan.convert);
     }
@@ -175,23 +253,24 @@ private:
     size_t deliveredColours() const { return convert_ ? rgbChannels : colours_.size(); }
 
     ByteView nextBlock() override {
-        if (nextRow_ == image_.height) return {};
-        const uint32_t y = nextRow_++;
+        if (nextRow_ == image_.height()) return {};
+        const uint32_t y = image_.moveTo(nextRow_++);
+        const JpxImage& band = image_.band();
         if (bilevel_) {
-            row_.assign((size_t{image_.width} + 7) / 8, 0);
-            storeBits(image_, colours_.front(), y, row_.data());
+            row_.assign((size_t{band.width} + 7) / 8, 0);
+            storeBits(band, band.components[colours_.front()], y, row_.data());
             return row_;
         }
-        row_.resize(image_.width * colours_.size());
+        row_.resize(band.width * colours_.size());
         for (size_t i = 0; i < colours_.size(); ++i)
-            storeSamples(image_, colours_[i], y, &row_[i], colours_.size(), !indexed_);
-        if (convert_) convert_(row_.data(), image_.width);
-        return {row_.data(), image_.width * deliveredColours()};
+            storeSamples(band, band.components[colours_[i]], y, &row_[i], colours_.size(), !indexed_);
+        if (convert_) convert_(row_.data(), band.width);
+        return {row_.data(), band.width * deliveredColours()};
     }
 
-    JpxImage image_;
+    BandedImage image_;
     bool bilevel_, indexed_;
-    std::vector<JpxComponent> colours_;
+    std::vector<size_t> colours_;  ///< numbers of components
     RowConverter convert_;
     std::optional<PlaneStream> alpha_;
     Bytes row_;
@@ -238,14 +317,12 @@ private:
 }  // namespace
 
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
-    const Bytes data = readWithin(source, limit::bufferBytes);
-    const platform::JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
-    require(demand.bytes <= double(limit::scaled(limit::bufferBytes)), error::TooComplex);
-    spendWork(int64_t(std::min(demand.nanoseconds, 1e12)));
-    requireMemory(size_t(demand.bytes) + 1);
-    auto image = platform::decodeJpeg2000(data, options.convertColour, demand.halvings);
-    if (!image) return nullptr;
-    return std::make_unique<Decoder>(std::move(*image), options);
+    Bytes data = readWithin(source, limit::bufferBytes);
+    const JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
+    requireTime(int64_t(std::min(demand.nanoseconds, 1e12)));
+    BandedImage image(std::move(data), options.convertColour, demand);
+    if (!image.isSound()) return nullptr;
+    return std::make_unique<Decoder>(std::move(image), options);
 }
 
 StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent) {

@@ -37,11 +37,11 @@ Bytes JpcEncoderRun(const JpcEncodeParams& params, float rate) {
     JpcEncoderLogParams(params, rate);
     const uint32_t start = QUGetTickCount();
     QUDebugLog("init threads:%d\ninit codestream\nstart compress!", params.threads);
-    Bytes encoded = platform::encodeJpeg2000(params);
+    const std::vector<uint8_t> encoded = platform::encodeJpeg2000(params);
     if (!encoded.empty())
         QUDebugLog("push_stripe!\nfinish!\n!compressed!\nfini codestream\nfini threads\nwrite enc dat to stream");
     QUDebugLog("====EncTime(ms)=%u,ret=%d", QUGetTickCount() - start, encoded.empty() ? failureResult : 0);
-    return encoded;
+    return {encoded.begin(), encoded.end()};
 }
 
 }  // namespace

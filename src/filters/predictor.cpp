@@ -36,7 +36,6 @@ public:
 private:
     bool advance(Bytes& out) override {
         const auto row = rows_.next(source());
-        payForGrowth(out, row.size());
         out.assign(row.begin(), row.end());
         switch (layout_.bitsPerComponent) {
             case 1:
@@ -175,7 +174,6 @@ private:
             // Sized by the first row as it arrived, so that parameters alone claim no memory.
             stride_ = stored.size() - 1;
             const size_t size = stride_ * (2 + blockSize / stride_);
-            payForGrowth(buffer_, size);
             buffer_.resize(size);
         }
         uint8_t* const first = buffer_.data() + stride_;

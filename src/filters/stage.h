@@ -2,8 +2,9 @@
 // own or borrow (see `borrow`). A stage takes from its source only the bytes that it uses.
 #pragma once
 
+#include "support/bytes.h"
+#include "support/call_bounds.h"
 #include "support/files/stream.h"
-#include "support/held_memory.h"
 
 #include <algorithm>
 #include <functional>
@@ -46,7 +47,7 @@ private:
             ended_ = true;  // and it stays so when the stage throws
             ended_ = !advance(portion_);
         }
-        spendWork(cost::run + std::ssize(portion_) * cost::streamByte);
+        checkTime();
         return portion_;
     }
 
@@ -69,7 +70,6 @@ public:
         // Not by readAll, whose bytes count as kept.
         for (gathered_.clear(); gathered_.size() < rowSize_ && !source.peek().empty();) {
             const size_t count = std::min(source.peek().size(), rowSize_ - gathered_.size());
-            payForGrowth(gathered_, count);
             gathered_.insert(gathered_.end(), source.peek().data(), source.peek().data() + count);
             source.consume(count);
         }

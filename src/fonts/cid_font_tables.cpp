@@ -2,8 +2,8 @@
 #include "fonts/font_builder.h"
 #include "objects/access.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -26,12 +26,12 @@ void forEachRange(QabObj table, size_t valuesPerCID, Add add) {
         if (isArray(second)) {
             const std::vector<QabObj> values = elementsOf(second);
             const int64_t last = std::min(first + int64_t(values.size() / valuesPerCID) - 1, lastCID);
-            spendWork(std::max<int64_t>(last - low + 1, 0) * costOfRange);
+            takeMemory(std::max<int64_t>(last - low + 1, 0) * bytesOfRange);
             for (int64_t cid = low; cid <= last; ++cid)
                 add(uint32_t(cid), uint32_t(cid), &values[size_t(cid - first) * valuesPerCID], uint16_t(low));
         } else if (isNumber(second) && i + valuesPerCID <= items.size()) {
             add(low, uint32_t(std::clamp<int64_t>(*asInt(second), 0, lastCID)), &items[i], std::nullopt);
-            spendWork(costOfRange);
+            takeMemory(bytesOfRange);
             i += valuesPerCID;
         }
     }

@@ -11,8 +11,8 @@
 #include "geometry/public_types.h"
 #include "objects/access.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/memory.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -71,7 +71,7 @@ size_t metricsBytes(int32_t size) { return std::clamp<int32_t>(size, 0, sizeof(Q
 }  // namespace
 
 std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject) {
-    countWork(cost::font);
+    checkTime();
     auto font = std::make_unique<QDFontRec>();
     font->documentFonts = DocumentFonts::obtain(QabObjGetDocOrNull(fontObject));
     QDFontRecBuild(*font, fontObject);
@@ -209,7 +209,7 @@ void QDFontEnumCharProcs(QDFont font, QDCharProcEnumProc proc, void* clientData)
     guarded([&] {
         for (size_t i = 0; proc && i < font->glyphProcs.size(); ++i) {
             QDCharProcRec charProc{font->fontDict, font->glyphProcs[i].stream};
-            proc(atomName(font->glyphProcs[i].name).data(), &charProc, clientData);
+            callHost(proc, atomName(font->glyphProcs[i].name).data(), &charProc, clientData);
         }
     });
 }

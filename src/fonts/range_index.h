@@ -7,12 +7,12 @@
 #include <span>
 #include <vector>
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
-/// What a file pays for each range that it lists: the memory of the entry and of its place in the index.
-inline constexpr int64_t costOfRange = 96 * cost::heldByte;
+/// The memory of a range that a file lists, and of its place in the index.
+inline constexpr int64_t bytesOfRange = 96;
 
 class RangeIndex {
 public:

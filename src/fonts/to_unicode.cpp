@@ -74,7 +74,7 @@ private:
     }
 
     static void add(Entries& entries, ToUnicodeEntry entry) {
-        spendWork(costOfRange + int64_t(entry.text.size() * sizeof(char16_t)) * cost::heldByte);
+        takeMemory(bytesOfRange + int64_t(entry.text.size() * sizeof(char16_t)));
         entries.push_back(std::move(entry));
     }
 

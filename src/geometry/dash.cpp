@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "geometry/cubic.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -122,8 +122,6 @@ int64_t mostSteps(const StrokeState& state, bool visiblePartIsKnown) {
     const double affordable = stepsTimesWidth / std::max(1.0, YRipDeviceLineWidth(state, state.lineWidth));
     return static_cast<int64_t>(std::clamp(affordable, fewest, visiblePartIsKnown ? stepsTimesWidth : mostUnseen));
 }
-
-constexpr int64_t costOfStep = 2 * cost::edgePoint + sizeof(YRipPathElem) * cost::heldByte;
 
 class Dasher {
 public:
@@ -251,7 +249,8 @@ private:
     }
 
     void takeSteps(int count) {
-        spendWork(count * costOfStep);
+        checkTime();
+        takeMemory(count * int64_t(sizeof(YRipPathElem)));
         stepsLeft_ -= count;
     }
 

@@ -3,6 +3,7 @@
 
 #include "geometry/point.h"
 #include "geometry/rect.h"
+#include "support/counted_memory.h"
 
 #include <span>
 #include <vector>
@@ -24,7 +25,7 @@ struct YRipPathElem {
     bool operator==(const YRipPathElem&) const = default;
 };
 
-using YRipElemArray = std::vector<YRipPathElem>;
+using YRipElemArray = CountedVector<YRipPathElem>;
 
 /// A run of a path's elements. The first one only gives the start point.
 struct YRipSubpath {
@@ -37,7 +38,7 @@ struct YRipSubpath {
 /// A path in single-precision coordinates. Change it through the functions below.
 struct YRipPath {
     YRipElemArray elements;
-    std::vector<YRipSubpath> subpaths;
+    CountedVector<YRipSubpath> subpaths;
     YRipRect bbox;       ///< of all points and control points; meaningless without subpaths
     bool finite = true;  ///< a path with an infinite or NaN coordinate paints nothing
 

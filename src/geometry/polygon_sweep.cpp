@@ -4,16 +4,23 @@
 #include <queue>
 
 #include "geometry/cubic.h"
-#include "support/unchecked_budget.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
+#include "support/error.h"
 
 namespace nimbrel {
 namespace {
 
-// What one combination may cost, also outside a draw: a few seconds, and a few million vertices.
-constexpr int64_t mostWork = 2'000'000'000;
-constexpr int64_t costOfCrossing = 1000;
-constexpr int64_t costOfPassing = 10;
+/// What one combination may take: a few seconds, and a few million vertices.
+constexpr int64_t mostSteps = 200'000'000;
+constexpr int64_t stepsOfCrossing = 100;
+
+constinit thread_local int64_t stepsLeft = INT64_MAX;
+
+void takeSteps(int64_t count) {
+    checkTime();
+    stepsLeft -= count;
+    require(stepsLeft >= 0, error::TooComplex);
+}
 
 // ---- Edges ----
 
@@ -161,7 +168,7 @@ public:
             const size_t before = active_.size();
             for (; started < edges_.size() && edges_[started].bottom.y == heights[i]; ++started)
                 active_.push_back({&edges_[started], 0, edges_[started].bottom.x});
-            spendWork(costOfPassing * static_cast<int64_t>(active_.size() + 1));
+            takeSteps(static_cast<int64_t>(active_.size() + 1));
             const double next = i + 1 < heights.size() ? heights[i + 1] : heights[i];
             orderActive(before, next);
             makeStrands();
@@ -288,7 +295,7 @@ private:
             crossings_.pop();
             const size_t place = places_[crossing.left];
             if (places_[crossing.right] != place + 1) continue;
-            spendWork(costOfCrossing);
+            takeSteps(stepsOfCrossing);
             std::swap(order_[place], order_[place + 1]);
             std::swap(places_[crossing.left], places_[crossing.right]);
             exchange(strands_[crossing.left], strands_[crossing.right], crossing);
@@ -354,8 +361,17 @@ void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, 
     }
 }
 
+SweepLimit::SweepLimit(int64_t steps)
+    : withheld_(std::max<int64_t>(stepsLeft - steps, 0)), before_(stepsLeft - withheld_) {
+    stepsLeft = before_;
+}
+
+SweepLimit::~SweepLimit() { stepsLeft += withheld_; }
+
+int64_t SweepLimit::taken() const { return before_ - stepsLeft; }
+
 YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, FillRule firstRule) {
-    const UncheckedBudget budget(mostWork);
+    const SweepLimit limit(mostSteps);
     return Sweep(std::move(edges), {operation, firstRule == FillRule::NonZero ? -1 : 1}).run();
 }
 

@@ -26,6 +26,22 @@ struct PolygonEdge {
 void YRipClipAddSubpaths(std::vector<PolygonEdge>& edges, const YRipPath& path, PathOperand operand,
                          const YRipRect& box);
 
+/// While one lives, the thread's combinations may take so many steps. They are counted rather than timed, because what
+/// is too complex to combine is drawn in another way, and a page must come out the same on every machine.
+class SweepLimit {
+public:
+    explicit SweepLimit(int64_t steps);
+    ~SweepLimit();
+    SweepLimit(const SweepLimit&) = delete;
+    SweepLimit& operator=(const SweepLimit&) = delete;
+
+    int64_t taken() const;
+
+private:
+    int64_t withheld_;  ///< what the enclosing limit has beyond this one
+    int64_t before_;
+};
+
 /// The outlines of the result, with its inside on their left, so that either rule fills it. The second operand is
 /// filled with the even-odd rule. Fails with error::TooComplex rather than run for long.
 YRipPath YRipClipSweep(std::vector<PolygonEdge> edges, PathOperation operation, FillRule firstRule);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "geometry/matrix.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -43,10 +43,10 @@ public:
     /// Calls `visit` with the TilePosition of each tile, column by column.
     template <class Visit>
     void forEach(Visit visit) const {
-        countWork(count() * cost::run);
         TilePosition previous{{}, INT32_MAX, INT32_MAX};
         for (int64_t i = 0; i < columns_.count; ++i) {
             for (int64_t j = 0; j < rows_.count; ++j) {
+                checkTime();
                 const TilePosition tile = positionOf(i, j);
                 if (!reachesTarget(tile) || (tile.x == previous.x && tile.y == previous.y)) continue;
                 previous = tile;

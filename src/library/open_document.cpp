@@ -5,7 +5,6 @@
 
 #include "content/page/progressive.h"
 #include "document/damaged_file.h"
-#include "document/page_work.h"
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
@@ -13,6 +12,7 @@
 #include "security/authorization.h"
 #include "security/registry.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/files/protected_files.h"
 #include "support/files/read_watch.h"
 
@@ -50,17 +50,17 @@ QUErrorCode errorOfOpenedFile(QUErrorCode code) {
 
 /// Opens the objects of a file, or repairs them.
 ObjectsPtr openObjects(QUFile file, bool repair, uint32_t searchEnd) {
-    const WorkBudget budget(workToOpen(file));
+    const LossWatch losses;
     ObjectsPtr objects(QabDocOpenFromFile(openParamsFor(file, repair), file, searchEnd));
-    budget.check();
+    losses.check();
     return objects;
 }
 
 void readPageTable(QDDoc doc) {
-    const WorkBudget budget(workToOpen(doc->file));
+    const LossWatch losses;
     QabDocApplyCatalogVersion(doc->objects);
     QDDocBuildPageTable(doc);
-    budget.check();
+    losses.check();
     require(doc->pageTable.size() > 0, error::NoPages);
     if (const auto metadata = QabDocGetMetadataStream(doc->objects))
         setMetadataNumber(doc->objects, QabObjGetID(*metadata));
@@ -76,14 +76,15 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
 }
 
 void readMetadata(QDDoc doc) {
-    const WorkBudget budget(workToOpen(doc->file));
+    const LossWatch losses;
     QDDocReadPDFXId(doc);
     QDDocReadPDFAId(doc);
     QDDocSyncXMPFromInfo(doc);
-    budget.check();
+    losses.check();
 }
 
 void closeDocument(QDDoc doc) {
+    const LossWatch toldToNobody;
     NewDocument record(doc);
     Notify_PDDocWillClose(doc);
     QDDocRegistryRemove(doc);

@@ -8,10 +8,10 @@
 #include "objects/document_record.h"
 #include "objects/streams/stream_open.h"
 #include "objects/streams/whole_stream.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 #include "support/files/bounded_read.h"
 #include "support/files/read_watch.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -141,7 +141,7 @@ std::vector<QabObj> elementsOf(QabObj array) {
     const LockedBody locked(array);
     const auto* elements = locked.as<ArrayBody>();
     if (!elements) return {};
-    countWork(int64_t(elements->size()) * cost::objectMember);
+    checkTime();
     return elements->toVector();
 }
 
@@ -149,7 +149,7 @@ std::vector<DictPair> pairsOf(QabObj dict) {
     const LockedBody locked(dict);
     const DictBody* body = locked.dict();
     if (!body) return {};
-    countWork(int64_t(body->size()) * cost::objectMember);
+    checkTime();
     const std::span<const DictPair> pairs = body->pairs();
     return {pairs.begin(), pairs.end()};
 }
@@ -164,8 +164,8 @@ StreamPtr openStream(QabObj stream, QabOpenMode mode) {
     return StreamPtr(QabStreamOpenStm(stream, mode));
 }
 
-std::optional<std::vector<uint8_t>> readStream(QabObj stream, size_t limit) {
-    std::optional<std::vector<uint8_t>> data;
+std::optional<Bytes> readStream(QabObj stream, size_t limit) {
+    std::optional<Bytes> data;
     if (isStream(stream)) attempt([&] { data = openText(stream, ExternalData::Honour)->readAll(limit); });
     return data;
 }

@@ -10,6 +10,7 @@
 #include <nimbrel/objects.h>
 
 #include "support/atoms.h"
+#include "support/bytes.h"
 #include "support/files/stream.h"
 
 #include <array>
@@ -153,7 +154,7 @@ private:
 StreamPtr openStream(QabObj stream, QabOpenMode mode = QabOpenDecoded);
 
 /// The first `limit` decoded bytes of a stream object; nullopt if it is none or cannot be read.
-std::optional<std::vector<uint8_t>> readStream(QabObj stream, size_t limit);
+std::optional<Bytes> readStream(QabObj stream, size_t limit);
 
 // Builders of direct objects. These and QabDictPut throw.
 

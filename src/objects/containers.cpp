@@ -262,7 +262,7 @@ void QabDictRemoveKeyString(QabObj dict, const char* key) { QabDictRemove(dict, 
 
 QUBool QabDictGetXAPMetadata(QabObj dict, QUText* metadata) {
     return valueOr(false, [&] {
-        const std::vector<uint8_t> packet = QabStreamReadAll(get(dict, atom::Metadata));
+        const Bytes packet = QabStreamReadAll(get(dict, atom::Metadata));
         if (packet.empty() || !metadata) return false;
         *metadata = QUTextFromSizedUnicode(packet.data(), QUUTF8, int32_t(packet.size()));
         return true;
@@ -272,11 +272,11 @@ QUBool QabDictGetXAPMetadata(QabObj dict, QUText* metadata) {
 QUBool QabObjEnum(QabObj object, QabObjEnumProc proc, void* clientData) {
     return guarded([&]() -> bool {
         require(proc != nullptr);
-        if (isStream(object)) return proc(QabStreamDict(object), nullObj, clientData);
+        if (isStream(object)) return callHost(proc, QabStreamDict(object), nullObj, clientData);
         for (const auto& [key, value] : pairsOf(object))
-            if (!isNull(value) && !proc(makeName(key), value, clientData)) return false;
+            if (!isNull(value) && !callHost(proc, makeName(key), value, clientData)) return false;
         for (const QabObj element : elementsOf(object))
-            if (!proc(element, nullObj, clientData)) return false;
+            if (!callHost(proc, element, nullObj, clientData)) return false;
         return true;
     });
 }

@@ -4,8 +4,8 @@
 #include "objects/cross_copy.h"
 #include "objects/load_watch.h"
 #include "objects/marks.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -75,7 +75,7 @@ void payForCopy(const QabObjBody& body) {
     if (const auto* string = std::get_if<StringBody>(&body)) bytes += std::ssize(string->bytes());
     if (const auto* array = std::get_if<ArrayBody>(&body)) bytes += int64_t(array->size() * sizeof(QabObj));
     if (const auto* dict = std::get_if<DictBody>(&body)) bytes += int64_t(dict->size()) * bytesOfIndexedPair;
-    spendWork(bytes * cost::heldByte);
+    takeMemory(bytes);
 }
 
 /// An indirect object is first made empty and filled later, so that a chain of references of any length

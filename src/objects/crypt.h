@@ -3,6 +3,7 @@
 
 #include "objects/access.h"
 
+#include "support/bytes.h"
 #include "support/files/file_range.h"
 
 #include <optional>
@@ -49,7 +50,7 @@ struct QabCryptConfig {
 struct CryptState {
     static constexpr size_t maxKeyLength = 40;
 
-    std::vector<uint8_t> key;
+    Bytes key;
     QabCryptConfig config;
     /// The Encrypt dictionary that QabDocSetNewCryptKey was given.
     QabObj dictionary{};
@@ -66,7 +67,7 @@ public:
     virtual bool select(CryptTarget target) = 0;
 
     /// Appends the enciphered form of one piece to `out`. The last piece may be empty.
-    virtual void encrypt(std::span<const uint8_t> piece, bool lastPiece, std::vector<uint8_t>& out) = 0;
+    virtual void encrypt(std::span<const uint8_t> piece, bool lastPiece, Bytes& out) = 0;
 
     /// The number of bytes that `encrypt` will make of a stream of the selected target. It is asked
     /// after `setLength` and before the first piece.

@@ -109,6 +109,8 @@ void setSourceFile(QabDocRec& doc, QUFile file) {
     if (file != doc.ownedSource.get()) doc.ownedSource.reset();
     doc.source = file;
     doc.sourceSeal = seal;
+    doc.dataLength = file ? QUFileGetEOF(file) : 0;
+    growBoundsWithFile(doc.dataLength);
     doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
 }
 

@@ -7,6 +7,7 @@
 #include "objects/read/remote.h"
 #include "objects/tables.h"
 #include "support/brief_lock.h"
+#include "support/bytes.h"
 #include "support/limits.h"
 #include "support/reentrant_mutex.h"
 
@@ -81,7 +82,7 @@ struct FileState {
     Linearization linearization;
 
     /// The decoded members of each object stream that was expanded; empty where that failed.
-    std::unordered_map<uint32_t, std::vector<uint8_t>> objectStreams;
+    std::unordered_map<uint32_t, Bytes> objectStreams;
     /// Those that cannot be read before the key is known.
     std::vector<ScannedObjectStream> unlistedObjectStreams;
     std::unordered_map<uint32_t, CachedStreamData> streamCache;
@@ -137,6 +138,8 @@ struct QabDocRec {
     QUFile source = nullptr;
     nimbrel::FilePtr ownedSource;
     nimbrel::SourceSeal sourceSeal;
+    /// Of the source file, and of the streams that were made since. The bounds of calls grow with it.
+    int64_t dataLength = 0;
     /// Hold the data of streams made through the interface. Reach them with temporaryFileOf.
     std::vector<nimbrel::TemporaryFile> temporaryFiles;
     /// Holds the objects that a save found unreachable but was asked to keep.
@@ -245,6 +248,7 @@ public:
     explicit LockedBody(QabObj object) noexcept : object_(object) {
         if (handle::isDirectScalar(object) || !(doc_ = documentOf(object))) return;
         lockBriefly(doc_->lock);
+        growBoundsWithFile(doc_->dataLength);
         body_ = findBody(*doc_, object);
     }
 

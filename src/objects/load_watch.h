@@ -2,8 +2,8 @@
 #pragma once
 
 #include "objects/document_record.h"
+#include "support/call_bounds.h"
 #include "support/files/read_watch.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -22,7 +22,7 @@ public:
 
 private:
     ReadWatch reads_;
-    WorkBudget loads_{INT64_MAX};
+    LossWatch loads_;
 };
 
 }  // namespace nimbrel

@@ -60,7 +60,7 @@ bool isComplete(const opj_image_comp_t& component) {
            component.prec >= 1 && component.prec <= 31;
 }
 
-Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping, int halvings) {
+Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping, int halvings, JpxBand band) {
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
     parameters.cp_reduce = OPJ_UINT32(halvings);
@@ -74,7 +74,12 @@ Image decodeAs(OPJ_CODEC_FORMAT format, ByteView bytes, bool applyChannelMapping
     opj_image_t* header = nullptr;
     const bool hasHeader = opj_read_header(stream.get(), codec.get(), &header);
     const Image image(header, opj_image_destroy);
-    const bool decoded = hasHeader && image->numcomps != 0 && opj_decode(codec.get(), stream.get(), image.get()) &&
+    const auto chooseBand = [&] {
+        return band.isWhole() || opj_set_decode_area(codec.get(), image.get(), OPJ_INT32(image->x0),
+                                                     OPJ_INT32(band.top), OPJ_INT32(image->x1), OPJ_INT32(band.bottom));
+    };
+    const bool decoded = hasHeader && image->numcomps != 0 && chooseBand() &&
+                         opj_decode(codec.get(), stream.get(), image.get()) &&
                          std::ranges::all_of(componentsOf(*image), isComplete);
     return decoded ? image : nullptr;
 }
@@ -92,9 +97,7 @@ JpxColourSpace colourSpaceOf(const opj_image_t& image) {
 
 /// OpenJPEG gives the sizes of reduced components, but all places at the full resolution.
 JpxImage describe(const Image& image, int halvings) {
-    const auto reduced = [=](uint32_t place) {
-        return uint32_t(((uint64_t{place} - 1) >> halvings) + 1) * (place != 0);
-    };
+    const auto reduced = [=](uint32_t place) { return reducedPlace(place, halvings); };
     JpxImage result{.left = reduced(image->x0),
                     .top = reduced(image->y0),
                     .width = reduced(image->x1) - reduced(image->x0),
@@ -156,11 +159,11 @@ OPJ_SIZE_T appendOutput(void* buffer, OPJ_SIZE_T count, void* output) try {
 
 }  // namespace
 
-std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping, int halvings) {
+std::optional<JpxImage> decodeJpeg2000(ByteView bytes, bool applyChannelMapping, int halvings, JpxBand band) {
     const ByteView codeStream = codeStreamIn(bytes);
     const bool isRaw = codeStream.size() == bytes.size();
-    Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping, halvings);
-    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false, halvings);
+    Image image = isRaw ? nullptr : decodeAs(OPJ_CODEC_JP2, bytes, applyChannelMapping, halvings, band);
+    if (!image) image = decodeAs(OPJ_CODEC_J2K, codeStream, /*applyChannelMapping=*/false, halvings, band);
     if (!image) return std::nullopt;
     return describe(image, halvings);
 }

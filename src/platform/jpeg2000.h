@@ -35,10 +35,18 @@ struct JpxImage {
     std::shared_ptr<void> storage;
 };
 
+/// Rows of the image grid; all of them by default.
+struct JpxBand {
+    uint32_t top = 0, bottom = 0;
+
+    bool isWhole() const { return bottom == 0; }
+};
+
 /// Decodes a JP2 or JPX file or a raw code-stream, as far as its data go. `applyChannelMapping` applies the file's
 /// palette and channel definitions; `halvings` is how often to halve the resolution, which needs as many levels.
 /// Nothing for data that cannot be decoded.
-std::optional<JpxImage> decodeJpeg2000(std::span<const uint8_t> bytes, bool applyChannelMapping, int halvings = 0);
+std::optional<JpxImage> decodeJpeg2000(std::span<const uint8_t> bytes, bool applyChannelMapping, int halvings = 0,
+                                       JpxBand band = {});
 
 struct JpcEncodeParams {
     uint32_t width, height, components;

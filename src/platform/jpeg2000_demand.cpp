@@ -67,6 +67,10 @@ public:
         tiles_ = points_ = 1;
         width_ = extent(0);
         height_ = extent(4);
+        top_ = numberAt(segment, imageOrigin + 4, 4);
+        bottom_ = numberAt(segment, grid + 4, 4);
+        tileTop_ = numberAt(segment, tileOrigin + 4, 4);
+        tileHeight_ = numberAt(segment, tileSize + 4, 4);
         components_ = numberAt(segment, componentCount, 2);
         planes_ = 0;
         for (size_t i = componentCount + 2; i + 2 < segment.size(); i += 3)
@@ -99,7 +103,12 @@ public:
         const double tileTime = 800 * planes_ * blocks_ + 300 * planes_ * precincts_ + 60 * slots + 5 * places;
         return {.nanoseconds = 20 * pixels + tiles_ * (tileTime + 500 * components_),
                 .bytes = 4 * pixels + tileBytes + tiles_ * (6000 + 1100 * components_),
-                .halvings = halvings};
+                .sampleBytes = 4 * pixels,
+                .halvings = halvings,
+                .top = top_,
+                .bottom = bottom_,
+                .tileTop = tileTop_,
+                .tileHeight = tileHeight_};
     }
 
 private:
@@ -145,6 +154,7 @@ private:
     double blocks_ = 0, precincts_ = 0, mostPrecincts_ = 1, resolutions_ = 1, layers_ = 1, progressions_ = 1;
     double stepX_ = HUGE_VAL, stepY_ = HUGE_VAL;
     int fewestLevels_ = 32;
+    uint32_t top_ = 0, bottom_ = 0, tileTop_ = 0, tileHeight_ = 0;
 };
 
 }  // namespace

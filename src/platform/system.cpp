@@ -30,6 +30,12 @@ constexpr SystemError systemErrors[] = {{2, ENOENT},  {3, ENOTDIR}, {4, EMFILE},
                                         {8, ENOMEM},  {19, EROFS},  {80, EEXIST},    {87, EINVAL}, {112, ENOSPC},
                                         {170, EBUSY}, {17, EXDEV},  {145, ENOTEMPTY}};
 
+int64_t nanosecondsOf(clockid_t clock) {
+    timespec now{};
+    clock_gettime(clock, &now);
+    return int64_t{now.tv_sec} * 1'000'000'000 + now.tv_nsec;
+}
+
 }  // namespace
 
 uint32_t QUGetCurrentThreadId() {
@@ -44,11 +50,8 @@ uint32_t QUGetTickCount() {
     return uint32_t(now.tv_sec * 1000 + now.tv_nsec / 1'000'000);
 }
 
-int64_t threadTime() {
-    timespec used{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-    return int64_t{used.tv_sec} * 1'000'000'000 + used.tv_nsec;
-}
+int64_t coarseTime() { return nanosecondsOf(CLOCK_MONOTONIC_COARSE); }
+int64_t threadTime() { return nanosecondsOf(CLOCK_THREAD_CPUTIME_ID); }
 
 int usableProcessors() {
     cpu_set_t processors;

@@ -14,6 +14,9 @@ uint32_t QUGetTickCount();
 /// Lets a test stand in for the clock; null brings the real one back.
 void setTickSource(uint32_t (*source)());
 
+/// Nanoseconds of a monotonic clock that moves every few milliseconds and costs a few nanoseconds to ask. Never 0.
+int64_t coarseTime();
+
 /// The processor time that the calling thread has used, in nanoseconds.
 int64_t threadTime();
 

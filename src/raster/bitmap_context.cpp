@@ -5,8 +5,8 @@
 #include "geometry/stroke.h"
 #include "raster/scan/whole_pixels.h"
 #include "raster/surfaces/context_units.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -185,7 +185,6 @@ private:
     uint8_t* pixelAt(int32_t x, int32_t y) const { return pixels_ + y * stride_ + ptrdiff_t{x} * bytesPerPixel; }
 
     void fillSpan(const YRipSpan& span, Color color) {
-        countWork(cost::run + span.xEnd - span.xStart);
         uint8_t* pixel = pixelAt(span.xStart, span.y);
         for (int32_t x = span.xStart; x < span.xEnd; ++x, pixel += bytesPerPixel) store(pixel, color);
     }

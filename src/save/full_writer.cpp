@@ -1,5 +1,4 @@
 // Writes a whole document, every object under its own number.
-#include "document/page_work.h"
 #include "edit/wrapper.h"
 #include "features/structure/structure_objects.h"
 #include "objects/copy.h"
@@ -9,7 +8,7 @@
 #include "save/recompression.h"
 #include "save/writers.h"
 #include "save/xref_stream.h"
-#include "support/unchecked_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -30,7 +29,7 @@ PdfVersion chooseVersion(const SaveJob& job) {
 }
 
 void preparePages(const SaveJob& job) {
-    const UncheckedBudget budget(workAllowedFor(job.objects));
+    const OptionalWork smaller;
     for (const QabObj page : job.pages) {
         QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);

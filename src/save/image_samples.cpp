@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "filters/flate.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -37,7 +37,6 @@ bool hasFewColours(const DecodedPixels& image) {
         if (!entry.count || entry.colour != colour) entry = {colour, &counts[colour]};
         ++*entry.count;
     }
-    countWork(int64_t(i / channels) * cost::sampledPixel);
     if (counts.size() == mostCounted) return false;
 
     const size_t rare = std::max<size_t>(image.data.size() / channels >> 12, 1);
@@ -45,7 +44,6 @@ bool hasFewColours(const DecodedPixels& image) {
 }
 
 float flateRatio(ByteView samples) {
-    countWork(int64_t(samples.size()) * cost::encodedByte);
     const uint64_t length = QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(samples))->skip(samples.size());
     return float(length) / float(samples.size());
 }

@@ -183,7 +183,7 @@ std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const Dec
     if (shrinks && (width < leastSide || height < leastSide)) return asFlate(result);
     if (shrinks && scale < quarter && *rate / stored < third) *rate *= 1 + third;
 
-    countWork(int64_t(result.data.size()) * cost::jpxSample);
+    checkTime();
     const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,
                                                        result.height, result.channels, *rate);
     RecodedImage encoded{atom::JPXDecode, jp2FileOf(result, codeStream->readAll(), quality), result.width,

@@ -1,10 +1,9 @@
 #include "save/merge_duplicates.h"
 
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "platform/system.h"
 #include "save/duplicate_registry.h"
-#include "support/unchecked_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -19,7 +18,7 @@ public:
         : timeLimited_(timeLimited), mergesEditable_(mergesEditable) {}
 
     bool outOfTime() const {
-        return !hasWorkLeft() || (timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds);
+        return !hasTimeLeft() || (timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds);
     }
 
     /// Takes in the resources of the forms and patterns that `resources` list.
@@ -125,7 +124,7 @@ private:
 }  // namespace
 
 std::vector<std::vector<QabObj>> mergeDuplicateResources(const SaveJob& job) {
-    const UncheckedBudget budget(workAllowedFor(job.objects));
+    const OptionalWork smaller;
     return valueOr(std::vector<std::vector<QabObj>>(), [&] {
         const bool thorough = job.has(QDSaveOptimize);
         ResourceMerger merger(!thorough, thorough || job.has(QDSaveCopy));

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "document/page_work.h"
 #include "document/resources/color_components.h"
 #include "filters/dct.h"
 #include "filters/flate.h"
@@ -13,9 +12,9 @@
 #include "objects/streams/stream_open.h"
 #include "save/merge_duplicates.h"
 #include "save/recoded_image.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 #include "support/files/bounded_read.h"
-#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -118,7 +117,6 @@ std::optional<Bytes> readSamples(const SourceImage& image) {
     const int32_t pixelBits = isMask(image.stream) ? 1 : image.bitsPerComponent * image.channels;
     const size_t size = checkedSize((checkedSize(image.width, pixelBits) + 7) / 8, image.height);
     if (size == 0 || size > limit::recompressedBytes) return std::nullopt;
-    countWork(int64_t(size) * cost::encodedByte);
     const StreamPtr data = QUStmOpenStreamDecoded(image.stream, ExternalData::Ignore, {.refuseBlanks = true});
     if (!data) return std::nullopt;
     Bytes samples(size);
@@ -290,10 +288,10 @@ VisitedSet masksIn(QabDoc objects) {
 PdfVersion QDDocOptimizeImages(const SaveJob& job) {
     const std::vector<std::vector<QabObj>> images = mergeDuplicateResources(job);
     if (!job.has(QDSaveOptimize)) return {};
-    const UncheckedBudget budget(workAllowedFor(job.objects));
+    const OptionalWork smaller;
     ImagesPass pass(job);
     const VisitedSet masks = masksIn(job.objects);
-    for (size_t i = 0; i < images.size() && hasWorkLeft(); ++i) {
+    for (size_t i = 0; i < images.size() && hasTimeLeft(); ++i) {
         job.checkCancelled();
         ImageUse use = commonUse(job.imageUses, images[i]);
         if (std::ranges::any_of(images[i], [&](QabObj image) { return masks.contains(image); }))

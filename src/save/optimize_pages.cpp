@@ -4,7 +4,6 @@
 
 #include <cmath>
 
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page_geometry.h"
 #include "edit/form.h"
@@ -15,7 +14,7 @@
 #include "edit/write/content_writer.h"
 #include "save/page_xobjects.h"
 #include "save/path_reboxing.h"
-#include "support/unchecked_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -182,7 +181,7 @@ private:
 }  // namespace
 
 void QDDocOptimizePages(SaveJob& job) {
-    const UncheckedBudget budget(workAllowedFor(job.objects));
+    const OptionalWork smaller;
     PagesPass pass(job);
     for (const QabObj page : job.hiddenPages) pass.keepSizes(page);
     for (size_t i = 0; i < job.pages.size(); ++i) {

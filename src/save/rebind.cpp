@@ -79,7 +79,7 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
                      const std::function<void()>& rebindObjects) {
     const QUErrorCode failure = attempt([&] {
         // Tells of objects that could not be read.
-        const WorkBudget reading(INT64_MAX);
+        const LossWatch reading;
         QabDocRec& objects = *doc->objects;
         emptyAutoSave(objects);
         if (FilePtr file = target ? target->openForReading() : nullptr)

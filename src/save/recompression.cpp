@@ -1,11 +1,10 @@
 #include "save/recompression.h"
 
-#include "document/page_work.h"
 #include "objects/copy.h"
 #include "objects/marks.h"
 #include "save/save_job.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -52,15 +51,13 @@ Treatment treatmentOf(QabObj stream) {
 
 /// A few bytes behind two filters can decode to terabytes.
 bool isTooLongToReencode(QabObj stream) {
-    const uint64_t length = openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes);
-    spendWork(int64_t(length) * cost::encodedByte);
-    return length == limit::recompressedBytes;
+    return openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes) == limit::recompressedBytes;
 }
 
 /// Changes a stream for the better, or leaves it as it is where that would take too long.
 template <class Change>
 void improve(Change change) {
-    if (!hasWorkLeft()) return;
+    if (!hasTimeLeft()) return;
     const QUErrorCode code = attempt(change);
     if (!isBound(code)) raiseIf(code);
 }
@@ -94,7 +91,7 @@ void removeAsciiLayer(QabDoc objects, QabObj stream) {
 }  // namespace
 
 void QabDocCompressStreamsForSave(QabDoc objects) {
-    const UncheckedBudget budget(workAllowedFor(objects));
+    const OptionalWork smaller;
     const ObjKey metadata(QabDocGetMetadataStream(objects).value_or(nullObj));
     for (uint32_t number = 1, count = QabDocGetObjCount(objects); number < count; ++number) {
         const QabObj stream = QabDocGetObjByNum(objects, number);

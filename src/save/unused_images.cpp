@@ -3,13 +3,12 @@
 #include <unordered_map>
 
 #include "content/interpreter/inline_image.h"
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "edit/page_resources.h"
 #include "save/page_xobjects.h"
 #include "save/save_job.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/unchecked_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -127,14 +126,14 @@ void removeOrphans(const SaveJob& job) {
     OrphanRemoval removal(orphans);
     for (const QabObj page : job.pages) removal.visitPage(page);
     for (const QabObj page : job.hiddenPages) removal.visitPage(page);
-    if (hasWorkLeft()) removal.finish();
+    if (hasTimeLeft()) removal.finish();
 }
 
 }  // namespace
 
 void removeUnusedImages(const SaveJob& job) {
     const std::vector<QabObj>& pages = job.pages;
-    const UncheckedBudget budget(workAllowedFor(job.objects));
+    const OptionalWork removal;
     attempt([&] { removeOrphans(job); });
     const auto hasResources = [](QabObj page) { return getDict(page, atom::Resources).has_value(); };
     if (!std::ranges::all_of(pages, hasResources) || !std::ranges::all_of(job.hiddenPages, hasResources)) return;
@@ -143,7 +142,7 @@ void removeUnusedImages(const SaveJob& job) {
     std::unordered_map<ObjKey, bool> onlyImages;
     BorrowerSearch borrowers;
     for (const QabObj page : pages) {
-        if (!hasWorkLeft()) break;
+        if (!hasTimeLeft()) break;
         const QabObj resources = get(page, atom::Resources);
         const auto images = getDict(resources, atom::XObject);
         if (!images) continue;

@@ -7,10 +7,10 @@
 #include <unordered_map>
 
 #include "support/brief_lock.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/format_tokens.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -84,7 +84,9 @@ QUAtom CachedAtom::refresh(std::string_view name) {
 QUAtom atomOf(std::string_view name) {
     return *recentAtoms.get(name, [name](QUAtomTable& atoms) {
         if (const auto found = atoms.numbers.find(name); found != atoms.numbers.end()) return found;
-        countWork(cost::atom + std::ssize(name) * cost::atomByte);
+        // It stays until the library stops, so it weighs more than what is given back after the call.
+        constexpr int64_t weight = 16, bytesOfEntry = 100;
+        countMemory(weight * (bytesOfEntry + std::ssize(name)));
         const QUAtom number = atom::predefinedCount + atoms.addedNames.size();
         return atoms.numbers.emplace(atoms.addedNames.emplace_back(name), number).first;
     });

@@ -7,11 +7,12 @@
 #include <string_view>
 #include <vector>
 
+#include "support/counted_memory.h"
 #include "support/error.h"
 
 namespace nimbrel {
 
-using Bytes = std::vector<uint8_t>;
+using Bytes = CountedVector<uint8_t>;
 using ByteView = std::span<const uint8_t>;
 
 inline ByteView asBytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }

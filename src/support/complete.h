@@ -1,6 +1,6 @@
 #pragma once
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -8,7 +8,7 @@ namespace nimbrel {
 /// where it went on without: the next call may find what is missing.
 template <class Make>
 auto complete(Make make) {
-    const WorkBudget making(INT64_MAX);
+    const LossWatch making;
     auto made = make();
     making.check();
     return made;

@@ -5,8 +5,10 @@
 
 #include <cstddef>
 #include <exception>
+#include <type_traits>
 #include <utility>
 
+#include "support/call_bounds.h"
 #include "support/error_codes.h"
 
 namespace nimbrel {
@@ -39,14 +41,15 @@ constexpr bool isBound(QUErrorCode code) { return code == error::TooComplex || c
 /// The code of the exception being handled: an Error's own, out of memory, or else internal error.
 QUErrorCode currentErrorCode() noexcept;
 
-/// The same, for code that goes on without what has failed. If a bound was met, that is remembered for the end of the
-/// call (see WorkBudget::check), since it says nothing about the file.
+/// The same, for code that goes on without what has failed. A LossWatch is told.
 QUErrorCode survivedErrorCode() noexcept;
 
-/// Whether the calling thread's newest exception frame is a LibraryFrame rather than a host's.
-extern constinit thread_local bool newestFrameIsOurs;
+/// The calling thread's newest exception frame, and who runs under it.
+enum class NewestFrame : uint8_t { Hosts, OursInHostCode, Ours };
+extern constinit thread_local NewestFrame newestFrame;
 
-/// An exception frame whose handler throws Error, so that no longjmp crosses our destructors.
+/// An exception frame whose handler throws Error, so that no longjmp crosses our destructors. The outermost one of a
+/// host's call begins its bounds.
 class LibraryFrame {
 public:
     LibraryFrame() noexcept;
@@ -54,20 +57,52 @@ public:
     LibraryFrame(const LibraryFrame&) = delete;
     LibraryFrame& operator=(const LibraryFrame&) = delete;
 
+    /// Fails if a host's call began with this frame, and has met a bound. It may have gone on without what that cost.
+    void finish() const { raiseIf(before_ == NewestFrame::Ours ? 0 : callBounds.lost); }
+
 private:
     size_t hostFrames_;
-    bool wasOurs_;
+    NewestFrame before_;
+    CallBounds outerBounds_;  ///< Set for an outermost frame only.
 };
+
+/// While one lives, a host's procedure runs. Its time is not that of the running call, and what it calls has bounds of
+/// its own.
+class HostTurn {
+public:
+    HostTurn() noexcept;
+    ~HostTurn();
+    HostTurn(const HostTurn&) = delete;
+    HostTurn& operator=(const HostTurn&) = delete;
+
+private:
+    NewestFrame before_;
+    CallBounds callsBounds_;
+};
+
+/// Calls a procedure of a host.
+template <class Proc, class... Args>
+auto callHost(Proc proc, Args... args) {
+    const HostTurn turn;
+    return proc(args...);
+}
 
 /// Runs the body of an exported function. A failure reaches a host through its newest frame, and a caller inside
 /// the library as the exception it is.
 template <class Body>
 auto guarded(Body body) -> decltype(body()) {
-    if (newestFrameIsOurs) return body();
+    if (newestFrame == NewestFrame::Ours) return body();
     QUErrorCode code;
     try {
         const LibraryFrame frame;
-        return body();
+        if constexpr (std::is_void_v<decltype(body())>) {
+            body();
+            return frame.finish();
+        } else {
+            auto result = body();
+            frame.finish();
+            return result;
+        }
     } catch (...) {
         code = currentErrorCode();
     }
@@ -81,6 +116,7 @@ QUErrorCode attempt(Body&& body) noexcept {
     try {
         const LibraryFrame frame;
         body();
+        frame.finish();
         return 0;
     } catch (...) {
         return survivedErrorCode();

@@ -13,11 +13,10 @@
 #include "platform/system.h"
 #include "support/error.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
-constinit thread_local bool newestFrameIsOurs = false;
+constinit thread_local NewestFrame newestFrame = NewestFrame::Hosts;
 
 namespace {
 
@@ -27,7 +26,7 @@ class HostFrames {
 public:
     struct Entry {
         QUExceptionFrame frame;
-        bool coversOurs;
+        NewestFrame covered;
         Entry* older;
     };
 
@@ -36,10 +35,10 @@ public:
     const Entry* newest() const { return newest_; }
 
     /// False when memory is short.
-    bool push(QUExceptionFrame frame, bool coversOurs) {
+    bool push(QUExceptionFrame frame, NewestFrame covered) {
         Entry* const entry = size_ < oldest_.size() ? &oldest_[size_] : new (std::nothrow) Entry;
         if (!entry) return false;
-        *entry = {frame, coversOurs, newest_};
+        *entry = {frame, covered, newest_};
         newest_ = entry;
         ++size_;
         return true;
@@ -60,6 +59,9 @@ private:
 constinit thread_local HostFrames hostFrames;
 constinit thread_local QUErrorCode lastError = 0;
 
+/// What a host's call that is just failing has met. What it fails with may only follow from that.
+constinit thread_local QUErrorCode boundMet = 0;
+
 std::atomic<uint32_t> startingThread;
 
 struct AnnouncedThreads {
@@ -74,6 +76,7 @@ Error::Error(QUErrorCode code) : code_(code) { snprintf(description_, sizeof des
 void fail(QUErrorCode code) { throw Error(code); }
 
 QUErrorCode currentErrorCode() noexcept {
+    if (const QUErrorCode code = std::exchange(boundMet, 0)) return code;
     try {
         throw;
     } catch (const Error& failure) {
@@ -95,17 +98,35 @@ QUErrorCode currentErrorCode() noexcept {
 
 QUErrorCode survivedErrorCode() noexcept {
     const QUErrorCode code = currentErrorCode();
-    rememberBound(code);
+    rememberLoss(code);
     return code;
 }
 
 LibraryFrame::LibraryFrame() noexcept
-    : hostFrames_(hostFrames.size()), wasOurs_(std::exchange(newestFrameIsOurs, true)) {}
+    : hostFrames_(hostFrames.size()), before_(std::exchange(newestFrame, NewestFrame::Ours)) {
+    if (before_ == NewestFrame::Ours) return;
+    outerBounds_ = std::exchange(callBounds, {.fileLength = -1, .deadline = INT64_MAX});
+}
 
 LibraryFrame::~LibraryFrame() {
     // A callback that forgot to pop a frame must not leave a dead context behind.
     while (hostFrames.size() > hostFrames_) hostFrames.pop();
-    newestFrameIsOurs = wasOurs_;
+    newestFrame = before_;
+    if (before_ == NewestFrame::Ours) return;
+    if (isBound(callBounds.lost) && std::uncaught_exceptions() > 0) boundMet = callBounds.lost;
+    callBounds = outerBounds_;
+}
+
+HostTurn::HostTurn() noexcept : before_(newestFrame) {
+    if (before_ == NewestFrame::Ours) newestFrame = NewestFrame::OursInHostCode;
+    hasTimeLeft();
+    callsBounds_ = std::exchange(callBounds, {.fileLength = CallBounds::outsideCalls, .deadline = INT64_MAX});
+}
+
+HostTurn::~HostTurn() {
+    newestFrame = before_;
+    callBounds = callsBounds_;
+    skipTime();
 }
 
 void QUExceptionInit() {
@@ -127,13 +148,13 @@ uint32_t QUGetMainThreadId() { return startingThread; }
 using namespace nimbrel;
 
 void QCPushExceptionFrame(void* context, QUExceptionHandler handler) {
-    if (!hostFrames.push({context, handler}, newestFrameIsOurs)) return QURaise(error::OutOfMemory);
-    newestFrameIsOurs = false;
+    if (!hostFrames.push({context, handler}, newestFrame)) return QURaise(error::OutOfMemory);
+    newestFrame = NewestFrame::Hosts;
 }
 
 void QCPopExceptionFrame() {
-    if (newestFrameIsOurs || !hostFrames.newest()) return;
-    newestFrameIsOurs = hostFrames.newest()->coversOurs;
+    if (newestFrame != NewestFrame::Hosts || !hostFrames.newest()) return;
+    newestFrame = hostFrames.newest()->covered;
     hostFrames.pop();
 }
 
@@ -141,7 +162,7 @@ QUErrorCode QCGetExceptionErrorCode() { return lastError; }
 
 void QURaise(QUErrorCode code) {
     lastError = code;
-    if (newestFrameIsOurs) fail(code);
+    if (newestFrame != NewestFrame::Hosts) fail(code);
     if (!hostFrames.newest()) return;
     QUExceptionFrame newest = hostFrames.newest()->frame;
     if (newest.handler) newest.handler(newest.context, &newest);

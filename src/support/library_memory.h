@@ -4,14 +4,14 @@
 
 #include <cstdlib>
 
+#include "support/call_bounds.h"
 #include "support/error_codes.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
 inline void* reallocForLibrary(void* block, size_t size) noexcept {
     void* const grown = std::realloc(block, size);
-    if (!grown && size != 0) rememberBound(error::OutOfMemory);
+    if (!grown && size != 0) rememberLoss(error::OutOfMemory);
     return grown;
 }
 

@@ -160,7 +160,7 @@ std::optional<uint8_t> GlyphReader::outputCodeOf(char16_t unit) const {
 
 /// A text that the output encoding cannot spell leaves the code as it is in the font.
 GlyphText GlyphReader::inOutputCodes(uint8_t code, std::u16string_view text) const {
-    std::vector<uint8_t> outputs;
+    Bytes outputs;
     for (const char16_t unit : text)
         if (const std::optional<uint8_t> output = outputCodeOf(unit)) outputs.push_back(*output);
     if (text.empty() || outputs.size() < text.size())

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "fonts/font_widths.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -139,7 +139,7 @@ void RunStore::addString(const CollectedRun& element, const GlyphRun& string, bo
             run.widths = widths.data();
         }
         collector_.runs.push_back(&run);
-        spendWork((bytesPerRun + run.count * bytesPerCode) * cost::heldByte);
+        takeMemory(bytesPerRun + run.count * bytesPerCode);
     }
 }
 

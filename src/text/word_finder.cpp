@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/files/read_watch.h"
 
 namespace nimbrel {
@@ -22,7 +22,7 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     OCContextPtr context;
     if (visibility) context.reset(QDOCContextMakeCopy(*visibility ? *visibility : QDDocGetOCContext(finder->doc)));
 
-    const WorkBudget budget(workAllowedFor(page->doc->objects));
+    const LossWatch losses;
     WordList list{.collector = QDPageCollectText(page, context.get())};
     QDTextRunsOrder(*list.collector);
     attempt([&] { untagUnknownRuns(finder->doc, *list.collector); });
@@ -30,7 +30,7 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     dropRepeatsAndSort(list, page->rotation);
     markGapsAndLineEnds(list.words);
     reorderRightToLeft(list);
-    budget.check();
+    losses.check();
     return list;
 }
 
@@ -81,7 +81,7 @@ QUBool enumerate(QDWordFinder finder, int32_t page, Visibility visibility, QDWor
         if (!QDWordFinderAcquirePageWordList(finder, page, visibility)) return false;
         // The procedure may release the list.
         for (size_t i = 0; proc && i < finder->list.words.size(); ++i)
-            if (!proc(finder, &finder->list.words[i], page, clientData)) return false;
+            if (!callHost(proc, finder, &finder->list.words[i], page, clientData)) return false;
         return true;
     });
 }

@@ -2,10 +2,10 @@
 #include <nimbrel/assembly.h>
 
 #include "common/saved_copy.h"
+#include "common/small_bounds.h"
 #include "objects/object_text.h"
 #include "platform/code_page_conversion.h"
 #include "support/text/pdf_text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -129,13 +129,13 @@ TEST(InsertedFields, AreNotLeftOutInSilence) {
     }
     for (const auto& widgets : {heirs, members}) {
         const TestDoc doc(numberedPages(1)), source(form("5 0 R", widgets));
-        const WorkBudget budget(50'000'000);
-        EXPECT_RAISES(error::TooComplex, append(doc, source));
+        const SmallBounds bounds({.bytes = 4'000'000});
+        EXPECT_RAISES(error::OutOfMemory, append(doc, source));
     }
 }
 
 TEST(InsertedFields, CostByTheirNumber) {
-    constexpr int count = 5000;
+    constexpr int count = 10'000;
     std::string fields;
     std::vector<std::string> widgets;
     for (int i = 0; i < count; ++i) {
@@ -144,7 +144,7 @@ TEST(InsertedFields, CostByTheirNumber) {
     }
     const Objects objects = form(fields, widgets);
     const TestDoc doc(objects), source(objects);
-    const WorkBudget budget(count * 20'000);
+    const SmallBounds bounds({.milliseconds = 3000});
     append(doc, source);
     EXPECT_EQ(widgetsOn(doc, 1), size_t(count));
 }

@@ -1,4 +1,5 @@
 #include "colour/shadings/shading.h"
+#include "common/small_bounds.h"
 
 #include <functional>
 
@@ -6,7 +7,6 @@
 #include "colour_fixture.h"
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/pixel_buffer.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -185,7 +185,7 @@ TEST_F(Shading, ACurvedCoonsPatchIsBilinearInItsParameters) {
         0.03));
 }
 
-TEST_F(Shading, MeshesThatWorkWithoutPaintingSpendTheBudget) {
+TEST_F(Shading, MeshesThatWorkWithoutPaintingMeetTheBound) {
     // Only their boxes reach the canvas. The last triangle or patch lies on it.
     const auto repeated = [](const std::string& unit, int times) {
         std::string data;
@@ -201,8 +201,9 @@ TEST_F(Shading, MeshesThatWorkWithoutPaintingSpendTheBudget) {
     for (const auto& [type, idle, last] : {std::tuple(4, sliver, triangle), std::tuple(6, bentPatch, patch)}) {
         render({mesh(type, repeated(idle, 10) + last)});
         EXPECT_EQ(grayAt(5, 5), 0) << type;
-        const WorkBudget budget(10'000'000);
-        EXPECT_RAISES(error::TooComplex, (render({mesh(type, repeated(idle, 10000) + last)}), budget.check()));
+        const std::string hostile = mesh(type, repeated(idle, 1'000'000) + last);
+        const SmallBounds bounds({.milliseconds = 20});
+        EXPECT_RAISES(error::TooComplex, boundThisCall(); render({hostile}));
     }
 }
 

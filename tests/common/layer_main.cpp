@@ -3,5 +3,6 @@
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const nimbrel::LibraryFrame errorsThrow;
+    const nimbrel::HostTurn callsHaveTheirOwnBounds;
     return RUN_ALL_TESTS();
 }

@@ -5,9 +5,8 @@
 #include "common/picture.h"
 #include "common/print_fixture.h"
 #include "common/racing_clock.h"
+#include "common/small_bounds.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
-#include "support/work_meter.h"
 
 namespace nimbrel::test {
 namespace {
@@ -307,16 +306,10 @@ TEST(Printing, SendsAPictureInBands) {
     expectLikeScreen(pageOfManyShadings(), 20);
 }
 
-TEST(Printing, SpendsOneBudgetAndReportsThatItIsTooSmall) {
+TEST(Printing, ReportsThatThereIsNoTimeForAPicture) {
     const TestDoc doc(pageOfManyShadings());
-    const PagePtr page = doc.page();
-    constexpr uint32_t flags = QDDrawForPrinting;
-    // Outside every budget there is no end of work.
-    const QDCancelProc isOutside = [](void*) -> QUBool { return workLeft() > INT64_MAX / 2; };
-    EXPECT_EQ(Sheet(20).print(page.get(), flags, 0, isOutside), 0);
-
-    const WorkBudget enoughForShapes(120'000'000);
-    EXPECT_RAISES(QUErrTooComplex, Sheet(20).print(page.get(), flags));
+    const SmallBounds bounds({.milliseconds = 20});
+    EXPECT_RAISES(QUErrTooComplex, Sheet(20).print(doc.page().get(), QDDrawForPrinting));
 }
 
 /// Whatever a page has sent when it fails, the printer must not take the next one for the rest of it.
@@ -327,8 +320,8 @@ TEST(Printing, GoesOnAfterAPageThatIsTooComplex) {
     for (const uint32_t level : {2, 3}) {
         PrintJob job(72, 100, 100);
         size_t failures = 0, pages = 1;
-        for (int64_t work = 20'000; work < 2'000'000; work += work / 4) {
-            const WorkBudget budget(work);
+        for (int64_t bytes = 2000; bytes < 200'000; bytes += bytes / 4) {
+            const SmallBounds bounds({.bytes = bytes});
             failures += attempt([&] { print(costlyPage.get(), job.context, 1, QDDrawForPrinting, level); }) != 0;
             job.turnPage();
             ++pages;

@@ -29,7 +29,7 @@ size_t countObjects(std::string_view kind) {
 }
 
 std::string contentsOf(const PagePtr& page) {
-    const auto data = readStream(get(page->object, atom::Contents), 10'000).value_or(std::vector<uint8_t>());
+    const auto data = readStream(get(page->object, atom::Contents), 10'000).value_or(Bytes());
     return {data.begin(), data.end()};
 }
 
@@ -193,7 +193,7 @@ TEST(PageContents, KeepElementsThatWereOffThePageWhenItWasSaved) {
     const QabObj resources = get(page->object, atom::Resources);
     const auto images = pairsOf(get(resources, atom::XObject)), states = pairsOf(get(resources, atom::ExtGState));
     ASSERT_EQ(images.size(), 1U);
-    EXPECT_EQ(readStream(images[0].value, 9), std::vector<uint8_t>({'x'}));
+    EXPECT_EQ(readStream(images[0].value, 9), Bytes({'x'}));
     ASSERT_EQ(states.size(), 1U);
     EXPECT_TRUE(isStream(get(get(states[0].value, atom::SMask), atom::G)));
 

@@ -7,12 +7,12 @@
 
 #include "common/document_fixture.h"
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
 #include "edit/resources/ext_gstate.h"
 #include "edit/shading.h"
 #include "objects/marks.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -241,9 +241,9 @@ TEST(ContentParser, ElementsOutliveTheirDocument) {
 
 /// Each form draws the next one twice, and the last draws itself, so there are far more drawings than forms.
 TEST(ContentParser, PaysForTheMemoryOfElements) {
-    const WorkBudget budget(20'000'000);
+    const SmallBounds bounds({.bytes = 1'500'000});
     EXPECT_EQ(ParsedPage(repeated("0 0 m 9 9 l S ", 1000)).parsed->elements.size(), 1000u);
-    EXPECT_RAISES(error::TooComplex, ParsedPage(repeated("0 0 m 9 9 l S ", 10'000)));
+    EXPECT_RAISES(error::OutOfMemory, ParsedPage(repeated("0 0 m 9 9 l S ", 10'000)));
 }
 
 TEST(ContentForms, AreReadOnceHoweverOftenTheyAreDrawn) {

@@ -1,4 +1,5 @@
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "common/testing.h"
 #include "filters/ascii.h"
 #include "filters/crypt.h"
@@ -123,11 +124,11 @@ TEST(Predictors, PngRowsOfEveryTypeAndPixelSize) {
     EXPECT_EQ(QUFilterOpenPNGPredictor(sourceOf(""), {INT32_MAX, INT32_MAX, 16}), nullptr);
 }
 
-TEST(Predictors, LongRowsSpendTheBudget) {
+TEST(Predictors, LongRowsCountAsMemory) {
     const std::string row(2 << 20, 'a');
     for (const auto open : {QUFilterOpenPNGPredictor, QUFilterOpenTIFFPredictor}) {
-        const WorkBudget budget(10'000'000);
-        EXPECT_RAISES(error::TooComplex, open(sourceOf(row), {.columns = 2 << 20})->skip(1));
+        const SmallBounds bounds({.bytes = 1'000'000});
+        EXPECT_RAISES(error::OutOfMemory, boundThisCall(); open(sourceOf(row), {.columns = 2 << 20})->skip(1));
     }
 }
 

@@ -1,6 +1,7 @@
 #include <lcms2.h>
 
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "common/testing.h"
 #include "filters/dct.h"
 #include "filters/fax.h"
@@ -138,7 +139,7 @@ std::string box(const std::string& type, const std::string& contents) {
 /// A JP2 file of one row of two pixels; `boxes` say what their samples mean.
 std::string jp2Of(const std::string& pixels, const std::string& boxes) {
     const auto components = uint32_t(pixels.size() / 2);
-    const Bytes codeStream = platform::encodeJpeg2000(
+    const std::vector<uint8_t> codeStream = platform::encodeJpeg2000(
         {.width = 2, .height = 1, .components = components, .pixels = asBytes(pixels).data(), .layerBytes = {0}});
     const std::string header = fromHex("000000010000000200") + char(components) + fromHex("07070000");
     return box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
@@ -232,8 +233,18 @@ TEST(Jpx, RefusesHeadersThatAskForTooMuch) {
     smallBlocks.insert(part + 12, styleOfTile);
 
     for (const std::string& file : {withSides(16000, 16000), withSides(8000, 16), layered, smallBlocks}) {
-        const WorkBudget budget(5'000'000'000);
-        EXPECT_RAISES(error::TooComplex, QUJpxDecoderOpen(*sourceOf(file)));
+        const SmallBounds bounds({.milliseconds = 5000});
+        EXPECT_RAISES(error::TooComplex, boundThisCall(); QUJpxDecoderOpen(*sourceOf(file)));
+    }
+}
+
+TEST(Jpx, DecodesInBandsWhatIsTooLargeAtOnce) {
+    const std::string large = drain(QUFilterOpenJPXEncode(sourceOf(gradient(600, 3001, 1)), 600, 3001, 1, 0));
+    for (const int halvings : {0, 1}) {
+        const auto decoded = [&] { return drain(QUJpxDecoderOpen(*sourceOf(large), {.halvings = halvings})); };
+        const std::string whole = decoded();
+        const SmallBounds bounds({.bytes = 5'000'000 >> 2 * halvings});
+        EXPECT_TRUE(decoded() == whole) << halvings;
     }
 }
 

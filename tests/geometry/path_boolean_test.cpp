@@ -6,7 +6,6 @@
 
 #include "common/path_fixture.h"
 #include "common/testing.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -152,7 +151,7 @@ TEST(PathBoolean, DegenerateAndHugePolygonsEndPromptly) {
     EXPECT_TRUE(covers(YRipPathBoolean(vast, clip, Intersection), {50, 110}));
 
     // These edges cross each other many millions of times.
-    const WorkBudget budget(100'000'000);
+    const SweepLimit limit(10'000'000);
     std::mt19937 random;
     YRipPath tangle;
     for (int i = 0; i < 20'000; ++i)

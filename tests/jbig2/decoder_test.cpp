@@ -2,7 +2,6 @@
 #include "common/testing.h"
 #include "filters/jbig2.h"
 #include "support/format.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -167,12 +166,11 @@ std::optional<Jbig2Page> decodeRepeatedSymbol(char symbol) {
     return decoded(pageOf(eightByTwo) + symbols + passedOn + region);
 }
 
-TEST(Jbig2Decoder, DrawsSymbolsAsOftenAsTheBudgetAllows) {
+TEST(Jbig2Decoder, DrawsSymbolsAgainAndAgain) {
     const auto page = decodeRepeatedSymbol('0');
     EXPECT_EQ(page.value().pixels, (Bytes{0x00, 0xFF}));
     EXPECT_TRUE(page->isWhole);
-    const WorkBudget budget(100'000);
-    EXPECT_RAISES(error::TooComplex, decodeRepeatedSymbol('1'));
+    EXPECT_TRUE(decodeRepeatedSymbol('1'));
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "common/testing.h"
 #include "geometry/cubic.h"
 #include "geometry/stroke.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -171,13 +170,6 @@ TEST(Scan, HairlinesLeaveOutTheClosingEdgeAndTheBorders) {
     EXPECT_EQ(textOf(hairline), "0:0-4 1:3-4 2:3-4 3:0-4");
     YRipPathHairlineToSpans(pathOf("0.5 0.5 m 3.5 0.5 l 3.5 2.5 l"), {}, {size, size}, hairline);
     EXPECT_EQ(textOf(hairline), "0:0-4 1:3-4 2:3-4");
-}
-
-TEST(Scan, CostsByTheLengthOfItsRows) {
-    const WorkBudget budget(100'000);
-    YRipSpanList fill;
-    EXPECT_RAISES(error::TooComplex, YRipPathFillToSpans(pathOf("0 0 m 16000 0 l 16000 60 l 0 60 l"), FillRule::NonZero,
-                                                         {}, {16384, 64, true}, fill));
 }
 
 TEST(SpanList, Intersects) {

@@ -1,9 +1,9 @@
 // Small files whose save would take hours, or all the memory there is.
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "filters/flate.h"
 #include "filters/lzw.h"
 #include "save_fixture.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::test {
 namespace {
@@ -51,18 +51,8 @@ TEST(HostileSave, PaysNothingForNumbersThatASparseFileLeavesOut) {
     }
 }
 
-TEST(HostileSave, LeavesAStreamAsItIsOnceTheWorkIsSpent) {
-    const std::string data = drain(QUFilterOpenLZWEncode(sourceOf(std::string(200'000, ' '))));
-    const std::string lzw = stream("/Filter/LZWDecode", data);
-    const TestDoc doc(onePage("", "", {lzw, lzw}, "/MediaBox[0 0 9 9]", "/Ballast[5 0 R 6 0 R]"));
-    const WorkBudget budget(4'000'000);
-    save(doc, "", QDSaveFull);
-    EXPECT_EQ(getName(doc.obj(5), atom::Filter), atom::FlateDecode);
-    EXPECT_EQ(getName(doc.obj(6), atom::Filter), atom::LZWDecode);
-}
-
 TEST(HostileSave, RefusesToLinearizePagesThatAllShareTooMuch) {
-    constexpr int pageCount = 100;
+    constexpr int pageCount = 1000;
     const std::string longList = "[" + repeated("/A", 10'000) + "]";
     for (const bool inherits : {true, false}) {
         Objects objects = {"<</Type/Catalog/Pages 2 0 R>>", "", "[<</Subtype/Link/List" + longList + ">>]"};
@@ -74,7 +64,7 @@ TEST(HostileSave, RefusesToLinearizePagesThatAllShareTooMuch) {
         objects[1] = formatted("<</Type/Pages/MediaBox[0 0 9 9]/Count %d/Kids[", pageCount) + kids +
                      "]/Resources<</ProcSet" + (inherits ? longList : "[]") + ">>>>";
         const TestDoc doc(objects);
-        const WorkBudget budget(10'000'000);
+        const SmallBounds bounds({.milliseconds = 20});
         EXPECT_RAISES(error::TooComplex, save(doc, "", QDSaveFull | QDSaveLinearized));
     }
 }

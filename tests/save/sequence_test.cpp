@@ -29,7 +29,7 @@ TEST(Sequence, AnOpenStreamReadsOnThroughEverySaveAndTheClose) {
         for (const bool elsewhere : {false, true}) {
             SCOPED_TRACE(formatted("%s, elsewhere %d", kind.name, elsewhere));
             std::optional<TestDoc> doc(largeImage());
-            const std::vector<uint8_t> whole = QabStreamReadAll(doc->obj(5));
+            const Bytes whole = QabStreamReadAll(doc->obj(5));
             const StreamPtr reader(QabStreamOpenStm(doc->obj(5), QabOpenDecoded));
             Bytes data(100);
             reader->read(data);

@@ -1,6 +1,6 @@
 #include "colour/functions/calculator.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 #include <algorithm>
 #include <charconv>
@@ -41,17 +41,10 @@ CalcValue parseNumber(std::string_view word) {
     return {negative ? -number : number, isInteger ? CalcValue::Type::Integer : CalcValue::Type::Real};
 }
 
-int64_t costOf(std::string_view token) {
-    constexpr std::string_view slowOperators[] = {"atan", "copy", "cos", "exp", "ln", "log", "roll", "sin"};
-    return std::ranges::count(slowOperators, token) ? cost::slowFunctionStep : cost::functionStep;
-}
-
 /// Every block starts with a placeholder, which the "if" or "ifelse" after it turns into a jump.
 class Compiler {
 public:
     bool CalcProgramAddToken(std::string_view token) {
-        spendWork(sizeof(CalcElement) * cost::heldByte);
-        if (token != "}") cost_ += costOf(token);
         if (token == "if") return closeIf();
         if (token == "ifelse") return closeIfElse();
         if (token == "{") {
@@ -65,7 +58,7 @@ public:
         return true;
     }
 
-    CalcProgram finish() { return {std::move(elements_), cost_}; }
+    CalcProgram finish() { return {std::move(elements_)}; }
 
 private:
     bool closeIf() {
@@ -88,9 +81,8 @@ private:
         return start;
     }
 
-    std::vector<CalcElement> elements_;
+    CountedVector<CalcElement> elements_;
     std::vector<size_t> openBlocks_;
-    int64_t cost_ = 0;
 };
 
 bool isFalse(CalcValue condition) { return condition.number >= -0.5 && condition.number < 0.5; }
@@ -105,7 +97,7 @@ std::optional<CalcProgram> CalcProgramCreate(std::string_view text) {
 }
 
 void CalcProgramRun(const CalcProgram& program, CalcStack& stack) {
-    spendWork(program.cost);
+    checkTime();
     for (size_t index = 0; index < program.elements.size() && !stack.failed();) {
         const CalcElement& element = program.elements[index++];
         switch (element.kind) {

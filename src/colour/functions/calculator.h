@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "support/counted_memory.h"
+
 namespace nimbrel {
 
 struct CalcValue {
@@ -60,9 +62,7 @@ struct CalcElement {
 
 /// A program whose blocks have been turned into jumps.
 struct CalcProgram {
-    std::vector<CalcElement> elements;
-    /// What one run spends of the work budget.
-    int64_t cost = 0;
+    CountedVector<CalcElement> elements;
 };
 
 /// Compiles a program. Fails when an "if" or "ifelse" lacks its blocks.

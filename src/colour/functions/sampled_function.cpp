@@ -2,9 +2,9 @@
 
 #include "colour/packed_samples.h"
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 #include "support/files/bounded_read.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -50,7 +50,7 @@ struct SampledFunction final : QDFunctionRec {
     Outcome evaluate(std::span<const QUFixed> inputs, std::span<QUFixed> outputs) const override {
         if (!isUsable()) return Outcome::NothingWritten;
         const Cell cell = locate(inputs);
-        spendWork((std::ssize(outputs) << cell.sideCount) * cost::functionStep);
+        checkTime();
         for (size_t output = 0; output < outputs.size(); ++output) outputs[output] = valueIn(cell, output);
         return Outcome::Written;
     }

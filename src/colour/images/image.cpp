@@ -5,7 +5,7 @@
 #include "colour/images/image_sampler.h"
 #include "colour/images/image_spans.h"
 #include "platform/system.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -135,7 +135,7 @@ void shareGrids(YRipImageState& state, ImageSource source) {
 /// Opens an image whose samples `open` provides once it knows the matrix that places them.
 template <class Open>
 std::unique_ptr<YRipImageState> beginImage(const ImageTarget& target, Open open) {
-    countWork(cost::image);
+    checkTime();
     std::unique_ptr<YRipImageState> result;
     const QUErrorCode code = attempt([&] {
         auto state = std::make_unique<YRipImageState>();

@@ -15,6 +15,7 @@
 #include "colour/images/image_grid.h"
 #include "objects/access.h"
 #include "raster/scan/span_list.h"
+#include "support/bytes.h"
 
 struct QDImageAttrs;
 
@@ -78,7 +79,7 @@ struct YRipImageState {
 
     /// Red, green and blue for each sample value. When it is not empty, the samplers give packed samples: 1-bit ones
     /// eight to a byte, 2-bit and 4-bit ones two to a byte.
-    std::vector<uint8_t> devicePalette;
+    Bytes devicePalette;
 
     /// What the present band covers, within the clip and the device.
     YRipSpanList spans;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "geometry/affine.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -85,7 +86,7 @@ private:
     int32_t components_;
     size_t stride_;
     int32_t firstRow_ = 0;
-    std::vector<uint8_t> bytes_;
+    Bytes bytes_;
 };
 
 }  // namespace nimbrel

@@ -4,13 +4,10 @@
 #include <cstring>
 
 #include "raster/surfaces/component_count.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
-
-/// Of one pixel's colour from up to four cells.
-constexpr int64_t costOfMixing = 8;
 
 /// A cell, and how much of the next one is mixed into it, in 256ths.
 struct Tap {
@@ -187,7 +184,6 @@ void sampleSlopingRun(const GridRows& cells, const Filter filter, const Walk wal
 }
 
 void sample(const GridRows& cells, const Filter& filter, const Walk& walk, uint8_t* out) {
-    if (filter.mixes()) countWork(int64_t(walk.count()) * costOfMixing);
     withComponentCount(size_t(cells.components()), [&](auto components) {
         if (walk.isLevel()) return sampleLevelRun(cells, filter, walk, components, out);
         sampleSlopingRun(cells, filter, walk, components, out);
@@ -196,7 +192,7 @@ void sample(const GridRows& cells, const Filter& filter, const Walk& walk, uint8
 
 /// For a device with a palette: 1-bit samples go eight to a byte, 2-bit and 4-bit ones two to a byte.
 void samplePacked(const YRipImageState& state, const Filter& filter, const Walk& walk, uint8_t* out) {
-    std::vector<uint8_t> samples(walk.count());
+    Bytes samples(walk.count());
     sample(*state.outRows, filter, walk, samples.data());
     const auto bits = size_t(state.bpc == 2 ? 4 : state.bpc);
     std::fill_n(out, (samples.size() * bits + 7) / 8, 0);

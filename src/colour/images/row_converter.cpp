@@ -40,7 +40,7 @@ private:
 };
 
 RowConverter throughTable(const PixelConverter& convert) {
-    std::vector<uint8_t> table(256 * convert.outComps());
+    Bytes table(256 * convert.outComps());
     for (size_t value = 0; value < 256; ++value) {
         const auto sample = uint8_t(value);
         convert(&sample, &table[value * convert.outComps()]);
@@ -128,7 +128,7 @@ private:
     }
 
     PixelConverter convert_;
-    std::vector<uint8_t> entries_;
+    Bytes entries_;
 };
 
 /// The family in which a transform finds its colours once a profile that changes nothing is left out.
@@ -170,7 +170,7 @@ RowConverter makeRowConverter(const QCColorTransform& transform, std::span<const
     return RememberingConverter(convert);
 }
 
-RowConverter makeTableConverter(std::vector<uint8_t> table, int32_t componentCount) {
+RowConverter makeTableConverter(Bytes table, int32_t componentCount) {
     return [table = std::move(table), componentCount](const uint8_t* in, uint8_t* out, size_t pixels) {
         withComponentCount(size_t(componentCount), [=, entries = table.data()](auto components) {
             for (size_t pixel = 0; pixel < pixels; ++pixel)

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "colour/colour_transform.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -16,7 +17,7 @@ using RowConverter = std::function<void(const uint8_t* in, uint8_t* out, size_t 
 RowConverter makeRowConverter(const QCColorTransform& transform, std::span<const DecodeRange> decode);
 
 /// Replaces every sample by its entry in `table`, which has `components` bytes for each of the 256 values.
-RowConverter makeTableConverter(std::vector<uint8_t> table, int32_t components);
+RowConverter makeTableConverter(Bytes table, int32_t components);
 
 /// Leaves the samples as they are.
 RowConverter makeCopyConverter(int32_t components);

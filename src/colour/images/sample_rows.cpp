@@ -5,8 +5,8 @@
 
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/component_count.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -26,13 +26,10 @@ size_t SampleLayout::rowBytes() const {
 }
 
 RowSource::RowSource(StreamPtr stream, const SampleLayout& layout)
-    : stream_(std::move(stream)),
-      row_(layout.rowBytes()),
-      wideRow_(layout.wide16 ? layout.storedRowBytes() : 0),
-      rowCost_(cost::plainRun(int64_t{layout.width} * layout.channels)) {}
+    : stream_(std::move(stream)), row_(layout.rowBytes()), wideRow_(layout.wide16 ? layout.storedRowBytes() : 0) {}
 
 size_t RowSource::read() {
-    spendWork(rowCost_);
+    checkTime();
     if (wideRow_.empty()) return stream_->read(row_);
     const size_t count = stream_->read(wideRow_) / 2;
     const uint8_t* wide = wideRow_.data();
@@ -44,7 +41,7 @@ size_t RowSource::read() {
 bool RowSource::skip(int32_t rows) {
     const size_t rowBytes = std::max(row_.size(), wideRow_.size());
     for (; rows > 0; --rows) {
-        spendWork(cost::run);
+        checkTime();
         if (stream_->skip(rowBytes) != rowBytes) return false;
     }
     return true;

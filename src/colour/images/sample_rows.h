@@ -43,7 +43,6 @@ private:
     StreamPtr stream_;
     Bytes row_;
     Bytes wideRow_;
-    int64_t rowCost_;
 };
 
 /// Gives each sample in the box's columns a byte of its own.

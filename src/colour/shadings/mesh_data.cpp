@@ -3,9 +3,9 @@
 #include "colour/packed_samples.h"
 #include "geometry/public_types.h"
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/files/bounded_read.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -23,7 +23,7 @@ size_t valuesPerColor(const YRipShading& shading) {
 MeshColors::MeshColors(const YRipShading& shading) : shading_(shading), components_(valuesPerColor(shading)) {}
 
 uint32_t MeshColors::add(const QCColorValue& color) {
-    spendWork(int64_t(components_ * sizeof(uint16_t)) * cost::heldByte);
+    takeMemory(int64_t(components_ * sizeof(uint16_t)));
     for (size_t index = 0; index < components_; ++index) values_.push_back(color[index]);
     return uint32_t(values_.size() / components_ - 1);
 }
@@ -76,7 +76,8 @@ double MeshReader::YRipShadingDecodeValue(int32_t bits, size_t pair) {
 
 FloatPoint MeshReader::readPoint() {
     constexpr int64_t bytesOfVertex = 40;
-    spendWork(cost::edgePoint + bytesOfVertex * cost::heldByte);
+    checkTime();
+    takeMemory(bytesOfVertex);
     const double x = YRipShadingDecodeValue(shading_.bitsPerCoordinate, 0);
     return {x, YRipShadingDecodeValue(shading_.bitsPerCoordinate, 1)};
 }

@@ -1,6 +1,6 @@
 #include "colour/shadings/shading_canvas.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -118,7 +118,7 @@ void YRipShadingFillTriangle(ShadingCanvas& canvas, const std::array<YRipShading
                              const TriangleColoring& coloring) {
     const std::array corners{vertices[0].point, vertices[1].point, vertices[2].point};
     const PixelRun rows = canvas.rowsTouching(Extent::of(corners));
-    spendWork(cost::edgePoint + std::max(rows.end - rows.start, 0) * cost::run);
+    checkTime();
     if (rows.empty()) return;
 
     const std::array colors{vertices[0].color, vertices[1].color, vertices[2].color};

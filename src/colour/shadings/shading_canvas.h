@@ -10,7 +10,7 @@
 #include "raster/surfaces/bit_mask.h"
 #include "raster/surfaces/component_count.h"
 #include "raster/surfaces/pixel_buffer.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -46,7 +46,6 @@ public:
     void paint(int32_t y, PixelRun run, ColorAt colorAt) {
         run = run.within(paintable(y));
         if (run.empty()) return;
-        countWork((run.end - run.start) * cost::sampledPixel);
         if (mask_) YRipBitMaskSetRect(*mask_, run.start, y, run.end - run.start, 1);
         if (!buffer_) return;
         withComponentCount(size_t(buffer_->components), [run, row = buffer_->row(y), colorAt](auto components) mutable {

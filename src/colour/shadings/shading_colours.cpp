@@ -3,8 +3,8 @@
 #include "colour/colour_context.h"
 #include "colour/functions/function.h"
 #include "geometry/public_types.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -71,7 +71,6 @@ ShadingColors::ShadingColors(const YRipShading& shading, const ShadingOptions& o
 int32_t ShadingColors::tolerance() const { return saturate<uint16_t>(conditions_.smoothness * fullComponent); }
 
 TargetColor ShadingColors::convert(const QCColorValue& color) const {
-    countWork(cost::shadingColour);
     TargetColor result{};
     if (!conditions_.target) return result;
     const int32_t components = QCColorSpaceGetNumComps(conditions_.target);

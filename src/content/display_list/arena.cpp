@@ -1,12 +1,19 @@
 #include "content/display_list/arena.h"
 
+#include "support/counted_memory.h"
+
 namespace nimbrel {
+
+void Arena::BlockRelease::operator()(std::byte* bytes) const noexcept {
+    CountingAllocator<std::byte>().deallocate(bytes, size);
+}
 
 void Arena::addBlock(size_t atLeast) {
     // Hundreds of pages stay in the cache, each with the unused end of its last block.
     constexpr size_t smallestBlock = 1000, largestBlock = 8 * 1024;
     const size_t capacity = std::max(std::clamp(2 * capacity_, smallestBlock, largestBlock), atLeast);
-    block_ = blocks_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(capacity)).get();
+    Block block(CountingAllocator<std::byte>().allocate(capacity), {capacity});
+    block_ = blocks_.emplace_back(std::move(block)).get();
     capacity_ = capacity;
     size_ += capacity;
 }

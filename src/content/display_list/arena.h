@@ -40,6 +40,12 @@ public:
     void clear();
 
 private:
+    struct BlockRelease {
+        size_t size = 0;
+        void operator()(std::byte* bytes) const noexcept;
+    };
+    using Block = std::unique_ptr<std::byte[], BlockRelease>;
+
     void* allocate(size_t bytes, size_t alignment) {
         size_t offset = (used_ + alignment - 1) & ~(alignment - 1);
         if (offset + bytes > capacity_) [[unlikely]] {
@@ -52,7 +58,7 @@ private:
 
     void addBlock(size_t atLeast);
 
-    std::vector<std::unique_ptr<std::byte[]>> blocks_;
+    std::vector<Block> blocks_;
     std::byte* block_ = nullptr;
     size_t used_ = 0;
     size_t capacity_ = 0;

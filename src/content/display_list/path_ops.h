@@ -6,7 +6,7 @@
 #include "document/number_arrays.h"
 #include "geometry/public_types.h"
 #include "render/frontend/front.h"
-#include "support/held_memory.h"
+#include "support/counted_memory.h"
 
 namespace nimbrel {
 
@@ -20,7 +20,6 @@ bool QDPathOpBufferIsRect(std::span<const float> ops);
 class QDPathOpBuffer {
 public:
     void add(PathOp op, std::span<const float> coordinates) {
-        payForGrowth(values_, 1 + coordinates.size());
         values_.push_back(float(op));
         for (const float value : coordinates) values_.push_back(value);
     }
@@ -44,7 +43,7 @@ public:
     std::optional<PathOp> clipOp() const { return clipOp_; }
 
 private:
-    std::vector<float> values_;
+    CountedVector<float> values_;
     std::optional<PathOp> clipOp_;
 };
 

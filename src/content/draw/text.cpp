@@ -5,7 +5,7 @@
 #include "content/draw/sync.h"
 #include "content/draw/type3.h"
 #include "fonts/text/text_show.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -46,7 +46,7 @@ PlayResult Painter::showText(const QDPlayStep& step, Play play) {
     QDDrawSyncState(*this, step.state, play.resources, needs);
 
     const auto& text = step.element.as<TextElement>();
-    spendWork(text.count * cost::glyph);
+    checkTime();
     if (!isType3) {
         renderer.text.mode = mode;
         // No path but those of glyphs joins the text clip.

@@ -1,14 +1,12 @@
 #include "content/interpreter/content_reader.h"
 
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
-ContentReader::ContentReader(QabObj contents, ByteView data) : lexer_(data), streams_(listOf(contents)) {
-    countWork(cost::contentStream + std::ssize(data) * cost::contentByte);
-}
+ContentReader::ContentReader(QabObj contents, ByteView data) : lexer_(data), streams_(listOf(contents)) {}
 
 bool ContentReader::QDContentOpenNextStream() {
     raiseIf(decoded_.error);
@@ -18,7 +16,7 @@ bool ContentReader::QDContentOpenNextStream() {
         decoded_ = decodeContent(stream);
         decodedBytes_ += decoded_.bytes.size();
         require(decodedBytes_ <= limit::contentBytes, error::TooComplex);
-        spendWork(cost::contentStream + std::ssize(decoded_.bytes) * cost::contentByte);
+        checkTime();
         lexer_.continueIn(decoded_.bytes);
         return true;
     }

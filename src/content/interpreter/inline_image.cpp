@@ -5,8 +5,8 @@
 #include "objects/characters.h"
 #include "objects/read/parser.h"
 #include "objects/streams/stream_open.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -119,7 +119,7 @@ InlineImageLayout::InlineImageLayout(QabObj dict, QabObj resources)
 bool InlineImageLayout::isFiltered() const { return isName(filter) || lengthOf(filter) > 0; }
 
 InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources) {
-    countWork(cost::image);
+    checkTime();
     size_t consumed = 0;
     TemporaryObj dict(QabParseInlineImageDict(doc, content.unread(), consumed));
     content.skip(consumed);

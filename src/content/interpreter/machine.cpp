@@ -2,7 +2,7 @@
 
 #include "content/interpreter/operators.h"
 #include "objects/access.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -46,7 +46,7 @@ bool QDContentMachine::interpretNextToken() {
 }
 
 void QDContentMachine::runKeyword(std::string_view keyword) {
-    spendWork(cost::contentOperator);
+    checkTime();
     if (const OperatorHandler handler = findOperator(keyword))
         handler(*this);
     else

@@ -109,7 +109,6 @@ void OperandStack::push(const ContentToken& token) {
 
 void OperandStack::pushText(Operand::Type type, std::string_view text) {
     if (operands_.empty()) stringBytes_.clear();
-    payForGrowth(stringBytes_, text.size());
     push({.type = type, .bits = uint32_t(stringBytes_.size()), .length = uint32_t(text.size())});
     stringBytes_ += text;
 }

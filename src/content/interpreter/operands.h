@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "objects/read/content_lexer.h"
-#include "support/held_memory.h"
+#include "support/counted_memory.h"
 
 namespace nimbrel {
 
@@ -52,10 +52,7 @@ public:
 
     size_t size() const { return operands_.size(); }
 
-    void push(const Operand& operand) {
-        payForGrowth(operands_);
-        operands_.push_back(operand);
-    }
+    void push(const Operand& operand) { operands_.push_back(operand); }
     /// A number, a name or a string.
     void push(const ContentToken& token);
 
@@ -108,8 +105,8 @@ public:
 private:
     void pushText(Operand::Type type, std::string_view text);
 
-    std::vector<Operand> operands_;
-    std::string stringBytes_;
+    CountedVector<Operand> operands_;
+    std::basic_string<char, std::char_traits<char>, CountingAllocator<char>> stringBytes_;
 };
 
 /// Takes the properties of a marked-content operator: a name, or else a new direct dictionary, which is empty when

@@ -1,8 +1,8 @@
 #include "content/interpreter/text_layout.h"
 
 #include "fonts/font_widths.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -150,8 +150,6 @@ void QDDisplayListRecordShowText(QDContentMachine& machine, std::span<const Oper
         byteCount += piece.length;
         stringCount += piece.isString();
     }
-    constexpr int64_t bytesPerCode = 11;
-    spendWork(int64_t(byteCount) * bytesPerCode * cost::heldByte);
 
     Arena unkept;  // Without glyphs there is no element, and so nothing that would let the list's memory be reused.
     TextLayout layout(machine.state(), byteCount > 0 ? machine.displayList.arena() : unkept, byteCount, stringCount);

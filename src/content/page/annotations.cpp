@@ -9,7 +9,7 @@
 #include "features/annotations/appearance.h"
 #include "features/annotations/handlers.h"
 #include "features/annotations/movie_appearance.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -74,13 +74,12 @@ std::vector<QabObj> annotationsOf(QDPage page) { return elementsOf(get(page->obj
 }  // namespace
 
 std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest& request) {
-    constexpr int64_t costOfLookingAtOne = 1500;
     std::vector<PlacedAppearance> appearances;
     const uint32_t flags = request.flags;
     if (!mayDrawAnnotations(flags)) return appearances;
     for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, flags)) {
         const QabObj annot = entry.annotation;
-        countWork(costOfLookingAtOne);
+        checkTime();
         if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
@@ -96,8 +95,8 @@ PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRe
     for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
         attempt([&] { drawAppearance(painter, appearance, resources, request.flags); });
         if (painter.session.poll.aborted()) return PlayResult::Aborted;
-        // A faulty appearance loses only itself, but one that has spent the budget would lose all after it.
-        require(hasWorkLeft(), error::TooComplex);
+        // A faulty appearance loses only itself, but after one that has taken all the time the others are lost too.
+        checkTime();
     }
     return PlayResult::Finished;
 }

@@ -7,9 +7,9 @@
 #include "content/page/annotations.h"
 #include "content/page/page_draw.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/xobject.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -181,7 +181,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
     guarded([&] {
         constexpr uint32_t resolutionWithoutImages = 200;
         require(page);
-        const WorkBudget budget(workAllowedFor(page->doc->objects));
+        const LossWatch losses;
         Findings findings{.doc = page->doc->objects, .colors = documentColorContext(page->doc), .drawFlags = flags};
         ColorProbe probe(findings);
         if (!(flags & QDDrawFieldsOnly) && has(page->object, atom::Contents))
@@ -193,7 +193,7 @@ void QDPageGetUsedColorSpace(QDPage page, uint32_t flags, QDColorUse* use, uint3
                 attempt([&] {
                     probe.probeStream(appearance.form, QDPageGetQabResources(page), appearance.matrix, nullptr);
                 });
-        budget.check();
+        losses.check();
 
         if (use) *use = findings.use;
         if (imageResolution)

@@ -4,9 +4,9 @@
 #include "content/page/annotations.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
+#include "support/call_bounds.h"
 #include "support/files/waiting.h"
 
 namespace nimbrel {
@@ -27,7 +27,8 @@ std::vector<YRipRect> clipRectsOf(QDPage page, const DrawingRequest& request) {
 /// False when the host has aborted.
 bool drawForm(QabObj form, YRipDevice& device, const DrawingRequest& request,
               const std::optional<SubstituteContent>& substitute) {
-    const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(form), &device));
+    growBoundsWithPicture(int64_t{device.width} * device.height);
+    const LossWatch losses;
     const QabObj resources = get(form, atom::Resources);
     RenderContext context(QabObjGetDocOrNull(form), device, request, request.rects,
                           QDResourcesUseTransparency(resources, {.withFonts = true}));
@@ -47,7 +48,7 @@ bool drawForm(QabObj form, YRipDevice& device, const DrawingRequest& request,
     }
     const PlayResult result = drawWholeForm(*painter, run);
     context.end(result);
-    if (result != Aborted) budget.check();
+    if (result != Aborted) losses.check();
     return !context.session().poll.aborted();
 }
 
@@ -64,7 +65,7 @@ ContentSource contentSourceOf(QDPage page) {
 PageDrawing::PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request)
     : page_(page),
       request_(std::move(request)),
-      allowedWork_(workAllowedFor(page->doc->objects, &device)),
+      pixels_(int64_t{device.width} * device.height),
       reads_(page->doc->file),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
     require(!page->awaitsFile, error::FileIO);
@@ -93,12 +94,13 @@ void PageDrawing::endContent() {
 }
 
 PlayResult PageDrawing::run(uint32_t timeBudget) {
-    const WorkBudget budget(allowedWork_);
+    growBoundsWithPicture(pixels_);
+    const LossWatch losses;
     reads_ = ReadWatch(page_->doc->file);
     const PlayResult result = play(timeBudget);
     context_.session().fonts.reset();  // The host may change them before it goes on.
     if (result == Aborted) return result;
-    budget.check();
+    losses.check();
     raiseIf(reads_.failure());
     return result;
 }

@@ -33,8 +33,8 @@ private:
 
     QDPage page_;
     DrawingRequest request_;
-    int64_t allowedWork_;  ///< For each call of run.
-    ReadWatch reads_;      ///< Since the call began.
+    int64_t pixels_;   ///< Of the device.
+    ReadWatch reads_;  ///< Since the call began.
     RenderContext context_;
     std::optional<QDContentContext> content_;
     bool annotationsDrawn_ = false;

@@ -5,13 +5,13 @@
 #include "content/page/page_draw.h"
 #include "content/page/transparency_scan.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "fonts/print/print_job.h"
 #include "raster/surfaces/context_units.h"
 #include "raster/surfaces/surface.h"
 #include "render/postscript/device.h"
 #include "render/printer/printer_device.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -47,7 +47,7 @@ YRipRect shownIn(const YRipIRect& band, const FloatMatrix& matrix) {
 /// Draws a band into the first rows of a surface that has more of them, and sends it.
 bool printBand(QDPage page, DrawingRequest request, const YRipIRect& band, PixelSurface& pixels,
                DeviceContext& printer) {
-    // What lies elsewhere would cost every band its share of the page's budget.
+    // What lies elsewhere would cost every band time.
     for (YRipRect& rect : request.rects) rect = common(rect, shownIn(band, request.matrix));
     request.matrix = offsetMatrix(request.matrix, -float(band.left), -float(band.bottom));
     pixels.height = band.height();
@@ -85,7 +85,7 @@ bool printShapes(QDPage page, const DrawingRequest& request, uint32_t psLevel) {
 
 /// `request` has all but what the printer adds.
 int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, DrawingRequest request, uint32_t psLevel) {
-    const WorkBudget budget(workToPrint(page->doc->objects));
+    const LossWatch losses;
     const OCContextPtr layers = QDPageDrawOCContext(QDPageGetDoc(page), request.flags);
     request.ocContext = layers.get();
     PrinterDraw draw{.context = &printer, .largeImages = QDPageHasLargeImage(page, request.matrix)};
@@ -100,7 +100,7 @@ int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, DrawingRequ
     if (request.rects.empty()) request.rects = {toRect(page->cropBox)};
     const YRipRect wanted = YRipMatrixTransformRect(request.rects.front(), request.matrix);
     const int32_t result = printPicture(page, request, areaOfPicture(draw.remainder, wanted, printer), printer);
-    budget.check();
+    losses.check();
     return result;
 }
 

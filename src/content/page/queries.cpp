@@ -3,20 +3,20 @@
 
 #include "content/page/page_draw.h"
 #include "document/document.h"
-#include "document/page_work.h"
 #include "document/pages/page.h"
 #include "document/resources/xobject.h"
+#include "support/call_bounds.h"
 
 using namespace nimbrel;
 
 namespace {
 
 void measureContent(QDPage page) {
-    const WorkBudget budget(workAllowedFor(page->doc->objects));
+    const LossWatch losses;
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
     if (context.execute() == PlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
-    budget.check();
+    losses.check();
 }
 
 void storeUserUnit(QDPage page, QUFixed size) {

@@ -6,7 +6,7 @@
 #include "document/pages/page.h"
 #include "features/annotations/appearance.h"
 #include "objects/change_count.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -89,7 +89,7 @@ public:
     bool usesTransparency(QabObj resources, TransparencyScanOptions options) {
         const Question question{ObjKey(resources), options.withFonts, options.colorKeyMasks, objectChangeCount};
         if (const std::lock_guard lock(lock_); question_ == question) return answer_;
-        const WorkBudget looking(INT64_MAX);
+        const LossWatch looking;
         const bool answer = QDResourcesUseTransparency(resources, options);
         // After a bound or a failed read there may be more to find the next time.
         if (attempt([&] { looking.check(); })) return answer;

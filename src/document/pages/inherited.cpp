@@ -4,7 +4,7 @@
 
 #include "objects/access.h"
 #include "support/atoms.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -15,7 +15,7 @@ QabObj QDDictGetInherited(QabObj dict, QUAtom key) {
         if (const QabObj value = get(dict, key); !isNull(value)) return value;
         if (std::has_single_bit(steps)) landmark = ObjKey(dict);
         dict = get(dict, atom::Parent);
-        countWork(3 * cost::objectMember);
+        checkTime();
     }
     return nullObj;
 }

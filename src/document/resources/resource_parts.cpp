@@ -6,7 +6,7 @@
 #include "objects/copy.h"
 #include "objects/cross_copy.h"
 #include "support/atoms.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -47,7 +47,7 @@ ResourceParts partsOf(std::vector<QabObj> pending, VisitedSet& visited) {
         const QabObj object = pending.back();
         pending.pop_back();
         if (!isArray(object) && !isDictOrStream(object)) continue;
-        spendWork(cost::objectMember);
+        checkTime();
         if (isConstant(object)) {
             std::vector<QabObj> found;
             QabDocCollectRefs(object, found);

@@ -123,7 +123,7 @@ void QDXObjectEnumFilters(QDXObject xobject, QUBool (*proc)(const char*, QabObj,
         std::vector<QabObj> parameters = listOf(get(xobject->object, atom::DecodeParms));
         parameters.resize(filters.size());
         for (size_t i = 0; i < filters.size(); ++i)
-            if (!proc(atomName(QabNameValue(filters[i])).data(), parameters[i], clientData)) break;
+            if (!callHost(proc, atomName(QabNameValue(filters[i])).data(), parameters[i], clientData)) break;
     });
 }
 
@@ -136,7 +136,7 @@ void QDXObjectGetData(QDXObject image, QUBool (*proc)(const char*, int32_t, void
         const StreamPtr data = openStream(image->object);
         for (bool more = true; more;) {
             const size_t length = data->read(row.data(), row.size());
-            more = proc(row.data(), int32_t(length), clientData) && length == row.size() && length > 0;
+            more = callHost(proc, row.data(), int32_t(length), clientData) && length == row.size() && length > 0;
         }
     });
 }

@@ -42,7 +42,7 @@ void QDNumTreeEnum(QDNumTree tree, QDTreeEnumProc proc, void* clientData) {
     if (!proc) return;
     attempt([&] {
         NumberTree(tree).enumerate([&](QabObj key, QabObj value) {
-            proc(key, value, clientData);
+            callHost(proc, key, value, clientData);
             return true;
         });
     });

@@ -4,7 +4,7 @@
 #include <ranges>
 
 #include "document/entries.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -12,8 +12,6 @@ namespace {
 /// A node is split before it gets more pairs or kids than this.
 constexpr size_t fullNode = 64;
 constexpr size_t scannedLeafPairs = 8;
-/// Without limits, each search may visit all nodes.
-constexpr int64_t costOfNode = 5 * cost::objectMember;
 
 /// A node, and which of its kids the way down takes.
 struct Step {
@@ -123,7 +121,7 @@ Path findLeaf(QabObj root, Admits admits, StopAt stopAt) {
     VisitedSet visited;
     Path path;
     for (QabObj next = root;;) {
-        spendWork(costOfNode);
+        checkTime();  // Without limits, each search may visit all nodes.
         const Node<Keys> node(next);
         if (admits(node) && visited.insert(node.isLeaf() ? node.pairs() : node.kids())) {
             path.push_back({next});

@@ -2,19 +2,18 @@
 
 #include <nimbrel/preferences.h>
 
-#include "document/page_work.h"
 #include "edit/parse/operators.h"
 #include "edit/text/run_geometry.h"
 #include "objects/access.h"
 #include "objects/document.h"
 #include "render/frontend/text_mode.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
 
 // A few bytes of content become an element, which stays until its host is done with the content.
-constexpr int64_t costOfElement = 250 * cost::heldByte;
-constexpr int64_t costOfOperator = cost::contentOperator + 16 * cost::heldByte;
+constexpr int64_t bytesOfElement = 250;
 
 bool wantsJoinedTexts(QabDoc doc) {
     return QDGetPreference(QDPrefMergeText) != 0 && !(QabDocGetFlags(doc) & QDDocFlagKeepTextRuns);
@@ -83,11 +82,11 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
     if (isNull(contents)) {
         parsed = QDEObjNew<QDEContentRec>();
     } else {
-        const WorkBudget budget(workAllowedFor(QabObjGetDocOrNull(contents)));
+        const LossWatch losses;
         const QUErrorCode code =
             attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts, inherited).parse(); });
         raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
-        budget.check();
+        losses.check();
     }
     parsed->defaultGray = defaultSpace(resources, atom::DefaultGray);
     parsed->defaultRGB = defaultSpace(resources, atom::DefaultRGB);
@@ -96,7 +95,7 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
 }
 
 void QDEParser::runOperator(std::string_view keyword) {
-    spendWork(costOfOperator);
+    checkTime();
     if (const ParserHandler handler = findParserHandler(keyword))
         handler(*this);
     else
@@ -117,7 +116,7 @@ void QDEParser::restore() {
 // Elements
 
 void QDEParser::append(Ref<QDEElementRec> element) {
-    spendWork(costOfElement);
+    takeMemory(bytesOfElement);
     element->readFrom = doc;
     elements_.push_back(std::move(element));
 }
@@ -156,11 +155,11 @@ void QDEParser::finishPath(uint32_t paintOp) {
 }
 
 void QDEParser::narrowClip(Ref<QDEElementRec> element) {
-    // Priced so that the budget bounds the memory of all the clips that a page can make by adding to one.
-    constexpr int64_t costOfCopy = 300;
     Ref<QDEClipRec>& clip = state().clip;
     if (!clip) clip = QDEObjNew<QDEClipRec>();
-    spendWork(std::ssize(clip->elements) * costOfCopy);
+    checkTime();
+    // Each state between may keep a copy of its own.
+    takeMemory(int64_t(clip->elements.size() * sizeof(element)));
     // Some pages set the same clip again and again without a Q between.
     if (std::ranges::any_of(clip->elements, [&](const auto& other) { return isSamePath(*other, *element); })) return;
     if (clip->references() > 1) clip = QDEObjNew<QDEClipRec>(*clip);
@@ -241,7 +240,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
 }
 
 void QDEParser::addRun(Ref<QDETextItemRec> run) {
-    spendWork(costOfElement);
+    takeMemory(bytesOfElement);
     const TextMode mode{run->textState->renderMode};
     if (clips(mode)) {
         if (!clippingText_) clippingText_ = QDEObjNew<QDETextRec>();

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "geometry/rect.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -91,7 +91,7 @@ public:
         const auto last = std::ranges::upper_bound(byBottom_, run.box.top + margin, {}, bottom);
         std::vector<size_t> nearby;
         if (first < last) {
-            spendWork((last - first) * cost::run);
+            checkTime();
             std::copy_if(first, last, std::back_inserter(nearby),
                          [&](size_t other) { return other > index && boxesTouch(run.box, runs_[other].box, margin); });
         }

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "document/page_work.h"
 #include "edit/content.h"
 #include "edit/fonts/font.h"
 #include "edit/form.h"
@@ -11,6 +10,7 @@
 #include "edit/text/text_blocks.h"
 #include "fonts/font_text.h"
 #include "objects/access.h"
+#include "support/call_bounds.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -36,7 +36,7 @@ class QDETextBoxCollect {
 public:
     void visit(const QDEContentRec& content, const QUFixedMatrix& matrix) {
         const ContentLevel level;
-        spendWork(cost::contentStream + std::ssize(content.elements));
+        checkTime();
         for (const auto& element : content.elements) {
             if (auto* text = as<QDETextRec>(element.get()))
                 add(*text, matrix);
@@ -64,7 +64,7 @@ private:
     void add(QDETextRec& text, const QUFixedMatrix& matrix) {
         for (size_t i = 0; i < text.runs.size(); ++i) {
             if (text.runs[i]->codes.empty()) continue;
-            spendWork(int64_t(text.runs[i]->codes.size()) * cost::glyph);
+            checkTime();
             boxes.push_back(boxOf(text, int32_t(i), matrix));
         }
     }
@@ -114,12 +114,12 @@ using namespace nimbrel;
 void QDPageGetQDETextBBox(QDEContent content, const QUFixedMatrix* matrix, QDETextBoxList* list) {
     guarded([&] {
         require(matrix && list);
-        const WorkBudget budget(workAllowedFor(nullptr));
+        const LossWatch losses;
         QDETextBoxCollect runs;
         runs.visit(checked<QDEContentRec>(content), *matrix);
         std::vector<QURealRect> blocks = QDETextBoxGroup(runs.boxes);
         QDETextBoxClearSpaceBlocks(runs.boxes, blocks);
-        budget.check();
+        losses.check();
         *list = {.boxes = arrayForHost(runs.boxes),
                  .boxCount = int32_t(runs.boxes.size()),
                  .blocks = arrayForHost(blocks),

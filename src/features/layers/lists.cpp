@@ -1,8 +1,8 @@
 #include "features/layers/lists.h"
 
 #include "document/document.h"
+#include "support/call_bounds.h"
 #include "support/text/text.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -10,8 +10,6 @@ std::vector<QDOCG> QDOCGListFromQabArray(QabObj array) {
     std::vector<QDOCG> groups;
     for (const QabObj element : elementsOf(array))
         if (const QDOCG group = QDOCGGetFromQabObj(element)) groups.push_back(group);
-    // Looking a group up takes several times as long as reading the element.
-    countWork(4 * std::ssize(groups) * cost::objectMember);
     return groups;
 }
 

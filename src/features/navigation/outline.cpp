@@ -114,11 +114,12 @@ void mendLink(QDBookmark item, QUAtom link, QDBookmark target) {
 void QDBookmarkTreeCheckOnce(QDBookmark item) noexcept {
     const QDDoc doc = QabDocGetClientDoc(QabObjGetDocOrNull(item));
     if (!doc || doc->attachments.find<OutlineExamined>()) return;
-    attempt([&] {
+    const QUErrorCode code = attempt([&] {
         doc->attachments.obtain<OutlineExamined>();
         const KeepDirtyState unchanged(doc->objects);
         OutlineRepair(doc->objects).run(QDDocGetBookmarkRoot(doc));
     });
+    if (isBound(code)) doc->attachments.drop<OutlineExamined>();  // The next call may get to the end.
 }
 
 int32_t QDBookmarkRecount(QDBookmark item) noexcept {

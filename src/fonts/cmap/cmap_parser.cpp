@@ -24,7 +24,7 @@ void readCIDSection(ContentLexer& lexer, bool hasHighCode, CIDSections& sections
         const ContentToken cid = lexer.next();
         if (cid.kind != Kind::Integer) return;
         std::vector<CIDRange>& ranges = high->length == 1 ? sections.oneByte : sections.longer;
-        spendWork(costOfRange);
+        takeMemory(bytesOfRange);
         if (low->value <= high->value) ranges.push_back({low->value, high->value, uint16_t(cid.integer)});
     }
 }

@@ -5,16 +5,14 @@
 #include "objects/access.h"
 #include "objects/streams/whole_stream.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
 
 enum class Segment : uint8_t { Text = 1, Binary = 2, End = 3 };
 constexpr uint8_t segmentMarker = 0x80;
-/// Any number of fonts may share a program, and each copies, compares and perhaps parses it.
-constexpr int64_t costOfProgramByte = 5;
 
 /// The fixed end of every Type 1 program, which a PDF file may leave out.
 Bytes type1Trailer() {
@@ -85,7 +83,7 @@ FacePtr QDFontFaceOpenEmbedded(QDFontRec& font) {
     auto raw = readWholeStream(type1Stream.value_or(get(descriptor, atom::FontFile2, atom::FontFile3)),
                                limit::fontProgramBytes);
     if (!raw || isPacked(*raw)) return nullptr;
-    spendWork(std::ssize(*raw) * costOfProgramByte);
+    checkTime();
 
     const CharmapFlags flags{font.encoding == atom::WinAnsiEncoding || font.encoding == atom::MacRomanEncoding,
                              (font.flags & QDFontNonsymbolic) != 0};

@@ -6,10 +6,10 @@
 
 #include "fonts/engine/glyph_outline.h"
 #include "platform/system.h"
+#include "support/call_bounds.h"
 #include "support/complete.h"
 #include "support/error.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -36,22 +36,8 @@ FT_Error loadWithOwnHints(FT_Face face, uint32_t glyph, FT_Int32 flags) {
 
 using PixelSize = std::array<uint32_t, 2>;
 
-/// Subroutines that call each other can keep a short program busy for a second. The rasteriser does not tell how many
-/// steps it took, so one that takes longer than any honest glyph pays for its time.
-class TimedProgram {
-public:
-    TimedProgram() { require(hasWorkLeft(), error::TooComplex); }
-    ~TimedProgram() {
-        constexpr int64_t honestTime = 2'000'000;
-        if (const int64_t time = threadTime() - start_; time > honestTime) countWork(time);
-    }
-
-private:
-    int64_t start_ = threadTime();
-};
-
 FT_Error runProgram(QDFontFaceRec& face, uint32_t glyph, PixelSize size, FT_Int32 flags) {
-    const TimedProgram timed;
+    checkTime();  // Subroutines that call each other can keep a short program busy for a second.
     if (face.pixelSize != size) {
         if (const FT_Error error = FT_Set_Pixel_Sizes(face.face, size[0], size[1])) return error;
         face.pixelSize = size;
@@ -72,7 +58,6 @@ MasterGlyph loadMaster(QDFontFaceRec& face, uint32_t glyph, uint32_t pixels, FT_
     const size_t points = copy ? outlineOf(master.outline).n_points : 0;
     const size_t bytes = sizeof(MasterGlyph) + sizeof(FT_OutlineGlyphRec) + points * (sizeof(FT_Vector) + 1);
     face.masters.noteGrowth(bytes);
-    countWork(int64_t(bytes) * cost::heldByte);
     return master;
 }
 
@@ -137,7 +122,7 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
     const int64_t length = lengthOf(face.face->glyph->outline) / pixel;
     const int64_t edgePixelsInRow = std::min(width, length / std::max<int64_t>(height, 1));
     if (edgePixelsInRow > crowdedRow) return FT_Err_Ok;
-    countWork(cost::rasterisedGlyph + length * (cost::edgeInBand + edgePixelsInRow) + height * cost::plainRun(width));
+    checkTime();
     return FT_Render_Glyph(face.face->glyph, mode == GlyphMode::Mono  ? FT_RENDER_MODE_MONO
                                              : mode == GlyphMode::Lcd ? FT_RENDER_MODE_LCD
                                                                       : FT_RENDER_MODE_NORMAL);

@@ -1,7 +1,7 @@
 #include "jbig2/decode/bitmap_decoders.h"
 
+#include "support/call_bounds.h"
 #include "support/fax_reader.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::jbig2 {
 namespace {
@@ -88,17 +88,15 @@ public:
         windows.startRow(y);
         const std::span<uint8_t> row = bitmap_.row(y);
         size_t whiteUntil = 0;
-        RowPrice price(cost::jbig2Pixel);
         for (size_t index = 0; index < row.size(); ++index) {
+            checkTimeAt(index);
             const int pixels = pixelsIn(index);
             if (!windows.advanceTo(index) && run.takeZeros(states_[0], pixels)) {
                 if constexpr (!taps[0].inReference) index += passWhite(run, windows, index, whiteUntil);
                 continue;
             }
-            price.addByte();
             row[index] = decodeByte(run, windows, pixels);
         }
-        price.pay();
     }
 
     /// `colourOf` may know the colour of a pixel, by the index of its byte and its position in the windows.
@@ -107,21 +105,11 @@ public:
 private:
     using Run = ArithmeticDecoder::Run;
 
-    /// Counts the work on a row: on the way too, as it may be as long as all that the decoder may hold.
-    class RowPrice {
-    public:
-        explicit RowPrice(int64_t pixel) : byte_(8 * pixel) {}
-        void addByte() {
-            if ((unpaid_ += byte_) >= paidAtOnce) pay();
-        }
-        void pay() { spendWork(std::exchange(unpaid_, cost::run)); }
-
-    private:
-        static constexpr int64_t paidAtOnce = 2000;
-
-        int64_t byte_;
-        int64_t unpaid_ = cost::run;
-    };
+    /// A row may be as long as all that the decoder may hold.
+    static void checkTimeAt(size_t index) {
+        constexpr size_t bytesBetween = 4096;
+        if (index % bytesBetween == 0) checkTime();
+    }
 
     int pixelsIn(size_t index) const { return int(std::min<size_t>(8, bitmap_.width() - 8 * index)); }
 
@@ -163,13 +151,11 @@ private:
         Windows windows = start_;
         windows.startRow(y);
         const std::span<uint8_t> row = bitmap_.row(y);
-        constexpr int64_t pixelByItself = 20;
-        RowPrice price(pixelByItself);
         for (size_t index = 0; index < row.size(); ++index) {
+            checkTimeAt(index);
             const bool seesBlack = windows.advanceTo(index) | moved_.advanceTo(index, y);
             const int pixels = pixelsIn(index);
             if (isAllCoded && !seesBlack && run.takeZeros(states_[0], pixels)) continue;
-            price.addByte();
             for (int position = Windows::firstPixel; position > Windows::firstPixel - pixels; --position) {
                 std::optional<bool> colour = colourOf(windows, index, position);
                 if (!colour) {
@@ -181,7 +167,6 @@ private:
             }
             row[index] = uint8_t(windows.currentRow() >> 8);
         }
-        price.pay();
     }
 
     ArithmeticDecoder& decoder_;
@@ -238,7 +223,7 @@ void GenericDecoder::decode(ArithmeticDecoder& decoder, Bitmap& bitmap, bool isT
                 rows.decode(y);
             } else if (y > 0) {
                 std::ranges::copy(bitmap.row(y - 1), bitmap.row(y).begin());
-                spendWork(cost::plainRun(bitmap.width() / 8));
+                checkTime();
             }
         }
     });
@@ -299,7 +284,7 @@ size_t decodeMmr(ByteView data, Bitmap& bitmap) {
         const bool isSound = reader.readRow(/*twoDimensional=*/true);
         reader.row().forEachBlackRun([&](int32_t start, int32_t end) { bitmap.setRun(y, start, end - 1); });
         require(isSound, error::BadObject);
-        spendWork(cost::plainRun(bitmap.width()));
+        checkTime();
     }
     FaxBits& bits = reader.bits();
     if (bits.peek(endOfBlockBits) == endOfBlock) bits.drop(endOfBlockBits);

@@ -1,13 +1,14 @@
 #include "jbig2/decode/decoder.h"
 
 #include "jbig2/decode/text_region.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel::jbig2 {
 
 void* BoundedMemory::do_allocate(size_t size, size_t alignment) {
     require(size <= left_, error::OutOfMemory);
-    spendWork(cost::plainRun(int64_t(size / sizeof(uint32_t))));
+    checkTime();
+    takeMemory(int64_t(size));
     void* const block = std::pmr::new_delete_resource()->allocate(size, alignment);
     left_ -= size;
     return block;
@@ -15,6 +16,7 @@ void* BoundedMemory::do_allocate(size_t size, size_t alignment) {
 
 void BoundedMemory::do_deallocate(void* block, size_t size, size_t alignment) {
     std::pmr::new_delete_resource()->deallocate(block, size, alignment);
+    returnMemory(int64_t(size));
     left_ += size;
 }
 

@@ -2,8 +2,8 @@
 
 #include <bit>
 
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel::jbig2 {
 namespace {
@@ -54,12 +54,12 @@ public:
 
     void draw(Combination combination) const {
         for (uint32_t row = 0; row < grid_.height; ++row) {
-            spendWork(cost::run + cost::run * int64_t{grid_.width});
+            checkTime();
             for (uint32_t column = 0; column < grid_.width; ++column) {
                 if (isHidden(column, row)) continue;
                 size_t shade = 0;
                 for (const Bitmap& plane : planes_) shade = shade << 1 | plane.pixel(column, row);
-                spendWork(int64_t{patterns_[0].height()} * cost::run);
+                checkTime();
                 target_.combine(patterns_[std::min(shade, patterns_.size() - 1)], grid_.xOf(column, row),
                                 grid_.yOf(column, row), combination);
             }
@@ -78,7 +78,7 @@ private:
     Bitmap hiddenCells() const {
         Bitmap cells = newPlane();
         for (int32_t row = 0; row < cells.rows(); ++row) {
-            spendWork(cost::run + 4 * int64_t{grid_.width});
+            checkTime();
             for (int32_t column = 0; column < cells.width(); ++column)
                 if (isHidden(column, row)) cells.flip(column, row);
         }
@@ -123,7 +123,7 @@ Patterns decodePatterns(CodedData data, Memory memory) {
     }
     Patterns patterns(memory);
     for (int64_t i = 0; i < count; ++i) {
-        spendWork(height * cost::run);
+        checkTime();
         patterns.emplace_back(int32_t(width), int32_t(height), memory);
         patterns.back().combine(all, -i * width, 0, Combination::Replace);
     }

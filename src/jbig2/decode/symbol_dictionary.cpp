@@ -4,12 +4,10 @@
 #include <memory>
 
 #include "jbig2/decode/text_region.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel::jbig2 {
 namespace {
-
-constexpr int64_t costOfNumber = 5 * cost::run;
 
 struct Flags {
     explicit Flags(uint16_t bits)
@@ -120,7 +118,7 @@ private:
             } else {
                 add(decodeSymbol(width));
             }
-            spendWork(costOfNumber);
+            checkTime();
         }
         if (collectiveBits_) splitCollectiveBitmap(widths);
         if (dictionary_.made.size() == before) idleSteps_.add();
@@ -178,7 +176,7 @@ private:
     void exportSymbols() {
         bool isExported = false;
         for (size_t index = 0; index < symbols_.size(); isExported = !isExported) {
-            spendWork(costOfNumber);
+            checkTime();
             const int64_t run = reader_->readNumber(Field::ExportRun);
             require(run >= 0 && uint64_t(run) <= symbols_.size() - index, error::BadObject);
             if (run == 0) idleSteps_.add();

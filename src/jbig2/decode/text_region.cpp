@@ -1,11 +1,9 @@
 #include "jbig2/decode/text_region.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel::jbig2 {
 namespace {
-
-constexpr int64_t costOfInstance = 10 * cost::run;
 
 class TextDrawing {
 public:
@@ -67,7 +65,7 @@ private:
         const int64_t x = layout_.isTransposed ? row : column_, y = layout_.isTransposed ? column_ : row;
         target_.combine(symbol, isRight ? x - width : x, isBottom ? y - height : y, layout_.combination);
         if (!movesFirst) moveBy(column_, length);
-        spendWork(costOfInstance + symbol.rows() * cost::plainRun(symbol.width() / 8));
+        checkTime();
     }
 
     SymbolReader& reader_;

@@ -3,6 +3,7 @@
 
 #include "objects/document_record.h"
 #include "objects/read/parser.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -30,7 +31,7 @@ struct ObjectStream {
     };
 
     std::vector<Member> members;
-    std::vector<uint8_t> data;
+    Bytes data;
 };
 
 /// Decodes an object stream; throws if it is none or cannot be read.

@@ -3,7 +3,7 @@
 
 #include "objects/read/loader.h"
 #include "objects/streams/stream_open.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -175,7 +175,7 @@ private:
             const auto fields = QabXrefStmDecodeEntry(data, widths);
             if (!fields) return;
             require(number < doc_.entries.count(), error::RepairFailed);
-            spendWork(cost::run);
+            checkTime();
             const auto [type, second, third] = *fields;
             if (type == FreeRow && freeRowsHide) claim(number);
             if (type == PlainRow) enterPlain(number, second, uint16_t(third));

@@ -114,9 +114,9 @@ uint32_t QabStreamMeasure(QabObj stream, QabOpenMode mode) {
     return data ? uint32_t(data->position()) : 0;
 }
 
-std::vector<uint8_t> QabStreamReadAll(QabObj stream) {
+Bytes QabStreamReadAll(QabObj stream) {
     const StreamPtr data = openStream(stream);
-    std::vector<uint8_t> bytes = data->readAll(limit::bufferBytes);
+    Bytes bytes = data->readAll(limit::bufferBytes);
     require(data->peekByte() == Stream::End, error::OutOfMemory);
     return bytes;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/crypt.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -59,7 +60,7 @@ uint32_t QabStreamMeasure(QabObj stream, QabOpenMode mode);
 inline uint32_t QabStreamGetDecodedLength(QabObj stream) { return QabStreamMeasure(stream, QabOpenDecoded); }
 
 /// The decoded data. Throws if they cannot be read or exceed the limit for data held in memory.
-std::vector<uint8_t> QabStreamReadAll(QabObj stream);
+Bytes QabStreamReadAll(QabObj stream);
 
 /// QabNewStream for data that are to be kept under the key of another object.
 QabObj QabNewStreamEx(QabDoc doc, Stream& source, bool encode, QabObj dict, QabObj parms, int32_t length = -1,
@@ -70,7 +71,7 @@ void QabStreamCopySource(QabObj destination, QabObj source);
 
 /// Data that were slow to decode, which a document keeps until the stream changes or room runs out.
 struct CachedStreamData {
-    std::shared_ptr<const std::vector<uint8_t>> stored;
+    std::shared_ptr<const Bytes> stored;
     /// Differs from the stored size when the data are kept compressed.
     uint32_t decodedLength = 0;
 };

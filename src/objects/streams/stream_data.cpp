@@ -35,6 +35,7 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     const uint64_t length = out.position() - position;
     require(std::in_range<int32_t>(length), error::DiskFull);  // More than a Length can state.
     cutBack.dismiss();
+    doc.dataLength += int64_t(length);
 
     using Storage = QabStreamSource::Storage;
     const LockedBody locked(stream);

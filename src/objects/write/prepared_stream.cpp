@@ -3,7 +3,7 @@
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "objects/streams/stream_open.h"
-#include "support/unchecked_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -44,7 +44,7 @@ void PreparedStream::writeData(OutputSink& out) { writeStreamData(out, *openClea
 void PreparedStream::prepareMetadata(const CryptState* target) {
     const bool keyless = !isNull(doc_->trailer.encrypt) && doc_->fileCrypt.key.empty() && doc_->saveCrypt.key.empty();
     const bool exempt = target ? !target->config.encryptMetadata : keyless;
-    const UncheckedBudget unlimited(INT64_MAX);
+    const LossWatch toldToNobody;
     const bool decodable = valueOr(false, [&] {
         return openStream(stream_, QabOpenInternalDecoded)->skip(limit::recompressedBytes) < limit::recompressedBytes;
     });

@@ -38,7 +38,6 @@ public:
         const size_t lastIndex = static_cast<uint32_t>(last) / wordBits;
         firstUsed_ = std::min(firstUsed_, index);
         endUsed_ = std::max(endUsed_, lastIndex + 1);
-        wordsSeen_ += int64_t(lastIndex - index);
 
         uint64_t bits = allBits << (first & (wordBits - 1));
         for (; index < lastIndex; ++index, bits = allBits) groups_[index][band] |= bits;
@@ -49,7 +48,6 @@ public:
     /// their cellsPerPixel cells covered, unless that is none. Leaves the row empty.
     template <class Visit>
     void takeRuns(Visit visit) {
-        if (firstUsed_ < endUsed_) wordsSeen_ += int64_t(endUsed_ - firstUsed_) * bandCount;
         int32_t runStart = 0;
         int32_t runCells = 0;
         const auto changeAt = [&](int32_t x, int32_t cells) {
@@ -70,9 +68,6 @@ public:
         changeAt(static_cast<int32_t>(endUsed_) * pixelsPerGroup, 0);
         forgetUse();
     }
-
-    /// How much has been filled and read since the last call, beyond what each interval costs.
-    int64_t takeWordsSeen() { return std::exchange(wordsSeen_, 0); }
 
 private:
     static constexpr int wordBits = 64;
@@ -129,7 +124,6 @@ private:
     size_t endUsed_ = 0;
     int32_t firstCell_ = 0;
     int32_t lastCell_ = 0;
-    int64_t wordsSeen_ = 0;
 };
 
 }  // namespace nimbrel

@@ -46,7 +46,7 @@ private:
     void YRipEdgeSetAddSegment(FixedPoint from, FixedPoint to) {
         const int direction = (to.y > from.y) - (to.y < from.y);
         if (direction == 0 && to.x < from.x) std::swap(from, to);
-        std::vector<FixedPoint>& points = edges_.points;
+        auto& points = edges_.points;
         if (direction != lastDirection_) {
             lastDirection_ = direction;
             edges_.chains.push_back(

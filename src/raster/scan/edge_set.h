@@ -3,6 +3,7 @@
 
 #include "geometry/matrix.h"
 #include "geometry/path.h"
+#include "support/counted_memory.h"
 
 namespace nimbrel {
 
@@ -38,8 +39,8 @@ struct YRipEdgeChain {
 };
 
 struct YRipEdgeSet {
-    std::vector<FixedPoint> points;  ///< each chain's from the lowest to the highest
-    std::vector<YRipEdgeChain> chains;
+    CountedVector<FixedPoint> points;  ///< each chain's from the lowest to the highest
+    CountedVector<YRipEdgeChain> chains;
 };
 
 /// Adds the edges of the path under `matrix`, as far as they reach the rows from `bottom` to `top`; none if a

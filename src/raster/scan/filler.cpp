@@ -4,8 +4,8 @@
 
 #include "raster/scan/active_chain.h"
 #include "raster/scan/coverage_row.h"
+#include "support/call_bounds.h"
 #include "support/per_thread.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -50,8 +50,7 @@ public:
             if (row >= bounds.top) break;
             if (row != nextRow) skipTo(int64_t{row} * fixedOne);
             scanRow(row, target.clip ? &clipRow : nullptr);
-            spendWork(cost::run + std::ssize(active_) * Row::bandCount * costOfChainInBand() +
-                      std::ssize(clipRow.rowSpans) + (fillRow_.takeWordsSeen() + hairlineRow_.takeWordsSeen()) / 2);
+            checkTime();
             nextRow = row + 1;
         }
     }
@@ -80,12 +79,6 @@ private:
             waiting_.push_back({edges.points[chain.firstPoint].y, static_cast<uint32_t>(waiting_.size())});
         std::ranges::sort(waiting_, {}, &ChainStart::y);
         nextWaiting_ = 0;
-    }
-
-    /// So many chains that they outgrow the processor's caches take several times as long each.
-    int64_t costOfChainInBand() const {
-        constexpr size_t cachedChains = 1 << 15;
-        return active_.size() > cachedChains ? 4 * cost::edgeInBand : cost::edgeInBand;
     }
 
     bool hasChainsLeft() const { return !active_.empty() || !arrivals_.empty() || nextWaiting_ < waiting_.size(); }
@@ -161,10 +154,7 @@ private:
         }
     }
 
-    void sortActive() {
-        countWork(std::ssize(active_) * 2 * cost::edgePoint);
-        std::ranges::sort(active_, {}, &Chain::x);
-    }
+    void sortActive() { std::ranges::sort(active_, {}, &Chain::x); }
 
     /// Merges from the back, where the room is. A hairline has no winding and so needs no order.
     void mergeArrivals() {

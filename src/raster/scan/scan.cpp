@@ -2,8 +2,8 @@
 
 #include "geometry/stroke.h"
 #include "raster/scan/filler.h"
+#include "support/call_bounds.h"
 #include "support/per_thread.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -29,9 +29,8 @@ public:
     void add(const YRipPath& path, const FloatMatrix& matrix) {
         const YRipIRect bounds = scannableBounds(target_);
         if (YRipIRectIsEmpty(bounds)) return;
-        const auto pointsBefore = std::ssize(edges_.points);
         YRipPathToEdges(path, matrix, bounds.bottom, bounds.top, target_.flatness, edges_);
-        spendWork((std::ssize(edges_.points) - pointsBefore + std::ssize(path.subpaths)) * cost::edgePoint);
+        checkTime();
     }
 
     void finish(FillRule rule) {
@@ -65,7 +64,6 @@ YRipIRect pixelsOfRectangle(const YRipRect& rect, const FloatMatrix& matrix) {
 void fillRectangle(const YRipIRect& pixels, const ScanTarget& target, YRipSpanList& fill) {
     YRipSpanListReset(fill);
     addRectToSpans(fill, YRipIRectIntersect(pixels, target.bounds()), target.clip);
-    countWork(std::ssize(fill.spans) * cost::run);
 }
 
 }  // namespace

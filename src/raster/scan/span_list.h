@@ -2,6 +2,7 @@
 #pragma once
 
 #include "geometry/rect.h"
+#include "support/counted_memory.h"
 
 #include <span>
 #include <vector>
@@ -23,7 +24,7 @@ struct YRipSpan {
 /// An area as spans that are not empty, do not overlap, and are sorted by y and then by x.
 struct YRipSpanList {
     YRipIRect bbox;  ///< of all spans; all zero when there are none
-    std::vector<YRipSpan> spans;
+    CountedVector<YRipSpan> spans;
 
     bool empty() const { return spans.empty(); }
 };

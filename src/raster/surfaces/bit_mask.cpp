@@ -23,7 +23,7 @@ void YRipBitMaskInit(YRipBitMask& mask, int32_t width, int32_t height) {
     width = std::max(width, 0);
     height = std::max(height, 0);
     const auto stride = static_cast<int32_t>((int64_t{width} + 31) / 32 * 4);
-    mask = {width, height, stride, std::vector<uint8_t>(checkedSize(stride, height))};
+    mask = {width, height, stride, Bytes(checkedSize(stride, height))};
 }
 
 void YRipBitMaskSetRect(YRipBitMask& mask, int32_t x, int32_t y, int32_t width, int32_t height) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "raster/surfaces/alpha_plane.h"
+#include "support/bytes.h"
 
 #include <vector>
 
@@ -12,7 +13,7 @@ struct YRipBitMask {
     int32_t width = 0;
     int32_t height = 0;
     int32_t stride = 0;  ///< bytes per row, whole 32-bit words
-    std::vector<uint8_t> bits;
+    Bytes bits;
 
     uint8_t* row(int32_t y) { return bits.data() + static_cast<ptrdiff_t>(y) * stride; }
     const uint8_t* row(int32_t y) const { return bits.data() + static_cast<ptrdiff_t>(y) * stride; }

@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "support/call_bounds.h"
 #include "support/ownership.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -45,13 +45,13 @@ SpareBlock takeSpare(size_t size) {
 RasterBlock allocateRasterBlock(size_t size) {
     if (size == 0) return nullptr;
     SpareBlock block = isWorthKeeping(size) ? takeSpare(size) : SpareBlock{};
-    spendWork(int64_t(std::max(size, block.size)) * cost::heldByte);
+    takeMemory(int64_t(std::max(size, block.size)));
     if (!block.bytes) block = {std::make_unique_for_overwrite<uint8_t[]>(size), size};
     return {block.bytes.release(), {block.size}};
 }
 
 void RasterBlockRelease::operator()(uint8_t* bytes) const noexcept {
-    countWork(-int64_t(size) * cost::heldByte);
+    returnMemory(int64_t(size));
     SpareBlock block{std::unique_ptr<uint8_t[]>(bytes), size};
     if (!isWorthKeeping(size)) return;
     Spares& spares = immortal<Spares>();

@@ -8,7 +8,7 @@
 #include "render/backends/paint_source.h"
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -80,7 +80,7 @@ PaintSettings CompositingRenderer::beginPainting(YRipIRect& area, float opacity,
         area = YRipIRectIntersect(area, settings.softMask->plane.bounds());
     if (YRipIRectIsEmpty(area)) return settings;
 
-    spendWork(cost::run);
+    checkTime();
     layer_.prepare(area);
     changed_ = YRipIRectIsEmpty(changed_) ? area : YRipIRectUnion(changed_, area);
     return settings;

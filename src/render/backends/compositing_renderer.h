@@ -2,6 +2,7 @@
 
 #include "render/backends/raster_renderer.h"
 #include "render/compose/run_painter.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -53,7 +54,7 @@ private:
     const MaskPlane* YRipSoftMaskRender(const YRipIRect& area);
 
     std::vector<std::unique_ptr<CompositingRenderer>> openGroups_;
-    std::vector<uint8_t> glyphRow_;
+    Bytes glyphRow_;
 };
 
 }  // namespace nimbrel

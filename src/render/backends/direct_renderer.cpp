@@ -6,7 +6,7 @@
 #include "render/backends/clip_walk.h"
 #include "render/backends/paint_source.h"
 #include "render/frontend/shared_operations.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -19,19 +19,13 @@ Blit blitOf(const PaintSource& source, PackedPixel pixel, const YRipIRect& area)
         .area = area, .pixel = pixel, .source = rowsOver(source.pixels, area), .mask8 = rowsOver(source.alpha, area)};
 }
 
-int64_t costOfFilling(const YRipSpanList& list) {
-    int64_t units = 0;
-    for (const YRipSpan& span : list.spans) units += cost::plainRun(span.xEnd - span.xStart);
-    return units;
-}
-
 void scaleRow(uint8_t* values, const uint8_t* factors, int32_t count) {
     for (int32_t i = 0; i < count; ++i) values[i] = scaleSample(values[i], factors[i]);
 }
 
 /// A device takes one mask at a time, so a glyph is folded into the alpha of the pattern that fills it.
 void cutToGlyph(YRipAlphaPlane& alpha, const Glyph& glyph) {
-    std::vector<uint8_t> scratch(static_cast<size_t>(alpha.width));
+    Bytes scratch(static_cast<size_t>(alpha.width));
     for (int32_t row = 0; row < alpha.height; ++row)
         scaleRow(alpha.row(row), glyph.coverage(alpha.originX, alpha.originY + row, alpha.width, scratch.data()),
                  alpha.width);
@@ -71,7 +65,7 @@ PackedPixel DirectRenderer::pixelOf(const QCColorValue& color) const {
 void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& paint, float /*opacity*/) {
     const YRipIRect area = YRipIRectIntersect(spans.bbox, bounds());
     if (YRipIRectIsEmpty(area)) return;
-    spendWork(costOfFilling(spans));
+    checkTime();
     forEachPaintSource(scope(), area, paint, [&](const PaintSource& source, const YRipIRect& part) {
         canvas_.paintSpans(blitOf(source, pixelOf(source.color), part), spans, blendsSpans());
     });
@@ -80,7 +74,7 @@ void DirectRenderer::paintSpans(const YRipSpanList& spans, const YRipPaint& pain
 void DirectRenderer::paintGlyph(const Glyph& glyph) {
     const YRipIRect area = YRipIRectIntersect(glyph.bounds(), clipBounds());
     if (YRipIRectIsEmpty(area)) return;
-    spendWork(area.height() * cost::plainRun(area.width()));
+    checkTime();
     PaintSource source = YRipPaintSourcePrepare(scope(), area, state.fillPaint);
     const PackedPixel pixel = pixelOf(source.color);
 

@@ -5,7 +5,7 @@
 #include "render/backends/pixel_scope.h"
 #include "render/backends/tiling.h"
 #include "render/frontend/front.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -33,7 +33,7 @@ void transferPixels(YRipPixelBuffer& pixels, const TransferTables& tables) {
 }
 
 void buildPattern(const PixelScope& scope, const PaintPattern& pattern, const YRipIRect& area, PaintSource& source) {
-    spendWork(int64_t{area.width()} * area.height() * cost::sampledPixel);
+    checkTime();
     clearOver(source.alpha, area, 1);
     if (pattern.isColored() && scope.recordsColor()) {
         clearOver(source.pixels, area, scope.format().components);

@@ -4,8 +4,8 @@
 #include "colour/shadings/shading.h"
 #include "render/backends/band.h"
 #include "render/backends/tiling.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 
@@ -35,7 +35,7 @@ PixelScope::PixelScope(const YRipRenderer& renderer, const PixelScope& parent, c
 
 bool PixelScope::canNest() const {
     if (depth_ < limit::rendererNesting) return true;
-    rememberBound(error::TooComplex);
+    rememberLoss(error::TooComplex);
     return false;
 }
 
@@ -56,7 +56,7 @@ ImageTarget PixelScope::imageTarget() const {
 
 void PixelScope::renderShading(YRipShading& shading, const FloatMatrix& toDevice, const YRipIRect& area,
                                YRipPixelBuffer* pixels, YRipBitMask* painted) const {
-    spendWork(int64_t{area.width()} * area.height() * cost::functionStep);
+    checkTime();
     const YRipState& state = renderer_.state;
     const ShadingOptions options{renderer_.colorContext, state.smoothness, state.transfer.get()};
     YRipShadingRender(options, pixels, painted, shiftedTo(toDevice, area), shading);

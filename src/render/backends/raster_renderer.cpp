@@ -4,8 +4,8 @@
 #include "raster/surfaces/bit_mask.h"
 #include "render/backends/cell_renderer.h"
 #include "render/frontend/path_spans.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -22,7 +22,7 @@ YRipState firstNestedState(YRipState state, const FloatMatrix& ctm) {
     return state;
 }
 
-uint8_t* withRoomFor(std::vector<uint8_t>& row, int32_t bytes) {
+uint8_t* withRoomFor(Bytes& row, int32_t bytes) {
     if (row.size() < static_cast<size_t>(bytes)) row.resize(static_cast<size_t>(bytes));
     return row.data();
 }
@@ -134,7 +134,7 @@ bool RasterRenderer::drawInlineImage(const QDImageAttrs& attrs, ByteView samples
 
 ImageRow RasterRenderer::sampleImage(YRipImageState& image, const YRipSpan& span) {
     const int32_t count = span.xEnd - span.xStart;
-    countWork(count * cost::sampledPixel);
+    checkTime();
     ImageRow row;
     if (image.imageMask || image.maskHidesPixels()) {
         uint8_t* mask = withRoomFor(maskRow_, count);

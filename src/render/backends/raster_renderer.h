@@ -2,6 +2,7 @@
 #pragma once
 
 #include "render/backends/pixel_scope.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -97,8 +98,8 @@ private:
     // Kept for their storage.
     YRipSpanList fillSpans_;
     YRipSpanList strokeSpans_;
-    std::vector<uint8_t> pixelRow_;
-    std::vector<uint8_t> maskRow_;
+    Bytes pixelRow_;
+    Bytes maskRow_;
 };
 
 }  // namespace nimbrel

@@ -4,7 +4,7 @@
 
 #include "raster/surfaces/component_count.h"
 #include "render/backends/cell_renderer.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -31,7 +31,7 @@ void YRipTileCopy(const YRipTileRecord& tile, int32_t x, int32_t y, PaintSource&
     const YRipIRect area = YRipIRectIntersect(offsetRect(tile.alpha.bounds(), x, y), source.alpha.bounds());
     if (YRipIRectIsEmpty(area)) return;
     const int32_t count = area.width();
-    spendWork(area.height() * cost::plainRun(count));
+    checkTime();
     const int32_t components = tile.pixels.components == source.pixels.components ? tile.pixels.components : 0;
 
     for (int32_t row = area.bottom; row < area.top; ++row) {

@@ -1,6 +1,6 @@
 #include "render/compose/group_composite.h"
 
-#include <vector>
+#include "support/bytes.h"
 
 namespace nimbrel {
 namespace {
@@ -96,7 +96,7 @@ void compositeGroup(const Layer& group, Layer& parent, const YRipIRect& area, Pa
 
     const int32_t count = area.width();
     const int32_t groupX = area.left - group.areaInParent().left;
-    std::vector<uint8_t> scratch(static_cast<size_t>(count * group.format().components));
+    Bytes scratch(static_cast<size_t>(count * group.format().components));
     for (int32_t y = area.bottom; y < area.top; ++y) {
         const int32_t groupY = y - group.areaInParent().bottom;
         PaintRun run{.x = area.left, .y = y, .count = count, .alpha = group.alpha.at(groupX, groupY)};

@@ -1,6 +1,6 @@
 #include "render/compose/layer.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 #include <algorithm>
 
@@ -72,7 +72,6 @@ void Layer::extendPrepared(const YRipIRect& area) {
 
 void Layer::initialise(const YRipIRect& area) {
     if (YRipIRectIsEmpty(area)) return;
-    countWork(area.height() * cost::plainRun(area.width()));
     alpha.fill(area, 0);
     shape.fill(area, 0);
     if (backdropSource_)

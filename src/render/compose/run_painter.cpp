@@ -1,7 +1,7 @@
 #include "render/compose/run_painter.h"
 
 #include "render/compose/quad_compositor.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -79,18 +79,6 @@ const uint8_t* rowOrNull(const ByteRaster& raster, const PaintRun& run) {
     return raster.empty() ? nullptr : raster.at(run.x, run.y);
 }
 
-constexpr int64_t pixelCost(BlendMode mode) {
-    switch (mode) {
-        case BlendMode::Normal: return cost::blendedPixel;
-        case BlendMode::SoftLight: return 5 * cost::blendedPixel;
-        case BlendMode::Hue:
-        case BlendMode::Saturation:
-        case BlendMode::Color:
-        case BlendMode::Luminosity: return 12 * cost::blendedPixel;
-        default: return 2 * cost::blendedPixel;
-    }
-}
-
 PaintRun partOf(PaintRun run, int32_t first, int32_t count, int32_t components) {
     run.x += first;
     run.count = count;
@@ -112,12 +100,10 @@ RunPainter::RunPainter(Layer& layer, const PaintSettings& settings)
 void RunPainter::paint(const PaintRun& run) {
     const bool isPlain = isNormal_ && !settings_.softMask && !run.alpha;
     if (isPlain && !run.shape && run.coverage == 255 && settings_.opacity == one) {
-        countWork(cost::plainRun(run.count));
         storeOpaque(run);
         if (!layer_.shape.empty()) std::fill_n(layer_.shape.at(run.x, run.y), run.count, 255);
         return;
     }
-    countWork(cost::run + run.count * pixelCost(settings_.blendMode));
     if (isPlain && !run.pixels && isSimpleRgb_) {
         if (paintQuads(run)) return;
         if (run.count < shortRunPixels) return paintShortRun(run);

@@ -3,6 +3,7 @@
 
 #include "colour/images/image.h"
 #include "render/frontend/renderer.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -46,7 +47,7 @@ struct YRipDLSoftMaskRef {
 /// A glyph of one bit or one byte per pixel.
 struct GlyphBits {
     GlyphBitmap bitmap;  ///< its bits are `bytes`
-    std::vector<uint8_t> bytes;
+    Bytes bytes;
     bool isCoverage = false;
 };
 

@@ -4,7 +4,7 @@
 #include "colour/colour_space.h"
 #include "render/compose/blend.h"
 #include "render/frontend/transfer_table.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -40,7 +40,7 @@ public:
     Group YRipPointGroup(const PaintStack& objects, const Point& backdrop, bool knockout) const {
         Group group{.point = {backdrop.color, 0}};
         for (const YRipDLObject* object : objects.objects()) {
-            spendWork(cost::displayElement);
+            checkTime();
             const std::optional<PointSource> source = sourceOf(*object, knockout ? backdrop : seenBy(group, backdrop));
             if (!source) continue;
             group.shape = unite(group.shape, source->shape);

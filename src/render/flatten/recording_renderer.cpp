@@ -8,10 +8,9 @@
 #include "render/frontend/shared_operations.h"
 #include "render/printer/image_output.h"
 #include "render/printer/path_output.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/limits.h"
-#include "support/unchecked_budget.h"
-#include "support/work_meter.h"
 
 namespace nimbrel {
 namespace {
@@ -74,20 +73,20 @@ RecordingRenderer::RecordingRenderer(const RecordingRenderer& parent, const QDDr
       isolated_(isolated),
       knockout_(knockout) {
     constexpr int64_t bytesOfEmptyList = 2000;
-    spendWork(bytesOfEmptyList * cost::heldByte);
+    takeMemory(bytesOfEmptyList);
 }
 
 // ---- Areas
 
 bool RecordingRenderer::orLeaveOver(const std::function<void()>& operation) {
-    // All operations together must leave enough of the page's budget to read the rest of it.
-    constexpr int64_t mostWork = 1'000'000'000;
+    // All operations together must leave enough of the call's time to read the rest of the page.
+    constexpr int64_t mostSteps = 100'000'000;
     QUErrorCode code = error::TooComplex;
-    if (std::cmp_less(draw_->work, limit::scaled(mostWork))) {
-        const UncheckedBudget budget(mostWork);  // What it leaves over is printed as a picture.
-        const int64_t before = workLeft();
+    if (draw_->steps < mostSteps) {
+        const LossWatch toldToNobody;  // What it leaves over is printed as a picture.
+        const SweepLimit limit(mostSteps - draw_->steps);
         code = attempt(operation);
-        draw_->work += before - workLeft();
+        draw_->steps += limit.taken();
     }
     if (code && code != error::TooComplex) fail(code);
     if (code) draw_->leftover.updateShadingRect(currentClip().bbox);

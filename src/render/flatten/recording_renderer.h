@@ -63,7 +63,7 @@ private:
     /// What the renderers of one draw share.
     struct DrawRecord {
         Leftover leftover;
-        int64_t work = 0;  ///< spent on taking the page apart
+        int64_t steps = 0;  ///< of taking the page apart
         size_t imageBytes = 0;
     };
     struct RecordedMask;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "geometry/rect.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -30,7 +30,6 @@ public:
         };
         collect(widespread_);
         if (!cells_.empty()) forEachCell(cellsOf(box), collect);
-        countWork(std::ssize(found) * cost::objectMember);
         std::ranges::sort(found);
         found.erase(std::ranges::unique(found).begin(), found.end());
         return found;
@@ -51,7 +50,7 @@ private:
 
     template <class Visit>
     void forEachCell(const YRipIRect& cells, Visit visit) {
-        countWork(int64_t{cells.width()} * cells.height() * cost::edgeInBand);
+        checkTime();
         for (int32_t y = cells.bottom; y < cells.top; ++y)
             for (int32_t x = cells.left; x < cells.right; ++x) visit(cells_[static_cast<size_t>(y * side + x)]);
     }

@@ -1,6 +1,6 @@
 #include "render/flatten/regions.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -88,7 +88,7 @@ YRipDL::Piece YRipDL::Cut::pieceOf(YRipPath path, PaintStack stack) const {
 }
 
 YRipDL::Cut YRipDL::Cut::under(YRipPath path, const YRipDLRegion& region) const {
-    countWork(std::ssize(above) * cost::displayElement);
+    checkTime();
     Cut cut{std::move(path), region.sequence - 1, {region.stack.top()}};
     cut.above.insert(cut.above.end(), above.begin(), above.end());
     return cut;
@@ -133,7 +133,7 @@ std::vector<YRipDLRegion*> YRipDL::regionsNear(const YRipRect& box, int32_t newe
         YRipDLRegion& region = regions_[id];
         if (region.sequence <= newest && YRipRectsOverlap(region.path.bbox, box)) found.push_back(&region);
     }
-    countWork(std::ssize(found) * cost::displayElement);
+    checkTime();
     std::ranges::reverse(found);
     return found;
 }

@@ -1,21 +1,9 @@
 // Saving and restoring the renderer's graphics state, and the setters that need more than an assignment.
 #include "render/frontend/front.h"
 #include "render/frontend/path_spans.h"
-#include "support/held_memory.h"
 
 namespace nimbrel {
-namespace {
-
-/// A clip can take megabytes, and saved states can hold thousands of them.
-struct HeldClip {
-    YRipSpanList spans;
-    LentMemory memory{spans.spans.capacity() * sizeof(YRipSpan)};
-};
-
-}  // namespace
-
 void YRipGSave(YRipRenderer& renderer) {
-    payForGrowth(renderer.savedStates_);
     renderer.savedStates_.push_back(renderer.state);
     renderer.saveHook();
 }
@@ -36,8 +24,7 @@ void YRipConcatCTM(YRipRenderer& renderer, const FloatMatrix& matrix) {
 }
 
 void YRipSetClipSpans(YRipRenderer& renderer, YRipSpanList spans) {
-    const auto held = std::make_shared<const HeldClip>(std::move(spans));
-    renderer.state.clip = {held, &held->spans};
+    renderer.state.clip = std::make_shared<const YRipSpanList>(std::move(spans));
 }
 
 void YRipSetDash(YRipRenderer& renderer, std::span<const float> dash, float phase) {

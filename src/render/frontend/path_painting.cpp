@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "render/frontend/front.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -33,7 +33,7 @@ bool usePath(YRipRenderer& renderer, Operation operation) {
     if (renderer.text.isOpen && clips(renderer.text.mode)) {
         constexpr size_t longestTextClip = 1 << 21;  // tens of thousands of glyphs
         require(renderer.text.clipPath.elements.size() < longestTextClip, error::TooComplex);
-        spendWork(std::ssize(renderer.path.elements) * cost::edgePoint);
+        checkTime();
         YRipPathAppendPath(renderer.text.clipPath, renderer.path);
     }
     onFailure.dismiss();

@@ -12,6 +12,7 @@
 #include "render/frontend/state.h"
 #include "render/frontend/text_mode.h"
 #include "support/bytes.h"
+#include "support/counted_memory.h"
 
 struct QDImageAttrs;
 
@@ -158,7 +159,7 @@ private:
     friend void YRipGSave(YRipRenderer& renderer);
     friend void YRipGRestore(YRipRenderer& renderer);
 
-    std::vector<YRipState> savedStates_;
+    CountedVector<YRipState> savedStates_;
 };
 
 }  // namespace nimbrel

@@ -3,8 +3,8 @@
 #include "colour/images/image.h"
 #include "filters/dct.h"
 #include "filters/lzw.h"
+#include "support/call_bounds.h"
 #include "support/code_packer.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -42,16 +42,6 @@ private:
     int32_t next_ = 0;
     Bytes aligned_;
 };
-
-/// Fails before anything of the samples is written. A printer that had the rest of the budget's worth of them would
-/// read the pages that follow as the others.
-void spendOn(const DeviceRows& rows, int32_t bitsPerPixel) {
-    const int64_t rowBytes = (int64_t{rows.width} * bitsPerPixel + 7) / 8;
-    // More than the filters will count for themselves.
-    const int64_t reserve = cost::image + rows.height * 4 * (cost::run + rowBytes * cost::streamByte);
-    spendWork(rowBytes * rows.height * cost::encodedByte + reserve);
-    countWork(-reserve);
-}
 
 /// A procedure that returns the next row at each call, and starts again after the last.
 void writeRowStrings(PostScriptWriter& out, const DeviceRows& rows, int32_t bitsPerPixel) {
@@ -167,15 +157,20 @@ SampleCoding codingFor(const YRipImageState& image) {
 
 }  // namespace
 
+// The calls below write samples to their end. A printer that had a part of them would read the pages that follow as the
+// rest.
+
 void YRipPSWriteImage(PostScriptWriter& out, const PostScriptImage& image) {
-    spendOn(image.rows, image.bitsPerPixel);
+    checkTime();
+    const Uninterrupted samples;
     writeColorSpace(out, image);
     writeImageHead(out, image);
     writeSource(out, image.rows, image.bitsPerPixel, image.coding, " image");
 }
 
 void YRipPSWriteImageMask(PostScriptWriter& out, const PostScriptMask& mask) {
-    spendOn(mask.rows, 1);
+    checkTime();
+    const Uninterrupted samples;
     if (out.isInProcedure() || mask.interpolate) {
         writeMaskHead(out, mask);
         return writeSource(out, mask.rows, 1, SampleCoding::Lossless, " imagemask");
@@ -195,8 +190,8 @@ void YRipPSWriteMaskedImageL2(PostScriptWriter& out, const PostScriptImage& imag
 }
 
 void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
-    spendOn(mask.rows, 1);
-    spendOn(image.rows, image.bitsPerPixel);
+    checkTime();
+    const Uninterrupted samples;
     writeColorSpace(out, image);
     out.print("<<\n/ImageType 3\n/InterleaveType 3\n/MaskDict\n");
     writeMaskHead(out, mask);

@@ -3,9 +3,8 @@
 #include "colour/colour_space.h"
 #include "colour/shadings/shading.h"
 #include "render/postscript/translation.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
-#include "support/unchecked_budget.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -94,14 +93,14 @@ void writeDictionary(PostScriptWriter& out, const YRipShading& shading) {
 
 std::optional<NativeShading> YRipPSWriteShading(const YRipShading& shading) {
     NativeShading native;
-    constexpr int64_t mostWork = 1'000'000'000;
-    const UncheckedBudget budget(mostWork);  // A shading that costs more is drawn instead.
+    constexpr size_t longestText = size_t(64) << 20;
+    const LossWatch toldToNobody;  // A shading that needs more is drawn instead.
     const QUErrorCode code = attempt([&] {
         // Functions that do not fit their shading would stop the printer.
         require(std::ranges::all_of(shading.functions, [](const auto& function) { return function != nullptr; }));
         // Functions that share their parts are written out in full, so they can grow with every level.
         PostScriptWriter out([&](std::string_view text) {
-            spendWork(std::ssize(text) * cost::heldByte);
+            require(native.text.size() + text.size() <= longestText, error::TooComplex);
             native.text += text;
         });
         writeDictionary(out, shading);

@@ -7,12 +7,10 @@
 #include <utility>
 
 #include "filters/ascii.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
-
-constexpr int64_t costOfCharacter = 10;
 
 void moveTo(PostScriptWriter& out, auto point) { out.print(point.x, ' ', point.y, " moveto\n"); }
 void lineTo(PostScriptWriter& out, auto point) { out.print(point.x, ' ', point.y, " lineto\n"); }
@@ -25,7 +23,6 @@ void closePath(PostScriptWriter& out) { out.print("closepath\n"); }
 
 void PostScriptWriter::flush() {
     if (isInProcedure()) return;
-    countWork(std::ssize(text_) * costOfCharacter);
     if (!text_.empty()) sink_(text_);
     text_.clear();
 }

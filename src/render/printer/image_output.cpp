@@ -77,7 +77,6 @@ public:
         forEachSpanWithin(spans_, band, [&](const YRipSpan& span) {
             const int32_t x = span.xStart - band.left, row = span.y - band.bottom;
             const int32_t count = span.xEnd - span.xStart;
-            countWork(count * cost::sampledPixel);
             YRipImageSampleRow(image_, pixels.row(row) + ptrdiff_t{x} * pixels.components, span.xStart, span.xEnd,
                                span.y);
             if (isMasked) {
@@ -95,7 +94,6 @@ public:
 private:
     uint8_t* sampleRow(const YRipSpan& span, int32_t components) {
         const int32_t count = span.xEnd - span.xStart;
-        countWork(count * cost::sampledPixel);
         row_.resize(size_t(count) * size_t(components));
         YRipImageSampleRow(image_, row_.data(), span.xStart, span.xEnd, span.y);
         return row_.data();
@@ -106,7 +104,7 @@ private:
     const YRipImageState& image_;
     const YRipSpanList& spans_;
     ResolutionFactors factors_;
-    std::vector<uint8_t> row_;
+    Bytes row_;
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "render/backends/paint_source.h"
 #include "render/backends/pixel_scope.h"
 #include "render/frontend/shared_operations.h"
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -16,7 +16,7 @@ void forEachBand(const YRipIRect& area, Visit visit) {
     constexpr int32_t mostPixels = 1 << 21;
     if (YRipIRectIsEmpty(area)) return;
     forEachStrip(area, std::max(1, mostPixels / area.width()), [&](const YRipIRect& band) {
-        spendWork(band.height() * cost::plainRun(band.width()));
+        checkTime();
         visit(band);
     });
 }

@@ -12,9 +12,9 @@
 #include "render/printer/opaque_renderer.h"
 #include "render/printer/path_output.h"
 #include "render/printer/shading_output.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -226,7 +226,7 @@ void PrinterRenderer::fillMonoBitmap(const GlyphBitmap& bitmap) {
         return printer_.drawStencil(area, mask, pixelOf(state.fillPaint));
     }
     YRipSpanList inked;
-    std::vector<uint8_t> row(size_t(std::max(bitmap.width, 0)));
+    Bytes row(size_t(std::max(bitmap.width, 0)));
     for (int32_t y = 0; y < bitmap.height; ++y) {
         expandBits(bitmap.bits + y * bitmap.pitch, 0, bitmap.width, row.data());
         for (auto next = row.begin(); (next = std::ranges::find(next, row.end(), uint8_t{255})) != row.end();) {

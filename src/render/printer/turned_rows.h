@@ -4,6 +4,7 @@
 #include "colour/images/image_grid.h"
 #include "platform/device_context.h"
 #include "raster/surfaces/bit_mask.h"
+#include "support/bytes.h"
 
 namespace nimbrel {
 
@@ -20,7 +21,7 @@ Orientation YRipImageOrientation(const Affine& matrix);
 
 struct TurnedImage {
     DeviceRows rows;
-    std::vector<uint8_t> copy;  ///< holds the rows, unless those of the image serve
+    Bytes copy;  ///< holds the rows, unless those of the image serve
 };
 
 /// The red, green and blue rows of an image. `cells` must hold the whole grid, and outlive the result.

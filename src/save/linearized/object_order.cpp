@@ -1,9 +1,9 @@
 #include "save/linearized/object_order.h"
 
-#include "document/page_work.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "save/linearized/sharing.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -24,7 +24,7 @@ public:
         gatherGroup(order_.pageTree, get(catalog_, atom::Pages));
         for (const QabObj page : request_.pages) {
             progress.tick();
-            require(hasWorkLeft(), error::TooComplex);
+            checkTime();
             order_.pages.push_back(gatherPage(page));
         }
         QDLinClassifyShared(order_, QabDocGetObjCount(request_.objects));
@@ -243,9 +243,9 @@ private:
 
 ObjectOrder orderObjects(const OrderRequest& request, ProgressTicker& progress) {
     // Each page lists what it shares with the others, and all of them may share everything.
-    const WorkBudget budget(workAllowedFor(request.objects));
+    const LossWatch losses;
     ObjectOrder order = Orderer(request).run(progress);
-    budget.check();
+    losses.check();
     return order;
 }
 

@@ -1,14 +1,13 @@
 #include "save/linearized/preparation.h"
 
 #include "document/number_arrays.h"
-#include "document/page_work.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page_geometry.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "objects/marks.h"
 #include "save/recompression.h"
-#include "support/unchecked_budget.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -70,10 +69,9 @@ void QDLinIndirectFontDescriptors(QabDoc objects, QabObj fonts) {
 }
 
 void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout layout) {
-    const UncheckedBudget budget(workAllowedFor(job.objects));
     VisitedSet fontLists, annotLists;
     for (size_t i = 0; i < pages.size(); ++i) {
-        require(hasWorkLeft(), error::TooComplex);
+        checkTime();
         job.setProgress(int32_t((i + 1) * 100 / pages.size()));
         const QabObj page = pages[i];
         makeGeometryExplicit(job.doc, page);

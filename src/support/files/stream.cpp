@@ -1,6 +1,6 @@
 #include "support/files/stream.h"
 
-#include "support/work_budget.h"
+#include "support/call_bounds.h"
 
 #include <algorithm>
 #include <utility>
@@ -18,7 +18,7 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         const auto block = peek();
         if (block.empty()) break;
         const size_t count = std::min(block.size(), limit - bytes.size());
-        nimbrel::spendWork(int64_t(count) * nimbrel::cost::heldByte);
+        nimbrel::takeMemory(int64_t(count));
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
@@ -151,7 +151,7 @@ ByteView ProducerStream::nextBlock() {
         bufferSize_ = size;
     }
     const size_t count = produce({buffer_.get(), bufferSize_});
-    spendWork(int64_t(count) * cost::streamByte);
+    checkTime();
     return {buffer_.get(), count};
 }
 
@@ -160,7 +160,7 @@ size_t ProducerStream::readBeyondBlock(std::span<uint8_t> out) {
     while (out.size() - stored >= smallestDirectRead) {
         const size_t count = produce(out.subspan(stored));
         if (count == 0) return stored;
-        spendWork(int64_t(count) * cost::streamByte);
+        checkTime();
         stored += count;
         restartAt(position() + count);
     }

@@ -2,7 +2,6 @@
 
 #include "platform/system.h"
 #include "support/error.h"
-#include "support/work_budget.h"
 
 namespace nimbrel {
 namespace {
@@ -53,14 +52,14 @@ bool runUnlessStopped(std::function<bool()> isStopped, const std::function<void(
 }
 
 bool runUnlessStopped(QUBool (*isStopped)(void* data), void* data, const std::function<void()>& work) {
-    if (isStopped) return runUnlessStopped([=] { return isStopped(data) != 0; }, work);
+    if (isStopped) return runUnlessStopped([=] { return callHost(isStopped, data) != 0; }, work);
     work();
     return true;
 }
 
 bool isWaitStopped() { return HostQuestion::current && HostQuestion::current->ask(); }
 
-PostponedWait::PostponedWait() : boundMetBefore_(newestBoundMet()) { postponed = this; }
+PostponedWait::PostponedWait() : boundMetBefore_(callBounds.lost) { postponed = this; }
 
 PostponedWait::~PostponedWait() { postponed = nullptr; }
 
@@ -70,7 +69,7 @@ void PostponedWait::run() {
     postponed = nullptr;
     failure_ = attempt(std::exchange(wait_, nullptr));
     postponed = this;
-    restoreBoundMet(boundMetBefore_);
+    callBounds.lost = boundMetBefore_;
 }
 
 void waitFor(std::function<void()> wait) {

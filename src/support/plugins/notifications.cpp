@@ -64,10 +64,15 @@ void dispatch(int32_t id, Argument... arguments) {
         else
             reinterpret_cast<void (*)(Argument...)>(node.procedure)(arguments...);
     };
+    const LossWatch toldToNobody;  // What a host's procedure meets is not the call's affair.
     attempt([&] {
         auto& registry = immortal<Registry>();
         for (const QUNotifyNode& node : registry.snapshot(id))
-            if (registry.holds(id, node)) attempt([&] { call(node); });
+            if (registry.holds(id, node))
+                attempt([&] {
+                    const HostTurn turn;
+                    call(node);
+                });
     });
 }
 

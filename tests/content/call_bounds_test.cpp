@@ -1,9 +1,11 @@
-// Small files that ask for hours of work. A smaller budget than the draw's own keeps the test short.
-#include "support/work_budget.h"
+// Small files that ask for hours of work, and what a call may take. Small bounds keep the tests short.
+#include "support/call_bounds.h"
 #include <nimbrel/preferences.h>
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "filters/flate.h"
+#include "platform/system.h"
 
 namespace nimbrel::test {
 namespace {
@@ -41,7 +43,7 @@ Objects vastFaxImage() {
 Objects pathOfManyCrossings() { return onePage("0 0 m " + repeated("100 100 l 1 0 l ", 20000) + "f"); }
 
 /// Forms inside each other could each keep as many.
-Objects manySavedStates() { return onePage(repeated("q ", 4000)); }
+Objects manySavedStates() { return onePage(repeated("q ", 16'000)); }
 
 Objects clippingText() {
     return onePage("BT /F 90 Tf 7 Tr " + repeated("(ab) Tj 0 0 Td ", 5000) + "ET 0 0 9 9 re f",
@@ -86,7 +88,7 @@ Objects fontsWith(const std::string& entries, const std::string& shared) {
 }
 
 Objects fontsThatShareLongDifferences() {
-    return fontsWith("/Subtype/Type1/BaseFont/A/Encoding<</Differences 5 0 R>>", "[" + repeated("0/a ", 20000) + "]");
+    return fontsWith("/Subtype/Type1/BaseFont/A/Encoding<</Differences 5 0 R>>", "[" + repeated("0/a ", 200'000) + "]");
 }
 
 Objects fontsThatShareManyWidths() {
@@ -134,9 +136,9 @@ Objects glyphsThatCallSubroutinesWithoutEnd() {
 
 Objects manyCalibratedSpaces() {
     std::string contents, spaces;
-    for (int i = 10; i < 60; ++i) {
+    for (int i = 1000; i < 3000; ++i) {
         contents += formatted("/C%d cs .1 .2 .3 scn 0 0 1 1 re f ", i);
-        spaces += formatted("/C%d[/CalRGB<</WhitePoint[.%d 1 1]>>]", i, i + 40);
+        spaces += formatted("/C%d[/CalRGB<</WhitePoint[.%d 1 1]>>]", i, i + 4000);
     }
     return onePage(contents, "/ColorSpace<<" + spaces + ">>");
 }
@@ -148,40 +150,42 @@ Objects meshShownInOnePixelAgainAndAgain() {
                            repeated("PP0", 10000))});
 }
 
-TEST(WorkBudget, EndsADrawThatAsksForTooMuch) {
+TEST(CallBounds, EndADrawThatAsksForTooMuch) {
+    const SmallBounds bounds({.milliseconds = 30, .bytes = 3'000'000});
+    int number = 0;
     for (const auto page :
          {formsOfForms, formsOfFormsInAnAnnotation, longFunctionForEachPixel, vastFaxImage, pathOfManyCrossings,
           manySavedStates, clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences,
           fontsThatShareManyWidths, functionsOfOpenBraces, fontWithALongCMap, glyphsThatCallSubroutinesWithoutEnd,
           manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
         const TestDoc doc(page());
-        const WorkBudget budget(20'000'000);
-        EXPECT_RAISES(error::TooComplex, drawPage(doc));
+        EXPECT_TRUE(isBound(attempt([&] { drawPage(doc); }))) << "page " << number;
+        ++number;
     }
 }
 
 /// The object streams of a damaged file are all read when it is opened.
-TEST(WorkBudget, EndsTheRepairOfAFileThatAsksForTooMuch) {
+TEST(CallBounds, EndTheRepairOfAFileThatAsksForTooMuch) {
     Objects objects = onePage("");
     for (int i = 0; i < 5; ++i)
         objects.push_back(stream("/Type/ObjStm/N 1/First 4/Filter[/RL/AHx]", repeated("\x81 ", 100'000)));
     std::string file = buildPdf(objects);
     file.resize(file.rfind("startxref"));
-    const WorkBudget budget(20'000'000);
+    const SmallBounds bounds({.milliseconds = 20});
     EXPECT_RAISES(error::TooComplex, TestDoc(file, Repair::Allowed));
 }
 
-TEST(WorkBudget, PaysForClipsWhileTheyAreKept) {
+TEST(CallBounds, CountClipsWhileTheyAreKept) {
     std::string stripes;
     for (int x = 0; x < 100; x += 2) stripes += formatted("%d 0 1 100 re ", x);
     const TestDoc oneByOne(onePage(repeated("q " + stripes + "W n Q ", 40)));
     const TestDoc inside(onePage(repeated("q " + stripes + "W n ", 40)));
-    const WorkBudget budget(25'000'000);
+    const SmallBounds bounds({.bytes = 1'500'000});
     drawPage(oneByOne);
-    EXPECT_RAISES(error::TooComplex, drawPage(inside));
+    EXPECT_RAISES(error::OutOfMemory, drawPage(inside));
 }
 
-TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {
+TEST(CallBounds, AreNotMetByTilesOutsideThePicture) {
     const std::string pattern = stream(
         "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1/Resources<<>>", "1 0 0 rg 0 0 1 1 re f");
     const TestDoc doc(onePage("/Pattern cs /P scn -30000 -30000 60000 60000 re f 0 g 0 0 1 1 re f",
@@ -189,21 +193,58 @@ TEST(WorkBudget, IsNotSpentOnTilesOutsideThePicture) {
     EXPECT_EQ(drawPage(doc).at(50, 50), red);
 }
 
-TEST(WorkBudget, ReportsContentThatWasLostToABound) {
-    const WorkBudget budget(1000);
-    {
-        // Work that loses nothing by failing.
-        const WorkBudget own(1000);
-        attempt([] { fail(error::OutOfMemory); });
-        EXPECT_RAISES(error::OutOfMemory, own.check());
-    }
-    attempt([] { fail(error::BadDict); });
-    budget.check();
-    attempt([] { fail(error::TooComplex); });
-    EXPECT_RAISES(error::TooComplex, budget.check());
+/// Until the thread has used that much processor time.
+void work(int milliseconds) {
+    for (const int64_t end = threadTime() + milliseconds * 1'000'000; threadTime() < end;) continue;
 }
 
-TEST(WorkBudget, ReportsAStreamThatIsTooLongEachTime) {
+TEST(CallBounds, FailACallThatWentOnWithoutSomething) {
+    const auto call = [](auto body) {
+        return attempt([&] {
+            const HostTurn host;
+            guarded(body);
+        });
+    };
+    EXPECT_EQ(call([] { attempt([] { fail(error::BadDict); }); }), 0U);
+    EXPECT_EQ(call([] {
+                  boundThisCall();
+                  attempt([] { takeMemory(int64_t(1) << 40); });
+              }),
+              error::OutOfMemory);
+    EXPECT_EQ(call([] {
+                  const LossWatch losses;
+                  attempt([] { fail(error::FileIO); });
+                  EXPECT_RAISES(error::FileIO, losses.check());
+              }),
+              0U);
+}
+
+TEST(CallBounds, LetOptionalWorkEndEarly) {
+    const SmallBounds bounds({.milliseconds = 200});
+    EXPECT_EQ(attempt([] {
+                  boundThisCall();
+                  {
+                      const OptionalWork smaller;
+                      while (hasTimeLeft()) continue;
+                  }
+                  checkTime();
+              }),
+              0U);
+    EXPECT_RAISES(error::TooComplex, boundThisCall(); for (;;) checkTime());
+}
+
+TEST(CallBounds, LeaveOutTheTimeOfHosts) {
+    const TestDoc doc(onePage("", "", {}, "/MediaBox[0 0 9 9]/Annots[1 2 3 4 5]"));
+    const SmallBounds bounds({.milliseconds = 40});
+    const auto slowProc = [](QabObj, QabObj, void*) -> QUBool {
+        work(30);
+        return true;
+    };
+    QabObjEnum(get(doc.obj(3), atom::Annots), slowProc, nullptr);
+    EXPECT_RAISES(error::TooComplex, boundThisCall(); for (int i = 0; i < 5; ++i) work(30), checkTime());
+}
+
+TEST(CallBounds, FailEachCallThatReadsTooLongAStream) {
     const std::string blanks((16 << 20) + 1, ' ');
     const TestDoc doc(onePage("BT /T 9 Tf (a) Tj ET",
                               "/Font<</T<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1 1]/FirstChar 97"
@@ -212,27 +253,32 @@ TEST(WorkBudget, ReportsAStreamThatIsTooLongEachTime) {
     for (int draw = 0; draw < 2; ++draw) EXPECT_RAISES(error::TooComplex, drawPage(doc));
 }
 
-TEST(WorkBudget, GrowsWithTheHostsFactor) {
+TEST(CallBounds, GrowWithTheHostsFactor) {
     const ScopeExit restore([] { QDSetPreference(QDPrefBoundFactor, 1); });
+    const SmallBounds bounds({.bytes = 1000});
     const struct {
         int factor;
         int64_t allowed;
     } cases[] = {{1, 1000}, {3, 3000}, {0, int64_t(1) << 60}};
     for (const auto [factor, allowed] : cases) {
         QDSetPreference(QDPrefBoundFactor, factor);
-        const WorkBudget budget(1000);
-        spendWork(allowed);
-        if (factor != 0) {
-            EXPECT_RAISES(error::TooComplex, spendWork(1));
-        }
+        EXPECT_EQ(attempt([&] {
+                      boundThisCall();
+                      takeMemory(allowed);
+                      if (factor != 0) {
+                          EXPECT_RAISES(error::OutOfMemory, takeMemory(1));
+                      }
+                      returnMemory(allowed);
+                  }),
+                  0U);
     }
 }
 
-TEST(WorkBudget, LeavesTheDocumentFitForTheNextDraw) {
+TEST(CallBounds, LeaveTheDocumentFitForTheNextDraw) {
     const TestDoc doc(onePage(repeated("0 0 9 9 re f ", 100) + "1 0 0 rg 0 0 50 50 re f"));
     {
-        const WorkBudget budget(20'000);
-        EXPECT_RAISES(error::TooComplex, drawPage(doc));
+        const SmallBounds bounds({.bytes = 10'000});
+        EXPECT_RAISES(error::OutOfMemory, drawPage(doc));
     }
     EXPECT_EQ(drawPage(doc).at(5, 5), red);
 }
