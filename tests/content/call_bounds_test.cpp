@@ -262,15 +262,9 @@ TEST(CallBounds, GrowWithTheHostsFactor) {
     } cases[] = {{1, 1000}, {3, 3000}, {0, int64_t(1) << 60}};
     for (const auto [factor, allowed] : cases) {
         QDSetPreference(QDPrefBoundFactor, factor);
-        EXPECT_EQ(attempt([&] {
-                      boundThisCall();
-                      takeMemory(allowed);
-                      if (factor != 0) {
-                          EXPECT_RAISES(error::OutOfMemory, takeMemory(1));
-                      }
-                      returnMemory(allowed);
-                  }),
-                  0U);
+        const auto take = [](int64_t bytes) { return attempt([&] { boundThisCall(), takeMemory(bytes); }); };
+        EXPECT_EQ(take(allowed), 0U);
+        EXPECT_EQ(take(allowed + 1), factor == 0 ? 0U : error::OutOfMemory);
     }
 }
 

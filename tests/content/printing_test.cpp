@@ -306,10 +306,10 @@ TEST(Printing, SendsAPictureInBands) {
     expectLikeScreen(pageOfManyShadings(), 20);
 }
 
-TEST(Printing, ReportsThatThereIsNoTimeForAPicture) {
+TEST(Printing, ReportsThatThereIsNoMemoryForAPicture) {
     const TestDoc doc(pageOfManyShadings());
-    const SmallBounds bounds({.milliseconds = 20});
-    EXPECT_RAISES(QUErrTooComplex, Sheet(20).print(doc.page().get(), QDDrawForPrinting));
+    const SmallBounds bounds({.bytes = 3'000'000});
+    EXPECT_RAISES(QUErrOutOfMemory, Sheet(20).print(doc.page().get(), QDDrawForPrinting));
 }
 
 /// Whatever a page has sent when it fails, the printer must not take the next one for the rest of it.
