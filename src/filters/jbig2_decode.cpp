@@ -6,10 +6,11 @@
 namespace nimbrel {
 
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals) {
+    const LossWatch losses;
     jbig2::Decoder decoder;
     if (globals) decoder.read(globals->readAll(limit::jbig2Bytes));
     decoder.read(data.readAll(limit::jbig2Bytes));
-    budget.check();
+    losses.check();
     const jbig2::Bitmap* const bitmap = decoder.page();
     if (!bitmap) return std::nullopt;
     Jbig2Page page{uint32_t(bitmap->width()), uint32_t(bitmap->height()), Bytes(bitmap->bytes().size()),
