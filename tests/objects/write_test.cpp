@@ -212,7 +212,7 @@ protected:
     Encryption() { setCryptProvider(this); }
     ~Encryption() override { setCryptProvider(previous_); }
 
-    CryptContextPtr newContext(QabDoc, const CryptState& state, ObjectId id, CryptMode, bool) override {
+    CryptContextPtr newContext(QabDoc, const CryptState& state, ObjectId id, CryptMode) override {
         return std::make_unique<ToyCipher>(state.key.at(0) + id.number);
     }
     bool authorizesFilter(QabDoc, QUAtom) override { return true; }
