@@ -28,11 +28,12 @@ enum { QDAllPages = -3 };
  * * Pages go behind page `after` (or QDBeforeFirstPage, QDLastPage) of `doc`. Nothing happens when `source` is the same
  *   document, or for no pages.
  * * What the pages use comes along. Their form fields join those of the same name; one that is of another kind, or a
- *   signature, gets a number behind its name instead. Their layers and their logical structure are added to the
- *   document's. Links to pages that stay behind lead nowhere.
+ *   signature, gets a number behind its name instead, and so does a field or a group of fields whose name the document
+ *   has for the other of the two. Their layers and their logical structure are added to the document's. Links to pages
+ *   that stay behind lead nowhere.
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
- *   that have no name, or one that the document uses for a group of fields; and, without QDInsertAll, the names of
- *   destinations, whose links then go straight to their pages.
+ *   that have no name; and, without QDInsertAll, the names of destinations, whose links then go straight to their
+ *   pages.
  * * Raises QUErrBadParameter for pages that do not exist, and QUErrNotPermitted when the security of either document
  *   forbids it. Later errors leave the document usable, with the pages in it or not.
  * * When `cancel` answers true, no pages are inserted, but the form fields and threads that were merged stay. Nothing

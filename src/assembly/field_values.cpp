@@ -361,8 +361,10 @@ void removeButtons(QabObj field, const LeavingObjects& leaving) {
     if (isArray(options)) QabDictPut(field, atom::Opt, optionsLeft);
     for (const QUAtom state : lostStates) newStates.try_emplace(state, atom::Off);
     for (const QUAtom key : valueKeys) {
-        const auto newState = newStates.find(getName(field, key).value_or(QUAtomNull));
-        if (newState != newStates.end()) QabDictPut(field, key, makeName(newState->second));
+        const auto state = getName(field, key);
+        if (!state) continue;
+        if (const auto newState = newStates.find(*state); newState != newStates.end())
+            QabDictPut(field, key, makeName(newState->second));
     }
 }
 

@@ -62,7 +62,8 @@ public:
 
 private:
     /// Where a widget of that name goes. Nothing for one that is left behind. The name changes if the destination has a
-    /// field of another kind under it, since only one of them could keep its value.
+    /// field of another kind under it, a group of fields, or a field where the name has a group: only one of them could
+    /// keep its value.
     std::optional<FieldPlace> placeFor(QabObj widget, FieldName& name) {
         if (name.empty()) return std::nullopt;
         const FieldKind kind = QDFieldGetKind(widget).kind;
@@ -70,8 +71,7 @@ private:
         if (isSigned && !insertion_.has(QDInsertSignedFields)) return std::nullopt;
 
         const FieldPlace place = names_.QDFieldsFindByName(name);
-        if (place.kind == FieldPlace::Conflict) return std::nullopt;
-        return canTake(place, kind) ? place : rename(name, kind);
+        return canTake(place, kind) ? place : rename(name, place.depth, kind);
     }
 
     /// A signature never joins another.
@@ -81,15 +81,18 @@ private:
                kind == valueOr(FieldKind::Other, [&] { return QDFieldGetKind(place.field).kind; });
     }
 
-    /// Puts the first number behind a name that leads to a place for the field. Other widgets of the same field find
-    /// that place too, so it must not be one that another field of the source will take.
-    FieldPlace rename(FieldName& name, FieldKind kind) {
-        const std::u16string taken = name.back();
-        for (int& number = numbersGiven_.try_emplace({name, kind}, 1).first->second;; ++number) {
-            name.back() = taken;
-            for (const char digit : formatted("_%04d", number)) name.back() += char16_t(digit);
-            const FieldPlace place = names_.QDFieldsFindByName(name);
-            if (canTake(place, kind) && source_.names.QDFieldsFindByName(name).kind == FieldPlace::Free) return place;
+    /// Puts the first number behind the taken part of a name, its `depth`th, that leads to a place for the field. Other
+    /// widgets of the same field and the rest of its group find that place too, so it must not be one that another
+    /// field or group of the source will take.
+    FieldPlace rename(FieldName& name, size_t depth, FieldKind kind) {
+        std::u16string& part = name[depth - 1];
+        const std::u16string taken = part;
+        const FieldName takenName(name.begin(), name.begin() + ptrdiff_t(depth));
+        for (int& number = numbersGiven_.try_emplace({takenName, kind}, 1).first->second;; ++number) {
+            part = taken;
+            for (const char digit : formatted("_%04d", number)) part += char16_t(digit);
+            const FieldPlace place = names_.QDFieldsFindByName(name), inSource = source_.names.QDFieldsFindByName(name);
+            if (canTake(place, kind) && inSource.kind == FieldPlace::Free && inSource.depth < depth) return place;
         }
     }
 

@@ -84,11 +84,14 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
         {form("5 0 R 6 0 R", {"/FT/Tx", "/T(a)/Kids[7 0 R]", "/T(b)/Parent 6 0 R/FT/Tx"}),
          form("5 0 R", {"/T(a)/FT/Tx/Kids[6 0 R]", "/T(c)/Parent 5 0 R/Kids[7 0 R]", "/T(d)/Parent 6 0 R"}),
          "w:Tx a{b:Tx c{d:Tx}}", 1},
-        // Names that the target uses for a group or within a field, no name, and no type.
+        // A field where the target has a group, and a group where it has a field, whose members stay together.
         {form("5 0 R 7 0 R", {"/T(a)/Kids[6 0 R]", "/T(b)/Parent 5 0 R/FT/Tx", "/T(c)/FT/Tx"}),
-         form("5 0 R 6 0 R 8 0 R 9 0 R 10 0 R",
-              {"/T(a)/FT/Tx", "/T(c)/Kids[7 0 R]", "/T(d)/FT/Tx/Parent 6 0 R", "/FT/Tx", "/T(e)", "/T(f)/FT/Tx"}),
-         "a{b:Tx} c:Tx f:Tx", 1},
+         form("5 0 R 6 0 R 9 0 R",
+              {"/T(a)/FT/Tx/V(1)", "/T(c)/Kids[7 0 R 8 0 R]", "/T(d)/FT/Tx/V(2)/Parent 6 0 R",
+               "/T(e)/FT/Tx/V(3)/Parent 6 0 R", "/T(c_0001)/Kids[10 0 R]", "/T(e)/FT/Tx/V(4)/Parent 9 0 R"}),
+         "a{b:Tx} c:Tx a_0001:Tx=(1) c_0002{d:Tx=(2) e:Tx=(3)} c_0001{e:Tx=(4)}", 4},
+        // No name, and no type.
+        {numberedPages(1), form("5 0 R 6 0 R 7 0 R", {"/FT/Tx", "/T(e)", "/T(f)/FT/Tx"}), "f:Tx", 1},
     };
     for (const Case& test : cases) {
         const TestDoc doc(test.target), source(test.source);
@@ -197,9 +200,9 @@ TEST(InsertedFields, BringTheChosenButtonOnAPageOfItsOwn) {
 }
 
 TEST(DeletedPages, LeaveNothingOfTheirAnnotationsAndForms) {
-    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R 8 0 R]/CO[8 0 R]>>/StructTreeRoot 10 0 R");
-    objects[2].insert(2, "/Annots[7 0 R<</Subtype/Text/IRT 14 0 R>>]");
-    objects[4].insert(2, "/Annots[9 0 R 14 0 R]/Resources<</XObject<</F 12 0 R>>>>");
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R 8 0 R 15 0 R]/CO[8 0 R]>>/StructTreeRoot 10 0 R");
+    objects[2].insert(2, "/Annots[7 0 R 16 0 R<</Subtype/Text/IRT 14 0 R>>]");
+    objects[4].insert(2, "/Annots[9 0 R 14 0 R 17 0 R]/Resources<</XObject<</F 12 0 R>>>>");
     for (const char* object :
          {"/Subtype/Widget/FT/Btn/T(button)/A<</S/ResetForm/Fields[8 0 R 9 0 R]>>", "/T(t)/V(1)/Kids[9 0 R]",
           "/Subtype/Widget/FT/Tx/Parent 8 0 R", "/Type/StructTreeRoot/K 11 0 R/ParentTree<</Nums[0[13 0 R]]>>",
@@ -208,9 +211,11 @@ TEST(DeletedPages, LeaveNothingOfTheirAnnotationsAndForms) {
     objects.push_back(stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"));
     objects.push_back("<</S/P/P 11 0 R/K<</Type/MCR/Pg 5 0 R/Stm 12 0 R/MCID 0>>>>");
     objects.push_back("<</Subtype/Text/Contents(Note)>>");
+    objects.push_back("<</FT/Btn/Ff 65536/T(push)/Kids[16 0 R 17 0 R]>>");
+    objects.insert(objects.end(), 2, "<</Subtype/Widget/Parent 15 0 R>>");
     const TestDoc doc(objects);
     QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
-    EXPECT_EQ(describeForm(doc), "button:Btn");
+    EXPECT_EQ(describeForm(doc), "button:Btn push:Btn{w}");
     EXPECT_TRUE(isNull(doc.obj(8)) && isNull(doc.obj(9)) && isNull(doc.obj(14)));
     EXPECT_EQ(textOf(doc.obj(10)), "<</Type/StructTreeRoot/K 11 0 R/ParentTree<<>>>>");
     EXPECT_FALSE(has(doc.obj(11), atom::K));
