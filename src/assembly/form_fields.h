@@ -6,8 +6,8 @@
 namespace nimbrel {
 
 /// Gives each widget of the inserted pages its place in the destination's form, beside those of the same name. Widgets
-/// without a name get no copy. Raises nothing for a form that is damaged: only the widgets that meet the damage are left
-/// out.
+/// without a name get no copy. Raises nothing for a form that is damaged: only the widgets that meet the damage are
+/// left out.
 void QDDocMergeFormFields(Insertion& insertion);
 
 /// What stands for a field of the source: it may have been a widget itself, or have had some. Null when none has come.
