@@ -645,12 +645,14 @@ void encrypt(Host& host) {
     const bool aes = host.pick(2);
     const QUErrorCode code = caught([&] {
         CALL(QDDocSetNewCryptHandler, doc, QUAtomFromString("Standard"));
-        auto* data = static_cast<StdSecurityData*>(CALL(QDDocNewSecurityData, doc));
+        std::unique_ptr<StdSecurityData, GiveBack<QUfree>> data(
+            static_cast<StdSecurityData*>(CALL(QDDocNewSecurityData, doc)));
         data->userPasswordRequired = data->ownerPasswordSet = data->embeddedFilesOnly = false;
         data->keyLength = aes ? 32 : 16;
         data->revision = aes ? 6 : 3;
         data->method = aes ? StdSecurityAESV3 : StdSecurityRC4;
-        CALL(QDDocSetNewSecurityData, doc, data);
+        CALL(QDDocSetNewSecurityData, doc, data.get());
+        data.release();
     });
     if (code) QDDocSetNewCryptHandler(doc, 0);
 }

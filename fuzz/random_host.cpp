@@ -4,6 +4,7 @@
 
 #include <malloc.h>
 #include <nimbrel/nimbrel.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -95,7 +96,10 @@ Run start(ByteView input) {
     Run run;
     run.process = fork();
     if (run.process != 0) return run;
-    alarm(secondsPerInput);
+    // A busy machine may take long for it; one that waits for itself takes no time at all.
+    const rlimit processorTime{secondsPerInput, secondsPerInput};
+    setrlimit(RLIMIT_CPU, &processorTime);
+    alarm(10 * secondsPerInput);
     if (!tracing && (!freopen(run.output.c_str(), "w", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)) _exit(2);
     setenv("TMPDIR", run.folder->path().c_str(), /*overwrite=*/true);
     runInput(input, run.folder->path());
