@@ -65,7 +65,7 @@ static void fillPage(QDPage page, QDEFont font) {
     addText(content, font, &black, "Made with Nimbrel");
     addTriangle(content, &blue);
     addImage(content, rgb);
-    QDPageSetQDEContent(page);
+    if (!QDPageSetQDEContent(page)) QURaise(QUErrCannotWrite);
     QDPageReleaseQDEContent(page);
 
     QDERelease(black.fillColor.space);

@@ -89,7 +89,8 @@ NIMBREL_API QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object);
 /** Returns DeviceGray, DeviceRGB or DeviceCMYK; raises QUErrBadParameter for any other name. */
 NIMBREL_API QDEColorSpace QDEColorSpaceCreateFromName(QUAtom name);
 
-/** Makes a colour space of that family. `params` may be null for a device space. */
+/** Makes a colour space of that family. `params` may be null for a device space, and for a
+ *  Pattern space without a colour space below it. */
 NIMBREL_API QDEColorSpace QDEColorSpaceCreate(QUAtom family, const QDEColorSpaceParams* params);
 
 /** Gives the name or the array. */

@@ -69,7 +69,8 @@ enum {
 };
 
 /** Writes a content into a new stream of `doc`, which the filters encode, and gives the stream and a new dictionary of
- *  the resources that it names. `attrs`, of `size` bytes, and `filters` may be null. */
+ *  the resources that it names. A form shows nothing of these until the host puts them into its dictionary as
+ * Resources. `attrs`, of `size` bytes, and `filters` may be null. */
 NIMBREL_API void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttrs* attrs, int32_t size,
                                     QabDoc doc, const QDEFilterArray* filters, QabObj* contents, QabObj* resources);
 

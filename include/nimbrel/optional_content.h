@@ -86,7 +86,8 @@ NIMBREL_API QUBool QDDocFlattenOC(QDDoc doc, QDOCContext context);
 
 /* Groups */
 
-/** Makes a group, lists it in the catalog and returns it. It is on in every context. */
+/** Makes a group, lists it in the catalog and returns it. It is on in every context. Viewers show it in their lists of
+ *  layers once QDOCConfigSetOCGOrder names it. */
 NIMBREL_API QDOCG QDOCGCreate(QDDoc doc, QUText name);
 
 /** Returns the group of a group dictionary, adding it to the document if it is new; null for any other object. */

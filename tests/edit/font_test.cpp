@@ -127,6 +127,8 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
          "CID TrueType      Identity-H       yes yes yes"},
         {"Noto Sans CJK JP", "Identity-H", unicodeText, u"\u91D1-\u8A9E", "",
          "CID Type 0C       Identity-H       yes yes yes"},
+        {"Noto Sans CJK JP", "Identity-H", unicodeText, u"\U00020BB7\u7530", "",
+         "CID Type 0C       Identity-H       yes yes yes"},
         {"Liberation Sans", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u20ACa",
          "\x80"
          "a",
@@ -174,6 +176,18 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
         EXPECT_NE(fonts.find(listed), fonts.npos) << fonts;
         EXPECT_EQ(run("pdftotext " + copy.path() + " - | head -1").output, toUtf8(text) + "\n");
     }
+}
+
+TEST(InstalledFonts, HaveVerticalFormsInVerticalWriting) {
+    const auto glyphOf = [](QUAtom cmap, char16_t character) {
+        const Object encoding(QDSysEncodingCreateFromCMapName(cmap));
+        const Object font(QDEFontCreateFromSysFontAndEncoding(findFont("Noto Sans CJK JP"), encoding.get(), 0,
+                                                              QDEFontUnicodeText | QDEFontAnyOrdering));
+        return glyphCodesOf(*as<QDEFontRec>(font.get()), {&character, 1}, /*substitute=*/false).codes;
+    };
+    for (const char16_t longVowelOrStop : {u'\u30FC', u'\u3002'})
+        EXPECT_NE(glyphOf(atom::Identity_V, longVowelOrStop), glyphOf(atom::Identity_H, longVowelOrStop));
+    EXPECT_EQ(glyphOf(atom::Identity_V, u'\u65E5'), glyphOf(atom::Identity_H, u'\u65E5'));
 }
 
 TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {

@@ -56,6 +56,8 @@ TEST(ColorSpaces, OfInlineImagesAreSpeltOut) {
 }
 
 TEST(ColorSpaces, AreMadeFromParameters) {
+    EXPECT_TRUE(Object(QDEColorSpaceCreate(atom::Pattern, nullptr)));
+    EXPECT_RAISES(QUErrBadParameter, QDEColorSpaceCreate(atom::CalGray, nullptr));
     const QDECalGrayParams calGray = {.whitePoint = {0.9F, 1, 1.1F}, .gamma = 2};
     QDEColorSpaceParams params = {.calGray = &calGray};
     const Object gray(QDEColorSpaceCreate(atom::CalGray, &params));

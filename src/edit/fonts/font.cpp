@@ -8,7 +8,9 @@
 #include "fonts/embed/installed_characters.h"
 #include "fonts/font_record.h"
 #include "fonts/standard_fonts.h"
+#include "fonts/system/sfnt_face.h"
 #include "fonts/to_unicode.h"
+#include "fonts/vertical_forms.h"
 #include "geometry/public_types.h"
 #include "platform/code_page_conversion.h"
 #include "support/memory.h"
@@ -144,12 +146,19 @@ GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool s
     require(font.sysFont && font.sysFont->entry);
     const YTFSysFontEntry& entry = *font.sysFont->entry;
     const uint16_t fullStop = QDSysFontGetCodeWidth(entry, u'.', atom::Type0).code;
+    // In vertical writing, brackets, dashes and full stops have forms of their own.
+    const bool isVertical = getName(font.object, atom::Encoding) == atom::Identity_V;
+    const auto face = isVertical ? SfntFace::open(entry.path, entry.faceIndex) : nullptr;
     GlyphCodes result;
-    for (const char16_t unit : text) {
-        const uint16_t glyph = QDSysFontGetCodeWidth(entry, unit, atom::Type0).code;
+    for (size_t i = 0; i < text.size(); ++i) {
+        char32_t character = text[i];
+        if (isHighSurrogate(character) && i + 1 < text.size() && isLowSurrogate(text[i + 1]))
+            character = joinSurrogates(character, text[++i]);
+        uint16_t glyph = QDSysFontGetCodeWidth(entry, character, atom::Type0).code;
+        if (face && glyph) glyph = QDOTVerticalGlyph(face->table("GSUB"), glyph);
         if (!glyph && !substitute) continue;
         if (!glyph) result.substituted = true;
-        result.meanings.push_back({glyph ? glyph : fullStop, 1, {glyph ? unit : u'.'}});
+        result.meanings.push_back({glyph ? glyph : fullStop, 1, {glyph ? character : U'.'}});
         appendBigEndian(result.codes, result.meanings.back().code, 2);
     }
     return result;

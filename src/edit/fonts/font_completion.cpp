@@ -137,7 +137,10 @@ std::vector<CodeText> textsOf(const QDEFontRec& font, const FontInDocument& copy
         const auto stated = copy.texts.find(glyph);
         const SysFontCharacter* character = characters.findGlyph(glyph);
         std::u16string text = stated != copy.texts.end() ? textOf(stated->second) : u"";
-        if (text.empty() || text[0] == 0) text = character ? character->unit : replacementCharacter;
+        if (text.empty() || text[0] == 0) {
+            text.clear();
+            appendUtf16(text, character ? character->unit : replacementCharacter);
+        }
         texts.push_back({glyph, text});
     }
     return texts;

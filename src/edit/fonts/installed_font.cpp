@@ -8,6 +8,7 @@
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/embed/to_unicode_writer.h"
+#include "platform/code_page_conversion.h"
 
 namespace nimbrel {
 namespace {
@@ -66,7 +67,8 @@ std::vector<CIDWidth> widthsByGlyph(const YTFSysFontEntry& entry) {
 std::vector<CIDWidth> widthsByCID(const YTFSysFontEntry& entry, const QDCMapRec& cmap) {
     std::vector<CIDWidth> widths;
     for (const auto& [unit, glyph, width] : charactersOf(entry).all) {
-        const uint16_t cid = cidOfCharacter(cmap, cmap.ordering, unit);
+        if (unit >= codeCount16) break;
+        const uint16_t cid = cidOfCharacter(cmap, cmap.ordering, char16_t(unit));
         if (cid != noCID && width != SysFontCharacters::defaultWidth) widths.push_back({cid, int16_t(width)});
     }
     return widths;
@@ -75,9 +77,12 @@ std::vector<CIDWidth> widthsByCID(const YTFSysFontEntry& entry, const QDCMapRec&
 std::vector<CodeText> charactersByGlyph(const YTFSysFontEntry& entry) {
     const SysFontCharacters& characters = charactersOf(entry);
     std::vector<CodeText> texts;
-    for (const uint16_t index : characters.byGlyph)
-        if (const auto& [unit, glyph, width] = characters.all[index]; texts.empty() || texts.back().code != glyph)
-            texts.push_back({glyph, {unit}});
+    for (const uint32_t index : characters.byGlyph) {
+        const auto& [unit, glyph, width] = characters.all[index];
+        if (!texts.empty() && texts.back().code == glyph) continue;
+        texts.push_back({glyph, {}});
+        appendUtf16(texts.back().text, unit);
+    }
     return texts;
 }
 

@@ -296,7 +296,7 @@ void QDSysFontGetType0Widths(QDSysFont font, QUBool* hasDefaultWidth, int32_t* d
         const CodePage page = QDCMapOrderingToCodePage(record.ordering());
         std::vector<CIDWidth> list;
         for (const auto& [unit, glyph, width] : charactersOf(*record.entry).all) {
-            const auto code = encodeCharacter(page, unit);
+            const auto code = unit < codeCount16 ? encodeCharacter(page, char16_t(unit)) : std::nullopt;
             const uint16_t cid = cmap && code ? cmap->cidOf({*code, uint8_t(*code > 0xFF ? 2 : 1)}) : noCID;
             if (cid != noCID && width != SysFontCharacters::defaultWidth) list.push_back({cid, int16_t(width)});
         }

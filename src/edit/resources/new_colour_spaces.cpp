@@ -115,8 +115,10 @@ using namespace nimbrel;
 QDEColorSpace QDEColorSpaceCreate(QUAtom family, const QDEColorSpaceParams* params) {
     return guarded([&] {
         family = fullFamilyName(family);
-        if (isDeviceFamily(family)) return colorSpaceOf(makeName(family)).release();
-        require(params && params->calGray);  // Any member of the union tells whether there are parameters.
+        const bool hasParameters = params && params->calGray;  // Any member of the union tells.
+        if (isDeviceFamily(family) || (family == atom::Pattern && !hasParameters))
+            return colorSpaceOf(makeName(family)).release();
+        require(hasParameters);
         const QabObj space = QabNewArray(QDEScratchDocGet(), /*indirect=*/true, 0);
         append(space, makeName(family));
         for (const QabObj parameter : parametersOf(family, *params)) append(space, parameter);

@@ -6,6 +6,7 @@
 #include "edit/text/joined_runs.h"
 #include "edit/text/run_geometry.h"
 #include "fonts/cmap/cmap_registry.h"
+#include "platform/code_page_conversion.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -96,7 +97,11 @@ bool hasTwoByteCodes(QDEFontRec& font) {
 
 /// The glyph of a character, or else of a code in the encoding that the font was made with.
 GlyphCodes findGlyph(QDEFontRec& font, uint16_t code, uint32_t character) {
-    if (code == 0) return glyphCodesOf(font, std::u16string(character != 0 && character <= 0xFFFF, character), false);
+    if (code == 0) {
+        std::u16string text;
+        if (character != 0) appendUtf16(text, character);
+        return glyphCodesOf(font, text, false);
+    }
     Bytes string;
     appendBigEndian(string, code, code > 0xFF || hasTwoByteCodes(font) ? 2 : 1);
     return QDEFontStringToGlyphCodes(font, string, /*ignoreOrdering=*/false, /*substitute=*/false);

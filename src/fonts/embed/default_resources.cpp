@@ -66,7 +66,8 @@ std::vector<uint16_t> unitsFor(const YTFSysFontEntry* installed, FormFontKind ki
     std::vector<uint16_t> units(characters.begin(), characters.end());
     if (kind != FormFontKind::Identity || !isShared || !installed) return units;
     units.clear();
-    for (const SysFontCharacter& character : charactersOf(*installed).all) units.push_back(character.unit);
+    for (const SysFontCharacter& character : charactersOf(*installed).all)
+        if (character.unit < codeCount16) units.push_back(uint16_t(character.unit));
     return units;
 }
 

@@ -13,6 +13,7 @@
 #include "fonts/encodings.h"
 #include "fonts/glyph_names.h"
 #include "fonts/system/languages.h"
+#include "platform/code_page_conversion.h"
 #include "support/format_tokens.h"
 
 namespace nimbrel {
@@ -46,7 +47,7 @@ QUAtom unicodeCMapFor(uint32_t language) {
 QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, const QDCMapRec* cmap) {
     std::map<uint16_t, int16_t> widths;
     for (const auto& [unit, glyph, width] : characters) {
-        const uint16_t cid = cmap ? cmap->cidOf({unit, 2}) : glyph;
+        const uint16_t cid = !cmap ? glyph : unit < codeCount16 ? cmap->cidOf({unit, 2}) : noCID;
         if (cid != 0 && cid != noCID && width != SysFontCharacters::defaultWidth) widths[cid] = int16_t(width);
     }
     std::vector<CIDWidth> list;
@@ -56,8 +57,11 @@ QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> 
 
 QabObj makeToUnicode(QabDoc doc, std::span<const SysFontCharacter> characters) {
     std::vector<CodeText> texts;
-    for (const SysFontCharacter& character : characters)
-        if (character.unit) texts.push_back({character.glyph, {character.unit}});
+    for (const SysFontCharacter& character : characters) {
+        if (!character.unit) continue;
+        texts.push_back({character.glyph, {}});
+        appendUtf16(texts.back().text, character.unit);
+    }
     return QDFontBuildToUnicodeCMap(doc, texts);
 }
 

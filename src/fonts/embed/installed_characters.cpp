@@ -20,9 +20,11 @@ SysFontCharacters readCharacters(const YTFSysFontEntry& entry) {
 
     for (uint32_t unit = 0; unit < codeCount16; ++unit)
         if (const uint16_t glyph = map->glyphOf(char16_t(unit)))
-            characters.all.push_back({char16_t(unit), glyph, face->widthInThousandths(glyph)});
-    for (size_t i = 0; i < characters.all.size(); ++i) characters.byGlyph.push_back(uint16_t(i));
-    std::ranges::stable_sort(characters.byGlyph, {}, [&](uint16_t i) { return characters.all[i].glyph; });
+            characters.all.push_back({unit, glyph, face->widthInThousandths(glyph)});
+    for (const auto& [character, glyph] : supplementaryCharacters(*face))
+        characters.all.push_back({character, glyph, face->widthInThousandths(glyph)});
+    for (size_t i = 0; i < characters.all.size(); ++i) characters.byGlyph.push_back(uint32_t(i));
+    std::ranges::stable_sort(characters.byGlyph, {}, [&](uint32_t i) { return characters.all[i].glyph; });
 
     auto& widths = characters.widthsByWinAnsi;
     for (size_t code = 0; code < widths.size(); ++code)
@@ -33,13 +35,13 @@ SysFontCharacters readCharacters(const YTFSysFontEntry& entry) {
 
 }  // namespace
 
-const SysFontCharacter* SysFontCharacters::find(char16_t unit) const {
+const SysFontCharacter* SysFontCharacters::find(char32_t unit) const {
     const auto found = std::ranges::lower_bound(all, unit, {}, &SysFontCharacter::unit);
     return found != all.end() && found->unit == unit ? &*found : nullptr;
 }
 
 const SysFontCharacter* SysFontCharacters::findGlyph(uint16_t glyph) const {
-    const auto found = std::ranges::lower_bound(byGlyph, glyph, {}, [&](uint16_t i) { return all[i].glyph; });
+    const auto found = std::ranges::lower_bound(byGlyph, glyph, {}, [&](uint32_t i) { return all[i].glyph; });
     return found != byGlyph.end() && all[*found].glyph == glyph ? &all[*found] : nullptr;
 }
 
@@ -67,14 +69,15 @@ std::vector<SysFontCharacter> selectCharacters(const YTFSysFontEntry& entry, con
     return selected;
 }
 
-SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char16_t unit, QUAtom subtype) {
+SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t character, QUAtom subtype) {
     constexpr uint16_t widthOfUnknown = 500;
     const SysFontCharacters& characters = charactersOf(entry);
     if (subtype == atom::TrueType) {
-        const auto code = encodeCharacter(codePage::Western, unit);
+        const auto code =
+            character < codeCount16 ? encodeCharacter(codePage::Western, char16_t(character)) : std::nullopt;
         return code ? SysFontCode{characters.widthsByWinAnsi[*code], *code} : SysFontCode{widthOfUnknown, 0};
     }
-    const SysFontCharacter* found = characters.find(unit);
+    const SysFontCharacter* found = characters.find(character);
     return found ? SysFontCode{found->width, found->glyph} : SysFontCode{SysFontCharacters::defaultWidth, 0};
 }
 

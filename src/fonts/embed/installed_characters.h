@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 struct SysFontCharacter {
-    char16_t unit;  ///< 0 for a glyph that no character maps to.
+    char32_t unit;  ///< Or a character beyond 16 bits; 0 for a glyph that no character maps to.
     uint16_t glyph, width;
 };
 
@@ -18,10 +18,10 @@ struct SysFontCharacters {
     static constexpr uint16_t defaultWidth = 1000;
 
     std::vector<SysFontCharacter> all;            ///< In the order of the units.
-    std::vector<uint16_t> byGlyph;                ///< Indices into `all`.
+    std::vector<uint32_t> byGlyph;                ///< Indices into `all`.
     std::array<uint16_t, 256> widthsByWinAnsi{};  ///< Of the codes of a simple font.
 
-    const SysFontCharacter* find(char16_t unit) const;
+    const SysFontCharacter* find(char32_t unit) const;
     /// The first character of a glyph.
     const SysFontCharacter* findGlyph(uint16_t glyph) const;
 };
@@ -44,7 +44,7 @@ struct SysFontCode {
 };
 
 /// How a font of that subtype shows a character.
-SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char16_t unit, QUAtom subtype);
+SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t character, QUAtom subtype);
 
 /// The widths of a text. Plain ASCII is measured as a simple font shows it.
 std::vector<uint16_t> QDSysFontWidthFromUCodeStrCore(const YTFSysFontEntry& entry, std::u16string_view text);

@@ -182,6 +182,25 @@ GlyphPairs pairsOfMortLookup(FontTable lookup) {
     return pairs;
 }
 
+std::vector<std::pair<char32_t, uint16_t>> supplementaryCharacters(const SfntFace& face) {
+    constexpr uint32_t lastCharacter = 0x10FFFF;
+    const std::vector<CmapSubtable> subtables = subtablesOf(face.table("cmap"));
+    const auto found = std::ranges::find(subtables, CmapFormat::Groups, &CmapSubtable::format);
+    std::vector<std::pair<char32_t, uint16_t>> characters;
+    if (found == subtables.end()) return characters;
+    const Groups groups(found->data);
+    // Groups ascend, so none is visited twice, whatever a damaged table says.
+    uint32_t unvisited = codeCount16;
+    for (size_t i = 0; i < groups.size(); ++i) {
+        for (uint32_t code = std::max(unvisited, groups.first(i)); code <= std::min(groups.last(i), lastCharacter);
+             unvisited = ++code) {
+            const uint32_t glyph = groups.glyph(i, code);
+            if (glyph != 0 && glyph < codeCount16) characters.emplace_back(code, uint16_t(glyph));
+        }
+    }
+    return characters;
+}
+
 std::optional<CharacterMap> CharacterMap::of(const SfntFace& face) {
     const auto subtable = subtableForMapping(face.table("cmap"));
     return subtable ? std::optional(CharacterMap(*subtable)) : std::nullopt;

@@ -39,6 +39,9 @@ size_t mortLookupSize(FontTable lookup);
 GlyphPairs pairsOfMortLookup(FontTable lookup);
 inline GlyphPairs mortPairsOf(FontTable mort) { return pairsOfMortLookup(mortLookupOf(mort)); }
 
+/// Those beyond 16 bits, with their glyphs, in ascending order. Fonts keep them in a subtable of its own.
+std::vector<std::pair<char32_t, uint16_t>> supplementaryCharacters(const SfntFace& face);
+
 /// Maps UTF-16 units to the glyphs of a face, which must outlive it.
 class CharacterMap {
 public:

@@ -145,11 +145,8 @@ SysFontPtr YTFFindSysFontForOrdering(const YTFSysFontRequest& request) {
     if (std::ranges::any_of(preferred, [](const auto& entry) { return entry->standardCJK != 0; }))
         std::erase_if(preferred, [](const auto& entry) { return !entry->standardCJK; });
 
-    auto best = bestFor(request, preferred);
-    if (!best) best = bestFor(request, complete);
-    // The entry is everyone's: from now on all hosts are told that the font is a symbol font.
-    if (best) best->charset = symbolCharset;
-    return best;
+    const SysFontPtr best = bestFor(request, preferred);
+    return best ? best : bestFor(request, complete);
 }
 
 std::string_view usualFontOf(CodePage page) {
