@@ -104,6 +104,8 @@ TEST(Jbig2Decoder, DrawsTheSamePictureFromEveryKindOfSegment) {
 }
 
 TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
+    const size_t size = soundRegion.find(eightPixels);
+    const std::string absurdRegion = std::string(soundRegion).replace(size, 16, "0fffffff0000ffff");
     const Bytes bar = {0xC7, 0xFF}, nothing = {0xFF, 0xFF};
     const std::string unknownKind = segment(2, 0x08, eightPixels),
                       absentReference = segment(2, 0x16, eightPixels, "2009");
@@ -117,6 +119,7 @@ TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
         {"a blank page", "", nothing, true},
         {"a damaged segment before a sound one", unknownKind + soundRegion, bar, false},
         {"a damaged segment after a sound one", soundRegion + absentReference, bar, false},
+        {"a region of absurd size before a sound one", absurdRegion + soundRegion, bar, false},
         {"a region that is cut short", soundRegion.substr(0, soundRegion.size() - 2), bar, false},
         {"a header that is cut short", soundRegion + soundRegion.substr(0, 24), bar, false},
     };

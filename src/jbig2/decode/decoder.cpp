@@ -6,7 +6,8 @@
 namespace nimbrel::jbig2 {
 
 void* BoundedMemory::do_allocate(size_t size, size_t alignment) {
-    require(size <= left_, error::OutOfMemory);
+    // What a single segment asks for beyond this is damage, and the others still show.
+    require(size <= left_, error::BadObject);
     checkTime();
     takeMemory(int64_t(size));
     void* const block = std::pmr::new_delete_resource()->allocate(size, alignment);
@@ -125,6 +126,8 @@ void Decoder::startPage(ByteView data) {
     in.skip(2 * sizeof(uint32_t));  // The resolution.
     isBlack_ = in.u8() >> pageIsBlackBit & 1;
     hasKnownHeight_ = height != unknownHeight;
+    const uint64_t bytes = (uint64_t{width} + 7) / 8 * (hasKnownHeight_ ? height : 0);
+    require(bytes <= limit::jbig2Bytes, error::OutOfMemory);
     page_ = bitmapOfSize(width, hasKnownHeight_ ? height : 0, &memory_);
     if (isBlack_) page_->blacken();
 }

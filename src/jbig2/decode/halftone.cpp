@@ -18,7 +18,7 @@ struct Grid {
           stepX(segment.u16()),
           stepY(segment.u16()) {
         // With a single pattern there are no planes whose memory would bound it.
-        require(uint64_t{width} * height <= 8 * limit::jbig2Bytes, error::OutOfMemory);
+        require(uint64_t{width} * height <= 8 * limit::jbig2Bytes, error::BadObject);
         if (width == 0) height = 0;
     }
 
