@@ -65,6 +65,7 @@ void QDEContentRec::takeOver(QDEContentRec& other) {
     defaultGray = std::move(other.defaultGray);
     defaultRGB = std::move(other.defaultRGB);
     defaultCMYK = std::move(other.defaultCMYK);
+    missingResources = std::move(other.missingResources);
 }
 
 Ref<QDEElementRec> QDEGroupRec::copy(uint32_t flags) const {

@@ -1,6 +1,7 @@
 // Contents, and the elements that hold further contents or mark a place in one.
 #pragma once
 
+#include <unordered_set>
 #include <vector>
 
 #include "edit/element.h"
@@ -21,6 +22,8 @@ struct QDEContentRec final : QDEObjectRec {
     std::vector<nimbrel::InlineObjectPtr> inlineObjects;
     /// What the resources put in the place of the device spaces; null for nothing.
     nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
+    /// The names that the content uses and its resources lack.
+    std::unordered_set<QUAtom> missingResources;
 
     /// Around everything that the elements paint; noBox when that is nothing.
     QUFixedRect boundingBox() const;

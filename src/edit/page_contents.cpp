@@ -65,6 +65,14 @@ public:
         return records_[ObjKey(page->object)] = std::move(record);
     }
 
+    std::vector<ObjKey> pagesMissing(QUAtom name) const {
+        const bool isDefaultSpace = name == atom::DefaultGray || name == atom::DefaultRGB || name == "DefaultCMYK"_atom;
+        std::vector<ObjKey> pages;
+        for (const auto& [page, record] : records_)
+            if (isDefaultSpace || record.content->missingResources.contains(name)) pages.push_back(page);
+        return pages;
+    }
+
     void use(QDEPageContentRecord& record) {
         ++record.acquired;
         record.cached = false;
@@ -186,6 +194,11 @@ void QDPageReloadQDEContent(QDPage page) {
 
 void contentsChanged(QDPage page, void*) { QDPageReloadQDEContent(page); }
 
+std::vector<ObjKey> pagesMissingResource(QDDoc doc, QUAtom name) {
+    const auto* list = doc->attachments.find<QDEPageRecordList>();
+    return list ? list->pagesMissing(name) : std::vector<ObjKey>();
+}
+
 void writeContents(QDPage page, QDEPageContentRecord& record) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
@@ -200,12 +213,16 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
 
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
+    record.content->missingResources.clear();
     announceContents(page, EditableContent::HasBeenWritten, /*invalidateViews=*/false);
 }
 
 }  // namespace
 
-void QDEPageRecordListInit() { listen(QUNotifyPDPageContentsDidChangeEarly, contentsChanged); }
+void QDEPageRecordListInit() {
+    listen(QUNotifyPDPageContentsDidChangeEarly, contentsChanged);
+    setMissingResourceFinder(pagesMissingResource);
+}
 
 void QDEDocReleasePageContents(QabDoc doc) {
     const QDDoc owner = QDDocFromQabDoc(doc);

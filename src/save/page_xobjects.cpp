@@ -45,7 +45,7 @@ void NestedContents::addAppearances(QabObj annot) {
 
 namespace {
 
-/// Empty resources are enough for a content that draws no XObjects.
+/// Resources without XObjects are enough for a content that draws none.
 bool drawsNothing(QabObj content) {
     constexpr size_t mostRead = 64 * 1024;
     const auto text = readStream(content, mostRead);
@@ -58,7 +58,8 @@ bool BorrowerSearch::findsIn(QabObj page, QabObj resources) {
     if (borrowed_.contains(resources)) return true;
     const auto hasResources = [](QabObj content) {
         const auto own = getDict(content, atom::Resources);
-        return own && (!pairsOf(*own).empty() || drawsNothing(content));
+        if (!own || isDict(get(*own, atom::XObject))) return own.has_value();
+        return isStream(content) ? drawsNothing(content) : !pairsOf(*own).empty();
     };
     if (sound_.search(page, resources, hasResources)) return false;
     borrowed_.insert(resources);

@@ -100,6 +100,16 @@ TEST(Page, AnnotationsGoWhereTheyAreAskedTo) {
     EXPECT_FALSE(has(page->object, atom::Annots));
 }
 
+TEST(Page, AnAnnotationWithoutAnArrayStaysWhenAnotherIsAdded) {
+    for (const char* annots : {"/Annots 5 0 R", "/Annots<</Subtype/Square>>"}) {
+        const TestDoc doc(onePage("", "", {"<</Subtype/Square>>"}, annots));
+        const PagePtr page = doc.page();
+        QDPageAddNewAnnot(page.get(), -2, atom::Link, &page->cropBox);
+        EXPECT_EQ(QDPageGetNumAnnots(page.get()), 2);
+        EXPECT_TRUE(isName(get(QDPageGetAnnot(page.get(), 0), atom::Subtype), atom::Square));
+    }
+}
+
 TEST(Page, AnnotationsOfAnArrayThatPagesShareStayOnTheOthers) {
     Objects objects = numberedPages(3);
     for (const int page : {2, 4, 6}) objects[page].insert(2, "/Annots 9 0 R");

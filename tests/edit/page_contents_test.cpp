@@ -52,6 +52,7 @@ TEST(PageContents, AreWrittenBackWithTheirChanges) {
     EXPECT_FALSE(QDPageSetQDEContent(page.get()));
     const QDEContent content = QDPageAcquireQDEContent(page.get());
     QDEPathSetPaintOp(QDEContentGetElem(content, 0), QDEPathStroke);
+    QDPageAddQabResource(page.get(), "ColorSpace", "New", makeName(atom::DeviceRGB));
     const ObjectsPtr other(QabDocCreate(0));
     const QabObj copy = QabObjCopyEx1(page->object, other.get());
     const QUAtom flate = atom::FlateDecode;
@@ -106,6 +107,15 @@ TEST(PageContents, AreReadAgainWhenTheirObjectsChange) {
     // The pages share their resources.
     const std::tuple<std::function<void(const TestDoc&, QDPage)>, std::string, std::string> changes[] = {
         {[](auto& doc, QDPage page) { QDPageAddQabResource(page, "XObject", "I", doc.obj(8)); }, "8", "8"},
+        {[](auto& doc, QDPage page) {
+             QabDictRemove(get(doc.obj(6), atom::XObject), atom::I);
+             for (const PagePtr& reader : {doc.page(0), doc.page(1)}) {
+                 QDPageNotifyContentsDidChange(reader.get());
+                 QDPageAcquireQDEContent(reader.get());
+             }
+             QDPageAddQabResource(page, "XObject", "I", doc.obj(8));
+         },
+         "8", "8"},
         {[](auto&, QDPage page) { QDPageRemoveQabContents(page); }, "", " "},
         {[](auto& doc, QDPage page) { QDPageAddQabContents(page, doc.obj(9)); }, "8", " "}};
     for (const bool isHeld : {true, false}) {

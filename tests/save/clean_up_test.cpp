@@ -54,6 +54,7 @@ TEST(Recompression, TreatsEachFilterList) {
 
 TEST(UnusedImages, GoOnlyWhenNothingCanDrawThem) {
     const std::string borrower = stream("/Subtype/Form/BBox[0 0 1 1]", "/B Do");
+    const std::string borrowerWithFonts = stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</Font<<>>>>", "/B Do");
     const struct {
         std::string contents, resources, page, kept;
     } cases[] = {
@@ -67,10 +68,12 @@ TEST(UnusedImages, GoOnlyWhenNothingCanDrawThem) {
         {"/A Do", "/Font<</F<</Subtype/Type3/Resources<<>>>>>>", "", "AB"},
         {"/A Do", "/Font<</F<</Subtype/Type3/Resources<</ProcSet[/PDF]>>>>>>", "", "A"},
         {"/A Do", "", "/Annots[<</AP<</N<</On 7 0 R>>>>>>]", "AB"},
+        {"/A Do", "", "/Annots[<</AP<</N 8 0 R>>>>]", "AB"},
     };
     for (const auto& [contents, resources, page, kept] : cases) {
         const TestDoc doc(onePage(contents, "/XObject<</A 5 0 R/B 6 0 R>>" + resources,
-                                  {image("aa"), image("bb"), borrower}, "/MediaBox[0 0 9 9]" + page));
+                                  {image("aa"), image("bb"), borrower, borrowerWithFonts},
+                                  "/MediaBox[0 0 9 9]" + page));
         save(doc, "", QDSaveFull);
         EXPECT_EQ(imageNamesOf(doc), kept) << contents << resources << page;
     }

@@ -6,7 +6,9 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <vector>
 
+#include "objects/access.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -80,5 +82,9 @@ void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()
 
 /// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
 void setDisplayListInvalidator(void (*invalidate)(QDPage page));
+
+/// The pages of a document whose editable contents were read without a resource of this name, and would use it.
+using PagesMissingResource = std::vector<ObjKey> (*)(QDDoc doc, QUAtom name);
+void setMissingResourceFinder(PagesMissingResource find);
 
 }  // namespace nimbrel

@@ -1,5 +1,6 @@
 // The entries of a page's dictionary: annotations, contents, resources and presentation.
 
+#include <algorithm>
 #include <atomic>
 
 #include "document/document.h"
@@ -15,6 +16,7 @@ namespace nimbrel {
 namespace {
 
 constinit std::atomic<void (*)(QDPage)> displayListInvalidator = nullptr;
+constinit std::atomic<PagesMissingResource> missingResourceFinder = nullptr;
 
 /// Drops what is known of the page's look.
 void forgetDrawing(QDPage page) {
@@ -56,6 +58,8 @@ QabObj ownAnnotsOf(QDPage page) {
         append(annots, annot);
     }
     QabDictPut(page->object, atom::Annots, annots);
+    // Some files have a single annotation in the place of the array.
+    if (isDict(old)) append(annots, old);
     own.insert(annots);
     return annots;
 }
@@ -87,15 +91,22 @@ QUAtom resourceCategory(const char* name) {
 }
 
 /// Changes what a name stands for among the resources of one category; null for nothing. Other pages may use the same
-/// resources, and show something else then.
+/// resources, and show something else then. A new name changes only the contents that were read without it, and leaves
+/// alone what hosts do to others.
 void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabObj resource) {
-    const bool wasInUse = has(entries, name);
+    const bool isNew = !has(entries, name);
     QabDictPut(entries, name, resource);
-    forgetContents(page);
-    if (!wasInUse) return;
+    std::vector<ObjKey> missing;
+    if (const auto find = missingResourceFinder.load(); find && isNew) missing = find(page->doc, name);
+    const auto isOutdated = [&](QDPage other) {
+        return !isNew || std::ranges::find(missing, ObjKey(other->object)) != missing.end();
+    };
+    isOutdated(page) ? forgetContents(page) : forgetDrawing(page);
+    if (isNew && missing.empty()) return;
     std::vector<QDPage> pages = page->doc->pageCache.records();
     std::erase_if(pages, [&](QDPage other) {
-        return other == page || ObjKey(get(QDPageGetQabResources(other), category)) != ObjKey(entries);
+        return other == page || !isOutdated(other) ||
+               ObjKey(get(QDPageGetQabResources(other), category)) != ObjKey(entries);
     });
     for (const QDPage other : pages) announceContents(other, EditableContent::IsOutdated, /*invalidateViews=*/true);
 }
@@ -103,6 +114,7 @@ void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabO
 }  // namespace
 
 void setDisplayListInvalidator(void (*invalidate)(QDPage)) { displayListInvalidator = invalidate; }
+void setMissingResourceFinder(PagesMissingResource find) { missingResourceFinder = find; }
 
 void announceContents(QDPage page, EditableContent content, bool invalidateViews) {
     if (content == EditableContent::IsOutdated)

@@ -42,7 +42,7 @@ Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, const QDEImageRec& image) {
 PropertyList popProperties(QDEParser& parser) {
     const QabObj operand = QDContentPopDictOperand(QDEScratchDocGet(), parser.operands);
     if (const auto name = asName(operand))
-        return PropertyList(get(get(parser.resources.dictionary(), "Properties"_atom), *name));
+        return PropertyList(parser.resources.QDEParserFindResource("Properties"_atom, *name));
     return {operand, parser.keep(operand)};
 }
 
@@ -65,7 +65,7 @@ void setGlyphMetrics(QDEParser& parser, uint32_t flag) {
 
 void QDEParserDo(QDEParser& parser) {
     const QUAtom name = parser.operands.popName();
-    const QabObj xobject = get(get(parser.resources.dictionary(), atom::XObject), name);
+    const QabObj xobject = parser.resources.QDEParserFindResource(atom::XObject, name);
     if (!isStream(xobject)) return;
     const auto subtype = getName(xobject, atom::Subtype);
     if (subtype == atom::Image) return parser.addPainted(imageOf(xobject, fillSpace(parser)));

@@ -20,8 +20,10 @@ auto& obtain(Map& map, const typename Map::key_type& key, Find find) {
 
 }  // namespace
 
-QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name) const {
-    return get(get(dictionary_, category), name);
+QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name) {
+    const QabObj resource = get(get(dictionary_, category), name);
+    if (isNull(resource)) missing.insert(name);
+    return resource;
 }
 
 QDEColorSpaceRec* ParsedResources::deviceSpace(QUAtom family) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "edit/fonts/font.h"
@@ -28,7 +29,9 @@ public:
     QabObj dictionary() const { return dictionary_; }
 
     /// Null when there is no such resource. Whatever asks for it does without, as a draw does.
-    QabObj QDEParserFindResource(QUAtom category, QUAtom name) const;
+    QabObj QDEParserFindResource(QUAtom category, QUAtom name);
+    /// The names that were looked for in vain.
+    std::unordered_set<QUAtom> missing;
 
     /// The space that cs or CS selects, or null.
     QDEColorSpaceRec* colorSpace(QUAtom name);
