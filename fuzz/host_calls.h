@@ -76,12 +76,19 @@ inline QUFileSys hostFileSys() {
     return &fileSys;
 }
 
+/// The sanitizers of GCC and Clang open a pipe to look at an object's type, and take a failure for a broken object.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__clang__)
+constexpr bool sanitizerNeedsDescriptors = true;
+#else
+constexpr bool sanitizerNeedsDescriptors = false;
+#endif
+
 /// The time in which the library is at work, and may run out of something.
 class Calling {
 public:
     Calling() : wasCalling_(std::exchange(calling, true)) {
         getrlimit(RLIMIT_NOFILE, &descriptors_);
-        if (shortage.what != Scarce::Descriptors) return;
+        if (shortage.what != Scarce::Descriptors || sanitizerNeedsDescriptors) return;
         const int next = dup(STDIN_FILENO);
         ::close(next);
         const rlimit few{rlim_t(next + shortage.enough), descriptors_.rlim_max};
