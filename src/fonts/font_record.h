@@ -164,8 +164,9 @@ QUFixedRect QDFontGetLineMetrics(const QDFontRec* font);
 
 /// How large the glyphs are in em, by their average width: 1 in an ordinary text font.
 float type3GlyphScale(const QDFontRec& font);
-/// The FontBBox in em, or a usual box at the scale of the glyphs where that is empty or a mere token.
-YRipRect type3GlyphBox(const QDFontRec& font);
+/// The FontBBox in em, or a usual box at the scale of the glyphs where that is empty or a mere token, or lies below the
+/// line. In text that is `mirrored` top to bottom, below is above.
+YRipRect type3GlyphBox(const QDFontRec& font, bool mirrored);
 
 /// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
 const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName);

@@ -100,12 +100,12 @@ float type3GlyphScale(const QDFontRec& font) {
     return count > 0 ? sum / count / usualWidth : 1;
 }
 
-YRipRect type3GlyphBox(const QDFontRec& font) {
+YRipRect type3GlyphBox(const QDFontRec& font, bool mirrored) {
     constexpr float leastCredibleHeight = 0.05f;
     constexpr YRipRect usualBox = {0, 0.9f, 1, -0.218f};
     const YRipRect stated = YRipMatrixTransformRect(toRect(font.type3BBox), toMatrix(font.fontMatrixReal));
     const float scale = type3GlyphScale(font);
-    if (stated.height() > leastCredibleHeight * scale) return stated;
+    if (stated.height() > leastCredibleHeight * scale && (stated.top > 0 || mirrored)) return stated;
     return {usualBox.left * scale, usualBox.top * scale, usualBox.right * scale, usualBox.bottom * scale};
 }
 

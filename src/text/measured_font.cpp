@@ -57,8 +57,10 @@ MeasuredFont::MeasuredFont(QDFont font)
       isVertical(QDFontGetWMode(font) == 1),
       hasCMap(font->isCMapEncoding),
       hasWideSpace(nimbrel::hasWideSpace(*font)),
-      lineBox(isType3 ? type3GlyphBox(*font) : YRipMatrixTransformRect(credibleFontBox(*font), thousandthsToEm)),
+      lineBox(isType3 ? type3GlyphBox(*font, /*mirrored=*/false)
+                      : YRipMatrixTransformRect(credibleFontBox(*font), thousandthsToEm)),
       quadBox(
-          toFixed(isType3 ? lineBox : YRipMatrixTransformRect(toRect(QDFontGetLineMetrics(font)), thousandthsToEm))) {}
+          toFixed(isType3 ? lineBox : YRipMatrixTransformRect(toRect(QDFontGetLineMetrics(font)), thousandthsToEm))),
+      mirroredQuadBox(isType3 ? toFixed(type3GlyphBox(*font, /*mirrored=*/true)) : quadBox) {}
 
 }  // namespace nimbrel

@@ -28,6 +28,8 @@ struct MeasuredFont {
     /// In em: the box by which lines are told apart, and the one that quads are made of.
     YRipRect lineBox;
     QUFixedRect quadBox;
+    /// The latter, for text that its matrix turns upside down, as it does for glyphs that are drawn that way.
+    QUFixedRect mirroredQuadBox;
 };
 
 }  // namespace nimbrel

@@ -52,7 +52,7 @@ public:
     void addRun(const CollectedRun& run) {
         if (!word_.empty() && !startsBelowAccent(run)) joinOrEndWordAt(run);
         addGlyphs(run);
-        if (!word_.empty() && run.mcid < 0 && endsInHyphen()) holdHyphen();
+        if (!word_.empty() && endsInHyphen()) holdHyphen();
     }
 
     void endWord(bool gapFollows) {

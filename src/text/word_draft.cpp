@@ -127,10 +127,11 @@ void QDWordFinderAddWord(QDWordFinder finder, WordList& list, WordDraft& draft, 
 using namespace nimbrel;
 
 QUFixedQuad QDWordRec::quadOf(const CollectedRun& run, QUFixed from, QUFixed to) const {
-    const QUFixedRect& box = firstRun().font->quadBox;
+    const QUFixedMatrix& m = run.matrix;
+    const bool mirrored = double(m.a) * m.d < double(m.b) * m.c;
+    const QUFixedRect& box = mirrored ? firstRun().font->mirroredQuadBox : firstRun().font->quadBox;
     const int64_t overhang = (int64_t(box.right) - QUFixedOne) / 2;
     const QUFixed top = vertical ? clampToFixed(box.right - overhang) : box.top;
     const QUFixed bottom = vertical ? clampToFixed(box.left - overhang) : box.bottom;
-    const QUFixedMatrix& m = run.matrix;
     return {{mapPoint(m, from, top), mapPoint(m, to, top), mapPoint(m, from, bottom), mapPoint(m, to, bottom)}};
 }

@@ -152,6 +152,17 @@ TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
     EXPECT_EQ(inkOf("<0200>", "/ToUnicode 6 0 R"), letter);
 }
 
+TEST(TextDrawing, AbsentCompositeFontsShowTheTextThatTheirMapsTell) {
+    const auto inkOf = [](std::string_view string) {
+        return Ink(
+            textPage(show(string), {type0("/Encoding/Identity-H/ToUnicode 6 0 R", "Identity", "/BaseFont/Absent"),
+                                    stream("", "beginbfchar <0200><0041> endbfchar")}));
+    };
+    const std::string width = "/FirstChar 65/LastChar 65/Widths[1000]";
+    EXPECT_EQ(inkOf("<0200>"), Ink(textPage(show("(A)"), {simpleFont("Type1", "Absent", width + descriptor(32))})));
+    EXPECT_LT(inkOf("<0041>").count(), inkOf("<0200>").count() / 4) << "a dot";
+}
+
 TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
     const std::string symbols = stream("", readFile("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"));
     const std::string width = "/FirstChar 97/LastChar 97/Widths[600]", program = "/FontFile 6 0 R";

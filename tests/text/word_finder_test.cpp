@@ -175,7 +175,7 @@ TEST(Words, LieWherePdftotextFindsThem) {
 }
 
 TEST(Words, OfType3FontsAreAsHighAsTheirGlyphs) {
-    for (const std::string box : {"0 0 0 0", "0 0 1 -1", "0 -20 50 90"}) {
+    for (const std::string box : {"0 0 0 0", "0 0 1 -1", "0 -20 50 90", "0 -99 50 0"}) {
         const TextPage page({.contents = show("/T 0.2 Tf(ab)Tj"),
                              .fonts = "/T<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/FontBBox[" +
                                       box +

@@ -218,15 +218,17 @@ TEST(WordFinding, AsksTheProgramOfAFontThatNamesNoEncoding) {
 }
 
 TEST(WordFinding, KeepsTheBitsOfTaggedTextApart) {
-    PageSpec spec = {.contents = "/P<</MCID 0>>BDC" + show("(exam-)Tj 0 -12 Td(ple)Tj") + "EMC",
+    PageSpec spec = {.contents = "/P<</MCID 0>>BDC" + show("(exam-)Tj 0 -12 Td(ple)Tj 0 -12 Td(b)Tj") + "EMC",
                      .pageEntries = "/StructParents 0",
                      .catalogEntries = "/StructTreeRoot<</ParentTree<</Nums[0[<</S/P>>]]>>>>"};
     const TextPage tagged(spec);
-    EXPECT_EQ(tagged.words(), "exam-\nple\n");
+    EXPECT_EQ(tagged.words(), "exam-ple\nb\n");
     EXPECT_EQ(QDWordGetAttr(tagged[0]) & QDWordEndsLine, 0);
 
     spec.catalogEntries = "/StructTreeRoot<</ParentTree<</Nums[7[<</S/P>>]]>>>>";
-    EXPECT_EQ(TextPage(spec).words(), "exam-ple\n") << "the structure tree does not know the page";
+    const TextPage unknown(spec);
+    EXPECT_EQ(unknown.words(), "exam-ple\nb\n");
+    EXPECT_NE(QDWordGetAttr(unknown[0]) & QDWordEndsLine, 0) << "the structure tree does not know the page";
 
     const TextPage hebrew(
         {.contents = "/P<</MCID 0>>BDC" + show("/D 10 Tf(a b)Tj 0 -12 Td(c)Tj") + "EMC",

@@ -14,7 +14,7 @@ struct Extent {
     float low, high;
 };
 
-Extent extentAcrossLine(const QDFontRec& font) {
+Extent extentAcrossLine(const QDFontRec& font, bool mirrored) {
     constexpr float smallestCredible = 0.3f;
     const YRipRect box = toRect(font.metrics.fontBBox);
     if (font.wMode == 1) {
@@ -23,7 +23,7 @@ Extent extentAcrossLine(const QDFontRec& font) {
         return {left - right / 2, right / 2};
     }
     if (font.subtype == atom::Type3) {
-        const YRipRect glyphs = type3GlyphBox(font);
+        const YRipRect glyphs = type3GlyphBox(font, mirrored);
         return {glyphs.bottom, glyphs.top};
     }
     // Glyphs may be larger than the box that their font gives.
@@ -72,9 +72,9 @@ public:
         runs_[runCount_++] = run;
     }
 
-    /// Where the glyphs are thought to lie, in em.
-    YRipRect bounds() const {
-        const Extent across = extentAcrossLine(font_);
+    /// Where the glyphs are thought to lie, in em, when the matrix draws them.
+    YRipRect bounds(const FloatMatrix& m) const {
+        const Extent across = extentAcrossLine(font_, /*mirrored=*/m.a * m.d < m.b * m.c);
         const float first = toFloat(lowest_), last = toFloat(highest_);
         if (vertical_) return {across.low, 1 - first, across.high, -last - 1};
         // A glyph may reach out of its advance, most of all a slanted one.
@@ -135,7 +135,8 @@ void recordElement(QDContentMachine& machine, const TextLayout& layout) {
     auto& element = machine.displayList.append<TextElement>(QD_DL_SHOW_TEXT);
     layout.storeIn(element);
     element.textPos = machine.textPos;
-    element.box = YRipMatrixTransformRect(layout.bounds(), QDTextRenderMatrix(state, machine.textPos));
+    const FloatMatrix matrix = QDTextRenderMatrix(state, machine.textPos);
+    element.box = YRipMatrixTransformRect(layout.bounds(matrix), matrix);
     element.alwaysPlayed = isClip || layout.isVertical() || state.font->subtype == atom::Type3;
     if (isClip) machine.displayList.narrowRegion(element.box);
     machine.displayList.include(element.box);

@@ -19,7 +19,11 @@ constexpr int16_t narrowestSubstitute = 16;
 constexpr int32_t smallSizeLimit = 25;
 
 uint32_t glyphOfCode(const QDRenderFont& renderFont, QDRenderFace& face, CodeKind kind, const ShownGlyph& shown) {
-    if (face.notAvailable) return QDFontFaceGetGlyphIndex(*face.engineFace, middleDot);
+    if (face.notAvailable) {
+        const bool isText = kind == CodeKind::Character && shown.code != 0;
+        const uint32_t glyph = isText ? QDFontFaceGetGlyphIndex(*face.engineFace, shown.code) : 0;
+        return glyph ? glyph : QDFontFaceGetGlyphIndex(*face.engineFace, middleDot);
+    }
     if (kind == CodeKind::GlyphIndex) return shown.code;
     if (kind == CodeKind::Character) return QDFontFaceGetGlyphIndex(*face.engineFace, shown.code);
     if (shown.code >= face.codeToGlyph.size()) return glyphOfSimpleCode(renderFont, face, shown.code, 0);

@@ -26,7 +26,7 @@ struct QDRenderFace {
     bool embolden = false;
 
     // Substitutes
-    bool notAvailable = false;  ///< Nothing can stand in for the font, so every code draws a middle dot.
+    bool notAvailable = false;  ///< Nothing has the font's glyphs. Codes without known text draw a middle dot.
     uint32_t weight = 0;
 
     // Installed fonts

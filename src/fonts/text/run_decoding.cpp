@@ -65,17 +65,18 @@ void setVertically(ShownGlyph& glyph, const QDFontRec& font, uint16_t cid) {
     glyph.verticalForm = true;
 }
 
-/// `setCode` gets each entry with the code of the string in it, and that code's CID.
+/// `setCode` gets each entry with the code of the string in it, that code's CID, and its bytes.
 template <class SetCode>
 std::vector<ShownGlyph> decodeCIDs(const QDTextRun& run, SetCode setCode) {
     const QDFontRec& font = *run.font;
     std::vector<ShownGlyph> glyphs;
     glyphs.reserve(run.codes.size());
     for (size_t i = 0; font.cmap && i < run.codes.size();) {
-        const CharCode code = font.cmap->nextCode(run.codes.subspan(i));
+        const ByteView rest = run.codes.subspan(i);
+        const CharCode code = font.cmap->nextCode(rest);
         const uint16_t cid = font.cmap->cidOf(code);
         ShownGlyph& glyph = glyphs.emplace_back(glyphAt(run, i, code.value));
-        setCode(glyph, cid);
+        setCode(glyph, cid, rest.first(code.length));
         if (font.wMode) setVertically(glyph, font, cid);
         i += code.length;
     }
@@ -93,14 +94,15 @@ uint32_t glyphNumberOf(const QDRenderFont& renderFont, uint16_t cid) {
 }
 
 std::vector<ShownGlyph> decodeToGlyphNumbers(const QDTextRun& run, const QDRenderFont& renderFont) {
-    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid) { glyph.code = glyphNumberOf(renderFont, cid); });
+    return decodeCIDs(run,
+                      [&](ShownGlyph& glyph, uint16_t cid, ByteView) { glyph.code = glyphNumberOf(renderFont, cid); });
 }
 
 /// The codes are glyph numbers of the absent font, of which its look-alike shares only those of ASCII.
 std::vector<ShownGlyph> decodeForAlias(const QDTextRun& run, const QDRenderFont& renderFont) {
     constexpr uint32_t glyphOfSpace = 3, glyphOfTilde = 97;
     const auto toUnicode = toUnicodeOf(run.font);
-    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid) {
+    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid, ByteView) {
         if (toUnicode->identity) return;
         const uint32_t number = glyphNumberOf(renderFont, cid);
         const uint32_t ascii = number >= glyphOfSpace && number <= glyphOfTilde ? number - glyphOfSpace + ' ' : 0;
@@ -126,9 +128,16 @@ std::optional<uint32_t> characterKeyedBy(const QDCMapRec& cmap, uint32_t code) {
 
 std::vector<ShownGlyph> decodeToCharacters(const QDTextRun& run) {
     const CIDToUnicode collection(run.font->ordering, /*findVerticalForms=*/true);
-    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid) {
+    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t cid, ByteView) {
         const auto keyed = characterKeyedBy(*run.font->cmap, glyph.code);
         glyph.code = keyed ? *keyed : firstCharacter(collection.textOf(cid, &glyph.verticalForm));
+    });
+}
+
+/// What stands in for a font that is nowhere to be found has other glyph numbers, but it can show the text.
+std::vector<ShownGlyph> decodeToShownText(const QDTextRun& run) {
+    return decodeCIDs(run, [&](ShownGlyph& glyph, uint16_t, ByteView code) {
+        glyph.code = firstCharacter(shownText(run.font, code));
     });
 }
 
@@ -147,6 +156,7 @@ DecodedRun decodeSimpleRun(const QDTextRun& run, const QDRenderFont& renderFont)
 
 DecodedRun QDTextDecodeCIDRun(const QDTextRun& run, const QDRenderFont& renderFont) {
     if (!renderFont.embedded && !run.font->identityCID) return {CodeKind::Character, decodeToCharacters(run)};
+    if (renderFont.face->notAvailable) return {CodeKind::Character, decodeToShownText(run)};
     if (renderFont.face->viaAlias) return {CodeKind::Character, decodeForAlias(run, renderFont)};
     return {CodeKind::GlyphIndex, decodeToGlyphNumbers(run, renderFont)};
 }
