@@ -31,6 +31,10 @@ struct InsertedPage {
     std::vector<InsertedWidget> widgets{};
 };
 
+/// Whether a member of `dict` leads to something that may stay behind: a destination that has a name, an element of the
+/// logical structure, an article, another annotation, or the fields that an action names.
+bool isOpenLink(QabObj dict, const DictPair& member);
+
 struct Insertion {
     QDDoc destination;
     QDDoc source;
@@ -39,7 +43,7 @@ struct Insertion {
     uint16_t flags;
     std::vector<InsertedPage> pages{};
     /// Knows every new page before anything is copied.
-    QDCopyTable copies{destination->objects};
+    QDCopyTable copies{destination->objects, isOpenLink};
 
     bool has(uint16_t flag) const { return flags & flag; }
 };

@@ -18,6 +18,18 @@
 namespace nimbrel {
 namespace {
 
+bool isAction(QabObj dict, std::initializer_list<QUAtom> types) {
+    return std::ranges::count(types, getName(dict, atom::S).value_or(QUAtomNull)) > 0;
+}
+
+bool isAnnotation(QabObj dict) { return isArray(get(dict, atom::Rect)) && isName(get(dict, atom::Subtype)); }
+
+/// Whether a destination leads to its place by a name, or by an element of the logical structure.
+bool isOpenDestination(QabObj destination) {
+    if (isArray(destination)) return isDict(at(destination, 0)) && !isInPageTree(at(destination, 0));
+    return isName(destination) || isString(destination);
+}
+
 /// What the names of a document's destinations stand for.
 class DestinationLookup {
 public:
@@ -111,6 +123,27 @@ QabObj copyIfCarried(Insertion& insertion, QabObj destination) {
 }
 
 }  // namespace
+
+bool isOpenLink(QabObj dict, const DictPair& member) {
+    const auto& [key, value] = member;
+    switch (key) {
+        case atom::Dest: return isOpenDestination(value);
+        case atom::D:
+            return isAction(dict, {atom::GoTo}) ? isOpenDestination(value)
+                                                : isDict(value) && isAction(dict, {atom::Thread});
+        case atom::B: return isDict(value) && isAction(dict, {atom::Thread});
+        case atom::T: return isAction(dict, {atom::Hide});
+        case atom::Fields: return isAction(dict, {"ResetForm"_atom, "SubmitForm"_atom});
+        case atom::Parent:
+        case atom::Popup: return isDict(value) && isAnnotation(dict);
+        default: break;
+    }
+    if (key == "SD"_atom) return isDict(at(value, 0));
+    if (key == "SE"_atom) return isDict(value) && has(dict, atom::Title);
+    if (key == "IRT"_atom) return isDict(value) && isAnnotation(dict);
+    const bool isTarget = key == "AN"_atom || key == "TA"_atom || key == "Annotation"_atom;
+    return isTarget && isDict(value) && has(dict, atom::S);
+}
 
 void closeLinks(Insertion& insertion, const MergedNames& names) {
     const QabDoc doc = insertion.destination->objects;

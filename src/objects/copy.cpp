@@ -18,54 +18,8 @@ enum class References {
     CopyButPages,  ///< null for pages, and shared where they are in the destination already
 };
 
-/// Whether an object is a page, a node of a page tree or the catalog, which lead to every page.
-bool isInPageTree(QabObj object) {
-    if (!isDict(object)) return false;
-    const auto isPart = [](std::optional<QUAtom> type) {
-        return type == atom::Page || type == atom::Pages || type == atom::Catalog;
-    };
-    const std::optional<QUAtom> type = getName(object, atom::Type);
-    return type ? isPart(type) : getName(get(object, atom::Parent), atom::Type) == atom::Pages;
-}
-
 bool isStructureKey(const DictPair& member) {
     return (member.key == atom::StructParents || member.key == atom::StructParent) && isInteger(member.value);
-}
-
-bool isAction(QabObj dict, std::initializer_list<QUAtom> types) {
-    return std::ranges::count(types, getName(dict, atom::S).value_or(QUAtomNull)) > 0;
-}
-
-bool isAnnotation(QabObj dict) { return isArray(get(dict, atom::Rect)) && isName(get(dict, atom::Subtype)); }
-
-/// Whether a destination leads to its place by a name, or by an element of the logical structure.
-bool isOpenDestination(QabObj destination) {
-    if (isArray(destination)) return isDict(at(destination, 0)) && !isInPageTree(at(destination, 0));
-    return isName(destination) || isString(destination);
-}
-
-/// Whether a member of `dict` is an OpenLink.
-bool isOpenLink(QabObj dict, const DictPair& member) {
-    const auto& [key, value] = member;
-    switch (key) {
-        case atom::StructParent:
-        case atom::StructParents: return isStructureKey(member);
-        case atom::Dest: return isOpenDestination(value);
-        case atom::D:
-            return isAction(dict, {atom::GoTo}) ? isOpenDestination(value)
-                                                : isDict(value) && isAction(dict, {atom::Thread});
-        case atom::B: return isDict(value) && isAction(dict, {atom::Thread});
-        case atom::T: return isAction(dict, {atom::Hide});
-        case atom::Fields: return isAction(dict, {"ResetForm"_atom, "SubmitForm"_atom});
-        case atom::Parent:
-        case atom::Popup: return isDict(value) && isAnnotation(dict);
-        default: break;
-    }
-    if (key == "SD"_atom) return isDict(at(value, 0));
-    if (key == "SE"_atom) return isDict(value) && has(dict, atom::Title);
-    if (key == "IRT"_atom) return isDict(value) && isAnnotation(dict);
-    const bool isTarget = key == "AN"_atom || key == "TA"_atom || key == "Annotation"_atom;
-    return isTarget && isDict(value) && has(dict, atom::S);
 }
 
 /// Pays for a copy, since a file may have the same object copied any number of times.
@@ -82,8 +36,9 @@ void payForCopy(const QabObjBody& body) {
 /// needs no recursion, and one that leads back finds its copy.
 class Copier {
 public:
-    Copier(QabDoc destination, References references, CopyTable& table, std::vector<OpenLink>* openLinks = nullptr)
-        : destination_(destination), references_(references), table_(table), openLinks_(openLinks) {}
+    Copier(QabDoc destination, References references, CopyTable& table, std::vector<OpenLink>* openLinks = nullptr,
+           LinkRule* isLink = nullptr)
+        : destination_(destination), references_(references), table_(table), openLinks_(openLinks), isLink_(isLink) {}
 
     /// `skippedKey` is left out of `source` itself, if that is a dictionary.
     QabObj copy(QabObj source, QUAtom skippedKey = QUAtomNull) {
@@ -205,7 +160,7 @@ private:
         std::vector<DictPair> links;
         if (!openLinks_) return links;
         std::erase_if(members, [&](const DictPair& member) {
-            if (!isOpenLink(dict, member)) return false;
+            if (!isStructureKey(member) && !(isLink_ && isLink_(dict, member))) return false;
             links.push_back(member);
             return true;
         });
@@ -226,6 +181,7 @@ private:
     References references_;
     CopyTable& table_;
     std::vector<OpenLink>* openLinks_;
+    LinkRule* isLink_;
     QUAtom skippedKey_ = QUAtomNull;
     /// In the order in which they are filled.
     std::vector<Reserved> reserved_;
@@ -244,15 +200,24 @@ QabObj QabCopyTblLookup(CopyTable& copies, QabObj source, QabDoc destination) {
     return Copier(destination, References::Copy, copies).copy(source);
 }
 
-QDCopyTable::QDCopyTable(QabDoc destination) : destination_(destination) {
+bool isInPageTree(QabObj object) {
+    if (!isDict(object)) return false;
+    const auto isPart = [](std::optional<QUAtom> type) {
+        return type == atom::Page || type == atom::Pages || type == atom::Catalog;
+    };
+    const std::optional<QUAtom> type = getName(object, atom::Type);
+    return type ? isPart(type) : getName(get(object, atom::Parent), atom::Type) == atom::Pages;
+}
+
+QDCopyTable::QDCopyTable(QabDoc destination, LinkRule* isLink) : destination_(destination), isLink_(isLink) {
     require(QabDocIndexOf(destination).has_value());
     destinationSlot_ = destination->slot;
 }
 
 QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey) {
     std::vector<OpenLink> links;
-    const QabObj copy =
-        Copier(copies.destination_, References::CopyButPages, copies.copies_, &links).copy(source, skippedKey);
+    const QabObj copy = Copier(copies.destination_, References::CopyButPages, copies.copies_, &links, copies.isLink_)
+                            .copy(source, skippedKey);
     for (const OpenLink& link : links) {
         if (isStructureKey({link.key, link.value}))
             copies.structureKeys.push_back({link.holder, link.key, *asInt(link.value)});

@@ -12,9 +12,11 @@ namespace nimbrel {
 /// A deep copy of `source` that shares what `copies` already has in `destination`, and adds the rest.
 QabObj QabCopyTblLookup(CopyTable& copies, QabObj source, QabDoc destination);
 
-/// A link to something that may stay behind: a destination that has a name, an element of the logical structure, an
-/// article, another annotation, or the fields that an action names. It is left out of the copy, because only the end of
-/// the operation tells what it has to say.
+/// Whether an object is a page, a node of a page tree or the catalog, which lead to every page.
+bool isInPageTree(QabObj object);
+
+/// A link to something that may stay behind. It is left out of the copy, because only the end of the operation tells
+/// what it has to say.
 struct OpenLink {
     /// The copied dictionary that lacks `key`.
     QabObj holder;
@@ -22,6 +24,9 @@ struct OpenLink {
     /// The value in the source document.
     QabObj value;
 };
+
+/// Whether a member of `dict` is an OpenLink.
+using LinkRule = bool(QabObj dict, const DictPair& member);
 
 /// An object that belongs to the logical structure: a page or a form with marked content (StructParents), or a whole
 /// object (StructParent). Its key is left out of the copy, since it would lead to an element of the other document.
@@ -37,7 +42,8 @@ struct StructureKey {
 /// them itself, before or between the copies that it makes.
 class QDCopyTable {
 public:
-    explicit QDCopyTable(QabDoc destination);
+    /// Without a rule no link is left open.
+    explicit QDCopyTable(QabDoc destination, LinkRule* isLink = nullptr);
 
     /// Null for an object that has no copy, or was left out.
     QabObj find(QabObj source) const { return copies_.QabCopyTblFind(source, destinationSlot_).value_or(nullObj); }
@@ -56,6 +62,7 @@ private:
     friend QabObj QDObjDeepCopy(QDCopyTable&, QabObj, QUAtom);
 
     QabDoc destination_;
+    LinkRule* isLink_;
     uint32_t destinationSlot_;
     CopyTable copies_;
 };
