@@ -1,13 +1,15 @@
 #!/usr/bin/env bash
-# build.sh [PRESET [TARGET]]: installs what is missing and builds into build/PRESET. With CI set, warnings are errors.
+# build.sh [PRESET [TARGET]]: installs what is missing and builds into build/PRESET: everything, with the tests and
+# benchmarks, or one target. With CI set, warnings are errors.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-preset=${1:-release}
+preset=${1:-release} target=${2:-all}
 
-scripts/setup.sh
-if [[ -n ${CI:-} ]]; then
-    cmake --preset "$preset" -DNIMBREL_WERROR=ON
-elif [[ ! -f build/$preset/build.ninja ]]; then
-    cmake --preset "$preset"
+groups=(build)
+[[ $target == all ]] && groups+=(test)
+scripts/setup.sh "${groups[@]}"
+# The tests are left out until their packages are there.
+if [[ $target == all || ! -f build/$preset/build.ninja ]]; then
+    cmake --preset "$preset" ${CI:+-DNIMBREL_WERROR=ON}
 fi
-cmake --build --preset "$preset" --target "${2:-all}"
+cmake --build --preset "$preset" --target "$target"

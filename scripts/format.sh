@@ -2,6 +2,7 @@
 # format.sh [--check]: formats the sources, or only reports those that need it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
+scripts/setup.sh format
 
 mode=(-i)
 [[ ${1:-} == --check ]] && mode=(--dry-run --Werror)

@@ -1,9 +1,11 @@
 #!/usr/bin/env bash
-# Installs the Debian packages of packages.txt that are missing.
+# setup.sh GROUP...: installs the Debian packages of these groups in packages.txt that are missing.
 set -euo pipefail
 
+packages() { sed "s/#.*//; /^\[$1]/,/^\[/!d; /^\[/d" "$(dirname "$0")/packages.txt"; }
+
 missing=()
-for package in $(sed 's/#.*//' "$(dirname "$0")/packages.txt"); do
+for package in $(for group; do packages "$group"; done); do
     dpkg-query -W -f '${Status}\n' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
 done
 ((${#missing[@]})) || exit 0

@@ -46,7 +46,7 @@ ThrowingFrame::ThrowingFrame() {
 
 ThrowingFrame::~ThrowingFrame() { QCPopExceptionFrame(); }
 
-void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work) {
+int forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work) {
     const int first = options.firstPage - 1;
     const int end = std::min(options.lastPage, pageCount);
     const ProgressLine progress(end - first);
@@ -54,6 +54,11 @@ void forEachPage(const Options& options, int pageCount, const std::function<void
         progress.show(index - first + 1);
         work(index);
     }
+    return end - first;
+}
+
+void reportOutput(int pageCount, const std::string& output) {
+    std::fprintf(stderr, "Wrote %d page%s to %s\n", pageCount, pageCount == 1 ? "" : "s", output.c_str());
 }
 
 OutputFile::OutputFile(const Options& options, std::string name) : name_(std::move(name)) {

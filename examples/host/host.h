@@ -106,8 +106,11 @@ private:
 std::string toPdfText(const std::string& text);
 
 /// Calls `work` with the index of each page of the asked range that the document has, and shows the progress
-/// when standard error is a terminal.
-void forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work);
+/// when standard error is a terminal. Returns their number.
+int forEachPage(const Options& options, int pageCount, const std::function<void(int)>& work);
+
+/// Says on standard error what has been written, since a picture or a job may go to standard output.
+void reportOutput(int pageCount, const std::string& output);
 
 // The verbs
 

@@ -37,7 +37,7 @@ void printJob(QDDoc doc, const Options& options) {
     OutputFile file(options, options.output);
     Printer job(QUPostScriptJobCreate(nullptr, writeJob, file.stream(), options.printDpi));
     uint32_t flags = QDDrawStartsJob;
-    forEachPage(options, QDDocGetNumPages(doc), [&](int index) {
+    const int printed = forEachPage(options, QDDocGetNumPages(doc), [&](int index) {
         const Page page(QDDocAcquirePage(doc, index));
         const PageSize size(page.get(), options.printDpi);
         QUPostScriptJobBeginPage(job.get(), int32_t(size.columns), int32_t(size.rows));
@@ -47,18 +47,20 @@ void printJob(QDDoc doc, const Options& options) {
     });
     QUPostScriptJobEnd(job.release());
     file.finish();
+    reportOutput(printed, options.output);
 }
 
 void printPictures(QDDoc doc, const Options& options) {
     const int pageCount = QDDocGetNumPages(doc);
     PictureFiles files(options, pageCount);
     Picture sheet{.blueFirst = true};
-    forEachPage(options, pageCount, [&](int index) {
+    const int printed = forEachPage(options, pageCount, [&](int index) {
         const Page page(QDDocAcquirePage(doc, index));
         printOnBitmap(sheet, page.get(), options);
         files.write(sheet, index + 1);
     });
     files.finish();
+    reportOutput(printed, options.output);
 }
 
 }  // namespace

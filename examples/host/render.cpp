@@ -34,10 +34,11 @@ void renderPages(const Options& options) {
     const int pageCount = QDDocGetNumPages(doc.get());
     PictureFiles files(options, pageCount);
     Picture picture;
-    forEachPage(options, pageCount, [&](int index) {
+    const int drawn = forEachPage(options, pageCount, [&](int index) {
         const Page page(QDDocAcquirePage(doc.get(), index));
         draw(picture, page.get(), options.dpi);
         files.write(picture, index + 1);
     });
     files.finish();
+    reportOutput(drawn, options.output);
 }

@@ -52,6 +52,7 @@ void writeDocument(QDDoc doc, const std::string& output, QDDocSaveParams params)
     } catch (const LibraryError& failure) {
         throw std::runtime_error(output + " cannot be written: " + failure.what());
     }
+    reportOutput(QDDocGetNumPages(doc), output);
 }
 
 void saveDocument(const Options& options) {

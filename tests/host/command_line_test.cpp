@@ -46,7 +46,7 @@ TEST_F(Host, SavesOverItsInputAndAsksForThePassword) {
 
 TEST_F(Host, WritesContentsAnewAndKeepsThoseItCannotRead) {
     const std::string text = nimbrel("text in.pdf").output;
-    EXPECT_EQ(nimbrel("save --rewrite in.pdf out.pdf").output, "");
+    EXPECT_EQ(nimbrel("save --rewrite in.pdf out.pdf").output, "Wrote 1 page to out.pdf\n");
     EXPECT_EQ(nimbrel("text out.pdf").output, text);
     EXPECT_NE(run("cd " + folder.path() + " && qpdf --qdf out.pdf -").output.find("/Im0 Do"), std::string::npos);
 
@@ -76,13 +76,14 @@ TEST_F(Host, StampsPagesWhereTheirViewersSeeTheLowerLeft) {
         {"/MediaBox[0 0 200 300]/UserUnit 2", R"(xMin="9.000000" yMin="286.1)"}};
     for (const auto& [entries, place] : cases) {
         folder.write("page.pdf", buildPdf(onePage("2 0 0 2 0 0 cm", "", {}, entries)));
-        EXPECT_EQ(nimbrel("stamp --text Quax page.pdf out.pdf").output, "");
+        EXPECT_EQ(nimbrel("stamp --text Quax page.pdf out.pdf").output, "Wrote 1 page to out.pdf\n");
         const std::string words = run("pdftotext -bbox " + folder.file("out.pdf") + " -").output;
         EXPECT_NE(words.find(place), std::string::npos) << entries << words;
     }
-    EXPECT_EQ(nimbrel("stamp --text 検印 --font NotoSansCJKJP in.pdf seal.pdf").output, "");
+    EXPECT_EQ(nimbrel("stamp --text 検印 --font NotoSansCJKJP in.pdf seal.pdf").output, "Wrote 1 page to seal.pdf\n");
     EXPECT_NE(nimbrel("text seal.pdf").output.find("検印"), std::string::npos);
-    EXPECT_EQ(nimbrel("stamp --text a --font 'Nimbus Sans' in.pdf seal.pdf").output, "") << "its face is not named so";
+    EXPECT_EQ(nimbrel("stamp --text a --font 'Nimbus Sans' in.pdf seal.pdf").output, "Wrote 1 page to seal.pdf\n")
+        << "its face is not named so";
     expect("stamp --text 検印 --font 'Liberation Sans' in.pdf none.pdf", 1, "lacks some character");
     expect("stamp --text a --font 'No Such' in.pdf none.pdf", 1, "no font");
     EXPECT_EQ(readFile(folder.file("none.pdf")), "");
