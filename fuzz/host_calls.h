@@ -1,5 +1,5 @@
 // How the random host calls the library: through the public interface and with exception frames, as a host in C++ does.
-// With --trace it prints the calls, and for some of them it runs out of what they need.
+// With `tracing` it prints the calls, and for some of them it runs out of what they need.
 #pragma once
 
 #include <nimbrel/nimbrel.h>
@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <map>
-#include <memory>
 #include <new>
 #include <string>
 
@@ -17,27 +16,19 @@
 
 namespace nimbrel::test {
 
-struct Raised {
-    QUErrorCode code;
-};
-
-/// Turns a raised error into an exception of this program.
-struct HostFrame {
-    HostFrame() {
-        QCPushExceptionFrame(nullptr, [](void*, QUExceptionFrame*) { throw Raised{QCGetExceptionErrorCode()}; });
-    }
-    ~HostFrame() { QCPopExceptionFrame(); }
-};
-
 /// The code that `body` raises, or 0. Callbacks need it too.
 template <class Body>
 QUErrorCode caught(Body body) {
+    struct Frame {
+        Frame() {
+            QCPushExceptionFrame(nullptr, [](void*, QUExceptionFrame*) { fail(QCGetExceptionErrorCode()); });
+        }
+        ~Frame() { QCPopExceptionFrame(); }
+    };
     try {
-        const HostFrame frame;
+        const Frame frame;
         body();
         return 0;
-    } catch (const Raised& raised) {
-        return raised.code;
     } catch (const Error& error) {
         return error.code();
     } catch (const std::bad_alloc&) {
@@ -107,23 +98,6 @@ private:
 
 /* Calls */
 
-inline std::map<QDDoc, std::string> documentNames;
-
-inline std::string shown(QDDoc doc) { return documentNames.contains(doc) ? documentNames[doc] : "?"; }
-inline std::string shown(QDPage page) {
-    return shown(QDPageGetDoc(page)) + formatted(".page%d", QDPageGetNumber(page));
-}
-inline std::string shown(QabObj object) {
-    return QabObjIsIndirect(object) ? formatted("%u 0 R", QabObjGetID(object)) : "object";
-}
-inline std::string shown(const char* text) { return '"' + std::string(text) + '"'; }
-template <class T>
-std::string shown(T value) {
-    if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) return std::to_string(value);
-    if constexpr (std::is_same_v<T, std::nullptr_t>) return "null";
-    return "..";
-}
-
 /// How deep the present step is inside others, which it interrupts.
 inline int traceDepth = 0;
 
@@ -132,30 +106,32 @@ inline void trace(const std::string& line) {
     fflush(stdout);
 }
 
+inline std::map<QDDoc, std::string> documentNames;
+
+template <class T>
+std::string shown(T value) {
+    if constexpr (std::is_same_v<T, QDDoc>) return documentNames.contains(value) ? documentNames[value] : "?";
+    if constexpr (std::is_same_v<T, QDPage>)
+        return shown(QDPageGetDoc(value)) + formatted(".page%d", QDPageGetNumber(value));
+    if constexpr (std::is_same_v<T, QabObj>)
+        return QabObjIsIndirect(value) ? formatted("%u 0 R", QabObjGetID(value)) : "object";
+    if constexpr (std::is_same_v<T, QDDocSaveParams*>)
+        return formatted("flags %#x, options %#x", value->flags, value->options);
+    if constexpr (std::is_same_v<T, const char*>) return '"' + std::string(value) + '"';
+    if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) return std::to_string(value);
+    return "..";
+}
+
 template <class Function, class... Arguments>
 auto traced(const char* name, Function function, Arguments... arguments) {
     if (tracing) {
-        std::string line;
-        ((line += (line.empty() ? "" : ", ") + shown(arguments)), ...);
-        trace(name + ('(' + line + ')'));
+        std::string list;
+        ((list += (list.empty() ? "" : ", ") + shown(arguments)), ...);
+        trace(name + ('(' + list + ')'));
     }
     const Calling now;
     return function(arguments...);
 }
 #define CALL(function, ...) traced(#function, function __VA_OPT__(, ) __VA_ARGS__)
-
-template <auto Release>
-struct GiveBack {
-    template <class T>
-    void operator()(T* handle) const {
-        caught([&] { Release(handle); });
-    }
-};
-using HeldPage = std::unique_ptr<QDPageRec, GiveBack<QDPageRelease>>;
-using HeldElement = std::unique_ptr<QDEObjectRec, GiveBack<QDERelease>>;
-using HeldStream = std::unique_ptr<QUStmRec, GiveBack<QUStmClose>>;
-using HeldPath = std::unique_ptr<QUPathNameRec, decltype([](QUPathName path) { QUFileSysReleasePath(nullptr, path); })>;
-
-inline HeldPath pathOf(const std::string& file) { return HeldPath(QUPathFromPlatformPath(file.c_str())); }
 
 }  // namespace nimbrel::test

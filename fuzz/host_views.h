@@ -1,4 +1,4 @@
-// What the random host sees of a page, and the marked texts that it finds in a document.
+// What the random host sees of pages and documents, and the marked texts that it finds in a file.
 #pragma once
 
 #include <fstream>
@@ -6,23 +6,22 @@
 
 #include "common/varied_page.h"
 #include "host_calls.h"
+#include "support/ascii.h"
 
 namespace nimbrel::test {
 
-struct View {
-    Bytes picture;
-    std::string words;
-};
+/// The pixels of a small picture of a page, and then the page's words.
+using View = std::string;
 
-constexpr int pictureSide = 64;
+constexpr int pictureSide = 64, pictureBytes = 3 * pictureSide * pictureSide;
 /// A page's resources decide which renderer draws it, so equal pages may look a little different; those of real files
 /// more, where lines and letters are thinner than a pixel.
 constexpr int visibleDifference = 80, differentPixelsAllowed = 24, differentPixelsAllowedInRealFiles = 80;
 
 inline View viewOf(QDDoc doc, int number) {
-    View view;
+    View picture(pictureBytes, '\xFF'), words;
     const QUErrorCode code = caught([&] {
-        const HeldPage page(QDDocAcquirePage(doc, number));
+        const PagePtr page(QDDocAcquirePage(doc, number));
         QUFixedRect box;
         QDPageGetCropBox(page.get(), &box);
         const double side = std::max({double(box.right) - box.left, double(box.top) - box.bottom, 1.0}) / QUFixedOne;
@@ -33,107 +32,98 @@ inline View viewOf(QDDoc doc, int number) {
         desc.width = desc.height = pictureSide;
         desc.stride = 3 * pictureSide;
         desc.textAntialias = desc.antialias = desc.exactAntialias = true;
-        view.picture.assign(size_t(desc.stride) * desc.height, 0xFF);
-        QDPageDrawContentsToMemoryExV4(page.get(), &matrix, QDDrawAnnots, nullptr, 0, &desc, view.picture.data(),
-                                       QUFixedOne, nullptr, nullptr);
-        view.words = wordBytes(doc, number);
+        QDPageDrawContentsToMemoryExV4(page.get(), &matrix, QDDrawAnnots, nullptr, 0, &desc, picture.data(), QUFixedOne,
+                                       nullptr, nullptr);
+        words = wordBytes(doc, number);
     });
-    if (code) view.words += formatted("(error %08X)", code);
-    std::erase(view.words, '\0');
-    return view;
+    if (code) words += formatted("(error %08X)", code);
+    std::erase(words, '\0');
+    return picture + words;
 }
 
 /// Says how a page differs from what it should be; empty when it does not.
 inline std::string difference(const View& expected, const View& found) {
-    if (expected.words != found.words) return "says \"" + found.words + "\", not \"" + expected.words + '"';
+    const std::string words = found.substr(pictureBytes), expectedWords = expected.substr(pictureBytes);
+    if (words != expectedWords) return "says \"" + words + "\", not \"" + expectedWords + '"';
     int pixels = 0;
-    for (size_t i = 0; i < std::min(expected.picture.size(), found.picture.size()); i += 3) {
+    for (size_t i = 0; i < pictureBytes; i += 3) {
         int most = 0;
-        for (size_t k = i; k < i + 3; ++k) most = std::max(most, std::abs(expected.picture[k] - found.picture[k]));
+        for (size_t k = i; k < i + 3; ++k) most = std::max(most, std::abs(uint8_t(expected[k]) - uint8_t(found[k])));
         pixels += most > visibleDifference;
     }
     if (pixels <= (realFiles.empty() ? differentPixelsAllowed : differentPixelsAllowedInRealFiles)) return "";
-    if (tracing) {
+    if (tracing)
         for (const auto& [name, view] : {std::pair("expected.ppm", &expected), {"found.ppm", &found}})
-            std::ofstream(name, std::ios::binary)
-                << formatted("P6 %d %d 255\n", pictureSide, pictureSide) << asText(view->picture);
-    }
+            std::ofstream(name, std::ios::binary) << formatted("P6 %d %d 255\n", pictureSide, pictureSide) << *view;
     return formatted("shows %d other pixels", pixels);
+}
+
+/// The page that a link leads to, or -1.
+inline int targetOf(QDDoc doc, QabObj link) {
+    int32_t page = -1;
+    caught([&] { QDViewDestGetAttr(QDViewDestResolve(get(link, atom::Dest), doc), &page, nullptr, nullptr, nullptr); });
+    return page;
+}
+
+/// What a document says beside what its pages show: its title, where links and bookmarks lead, and the fields' values.
+inline std::string listsOf(QDDoc doc) {
+    std::string lists(100, '\0');
+    lists.resize(size_t(QDDocGetInfo(doc, "Title", lists.data(), int(lists.size()))));
+    const QDBookmark root = QDDocGetBookmarkRoot(doc);
+    for (auto item = QDBookmarkGetFirstChild(root); QDBookmarkIsValid(item); item = QDBookmarkGetNext(item))
+        lists += formatted(" bookmark to %d", targetOf(doc, item));
+    for (int i = 0; i < QDDocGetNumPages(doc); ++i) {
+        const PagePtr page(QDDocAcquirePage(doc, i));
+        for (const QabObj note : elementsOf(get(QDPageGetQabObj(page.get()), atom::Annots))) {
+            if (has(note, atom::Dest)) lists += formatted(" page %d to %d", i, targetOf(doc, note));
+            for (QabObj field = note; !isNull(field); field = get(field, atom::Parent))
+                for (const QUAtom key : {atom::T, atom::V})
+                    lists += ' ' + std::string(getString(field, key).value_or(""));
+        }
+    }
+    return lists;
 }
 
 /* Marks */
 
 using Marks = std::set<std::string>;
 
+/// The bytes of a text that is found again wherever it is stored.
+inline std::string markText(int number) { return formatted("Mk%05d", number); }
+
 inline void findMarks(std::string_view text, Marks& marks) {
     const size_t length = markText(0).size();
     for (size_t at = text.find("Mk"); at != text.npos; at = text.find("Mk", at + 1)) {
-        const std::string_view digits = text.substr(at + 2, length - 2);
-        if (digits.size() == length - 2 && std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
-            marks.emplace(text.substr(at, length));
+        const std::string_view mark = text.substr(at, length);
+        if (mark.size() == length && std::ranges::all_of(mark.substr(2), isDigit)) marks.emplace(mark);
     }
 }
 
-/// Finds the marks in the strings and the data of an object and, with `follow`, of what it refers to. That leaves out
-/// pages, and the other fields of a form.
-class MarkSearch {
-public:
-    explicit MarkSearch(Marks& marks, bool follow) : marks_(marks), follow_(follow) {}
-
-    void search(QabObj object) {
-        const QabKind kind = QabObjGetType(object);
-        if (kind == QabString) {
-            int32_t length = 0;
-            const char* bytes = QabStringValue(object, &length);
-            return findMarks({bytes, size_t(length)}, marks_);
-        }
-        if (kind != QabDict && kind != QabArray && kind != QabStream) return;
-        if (QabObjIsIndirect(object) && !seen_.insert(QabObjGetID(object)).second) return;
-        if (kind == QabStream) {
-            const HeldStream data(QabStreamOpenStm(object, QabOpenDecoded));
-            std::string text(1 << 16, '\0');
-            text.resize(size_t(QUStmRead(text.data(), 1, int32_t(text.size()), data.get())));
-            findMarks(text, marks_);
-        }
-        QabObjEnum(
-            object,
-            [](QabObj key, QabObj value, void* self) {
-                static_cast<MarkSearch*>(self)->member(key, value);
-                return QUBool(true);
-            },
-            this);
-    }
-
-private:
-    /// Gets the pairs of a dictionary, and the elements of an array without a second value.
-    void member(QabObj key, QabObj value) {
-        if (QabObjGetType(value) == QabNull)
-            value = key;
-        else if (QabNameValue(key) == QUAtomFromString("Kids"))
-            return;
-        if (!follow_ && QabObjIsIndirect(value)) return;
-        if (QabObjGetType(value) == QabDict && isPage(value)) return;
-        search(value);
-    }
-    static bool isPage(QabObj dict) {
-        return QabNameValueOrZero(QabDictGetKeyString(dict, "Type")) == QUAtomFromString("Page");
-    }
-
-    Marks& marks_;
-    bool follow_;
-    std::set<uint32_t> seen_;
-};
+/// Finds the marks in the strings and the data of an object and, if they are `followed`, of what it refers to. That
+/// leaves out pages, and the other fields of a form.
+inline void findMarks(QabObj object, Marks& marks, VisitedSet* followed = nullptr) {
+    if (followed && QabObjIsIndirect(object) && !followed->insert(object)) return;
+    findMarks(asString(object).value_or(""), marks);
+    findMarks(asText(readStream(object, 1 << 16).value_or(Bytes())), marks);
+    std::vector<QabObj> members = elementsOf(object);
+    for (const auto& [key, value] : pairsOf(object))
+        if (key != atom::Kids) members.push_back(value);
+    for (const QabObj member : members)
+        if (followed ? !isName(get(member, atom::Type), atom::Page) : !QabObjIsIndirect(member))
+            findMarks(member, marks, followed);
+}
 
 /// The marks in what the elements of a content show.
-inline void findShownMarks(QDEContent content, MarkSearch& search, Marks& marks) {
+inline void findShownMarks(QDEContent content, Marks& marks, VisitedSet& followed) {
     for (int i = 0; i < QDEContentGetNumElems(content); ++i) {
         const QDEElement element = QDEContentGetElem(content, i);
         const QDEType kind = QDEObjectGetType(element);
         QabObj object{};
         QUBool isInline = false;
         if (kind == QDETypeText) {
+            std::string text;
             for (int run = 0; run < QDETextGetNumRuns(element); ++run) {
-                std::string text(QDETextGetNumBytes(element, QDETextRun, run), '\0');
+                text.resize(QDETextGetNumBytes(element, QDETextRun, run));
                 QDETextGetText(element, QDETextRun, run, reinterpret_cast<uint8_t*>(text.data()));
                 findMarks(text, marks);
             }
@@ -143,48 +133,43 @@ inline void findShownMarks(QDEContent content, MarkSearch& search, Marks& marks)
             QDEFormGetQabObj(element, &object);
         } else if (kind == QDETypeContainer) {
             QDEContainerGetDict(element, &object, &isInline);
-            findShownMarks(QDEContainerGetContent(element), search, marks);
+            findShownMarks(QDEContainerGetContent(element), marks, followed);
         }
-        search.search(object);
+        findMarks(object, marks, &followed);
     }
 }
 
+inline std::vector<QabObj> objectsOf(QDDoc doc) {
+    std::vector<QabObj> objects;
+    const auto add = [](QabObj object, QabObj, void* all) {
+        static_cast<std::vector<QabObj>*>(all)->push_back(object);
+        return QUBool(true);
+    };
+    QabDocEnumIndirect(QDDocGetQabDoc(doc), add, &objects);
+    return objects;
+}
+
+/// The marks that a file stores, and those of them that a page shows or a list of the document names.
 struct MarksOfFile {
-    Marks stored;
-    /// Those that a page shows, or a list of the document names.
-    Marks used;
-};
-
-inline MarksOfFile marksOf(QDDoc doc) {
-    MarksOfFile marks;
-    MarkSearch search(marks.used, /*follow=*/true), everything(marks.stored, /*follow=*/false);
-    const QabDoc objects = QDDocGetQabDoc(doc);
-    for (int i = 0; i < QDDocGetNumPages(doc); ++i) {
-        const HeldPage page(QDDocAcquirePage(doc, i));
-        search.search(QabDictGetKeyString(QDPageGetQabObj(page.get()), "Annots"));
-        const QDEContent content = QDPageAcquireQDEContent(page.get());
-        findShownMarks(content, search, marks.used);
-        QDPageReleaseQDEContent(page.get());
-    }
-    for (const char* list : {"Outlines", "Names", "Metadata"})
-        search.search(QabDictGetKeyString(QabDocGetRoot(objects), list));
-    search.search(QabDocGetInfoDict(objects));
-    struct Visit {
-        MarksOfFile& marks;
-        MarkSearch& everything;
-    } visit{marks, everything};
-    QabDocEnumIndirect(
-        objects,
-        [](QabObj object, QabObj, void* data) {
-            const Visit& visit = *static_cast<Visit*>(data);
-            visit.everything.search(object);
+    explicit MarksOfFile(QDDoc doc) {
+        VisitedSet followed;
+        for (int i = 0; i < QDDocGetNumPages(doc); ++i) {
+            const PagePtr page(QDDocAcquirePage(doc, i));
+            findMarks(get(QDPageGetQabObj(page.get()), atom::Annots), used, &followed);
+            findShownMarks(QDPageAcquireQDEContent(page.get()), used, followed);
+            QDPageReleaseQDEContent(page.get());
+        }
+        for (const QUAtom list : {atom::Outlines, atom::Names, atom::Metadata})
+            findMarks(get(QabDocGetRoot(QDDocGetQabDoc(doc)), list), used, &followed);
+        findMarks(QabDocGetInfoDict(QDDocGetQabDoc(doc)), used, &followed);
+        for (const QabObj object : objectsOf(doc)) {
+            findMarks(object, stored);
             // An element of the logical structure belongs to its page.
-            if (QabObjGetType(object) == QabDict && QDPageNumFromQabObj(QabDictGetKeyString(object, "Pg")) >= 0)
-                MarkSearch(visit.marks.used, /*follow=*/false).search(object);
-            return QUBool(true);
-        },
-        &visit);
-    return marks;
-}
+            if (QDPageNumFromQabObj(get(object, atom::Pg)) >= 0) findMarks(object, used);
+        }
+    }
+
+    Marks stored, used;
+};
 
 }  // namespace nimbrel::test

@@ -24,27 +24,25 @@ namespace nimbrel::test {
 namespace {
 
 constexpr const char* usage =
-    "random_host [--jobs N] [--steps N] [--only PART]... [--files FOLDER] FIRST LAST\n"
+    "random_host [--jobs N] [--only PART]... [--shortages no] [--files FOLDER] FIRST LAST\n"
     "    makes the calls of these seeds, with PART only steps that have this in their names\n"
-    "random_host [--files FOLDER] INPUT...\n"
+    "random_host [--shortages no] [--files FOLDER] INPUT...\n"
     "    makes the calls of an input, and prints them\n";
 
+constexpr size_t stepsPerSeed = 30;
 constexpr unsigned secondsPerInput = 60;
 /// Caches of the whole process may still grow a little.
 [[maybe_unused]] constexpr size_t growthAllowed = 256 << 10;
 
-/// How the inputs of seeds are made.
-struct {
-    size_t steps = 30;
-    std::vector<uint8_t> only;
-} choice;
+/// With --only, the steps that seeds choose from.
+std::vector<uint8_t> chosenSteps;
 
 Bytes inputOfSeed(unsigned seed) {
     std::mt19937 random(seed);
-    Bytes input(choice.steps * hostRecordBytes);
+    Bytes input(stepsPerSeed * hostRecordBytes);
     for (uint8_t& byte : input) byte = uint8_t(random());
-    for (size_t i = 0; i < input.size() && !choice.only.empty(); i += hostRecordBytes)
-        input[i] = choice.only[input[i] % choice.only.size()];
+    for (size_t i = 0; i < input.size() && !chosenSteps.empty(); i += hostRecordBytes)
+        input[i] = chosenSteps[input[i] % chosenSteps.size()];
     return input;
 }
 
@@ -73,7 +71,6 @@ void runInput(ByteView input, const std::string& temporaryFolder) {
     QDELogDump(count, &objects);
     expectNone(objects, "objects of contents");
 #ifndef __SANITIZE_ADDRESS__  // It looks for leaks by itself.
-    fuzz(input);
     const size_t memory = mallinfo2().uordblks;
     fuzz(input);
     const size_t growth = mallinfo2().uordblks - std::min(memory, mallinfo2().uordblks);
@@ -192,9 +189,9 @@ int main(int argc, char** argv) {
     for (; next + 1 < argc && argv[next][0] == '-'; next += 2) {
         const std::string option = argv[next], value = argv[next + 1];
         if (option == "--jobs") jobs = std::stoul(value);
-        if (option == "--steps") choice.steps = std::stoul(value);
+        if (option == "--shortages") withShortages = value != "no";
         if (option == "--only")
-            for (const uint8_t number : stepsNamed(value)) choice.only.push_back(number);
+            for (const uint8_t number : stepsNamed(value)) chosenSteps.push_back(number);
         if (option == "--files")
             for (const auto& file : std::filesystem::recursive_directory_iterator(value))
                 if (file.path().extension() == ".pdf") realFiles.push_back(file.path());

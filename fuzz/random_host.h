@@ -14,6 +14,9 @@ constexpr size_t hostRecordBytes = 8;
 /// Whether the calls are printed.
 inline bool tracing = false;
 
+/// Whether steps may run out of something.
+inline bool withShortages = true;
+
 /// Files that the host opens beside documents of its own.
 inline std::vector<std::string> realFiles;
 

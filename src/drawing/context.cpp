@@ -131,7 +131,7 @@ VyrDrawContext VyrPageDrawBegin(QDDoc doc, QDPage page, QUAtom form, const QURea
             context->blit(BlitPass::Background);
         }
         attempt([&] { context->VyrCreateRenderTarget(*drawMatrix); });
-        return context;
+        return context.release();
     });
 }
 

@@ -24,11 +24,11 @@ Ref<QDEClipRec> QDEClipRec::copy() const {
 }
 
 QDEClip QDEClipCreate() {
-    return guarded([] { return QDEObjNew<QDEClipRec>(); });
+    return guarded([] { return QDEObjNew<QDEClipRec>().release(); });
 }
 
 QDEClip QDEClipCopy(QDEClip clip) {
-    return guarded([&] { return checked<QDEClipRec>(clip).copy(); });
+    return guarded([&] { return checked<QDEClipRec>(clip).copy().release(); });
 }
 
 int32_t QDEClipGetNumElems(QDEClip clip) {

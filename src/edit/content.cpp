@@ -87,7 +87,7 @@ Ref<QDEElementRec> QDEContainerRec::copy(uint32_t flags) const {
 }
 
 QDEContent QDEContentCreate() {
-    return guarded([] { return QDEObjNew<QDEContentRec>(); });
+    return guarded([] { return QDEObjNew<QDEContentRec>().release(); });
 }
 
 int32_t QDEContentGetNumElems(QDEContent content) {

@@ -8,7 +8,8 @@ namespace {
 
 template <class T>
 QDEElement make(QUAtom tag, const QabObj* dict, QUBool isInline) {
-    return guarded([&] { return QDEObjNew<T>(tag, PropertyList(dict ? *dict : nullObj, isInline)); });
+    return guarded(
+        [&]() -> QDEElement { return QDEObjNew<T>(tag, PropertyList(dict ? *dict : nullObj, isInline)).release(); });
 }
 
 QUAtom tagOf(QDEElement element) {
@@ -35,7 +36,7 @@ void setProperties(QDEElement element, const QabObj* dict, QUBool isInline) {
 }
 
 QDEElement makeMarker(QDEType type) {
-    return guarded([&] { return QDEObjNew<Marker>(type); });
+    return guarded([&] { return QDEObjNew<Marker>(type).release(); });
 }
 
 }  // namespace
@@ -84,7 +85,7 @@ QUBool QDEPlaceGetDict(QDEPlace place, QabObj* dict, QUBool* isInline) { return 
 void QDEPlaceSetDict(QDEPlace place, const QabObj* dict, QUBool isInline) { setProperties(place, dict, isInline); }
 
 QDEGroup QDEGroupCreate() {
-    return guarded([] { return QDEObjNew<QDEGroupRec>(); });
+    return guarded([] { return QDEObjNew<QDEGroupRec>().release(); });
 }
 
 QDEContent QDEGroupGetContent(QDEGroup group) {

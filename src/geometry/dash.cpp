@@ -250,6 +250,7 @@ private:
 
     void takeSteps(int count) {
         checkTime();
+        takeMemory(count * int64_t(sizeof(YRipPathElem)));
         stepsLeft_ -= count;
     }
 

@@ -70,9 +70,8 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
     return guarded([&] {
         require(path != nullptr);
         FilePtr file = openFile(fileSys, path, fileMode::Read);
-        DocPtr doc = QDDocOpenCore(file.get(), request);
-        handOverFile(doc.get(), std::move(file));
-        return doc;
+        const QDDoc doc = QDDocOpenCore(file.get(), request);
+        return handOverFile(doc, std::move(file));
     });
 }
 
@@ -119,7 +118,7 @@ void unlockDocument(QDDoc doc, const OpenRequest& request) {
     });
 }
 
-DocPtr publishDocument(NewDocument doc, const OpenRequest& request) {
+QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
     doc->shareable = request.reuse;
     QDDocRegistryAdd(doc.get());
     ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
@@ -128,22 +127,23 @@ DocPtr publishDocument(NewDocument doc, const OpenRequest& request) {
     if (request.announce) Notify_PDDocDidOpen(doc.get());
     QDDocCreateOCContext(doc.get());
     withdraw.dismiss();
-    return DocPtr(doc.release());
+    return doc.release();
 }
 
-DocPtr findSharedDocument(QUFile file) {
+QDDoc findSharedDocument(QUFile file) {
     const std::string diPath = diPathOf(file);
-    while (DocPtr doc{QDDocRegistryFind(diPath, file)}) {
-        if (attempt([&] { requireSoundFile(doc.get()); }) == 0) return doc;
+    while (const QDDoc doc = QDDocRegistryFind(diPath, file)) {
+        if (attempt([&] { requireSoundFile(doc); }) == 0) return doc;
         // Another program has written over its file, which is a new one to whoever opens it now.
-        stopSharing(doc.get());
+        stopSharing(doc);
+        QDDocClose(doc);
     }
     return nullptr;
 }
 
-DocPtr QDDocOpenCore(QUFile file, const OpenRequest& request) {
+QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
     require(file != nullptr);
-    if (DocPtr shared = request.reuse ? findSharedDocument(file) : nullptr) return shared;
+    if (const QDDoc shared = request.reuse ? findSharedDocument(file) : nullptr) return shared;
 
     const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);

@@ -41,9 +41,11 @@ NewDocument openByHints(QUFile file, const OpenRequest& request) {
     return failure == 0 && doc->pageTable.size() > 0 ? std::move(doc) : nullptr;
 }
 
-DocPtr acquireDocumentOver(QUFile file) {
-    DocPtr doc = findSharedDocument(file);
-    return doc && doc->file == file ? std::move(doc) : nullptr;
+QDDoc acquireDocumentOver(QUFile file) {
+    const QDDoc doc = findSharedDocument(file);
+    if (!doc || doc->file == file) return doc;
+    QDDocClose(doc);
+    return nullptr;
 }
 
 FilePtr openUrl(const char* url) {
@@ -63,14 +65,13 @@ FilePtr openUrl(const char* url) {
     return opened;
 }
 
-DocPtr openFromUrl(const char* url, QDAuthProc authorize, bool readWhole, QDCancelProc cancel, void* clientData) {
+QDDoc openFromUrl(const char* url, QDAuthProc authorize, bool readWhole, QDCancelProc cancel, void* clientData) {
     FilePtr file = openUrl(url);
     const bool browse = !readWhole && looksLinearized(file.get());
     if (!browse) download(file.get(), cancel, clientData);
-    DocPtr doc = browse ? DocPtr(QDDocOpenFromRemoteQUFile(file.get(), authorize))
-                        : QDDocOpenCore(file.get(), {.authorize = authorize});
-    handOverFile(doc.get(), std::move(file));
-    return doc;
+    const QDDoc doc =
+        browse ? QDDocOpenFromRemoteQUFile(file.get(), authorize) : QDDocOpenCore(file.get(), {.authorize = authorize});
+    return handOverFile(doc, std::move(file));
 }
 
 }  // namespace
@@ -81,7 +82,7 @@ using namespace nimbrel;
 QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
     return guarded([&] {
         require(file != nullptr);
-        if (DocPtr open = acquireDocumentOver(file)) return open;
+        if (const QDDoc open = acquireDocumentOver(file)) return open;
         const OpenRequest request{.authorize = authorize, .repair = true};
         if (NewDocument doc = openByHints(file, request)) return publishDocument(std::move(doc), request);
         download(file);
@@ -91,7 +92,7 @@ QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
 
 QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel, void* clientData) {
     return guarded([&] {
-        DocPtr doc;
+        QDDoc doc = nullptr;
         const auto open = [&] { doc = openFromUrl(url, authorize, readWhole, cancel, clientData); };
         require(runUnlessStopped(cancel, clientData, open), error::UserStop);
         return doc;

@@ -54,9 +54,10 @@ void copyStartOfFile(QDDoc doc, uint32_t length, QUFile copy) {
     finishWriting(copy);
 }
 
-void removeFileOnClose(QDDoc doc, TemporaryFile file) {
+QDDoc removeFileOnClose(QDDoc doc, TemporaryFile file) {
     handOverFile(doc, FilePtr(file.release()));
     QDDocSetFlags(doc, QDDocFlagDeleteOnClose);
+    return doc;
 }
 
 }  // namespace
@@ -83,8 +84,7 @@ QDDoc QDDocOpenByDoc(QDDoc doc, uint32_t length) {
         require(doc != nullptr);
         TemporaryFile copy = newTemporaryFile();
         copyStartOfFile(doc, length, copy.get());
-        DocPtr opened = QDDocOpenCore(copy.get(), {.password = knownPassword(doc), .reuse = false});
-        removeFileOnClose(opened.get(), std::move(copy));
-        return opened;
+        const QDDoc opened = QDDocOpenCore(copy.get(), {.password = knownPassword(doc), .reuse = false});
+        return removeFileOnClose(opened, std::move(copy));
     });
 }

@@ -163,9 +163,9 @@ Ref<QDSysEncodingRec> usualEncodingOf(const QDSysFontRec& font) {
     return encodingNamed(QDSysFontGetEncodingName(font));
 }
 
-Ref<QDEFontRec> makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
-    if (font.isDescribed()) return QDEWrapperCacheLookup<QDEFontRec>(font.fontDict->object);
-    return makeFont(recipeFor(font, encoding, flags & ~fontNeeds));
+QDEFont makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
+    if (font.isDescribed()) return QDEFontCreateFromQabObj(&font.fontDict->object);
+    return makeFont(recipeFor(font, encoding, flags & ~fontNeeds)).release();
 }
 
 }  // namespace
@@ -190,7 +190,7 @@ QDEFont QDEFontCreateFromSysFontEx(QDSysFont font, uint32_t flags, QUAtom) {
 }
 
 QDEFont QDEFontCreateFromSysFontWithParams(QDSysFont font, const QDEFontFromSysFontParams* params) {
-    return guarded([&]() -> Ref<QDEFontRec> {
+    return guarded([&]() -> QDEFont {
         if (!font) return nullptr;
         require(params != nullptr);
         QDSysFontRec& record = checked<QDSysFontRec>(font);

@@ -103,7 +103,7 @@ QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedM
             storeExternally(*image, input);
         else
             image->data = readInlineData(*image, input);
-        return image;
+        return image.release();
     });
 }
 
@@ -118,20 +118,20 @@ QDEImage QDEImageCreateFromQabObj(const QabObj* xobject, const QUFixedMatrix* ma
             image->gstate = stateOf(image->colorSpace.get(), color);
         else if (image->colorSpace)
             image->gstate = stateOf(nullptr, nullptr);
-        return image;
+        return image.release();
     });
 }
 
 QDEImage QDEImageCreateClone(QDEImage image) {
-    return guarded([&]() -> Ref<QDEImageRec> {
+    return guarded([&]() -> QDEImage {
         auto& source = checked<QDEImageRec>(image);
         if (!source.xobject) return nullptr;
-        return valueOr<Ref<QDEImageRec>>(nullptr, [&] {
+        return valueOr<QDEImage>(nullptr, [&] {
             auto clone = copyOf(source, QDECopyState);
             CopyTable copies;
             clone->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(ownCopyOf(source.xobject->object, copies));
             if (source.clip) clone->clip = source.clip->copy();
-            return clone;
+            return clone.release();
         });
     });
 }

@@ -265,5 +265,6 @@ void QDEParser::addRun(Ref<QDETextItemRec> run) {
 using namespace nimbrel;
 
 QDEContent QDEContentCreateFromQabObj(const QabObj* contents, const QabObj* resources) {
-    return guarded([&] { return QDEContentParse(contents ? *contents : nullObj, resources ? *resources : nullObj); });
+    return guarded(
+        [&] { return QDEContentParse(contents ? *contents : nullObj, resources ? *resources : nullObj).release(); });
 }

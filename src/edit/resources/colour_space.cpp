@@ -112,14 +112,14 @@ QDEColorSpaceRec::QDEColorSpaceRec(QabObj object)
 QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return colorSpaceOf(*object);
+        return colorSpaceOf(*object).release();
     });
 }
 
 QDEColorSpace QDEColorSpaceCreateFromName(QUAtom name) {
     return guarded([&] {
         require(isDeviceFamily(fullFamilyName(name)));
-        return QDEColorSpaceFromFamily(name);
+        return QDEColorSpaceFromFamily(name).release();
     });
 }
 
@@ -167,7 +167,7 @@ void QDEColorSpaceGetCTable(QDEColorSpace space, uint8_t* table) {
 QDEPattern QDEPatternCreate(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return QDEWrapperCacheLookup<QDEPatternRec>(*object);
+        return QDEWrapperCacheLookup<QDEPatternRec>(*object).release();
     });
 }
 
@@ -178,7 +178,7 @@ void QDEPatternGetQabObj(QDEPattern pattern, QabObj* object) {
 QDEDeviceNColors QDEDeviceNColorsCreate(const QUFixed* values, int32_t count) {
     return guarded([&] {
         const auto given = hostArray(values, count);
-        return QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(given.begin(), given.end()));
+        return QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(given.begin(), given.end())).release();
     });
 }
 

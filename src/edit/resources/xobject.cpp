@@ -11,7 +11,7 @@ using namespace nimbrel;
 QDEXObject QDEXObjectCreate(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return QDEWrapperCacheLookup<QDEXObjectRec>(*object);
+        return QDEWrapperCacheLookup<QDEXObjectRec>(*object).release();
     });
 }
 
@@ -22,15 +22,16 @@ void QDEXObjectGetQabObj(QDEXObject xobject, QabObj* object) {
 QDEXGroup QDEXGroupCreate(QabDoc doc, int32_t groupKind) {
     return guarded([&] {
         require(doc && groupKind == QDEXGroupTransparency);
-        return QDEObjNew<QDEXGroupRec>(
-            makeIndirectDict(doc, {{atom::Type, makeName(atom::Group)}, {atom::S, makeName(atom::Transparency)}}));
+        return QDEObjNew<QDEXGroupRec>(makeIndirectDict(doc, {{atom::Type, makeName(atom::Group)},
+                                                              {atom::S, makeName(atom::Transparency)}}))
+            .release();
     });
 }
 
 QDEXGroup QDEXGroupCreateFromQabObj(const QabObj* dictionary) {
     return guarded([&] {
         require(dictionary != nullptr);
-        return QDEWrapperCacheLookup<QDEXGroupRec>(*dictionary);
+        return QDEWrapperCacheLookup<QDEXGroupRec>(*dictionary).release();
     });
 }
 
@@ -55,9 +56,9 @@ void QDEXGroupSetKnockout(QDEXGroup group, QUBool knockout) {
 }
 
 QDEColorSpace QDEXGroupAcquireColorSpace(QDEXGroup group) {
-    return guarded([&]() -> Ref<QDEColorSpaceRec> {
+    return guarded([&]() -> QDEColorSpace {
         const QabObj space = get(checked<QDEXGroupRec>(group).object, atom::CS);
-        return isNull(space) ? nullptr : colorSpaceOf(space);
+        return isNull(space) ? nullptr : colorSpaceOf(space).release();
     });
 }
 

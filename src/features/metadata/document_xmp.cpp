@@ -24,10 +24,10 @@ int32_t pdfaNumber(DocumentXmp& xmp, std::string_view name) {
 }
 
 /// The value as a new text, which is empty on any failure.
-TextPtr readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
+QUText readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
     const std::string value =
         valueOr(std::string(), [&] { return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name); });
-    return textOf(value);
+    return textOf(value).release();
 }
 
 std::string withDates(std::string_view packet, std::string_view date) {
@@ -139,7 +139,7 @@ void takeSavedXmp(QDDoc doc, std::string_view packet) {
 using namespace nimbrel;
 
 QUText QDDocGetXAPMetadata(QDDoc doc) {
-    return guarded([&] { return textOf(xmpOf(doc).packet().text()); });
+    return guarded([&] { return textOf(xmpOf(doc).packet().text()).release(); });
 }
 
 void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
@@ -155,8 +155,9 @@ void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
 }
 
 QUText QDDocGetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText name) {
-    return guarded(
-        [&] { return namespaceUri && name ? readProperty(doc, utf8Of(namespaceUri), utf8Of(name)) : textOf(""); });
+    return guarded([&] {
+        return namespaceUri && name ? readProperty(doc, utf8Of(namespaceUri), utf8Of(name)) : textOf("").release();
+    });
 }
 
 void QDDocSetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText prefix, QUText name, QUText value) {

@@ -13,7 +13,6 @@
 #include "fonts/print/truetype_outline.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
-#include "support/files/waiting.h"
 #include "support/format.h"
 
 namespace nimbrel {
@@ -152,8 +151,8 @@ std::unique_ptr<QDGDIFontRecord> makePrinterFont(const QDRenderFont& renderFont,
 
 std::shared_ptr<const QDGDIFontRecord> QDFontInstallForGDI(const QDRenderFont& renderFont, QDRenderFace& face) {
     using Font = std::shared_ptr<const QDGDIFontRecord>;
-    const auto make = [&] { return valueOr<Font>(nullptr, [&] { return makePrinterFont(renderFont, face); }); };
-    return waitingUnlocked([&] { return face.printerFont.get(make); });
+    return face.printerFont.get(
+        [&] { return valueOr<Font>(nullptr, [&] { return makePrinterFont(renderFont, face); }); });
 }
 
 }  // namespace nimbrel

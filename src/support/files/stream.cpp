@@ -1,5 +1,7 @@
 #include "support/files/stream.h"
 
+#include "support/call_bounds.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -16,6 +18,7 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         const auto block = peek();
         if (block.empty()) break;
         const size_t count = std::min(block.size(), limit - bytes.size());
+        nimbrel::takeMemory(int64_t(count));
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
