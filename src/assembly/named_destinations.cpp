@@ -104,8 +104,6 @@ struct MergedTree {
     size_t size = 0;
     /// The last number that was put behind each name that is taken.
     std::unordered_map<std::string, int> numbers;
-
-    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
 };
 
 /// Gives the source's entries whose names the destination has other names, and lists those of all.

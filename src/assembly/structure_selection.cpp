@@ -32,8 +32,6 @@ public:
         return result;
     }
 
-    void objectsRenumbered(const ObjectRenumbering&) { positions_.clear(); }
-
 private:
     struct Positions {
         ObjKey array;

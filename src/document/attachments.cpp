@@ -34,8 +34,15 @@ void Attachments::clear() {
     while (!slots_.empty()) drop(slots_.back().type);
 }
 
+void Attachments::objectsWillBeRenumbered() {
+    const std::vector<Slot> all = slots();
+    for (auto slot = all.rbegin(); slot != all.rend(); ++slot)
+        if (!slot->follow) drop(slot->type);
+}
+
 void Attachments::objectsRenumbered(const ObjectRenumbering& renumbering) {
-    for (const Slot& slot : slots()) slot.tellOfRenumbering(slot.value.get(), renumbering);
+    for (const Slot& slot : slots())
+        if (slot.follow) slot.follow(slot.value.get(), renumbering);
 }
 
 }  // namespace nimbrel

@@ -22,9 +22,10 @@ const void* typeTag() {
 /// Gives the handle that an object has after a linearized save; null for a direct object and for one that is gone.
 using ObjectRenumbering = std::function<QabObj(QabObj old)>;
 
-/// Holds at most one value of each type, until its document goes. Values are destroyed newest first, so one may rely on
-/// those that it obtained while it was made. A value that keeps object handles has a member
-/// `void objectsRenumbered(const ObjectRenumbering&)`, which is called when they have all become stale.
+/// Holds at most one value of each type, until its document goes or all its objects get new handles. Values are
+/// destroyed newest first, so one may rely on those that it obtained while it was made. A value that outlives the old
+/// handles has a member `void objectsRenumbered(const ObjectRenumbering&)`, which is called when the new ones are
+/// there.
 ///
 ///     struct LayerState { explicit LayerState(QDDoc); ... };
 ///     LayerState& layers = doc->attachments.obtain<LayerState>(doc);
@@ -44,7 +45,7 @@ public:
         const std::lock_guard lock(lockOf(objects_));
         if (T* value = find<T>()) return *value;
         const auto value = std::make_shared<T>(std::forward<Arguments>(arguments)...);
-        add({typeTag<T>(), value, &tellOfRenumbering<T>});
+        add({typeTag<T>(), value, followerOf<T>()});
         return *value;
     }
 
@@ -61,18 +62,29 @@ public:
 
     /// For the end of the document, when no other thread uses it.
     void clear();
+
+    /// For a document whose objects are about to get new handles: drops the values that cannot follow them.
+    void objectsWillBeRenumbered();
     void objectsRenumbered(const ObjectRenumbering& renumbering);
 
 private:
+    using FollowObjects = void (*)(void* value, const ObjectRenumbering& renumbering);
+
     struct Slot {
         const void* type;
         std::shared_ptr<void> value;
-        void (*tellOfRenumbering)(void* value, const ObjectRenumbering& renumbering);
+        /// Null for a value that goes with the old handles.
+        FollowObjects follow;
     };
 
     template <class T>
-    static void tellOfRenumbering([[maybe_unused]] void* value, [[maybe_unused]] const ObjectRenumbering& renumbering) {
-        if constexpr (requires { &T::objectsRenumbered; }) static_cast<T*>(value)->objectsRenumbered(renumbering);
+    static constexpr FollowObjects followerOf() {
+        if constexpr (requires { &T::objectsRenumbered; })
+            return [](void* value, const ObjectRenumbering& renumbering) {
+                static_cast<T*>(value)->objectsRenumbered(renumbering);
+            };
+        else
+            return nullptr;
     }
 
     void* find(const void* type) const;

@@ -4,7 +4,6 @@
 #include "content/page/memory_target.h"
 #include "document/open_draws.h"
 #include "document/pages/page.h"
-#include "drawing/host_fonts.h"
 #include "geometry/public_types.h"
 #include "render/backends/renderer_factory.h"
 #include "render/frontend/front.h"
@@ -12,11 +11,6 @@
 #include "support/preferences.h"
 
 namespace nimbrel {
-
-void abandonOpenDraws(QDDoc doc) {
-    doc->attachments.drop<OpenDraws<VyrDrawContextRec>>();
-    doc->attachments.drop<HostFonts>();
-}
 
 namespace {
 

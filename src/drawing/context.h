@@ -8,13 +8,6 @@
 #include "raster/surfaces/surface.h"
 #include "render/frontend/renderer.h"
 
-namespace nimbrel {
-
-/// Gives up the draws that are open on a document, before the colours that they paint with go.
-void abandonOpenDraws(QDDoc doc);
-
-}  // namespace nimbrel
-
 struct VyrDrawContextRec {
     VyrDrawContextRec(QDDoc owner, const QUFixedRect* rects, int32_t count, const QDBitmapDesc& desc, void* pixels);
     ~VyrDrawContextRec();

@@ -135,15 +135,11 @@ private:
 /// page may then have to add some.
 struct BorrowingFonts {
     std::unordered_map<ObjKey, bool> borrows;
-
-    void objectsRenumbered(const ObjectRenumbering&) { borrows.clear(); }
 };
 
 struct PossibleOrphans {
     /// Pages may share a list, which is gone through once.
     VisitedSet lists, xobjects;
-
-    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
 };
 
 }  // namespace

@@ -2,16 +2,12 @@
 
 #include <nimbrel/save.h>
 
-#include "colour/colour_context.h"
 #include "content/display_list/cache.h"
-#include "content/page/progressive.h"
 #include "document/pages/page.h"
 #include "document/resources/resource_cache.h"
-#include "drawing/context.h"
 #include "edit/wrapper.h"
 #include "features/metadata/document_xmp.h"
 #include "fonts/font_engine.h"
-#include "fonts/print/print_job.h"
 #include "objects/write/rebind.h"
 #include "save/save_metadata.h"
 #include "text/word_finder.h"
@@ -36,6 +32,8 @@ public:
         if (removesOld_) closeAndRemove(std::move(old_));
     }
 
+    void objectsRenumbered(const ObjectRenumbering&) {}
+
 private:
     FilePtr old_;
     bool removesOld_;
@@ -50,14 +48,10 @@ void forgetPages(QDDoc doc) {
 }
 
 void dropCachedRecords(QDDoc doc) {
-    abandonProgressiveDraws(doc);
-    abandonOpenDraws(doc);
-    QDDisplayListCachePurgeDoc(doc->objects);
+    doc->attachments.objectsWillBeRenumbered();
     QDRenderFontPurgeDoc(doc->objects);
-    QDPSFontCacheForgetDoc(doc);
     detachWordListsFromFonts(doc);
     QDResCachePurgeDoc(doc->objects);
-    doc->attachments.drop<QCColorContext>();
     forgetPages(doc);
 }
 

@@ -16,6 +16,8 @@ struct DocumentFinders {
     std::optional<QDWordFinderRec> own;
     /// Those that hosts have made.
     std::list<QDWordFinderRec> listed;
+
+    void objectsRenumbered(const ObjectRenumbering&) {}
 };
 
 DocumentFinders& findersOf(QDDoc doc) {

@@ -11,13 +11,7 @@ namespace {
 
 /// Stands in for the fonts that a document's resources lack.
 struct MissingFont {
-    explicit MissingFont(QabDoc objects) : doc(objects) { makeDictionary(); }
-
-    void objectsRenumbered(const ObjectRenumbering&) { makeDictionary(); }
-
-    void makeDictionary() { dict = makeStandInFont(doc); }
-
-    QabDoc doc;
+    explicit MissingFont(QabDoc doc) : dict(makeStandInFont(doc)) {}
     QabObj dict;
 };
 

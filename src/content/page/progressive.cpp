@@ -1,6 +1,7 @@
 // Drawing a page into a host's bitmap in slices of time.
 #include "content/page/progressive.h"
 
+#include "colour/document_colour.h"
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
 #include "document/document.h"
@@ -15,6 +16,8 @@ using namespace nimbrel;
 
 struct QDPageDrawProgressRec {
     explicit QDPageDrawProgressRec(QDDoc owner) : doc(owner) {
+        // What the draw paints with has to be older than the list of draws, and so to go after it.
+        documentColorContext(doc);
         doc->attachments.obtain<OpenDraws<QDPageDrawProgressRec>>().add(this);
     }
     ~QDPageDrawProgressRec() {

@@ -98,11 +98,6 @@ public:
         return answer_ = answer;
     }
 
-    void objectsRenumbered(const ObjectRenumbering&) {
-        const std::lock_guard lock(lock_);
-        question_.reset();
-    }
-
 private:
     using Question = std::tuple<ObjKey, bool, bool, uint64_t>;
 

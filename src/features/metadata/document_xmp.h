@@ -3,6 +3,7 @@
 
 #include <nimbrel/metadata.h>
 
+#include "document/attachments.h"
 #include "features/metadata/xmp_packet.h"
 
 namespace nimbrel {
@@ -33,6 +34,7 @@ public:
     /// So many times.
     uint32_t edits() const { return edits_; }
     void wasStored() { edits_ = 0; }
+    void objectsRenumbered(const ObjectRenumbering&) {}
 
     /// Whether saving the packet would destroy a Metadata stream that could not be understood.
     bool standsInForStream() const { return standsInForStream_; }

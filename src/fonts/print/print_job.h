@@ -9,8 +9,6 @@ namespace nimbrel {
 
 /// Starts the fonts of a new job, anew if the job has some already. Other jobs may print the document meanwhile.
 void QDPSFontCacheAdd(QDDoc document, const DeviceContext& printer);
-/// Must be called when the document's font records go.
-void QDPSFontCacheForgetDoc(QDDoc document);
 /// Sends the abbreviations that the fonts and the text rely on. Each page needs them, and the first one before its
 /// fonts.
 void QDPSSendProcSet(DeviceContext& printer);

@@ -150,8 +150,6 @@ void QDPSFontCacheAdd(QDDoc document, const DeviceContext& printer) {
     fonts.ofJob.insert_or_assign(printer.lifetime, std::make_shared<QDPSFontDownload>(printer));
 }
 
-void QDPSFontCacheForgetDoc(QDDoc document) { document->attachments.drop<PrintedFonts>(); }
-
 void QDPSSendProcSet(DeviceContext& printer) {
     printer.passThrough(
         "/m/moveto load def/l/lineto load def/c/curveto load def/h/closepath load def/Tj/show load def"
