@@ -91,7 +91,7 @@ NIMBREL_API int32_t ytt_BuildGlyphToCodeMap(const char* fontPath, uint32_t faceI
 NIMBREL_API int32_t ytt_MakeEmbedFont(const char* fontPath, uint32_t faceIndex, const uint16_t* glyphs, int32_t count,
                                       const char* outPath, const uint32_t* cids);
 
-/** For a simple font: a TrueType file keeps its cmap and its names. A count of 0 keeps all glyphs. */
+/** For a simple font: a TrueType file tells the characters of its glyphs. A count of 0 keeps the whole font. */
 NIMBREL_API int32_t ytt_MakeEmbedFontForSBCS(const char* fontPath, uint32_t faceIndex, const uint16_t* glyphs,
                                              int32_t count, const char* outPath);
 

@@ -5,6 +5,7 @@
 #include "common/saved_copy.h"
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/cmap_registry.h"
+#include "fonts/embed/cff_program.h"
 #include "fonts/font_fixture.h"
 #include "fonts/to_unicode.h"
 #include "objects/marks.h"
@@ -137,6 +138,10 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
          "\x80"
          "a",
          "TrueType          WinAnsi          yes no  no"},
+        {"StandardSymbolsPS", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u03B1\u03B2", "ab",
+         "Type 1C           Custom           yes yes no"},
+        {"D050000L", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u2741\u2742", "ab",
+         "Type 1C           Custom           yes yes yes"},
         {"Noto Sans CJK JP", "90ms-RKSJ-H", QDEFontEmbed | QDEFontSubset, u"\u65E5a",
          "\x93\xFA"
          "a",
@@ -262,6 +267,17 @@ TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
               error::CannotSubsetFont)
         << "its glyphs have names, and no CIDs";
     const auto& noto = *as<QDSysFontRec>(findFont("Noto Sans CJK JP"));
+    const auto outlineOf = [&](const char* cmapName, uint16_t code) {
+        const auto cmap = QDCMapGetByName(atomOf(cmapName));
+        const uint16_t cid = cmap->cidOf({code, 2});
+        const Bytes program =
+            QabStreamReadAll(QDSysFontCreateType0Dict(pdf.doc(), noto, cmap.get(), {&cid, 1}).file.stream);
+        const ByteView outline = QDCffParser(program).charStrings[1];
+        return Bytes(outline.begin(), outline.end());
+    };
+    constexpr uint16_t longVowel = 0x815B, hiraganaA = 0x82A0;
+    EXPECT_NE(outlineOf("90ms-RKSJ-V", longVowel), outlineOf("90ms-RKSJ-H", longVowel));
+    EXPECT_EQ(outlineOf("90ms-RKSJ-V", hiraganaA), outlineOf("90ms-RKSJ-H", hiraganaA));
     for (const QDCMapRec* cmap : {japanese.get(), static_cast<const QDCMapRec*>(nullptr)}) {
         const CIDFontFile empty = QDSysFontCreateType0Dict(pdf.doc(), noto, cmap, {});
         EXPECT_LT(QabStreamReadAll(empty.file.stream).size(), 100'000U) << "no codes need no glyphs";

@@ -183,10 +183,11 @@ TEST_F(EditedTexts, TakeGlyphsAtTheirPlaces) {
     EXPECT_EQ(runs()[1]->textMatrix.e, 130);
     EXPECT_EQ(QDETextGetNumChars(text.get()), 4);
     EXPECT_EQ(ByteView(first.codes).subspan(2, 2)[1], first.codes[5]) << "both are a W";
-    ASSERT_EQ(first.glyphTexts.size(), 2U);
-    EXPECT_EQ(first.glyphTexts[0].count, 2);
-    EXPECT_EQ(first.glyphTexts[0].values[1], U'i');
-    EXPECT_EQ(first.glyphTexts[0].code, bigEndianValue(ByteView(first.codes).subspan(2, 2)));
+    ASSERT_EQ(first.glyphTexts.size(), 3U);
+    EXPECT_EQ(first.glyphTexts[0].values[0], U'i') << "its code tells what it stands for";
+    EXPECT_EQ(first.glyphTexts[1].count, 2);
+    EXPECT_EQ(first.glyphTexts[1].values[1], U'i');
+    EXPECT_EQ(first.glyphTexts[1].code, bigEndianValue(ByteView(first.codes).subspan(2, 2)));
     EXPECT_RAISES(QUErrBadParameter, addGlyphs(run, font(2)));
     QDETextRunSetFont(text.get(), 0, font(2).get());
     EXPECT_TRUE(first.glyphTexts.empty()) << "glyphs of another font may have the same numbers";

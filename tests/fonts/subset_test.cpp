@@ -44,6 +44,7 @@ TEST(FontSubsets, KeepTheWantedOutlinesUnchanged) {
     EXPECT_EQ(comparison(cjk, out, ideographs), "4 glyphs, 4 filled\n");
     EXPECT_EQ(ytt_MakeEmbedFont(cjk.c_str(), 0, ideographs.data(), 3, out.c_str(), cids), 0);
     EXPECT_EQ(comparison(cjk, out, ideographs, cids), "4 glyphs, 4 filled\n");
+    EXPECT_LT(readFile(out).size(), 3'000U) << "without the subroutines of other glyphs";
 
     for (const std::string& font : {sans, urwOpenType}) {
         const auto glyphs = glyphsOf(font, latin);

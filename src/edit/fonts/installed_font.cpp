@@ -5,9 +5,11 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"
+#include "fonts/embed/differences.h"
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/embed/to_unicode_writer.h"
+#include "fonts/glyph_names.h"
 #include "platform/code_page_conversion.h"
 
 namespace nimbrel {
@@ -108,19 +110,45 @@ void describeType0(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descrip
 
 // ---- Simple fonts ----
 
+/// The encoding in the names of the font's own program.
+Ref<QDSysEncodingRec> encodingInProgram(const Recipe& recipe, std::span<const uint16_t, 256> glyphs) {
+    const QDSysEncodingRec& encoding = recipe.encoding;
+    CodeNames differences = encoding.differences.value_or(CodeNames{});
+    const CodeNames named = encoding.base == QUAtomNull ? differences : encoding.glyphNames();
+    const CodeNames found = differencesInProgram(*recipe.sysFont.entry, glyphs, named);
+    if (found == CodeNames{}) return Ref(&recipe.encoding);
+    for (size_t code = 0; code < found.size(); ++code)
+        if (found[code]) differences[code] = found[code];
+    return QDEObjNew<QDSysEncodingRec>(encoding.base, differences);
+}
+
+/// The codes whose glyph names tell readers nothing outside of the standard font of dingbats.
+std::vector<CodeText> dingbatsOf(const CodeNames& names) {
+    std::vector<CodeText> texts;
+    for (size_t code = 0; code < names.size(); ++code)
+        if (const char16_t dingbat = dingbatOf(names[code]); dingbat && !QDGlyphNameToUnicode(atomName(names[code])))
+            texts.push_back({uint16_t(code), {dingbat}});
+    return texts;
+}
+
 void describeSimple(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descriptor) {
     const QabObj widths = makeArray(doc);
-    for (const char16_t unit : recipe.encoding.units()) {
+    const uint16_t missing = charactersOf(*recipe.sysFont.entry).widthsByWinAnsi[0];
+    std::array<uint16_t, 256> glyphs{};
+    for (size_t code = 0; const char16_t unit : recipe.encoding.units()) {
         const SysFontCharacter* character = findCharacter(recipe.sysFont, unit);
-        const uint16_t missing = charactersOf(*recipe.sysFont.entry).widthsByWinAnsi[0];
         append(widths, makeInt(character ? character->width : missing));
+        glyphs[code++] = character ? character->glyph : 0;
     }
     QabDictPut(font, atom::FirstChar, makeInt(0));
     QabDictPut(font, atom::LastChar, makeInt(255));
     QabDictPut(font, atom::Widths, widths);
     QabDictPut(font, atom::FontDescriptor, descriptor);
-    const QabObj encoding = QDSysEncodingToEncodingObj(doc, recipe.encoding);
-    if (!isNull(encoding)) QabDictPut(font, atom::Encoding, encoding);
+    const auto encoding = encodingInProgram(recipe, glyphs);
+    if (const QabObj entry = QDSysEncodingToEncodingObj(doc, *encoding); !isNull(entry))
+        QabDictPut(font, atom::Encoding, entry);
+    if (const std::vector<CodeText> dingbats = dingbatsOf(encoding->glyphNames()); !dingbats.empty())
+        QabDictPut(font, atom::ToUnicode, QDEFontBuildToUnicodeStream(doc, dingbats, CodeLength::OneByte));
     if ((recipe.flags & (QDEFontEmbed | QDEFontSubset)) == QDEFontEmbed) {
         const FontFile file = QDSysFontEmbedStream(doc, recipe.sysFont, std::nullopt);
         QabDictPut(descriptor, file.key, file.stream);

@@ -71,7 +71,7 @@ Ref<QDSysFontRec> QDFindSysFontCore(const QDEFontAttrs& query, uint32_t flags);
 
 /// A character of an installed font; null when the font lacks it. One in the block of symbol fonts may stand for a
 /// plain one.
-const SysFontCharacter* findCharacter(const QDSysFontRec& font, char16_t unit);
+const SysFontCharacter* findCharacter(const QDSysFontRec& font, char32_t unit);
 
 // Facts of a font
 

@@ -3,6 +3,7 @@
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/differences.h"
+#include "fonts/vertical_forms.h"
 
 namespace nimbrel {
 namespace {
@@ -13,7 +14,7 @@ std::shared_ptr<const SfntFace> openFace(const QDSysFontRec& font) {
     return face;
 }
 
-uint16_t glyphOf(const QDSysFontRec& font, char16_t unit) {
+uint16_t glyphOf(const QDSysFontRec& font, char32_t unit) {
     const SysFontCharacter* character = findCharacter(font, unit);
     return character ? character->glyph : 0;
 }
@@ -53,7 +54,12 @@ FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optiona
     const auto face = openFace(font);
     require(!isCidKeyed(*face), error::CannotSubsetFont);
     std::vector<uint16_t> glyphs;
-    for (const char16_t unit : characters.value_or(u"")) glyphs.push_back(glyphOf(font, unit));
+    for (const char16_t unit : characters.value_or(u"")) {
+        glyphs.push_back(glyphOf(font, unit));
+        // WinAnsiEncoding has an ordinary hyphen in the place of the soft one.
+        constexpr char16_t softHyphen = 0xAD;
+        if (unit == softHyphen) glyphs.push_back(glyphOf(font, '-'));
+    }
     // A subset for no glyphs would be the whole font.
     if (characters && glyphs.empty()) glyphs.push_back(0);
     return makeFontFile(doc, subsetForSimpleFont(*face, glyphs), FontFileUse::SimpleFont);
@@ -74,9 +80,10 @@ CIDFontFile QDSysFontCreateType0Dict(QabDoc doc, const QDSysFontRec& font, const
     std::vector<uint32_t> shown{0};
     std::vector<uint16_t> glyphs{missingGlyph};
     for (const uint16_t cid : cids) {
-        const std::u16string text = collection.textOf(cid);
-        const uint16_t glyph = text.empty() ? 0 : glyphOf(font, text.front());
+        bool isVerticalForm = false;
+        uint16_t glyph = glyphOf(font, firstCharacter(collection.textOf(cid, &isVerticalForm)));
         if (!glyph) continue;
+        if (isVerticalForm) glyph = QDOTVerticalGlyph(face->table("GSUB"), glyph);
         shown.push_back(cid);
         glyphs.push_back(glyph);
     }

@@ -96,10 +96,10 @@ bool prefersNativeName(const QDSysFontRec& font, uint32_t flags) {
 
 }  // namespace
 
-const SysFontCharacter* findCharacter(const QDSysFontRec& font, char16_t unit) {
+const SysFontCharacter* findCharacter(const QDSysFontRec& font, char32_t unit) {
     const SysFontCharacters& characters = charactersOf(*font.entry);
     const SysFontCharacter* found = characters.find(unit);
-    return found || (unit & 0xFF00) != symbolCodeBase ? found : characters.find(unit & 0xFF);
+    return found || (unit & ~0xFFU) != symbolCodeBase ? found : characters.find(unit & 0xFF);
 }
 
 QUAtom QDSysFontGetEncodingName(const QDSysFontRec& font) {

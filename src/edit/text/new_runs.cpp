@@ -115,6 +115,7 @@ void append(QDETextItemRec& run, uint16_t code, uint32_t character, GlyphMeaning
         const GlyphCodes glyph = findGlyph(font, code, character);
         if (takesText && glyph.codes.empty()) return;
         code = glyph.codes.empty() ? 0 : glyph.meanings.front().code;
+        if (meaning.count == 0 && code != 0) meaning = glyph.meanings.front();
     }
     if (!font.isComposite()) code &= 0xFF;
     const bool twoBytes = code > 0xFF || font.hasGlyphCodes() || (font.isComposite() && hasTwoByteCodes(font));

@@ -64,6 +64,11 @@ std::u16string CIDToUnicode::textOf(uint32_t cid, bool* isVerticalForm) const {
     return table_ ? std::u16string(table_->textOf(cid)) : u"";
 }
 
+char32_t firstCharacter(std::u16string_view text) {
+    if (text.size() < 2 || !isHighSurrogate(text[0])) return text.empty() ? 0 : text[0];
+    return joinSurrogates(text[0], text[1]);
+}
+
 std::optional<uint32_t> standardCodePageOf(QUAtom ordering) {
     const Collection* collection = collectionOf(ordering);
     return collection ? std::optional(collection->codePage) : std::nullopt;

@@ -41,6 +41,9 @@ private:
     CMapPtr verticalForms_;
 };
 
+/// 0 when there is none.
+char32_t firstCharacter(std::u16string_view text);
+
 inline std::u16string QDCMapOrderingCIDToUnicode(QUAtom ordering, uint32_t cid, bool* isVerticalForm = nullptr) {
     return CIDToUnicode(ordering, isVerticalForm != nullptr).textOf(cid, isVerticalForm);
 }

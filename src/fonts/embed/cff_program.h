@@ -84,6 +84,7 @@ public:
     explicit QDCffParser(ByteView bytes);
 
     bool isCidKeyed() const { return top.has(cff::FontDicts); }
+    size_t size() const { return bytes_.size(); }
     size_t glyphCount() const { return charStrings.count(); }
     // Whether they are tables of the program rather than predefined ones.
     bool hasOwnCharset() const { return top.operand(cff::Charset) > 2; }

@@ -4,7 +4,7 @@
 #include <numeric>
 #include <set>
 
-#include "fonts/embed/cff_accents.h"
+#include "fonts/embed/cff_charstrings.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -15,20 +15,17 @@ struct KeptGlyph {
     auto operator<=>(const KeptGlyph&) const = default;
 };
 
-std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffParser& program, std::span<const uint16_t> glyphs,
-                                          std::span<const uint32_t> cids) {
+std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffParser& program, CharStringReader& charStrings,
+                                          std::span<const uint16_t> glyphs, std::span<const uint32_t> cids) {
     std::set<KeptGlyph> kept{{0, 0}};
     for (size_t i = 0; i < glyphs.size(); ++i) {
         if (glyphs[i] == 0 || glyphs[i] >= program.glyphCount()) continue;
         require(cids.empty() || cids[i] <= UINT16_MAX, error::CannotSubsetFont);
         kept.insert({glyphs[i], cids.empty() ? glyphs[i] : uint16_t(cids[i])});
     }
-    if (!program.isCidKeyed()) {
-        AccentedGlyphs accents(program);
-        for (const uint16_t glyph : glyphs)
-            if (glyph < program.glyphCount())
-                for (const uint16_t part : accents.QDCffFindSeac(glyph)) kept.insert({part, part});
-    }
+    for (const uint16_t glyph : glyphs)
+        if (!program.isCidKeyed() && glyph < program.glyphCount())
+            for (const uint16_t part : charStrings.QDCffFindSeac(glyph)) kept.insert({part, part});
     return {kept.begin(), kept.end()};
 }
 
@@ -36,14 +33,15 @@ std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffParser& program, std::span<
 /// that it can be filled in once it is known.
 class SubsetWriter {
 public:
-    SubsetWriter(const QDCffParser& program, std::vector<KeptGlyph> kept) : program_(program), kept_(std::move(kept)) {}
+    SubsetWriter(const QDCffParser& program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids)
+        : program_(program), charStrings_(program), kept_(QDCffCollectGlyphs(program, charStrings_, glyphs, cids)) {}
 
     Bytes write() {
         append(program_.header.bytes());
         appendIndex({program_.names[0]}, program_.names);
         appendTopDict();
         append(program_.strings.stored());
-        append(program_.globalSubrs.stored());
+        append(withoutSubrs);
         if (program_.isCidKeyed())
             appendCidKeyedGlyphs();
         else
@@ -64,6 +62,8 @@ private:
     };
 
     static constexpr size_t numberSize = 5;
+    /// An empty index.
+    static constexpr uint8_t withoutSubrs[] = {0, 0};
 
     static void appendNumber(MovableDict& dict, uint16_t code, uint32_t value) {
         constexpr uint8_t longInteger = 29;
@@ -72,6 +72,8 @@ private:
         appendBigEndian(dict.bytes, value, 4);
     }
 
+    static void appendOperator(Bytes& dict, uint16_t code) { appendBigEndian(dict, code, code > UINT8_MAX ? 2 : 1); }
+
     static MovableDict makeMovable(const CffDict& dict, const std::set<uint16_t>& codes) {
         MovableDict movable;
         for (const CffDict::Entry& entry : dict.entries()) {
@@ -79,7 +81,7 @@ private:
                 for (const int32_t value : entry.values) appendNumber(movable, entry.code, uint32_t(value));
             else
                 movable.bytes.insert(movable.bytes.end(), entry.operands.begin(), entry.operands.end());
-            appendBigEndian(movable.bytes, entry.code, entry.code > UINT8_MAX ? 2 : 1);
+            appendOperator(movable.bytes, entry.code);
         }
         return movable;
     }
@@ -122,6 +124,15 @@ private:
         topPlaces_ = appendDicts({top}, program_.topDicts)[0];
     }
 
+    std::vector<Bytes> writtenCharStrings() {
+        std::vector<Bytes> written;
+        for (const KeptGlyph& kept : kept_) {
+            const ByteView charString = charStrings_.read(kept.glyph);
+            written.emplace_back(charString.begin(), charString.end());
+        }
+        return written;
+    }
+
     void appendNamedGlyphs() {
         if (program_.hasOwnEncoding()) {
             pointHere(cff::Encoding);
@@ -133,21 +144,20 @@ private:
         }
         static constexpr uint8_t endchar[] = {14};
         std::vector<ByteView> charStrings(program_.glyphCount(), endchar);
-        for (const KeptGlyph& kept : kept_) charStrings[kept.glyph] = program_.charStrings[kept.glyph];
+        const std::vector<Bytes> written = writtenCharStrings();
+        for (size_t i = 0; i < kept_.size(); ++i) charStrings[kept_[i].glyph] = written[i];
         pointHere(cff::CharStrings);
         appendIndex(charStrings, program_.charStrings);
     }
 
     void appendCidKeyedGlyphs() {
         Bytes charset{0}, select{0};  // Both in format 0.
-        std::vector<ByteView> charStrings;
         std::set<uint8_t> fontDicts;
         for (const KeptGlyph& kept : kept_) fontDicts.insert(program_.QDCffFDSelectLookup(kept.glyph));
         for (const KeptGlyph& kept : kept_) {
             if (kept.glyph != 0) appendBigEndian(charset, kept.cid, 2);
             const auto fontDict = fontDicts.find(program_.QDCffFDSelectLookup(kept.glyph));
             select.push_back(uint8_t(std::distance(fontDicts.begin(), fontDict)));
-            charStrings.push_back(program_.charStrings[kept.glyph]);
         }
         pointHere(cff::Charset);
         append(charset);
@@ -155,8 +165,9 @@ private:
             pointHere(cff::FontDictSelect);
             append(select);
         }
+        const std::vector<Bytes> charStrings = writtenCharStrings();
         pointHere(cff::CharStrings);
-        appendIndex(charStrings, program_.charStrings);
+        appendIndex({charStrings.begin(), charStrings.end()}, program_.charStrings);
         appendFontDicts(fontDicts);
     }
 
@@ -185,21 +196,24 @@ private:
         return all;
     }
 
-    /// The Private DICT of a Top or Font DICT, with its subroutines right behind it.
+    /// The Private DICT of a Top or Font DICT, without its subroutines.
     void appendPrivate(const CffDict& owner, const Places& ownerPlaces) {
         const auto found = program_.privateOf(owner);
         if (!found) return;
-        const MovableDict dict = makeMovable(found->dict, {cff::Subrs});
-        const size_t offsetPlace = ownerPlaces.at(cff::Private), start = out_.size();
-        fillIn(offsetPlace - numberSize, dict.bytes.size());
-        fillIn(offsetPlace, start);
-        append(dict.bytes);
-        if (found->subrs.stored().empty()) return;
-        fillIn(start + dict.places.at(cff::Subrs), dict.bytes.size());
-        append(found->subrs.stored());
+        Bytes dict;
+        for (const CffDict::Entry& entry : found->dict.entries()) {
+            if (entry.code == cff::Subrs) continue;
+            dict.insert(dict.end(), entry.operands.begin(), entry.operands.end());
+            appendOperator(dict, entry.code);
+        }
+        const size_t offsetPlace = ownerPlaces.at(cff::Private);
+        fillIn(offsetPlace - numberSize, dict.size());
+        fillIn(offsetPlace, out_.size());
+        append(dict);
     }
 
     const QDCffParser& program_;
+    CharStringReader charStrings_;
     std::vector<KeptGlyph> kept_;
     Bytes out_;
     Places topPlaces_;
@@ -211,11 +225,11 @@ bool isCidKeyedCff(ByteView program) { return QDCffParser(program).isCidKeyed();
 
 Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids) {
     const QDCffParser parsed(program);
-    if (!glyphs.empty()) return SubsetWriter(parsed, QDCffCollectGlyphs(parsed, glyphs, cids)).write();
+    if (!glyphs.empty()) return SubsetWriter(parsed, glyphs, cids).write();
     // The program stays as it is, but one that cannot be written anew is damaged.
     std::vector<uint16_t> all(parsed.glyphCount());
     std::iota(all.begin(), all.end(), 0);
-    SubsetWriter(parsed, QDCffCollectGlyphs(parsed, all, {})).write();
+    SubsetWriter(parsed, all, {}).write();
     return {program.begin(), program.end()};
 }
 

@@ -1,5 +1,7 @@
 #include "fonts/embed/differences.h"
 
+#include "fonts/engine/face_manager.h"
+
 namespace nimbrel {
 
 QabObj makeDifferences(QabDoc doc, const CodeNames& glyphs) {
@@ -10,6 +12,19 @@ QabObj makeDifferences(QabDoc doc, const CodeNames& glyphs) {
         append(array, makeName(glyphs[code]));
     }
     return array;
+}
+
+CodeNames differencesInProgram(const YTFSysFontEntry& font, std::span<const uint16_t, 256> glyphs,
+                               const CodeNames& names) {
+    CodeNames differences{};
+    const FacePtr face = font.hasCFF ? QDFontFaceOpen(font.path, font.faceIndex) : nullptr;
+    if (!face) return differences;
+    const std::lock_guard lock(face->lock);
+    for (size_t code = 0; code < glyphs.size(); ++code) {
+        const QUAtom name = glyphs[code] ? face->nameOf(glyphs[code]) : 0;
+        if (name != names[code]) differences[code] = name;
+    }
+    return differences;
 }
 
 }  // namespace nimbrel

@@ -41,6 +41,21 @@ public:
         return kept;
     }
 
+    /// The last advance stays, since it is that of all glyphs behind it too.
+    Bytes metricsOf(const std::vector<bool>& kept, const SfntFace& face) const {
+        constexpr size_t countOffset = 34;
+        const size_t advances = face.table("hhea").u16(countOffset);
+        const ByteView whole = face.wholeTable("hmtx", error::CannotSubsetFont).bytes();
+        Bytes hmtx(whole.begin(), whole.end());
+        for (size_t glyph = 0; glyph < glyphCount_; ++glyph) {
+            const bool hasAdvance = glyph < advances;
+            const size_t start = hasAdvance ? 4 * glyph : 2 * (advances + glyph), size = hasAdvance ? 4 : 2;
+            if (!kept[glyph] && glyph + 1 != advances && start + size <= hmtx.size())
+                std::fill_n(hmtx.begin() + ptrdiff_t(start), size, 0);
+        }
+        return hmtx;
+    }
+
     OutlineTables withOnly(const std::vector<bool>& kept, size_t alignment) const {
         alignment = possibleAlignment(alignment);
         OutlineTables tables;
@@ -101,7 +116,10 @@ private:
 
 OutlineTables subsetOutlines(const SfntFace& face, std::span<const uint16_t> glyphs, size_t alignment) {
     const Outlines outlines(face);
-    return outlines.withOnly(outlines.closureOf(glyphs), alignment);
+    const std::vector<bool> kept = outlines.closureOf(glyphs);
+    OutlineTables tables = outlines.withOnly(kept, alignment);
+    tables.hmtx = outlines.metricsOf(kept, face);
+    return tables;
 }
 
 }  // namespace nimbrel

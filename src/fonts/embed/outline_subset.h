@@ -1,4 +1,4 @@
-// The glyf and loca tables of a TrueType font without the outlines that nobody asked for.
+// The tables of a TrueType font that have something for each glyph, without the glyphs that nobody asked for.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 namespace nimbrel {
 
 struct OutlineTables {
-    Bytes glyf, loca;
+    Bytes glyf, loca, hmtx;
 };
 
 /// Keeps the glyphs that the face has, and all that they are composed of. The others become empty, so that glyph

@@ -21,8 +21,8 @@ bool isCidKeyed(const SfntFace& face);
 SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyphs,
                             std::span<const uint32_t> cids = {});
 
-/// For a simple font: a TrueType file keeps its cmap, its names and all glyph numbers. No `glyphs` keeps the outlines
-/// of all.
+/// For a simple font: a TrueType file keeps all glyph numbers, and the characters of its glyphs. No `glyphs` keeps the
+/// whole font.
 SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
 
 }  // namespace nimbrel

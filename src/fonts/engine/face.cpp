@@ -9,6 +9,7 @@
 #include "fonts/engine/glyph_cache.h"
 #include "platform/code_page_conversion.h"
 #include "support/ascii.h"
+#include "support/atoms.h"
 #include "support/complete.h"
 #include "support/library_memory.h"
 
@@ -129,6 +130,12 @@ QDFontFaceRec::~QDFontFaceRec() {
 bool QDFontFaceRec::hasFormat(std::string_view format) const { return format == FT_Get_Font_Format(face); }
 
 bool QDFontFaceRec::hasTable(std::string_view tag) const { return tableLength(face, tag) > 0; }
+
+QUAtom QDFontFaceRec::nameOf(uint32_t glyph) const {
+    constexpr size_t longestName = 127;
+    char name[longestName + 1];
+    return FT_Get_Glyph_Name(face, glyph, name, sizeof name) == 0 && *name ? atomOf(name) : 0;
+}
 
 Bytes QDFontFaceRec::table(std::string_view tag) const {
     Bytes bytes(tableLength(face, tag));

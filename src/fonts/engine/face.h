@@ -124,6 +124,8 @@ struct QDFontFaceRec {
     /// The rasteriser calls its formats "TrueType", "Type 1", "CFF" and so on.
     bool hasFormat(std::string_view format) const;
     bool hasTable(std::string_view tag) const;
+    /// 0 for a glyph without a name.
+    QUAtom nameOf(uint32_t glyph) const;
     /// A table of an sfnt face; empty when there is none.
     Bytes table(std::string_view tag) const;
 };

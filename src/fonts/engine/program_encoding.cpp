@@ -8,17 +8,14 @@ namespace nimbrel {
 namespace {
 
 CodeNames readProgramEncoding(QDFontRec& font) {
-    constexpr size_t longestName = 127;
     CodeNames names{};
     const FacePtr record = QDFontFaceOpenEmbedded(font);
     if (!record || record->isSfnt) return names;
 
     const std::lock_guard lock(record->lock);
     for (size_t code = 0; code < names.size(); ++code) {
-        char name[longestName + 1];
         const uint32_t glyph = glyphInByteCharmaps(*record, uint8_t(code));
-        if (glyph && FT_Get_Glyph_Name(record->face, glyph, name, sizeof name) == 0 && *name)
-            names[code] = atomOf(name);
+        if (glyph) names[code] = record->nameOf(glyph);
     }
     return names;
 }

@@ -45,9 +45,9 @@ Bytes nameTable(std::u16string_view faceName, bool symbol) {
     return table;
 }
 
-/// One table by the codes' low bytes, and one with a segment for each code.
+/// One table by the codes' low bytes, and one by the codes.
 Bytes cmapTable(const std::map<uint16_t, uint16_t>& glyphOfCode, bool symbol) {
-    constexpr int byteTableOffset = 20, byteTableSize = 262, segmentHeaderSize = 16;
+    constexpr int byteTableOffset = 20, byteTableSize = 262;
     Bytes table;
     append16(table, {0, 2, macintoshPlatform, 0, 0, byteTableOffset});
     append16(table, {windowsPlatform, !symbol, 0, byteTableOffset + byteTableSize});
@@ -57,19 +57,8 @@ Bytes cmapTable(const std::map<uint16_t, uint16_t>& glyphOfCode, bool symbol) {
     append16(table, {0, byteTableSize, 0});
     table.insert(table.end(), glyphOfByte.begin(), glyphOfByte.end());
 
-    const size_t segments = glyphOfCode.size() + 1, searched = std::bit_floor(segments);
-    append16(table, {4, int(segmentHeaderSize + 8 * segments), 0, int(2 * segments), int(2 * searched),
-                     int(std::bit_width(searched)) - 1, int(2 * (segments - searched))});
-    const auto appendCodes = [&] {
-        for (const auto& [code, glyph] : glyphOfCode) append16(table, {code});
-        append16(table, {0xFFFF});
-    };
-    appendCodes();
-    append16(table, {0});
-    appendCodes();
-    for (const auto& [code, glyph] : glyphOfCode) append16(table, {glyph - code});
-    append16(table, {1});
-    table.resize(table.size() + 2 * segments);  // No segment has a glyph array.
+    const Bytes segments = makeCmapSegments(glyphOfCode);
+    table.insert(table.end(), segments.begin(), segments.end());
     return table;
 }
 

@@ -20,15 +20,20 @@ uint32_t checksumOf(ByteView bytes) {
     return sum;
 }
 
-/// The version and the table count, with the three numbers that guide a binary search of the entries.
-Bytes directoryHeader(uint32_t version, size_t tableCount) {
-    const size_t searched = std::bit_floor(tableCount);
-    const size_t searchRange = SfntDirectory::entrySize * searched, entrySelector = std::bit_width(searched / 2);
-    const size_t rangeShift = SfntDirectory::entrySize * (tableCount - searched);
+/// The three numbers that guide a binary search of entries of some size.
+void appendSearchFields(Bytes& table, size_t entryCount, size_t entrySize) {
+    const size_t searched = std::bit_floor(entryCount);
+    for (const size_t field :
+         {entrySize * searched, size_t(std::bit_width(searched / 2)), entrySize * (entryCount - searched)})
+        appendBigEndian(table, field, 2);
+}
 
+/// The version and the table count, with what guides a search of the entries.
+Bytes directoryHeader(uint32_t version, size_t tableCount) {
     Bytes header;
     appendBigEndian(header, version, 4);
-    for (const size_t field : {tableCount, searchRange, entrySelector, rangeShift}) appendBigEndian(header, field, 2);
+    appendBigEndian(header, tableCount, 2);
+    appendSearchFields(header, tableCount, SfntDirectory::entrySize);
     return header;
 }
 
@@ -65,6 +70,35 @@ Bytes joinSfntTables(uint32_t version, std::span<const SfntTable> tables, size_t
     }
     if (adjustment) storeBigEndian(adjustment, sumOfFile - checksumOf(font));
     return font;
+}
+
+Bytes makeCmapSegments(const std::map<uint16_t, uint16_t>& glyphOfCode) {
+    struct Segment {
+        uint16_t first, last, delta;
+    };
+    constexpr size_t headerSize = 16, segmentSize = 8;
+    constexpr uint16_t lastCode = 0xFFFF;
+    std::vector<Segment> segments;
+    for (const auto& [code, glyph] : glyphOfCode) {
+        const auto delta = uint16_t(glyph - code);
+        if (!segments.empty() && segments.back().last + 1 == code && segments.back().delta == delta)
+            segments.back().last = code;
+        else
+            segments.push_back({code, code, delta});
+    }
+    // Searches end at a segment of the last code, which stands for no glyph.
+    segments.push_back({lastCode, lastCode, 1});
+
+    Bytes table;
+    for (const size_t field : {size_t(4), headerSize + segmentSize * segments.size(), size_t(0), 2 * segments.size()})
+        appendBigEndian(table, field, 2);
+    appendSearchFields(table, segments.size(), 2);
+    for (const Segment& segment : segments) appendBigEndian(table, segment.last, 2);
+    appendBigEndian(table, 0, 2);
+    for (const Segment& segment : segments) appendBigEndian(table, segment.first, 2);
+    for (const Segment& segment : segments) appendBigEndian(table, segment.delta, 2);
+    table.resize(table.size() + 2 * segments.size());  // No segment has a glyph array.
+    return table;
 }
 
 }  // namespace nimbrel

@@ -111,11 +111,6 @@ std::vector<ShownGlyph> decodeForAlias(const QDTextRun& run, const QDRenderFont&
     });
 }
 
-uint32_t firstCharacter(std::u16string_view text) {
-    if (text.size() < 2 || !isHighSurrogate(text[0])) return text.empty() ? 0 : text[0];
-    return joinSurrogates(text[0], text[1]);
-}
-
 /// The code of a Unicode-keyed CMap, where it can be trusted to be the character that is meant.
 std::optional<uint32_t> characterKeyedBy(const QDCMapRec& cmap, uint32_t code) {
     constexpr uint32_t ideographicSpace = 0x3000, simplifiedEr = 0x5C14, traditionalEr = 0x5C13;
