@@ -95,7 +95,8 @@ NIMBREL_API void QDPageGetDefaultMatrix(QDPage page, QUFixedMatrix* matrix);
 /** As QDPageGetDefaultMatrix, but with the origin at the upper left and y growing downwards. */
 NIMBREL_API void QDPageGetFlippedMatrix(QDPage page, QUFixedMatrix* matrix);
 
-/* Annotations. An annotation is its dictionary. */
+/* Annotations. An annotation is its dictionary. A page that shares its array of annotations with others gets a new one
+ * when it is given an annotation or loses one, and so may any page while QDDocRemoteBrowse holds. */
 
 /** Returns the number of annotations. Raises QUErrBadParameter for a null page. */
 NIMBREL_API int32_t QDPageGetNumAnnots(QDPage page);
@@ -122,7 +123,7 @@ NIMBREL_API QabObj QDPageAddNewAnnot(QDPage page, int32_t after, QUAtom subtype,
  *  refers to it; QabObjDestroy takes it out everywhere. */
 NIMBREL_API void QDPageRemoveAnnot(QDPage page, int32_t index);
 
-/* Contents and resources. A change of either has the editable content of the page read again, without changes that were
+/* Contents and resources. A change of what a page shows has its editable content read again, without changes that were
  * not written back. */
 
 /** Makes a stream, or an array of streams, the page's contents in place of what it had. */

@@ -187,10 +187,10 @@ void CleanUp::destroy(std::span<const QabObj> pages, std::span<const QabObj> ann
     for (const QabObj annot : annots) QabObjDestroy(annot);
 }
 
-void CleanUp::removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost) {
+void CleanUp::removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf) {
     forgetPrivateData(page);
     attempt([&] {
-        if (PageReferences* references = structure()) references->removeContents(page, isLost);
+        if (PageReferences* references = structure()) references->removeContents(page, lossOf);
     });
 }
 

@@ -37,8 +37,8 @@ public:
     /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other.
     void removeAnnotations(QDPage page, std::span<const QabObj> annots);
 
-    /// For a page whose contents have lost the items of the structure tree for which `isLost` answers true.
-    void removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost);
+    /// For a page whose contents have lost items of the structure tree, or parts of them.
+    void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
 
     /// For a page that has got other contents.
     void exchangeContents(QabObj page);

@@ -37,7 +37,7 @@ bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     const DescribedContent before(content);
     if (!QDEContentFlattenOC(&content, context) || !QDPageSetQDEContent(page)) return false;
     const DescribedContent after(content);
-    cleanUp.removeContents(page->object, [&](QabObj item) { return before.includes(item) && !after.holds(item); });
+    cleanUp.removeContents(page->object, [&](QabObj item) { return after.lossOf(item, before); });
     return true;
 }
 

@@ -135,36 +135,53 @@ QDEContainerRec* QDSPageFindMCContainer(QabObj pageObject, QabObj stream, int32_
     return index.QDSContentFindMCContainer(content, stream, mcid);
 }
 
+Loss DescribedContent::lossOf(QabObj item, const DescribedContent& before) const {
+    if (!before.includes(item)) return Loss::None;
+    const size_t size = sizeOf(item);
+    if (size == 0) return Loss::Whole;
+    return size < before.sizeOf(item) ? Loss::Part : Loss::None;
+}
+
+/// Whether that is the place of the item. In a form, it need not be there itself.
 bool DescribedContent::includes(QabObj item) const {
-    const QabObj object = get(item, isObjectReference(item) ? atom::Obj : atom::Stm);
-    return isNull(object) ? holds(item) : drawn_.contains(object);
+    const QabObj stream = get(item, atom::Stm);
+    return isNull(stream) ? sizeOf(item) > 0 : drawn_.contains(ObjKey(stream));
 }
 
-bool DescribedContent::holds(QabObj item) const {
-    if (isObjectReference(item)) return drawn_.contains(get(item, atom::Obj));
+size_t DescribedContent::sizeOf(QabObj item) const {
+    const auto sizeIn = [](const auto& sizes, const auto& key) {
+        const auto found = sizes.find(key);
+        return found == sizes.end() ? 0 : found->second;
+    };
+    if (isObjectReference(item)) return sizeIn(drawn_, ObjKey(get(item, atom::Obj)));
     const auto mcid = asInt(isInteger(item) ? item : get(item, atom::MCID));
-    return mcid && marks_.contains({ObjKey(get(item, atom::Stm)), *mcid});
+    return mcid ? sizeIn(marks_, std::pair(ObjKey(get(item, atom::Stm)), *mcid)) : 0;
 }
 
-/// Answers whether the content is more than empty containers.
-bool DescribedContent::add(QDEContentRec& content, QabObj form) {
+/// Returns the number of elements other than containers.
+size_t DescribedContent::add(QDEContentRec& content, QabObj form) {
     const ContentLevel level;
-    bool isEmpty = true;
+    size_t size = 0;
     for (const auto& element : content.elements) {
         if (const auto* container = as<QDEContainerRec>(element.get())) {
-            if (!container->content() || !add(*container->content(), form)) continue;
-            if (const auto mcid = mcidOf(*container)) marks_.emplace(ObjKey(form), *mcid);
-        } else if (auto* inner = as<QDEFormRec>(element.get())) {
+            const size_t inside = container->content() ? add(*container->content(), form) : 0;
+            if (const auto mcid = mcidOf(*container); mcid && inside > 0) marks_[{ObjKey(form), *mcid}] += inside;
+            size += inside;
+            continue;
+        }
+        ++size;
+        if (auto* inner = as<QDEFormRec>(element.get())) {
             const QabObj stream = inner->xobject->object;
             // Some files mark content in forms as if it were the page's own.
             const QabObj holder = has(stream, atom::StructParents) ? stream : form;
-            if (drawn_.insert(stream)) attempt([&] { add(*inner->obtainContent(), holder); });
+            if (drawn_.try_emplace(ObjKey(stream), 1).second)
+                attempt([&] { drawn_[ObjKey(stream)] += add(*inner->obtainContent(), holder); });
+            size += drawn_[ObjKey(stream)];
         } else if (const auto* image = as<QDEImageRec>(element.get()); image && image->xobject) {
-            drawn_.insert(image->xobject->object);
+            drawn_.try_emplace(ObjKey(image->xobject->object), 1);
         }
-        isEmpty = false;
     }
-    return !isEmpty;
+    return size;
 }
 
 }  // namespace nimbrel

@@ -1,9 +1,11 @@
 // Marked content as it is in the editable content of pages.
 #pragma once
 
-#include <set>
+#include <map>
+#include <unordered_map>
 
 #include "edit/content.h"
+#include "features/structure/page_references.h"
 
 namespace nimbrel {
 
@@ -19,16 +21,18 @@ class DescribedContent {
 public:
     explicit DescribedContent(QDEContentRec& content) { add(content, nullObj); }
 
-    /// Whether that is the place of an item of the structure tree. In a form, it need not be there itself.
-    bool includes(QabObj item) const;
-    bool holds(QabObj item) const;
+    /// What an item of the structure tree has lost since `before`.
+    Loss lossOf(QabObj item, const DescribedContent& before) const;
 
 private:
-    bool add(QDEContentRec& content, QabObj form);
+    size_t add(QDEContentRec& content, QabObj form);
+    bool includes(QabObj item) const;
+    size_t sizeOf(QabObj item) const;
 
-    VisitedSet drawn_;
-    /// By the form that they are in; null for the page's own.
-    std::set<std::pair<ObjKey, int32_t>> marks_;
+    /// How many elements there are in each form, and in each marked content by the form that it is in, null for the
+    /// page's own. An image is one.
+    std::unordered_map<ObjKey, size_t> drawn_;
+    std::map<std::pair<ObjKey, int32_t>, size_t> marks_;
 };
 
 }  // namespace nimbrel

@@ -81,7 +81,11 @@ QabObj copyAnnotation(Insertion& insertion, QabObj source) {
 
 QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     const QabObj source = get(page.source, atom::Annots);
-    if (page.sharesAnnotations) return insertion.copies.find(source);
+    if (page.sharesAnnotations) {
+        const QabObj copy = insertion.copies.find(source);
+        shareAnnotations(insertion.destination, copy);
+        return copy;
+    }
     const size_t linksBefore = insertion.copies.openLinks.size();
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
     auto widget = page.widgets.begin();

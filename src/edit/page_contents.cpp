@@ -68,8 +68,11 @@ public:
     std::vector<ObjKey> pagesMissing(QUAtom name) const {
         const bool isDefaultSpace = name == atom::DefaultGray || name == atom::DefaultRGB || name == "DefaultCMYK"_atom;
         std::vector<ObjKey> pages;
-        for (const auto& [page, record] : records_)
-            if (isDefaultSpace || record.content->missingResources.contains(name)) pages.push_back(page);
+        for (const auto& [page, record] : records_) {
+            const auto& missing = record.content->missingResources;
+            // Contents read a name as null while nobody else uses it.
+            if (isDefaultSpace || missing.contains(name) || missing.contains(QUAtomNull)) pages.push_back(page);
+        }
         return pages;
     }
 
@@ -214,7 +217,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
     record.content->missingResources.clear();
-    announceContents(page, EditableContent::HasBeenWritten, /*invalidateViews=*/false);
+    announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
 }
 
 }  // namespace

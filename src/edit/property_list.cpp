@@ -1,5 +1,7 @@
 #include "edit/property_list.h"
 
+#include <algorithm>
+
 #include "objects/access.h"
 #include "objects/copy.h"
 
@@ -11,10 +13,18 @@ PropertyList::PropertyList(QabObj list, bool isInline) {
     shared_ = QDEWrapperCacheLookup<QDEXObjectRec>(list);
 }
 
-PropertyList PropertyList::copy() const {
-    const QabObj list = object();
-    if (!isDict(list) || QabObjIsIndirect(list)) return *this;
-    const QabObj copied = directCopyOf(list);
+PropertyList PropertyList::copy() const { return isDict(object()) && !QabObjIsIndirect(object()) ? ownCopy() : *this; }
+
+PropertyList PropertyList::without(std::initializer_list<QUAtom> keys) const {
+    if (std::ranges::none_of(keys, [&](QUAtom key) { return has(object(), key); })) return *this;
+    PropertyList rest = ownCopy();
+    for (const QUAtom key : keys)
+        if (has(rest.object(), key)) QabDictRemove(rest.object(), key);
+    return rest;
+}
+
+PropertyList PropertyList::ownCopy() const {
+    const QabObj copied = directCopyOf(object());
     return owner_ ? PropertyList(copied, std::make_shared<const InlineObject>(copied))
                   : PropertyList(copied, isInline_);
 }

@@ -22,8 +22,12 @@ public:
 
     /// A list of its own, unless the object has a number: it may be a layer then, which others refer to.
     PropertyList copy() const;
+    /// A list of its own that lacks some entries; the same one if it does so already.
+    PropertyList without(std::initializer_list<QUAtom> keys) const;
 
 private:
+    PropertyList ownCopy() const;
+
     bool isInline_ = false;
     Ref<QDEXObjectRec> shared_;
     QabObj inline_{};

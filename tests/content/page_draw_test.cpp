@@ -159,6 +159,17 @@ TEST(PageDraw, CanBeEndedWhenItsDocumentHasClosed) {
     EXPECT_EQ(QDPageDrawEndEx(finished, QDDrawFinished), nullptr);
 }
 
+TEST(PageDraw, ShowsResourcesThatAnotherPageHasAdded) {
+    Objects objects = numberedPages(2);
+    for (const int contents : {3, 5}) objects[contents] = stream("", "/Late Do");
+    objects.push_back(form("0 0 50 50 re f"));
+    const TestDoc doc(objects);
+    const PagePtr first = doc.page(0), second = doc.page(1);
+    EXPECT_EQ(drawPage(doc).at(10, 10), white);
+    QDPageAddQabResource(second.get(), "XObject", "Late", doc.obj(7));
+    EXPECT_EQ(drawPage(doc).at(10, 10), black);
+}
+
 TEST(PageDraw, TimesItsStepsForTheLog) {
     const TestDoc doc(onePage("0 0 9 9 re S 0 0 9 9 re S 0 0 9 9 re f"));
     const PagePtr page = doc.page();

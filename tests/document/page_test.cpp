@@ -126,6 +126,10 @@ TEST(Page, AnnotationsOfAnArrayThatPagesShareStayOnTheOthers) {
     EXPECT_EQ(QDPageGetNumAnnots(second.get()), 1);
     EXPECT_TRUE(isName(get(QDPageGetAnnot(second.get(), 0), atom::Subtype), atom::Square));
     EXPECT_EQ(QDPageGetNumAnnots(third.get()), 2);
+
+    // Only the last page has it now.
+    QDPageRemoveAnnot(third.get(), 1);
+    EXPECT_EQ(lengthOf(doc.obj(9)), 1);
 }
 
 TEST(Page, ResourcesAreAddedWhereTheyAreInheritedFrom) {

@@ -53,11 +53,10 @@ TEST_F(Layers, AreEnteredAndLeft) {
 
 TEST_F(Layers, AreFlattenedWithTheirForms) {
     EXPECT_TRUE(QDEContentFlattenOC(content.get(), context));
-    ASSERT_EQ(content->elements.size(), 3U);
+    ASSERT_EQ(content->elements.size(), 2U);
     const QDEElement shown = content->elements[0].get();
     EXPECT_FALSE(QDEContainerGetDict(shown, nullptr, nullptr));
     EXPECT_EQ(QDEContentGetNumElems(QDEContainerGetContent(shown)), 1);
-    EXPECT_EQ(QDEContentGetNumElems(QDEContainerGetContent(content->elements[1].get())), 0);
 
     EXPECT_FALSE(has(doc.obj(7), atom::OC));
     const auto form = readStream(doc.obj(7), 1000).value();

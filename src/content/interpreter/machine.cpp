@@ -1,6 +1,7 @@
 #include "content/interpreter/machine.h"
 
 #include "content/interpreter/operators.h"
+#include "document/resources/missing_resources.h"
 #include "objects/access.h"
 #include "support/call_bounds.h"
 
@@ -16,7 +17,11 @@ QDContentMachine::QDContentMachine(const ContentSource& source, QDDisplayList& l
       operands(source.resources),
       gstates(source.measuresAfresh ? nullptr : source.baseState) {}
 
-QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const { return get(get(resources, category), name); }
+QabObj QDContentMachine::resource(QUAtom category, QUAtom name) const {
+    const QabObj found = get(get(resources, category), name);
+    if (isNull(found)) noteMissingResource(doc, name);
+    return found;
+}
 
 void QDContentMachine::QDContentParseLoop() {
     const DisplayElement& last = displayList.last();

@@ -69,7 +69,7 @@ inline bool QDPageIsInUse(QDPage page) { return page && page->references > 0; }
 void QDFixedRectNormalize(QUFixedRect* box);
 
 /// What the editable content of a page is worth after a change of the page's contents.
-enum class EditableContent { IsOutdated, HasBeenWritten };
+enum class EditableContent { IsOutdated, IsCurrent };
 
 /// Drops what is known of the page's look, and tells everybody that its contents have changed.
 void announceContents(QDPage page, EditableContent content, bool invalidateViews);
@@ -79,6 +79,9 @@ void changePage(QDPage page, int16_t kind, const std::function<void()>& change);
 
 /// The same for a change that is also announced before it is made.
 void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()>& change);
+
+/// For an operation that gives a page an array of annotations that another page has.
+void shareAnnotations(QDDoc doc, QabObj array);
 
 /// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
 void setDisplayListInvalidator(void (*invalidate)(QDPage page));

@@ -8,8 +8,10 @@
 #include "document/number_arrays.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
+#include "document/resources/missing_resources.h"
 #include "objects/copy.h"
 #include "support/atoms.h"
+#include "support/call_bounds.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -24,10 +26,10 @@ void forgetDrawing(QDPage page) {
     page->contentBounds.reset();
 }
 
-/// The same, and has the page's editable content read again.
-void forgetContents(QDPage page) {
+/// The same, and has the page's editable content read again if that is outdated.
+void forget(QDPage page, EditableContent content) {
     forgetDrawing(page);
-    Notify_PDPageContentsDidChangeEarly(page);
+    if (content == EditableContent::IsOutdated) Notify_PDPageContentsDidChangeEarly(page);
 }
 
 QabObj dictOf(QDPage page) {
@@ -37,20 +39,55 @@ QabObj dictOf(QDPage page) {
 
 QabObj annotsOf(QDPage page) { return get(dictOf(page), atom::Annots); }
 
-/// The arrays of annotations that no other page of the document has.
-struct OwnAnnotations {
-    VisitedSet arrays;
+/// Which arrays of annotations the pages of a document share. Those of the file are counted once.
+class AnnotationArrays {
+public:
+    bool areShared(QDDoc doc, QabObj array) {
+        if (!QabObjIsIndirect(array) || own_.contains(array)) return false;
+        // To ask the other pages would fetch the whole file.
+        if (doc->hints) return true;
+        if (!furtherPages_) furtherPages_ = countFurtherPages(doc);
+        const auto further = furtherPages_->find(ObjKey(array));
+        return further != furtherPages_->end() && further->second > 0;
+    }
 
-    void objectsRenumbered(const ObjectRenumbering&) { arrays = {}; }
+    void pageHasLeft(QabObj array) {
+        if (furtherPages_ && isArray(array)) --(*furtherPages_)[ObjKey(array)];
+    }
+    void pageHasJoined(QabObj array) {
+        if (furtherPages_) ++(*furtherPages_)[ObjKey(array)];
+    }
+    void addOwn(QabObj array) { own_.insert(array); }
+
+    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
+
+private:
+    /// The pages that have an array besides the first.
+    using PageCounts = std::unordered_map<ObjKey, int32_t, ObjKey::Hash>;
+
+    static PageCounts countFurtherPages(QDDoc doc) {
+        const LossWatch losses;
+        PageCounts counts;
+        VisitedSet seen;
+        for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number) {
+            const QabObj array = valueOr(nullObj, [&] { return get(QDDocGetPageObjByNum(doc, number), atom::Annots); });
+            if (isArray(array) && !seen.insert(array)) ++counts[ObjKey(array)];
+        }
+        losses.check();
+        return counts;
+    }
+
+    std::optional<PageCounts> furtherPages_;
+    VisitedSet own_;
 };
 
-/// The page's array of annotations, to be changed. Other pages of a file may list the same one, so the page gets a new
-/// array first. It takes the annotations along that stand in the old one, since a host may hold them.
+/// The page's array of annotations, to be changed. A page that shares one gets a new array first. It takes the
+/// annotations along that stand in the old one, since a host may hold them.
 QabObj ownAnnotsOf(QDPage page) {
     const QabDoc objects = page->doc->objects;
     const QabObj old = annotsOf(page);
-    VisitedSet& own = page->doc->attachments.obtain<OwnAnnotations>().arrays;
-    if (isArray(old) && (!QabObjIsIndirect(old) || own.contains(old))) return old;
+    auto& arrays = page->doc->attachments.obtain<AnnotationArrays>();
+    if (isArray(old) && !arrays.areShared(page->doc, old)) return old;
     const QabObj annots = QabNewArray(objects, /*indirect=*/true, 1);
     for (int32_t index = 0; index < int32_t(lengthOf(old)); ++index) {
         const QabObj annot = at(old, index);
@@ -60,7 +97,8 @@ QabObj ownAnnotsOf(QDPage page) {
     QabDictPut(page->object, atom::Annots, annots);
     // Some files have a single annotation in the place of the array.
     if (isDict(old)) append(annots, old);
-    own.insert(annots);
+    arrays.pageHasLeft(old);
+    arrays.addOwn(annots);
     return annots;
 }
 
@@ -94,33 +132,36 @@ QUAtom resourceCategory(const char* name) {
 /// resources, and show something else then. A new name changes only the contents that were read without it, and leaves
 /// alone what hosts do to others.
 void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabObj resource) {
-    const bool isNew = !has(entries, name);
+    const QabObj old = get(entries, name);
+    const bool isSame = QabObjEqual(old, resource), isNew = isNull(old);
     QabDictPut(entries, name, resource);
     std::vector<ObjKey> missing;
     if (const auto find = missingResourceFinder.load(); find && isNew) missing = find(page->doc, name);
-    const auto isOutdated = [&](QDPage other) {
-        return !isNew || std::ranges::find(missing, ObjKey(other->object)) != missing.end();
+    if (isSame || (isNew && missing.empty() && !isResourceMissed(page->doc, name))) return forgetDrawing(page);
+
+    const auto contentOf = [&](QDPage other) {
+        const bool isKept = isNew && std::ranges::find(missing, ObjKey(other->object)) == missing.end();
+        return isKept ? EditableContent::IsCurrent : EditableContent::IsOutdated;
     };
-    isOutdated(page) ? forgetContents(page) : forgetDrawing(page);
-    if (isNew && missing.empty()) return;
+    forget(page, contentOf(page));
     std::vector<QDPage> pages = page->doc->pageCache.records();
     std::erase_if(pages, [&](QDPage other) {
-        return other == page || !isOutdated(other) ||
-               ObjKey(get(QDPageGetQabResources(other), category)) != ObjKey(entries);
+        return other == page || ObjKey(get(QDPageGetQabResources(other), category)) != ObjKey(entries);
     });
-    for (const QDPage other : pages) announceContents(other, EditableContent::IsOutdated, /*invalidateViews=*/true);
+    for (const QDPage other : pages) announceContents(other, contentOf(other), /*invalidateViews=*/true);
 }
 
 }  // namespace
+
+void shareAnnotations(QDDoc doc, QabObj array) {
+    if (auto* arrays = doc->attachments.find<AnnotationArrays>()) arrays->pageHasJoined(array);
+}
 
 void setDisplayListInvalidator(void (*invalidate)(QDPage)) { displayListInvalidator = invalidate; }
 void setMissingResourceFinder(PagesMissingResource find) { missingResourceFinder = find; }
 
 void announceContents(QDPage page, EditableContent content, bool invalidateViews) {
-    if (content == EditableContent::IsOutdated)
-        forgetContents(page);
-    else
-        forgetDrawing(page);
+    forget(page, content);
     Notify_PDPageContentsDidChange(page);
     Notify_PDPageContentsDidChangeEx(page, invalidateViews);
 }
@@ -186,7 +227,7 @@ void QDPageAddQabContents(QDPage page, QabObj contents) {
     guarded([&] {
         changePage(page, QDPageContentsSet, [&] {
             QabDictPut(page->object, atom::Contents, contents);
-            forgetContents(page);
+            forget(page, EditableContent::IsOutdated);
         });
     });
 }
@@ -195,7 +236,7 @@ void QDPageRemoveQabContents(QDPage page) {
     guarded([&] {
         changePage(page, QDPageContentsRemoved, [&] {
             QabDictRemove(page->object, atom::Contents);
-            forgetContents(page);
+            forget(page, EditableContent::IsOutdated);
         });
     });
 }

@@ -144,10 +144,11 @@ void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPag
     const LeavingObjects leaving(places);
     ParentRemoval parents(root_);
     for (const QabObj place : places) parents.removeAllOf(place);
-    const auto isGone = [&](QabObj element, QabObj item) {
-        return leaving.contains(QDSKidGetPage(element, item)) || leaving.contains(get(item, atom::Obj));
+    const auto lossOf = [&](QabObj element, QabObj item) {
+        const bool isGone = leaving.contains(QDSKidGetPage(element, item)) || leaving.contains(get(item, atom::Obj));
+        return isGone ? Loss::Whole : Loss::None;
     };
-    std::vector<QabObj> losers = remove(places, isGone, parents);
+    std::vector<QabObj> losers = remove(places, lossOf, parents);
     parents.finish();
     for (const QabObj place : places) {
         const auto references = elements_.extract(ObjKey(place));
@@ -161,23 +162,26 @@ void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPag
     removeEmpty(std::move(losers));
 }
 
-void PageReferences::removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost) {
+void PageReferences::removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf) {
     ParentRemoval parents(root_);
-    const auto isGone = [&](QabObj element, QabObj item) {
-        return ObjKey(QDSKidGetPage(element, item)) == ObjKey(page) && isLost(item);
+    const auto lossOnPage = [&](QabObj element, QabObj item) {
+        return ObjKey(QDSKidGetPage(element, item)) == ObjKey(page) ? lossOf(item) : Loss::None;
     };
-    std::vector<QabObj> losers = remove({&page, 1}, isGone, parents);
+    std::vector<QabObj> losers = remove({&page, 1}, lossOnPage, parents);
     parents.finish();
     removeEmpty(std::move(losers));
 }
 
 void PageReferences::exchangeContents(QabObj page) {
-    removeContents(page,
-                   [](QabObj item) { return isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm)); });
+    removeContents(page, [](QabObj item) {
+        if (isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm))) return Loss::Whole;
+        return isMarkedContent(item) ? Loss::Part : Loss::None;
+    });
+    exchanged_.insert(page);
     const auto references = elements_.find(ObjKey(page));
     if (references == elements_.end()) return;
     forgetTexts(references->second, [&](QabObj element, QabObj item) {
-        return !isMarkedContent(item) || ObjKey(QDSKidGetPage(element, item)) != ObjKey(page);
+        return !isMarkedContent(item) || !exchanged_.contains(QDSKidGetPage(element, item));
     });
 }
 
@@ -203,9 +207,9 @@ void PageReferences::moveContents(QabObj page, QabObj form) {
     }
 }
 
-std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const ItemTest& isGone,
+std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const LossOfItem& lossOf,
                                            ParentRemoval& parents) const {
-    VisitedSet examined;
+    VisitedSet examined, reworded;
     std::vector<QabObj> losers;
     for (const QabObj place : places) {
         const auto references = elements_.find(ObjKey(place));
@@ -214,8 +218,10 @@ std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const
             if (!examined.insert(element)) continue;
             std::vector<bool> keep;
             for (const QabObj kid : listOf(get(element, atom::K))) {
-                keep.push_back(!isContentItem(kid) || !isGone(element, kid));
-                if (!keep.back()) parents.remove(element, kid);
+                const Loss loss = isContentItem(kid) ? lossOf(element, kid) : Loss::None;
+                keep.push_back(loss != Loss::Whole);
+                if (loss == Loss::Whole) parents.remove(element, kid);
+                if (loss != Loss::None && !isDict(get(kid, atom::Obj))) forgetWording(element, reworded);
             }
             if (std::ranges::count(keep, false) == 0) continue;
             OneOrMany(element, atom::K).keepOnly(keep);
@@ -223,6 +229,12 @@ std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const
         }
     }
     return losers;
+}
+
+void PageReferences::forgetWording(QabObj element, VisitedSet& examined) const {
+    for (; isBelowRoot(element) && examined.insert(element); element = get(element, atom::P))
+        for (const QUAtom text : {atom::ActualText, "E"_atom})
+            if (has(element, text)) QabDictRemove(element, text);
 }
 
 void PageReferences::forgetTexts(std::span<const QabObj> elements, const ItemTest& isLeft) const {

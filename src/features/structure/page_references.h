@@ -12,8 +12,12 @@ namespace nimbrel {
 
 class ParentRemoval;
 
+/// How much of a content item has left its page.
+enum class Loss { None, Part, Whole };
+
 /// The elements of a structure tree by the pages, annotations and XObjects that they refer to. Whatever leaves takes
-/// along the elements that have no other kids. Others that are left without content lose their texts.
+/// along the elements that have no other kids. Others that are left without content lose their texts, and those that
+/// keep some content lose what stands for the content word by word.
 class PageReferences {
 public:
     /// Reads the whole tree, and takes kids out of it that are null.
@@ -22,8 +26,8 @@ public:
     /// Removes all that lies on the given pages from the tree, and the given annotations.
     void QDSElementRemovePageRefs(std::span<const QabObj> deletedPages, std::span<const QabObj> deletedAnnots);
 
-    /// Removes the marked content, forms and images that a page has lost.
-    void removeContents(QabObj page, const std::function<bool(QabObj item)>& isLost);
+    /// For a page that has lost marked content, forms or images.
+    void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
 
     /// For a page that has got other contents. Its marked content keeps its elements, which lose the texts that stood
     /// for the old contents; the old forms and images go.
@@ -35,18 +39,25 @@ public:
     using ItemTest = std::function<bool(QabObj element, QabObj item)>;
 
 private:
+    using LossOfItem = std::function<Loss(QabObj element, QabObj item)>;
+
     void add(QabObj place, QabObj element);
     bool isBelowRoot(QabObj element) const;
-    /// Takes out the items for which `isGone` answers true, and returns the elements that have lost some. It looks at
-    /// those that refer to `places`.
-    std::vector<QabObj> remove(std::span<const QabObj> places, const ItemTest& isGone, ParentRemoval& parents) const;
-    /// Takes the texts off elements below which no item is left, and off the elements that they are in.
+    /// Takes out the items that are lost, and returns the elements that had them. It looks at those that refer to
+    /// `places`.
+    std::vector<QabObj> remove(std::span<const QabObj> places, const LossOfItem& lossOf, ParentRemoval& parents) const;
+    /// Takes what stands for its content word by word off an element and off those that it is in, up to one of
+    /// `examined`.
+    void forgetWording(QabObj element, VisitedSet& examined) const;
+    /// Takes all texts off elements below which no item is left, and off the elements that they are in.
     void forgetTexts(std::span<const QabObj> elements, const ItemTest& isLeft) const;
     /// The same, and removes those that have no kids either. Kids of the root stay.
     void removeEmpty(std::vector<QabObj> elements) const;
 
     QabObj root_;
     std::unordered_map<ObjKey, std::vector<QabObj>> elements_;
+    /// The pages that have got other contents.
+    VisitedSet exchanged_;
 };
 
 }  // namespace nimbrel
