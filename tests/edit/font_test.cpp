@@ -138,6 +138,10 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
          "\x80"
          "a",
          "TrueType          WinAnsi          yes no  no"},
+        {"Noto Sans CJK JP", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u20ACa",
+         "\x80"
+         "a",
+         "Type 1C           WinAnsi          yes yes no"},
         {"StandardSymbolsPS", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u03B1\u03B2", "ab",
          "Type 1C           Custom           yes yes no"},
         {"D050000L", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u2741\u2742", "ab",
@@ -180,6 +184,7 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
         const std::string fonts = run("pdffonts " + copy.path() + " | tail -1").output;
         EXPECT_NE(fonts.find(listed), fonts.npos) << fonts;
         EXPECT_EQ(run("pdftotext " + copy.path() + " - | head -1").output, toUtf8(text) + "\n");
+        EXPECT_NE(run("pdftoppm -gray " + copy.path() + " | tail -n +4 | tr -d '\\377' | wc -c").output, "0\n");
     }
 }
 

@@ -80,11 +80,9 @@ bool hasProgram(QabObj descriptor) { return has(descriptor, atom::FontFile2) || 
 void embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
     const QabDoc doc = copy.doc;
     if (!subset && hasProgram(descriptorOf(copy.dict()))) return;
-    std::u16string characters;
-    const auto units = font.encoding()->units();
-    for (const uint16_t code : QDEFontBindingListCodes(copy)) characters += units[code & 0xFF];
-    const FontFile file = QDSysFontEmbedStream(doc, *font.sysFont,
-                                               subset ? std::optional<std::u16string_view>(characters) : std::nullopt);
+    const std::vector<uint16_t> codes = QDEFontBindingListCodes(copy);
+    const FontFile file = QDSysFontEmbedStream(doc, *font.sysFont, *font.encoding(),
+                                               subset ? std::optional(std::span(codes)) : std::nullopt);
     replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
 }
 

@@ -36,10 +36,7 @@ Recipe recipeFor(QDSysFontRec& sysFont, QDSysEncodingRec& encoding, uint32_t fla
     flags |= uint32_t(needed);
 
     Recipe recipe{sysFont, encoding, flags, sysFont.hasCFF() ? atom::Type1 : atom::TrueType, QUAtomNull};
-    if (!encoding.cmap && !(flags & glyphCodeFlags)) {
-        if (needsCIDFont(*sysFont.entry)) recipe.flags &= ~(QDEFontEmbed | QDEFontSubset);
-        return recipe;
-    }
+    if (!encoding.cmap && !(flags & glyphCodeFlags)) return recipe;
     recipe.subtype = atom::Type0;
     recipe.cmap = !(flags & glyphCodeFlags) ? encoding.cmap->name
                   : encoding.isVertical()   ? QUAtom(atom::Identity_V)
@@ -150,7 +147,7 @@ void describeSimple(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descri
     if (const std::vector<CodeText> dingbats = dingbatsOf(encoding->glyphNames()); !dingbats.empty())
         QabDictPut(font, atom::ToUnicode, QDEFontBuildToUnicodeStream(doc, dingbats, CodeLength::OneByte));
     if ((recipe.flags & (QDEFontEmbed | QDEFontSubset)) == QDEFontEmbed) {
-        const FontFile file = QDSysFontEmbedStream(doc, recipe.sysFont, std::nullopt);
+        const FontFile file = QDSysFontEmbedStream(doc, recipe.sysFont, recipe.encoding, std::nullopt);
         QabDictPut(descriptor, file.key, file.stream);
     }
 }
@@ -165,6 +162,11 @@ Ref<QDEFontRec> makeFont(const Recipe& recipe) {
     const QabDoc doc = QDEScratchDocGet();
     QDEFontAttrs attrs = attrsOf(recipe.sysFont);
     attrs.name = nameFor(recipe);
+    if (recipe.subtype != atom::Type0) {
+        // Readers take the codes of a symbolic font for those of its program, whatever its Encoding says.
+        attrs.flags &= ~uint32_t(QDFontSymbolic | QDFontNonsymbolic);
+        attrs.flags |= recipe.encoding.base == QUAtomNull ? QDFontSymbolic : QDFontNonsymbolic;
+    }
     const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrs);
     const QabObj dict = makeIndirectDict(doc, {{atom::Type, makeName(atom::Font)},
                                                {atom::BaseFont, makeName(attrs.name)},

@@ -9,8 +9,10 @@ namespace nimbrel {
 /// A FontDescriptor without a font program.
 QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs);
 
-/// The whole program of a system font, or a subset that shows `characters`. Fails for one that only CID fonts can use.
-FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optional<std::u16string_view> characters);
+/// The whole program of a system font, or a subset that shows `codes`. One that only CID fonts can use is always cut
+/// down to the glyphs of the encoding.
+FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysEncodingRec& encoding,
+                              std::optional<std::span<const uint16_t>> codes);
 
 struct CIDFontFile {
     FontFile file;

@@ -3,6 +3,7 @@
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/differences.h"
+#include "fonts/embed/font_dictionaries.h"
 #include "fonts/vertical_forms.h"
 
 namespace nimbrel {
@@ -50,18 +51,31 @@ void changeType(QabObj fontDict, QUAtom subtype) {
 
 }  // namespace
 
-FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, std::optional<std::u16string_view> characters) {
+FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysEncodingRec& encoding,
+                              std::optional<std::span<const uint16_t>> codes) {
     const auto face = openFace(font);
-    require(!isCidKeyed(*face), error::CannotSubsetFont);
+    const auto units = encoding.units();
+    if (isCidKeyed(*face)) {
+        const CodeNames names = encoding.glyphNames();
+        std::map<std::string_view, uint16_t> glyphs;
+        for (size_t code = 0; code < units.size(); ++code) {
+            const bool isShown = !codes || std::ranges::count(*codes, code) != 0;
+            const uint16_t glyph = isShown ? glyphOf(font, units[code]) : 0;
+            if (glyph && names[code]) glyphs.emplace(atomName(names[code]), glyph);
+        }
+        return makeFontFile(doc, subsetWithNames(*face, glyphs), FontFileUse::SimpleFont);
+    }
+
     std::vector<uint16_t> glyphs;
-    for (const char16_t unit : characters.value_or(u"")) {
+    for (const uint16_t code : codes.value_or(std::span<const uint16_t>())) {
+        const char16_t unit = units[code & 0xFF];
         glyphs.push_back(glyphOf(font, unit));
         // WinAnsiEncoding has an ordinary hyphen in the place of the soft one.
         constexpr char16_t softHyphen = 0xAD;
         if (unit == softHyphen) glyphs.push_back(glyphOf(font, '-'));
     }
     // A subset for no glyphs would be the whole font.
-    if (characters && glyphs.empty()) glyphs.push_back(0);
+    if (codes && glyphs.empty()) glyphs.push_back(0);
     return makeFontFile(doc, subsetForSimpleFont(*face, glyphs), FontFileUse::SimpleFont);
 }
 
@@ -102,7 +116,8 @@ void QDEmbedSysFontForQDEFont(QDEFont handle, uint32_t flags) {
         const Ref<QDSysFontRec> installed = findSystemFontFor(font, flags);
         require(installed && installed->entry, error::FontToEmbedNotFound);
         const QabDoc doc = QabObjGetDoc(font.object);
-        const FontFile file = QDSysFontEmbedStream(doc, *installed, std::nullopt);
+        require(!needsCIDFont(*installed->entry), error::CannotSubsetFont);
+        const FontFile file = QDSysFontEmbedStream(doc, *installed, *font.encoding(), std::nullopt);
         const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrsOf(*installed));
         QabDictPut(descriptor, file.key, file.stream);
         QabDictPut(font.object, atom::FontDescriptor, descriptor);

@@ -12,6 +12,7 @@ namespace {
 enum Operator : uint8_t {
     HStem = 1,
     VStem = 3,
+    VMoveTo = 4,
     CallSubr = 10,
     Return = 11,
     Escape = 12,
@@ -19,6 +20,7 @@ enum Operator : uint8_t {
     HStemHM = 18,
     HintMask = 19,
     CounterMask = 20,
+    HMoveTo = 22,
     VStemHM = 23,
     ShortNumber = 28,
     CallGSubr = 29,
@@ -86,8 +88,26 @@ ByteView CharStringReader::read(size_t glyph) {
     written_.clear();
     numbers_.clear();
     stemCount_ = 0;
+    widthSize_.reset();
     run(program_.charStrings[glyph], 0);
     return written_;
+}
+
+Bytes CharStringReader::readWithAdvance(size_t glyph, uint16_t advance) {
+    const ByteView charString = read(glyph).subspan(widthSize_.value_or(0));
+    Bytes written{ShortNumber};
+    appendBigEndian(written, advance, 2);
+    written.insert(written.end(), charString.begin(), charString.end());
+    return written;
+}
+
+/// The width is there when the first operator has a number more than it takes.
+void CharStringReader::noteWidth(uint8_t firstOperator) {
+    const bool takesOne = firstOperator == HMoveTo || firstOperator == VMoveTo;
+    const bool hasWidth = !numbers_.empty() && numbers_.size() % 2 == (takesOne ? 0 : 1);
+    const size_t end = numbers_.size() > 1 ? numbers_[1].start : written_.size();
+    require(!hasWidth || end != calculated, error::CannotSubsetFont);
+    widthSize_ = hasWidth ? end : 0;
 }
 
 std::vector<uint16_t> CharStringReader::QDCffFindSeac(size_t glyph) {
@@ -117,10 +137,12 @@ bool CharStringReader::run(ByteView charString, int depth) {
             if (!call(token == CallSubr ? *glyphSubrs_ : program_.globalSubrs, depth)) return false;
             continue;
         }
+        const bool isNumber = token >= 32 || token == ShortNumber;
+        if (!widthSize_ && !isNumber && token != Escape) noteWidth(token);
         if (token == FixedNumber) {
             numbers_.push_back({reader.s16(), written_.size()});
             reader.skip(2);
-        } else if (token >= 32 || token == ShortNumber) {
+        } else if (isNumber) {
             numbers_.push_back({readCffInteger(reader, token), written_.size()});
         } else if (token == Escape) {
             calculate(reader.u8());

@@ -14,6 +14,9 @@ public:
     /// A glyph's charstring. It is valid until the next call.
     ByteView read(size_t glyph);
 
+    /// The same with an advance of its own, whatever the widths of its Private DICT are.
+    Bytes readWithAdvance(size_t glyph, uint16_t advance);
+
     /// The base and the accent that a glyph consists of, which its charstring names by codes of StandardEncoding. None
     /// for any other glyph, and without those that the program lacks.
     std::vector<uint16_t> QDCffFindSeac(size_t glyph);
@@ -26,6 +29,7 @@ private:
 
     /// Returns false once the glyph is complete.
     bool run(ByteView charString, int depth);
+    void noteWidth(uint8_t firstOperator);
     bool call(const QDCffIndex& subrs, int depth);
     void calculate(uint8_t operation);
 
@@ -38,6 +42,7 @@ private:
     Bytes written_;
     std::vector<Number> numbers_;  ///< Those that no operator has taken yet.
     size_t stemCount_ = 0;
+    std::optional<size_t> widthSize_;  ///< The bytes of the width at the start. Known once an operator has been read.
 };
 
 }  // namespace nimbrel

@@ -35,11 +35,15 @@ private:
 namespace cff {
 /// The operators that concern a subset. An escaped one has 12 in its high byte.
 enum Operator : uint16_t {
+    FontBBox = 5,
     Charset = 15,
     Encoding = 16,
     CharStrings = 17,
     Private = 18,
     Subrs = 19,
+    DefaultWidth = 20,
+    NominalWidth = 21,
+    FontMatrix = 0x0C07,
     FontDicts = 0x0C24,
     FontDictSelect = 0x0C25
 };

@@ -50,6 +50,46 @@ public:
         return std::move(out_);
     }
 
+    /// With one Font DICT for all glyphs, whose charstrings get their own widths for that.
+    Bytes writeNamed(std::span<const NamedGlyph> glyphs) {
+        constexpr size_t standardStrings = 391;
+        constexpr uint8_t realNumber = 30;
+        const size_t firstGlyph = glyphs.empty() ? 0 : glyphs[0].glyph;
+        const CffDict fontDict(QDCffIndex(program_.at(cff::FontDicts))[program_.QDCffFDSelectLookup(firstGlyph)]);
+        MovableDict top;
+        // Where both have a matrix, one is the identity.
+        for (const CffDict* dict : {&program_.top, &fontDict})
+            for (const CffDict::Entry& entry : dict->entries())
+                if (entry.code == cff::FontBBox ||
+                    (entry.code == cff::FontMatrix && !entry.operands.empty() && entry.operands[0] == realNumber))
+                    appendEntry(top.bytes, entry);
+        for (const cff::Operator code : {cff::Charset, cff::CharStrings, cff::Private}) {
+            if (code == cff::Private) appendNumber(top, code, 0);
+            appendNumber(top, code, 0);
+            appendOperator(top.bytes, code);
+        }
+
+        Bytes charset{0};
+        std::vector<ByteView> names;
+        std::vector<Bytes> charStrings{charStrings_.readWithAdvance(0, 0)};
+        for (const auto& [name, glyph, advance] : glyphs) {
+            appendBigEndian(charset, standardStrings + names.size(), 2);
+            names.push_back(asBytes(name));
+            charStrings.push_back(charStrings_.readWithAdvance(glyph, advance));
+        }
+        append(program_.header.bytes());
+        appendIndex({program_.names[0]}, program_.names);
+        topPlaces_ = appendDicts({top}, program_.topDicts)[0];
+        appendIndex(names, program_.strings);
+        append(withoutSubrs);
+        pointHere(cff::Charset);
+        append(charset);
+        pointHere(cff::CharStrings);
+        appendIndex({charStrings.begin(), charStrings.end()}, program_.charStrings);
+        appendPrivate(fontDict, topPlaces_, {cff::Subrs, cff::DefaultWidth, cff::NominalWidth});
+        return std::move(out_);
+    }
+
 private:
     /// Where the last operand of each movable operator starts.
     using Places = std::map<uint16_t, size_t>;
@@ -74,13 +114,19 @@ private:
 
     static void appendOperator(Bytes& dict, uint16_t code) { appendBigEndian(dict, code, code > UINT8_MAX ? 2 : 1); }
 
+    static void appendEntry(Bytes& dict, const CffDict::Entry& entry) {
+        dict.insert(dict.end(), entry.operands.begin(), entry.operands.end());
+        appendOperator(dict, entry.code);
+    }
+
     static MovableDict makeMovable(const CffDict& dict, const std::set<uint16_t>& codes) {
         MovableDict movable;
         for (const CffDict::Entry& entry : dict.entries()) {
-            if (codes.contains(entry.code))
-                for (const int32_t value : entry.values) appendNumber(movable, entry.code, uint32_t(value));
-            else
-                movable.bytes.insert(movable.bytes.end(), entry.operands.begin(), entry.operands.end());
+            if (!codes.contains(entry.code)) {
+                appendEntry(movable.bytes, entry);
+                continue;
+            }
+            for (const int32_t value : entry.values) appendNumber(movable, entry.code, uint32_t(value));
             appendOperator(movable.bytes, entry.code);
         }
         return movable;
@@ -104,6 +150,7 @@ private:
         const int offsetSize = std::max(int(from.offsetSize()), int(std::bit_width(end) + 7) / 8);
 
         appendBigEndian(out_, items.size(), 2);
+        if (items.empty()) return;
         appendBigEndian(out_, offsetSize, 1);
         size_t offset = 1;
         appendBigEndian(out_, offset, offsetSize);
@@ -196,16 +243,14 @@ private:
         return all;
     }
 
-    /// The Private DICT of a Top or Font DICT, without its subroutines.
-    void appendPrivate(const CffDict& owner, const Places& ownerPlaces) {
+    /// The Private DICT of a Top or Font DICT.
+    void appendPrivate(const CffDict& owner, const Places& ownerPlaces,
+                       const std::set<uint16_t>& withoutOperators = {cff::Subrs}) {
         const auto found = program_.privateOf(owner);
         if (!found) return;
         Bytes dict;
-        for (const CffDict::Entry& entry : found->dict.entries()) {
-            if (entry.code == cff::Subrs) continue;
-            dict.insert(dict.end(), entry.operands.begin(), entry.operands.end());
-            appendOperator(dict, entry.code);
-        }
+        for (const CffDict::Entry& entry : found->dict.entries())
+            if (!withoutOperators.contains(entry.code)) appendEntry(dict, entry);
         const size_t offsetPlace = ownerPlaces.at(cff::Private);
         fillIn(offsetPlace - numberSize, dict.size());
         fillIn(offsetPlace, out_.size());
@@ -231,6 +276,12 @@ Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<
     std::iota(all.begin(), all.end(), 0);
     SubsetWriter(parsed, all, {}).write();
     return {program.begin(), program.end()};
+}
+
+Bytes nameCffGlyphs(ByteView program, std::span<const NamedGlyph> glyphs) {
+    const QDCffParser parsed(program);
+    require(parsed.isCidKeyed(), error::CannotSubsetFont);
+    return SubsetWriter(parsed, {}, {}).writeNamed(glyphs);
 }
 
 }  // namespace nimbrel

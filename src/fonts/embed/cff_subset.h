@@ -7,7 +7,7 @@
 
 namespace nimbrel {
 
-// Both fail with error::CannotSubsetFont for a damaged program.
+// All fail with error::CannotSubsetFont for a damaged program.
 
 /// Whether its glyphs have CIDs rather than names.
 bool isCidKeyedCff(ByteView program);
@@ -16,5 +16,13 @@ bool isCidKeyedCff(ByteView program);
 /// In a program with glyph names all others become empty. A CID-keyed one is left with the kept glyphs alone: each has
 /// as its CID the glyph number that it had, or else one of `cids`, which go with `glyphs` one to one.
 Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids);
+
+struct NamedGlyph {
+    std::string_view name;
+    uint16_t glyph, advance;
+};
+
+/// The same of a CID-keyed program, with names by which a simple font finds the glyphs. The names must differ.
+Bytes nameCffGlyphs(ByteView program, std::span<const NamedGlyph> glyphs);
 
 }  // namespace nimbrel

@@ -74,4 +74,11 @@ SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> g
     return {trueTypeFile(face, tags, subsetOutlines(face, all, /*alignment=*/1)), /*isCff=*/false};
 }
 
+SubsetFont subsetWithNames(const SfntFace& face, const std::map<std::string_view, uint16_t>& glyphs) {
+    const Advances advances = face.advanceWidths();
+    std::vector<NamedGlyph> named;
+    for (const auto& [name, glyph] : glyphs) named.push_back({name, glyph, advances.of(glyph)});
+    return {nameCffGlyphs(cffOf(face), named), /*isCff=*/true};
+}
+
 }  // namespace nimbrel

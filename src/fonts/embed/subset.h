@@ -1,6 +1,7 @@
 // Font programs for embedding, cut down to the glyphs that a document shows.
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "fonts/system/sfnt_face.h"
@@ -12,10 +13,10 @@ struct SubsetFont {
     bool isCff;  ///< A bare CFF program rather than a TrueType file.
 };
 
-/// Whether the face has CFF outlines without glyph names. Such a program draws nothing in a simple font.
+/// Whether the face has CFF outlines without glyph names. Such a program by itself draws nothing in a simple font.
 bool isCidKeyed(const SfntFace& face);
 
-// Both fail with error::CannotSubsetFont when the face is damaged, and pass over glyph numbers that it lacks.
+// All fail with error::CannotSubsetFont when the face is damaged, and pass over glyph numbers that it lacks.
 
 /// For a CIDFont whose CIDs are the glyph numbers. A CID-keyed program may give each glyph one of `cids` instead.
 SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyphs,
@@ -24,5 +25,8 @@ SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyp
 /// For a simple font: a TrueType file keeps all glyph numbers, and the characters of its glyphs. No `glyphs` keeps the
 /// whole font.
 SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
+
+/// The same for a face without glyph names: it gets these.
+SubsetFont subsetWithNames(const SfntFace& face, const std::map<std::string_view, uint16_t>& glyphs);
 
 }  // namespace nimbrel
