@@ -7,6 +7,7 @@
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "document/progress.h"
+#include "document/remote.h"
 #include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/layers/page_groups.h"
@@ -96,6 +97,7 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
                 // The monitor may change the document too. So it is told only before the work and after it.
                 const Progress progress(monitor, monitorData, last - first + 1);
                 requirePages();
+                QDDocStopRemoteBrowse(doc);
                 deleteWithLayers();
             },
             [&](QUErrorCode failure) {

@@ -47,7 +47,11 @@ bool copyPages(Insertion& insertion, const Progress& progress, const Companions&
 /// the pages after them. Fails at the end if a bound has kept something from being brought along.
 bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const Companions& host) {
     const LossWatch losses;
-    QDDocStopRemoteBrowse(insertion.destination);
+    const auto fetch = [&] {
+        fetchWhole(insertion.source);
+        QDDocStopRemoteBrowse(insertion.destination);
+    };
+    if (!runUnlessStopped(host.cancel, host.cancelData, fetch)) return false;
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
     auto& formIndex = rememberedBy<FormIndex>(insertion.destination);
@@ -57,13 +61,9 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     reservePages(insertion, numbers);
     ResourceReuse resources(insertion.destination, insertion.copies);
     for (const InsertedPage& page : insertion.pages) resources.offerTo(page.source);
-    bool copied = false;
-    runUnlessStopped(host.cancel, host.cancelData, [&] {
-        QDDocMergeFormFields(insertion);
-        if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
-        copied = copyPages(insertion, progress, host);
-    });
-    if (!copied) return false;
+    QDDocMergeFormFields(insertion);
+    if (insertion.has(QDInsertAll)) QDDocMergeThreads(insertion);
+    if (!copyPages(insertion, progress, host)) return false;
     // The host may have deleted pages meanwhile.
     insertion.after = std::min(insertion.after, QDDocGetNumPages(insertion.destination) - 1);
     linkPages(insertion);

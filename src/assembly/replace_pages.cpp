@@ -113,13 +113,15 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
         runAnnounced([&] { Notify_PDDocWillReplacePages(doc, first, last, source, sourceFirst, sourceLast); },
                      [&] {
                          const LossWatch losses;
+                         const auto fetch = [&] {
+                             fetchWhole(source);
+                             QDDocStopRemoteBrowse(doc);
+                         };
+                         if (!runUnlessStopped(cancel, cancelData, fetch)) return;
                          const Progress progress(monitor, monitorData, count);
-                         QDDocStopRemoteBrowse(doc);
                          replacement.cleanUp.begin();
-                         replaceWithLayers(replacement, [&] {
-                             runUnlessStopped(cancel, cancelData,
-                                              [&] { replacePages(replacement, progress, cancel, cancelData); });
-                         });
+                         replaceWithLayers(replacement,
+                                           [&] { replacePages(replacement, progress, cancel, cancelData); });
                          replacement.resources.keep();
                          replacement.cleanUp.finish();
                          losses.check();

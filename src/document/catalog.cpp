@@ -75,7 +75,9 @@ void QDDocSetOpenAction(QDDoc doc, QabObj action) {
 
 void QDDocRemoveOpenAction(QDDoc doc) { QDDocSetOpenAction(doc, nullObj); }
 
-int32_t QDDocGetPageMode(QDDoc doc) { return pageModes.read(doc, QDPageModeUseNone); }
+int32_t QDDocGetPageMode(QDDoc doc) {
+    return guarded([&] { return pageModes.read(doc, QDPageModeUseNone); });
+}
 
 void QDDocSetPageMode(QDDoc doc, int32_t mode) {
     if (!pageModes.nameOf(mode).empty()) guarded([&] { pageModes.write(doc, mode); });
@@ -87,7 +89,9 @@ void QDDocSetFullScreen(QDDoc doc, QUBool fullScreen) {
     QDDocSetPageMode(doc, fullScreen ? QDPageModeFullScreen : QDPageModeUseNone);
 }
 
-int32_t QDDocGetLayoutMode(QDDoc doc) { return layouts.read(doc, QDLayoutNone); }
+int32_t QDDocGetLayoutMode(QDDoc doc) {
+    return guarded([&] { return layouts.read(doc, QDLayoutNone); });
+}
 
 void QDDocSetLayoutMode(QDDoc doc, int32_t layout) {
     if (doc) guarded([&] { layouts.write(doc, layout); });
@@ -106,5 +110,6 @@ QabObj QDDocGetBookmarkRoot(QDDoc doc) {
 }
 
 QUBool QDDocIsXFA(QDDoc doc) {
-    return valueOr(false, [&] { return has(get(catalogOf(doc), atom::AcroForm), "XFA"_atom); });
+    return guarded(
+        [&] { return valueOr(false, [&] { return has(get(catalogOf(doc), atom::AcroForm), "XFA"_atom); }); });
 }

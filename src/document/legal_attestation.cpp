@@ -146,9 +146,11 @@ private:
 using namespace nimbrel;
 
 QabObj QDDocGetLegalContentAttestation(QDDoc doc) {
-    return valueOr(nullObj, [&] {
-        FeatureCounter counter;
-        attempt([&] { counter.countDocument(doc); });
-        return counter.result(QDDocGetQabDoc(doc));
+    return guarded([&] {
+        return valueOr(nullObj, [&] {
+            FeatureCounter counter;
+            attempt([&] { counter.countDocument(doc); });
+            return counter.result(QDDocGetQabDoc(doc));
+        });
     });
 }

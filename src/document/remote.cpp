@@ -57,7 +57,14 @@ void startRemoteBrowse(QDDoc doc) {
     doc->pageTable.reset(get(catalogOf(doc), atom::Pages), count, std::move(pages));
 }
 
-void QDDocStopRemoteBrowse(QDDoc doc) { doc->hints.reset(); }
+void fetchWhole(QDDoc doc) {
+    if (doc->hints) waitingUnlocked([&] { QabDocFetchAllObjects(doc->objects); });
+}
+
+void QDDocStopRemoteBrowse(QDDoc doc) {
+    fetchWhole(doc);
+    doc->hints.reset();
+}
 
 bool QDDocRemoteFetchPage(QDDoc doc, int32_t number) {
     if (!doc->hints) return true;

@@ -14,7 +14,9 @@ namespace nimbrel {
 
 /// Reads the hint tables of a document whose objects were opened remotely, and sets its page table up from them.
 void startRemoteBrowse(QDDoc doc);
-/// Called before the page structure changes, after which the hints no longer hold.
+/// Fetches all that has yet to arrive, for work that could not be left half-done. Fails if it cannot be had.
+void fetchWhole(QDDoc doc);
+/// The same before the page structure changes, after which the hints no longer hold.
 void QDDocStopRemoteBrowse(QDDoc doc);
 
 bool QDDocRemoteFetchPage(QDDoc doc, int32_t number);

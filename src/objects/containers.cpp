@@ -5,6 +5,7 @@
 #include "objects/idle_tick.h"
 #include "objects/marks.h"
 #include "support/checked.h"
+#include "support/files/waiting.h"
 
 using namespace nimbrel;
 
@@ -20,6 +21,7 @@ public:
 
     /// A direct composite has one container, and cannot contain itself.
     void checkUnattached(QabObj item) const {
+        requireArrived();
         const DirectSlot* itemSlot = slotOf(locked_.doc(), item);
         if (!itemSlot) return;
         require(itemSlot->parent.bits == 0, error::AlreadyInContainer);
@@ -207,6 +209,7 @@ void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
 void QabDictRemove(QabObj dict, QUAtom key) {
     guarded([&] {
         const Dict target(dict);
+        requireArrived();
         if (const auto removed = target->remove(key)) target.exchanged(*removed, nullObj, key);
     });
 }

@@ -6,6 +6,7 @@
 #include "objects/change_count.h"
 #include "objects/document_record.h"
 #include "support/error.h"
+#include "support/files/waiting.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -83,6 +84,7 @@ void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX) {
 }
 
 void QabDocSetInfoDict(QabDoc doc, QabObj info) {
+    requireArrived();
     locked(doc, [&] { doc->trailer.info = info; });
 }
 
@@ -182,13 +184,11 @@ QabObj QabDocGetEncryptDict(QabDoc doc) {
 
 QabObj QabDocGetInfoDict(QabDoc doc) {
     return guarded([&] {
-        return locked(doc, [&] {
-            if (!doc->openedWithParams && !isDict(doc->trailer.info)) {
-                const KeepDirtyState stayClean(doc);
-                doc->trailer.info = makeIndirectDict(doc);
-            }
-            return doc->trailer.info;
-        });
+        const QabObj info = locked(doc, [&] { return doc->trailer.info; });
+        if (doc->openedWithParams || isDict(info)) return info;
+        const KeepDirtyState stayClean(doc);
+        QabDocSetInfoDict(doc, makeIndirectDict(doc));
+        return doc->trailer.info;
     });
 }
 

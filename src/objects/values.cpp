@@ -21,6 +21,12 @@ T valueOrRaise(const std::optional<T>& value, QUErrorCode code) {
     return value ? *value : guarded([&]() -> T { fail(code); });
 }
 
+/// Asks an object for something. One that has yet to be loaded may not be there to be read.
+template <class Question>
+auto ask(QabObj object, Question question) -> decltype(question(object)) {
+    return handle::isIndirect(object) ? guarded([&] { return question(object); }) : question(object);
+}
+
 QabObj QabObjAlloc(QabDoc doc, bool indirect, QabObj scalar) {
     if (!indirect) return scalar;
     return guarded([&] {
@@ -57,7 +63,9 @@ auto orderKey(QabObj object) {
 
 }  // namespace
 
-QabKind QabObjGetType(QabObj object) { return kindOf(object); }
+QabKind QabObjGetType(QabObj object) {
+    return ask(object, [](QabObj it) { return kindOf(it); });
+}
 
 QUBool QabObjIsIndirect(QabObj object) { return handle::isIndirect(object); }
 
@@ -125,12 +133,12 @@ QabObj QabNewDict(QabDoc doc, QUBool indirect, int32_t) {
 
 int32_t QabIntegerValue(QabObj number) {
     QabIdleTick();
-    return valueOrRaise(asInt(number), error::ExpectedNumber);
+    return valueOrRaise(ask(number, asInt), error::ExpectedNumber);
 }
 
-int32_t QabNumberToInt(QabObj object) { return asInt(object).value_or(0); }
+int32_t QabNumberToInt(QabObj object) { return ask(object, asInt).value_or(0); }
 
-float QabFloatValue(QabObj object) { return asNumber(object).value_or(0); }
+float QabFloatValue(QabObj object) { return ask(object, asNumber).value_or(0); }
 
 QUFixed QabFixedValue(QabObj number) {
     constexpr double largestExact = 32767.9999;
@@ -144,15 +152,17 @@ QUFixed QabFixedValue(QabObj number) {
     });
 }
 
-QUFixed QabNumberToFixed(QabObj object) { return asFixed(object).value_or(0); }
+QUFixed QabNumberToFixed(QabObj object) { return ask(object, asFixed).value_or(0); }
 
-QUBool QabBooleanValue(QabObj boolean) { return valueOrRaise(asBool(boolean), error::ExpectedBoolean); }
+QUBool QabBooleanValue(QabObj boolean) { return valueOrRaise(ask(boolean, asBool), error::ExpectedBoolean); }
 
-QUBool QabObjIsTrueValue(QabObj object) { return isInteger(object) ? asInt(object) != 0 : asBool(object) == true; }
+QUBool QabObjIsTrueValue(QabObj object) {
+    return ask(object, [](QabObj it) { return isInteger(it) ? asInt(it) != 0 : asBool(it) == true; });
+}
 
-QUAtom QabNameValue(QabObj name) { return valueOrRaise(asName(name), error::ExpectedName); }
+QUAtom QabNameValue(QabObj name) { return valueOrRaise(ask(name, asName), error::ExpectedName); }
 
-QUAtom QabNameValueOrZero(QabObj object) { return asName(object).value_or(0); }
+QUAtom QabNameValueOrZero(QabObj object) { return ask(object, asName).value_or(0); }
 
 char* QabCopyNameStringValue(QabObj name, int32_t* length) {
     return guarded([&] {

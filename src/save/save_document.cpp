@@ -180,9 +180,7 @@ void fetchWholeFile(const SaveJob& job) {
         job.checkCancelled();
         return false;
     };
-    const auto fetch = [&job] { QabDocFetchAllObjects(job.objects); };
-    require(runUnlessStopped(isStopped, fetch), error::SaveCancelled);
-    QDDocStopRemoteBrowse(job.doc);
+    require(runUnlessStopped(isStopped, [&job] { QDDocStopRemoteBrowse(job.doc); }), error::SaveCancelled);
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {

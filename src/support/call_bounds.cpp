@@ -135,8 +135,10 @@ void countMemory(int64_t bytes) noexcept { callBounds.bytes += bytes; }
 void returnMemory(int64_t bytes) noexcept { callBounds.bytes -= bytes; }
 
 void rememberLoss(QUErrorCode code) noexcept {
-    // Without a watch, what is beyond some limit may count as damage, but time must not decide what a call leaves out.
-    const bool isTold = callBounds.lossWatches > 0 ? isPassing(code) : isBound(code) && callBounds.isOver;
+    // Without a watch, what is beyond some limit may count as damage, but neither time nor a web server must decide
+    // what a call leaves out.
+    const bool isTold = callBounds.lossWatches > 0 ? isPassing(code)
+                                                   : code == error::FileTimeout || (isBound(code) && callBounds.isOver);
     if (isTold) callBounds.lost = code;
 }
 

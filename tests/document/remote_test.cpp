@@ -1,4 +1,6 @@
 #include <nimbrel/actions.h>
+#include <nimbrel/assembly.h>
+#include <nimbrel/bookmarks.h>
 #include <nimbrel/memory.h>
 #include <nimbrel/save.h>
 #include <nimbrel/thumbnails.h>
@@ -155,12 +157,9 @@ TEST(Remote, ALinearizedFileGivesOnePageWithoutAFullDownload) {
         EXPECT_EQ(QDPageNumFromQabObj(page->object), 20);
         EXPECT_LT(server.bytesSent, file.size() / 4);
 
-        // A page that cannot be fetched is a placeholder only until it can.
-        const PagePtr later = acquirePage(doc.get(), 10);
-        EXPECT_TRUE(isNull(later->object));
+        EXPECT_RAISES(error::FileTimeout, acquirePage(doc.get(), 10));
         server.manner = Manner::Ranges;
-        EXPECT_EQ(acquirePage(doc.get(), 10), later);
-        EXPECT_TRUE(textOf(get(later->object, atom::Contents)) == contentsOfPage(10));
+        EXPECT_TRUE(textOf(get(acquirePage(doc.get(), 10)->object, atom::Contents)) == contentsOfPage(10));
 
         QDDocDeletePages(doc.get(), 0, 0, nullptr, nullptr);
         EXPECT_FALSE(QDDocRemoteBrowse(doc.get()));
@@ -249,7 +248,7 @@ TEST(Remote, PagesReturnWithTheNextLoginAndAreNotSavedWithoutTheirContents) {
     HttpServer server(linearized(""));
     const DocPtr doc = openFrom(server);
     server.manner = Manner::LoggedOut;
-    EXPECT_TRUE(isNull(acquirePage(doc.get(), 20)->object));
+    EXPECT_RAISES(error::FileTimeout, acquirePage(doc.get(), 20));
     const TestFile target("");
     const auto save = [&] {
         QDDocSave(doc.get(), QDSaveFull | QDSaveCopy, target.pathName(), nullptr, nullptr, nullptr);
@@ -282,6 +281,32 @@ TEST(Remote, WhatHintsDoNotListIsReadAsItIsNeeded) {
     QUfree(pixels);
 }
 
+TEST(Remote, WhatHasNotArrivedIsNeitherMadeUpNorWrittenAnew) {
+    // Each of these objects takes up several of the blocks that are fetched.
+    const std::string padding = "/Padding(" + noise(200000, 1) + ")";
+    Objects objects = numberedPages(1, "/Outlines 5 0 R");
+    objects.push_back("<</First 6 0 R/Last 8 0 R/Count 3" + padding + ">>");
+    for (const char* links : {"/Next 7 0 R", "/Prev 6 0 R/Next 8 0 R", "/Prev 7 0 R"})
+        objects.push_back(formatted("<</Title(Chapter)/Parent 5 0 R%s", links) + padding + ">>");
+    objects.push_back("<</Title(Overview)" + padding + ">>");
+    const TestFile plain(buildPdf(objects, "/Root 1 0 R/Info 9 0 R"));
+    HttpServer server(run("qpdf --linearize " + plain.path() + " -").output);
+    const DocPtr doc = openFrom(server);
+    ASSERT_TRUE(QDDocRemoteBrowse(doc.get()));
+    doc->hints->outlines.reset();
+
+    const auto titleLength = [&] { return QDDocGetInfo(doc.get(), "Title", nullptr, 0); };
+    const auto lastChapter = [&] { return QDBookmarkGetLastChild(QDDocGetBookmarkRoot(doc.get())); };
+    server.manner = Manner::LoggedOut;
+    EXPECT_RAISES(error::FileTimeout, titleLength());
+    EXPECT_RAISES(error::FileTimeout, QDDocSetInfo(doc.get(), "Author", "A", 1));
+    EXPECT_RAISES(error::FileTimeout, lastChapter());
+    server.manner = Manner::Ranges;
+    EXPECT_EQ(titleLength(), 8);
+    EXPECT_EQ(QabObjGetID(QDBookmarkGetPrev(QDBookmarkGetPrev(lastChapter()))),
+              QabObjGetID(QDBookmarkGetFirstChild(QDDocGetBookmarkRoot(doc.get()))));
+}
+
 QUBool stopAtOnce(void*) { return true; }
 
 TEST(Remote, ASlowServerHoldsNobodyWhoCancels) {
@@ -299,6 +324,15 @@ TEST(Remote, ASlowServerHoldsNobodyWhoCancels) {
         EXPECT_EQ(picture.draw(unread.get(), 0, nullptr, stopAtOnce), -1);
         server.manner = Manner::Ranges;
         EXPECT_EQ(picture.draw(unread.get()), 0);
+
+        const DocPtr merged(QDDocCreate());
+        const auto insert = [&] {
+            QDDocInsertPages(merged.get(), QDBeforeFirstPage, doc.get(), 0, QDAllPages, 0, nullptr, nullptr, stopAtOnce,
+                             nullptr);
+            return QDDocGetNumPages(merged.get());
+        };
+        server.manner = manner;
+        EXPECT_EQ(insert(), 0);
     }
 }
 

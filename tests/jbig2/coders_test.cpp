@@ -48,6 +48,14 @@ TEST(Huffman, EveryStandardTableIsACompleteCodeThatEndsWhereT88Says) {
     }
 }
 
+TEST(Huffman, NegativeDistancesOfSymbolsHaveTheCodesOfT88) {
+    const JB2_Huffman_Table distances = JB2_Huffman_Table_New_Standard(8, heap);
+    const uint8_t codes[] = {0b11111100, 0b000'11111, 0b1100'0'000};
+    BitReader bits(codes);
+    EXPECT_EQ(distances.read(bits), -15);
+    EXPECT_EQ(distances.read(bits), -7);
+}
+
 TEST(Huffman, TheExampleTableOfT88ReadsLikeTheFirstStandardOne) {
     const uint8_t segment[] = {0x42, 0, 0, 0, 0, 0, 0x01, 0x01, 0x10, 0x49, 0x23, 0x81, 0x80};
     const uint8_t codes[] = {0b0'1111'111, 0, 0, 0, 1};

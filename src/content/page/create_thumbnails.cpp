@@ -8,6 +8,7 @@
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
+#include "support/call_bounds.h"
 #include "support/files/waiting.h"
 
 namespace nimbrel {
@@ -80,8 +81,10 @@ void QDDocCreateThumbs(QDDoc doc, int32_t first, int32_t last, const QDThumbCrea
 
         const ScopeExit announce([&] { Notify_PDDocDidChangeThumbs(doc); });
         runUnlessStopped(cancel, cancelData, [&] {
+            const LossWatch losses;
             for (int32_t number = first; number <= last; ++number) {
                 if (QDThumbIsValid(doc, number)) continue;
+                losses.check();  // It may be there, but out of reach.
                 if (!createThumb(acquirePage(doc, number).get(), server ? *server : QDThumbCreationServer{}, serverData,
                                  colorSpace))
                     break;

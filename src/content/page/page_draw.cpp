@@ -71,6 +71,7 @@ PageDrawing::PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request
     require(!page->awaitsFile, error::FileIO);
     beginContent(request_.flags & QDDrawTwoPasses ? PassMode::Washed : request_.passMode);
     raiseIf(reads_.failure());
+    requireArrived();
 }
 
 void PageDrawing::beginContent(PassMode pass) {
@@ -109,7 +110,7 @@ PlayResult PageDrawing::play(uint32_t timeBudget) {
     if (content_) {
         const PlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
-        if (result == Finished) page_->contentBounds.set(toFixed(content_->box()));
+        if (result == Finished && !hasLost()) page_->contentBounds.set(toFixed(content_->box()));
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;

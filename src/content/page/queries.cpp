@@ -15,8 +15,9 @@ void measureContent(QDPage page) {
     const LossWatch losses;
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
-    if (context.execute() == PlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
+    const PlayResult result = context.execute();
     losses.check();
+    if (result == PlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
 }
 
 void storeUserUnit(QDPage page, QUFixed size) {

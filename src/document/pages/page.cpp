@@ -152,4 +152,6 @@ int32_t QDPageGetNumber(QDPage page) { return page->number; }
 
 QabObj QDPageGetQabObj(QDPage page) { return page->object; }
 
-QabObj QDPageGetQabResources(QDPage page) { return QDDictGetInherited(page->object, atom::Resources); }
+QabObj QDPageGetQabResources(QDPage page) {
+    return guarded([&] { return QDDictGetInherited(page->object, atom::Resources); });
+}

@@ -287,7 +287,9 @@ QabObj QDPageGetTransition(QDPage page) {
     return guarded([&] { return QDDictGetInherited(dictOf(page), atom::Trans); });
 }
 
-QUBool QDPageHasTransition(QDPage page) { return !isNull(QDPageGetTransition(page)); }
+QUBool QDPageHasTransition(QDPage page) {
+    return guarded([&] { return !isNull(QDPageGetTransition(page)); });
+}
 
 void QDPageSetTransition(QDPage page, QabObj transition) {
     guarded([&] { QabDictPut(dictOf(page), atom::Trans, transition); });

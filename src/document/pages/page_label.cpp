@@ -38,7 +38,7 @@ QDPageLabel QDPageLabelFromQabObj(QabObj object) { return object; }
 
 QabObj QDPageLabelGetQabObj(QDPageLabel label) { return label; }
 
-QUBool QDPageLabelIsValid(QDPageLabel label) { return isDict(label); }
+QUBool QDPageLabelIsValid(QDPageLabel label) { return QabObjGetType(label) == QabDict; }
 
 QUAtom QDPageLabelGetStyle(QDPageLabel label) {
     return guarded([&] {

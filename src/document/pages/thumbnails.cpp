@@ -99,9 +99,11 @@ Bytes encodeSamples(ByteView pixels, QabObj space) {
 using namespace nimbrel;
 
 QUBool QDThumbIsValid(QDDoc doc, int32_t index) {
-    return valueOr(false, [&] {
-        const QabObj thumb = findThumb(doc, index);
-        return widthOf(thumb) >= 1 || heightOf(thumb) >= 1;
+    return guarded([&] {
+        return valueOr(false, [&] {
+            const QabObj thumb = findThumb(doc, index);
+            return widthOf(thumb) >= 1 || heightOf(thumb) >= 1;
+        });
     });
 }
 

@@ -33,7 +33,7 @@ std::optional<QabObj> searchExhaustively(const NameTree& tree, std::string_view 
 using namespace nimbrel;
 
 QDNameTree QDDocGetNameTree(QDDoc doc, QUAtom name) {
-    return valueOr(nullObj, [&] { return get(get(catalogOf(doc), atom::Names), name); });
+    return guarded([&] { return valueOr(nullObj, [&] { return get(get(catalogOf(doc), atom::Names), name); }); });
 }
 
 QDNameTree QDDocCreateNameTree(QDDoc doc, QUAtom name) {
@@ -54,7 +54,7 @@ QDNameTree QDNameTreeFromQabObj(QabObj object) { return object; }
 
 QabObj QDNameTreeGetQabObj(QDNameTree tree) { return tree; }
 
-QUBool QDNameTreeIsValid(QDNameTree tree) { return isDict(tree); }
+QUBool QDNameTreeIsValid(QDNameTree tree) { return QabObjGetType(tree) == QabDict; }
 
 QUBool QDNameTreeGet(QDNameTree root, const char* key, int32_t length, QabObj* value) {
     return guarded([&] {

@@ -12,7 +12,7 @@ QDNumTree QDNumTreeFromQabObj(QabObj object) { return isDict(object) ? object : 
 
 QabObj QDNumTreeGetQabObj(QDNumTree tree) { return tree; }
 
-QUBool QDNumTreeIsValid(QDNumTree tree) { return isDict(tree); }
+QUBool QDNumTreeIsValid(QDNumTree tree) { return QabObjGetType(tree) == QabDict; }
 
 QUBool QDNumTreeGet(QDNumTree root, int32_t key, QabObj* value) {
     return guarded([&] {
@@ -40,10 +40,12 @@ void QDNumTreeRemove(QDNumTree tree, int32_t key) {
 
 void QDNumTreeEnum(QDNumTree tree, QDTreeEnumProc proc, void* clientData) {
     if (!proc) return;
-    attempt([&] {
-        NumberTree(tree).enumerate([&](QabObj key, QabObj value) {
-            callHost(proc, key, value, clientData);
-            return true;
+    guarded([&] {
+        attempt([&] {
+            NumberTree(tree).enumerate([&](QabObj key, QabObj value) {
+                callHost(proc, key, value, clientData);
+                return true;
+            });
         });
     });
 }

@@ -86,8 +86,8 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
         const LossWatch losses;
         const QUErrorCode code =
             attempt([&] { parsed = QDEParser(contents, resources, keepEmptyTexts, inherited).parse(); });
-        raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
         losses.check();
+        raiseIf(code == error::ExpectedNumber ? error::WrongOperandType : code);
     }
     parsed->defaultGray = defaultSpace(resources, atom::DefaultGray);
     parsed->defaultRGB = defaultSpace(resources, atom::DefaultRGB);

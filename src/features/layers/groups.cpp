@@ -30,7 +30,8 @@ using namespace nimbrel;
 // The groups of a document
 
 QUBool QDDocHasOC(QDDoc doc) {
-    return valueOr(false, [&] { return lengthOf(get(QDDocGetOCProperties(doc), atom::OCGs)) > 0; });
+    return guarded(
+        [&] { return valueOr(false, [&] { return lengthOf(get(QDDocGetOCProperties(doc), atom::OCGs)) > 0; }); });
 }
 
 int32_t QDDocGetNumOCGs(QDDoc doc) {

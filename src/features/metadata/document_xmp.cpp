@@ -11,6 +11,7 @@
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
 #include "support/files/read_watch.h"
+#include "support/files/waiting.h"
 #include "support/limits.h"
 #include "support/text/text.h"
 
@@ -41,8 +42,9 @@ std::string withDates(std::string_view packet, std::string_view date) {
 
 DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
     const auto stream = QabDocGetMetadataStream(doc->objects);
+    const auto data = stream ? readStream(*stream, limit::xmpBytes) : std::nullopt;
+    requireArrived();
     if (!stream) return;
-    const auto data = readStream(*stream, limit::xmpBytes);
     if (data) streamData_ = asText(*data);
     // Until it has been parsed. Only a blank stream is known to hold nothing worth keeping.
     standsInForStream_ = !data || streamData_.find_first_not_of(" \t\r\n") != std::string::npos;
@@ -66,6 +68,7 @@ XmpPacket& DocumentXmp::packet() {
 }
 
 void DocumentXmp::replacePacket(XmpPacket packet) {
+    requireArrived();
     packet_ = std::move(packet);
     std::string().swap(streamData_);
 }

@@ -44,7 +44,7 @@ void QDActionDestroy(QDAction action) {
     if (!isNull(action)) QabObjDestroy(action);
 }
 
-QUBool QDActionIsValid(QDAction action) { return !isNull(action); }
+QUBool QDActionIsValid(QDAction action) { return QabObjGetType(action) != QabNull; }
 
 QDAction QDActionFromQabObj(QabObj object) {
     return guarded([&] {

@@ -105,7 +105,7 @@ void QDBeadDestroy(QDBead bead) {
     });
 }
 
-QUBool QDBeadIsValid(QDBead bead) { return isDict(bead); }
+QUBool QDBeadIsValid(QDBead bead) { return QabObjGetType(bead) == QabDict; }
 
 QDBead QDBeadFromQabObj(QabObj object) {
     return guarded([&] {
@@ -172,11 +172,13 @@ void QDBeadInsert(QDBead bead, QDBead added) {
 }
 
 QDThread QDBeadGetThread(QDBead bead) {
-    return valueOr(nullObj, [&] {
-        VisitedSet visited;
-        for (; isDict(bead) && visited.insert(bead); bead = get(bead, atom::V))
-            if (has(bead, atom::T)) return get(bead, atom::T);
-        return nullObj;
+    return guarded([&] {
+        return valueOr(nullObj, [&] {
+            VisitedSet visited;
+            for (; isDict(bead) && visited.insert(bead); bead = get(bead, atom::V))
+                if (has(bead, atom::T)) return get(bead, atom::T);
+            return nullObj;
+        });
     });
 }
 

@@ -83,7 +83,7 @@ int32_t QDBookmarkTitleLength(const char* title) {
 
 using namespace nimbrel;
 
-QUBool QDBookmarkIsValid(QDBookmark bookmark) { return !isNull(bookmark); }
+QUBool QDBookmarkIsValid(QDBookmark bookmark) { return QabObjGetType(bookmark) != QabNull; }
 
 QDBookmark QDBookmarkFromQabObj(QabObj object) {
     return guarded([&] {

@@ -111,7 +111,7 @@ QDViewDest QDViewDestCreate(QDDoc doc, QDPage page, QUAtom fitType, const QUFixe
 
 void QDViewDestDestroy(QDViewDest dest) { QabObjDestroy(dest); }
 
-QUBool QDViewDestIsValid(QDViewDest dest) { return !isNull(dest); }
+QUBool QDViewDestIsValid(QDViewDest dest) { return QabObjGetType(dest) != QabNull; }
 
 QDViewDest QDViewDestFromQabObj(QabObj object) { return QDActionFromQabObj(object); }
 
@@ -129,5 +129,5 @@ void QDViewDestGetAttr(QDViewDest dest, int32_t* pageNumber, QUAtom* fitType, QU
 }
 
 QDViewDest QDViewDestResolve(QDViewDest dest, QDDoc doc) {
-    return valueOr(nullObj, [&] { return resolve(dest, doc); });
+    return guarded([&] { return valueOr(nullObj, [&] { return resolve(dest, doc); }); });
 }

@@ -67,7 +67,7 @@ QDFileSpec QDFileSpecNewFromQUPath(QDDoc doc, QUFileSys fileSys, QUPathName path
     });
 }
 
-QUBool QDFileSpecIsValid(QDFileSpec fileSpec) { return !isNull(fileSpec); }
+QUBool QDFileSpecIsValid(QDFileSpec fileSpec) { return QabObjGetType(fileSpec) != QabNull; }
 
 QDFileSpec QDFileSpecFromQabObj(QabObj object) {
     return guarded([&] {

@@ -2,6 +2,7 @@
 #include "features/navigation/outline.h"
 
 #include "document/document.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -119,7 +120,7 @@ void QDBookmarkTreeCheckOnce(QDBookmark item) noexcept {
         const KeepDirtyState unchanged(doc->objects);
         OutlineRepair(doc->objects).run(QDDocGetBookmarkRoot(doc));
     });
-    if (isBound(code)) doc->attachments.drop<OutlineExamined>();  // The next call may get to the end.
+    if (isPassing(code)) doc->attachments.drop<OutlineExamined>();  // The next call may get to the end.
 }
 
 int32_t QDBookmarkRecount(QDBookmark item) noexcept {

@@ -17,7 +17,7 @@ QabObj threadsOf(QDDoc doc) { return get(catalogOf(doc), atom::Threads); }
 using namespace nimbrel;
 
 int32_t QDDocGetNumThreads(QDDoc doc) {
-    return valueOr(0, [&] { return int32_t(lengthOf(threadsOf(doc))); });
+    return guarded([&] { return valueOr(0, [&] { return int32_t(lengthOf(threadsOf(doc))); }); });
 }
 
 QabObj QDDocGetThread(QDDoc doc, int32_t index) {

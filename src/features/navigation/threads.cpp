@@ -17,7 +17,7 @@ void QDThreadDestroy(QDThread thread) {
     guarded([&] { QabObjDestroy(QDThreadFromQabObj(thread)); });
 }
 
-QUBool QDThreadIsValid(QDThread thread) { return !isNull(thread); }
+QUBool QDThreadIsValid(QDThread thread) { return QabObjGetType(thread) != QabNull; }
 
 QDThread QDThreadFromQabObj(QabObj object) {
     return guarded([&] {
@@ -43,8 +43,10 @@ void QDThreadSetFirstBead(QDThread thread, QDBead bead) {
 }
 
 int32_t QDThreadGetInfo(QDThread thread, const char* key, char* buffer, int32_t size) {
-    return valueOr(0, [&] {
-        return copyOrMeasure(asString(QabDictGetKeyString(get(thread, atom::I), key)).value_or(""), buffer, size);
+    return guarded([&] {
+        return valueOr(0, [&] {
+            return copyOrMeasure(asString(QabDictGetKeyString(get(thread, atom::I), key)).value_or(""), buffer, size);
+        });
     });
 }
 

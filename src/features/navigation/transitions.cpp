@@ -28,7 +28,7 @@ QUFixed QDTransGetDuration(QDTrans transition) {
 
 QDTrans QDTransNull() { return nullObj; }
 
-QUBool QDTransIsValid(QDTrans transition) { return !isNull(transition); }
+QUBool QDTransIsValid(QDTrans transition) { return QabObjGetType(transition) != QabNull; }
 
 QUBool QDTransEqual(QDTrans first, QDTrans second) { return QabObjEqual(first, second); }
 

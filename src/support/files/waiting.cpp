@@ -45,8 +45,12 @@ thread_local PostponedWait* postponed = nullptr;
 
 bool runUnlessStopped(std::function<bool()> isStopped, const std::function<void()>& work) {
     const HostQuestion question(std::move(isStopped));
+    const QUErrorCode lostBefore = callBounds.lost;
     const QUErrorCode failure = attempt(work);
-    if (failure && question.stopped()) return false;
+    if (question.stopped()) {
+        callBounds.lost = lostBefore;
+        return false;
+    }
     raiseIf(failure);
     return true;
 }
@@ -81,6 +85,6 @@ void waitFor(std::function<void()> wait) {
 
 bool isWaitPostponed() { return postponed && postponed->isNeeded(); }
 
-void requireArrived() { require(!isWaitPostponed(), error::FileTimeout); }
+void requireArrived() { require(!isWaitPostponed() && callBounds.lost != error::FileTimeout, error::FileTimeout); }
 
 }  // namespace nimbrel

@@ -25,7 +25,8 @@ void waitFor(std::function<void()> wait);
 /// missing or damaged now may be there in the next run, so it must not be kept.
 bool isWaitPostponed();
 
-/// Fails if the run is in vain. Call it before changing anything that outlives the run.
+/// Fails if the run is in vain, or if the call has gone on without something that could not be had. Call it before
+/// changing anything that outlives them.
 void requireArrived();
 
 /// The part of `waitingUnlocked` that does not depend on its body.
