@@ -31,6 +31,8 @@ void fuzz(ByteView input) {
         cids.push_back(byte * 200);
     }
     attempt([&] { checkProgram({QDCffSubset(input, glyphs, cids), /*isCff=*/true}); });
+    const NamedGlyph named[] = {{"first", glyphs.empty() ? uint16_t(0) : glyphs.front(), 500}, {"second", 1, 500}};
+    attempt([&] { checkProgram({nameCffGlyphs(input, named), /*isCff=*/true}); });
 
     const TempFolder folder;
     const std::string path = folder.write("font", asText(input));

@@ -131,7 +131,8 @@ NIMBREL_API QDSysFontPlatformData* QDSysFontAcquirePlatformData(QDSysFont font);
 /** Frees a description; null is ignored. */
 NIMBREL_API void QDSysFontReleasePlatformData(QDSysFontPlatformData* data);
 
-/* Characters. Widths are in thousandths of the text size. */
+/* Characters. Widths are in thousandths of the text size. Of a surrogate pair, the first unit has the width or the
+ * glyph of the character, and the second has 0. */
 
 /** Give the widths of the 256 codes of WinAnsiEncoding, or of a symbol font's own codes. */
 NIMBREL_API void QDSysFontGetWidths(QDSysFont font, int16_t* widths);

@@ -3,6 +3,7 @@
 
 #include "drawing/host_fonts.h"
 #include "drawing/painting.h"
+#include "fonts/cmap/collections.h"
 #include "fonts/encodings.h"
 #include "fonts/engine/face_manager.h"
 #include "fonts/engine/face_scale.h"
@@ -70,6 +71,12 @@ private:
         return i < string_.text.size() && QDEncodingIsStdWinAnsiCode(string_.text[i], font_.isVertical());
     }
 
+    /// The first unit of a surrogate pair shows the character.
+    char32_t characterAt(size_t i) const {
+        const bool isSecond = i > 0 && unitCountOf(firstCharacter(string_.text.substr(i - 1))) > 1;
+        return isSecond ? u' ' : firstCharacter(string_.text.substr(i));
+    }
+
     bool isInstalledThroughout() const {
         constexpr char16_t firstBeyondOneByte = 256;
         if (!font_.installed.entry) return false;
@@ -97,7 +104,7 @@ private:
     void drawInstalled(size_t start, size_t end) {
         if (!font_.face) return;
         const bool byNumber = !string_.glyphs.empty();
-        for (size_t i = start; i < end; ++i) glyphs_[i].code = byNumber ? string_.glyphs[i] : string_.text[i];
+        for (size_t i = start; i < end; ++i) glyphs_[i].code = byNumber ? string_.glyphs[i] : characterAt(i);
         QDRenderFace face{.kind = RenderFaceKind::Installed, .engineFace = font_.face};
         draw(face, byNumber ? CodeKind::GlyphIndex : CodeKind::Character, start, end);
     }

@@ -5,6 +5,7 @@
 
 #include "drawing/canvas.h"
 #include "edit/graphics_state.h"
+#include "fonts/embed/installed_characters.h"
 #include "fonts/system/font_search.h"
 
 namespace nimbrel::test {
@@ -96,6 +97,17 @@ TEST(Strings, AdvanceByTheWidthsOfTheInstalledFont) {
         EXPECT_TRUE(string.draw().pixels == pixels) << "by glyph numbers";
         string.glyphs.clear();
     }
+}
+
+TEST(Strings, ShowSurrogatePairsAsOneCharacter) {
+    StringCase string("<</Type/Font/Subtype/TrueType/BaseFont/NotoSansCJKjp-Regular/Encoding/WinAnsiEncoding>>");
+    const SysFontPtr entry = YTFFindSysFontByName("NotoSansCJKjp-Regular", nullptr);
+    ASSERT_NE(entry, nullptr);
+    string.text = u"\U00020BB7H";
+    const Bytes pixels = string.draw().pixels;
+    string.text.clear();
+    string.glyphs = {charactersOf(*entry).find(0x20BB7)->glyph, charactersOf(*entry).find('H')->glyph};
+    EXPECT_TRUE(string.draw().pixels == pixels);
 }
 
 TEST(Strings, StayOnOneBaselineWhereFontsTakeTurns) {

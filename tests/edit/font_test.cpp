@@ -79,6 +79,11 @@ TEST(SystemFonts, AreDescribed) {
     EXPECT_EQ(values[1], 781);
     QDSysFontUnicodeCheck(sans, u"i\u65E5", 2, values);
     EXPECT_EQ(std::vector(values, values + 2), (std::vector<uint16_t>{1, 0}));
+    const QDSysFont japanese = findFont("Noto Sans CJK JP");
+    QDSysFontUnicodeCheck(japanese, u"\U00020BB7", 2, values);
+    EXPECT_EQ(std::vector(values, values + 2), (std::vector<uint16_t>{1, 1}));
+    QDSysFontWidthFromUCodeStr(japanese, u"\U00020BB7", 2, values);
+    EXPECT_EQ(std::vector(values, values + 2), (std::vector<uint16_t>{1000, 0}));
 
     QDSysFontPlatformData* data = QDSysFontAcquirePlatformData(findFont("Liberation Sans,Bold"));
     EXPECT_STREQ(data->logFont->faceName, "Liberation Sans");

@@ -5,6 +5,7 @@
 #include "document/number_arrays.h"
 #include "edit/errors.h"
 #include "fonts/cmap/cmap_registry.h"
+#include "fonts/cmap/collections.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/font_record.h"
 #include "fonts/standard_fonts.h"
@@ -12,7 +13,6 @@
 #include "fonts/to_unicode.h"
 #include "fonts/vertical_forms.h"
 #include "geometry/public_types.h"
-#include "platform/code_page_conversion.h"
 #include "support/memory.h"
 #include "support/text/pdf_text.h"
 
@@ -150,10 +150,9 @@ GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool s
     const bool isVertical = getName(font.object, atom::Encoding) == atom::Identity_V;
     const auto face = isVertical ? SfntFace::open(entry.path, entry.faceIndex) : nullptr;
     GlyphCodes result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        char32_t character = text[i];
-        if (isHighSurrogate(character) && i + 1 < text.size() && isLowSurrogate(text[i + 1]))
-            character = joinSurrogates(character, text[++i]);
+    while (!text.empty()) {
+        const char32_t character = firstCharacter(text);
+        text.remove_prefix(unitCountOf(character));
         uint16_t glyph = QDSysFontGetCodeWidth(entry, character, atom::Type0).code;
         if (face && glyph) glyph = QDOTVerticalGlyph(face->table("GSUB"), glyph);
         if (!glyph && !substitute) continue;

@@ -94,6 +94,17 @@ bool prefersNativeName(const QDSysFontRec& font, uint32_t flags) {
     return sameLanguage || name.empty() || !isAscii(name) || contains(name, "?");
 }
 
+/// Gives the place of each character too.
+template <class Take>
+void forEachCharacter(std::span<const char16_t> units, Take take) {
+    const std::u16string_view text(units.data(), units.size());
+    for (size_t i = 0; i < text.size();) {
+        const char32_t character = firstCharacter(text.substr(i));
+        take(i, character);
+        i += unitCountOf(character);
+    }
+}
+
 }  // namespace
 
 const SysFontCharacter* findCharacter(const QDSysFontRec& font, char32_t unit) {
@@ -309,17 +320,23 @@ void QDSysFontGetType0Widths(QDSysFont font, QUBool* hasDefaultWidth, int32_t* d
 void QDSysFontGetGlyphIndex(QDSysFont font, const char16_t* units, int32_t count, uint16_t* glyphs) {
     guarded([&] {
         const SysFontPtr& entry = checked<QDSysFontRec>(font).entry;
-        for (const char16_t unit : hostArray(units, count))
-            *glyphs++ = entry ? QDSysFontGetCodeWidth(*entry, unit, atom::Type0).code : 0;
+        forEachCharacter(hostArray(units, count), [&](size_t i, char32_t character) {
+            glyphs[i] = entry ? QDSysFontGetCodeWidth(*entry, character, atom::Type0).code : 0;
+            if (unitCountOf(character) > 1) glyphs[i + 1] = 0;
+        });
     });
 }
 
 int32_t QDSysFontUnicodeCheck(QDSysFont font, const char16_t* units, int32_t count, uint16_t* known) {
     return guarded([&] {
         const SysFontPtr& entry = checked<QDSysFontRec>(font).entry;
-        for (const char16_t unit : hostArray(units, count))
-            *known++ =
-                entry ? YTFSysFontHasUnicode(*entry, unit) : encodeCharacter(codePage::Western, unit).value_or(0);
+        forEachCharacter(hostArray(units, count), [&](size_t i, char32_t character) {
+            if (unitCountOf(character) > 1)
+                known[i] = known[i + 1] = entry && charactersOf(*entry).find(character);
+            else
+                known[i] = entry ? YTFSysFontHasUnicode(*entry, char16_t(character))
+                                 : encodeCharacter(codePage::Western, char16_t(character)).value_or(0);
+        });
         return 1;
     });
 }

@@ -65,8 +65,8 @@ std::u16string CIDToUnicode::textOf(uint32_t cid, bool* isVerticalForm) const {
 }
 
 char32_t firstCharacter(std::u16string_view text) {
-    if (text.size() < 2 || !isHighSurrogate(text[0])) return text.empty() ? 0 : text[0];
-    return joinSurrogates(text[0], text[1]);
+    const bool isPair = text.size() > 1 && isHighSurrogate(text[0]) && isLowSurrogate(text[1]);
+    return isPair ? joinSurrogates(text[0], text[1]) : text.empty() ? 0 : text[0];
 }
 
 std::optional<uint32_t> standardCodePageOf(QUAtom ordering) {

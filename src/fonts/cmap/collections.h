@@ -43,6 +43,8 @@ private:
 
 /// 0 when there is none.
 char32_t firstCharacter(std::u16string_view text);
+/// How much of a text in UTF-16 a character takes.
+constexpr size_t unitCountOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 
 inline std::u16string QDCMapOrderingCIDToUnicode(QUAtom ordering, uint32_t cid, bool* isVerticalForm = nullptr) {
     return CIDToUnicode(ordering, isVerticalForm != nullptr).textOf(cid, isVerticalForm);

@@ -1,5 +1,6 @@
 #include "fonts/embed/installed_characters.h"
 
+#include "fonts/cmap/collections.h"
 #include "fonts/embed/short_names.h"
 #include "fonts/glyph_names.h"
 #include "fonts/system/character_map.h"
@@ -84,9 +85,12 @@ SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t charact
 std::vector<uint16_t> QDSysFontWidthFromUCodeStrCore(const YTFSysFontEntry& entry, std::u16string_view text) {
     constexpr char16_t lastPlain = 128;
     const bool plain = std::ranges::all_of(text, [](char16_t unit) { return unit <= lastPlain; });
-    std::vector<uint16_t> widths;
-    for (const char16_t unit : text)
-        widths.push_back(QDSysFontGetCodeWidth(entry, unit, plain ? atom::TrueType : atom::Type0).width);
+    std::vector<uint16_t> widths(text.size());
+    for (size_t i = 0; i < text.size();) {
+        const char32_t character = firstCharacter(text.substr(i));
+        widths[i] = QDSysFontGetCodeWidth(entry, character, plain ? atom::TrueType : atom::Type0).width;
+        i += unitCountOf(character);
+    }
     return widths;
 }
 

@@ -46,7 +46,8 @@ struct SysFontCode {
 /// How a font of that subtype shows a character.
 SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t character, QUAtom subtype);
 
-/// The widths of a text. Plain ASCII is measured as a simple font shows it.
+/// The widths of the units of a text: a surrogate pair has its own at the first. Plain ASCII is measured as a simple
+/// font shows it.
 std::vector<uint16_t> QDSysFontWidthFromUCodeStrCore(const YTFSysFontEntry& entry, std::u16string_view text);
 
 /// Finds a font by its name or by the name of the standard font that it stands for.
