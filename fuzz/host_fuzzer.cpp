@@ -36,11 +36,10 @@ const char* latestStep = "";
     std::abort();
 }
 
+/// At the end of a save its file is already written.
 const QDProgressMonitor monitor = {
     .size = sizeof monitor,
     .begin = [](void* host) { static_cast<Host*>(host)->interrupt(); },
-    .end = [](void* host) { static_cast<Host*>(host)->interrupt(); },
-    .setDuration = [](int32_t, void* host) { static_cast<Host*>(host)->interrupt(); },
     .setCurrentValue = [](int32_t, void* host) { static_cast<Host*>(host)->interrupt(); },
 };
 
@@ -149,6 +148,7 @@ void insertPages(Host& host) {
     });
     document.torn |= code != 0 || source.torn;
     document.untidy |= source.untidy;
+    document.scattered |= source.scattered || count < int(source.pages.size());
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     std::map<int, int> families;
     std::vector<Page> pages(source.pages.begin() + first, source.pages.begin() + first + count);
@@ -190,6 +190,7 @@ void deletePages(Host& host) {
     const int last = std::min(first + host.pick(2), int(document.pages.size()) - 1);
     if (last - first + 1 == int(document.pages.size())) return;
     const int interruptions = host.interruptions;
+    document.scattered = true;
     host.interruptSoon();
     CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host);
     document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
@@ -395,15 +396,18 @@ void addLink(Host& host) {
     const QUFixedRect all{};
     QabObj dest = CALL(QDViewDestCreate, doc, target.handle.get(), QUAtomFromString("Fit"), &all, 0);
     if (host.pick(2)) {
-        // Other documents have the same names.
-        const std::string name = formatted("Place%d", ++work.document.names);
-        CALL(QDNameTreePut, QDDocCreateNameTree(doc, atom::Dests), makeString(objects, name), dest);
+        // Other documents have the same names, and may have brought theirs.
+        const QDNameTree names = QDDocCreateNameTree(doc, atom::Dests);
+        std::string name;
+        do name = formatted("Place%d", ++work.document.names);
+        while (QDNameTreeGet(names, name.data(), int(name.size()), nullptr));
+        CALL(QDNameTreePut, names, makeString(objects, name), dest);
         dest = makeString(objects, name);
     }
     const QabObj link = addAnnotation(host, work, "Link"), page = target.object();
     if (!has(page, "Place"_atom)) CALL(QabDictPutKeyString, page, "Place", makeInt(host.newNumber()));
-    CALL(QabDictPutKeyString, link, "Place", get(page, "Place"_atom));
     CALL(QabDictPutKeyString, link, "Dest", dest);
+    CALL(QabDictPutKeyString, link, "Place", get(page, "Place"_atom));
 }
 
 /// Takes an annotation off its page, and a field out of the document.
@@ -455,11 +459,13 @@ void editField(Host& host) {
 void flattenNotes(Host& host) {
     const Work work(host);
     work.page().version = host.newNumber();
-    // The words of notes beyond the crop box are found, and those of the page are not.
-    QUFixedRect media, crop;
-    QDPageGetMediaBox(work.handle.get(), &media);
+    // Words beyond the crop box are found in notes, but not in the page.
+    QUFixedRect crop, rect, inside;
     QDPageGetCropBox(work.handle.get(), &crop);
-    work.page().changed |= memcmp(&media, &crop, sizeof media) != 0;
+    for (const QabObj note : elementsOf(get(work.object(), atom::Annots))) {
+        QDAnnotGetRect(note, &rect);
+        work.page().changed |= !QUFixedRectIntersect(inside, rect, crop) || memcmp(&inside, &rect, sizeof rect) != 0;
+    }
     CALL(QDPageAnnotationFlattenAll, work.handle.get(), nullptr, 0, true, uint16_t(QDFlattenRemoveListed));
     work.page().changed |= work.page().unwritten;
 }
@@ -608,9 +614,10 @@ void linksLeadToTheirPages(Host& host) {
     for (const Document& document : host.documents) {
         for (int i = 0; i < int(document.pages.size()); ++i) {
             for (const QabObj note : elementsOf(get(QDDocGetPageObjByNum(document.handle, i), atom::Annots))) {
-                const int target = has(note, "Place"_atom) ? targetOf(document.handle, note) : -1;
-                if (target < 0) continue;
-                const QabObj page = QDDocGetPageObjByNum(document.handle, target);
+                if (!has(note, "Place"_atom)) continue;
+                const int target = targetOf(document.handle, note);
+                if (target < 0 && (document.scattered || document.torn)) continue;
+                const QabObj page = target < 0 ? nullObj : QDDocGetPageObjByNum(document.handle, target);
                 if (getInt(page, "Place"_atom) != getInt(note, "Place"_atom))
                     report(
                         formatted("a link on %s.page%d leads to page %d", shown(document.handle).c_str(), i, target));
