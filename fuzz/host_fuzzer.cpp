@@ -649,7 +649,7 @@ void savedFileIsTheSame(Host& host) {
         if (!what.empty()) report(formatted("the saved %s.page%zu %s", name.c_str(), i, what.c_str()));
     }
     if (const std::string expected = listsOf(document.handle), found = listsOf(opened); expected != found)
-        report("the saved " + name + " lists \"" + found + "\", not \"" + expected + '"');
+        report("the saved " + name + " lists otherwise:\n" + found + "\nin place of\n" + expected);
     // A save in the midst of work keeps what may be needed again.
     const bool tidies = kind.flags & QDSaveFull && !(kind.flags & QDSaveKeepUnreachable);
     if (isOurs && tidies && !document.untidy && realFiles.empty()) {

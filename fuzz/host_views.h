@@ -44,7 +44,7 @@ inline View viewOf(QDDoc doc, int number) {
 /// Says how a page differs from what it should be; empty when it does not.
 inline std::string difference(const View& expected, const View& found) {
     const std::string words = found.substr(pictureBytes), expectedWords = expected.substr(pictureBytes);
-    if (words != expectedWords) return "says \"" + words + "\", not \"" + expectedWords + '"';
+    if (words != expectedWords) return "reads otherwise:\n" + words + "\nin place of\n" + expectedWords;
     int pixels = 0;
     for (size_t i = 0; i < pictureBytes; i += 3) {
         int most = 0;
