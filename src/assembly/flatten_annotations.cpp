@@ -64,8 +64,8 @@ std::optional<size_t> countOpenSaves(QDPage page) {
             if (token.isKeyword("[") || token.isKeyword("<<")) ++openBrackets;
             if (token.isKeyword("]") || token.isKeyword(">>")) --openBrackets;
             if (!token.isKeyword("BI")) continue;
-            const InlineImage image = readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
-            require(image.data.size() >= image.layout.dataSize, error::ExpectedEI);
+            const auto image = readInlineImage(content, page->doc->objects, QDPageGetQabResources(page));
+            require(!image || image->data.size() >= image->layout.dataSize, error::ExpectedEI);
         }
         QDDrawCallbacks drawNothing;
         const PlayResult result = QDContentContext(contentSourceOf(page), drawNothing).execute();

@@ -166,11 +166,17 @@ QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
 }  // namespace
 
 QabObj copyOfField(const QDCopyTable& copies, QabObj field) {
-    for (const QabObj kid : elementsOf(get(field, atom::Kids))) {
+    VisitedSet visited;
+    for (std::vector<QabObj> pending = {field}; !pending.empty();) {
         checkTime();
-        if (const QabObj copy = copies.find(kid); isDict(copy)) return copy;
+        const QabObj next = pending.back();
+        pending.pop_back();
+        if (!isDict(next) || !visited.insert(next)) continue;
+        if (const QabObj copy = copies.find(next); isDict(copy)) return copy;
+        const std::vector<QabObj> kids = elementsOf(get(next, atom::Kids));
+        pending.insert(pending.end(), kids.rbegin(), kids.rend());
     }
-    return copies.find(field);
+    return nullObj;
 }
 
 void QDDocMergeFormFields(Insertion& insertion) {

@@ -10,7 +10,7 @@ namespace nimbrel {
 /// left out.
 void QDDocMergeFormFields(Insertion& insertion);
 
-/// What stands for a field of the source: it may have been a widget itself, or have had some. Null when none has come.
+/// The copy of a widget of the source that belongs to a field, or to a group of fields. Null when none has come.
 QabObj copyOfField(const QDCopyTable& copies, QabObj field);
 
 }  // namespace nimbrel

@@ -72,11 +72,16 @@ private:
             const QabObj copy = isContentItem(kid) ? copyItem(kid) : reserve(kid, element.copy);
             if (!isNull(copy)) kids.push_back(copy);
         }
+        if (kids.size() < size_t(OneOrMany(element.source, atom::K).size())) noteGap(element.copy);
         if (kids.size() == 1) QabDictPut(element.copy, atom::K, kids.front());
         if (kids.size() <= 1) return;
         const QabObj array = makeArray(doc_);
         for (const QabObj kid : kids) append(array, kid);
         QabDictPut(element.copy, atom::K, array);
+    }
+
+    void noteGap(QabObj copy) {
+        while (isDict(copy) && haveGaps_.insert(copy)) copy = get(copy, atom::P);
     }
 
     /// Refers only to what has come along.
@@ -95,6 +100,7 @@ private:
         for (const auto& [key, value] : pairsOf(element.source)) {
             // The identifiers of the destination are its own.
             if (key == atom::K || key == atom::P || key == atom::ID) continue;
+            if ((key == atom::ActualText || key == "E"_atom) && haveGaps_.contains(element.copy)) continue;
             // Elements may share a list of classes or references, but their copies do not.
             takeMemory(int64_t(lengthOf(value) * sizeof(DictPair)));
             const QabObj copy = key == atom::C      ? classNames_.rename(doc_, value)
@@ -118,6 +124,8 @@ private:
     const ClassNames& classNames_;
     std::vector<Element> elements_;
     VisitedSet copiedArrays_;
+    /// Copies of elements that have left content behind. What stands for it word by word must not come along.
+    VisitedSet haveGaps_;
 };
 
 class ParentTreeMerge {

@@ -92,20 +92,29 @@ private:
         if (const auto name = asString(target)) return makeString(doc_, nameOfCopy(*name));
         if (const QabObj annot = copies_.find(target); isDict(annot))
             return areFields_ ? terminalFieldOf(annot) : annot;
-        const QabObj widget = QDFieldKidsAreFields(target) ? nullObj : copyOfField(copies_, target);
+        if (getName(target, atom::Subtype).value_or(atom::Widget) != atom::Widget) return nullObj;
+        const bool isGroup = QDFieldKidsAreFields(target);
+        const QabObj widget = isGroup ? nullObj : copyOfField(copies_, target);
         if (isDict(widget)) return terminalFieldOf(widget);
-        const auto subtype = getName(target, atom::Subtype);
-        const std::string name =
-            subtype.value_or(atom::Widget) == atom::Widget ? fieldNameAsText(QDFieldGetFullName(target)) : "";
-        return name.empty() ? nullObj : makeString(doc_, name);
+        const FieldName name = QDFieldGetFullName(target);
+        return name.empty() ? nullObj : makeString(doc_, nameOfCopy(target, name));
     }
 
-    /// A field may have got another name on its way.
-    std::string nameOfCopy(std::string_view name) const {
+    std::string nameOfCopy(std::string_view text) const {
         const std::lock_guard lock(lockOf(source_->objects));
-        const FieldPlace place = formIndexOf(source_).names.QDFieldsFindByName(fieldNameFromText(name));
-        const QabObj copy = place.kind == FieldPlace::Field ? copyOfField(copies_, place.field) : nullObj;
-        return isDict(copy) ? fieldNameAsText(QDFieldGetFullName(copy)) : std::string(name);
+        const FieldName name = fieldNameFromText(text);
+        const FieldPlace place = formIndexOf(source_).names.QDFieldsFindByName(name);
+        return place.depth == name.size() ? nameOfCopy(place.field, name) : std::string(text);
+    }
+
+    /// A field or a group may have got another name on its way.
+    std::string nameOfCopy(QabObj field, FieldName name) const {
+        if (const QabObj widget = copyOfField(copies_, field); isDict(widget)) {
+            FieldName nameOfWidget = QDFieldGetFullName(widget);
+            nameOfWidget.resize(std::min(nameOfWidget.size(), name.size()));
+            name = std::move(nameOfWidget);
+        }
+        return fieldNameAsText(name);
     }
 
     QDDoc source_;

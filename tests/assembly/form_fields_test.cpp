@@ -103,11 +103,13 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
 }
 
 TEST(InsertedFields, TakeActionsAlongToANewName) {
-    const TestDoc doc(form("5 0 R", {text + ")"}));
-    const TestDoc source(form("5 0 R", {"/FT/Btn/Ff 65536/T(Name)/A<</S/ResetForm/Fields[(Name)(Other)]>>"}));
+    const TestDoc doc(form("5 0 R 6 0 R", {text + ")", "/FT/Tx/T(g)"}));
+    const TestDoc source(
+        form("5 0 R 6 0 R", {"/FT/Btn/Ff 65536/T(Name)/A<</S/ResetForm/Fields[(Name)(Other)(g)6 0 R]>>",
+                             "/T(g)/Kids[7 0 R]", "/FT/Tx/T(h)/Parent 6 0 R"}));
     append(doc, source);
     const QabObj button = at(get(QDDocGetPageObjByNum(doc, 1), atom::Annots), 0);
-    EXPECT_EQ(textOf(get(get(button, atom::A), atom::Fields)), "[(Name_0001)(Other)]");
+    EXPECT_EQ(textOf(get(get(button, atom::A), atom::Fields)), "[(Name_0001)(Other)(g_0001)(g_0001)]");
 }
 
 TEST(InsertedFields, GoByTheNamesThatAHostHasGivenSince) {

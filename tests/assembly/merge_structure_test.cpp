@@ -49,8 +49,10 @@ Objects taggedPages(std::string_view name, std::string_view classes = "<</Left<<
 
 TEST(MergedStructure, DescribesTheInsertedPagesOnly) {
     const TestDoc doc(numberedPages(1)), source(taggedPages("Page"));
+    QabDictPut(source.obj(12), atom::ActualText, source.parse("(Page 2 end)"));
     insert(doc, source, 2, 1);
     insert(doc, source, 0, 1);
+    EXPECT_EQ(run("grep -ac 'Page 2' " + SavedCopy(doc).path()).output, "0\n");
     EXPECT_EQ(structureIn(SavedCopy(doc).path()),
               "Sect\n  P (block)\n    \"end\"\n  Note (inline)\n    \"Page 3\"\n  Link (inline)\n    Object\n"
               "Sect\n  P (block):\n     /TextAlign /Start\n    \"Page 1\"\n");

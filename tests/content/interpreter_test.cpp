@@ -125,7 +125,8 @@ TEST(Interpreter, FindsTheEndOfInlineImagesInEveryFilter) {
     EXPECT_EQ(traceOf("BI/W 8/H 2/IM true/F/CCF/DP<</K -1/Columns 8>> ID \xC0 EI @"), "IP");
     EXPECT_EQ(traceOf("BI/W 1/H 1/BPC 8/CS/RGB ID abc Q Q @"), "!");
     EXPECT_EQ(traceOf("BI/W 2000000000/H 2000000000/BPC 8/CS/RGB ID abc EI @"), "!");
-    EXPECT_EQ(traceOf("BI/W 1/H 1/BPC 8/CS/A ID a EI @", "/ColorSpace<</A/B/B/A>>"), "!");
+    EXPECT_EQ(traceOf("BI/W 1/H 1/BPC 8/CS/A ID a EI @ BI/W 1/H 1/BPC 8/CS/C ID a EI @", "/ColorSpace<</A/B/B/A>>"),
+              "PP");
 }
 
 TEST(Interpreter, HandsAnInlineImageToAHost) {

@@ -46,10 +46,11 @@ const Objects resources = {
            "0 0 4 4 re f")};
 
 const std::string names =
-    "/Font<</F 5 0 R>>/XObject<</Plain 7 0 R>>/Pattern<</Squares 8 0 R>>"
-    "/ColorSpace<</Uncoloured[/Pattern/DeviceRGB]/Spot[/Separation/Ink/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1"
+    "/Font<</F 5 0 R/Bad(font)>>/XObject<</Plain 7 0 R>>/Pattern<</Squares 8 0 R>>"
+    "/ColorSpace<</Bad[/ICCBased 99 0 "
+    "R]/Worse(space)/Uncoloured[/Pattern/DeviceRGB]/Spot[/Separation/Ink/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1"
     "/C0[1 1 1]/C1[0 0 1]>>]>>"
-    "/ExtGState<</Wide<</LW 9/LJ 1/D[[6 3]0]>>/Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>"
+    "/ExtGState<</Bad(state)/Wide<</LW 9/LJ 1/D[[6 3]0]>>/Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>"
     "/Mask<</SMask<</S/Luminosity/G 6 0 R>>>>/NoMask<</SMask/None>>>>";
 
 TEST(Rewriting, LeavesPagesAsTheyLook) {
@@ -90,6 +91,9 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
         {"inline images",
          "40 0 0 40 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /G /D[1 0]/Decode[0 1] ID \001\200\300\377 EI "
          "1 0 0 rg 1 0 0 1 1 1 cm BI /W 8 /H 1 /IM true ID \252 EI"},
+        {"damaged and missing resources",
+         "/Bad gs BT /Bad 20 Tf 5 60 Td (a) Tj ET 1 0 0 rg /Worse cs 0 0 20 20 re f /Bad cs .5 scn 20 0 20 20 re f "
+         "BI/W 1/H 1/BPC 8/CS/None ID a EI 0 0 1 rg 50 50 40 40 re f"},
         {"inline images that end early",
          "q 40 0 0 40 10 10 cm BI/W 2/H 4/BPC 8/CS/G/F/AHx ID 4080C0> EI Q q 40 0 0 40 10 50 cm BI/W 2/H 2/CS/G/F/AHx "
          "ID 40404040> EI Q 1 0 0 rg 60 10 30 30 re f"}};

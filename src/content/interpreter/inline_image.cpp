@@ -111,6 +111,7 @@ InlineImageLayout::InlineImageLayout(QabObj dict, QabObj resources)
       filter(get(dict, atom::F, atom::Filter)),
       parms(get(dict, atom::DP, atom::DecodeParms)) {
     const int32_t components = imageMask ? 1 : componentCount(get(dict, atom::CS, atom::ColorSpace), resources);
+    require(components > 0, error::BadColorSpace);
     const size_t rowBytes = (checkedSize(width, bitsPerComponent, components) + 7) / 8;
     dataSize = checkedSize(rowBytes, height);
     require(dataSize <= largestInlineImage, error::OutOfMemory);
@@ -118,18 +119,24 @@ InlineImageLayout::InlineImageLayout(QabObj dict, QabObj resources)
 
 bool InlineImageLayout::isFiltered() const { return isName(filter) || lengthOf(filter) > 0; }
 
-InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources) {
+std::optional<InlineImage> readInlineImage(ContentReader& content, QabDoc doc, QabObj resources) {
     checkTime();
     size_t consumed = 0;
     TemporaryObj dict(QabParseInlineImageDict(doc, content.unread(), consumed));
     content.skip(consumed);
 
-    const InlineImageLayout layout(dict, resources);
+    std::optional<InlineImageLayout> layout;
+    const QUErrorCode failure = attempt([&] { layout.emplace(dict, resources); });
+    raiseIf(isBound(failure) ? failure : 0);
+    if (!layout) {
+        skipToEndOfImage(content);
+        return std::nullopt;
+    }
     const ByteView text = content.unread();
-    Bytes data = readSamples(content, layout);
+    Bytes data = readSamples(content, *layout);
     const ByteView encoded =
-        layout.isFiltered() ? dataBeforeEnd(text.first(text.size() - content.unread().size())) : ByteView();
-    return {std::move(dict), layout, std::move(data), encoded};
+        layout->isFiltered() ? dataBeforeEnd(text.first(text.size() - content.unread().size())) : ByteView();
+    return InlineImage{std::move(dict), *layout, std::move(data), encoded};
 }
 
 void skipToEndOfImage(ContentReader& content) {

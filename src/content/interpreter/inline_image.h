@@ -3,6 +3,8 @@
 
 #include <nimbrel/types.h>
 
+#include <optional>
+
 #include "content/interpreter/content_reader.h"
 #include "objects/marks.h"
 #include "support/files/stream.h"
@@ -34,8 +36,9 @@ struct InlineImage {
     ByteView encoded;
 };
 
-/// Reads the image that follows BI, up to and including EI. `resources` supplies named colour spaces.
-InlineImage readInlineImage(ContentReader& content, QabDoc doc, QabObj resources);
+/// Reads the image that follows BI, up to and including EI. `resources` supplies named colour spaces. An image whose
+/// samples cannot be counted, as where they lack its space, is passed over, and gives nothing.
+std::optional<InlineImage> readInlineImage(ContentReader& content, QabDoc doc, QabObj resources);
 
 /// Goes on behind the next "EI" that white space or the end of the stream follows.
 void skipToEndOfImage(ContentReader& content);

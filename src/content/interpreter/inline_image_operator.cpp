@@ -2,6 +2,7 @@
 #include "content/interpreter/inline_image.h"
 #include "content/interpreter/operators.h"
 #include "document/resources/color_components.h"
+#include "document/resources/missing_resources.h"
 #include "document/resources/xobject.h"
 #include "objects/access.h"
 #include "objects/document.h"
@@ -67,12 +68,14 @@ void QDContentDrawInlineImage(QDContentMachine& machine, const QDImageAttrs& att
 
 void readImage(QDContentMachine& machine, bool record) {
     const KeepDirtyState unchanged(machine.doc);
-    InlineImage image = readInlineImage(machine.content, machine.doc, machine.resources);
-    if (!record) return;
-    const QDImageAttrs attrs = readAttributes(machine, image.dict, image.layout);
+    std::optional<InlineImage> image = readInlineImage(machine.content, machine.doc, machine.resources);
+    // Any new name may be that of the space which is missing.
+    if (!image) noteMissingResource(machine.doc, QUAtomNull);
+    if (!image || !record) return;
+    const QDImageAttrs attrs = readAttributes(machine, image->dict, image->layout);
     // The element refers to a colour-space array.
-    if (isArray(get(image.dict, atom::CS, atom::ColorSpace))) machine.displayList.adopt(std::move(image.dict));
-    QDContentDrawInlineImage(machine, attrs, image.data);
+    if (isArray(get(image->dict, atom::CS, atom::ColorSpace))) machine.displayList.adopt(std::move(image->dict));
+    QDContentDrawInlineImage(machine, attrs, image->data);
 }
 
 }  // namespace

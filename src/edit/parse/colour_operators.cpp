@@ -34,8 +34,7 @@ void clampToUnit(std::span<QUFixed> components) {
 
 std::vector<QUFixed> initialComponents(const QDEColorSpaceRec& space) {
     if (space.family == atom::Pattern) return {};
-    // A damaged space has no components, and fails where it is used.
-    const int32_t count = valueOr(0, [&] { return componentCount(space.object); });
+    const int32_t count = operandCount(space.object);
     const bool fullTint = space.family == atom::Separation || space.family == atom::DeviceN;
     std::vector<QUFixed> components(count, fullTint ? QUFixedOne : 0);
     if (space.family == atom::DeviceCMYK) components.back() = QUFixedOne;
@@ -44,7 +43,7 @@ std::vector<QUFixed> initialComponents(const QDEColorSpaceRec& space) {
 
 void setPattern(QDEParser& parser, Side side, QDEColorSpaceRec* space) {
     QDEPatternRec* pattern = parser.resources.pattern(parser.operands.popName());
-    const auto components = popComponents(parser, componentCount(space->object, pattern ? pattern->object : nullObj));
+    const auto components = popComponents(parser, operandCount(space->object, pattern ? pattern->object : nullObj));
     set(parser, side, colorFlag(side), parser.resources.color(space, components, pattern));
 }
 
@@ -68,7 +67,7 @@ void setColorSpace(QDEParser& parser, Side side) {
 void setColor(QDEParser& parser, Side side) {
     auto* space = static_cast<QDEColorSpaceRec*>(current(parser, side).space);
     if (space->family == atom::Pattern) return setPattern(parser, side, space);
-    const int32_t count = valueOr(0, [&] { return componentCount(space->object); });
+    const int32_t count = operandCount(space->object);
     auto components = popComponents(parser, count);
     if (isDeviceFamily(space->family)) clampToUnit(components);
     set(parser, side, colorFlag(side), parser.resources.color(space, components));

@@ -79,19 +79,24 @@ void paintShading(QDEParser& parser) {
 }
 
 void QDEParserInlineImage(QDEParser& parser) {
-    InlineImage read = readInlineImage(parser.content, QDEScratchDocGet(), parser.resources.dictionary());
+    auto read = readInlineImage(parser.content, QDEScratchDocGet(), parser.resources.dictionary());
+    if (!read) {
+        // Any new name may be that of the space which is missing.
+        parser.resources.missing.insert(QUAtomNull);
+        return;
+    }
     // Of an image that ends early, the whole rows show, and there may be none.
-    const int32_t height = read.layout.height;
-    const size_t rowSize = height > 0 ? read.layout.dataSize / height : 0;
-    const auto rows = int32_t(rowSize > 0 ? read.data.size() / rowSize : 0);
+    const int32_t height = read->layout.height;
+    const size_t rowSize = height > 0 ? read->layout.dataSize / height : 0;
+    const auto rows = int32_t(rowSize > 0 ? read->data.size() / rowSize : 0);
     if (rows == 0) return;
-    if (rows < height) QabDictPut(read.dict, atom::H, makeInt(rows));
+    if (rows < height) QabDictPut(read->dict, atom::H, makeInt(rows));
 
     auto image = QDEObjNew<QDEImageRec>();
-    image->inlineDict = read.dict;
-    image->dictOwner = parser.keep(read.dict.release());
-    if (rows == height) image->encodedData.assign(read.encoded.begin(), read.encoded.end());
-    image->data = std::move(read.data);
+    image->inlineDict = read->dict;
+    image->dictOwner = parser.keep(read->dict.release());
+    if (rows == height) image->encodedData.assign(read->encoded.begin(), read->encoded.end());
+    image->data = std::move(read->data);
     image->data.resize(rows * rowSize);
     image->colorSpace = inlineSpace(parser, *image);
     parser.addPainted(image);

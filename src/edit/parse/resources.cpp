@@ -3,6 +3,7 @@
 #include <nimbrel/content_fonts.h>
 
 #include "content/interpreter/stand_in_font.h"
+#include "document/resources/color_components.h"
 #include "edit/page_resources.h"
 #include "fonts/font_record.h"
 
@@ -35,7 +36,7 @@ QDEColorSpaceRec* ParsedResources::colorSpace(QUAtom name) {
     return obtain(spaces_, name,
                   [&]() -> Ref<QDEColorSpaceRec> {
                       const QabObj space = QDEParserFindResource(atom::ColorSpace, name);
-                      if (isNull(space)) return nullptr;
+                      if (colorSpaceFamily(space) == 0) return nullptr;
                       const bool usable = isArray(space) || isWholeSpace(asName(space).value_or(0));
                       return colorSpaceOf(usable ? space : makeName(atom::DeviceGray));
                   })
@@ -54,7 +55,7 @@ QDEPatternRec* ParsedResources::pattern(QUAtom name) {
 const ParsedFont* ParsedResources::font(QUAtom name) {
     return obtain(fontsByName_, name, [&] {
         const QabObj dictionary = QDEParserFindResource(atom::Font, name);
-        return font(isNull(dictionary) ? makeStandInFont(doc_) : dictionary);
+        return font(isDict(dictionary) ? dictionary : makeStandInFont(doc_));
     });
 }
 

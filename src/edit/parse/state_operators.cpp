@@ -64,7 +64,7 @@ void setIntent(QDEParser& parser) {
 void setExtGState(QDEParser& parser) {
     const QUAtom name = parser.operands.popName();
     const QabObj dict = parser.resources.QDEParserFindResource(atom::ExtGState, name);
-    if (isNull(dict)) return;
+    if (!isDict(dict)) return;
     QDEGraphicState& paint = parser.state().changePaint();
     auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
     paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));

@@ -77,6 +77,10 @@ bool isDeviceFamily(QUAtom name) {
 
 int32_t componentCount(QabObj space, QabObj pattern) { return countComponents(space, pattern, 0); }
 
+int32_t operandCount(QabObj space, QabObj pattern) {
+    return valueOr(1, [&] { return componentCount(space, pattern); });
+}
+
 Ref<QDEColorSpaceRec> colorSpaceOf(QabObj object) {
     // Every way to write a device space gives the same one.
     if (const auto name = asName(object)) object = makeName(fullFamilyName(*name));

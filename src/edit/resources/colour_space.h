@@ -52,4 +52,7 @@ Ref<QDEColorSpaceRec> deviceSpaceWith(int32_t components);
 /// a null pattern counts as having one. Fails for what is no colour space.
 int32_t componentCount(QabObj space, QabObj pattern = {});
 
+/// The same for the operators that set a colour. They take one number for a damaged space, as a draw does.
+int32_t operandCount(QabObj space, QabObj pattern = {});
+
 }  // namespace nimbrel

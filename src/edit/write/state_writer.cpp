@@ -259,10 +259,10 @@ void StateWriter::writeColor(const QDEColorSpec& color, const QDEColorSpec* inFo
         constexpr int uncoloured = 2;
         if (!pattern) return;
         if (getInt(pattern->object, atom::PaintType) == uncoloured)
-            writeComponents(componentCount(space.object, pattern->object));
+            writeComponents(operandCount(space.object, pattern->object));
         out_.name(resources_.nameOf(atom::Pattern, "P", pattern->object));
     } else {
-        writeComponents(componentCount(space.object));
+        writeComponents(operandCount(space.object));
     }
     out_.op(isStroke ? "SCN" : "scn");
 }
