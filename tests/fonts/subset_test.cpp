@@ -137,12 +137,12 @@ void appendIndex(Bytes& out, const std::vector<Bytes>& items) {
     for (const Bytes& item : items) out.insert(out.end(), item.begin(), item.end());
 }
 
-/// A program whose charset is a predefined one.
+/// A program whose charset is a predefined one. It has an operator too that only CID-keyed ones have.
 Bytes cffProgram(const std::vector<Bytes>& charStrings, uint8_t charset) {
     constexpr uint8_t charStringsOffset = 26;
     Bytes program{1, 0, 4, 1};
     appendIndex(program, {{'F'}});
-    appendIndex(program, {{uint8_t(139 + charset), 15, 139 + charStringsOffset, 17}});
+    appendIndex(program, {{uint8_t(139 + charset), 15, 139 + charStringsOffset, 17, 139, 12, 37}});
     appendIndex(program, {});
     appendIndex(program, {});
     program.resize(charStringsOffset);

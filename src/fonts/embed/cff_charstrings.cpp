@@ -82,7 +82,7 @@ CharStringReader::CharStringReader(const QDCffParser& program) : program_(progra
 }
 
 ByteView CharStringReader::read(size_t glyph) {
-    const size_t fontDict = program_.QDCffFDSelectLookup(glyph);
+    const size_t fontDict = program_.isCidKeyed() ? program_.QDCffFDSelectLookup(glyph) : 0;
     require(fontDict < subrs_.size(), error::CannotSubsetFont);
     glyphSubrs_ = &subrs_[fontDict];
     written_.clear();
