@@ -140,6 +140,18 @@ TEST(NewFonts, StandardAndUnembeddedOnesAreDescribedByTheirEncodings) {
     EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " - | head -1").output, "\u65E5i\n");
 }
 
+TEST(NewFonts, NameTheSymbolsOfTheirPrograms) {
+    const TestDoc doc = emptyPage();
+    uint16_t codes[] = {'a', 'b'};
+    QDFontObjParams params{
+        .operation = QDFontObjCreate, .document = doc.objects(), .name = "StandardSymbolsPS", .embed = 1};
+    params.codes = codes;
+    params.count = 2;
+    ASSERT_EQ(QDFontObjCreateWithParams(&params), 1);
+    showText(doc, params.fontObject, "ab");
+    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " - | head -1").output, "\u03B1\u03B2\n");
+}
+
 TEST(NewFonts, DamagedFontDataAreRefused) {
     const TestDoc doc = emptyPage();
     const std::string file = readFile(resourceFont("LiberationSans-Regular.ttf"));

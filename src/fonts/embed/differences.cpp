@@ -1,6 +1,7 @@
 #include "fonts/embed/differences.h"
 
 #include "fonts/engine/face_manager.h"
+#include "fonts/glyph_names.h"
 
 namespace nimbrel {
 
@@ -22,7 +23,10 @@ CodeNames differencesInProgram(const YTFSysFontEntry& font, std::span<const uint
     const std::lock_guard lock(face->lock);
     for (size_t code = 0; code < glyphs.size(); ++code) {
         const QUAtom name = glyphs[code] ? face->nameOf(glyphs[code]) : 0;
-        if (name != names[code]) differences[code] = name;
+        // Encodings have an ordinary space and hyphen in the place of these.
+        constexpr char16_t noBreakSpace = 0xA0, softHyphen = 0xAD;
+        const char16_t character = name ? QDGlyphNameToUnicode(atomName(name)) : 0;
+        if (name != names[code] && character != noBreakSpace && character != softHyphen) differences[code] = name;
     }
     return differences;
 }

@@ -102,6 +102,20 @@ std::vector<uint16_t> glyphsOf(std::span<const SysFontCharacter> characters) {
     return glyphs;
 }
 
+/// WinAnsiEncoding in the names of the font's own program.
+QabObj makeWinAnsiEncoding(QabDoc doc, const YTFSysFontEntry& font) {
+    std::array<uint16_t, 256> glyphs{};
+    for (size_t code = ' '; code < glyphs.size(); ++code)
+        if (const SysFontCharacter* character = charactersOf(font).find(winAnsiToUnicode(uint8_t(code))))
+            glyphs[code] = character->glyph;
+    const CodeNames differences = differencesInProgram(font, glyphs, encodingNames(atom::WinAnsiEncoding, 0));
+    const QabObj base = makeName(atom::WinAnsiEncoding);
+    if (differences == CodeNames{}) return base;
+    return makeIndirectDict(doc, {{atom::Type, makeName(atom::Encoding)},
+                                  {atom::BaseEncoding, base},
+                                  {atom::Differences, makeDifferences(doc, differences)}});
+}
+
 /// PDFDocEncoding, for readers that start from StandardEncoding.
 QabObj makeDocEncoding(QabDoc doc) {
     constexpr uint8_t euroCode = 160;
@@ -208,7 +222,7 @@ QabObj QDFontObjCreateTrueType(QabDoc doc, QUAtom name, const YTFSysFontEntry& f
                                          {atom::FirstChar, makeInt(0)},
                                          {atom::LastChar, makeInt(255)},
                                          {atom::BaseFont, makeName(baseFont)},
-                                         {atom::Encoding, makeName(atom::WinAnsiEncoding)},
+                                         {atom::Encoding, makeWinAnsiEncoding(doc, font)},
                                          {atom::Type, makeName(atom::Font)},
                                          {atom::Widths, makeSimpleWidths(doc, font)},
                                          {atom::FontDescriptor, descriptor}})
