@@ -107,6 +107,10 @@ TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
     const size_t size = soundRegion.find(eightPixels);
     const std::string absurdRegion = std::string(soundRegion).replace(size, 16, "0fffffff0000ffff");
     const Bytes bar = {0xC7, 0xFF}, nothing = {0xFF, 0xFF};
+    // Two symbols, of which the second is cut off, and a region that shows the first.
+    const std::string cutDictionary = segment(1, 0x00, "0001000000020000000275fc00ffff");
+    const std::string oneSymbol =
+        segment(2, 0x06, eightPixels + "0011000000000001" + "01" + std::string(34, '0') + "0004", "2001");
     const std::string unknownKind = segment(2, 0x08, eightPixels),
                       absentReference = segment(2, 0x16, eightPixels, "2009");
     const struct {
@@ -120,6 +124,7 @@ TEST(Jbig2Decoder, ShowsWhatIsSoundAndTellsWhetherThatIsAll) {
         {"a damaged segment before a sound one", unknownKind + soundRegion, bar, false},
         {"a damaged segment after a sound one", soundRegion + absentReference, bar, false},
         {"a region of absurd size before a sound one", absurdRegion + soundRegion, bar, false},
+        {"a dictionary that is damaged behind the symbol that is shown", cutDictionary + oneSymbol, {0, 0xFF}, false},
         {"a region that is cut short", soundRegion.substr(0, soundRegion.size() - 2), bar, false},
         {"a header that is cut short", soundRegion + soundRegion.substr(0, 24), bar, false},
     };

@@ -107,7 +107,9 @@ void Decoder::decode(const Segment& segment) {
         case SegmentType::PageInformation: return startPage(segment.data.bytes);
         case SegmentType::EndOfStripe: return endStripe(segment.data.bytes);
         case SegmentType::SymbolDictionary: return decodeSymbols(segment);
-        case SegmentType::PatternDictionary: return keep(segment, decodePatterns(segment.data, &memory_));
+        case SegmentType::PatternDictionary:
+            return keepSound(segment, Patterns(&memory_),
+                             [&](Patterns& patterns) { decodePatterns(segment.data, patterns); });
         case SegmentType::Tables: return keep(segment, JB2_Huffman_Table_New_User(segment.data.bytes, &memory_));
         case SegmentType::EndOfPage:
         case SegmentType::EndOfFile:
@@ -145,13 +147,24 @@ void Decoder::decodeSymbols(const Segment& segment) {
     const auto symbols = symbolsFor(segment);
     const auto tables = tablesFor(segment);
     TableChoice choice(tables, &memory_);
-    keep(segment,
-         decodeSymbolDictionary(segment.data, symbols, lastReferred<SymbolDictionary>(segment), choice, &memory_));
+    keepSound(segment, SymbolDictionary(&memory_), [&](SymbolDictionary& dictionary) {
+        decodeSymbolDictionary(segment.data, symbols, lastReferred<SymbolDictionary>(segment), choice, dictionary);
+    });
+}
+
+/// A damaged size could take all the time that there is for the image.
+void Decoder::requireCredible(const Place& place) const {
+    constexpr double alwaysAllowed = 1 << 24, most = 16;
+    const double pixels = double(place.width) * place.height;
+    const bool isOnKnownPage = page_ && hasKnownHeight_;
+    require(!isOnKnownPage || pixels <= std::max(alwaysAllowed, most * page_->width() * page_->height()),
+            error::BadObject);
 }
 
 void Decoder::decodeRegion(const Segment& segment) {
     ByteReader in(segment.data.bytes, error::BadObject);
     const Place place(in);
+    requireCredible(place);
     Bitmap region = bitmapOfSize(place.width, std::min(place.height, segment.rows.value_or(UINT32_MAX)), &memory_);
     const CodedData data{segment.data.bytes.subspan(in.position()), segment.data.isCut};
     const QUErrorCode failure = attempt([&] { drawRegion(segment, data, place, region); });
@@ -168,7 +181,7 @@ void Decoder::drawRegion(const Segment& segment, CodedData data, const Place& pl
         case SegmentType::IntermediateTextRegion: return drawTextRegion(segment, data, region);
         case SegmentType::IntermediateHalftoneRegion: {
             const Patterns* const patterns = lastReferred<Patterns>(segment);
-            require(patterns != nullptr, error::BadObject);
+            require(patterns && !patterns->empty(), error::BadObject);
             return drawHalftone(data, *patterns, region);
         }
         case SegmentType::IntermediateGenericRegion: return drawGeneric(data, region);
@@ -244,6 +257,13 @@ void Decoder::show(const Bitmap& region, const Place& place, bool isWhole) {
 
 void Decoder::keep(const Segment& segment, Result result) {
     byNumber_[segment.number] = &results_.emplace_back(std::move(result));
+}
+
+template <class Kind>
+void Decoder::keepSound(const Segment& segment, Kind result, auto decode) {
+    const QUErrorCode failure = attempt([&] { decode(result); });
+    keep(segment, std::move(result));
+    raiseIf(failure);
 }
 
 template <class Kind>

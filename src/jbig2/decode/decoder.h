@@ -40,6 +40,7 @@ private:
     void startPage(ByteView data);
     void endStripe(ByteView data);
     void decodeSymbols(const Segment& segment);
+    void requireCredible(const Place& place) const;
     void decodeRegion(const Segment& segment);
     void drawRegion(const Segment& segment, CodedData data, const Place& place, Bitmap& region);
     void drawGeneric(CodedData data, Bitmap& region);
@@ -50,6 +51,9 @@ private:
 
     /// Keeps what other segments may refer to.
     void keep(const Segment& segment, Result result);
+    /// Has `decode` fill a result, and keeps what that has made of it also when it fails.
+    template <class Kind>
+    void keepSound(const Segment& segment, Kind result, auto decode);
     /// Calls `visit` with each result of a kind that the segment refers to.
     template <class Kind>
     void forEachReferred(const Segment& segment, auto visit) const;

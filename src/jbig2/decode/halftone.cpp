@@ -35,11 +35,13 @@ public:
     HalftoneDrawing(const Grid& grid, const Patterns& patterns, Bitmap& target)
         : grid_(grid), patterns_(patterns), target_(target), planes_(target.memory()) {}
 
-    void decodeArithmetic(CodedData data, int templateNumber, bool leavesOutHidden) {
+    // These two return why some planes are not whole.
+
+    QUErrorCode decodeArithmetic(CodedData data, int templateNumber, bool leavesOutHidden) {
         const std::optional<Bitmap> hidden = leavesOutHidden ? std::optional(hiddenCells()) : std::nullopt;
         ArithmeticDecoder decoder(data);
         GenericDecoder generic(templateNumber, adaptivePixels(templateNumber), target_.memory());
-        decodePlanes([&](Bitmap& plane) {
+        return decodePlanes([&](Bitmap& plane) {
             if (hidden) {
                 generic.decodeBeside(decoder, plane, *hidden);
             } else {
@@ -48,8 +50,8 @@ public:
         });
     }
 
-    void decodeFax(ByteView data) {
-        decodePlanes([&](Bitmap& plane) { data = data.subspan(decodeMmr(data, plane)); });
+    QUErrorCode decodeFax(ByteView data) {
+        return decodePlanes([&](Bitmap& plane) { data = data.subspan(decodeMmr(data, plane)); });
     }
 
     void draw(Combination combination) const {
@@ -86,13 +88,15 @@ private:
     }
 
     /// The planes hold the bits of the shades in Gray code, the highest first.
-    void decodePlanes(auto decode) {
+    QUErrorCode decodePlanes(auto decode) {
+        QUErrorCode failure = 0;
         for (int bits = std::bit_width(patterns_.size() - 1); bits > 0; --bits) {
             Bitmap plane = newPlane();
-            decode(plane);
+            if (failure == 0) failure = attempt([&] { decode(plane); });
             if (!planes_.empty()) plane.combine(planes_.back(), 0, 0, Combination::Xor);
             planes_.push_back(std::move(plane));
         }
+        return failure;
     }
 
     const Grid& grid_;
@@ -103,7 +107,8 @@ private:
 
 }  // namespace
 
-Patterns decodePatterns(CodedData data, Memory memory) {
+void decodePatterns(CodedData data, Patterns& patterns) {
+    const Memory memory = patterns.get_allocator().resource();
     ByteReader segment(data.bytes, error::BadObject);
     const uint8_t flags = segment.u8();
     const int templateNumber = flags >> bitmapTemplateShift & 3;
@@ -113,21 +118,22 @@ Patterns decodePatterns(CodedData data, Memory memory) {
 
     // All patterns lie side by side in one bitmap.
     Bitmap all = bitmapOfSize(count * width, height, memory);
-    if (flags >> bitmapUsesMmrBit & 1) {
-        decodeMmr(data.bytes, all);
-    } else {
+    const QUErrorCode failure = attempt([&] {
+        if (flags >> bitmapUsesMmrBit & 1) {
+            decodeMmr(data.bytes, all);
+            return;
+        }
         const AdaptivePixel pixels[] = {{int16_t(-width), 0}, {-3, -1}, {2, -2}, {-2, -2}};
         ArithmeticDecoder decoder(data);
         GenericDecoder(templateNumber, std::span(pixels).first(adaptivePixels(templateNumber).size()), memory)
             .decode(decoder, all);
-    }
-    Patterns patterns(memory);
+    });
     for (int64_t i = 0; i < count; ++i) {
         checkTime();
         patterns.emplace_back(int32_t(width), int32_t(height), memory);
         patterns.back().combine(all, -i * width, 0, Combination::Replace);
     }
-    return patterns;
+    raiseIf(failure);
 }
 
 void drawHalftone(CodedData data, const Patterns& patterns, Bitmap& target) {
@@ -140,12 +146,11 @@ void drawHalftone(CodedData data, const Patterns& patterns, Bitmap& target) {
     data.bytes = data.bytes.subspan(segment.position());
 
     HalftoneDrawing drawing(grid, patterns, target);
-    if (flags >> bitmapUsesMmrBit & 1) {
-        drawing.decodeFax(data.bytes);
-    } else {
-        drawing.decodeArithmetic(data, flags >> bitmapTemplateShift & 3, flags >> 3 & 1);
-    }
+    const QUErrorCode failure = flags >> bitmapUsesMmrBit & 1
+                                    ? drawing.decodeFax(data.bytes)
+                                    : drawing.decodeArithmetic(data, flags >> bitmapTemplateShift & 3, flags >> 3 & 1);
     drawing.draw(combination);
+    raiseIf(failure);
 }
 
 }  // namespace nimbrel::jbig2

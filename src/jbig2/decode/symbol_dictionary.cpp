@@ -30,30 +30,34 @@ struct Flags {
 
 class DictionaryDecoder {
 public:
-    DictionaryDecoder(std::span<const Bitmap* const> symbols, Memory memory)
-        : memory_(memory), dictionary_(memory), symbols_(symbols.begin(), symbols.end(), memory) {}
+    DictionaryDecoder(std::span<const Bitmap* const> symbols, SymbolDictionary& dictionary)
+        : memory_(dictionary.exported.get_allocator().resource()),
+          dictionary_(dictionary),
+          symbols_(symbols.begin(), symbols.end(), memory_) {}
 
-    SymbolDictionary decode(CodedData data, const SymbolDictionary* previous, TableChoice& tables) {
+    void decode(CodedData data, const SymbolDictionary* previous, TableChoice& tables) {
         ByteReader segment(data.bytes, error::BadObject);
         const Flags flags(segment.u16());
         if (!flags.isHuffman) dictionary_.generic.emplace(flags.genericTemplate, segment, memory_);
         if (flags.refines) dictionary_.refinement.emplace(flags.refinementTemplate, segment, memory_);
         if (flags.usesContexts) learnFrom(previous);
-        segment.skip(sizeof(uint32_t));  // The number of exported symbols, which their runs tell too.
+        const uint32_t exportedSymbols = segment.u32();
         newSymbols_ = segment.u32();
         data.bytes = data.bytes.subspan(segment.position());
         checkCount(data.bytes.size());
+        ScopeExit keepWhatIsSound([&, count = symbolCount()] { exportLast(exportedSymbols, count); });
 
         const std::unique_ptr<SymbolReader> reader =
             flags.isHuffman ? huffmanReader(data.bytes, flags, tables) : arithmeticReader(data);
         reader_ = reader.get();
         while (dictionary_.made.size() < newSymbols_) decodeHeightClass();
         exportSymbols();
+        require(dictionary_.exported.size() >= exportedSymbols, error::BadObject);
+        keepWhatIsSound.dismiss();
         if (!flags.keepsContexts) {
             dictionary_.generic.reset();
             dictionary_.refinement.reset();
         }
-        return std::move(dictionary_);
     }
 
 private:
@@ -186,8 +190,15 @@ private:
         }
     }
 
+    /// Most dictionaries export all of their own symbols, or also all that they refer to.
+    void exportLast(uint32_t count, uint32_t symbolCount) {
+        const Bitmap& missing = dictionary_.made.emplace_back(0, 0, memory_);
+        symbols_.resize(symbolCount, &missing);
+        dictionary_.exported.assign(symbols_.end() - std::min(count, symbolCount), symbols_.end());
+    }
+
     Memory memory_;
-    SymbolDictionary dictionary_;
+    SymbolDictionary& dictionary_;
     /// Those of other dictionaries, and then the ones made so far.
     Vector<const Bitmap*> symbols_;
     uint32_t newSymbols_ = 0;
@@ -201,9 +212,9 @@ private:
 
 }  // namespace
 
-SymbolDictionary decodeSymbolDictionary(CodedData data, std::span<const Bitmap* const> symbols,
-                                        const SymbolDictionary* previous, TableChoice& tables, Memory memory) {
-    return DictionaryDecoder(symbols, memory).decode(data, previous, tables);
+void decodeSymbolDictionary(CodedData data, std::span<const Bitmap* const> symbols, const SymbolDictionary* previous,
+                            TableChoice& tables, SymbolDictionary& dictionary) {
+    DictionaryDecoder(symbols, dictionary).decode(data, previous, tables);
 }
 
 }  // namespace nimbrel::jbig2

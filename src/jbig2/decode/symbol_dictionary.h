@@ -18,8 +18,9 @@ struct SymbolDictionary {
     std::optional<RefinementDecoder> refinement;
 };
 
-/// Decodes the data of a segment (T.88 7.4.2), which can use symbols and go on from another dictionary.
-SymbolDictionary decodeSymbolDictionary(CodedData data, std::span<const Bitmap* const> symbols,
-                                        const SymbolDictionary* previous, TableChoice& tables, Memory memory);
+/// Decodes the data of a segment (T.88 7.4.2), which can use symbols and go on from another dictionary. When it fails,
+/// the dictionary has the symbols before the damage, and empty ones for the others.
+void decodeSymbolDictionary(CodedData data, std::span<const Bitmap* const> symbols, const SymbolDictionary* previous,
+                            TableChoice& tables, SymbolDictionary& dictionary);
 
 }  // namespace nimbrel::jbig2
