@@ -4,6 +4,7 @@
 #include "objects/read/open.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
+#include "support/call_bounds.h"
 #include "support/files/waiting.h"
 
 namespace nimbrel {
@@ -60,6 +61,7 @@ FilePtr openUrl(const char* url) {
     require(refusal == 0, refusal == error::LibraryMissing ? refusal : error::FileOpenFailed);
     FilePtr opened(file);
     // Opening alone asks the server nothing.
+    const LossWatch toldByTheCode;
     uint8_t firstByte;
     require(attempt([&] { readFileAt(file, 0, {&firstByte, 1}); }) == 0, error::FileOpenFailed);
     return opened;

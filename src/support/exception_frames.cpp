@@ -60,7 +60,7 @@ constinit thread_local HostFrames hostFrames;
 constinit thread_local QUErrorCode lastError = 0;
 
 /// What a host's call that is just failing has met. What it fails with may only follow from that.
-constinit thread_local QUErrorCode boundMet = 0;
+constinit thread_local QUErrorCode lossMet = 0;
 
 std::atomic<uint32_t> startingThread;
 
@@ -76,7 +76,7 @@ Error::Error(QUErrorCode code) : code_(code) { snprintf(description_, sizeof des
 void fail(QUErrorCode code) { throw Error(code); }
 
 QUErrorCode currentErrorCode() noexcept {
-    if (const QUErrorCode code = std::exchange(boundMet, 0)) return code;
+    if (const QUErrorCode code = std::exchange(lossMet, 0)) return code;
     try {
         throw;
     } catch (const Error& failure) {
@@ -113,7 +113,7 @@ LibraryFrame::~LibraryFrame() {
     while (hostFrames.size() > hostFrames_) hostFrames.pop();
     newestFrame = before_;
     if (before_ == NewestFrame::Ours) return;
-    if (isBound(callBounds.lost) && std::uncaught_exceptions() > 0) boundMet = callBounds.lost;
+    if (callBounds.lost != 0 && std::uncaught_exceptions() > 0) lossMet = callBounds.lost;
     callBounds = outerBounds_;
 }
 

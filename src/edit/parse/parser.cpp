@@ -8,6 +8,7 @@
 #include "objects/document.h"
 #include "render/frontend/text_mode.h"
 #include "support/call_bounds.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -81,6 +82,7 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
                                    const InheritedText& inherited) {
     Ref<QDEContentRec> parsed;
     if (isNull(contents)) {
+        requireArrived();
         parsed = QDEObjNew<QDEContentRec>();
     } else {
         const LossWatch losses;
