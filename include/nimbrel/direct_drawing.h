@@ -43,9 +43,12 @@ NIMBREL_API void VyrEditingFin(QDDoc doc);
  *  is 0, or names a form of the page's content that the host draws by itself; what follows it on the page then covers
  *  what the host draws, and otherwise the page's invisible text does.
  *
- *  The bitmap shows the device from the lower left corner of all `count` update rectangles on, and `drawMatrix` maps
- *  what the host draws to it. Only QDPixelsBGR24 can be drawn on. `cancelProc` is asked with `info` for its data while
- *  the page is drawn; both may be null. An incomplete picture serves only this draw.
+ *  `pageRect` and the `count` update rectangles are in the page's user space. On the device, their sides lie at the
+ *  nearest whole pixels. The bitmap shows the device from the lower left corner of all update rectangles on, and
+ *  `drawMatrix` maps what the host draws, in the same space, to it. Only QDPixelsBGR24 can be drawn on.
+ *
+ *  `cancelProc` is asked with `info` for its data while the page is drawn; both may be null. An incomplete picture
+ *  serves only this draw.
  *
  *  Raises QUErrInternal for a page outside an editing bracket, and QUErrBadParameter without update rectangles. */
 NIMBREL_API VyrDrawContext VyrPageDrawBegin(QDDoc doc, QDPage page, QUAtom form, const QURealMatrix* pageMatrix,

@@ -46,6 +46,9 @@ struct BentCubic : CubicCurve {
     double bend;
 };
 
+/// How a side runs along its curve.
+enum class Course { Forwards, Backwards, Both };
+
 class CurveSide {
 public:
     CurveSide(double halfWidth, const FloatMatrix& ctm, EdgeSide side, YRipStrokeSides& sides)
@@ -70,10 +73,13 @@ private:
         // The end normals cross where the pen is wider than the curve's radius on this side.
         const std::optional<FloatPoint> crossing = YRipSegmentsIntersect(piece.p0, offset.p0, piece.p3, offset.p3);
         if (mayRefuse && !isCloseEnough(piece, offset, crossing.has_value())) return false;
+        const Course course = courseOf(piece);
+        const bool isLoop = course == Course::Backwards && crossing;
+        if (mayRefuse && course != Course::Forwards && !isLoop && !isTiny(piece, offset)) return false;
 
         YRipCuspArc(piece);
-        if (crossing)
-            appendLoop(offset, *crossing);
+        if (crossing || course == Course::Backwards)
+            appendLoop(offset, crossing.value_or(piece.p0));
         else
             sides_.append(side_, side_ == EdgeSide::Left ? offset.element() : offset.reversedElement());
         return true;
@@ -120,6 +126,25 @@ private:
         if (scaled.bend != bendTurningBack) return scaled;
 
         return BentCubic({start, interpolate(start, end, 1.0 / 3), interpolate(start, end, 2.0 / 3), end});
+    }
+
+    /// Where the pen is wider than the curve's radius, this side runs against the curve. Such a part needs a piece of
+    /// its own, or else it takes away from the area that the rest of the stroke covers.
+    Course courseOf(const CubicCurve& curve) const {
+        const FloatPoint a = curve.p1 - curve.p0, b = curve.p2 - curve.p1, c = curve.p3 - curve.p2;
+        const double toSide = side_ == EdgeSide::Left ? halfWidth_ : -halfWidth_;
+        bool forwards = false, backwards = false;
+        for (const double t : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+            const FloatPoint velocity = 3 * interpolate(interpolate(a, b, t), interpolate(b, c, t), t);
+            const FloatPoint acceleration = 6 * interpolate(b - a, c - b, t);
+            const double speed = std::sqrt(dot(velocity, velocity));
+            (speed * speed * speed < toSide * cross(velocity, acceleration) ? backwards : forwards) = true;
+        }
+        return !backwards ? Course::Forwards : forwards ? Course::Both : Course::Backwards;
+    }
+
+    bool isTiny(const CubicCurve& piece, const CubicCurve& offset) const {
+        return std::max(deviceDistance(piece.p0, piece.p3), deviceDistance(offset.p0, offset.p3)) < deviationLimit;
     }
 
     double YRipOffsetDeviation(const CubicCurve& curve, const CubicCurve& offset, double deviceChord) const {

@@ -72,6 +72,8 @@ TEST(Scan, CoversEveryPixelThatAShapeTouches) {
     };
     const Case cases[] = {
         {"10 2 m 20 2 l 20 4 l 10 4 l h", false, "2:10-21 3:10-21 4:10-21"},
+        // What is lost in rounding moves no edge to another pixel.
+        {"9.9998 1.9998 m 19.9998 1.9998 l 19.9998 3.9998 l 9.9998 3.9998 l h", false, "2:10-21 3:10-21 4:10-21"},
         {"10 2 m 20 2 l 20 4 l 10 4 l h", true, "2:10-20 2:20-21@64 3:10-20 3:20-21@64 4:10-20@64 4:20-21@16"},
         {"0 0.5 m 99 0.5 l 99 0.9 l 0 0.9 l", true, "0:0-48@128"},
         {"0 0.3 m 99 0.3 l 99 0.9 l 0 0.9 l", true, "0:0-48@191"},
@@ -215,6 +217,14 @@ TEST(Stroke, ARoundPenCoversWhatIsWithinItsRadius) {
                 << textOf(path) << " at " << pixel % size << ' ' << pixel / size;
         }
     }
+}
+
+TEST(Stroke, ACurveThatTurnsBackUnderThePenHasNoHole) {
+    const auto coverage = [](float width, const char* path, int32_t x, int32_t y) {
+        return coverageAt(strokeOf(pathOf(path), {.lineWidth = width}), x, y);
+    };
+    EXPECT_EQ(coverage(29, "0 20 m 30 18.2 39.6 15.6 38.4 20.8 c", 32, 31), fullCoverage);
+    EXPECT_EQ(coverage(39, "0 10 m 23.8 10.1 43 4.6 43.8 17 c", 31, 26), fullCoverage);
 }
 
 TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {

@@ -18,13 +18,16 @@ struct FixedPoint {
     int32_t x = 0;
     int32_t y = 0;
 
-    /// Rounds halves up, so that a shape keeps its form wherever whole pixels move it. The point must be finite.
+    /// Many edges lie just between two pixels. They stay there whatever has been rounded before, since the steps are
+    /// larger than such noise. Halves go up, so that a shape keeps its form wherever whole pixels move it. The point
+    /// must be finite.
     static FixedPoint of(FloatPoint point) {
+        constexpr int32_t stepsPerPixel = 1024;
         const auto toFixed = [](double value) {
             constexpr double largest = maxDeviceCoordinate;
-            constexpr int64_t offset = int64_t{maxDeviceCoordinate + 1} * fixedOne;  // leaves only positive numbers
-            const double scaled = std::min(std::max(value, -largest), largest) * fixedOne;
-            return static_cast<int32_t>(static_cast<int64_t>(scaled + (offset + 0.5)) - offset);
+            constexpr int32_t offset = (maxDeviceCoordinate + 1) * stepsPerPixel;  // leaves only positive numbers
+            const double steps = std::min(std::max(value, -largest), largest) * stepsPerPixel;
+            return (static_cast<int32_t>(steps + (offset + 0.5)) - offset) * (fixedOne / stepsPerPixel);
         };
         return {toFixed(point.x), toFixed(point.y)};
     }

@@ -3,6 +3,7 @@
 #include "colour/images/image.h"
 #include "filters/dct.h"
 #include "filters/lzw.h"
+#include "render/postscript/shown_colours.h"
 #include "support/call_bounds.h"
 #include "support/code_packer.h"
 
@@ -220,16 +221,19 @@ void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState
     PostScriptImage picture{{{}, scaleAndOffset(image, image.grid), image.interpolate}};
     picture.palette = image.devicePalette;
     picture.coding = codingFor(image);
+    const bool isMasked = image.stencilMask || image.colorKey;
+    const std::optional<GridRows> spread = isMasked ? std::optional(spreadShownColours(image)) : std::nullopt;
+    const GridRows& cells = spread ? *spread : *image.outRows;
     std::optional<PackedRows> indices;
     if (picture.palette.empty()) {
-        picture.rows = {image.outRows->row(0), static_cast<ptrdiff_t>(image.outRows->stride()),
-                        image.grid.columns.cells, image.grid.rows.cells};
+        picture.rows = {cells.row(0), static_cast<ptrdiff_t>(cells.stride()), image.grid.columns.cells,
+                        image.grid.rows.cells};
     } else {
         picture.bitsPerPixel = std::min(image.bpc, 8);
-        indices.emplace(*image.outRows, image.grid, picture.bitsPerPixel, [](uint8_t cell) { return uint32_t{cell}; });
+        indices.emplace(cells, image.grid, picture.bitsPerPixel, [](uint8_t cell) { return uint32_t{cell}; });
         picture.rows = indices->rows();
     }
-    if (!image.stencilMask && !image.colorKey) return YRipPSWriteImage(out, picture);
+    if (!isMasked) return YRipPSWriteImage(out, picture);
 
     const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid);
     writeMaskedImage(out, level, picture, maskOf(bits, image.maskGrid, image.maskInterpolate));

@@ -378,6 +378,23 @@ TEST(PostScriptPage, Images) {
     expectPrinted("images in a pattern's cell", inCell(drawAll), objects);
 }
 
+TEST(PostScriptPage, HiddenColoursLeaveNoRim) {
+    std::string disc;
+    for (int i = 0; i < 20 * 20; ++i) disc += std::hypot(i % 20 - 9.5, i / 20 - 9.5) < 8 ? '\xC0' : '\0';
+    const TestPdf pdf(onePage(
+        "", "",
+        {stream("/Subtype/Image/Width 20/Height 20/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 0]", disc)}));
+    const auto draw = [&](YRipRenderer& renderer, const TestPdf& objects) {
+        YRipConcatCTM(renderer, {90, 20, -20, 90, 25.3F, 3.7F});
+        YRipFrontImageBegin(renderer, objects.obj(5));
+    };
+    for (const int32_t level : {2, 3})
+        EXPECT_GE(uint8_t(std::ranges::min(printed(jobOf(draw, pdf, level), level, side, side), {},
+                                           [](char c) { return uint8_t(c); })),
+                  0xB0)
+            << "level " << level;
+}
+
 /// Names and functions of a file reach the printer, which must not run what they hold.
 TEST(PostScriptPage, RunsNoProgramThatAFileBringsAlong) {
     const Objects objects =
