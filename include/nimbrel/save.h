@@ -23,10 +23,13 @@ enum {
     QDSaveLinearized = 0x0004,        /**< With QDSaveFull. Unless it is a copy, all objects get new numbers. */
     QDSaveNewSecurity = 0x0020,       /**< Accompanies QDSaveFull when the library chose that itself. */
     QDSaveIncrementalToPath = 0x0040, /**< Writes the source's bytes and an update to the given path. */
-    QDSaveKeepUnreachable = 0x0800,   /**< Objects that are left out of the file stay usable. Cannot be cancelled. */
+    QDSaveKeepUnreachable = 0x0800,   /**< With QDSaveFull, in the midst of work: see below. Cannot be cancelled. */
     QDSaveOptimize = 0x1000,          /**< Makes the file smaller, with loss; see below. */
     QDSavePreferJpeg = 0x2000         /**< With QDSaveOptimize: JPEG where it would choose JPEG 2000. */
 };
+
+/* QDSaveKeepUnreachable keeps what the host may need again. Objects that are left out of the file stay usable, and
+ * pages keep what they do not draw, such as pictures that have been taken off them. So it is no save to give away. */
 
 /* What QDSaveOptimize does to the file, and so to a document that goes on from it:
  * - Pages lose the XObjects that they do not draw, and their long paths are written anew with smaller coordinates.

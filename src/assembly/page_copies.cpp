@@ -6,8 +6,8 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "document/resources/orphans.h"
 #include "document/resources/resource_parts.h"
-#include "edit/page_resources.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {

@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
+#include "document/resources/orphans.h"
 #include "document/resources/resource_copies.h"
 #include "document/resources/resource_parts.h"
 #include "edit/page_contents.h"

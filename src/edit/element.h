@@ -43,6 +43,8 @@ struct QDEElementRec : QDEObjectRec {
     QURealMatrix realMatrix = nimbrel::realIdentity;
     /// The document whose content has the element; null for one that was made or copied. It may have closed.
     QabDoc readFrom = nullptr;
+    /// The address of the content that it was first written with.
+    const void* home = nullptr;
 
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);

@@ -39,15 +39,16 @@ public:
     void settle(QDEContentRec& content, bool isOwn = false) {
         const ContentLevel level;
         for (Ref<QDEElementRec>& element : content.elements) {
-            if (element->readFrom && element->readFrom != doc_ && !isOwn) {
-                if (!bringsGuests(*element)) continue;
+            const bool isElsewhere = element->home && element->home != &content;
+            if (element->readFrom ? element->readFrom != doc_ && !isOwn : isElsewhere && bringsGuests(*element))
                 element = element->copy(QDECopyState);
-            }
+            if (!element->home) element->home = &content;
+            hasOthersObjects_ |= element->home != &content;
             settle(*element, isOwn);
         }
     }
 
-    bool drawsHostObjects() const { return drawsHostObjects_; }
+    bool hasOthersObjects() const { return hasOthersObjects_; }
 
 private:
     void settle(QDEElementRec& element, bool isOwn) {
@@ -129,7 +130,7 @@ private:
         const QabDoc owner = QabObjGetDocOrNull(object);
         if (!owner || owner == doc_) return false;
         const bool isHosts = owner == QDEScratchDocGet();
-        drawsHostObjects_ |= isHosts;
+        hasOthersObjects_ |= isHosts;
         return !isHosts;
     }
 
@@ -138,7 +139,7 @@ private:
 
     const QabDoc doc_;
     GuestResources resources_;
-    bool drawsHostObjects_ = false;
+    bool hasOthersObjects_ = false;
     /// With the old ones, so that no other takes their address.
     std::unordered_map<const QDEGraphicState*, std::pair<GStatePtr, GStatePtr>> states_;
     std::unordered_map<Wrapper*, std::pair<Ref<Wrapper>, Ref<Wrapper>>> wrappers_;
@@ -149,7 +150,7 @@ private:
 bool settleGuests(QDEContentRec& content, QabDoc doc) {
     Settler settler(doc);
     settler.settle(content);
-    return settler.drawsHostObjects();
+    return settler.hasOthersObjects();
 }
 
 }  // namespace nimbrel

@@ -32,7 +32,8 @@ private:
 };
 
 /// Gives the elements of a document's own content objects of that document in the place of others'. What hosts have
-/// made stays with their elements, which they may go on to write into other documents. Returns whether there is any.
+/// made stays with their elements, which they may go on to write into other documents. Returns whether there is any, or
+/// an element that is in another content too: then whoever changes what the content has, changes more than its page.
 bool settleGuests(QDEContentRec& content, QabDoc doc);
 
 }  // namespace nimbrel

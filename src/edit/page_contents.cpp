@@ -9,6 +9,7 @@
 
 #include "document/document.h"
 #include "document/pages/page.h"
+#include "document/resources/orphans.h"
 #include "edit/content.h"
 #include "edit/guests.h"
 #include "edit/images/filters.h"
@@ -36,9 +37,9 @@ struct QDEPageContentRecord {
     int32_t acquired = 0;
     /// Nothing is lost with the content, unless a host has changed it again.
     bool writtenBack = false;
-    /// Elements stand for objects of which the document has a copy. So the page is read again for its next user, who
-    /// changes the copies.
-    bool drawsHostObjects = false;
+    /// Elements are on other pages too, or stand for objects of which the document has a copy. So the page is read
+    /// again for its next user, who changes only what the page shows.
+    bool hasOthersObjects = false;
     /// The page's contents have changed, and the new ones could not be read.
     bool outdated = false;
     /// Nobody holds the content, and it may be dropped for others.
@@ -205,7 +206,7 @@ std::vector<ObjKey> pagesMissingResource(QDDoc doc, QUAtom name) {
 void writeContents(QDPage page, QDEPageContentRecord& record) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
-    record.drawsHostObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
+    record.hasOthersObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
     const auto written =
         QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
     pageRecordsOf(page->doc).handDownResources(page);
@@ -276,7 +277,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         const int32_t left = record->acquired - 1;
         record->acquired = 0;
         record->cached = !(QDDocGetFlags(page->doc) & keepReleasedContents);
-        if (record->cached && record->writtenBack && record->drawsHostObjects)
+        if (record->cached && record->writtenBack && record->hasOthersObjects)
             QDPageDiscardQDEContent(page->doc, page->object);
         else if (record->cached)
             pageRecordsOf(page->doc).QDEPageRecordTrim();

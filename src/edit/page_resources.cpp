@@ -137,11 +137,6 @@ struct BorrowingFonts {
     std::unordered_map<ObjKey, bool> borrows;
 };
 
-struct PossibleOrphans {
-    /// Pages may share a list, which is gone through once.
-    VisitedSet lists, xobjects;
-};
-
 }  // namespace
 
 void inheritResources(QabObj stream, QabObj resources) {
@@ -177,19 +172,5 @@ void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {
     heirs.finish();
     finished.insert(resources);
 }
-
-void noteOrphans(QDDoc doc, QabObj resources) {
-    auto& known = doc->attachments.obtain<PossibleOrphans>();
-    const QabObj list = get(resources, atom::XObject);
-    if (!known.lists.insert(list)) return;
-    for (const auto& [name, xobject] : pairsOf(list)) known.xobjects.insert(xobject);
-}
-
-VisitedSet orphansOf(QDDoc doc) {
-    const auto* known = doc->attachments.find<PossibleOrphans>();
-    return known ? known->xobjects : VisitedSet();
-}
-
-void forgetOrphans(QDDoc doc) { doc->attachments.drop<PossibleOrphans>(); }
 
 }  // namespace nimbrel

@@ -18,12 +18,4 @@ void QDEParserType3Resources(QabObj font, QabObj resources);
 /// The same for all that a page or a form leads to. Objects in `finished` have been looked at before.
 void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished);
 
-/// Notes the XObjects in the resources of a page that goes, or gets others. Those that no page draws any more may still
-/// be listed by some, until a full save drops them.
-void noteOrphans(QDDoc doc, QabObj resources);
-
-/// What has been noted. It stays so until the document moves to a file without them.
-VisitedSet orphansOf(QDDoc doc);
-void forgetOrphans(QDDoc doc);
-
 }  // namespace nimbrel

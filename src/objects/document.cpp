@@ -135,7 +135,7 @@ uint64_t linkChangeCountOf(QabDoc doc) {
 void QabDocMarkDirty(QabDoc doc, bool dirty) {
     const DocLock lock(doc->lock);
     doc->dirty = dirty;
-    if (dirty) ++objectChangeCount;
+    if (dirty) ++objectChangeCount, ++doc->changeCount;
     if (dirty && doc->touchedLocks == 0) QabDocSetTWFlag(doc);
 }
 

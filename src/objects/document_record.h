@@ -162,6 +162,8 @@ struct QabDocRec {
     bool isPdfX = false;
     bool dirty = false;
     bool touched = false;
+    /// Rises with every change of an indirect object, also one that leaves the document clean.
+    uint64_t changeCount = 0;
     uint64_t linkChangeCount = 0;
     uint32_t touchedLocks = 0;
 

@@ -83,23 +83,20 @@ struct SaveJob {
     void step(uint32_t number, uint32_t total) const;
 };
 
-/// While this lives, a host's procedure finds the document as it is without the save. What that changes is noticed.
+/// While this lives, a host's procedure finds the document as it is without the save. What that changes is noticed,
+/// even if it is only a page that the host has had read.
 class HostCall {
 public:
-    explicit HostCall(const SaveJob& job) : job_(job), aside_(job.draft.get()), wasDirty_(QabDocGetDirty(job.objects)) {
-        QabDocSetDirty(job.objects, false);
-    }
-    ~HostCall() {
-        job_.hostHasEdited |= QabDocGetDirty(job_.objects);
-        if (wasDirty_) QabDocSetDirty(job_.objects, true);
-    }
+    explicit HostCall(const SaveJob& job)
+        : job_(job), aside_(job.draft.get()), changesBefore_(job.objects->changeCount) {}
+    ~HostCall() { job_.hostHasEdited |= job_.objects->changeCount != changesBefore_; }
     HostCall(const HostCall&) = delete;
     HostCall& operator=(const HostCall&) = delete;
 
 private:
     const SaveJob& job_;
     Draft::Aside aside_;
-    bool wasDirty_;
+    uint64_t changesBefore_;
 };
 
 /// PDF/A-4 forbids the Info dictionary.

@@ -4,7 +4,7 @@
 
 #include "content/interpreter/inline_image.h"
 #include "document/pages/inherited.h"
-#include "edit/page_resources.h"
+#include "document/resources/orphans.h"
 #include "save/page_xobjects.h"
 #include "save/save_job.h"
 #include "support/call_bounds.h"

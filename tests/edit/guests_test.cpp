@@ -4,6 +4,7 @@
 #include <nimbrel/content_forms.h>
 #include <nimbrel/content_images.h>
 #include <nimbrel/content_pages.h>
+#include <nimbrel/content_paths.h>
 
 #include "common/document_fixture.h"
 #include "edit/form.h"
@@ -93,6 +94,16 @@ TEST(GuestElements, ThatBelongToAPageGoOnDoingSo) {
     QDEImageRedact(image.get(), nullptr);
     EXPECT_EQ(lookOf(source).find("abc"), std::string::npos);
     EXPECT_EQ(lookOf(doc), before);
+
+    // And so does one that a host goes on to write into another document.
+    const TestDoc other;
+    const ElementPtr copy = copyOf(image.get());
+    put(doc, {copy});
+    const size_t objects = QabDocGetObjCount(doc.objects());
+    put(other, {copy});
+    put(doc, {});
+    const QabObj picture = pairsOf(get(get(doc.page()->object, atom::Resources), atom::XObject))[1].value;
+    EXPECT_LT(QabObjGetID(picture), objects);
 }
 
 TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
@@ -127,6 +138,29 @@ TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     QDPageAcquireQDEContent(first.get());
     ASSERT_TRUE(QDPageSetQDEContent(first.get()));
     EXPECT_TRUE(QabObjEqual(pairsOf(get(get(first->object, atom::Resources), atom::XObject))[0].value, images[0]));
+}
+
+TEST(GuestElements, AreChangedOnThatPageOnlyWhereTheyAreLookedUp) {
+    const TestDoc source(onePage("0 0 50 50 re f"));
+    const ElementPtr read(
+        static_cast<QDEElementRec*>(QDEContentGetElem(QDPageAcquireQDEContent(source.page().get()), 0)));
+    for (const ElementPtr& path : {read, copyOf(read.get())}) {
+        const TestDoc doc(numberedPages(3));
+        const auto rewrite = [&](int32_t number, const std::function<void(QDEContent)>& change) {
+            const PagePtr page = doc.page(number);
+            change(QDPageAcquireQDEContent(page.get()));
+            EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+            QDPageReleaseQDEContent(page.get());
+            return std::string(asText(*readStream(get(page->object, atom::Contents), 999)));
+        };
+        std::string written[3];
+        for (int32_t number = 0; number < 3; ++number)
+            written[number] = rewrite(number, [&](auto content) { QDEContentAddElem(content, -1, path.get()); });
+        const auto stroke = [](auto content) { QDEPathSetPaintOp(QDEContentGetElem(content, 0), QDEPathStroke); };
+        EXPECT_NE(rewrite(1, stroke), written[1]);
+        for (const int32_t number : {0, 2}) EXPECT_EQ(rewrite(number, [](QDEContent) {}), written[number]);
+        EXPECT_EQ(QDEPathGetPaintOp(read.get()), uint32_t(QDEPathFill));
+    }
 }
 
 }  // namespace

@@ -106,7 +106,7 @@ TEST(UnusedImages, GoWithThePageThatDrewThem) {
         image("bb"),
         image("cc"),
         stream("/Subtype/Form/BBox[0 0 9 9]", "/C Do")};
-    const TestDoc edited(objects), shortened(objects), source(objects);
+    const TestDoc edited(objects), shortened(objects), emptied(objects), source(objects);
     {
         const PagePtr page = edited.page();
         QDEContentRemoveElem(QDPageAcquireQDEContent(page.get()), 0);
@@ -114,11 +114,21 @@ TEST(UnusedImages, GoWithThePageThatDrewThem) {
         QDPageReleaseQDEContent(page.get());
     }
     QDDocDeletePages(shortened, 0, 0, nullptr, nullptr);
-    for (const TestDoc* doc : {&edited, &shortened}) {
+    const auto add = [&](const char* name) {
+        QDPageAddQabResource(emptied.page().get(), "XObject", name, makeStream(emptied.objects(), asBytes(name)));
+    };
+    QDPageRemoveQabContents(emptied.page().get());
+    add("Replaced");
+    QDPageAddQabContents(emptied.page().get(), makeStream(emptied.objects(), asBytes("/B Do")));
+    add("ForLater");
+    for (const TestDoc* doc : {&edited, &shortened, &emptied}) {
         save(*doc, "", QDSaveFull);
         EXPECT_TRUE(isNull(doc->obj(7)));
         for (const uint32_t stays : {8, 9, 10}) EXPECT_TRUE(isStream(doc->obj(stays)));
     }
+    const QabObj listed = get(QDPageGetQabResources(emptied.page().get()), atom::XObject);
+    EXPECT_FALSE(has(listed, "Replaced"_atom));
+    EXPECT_TRUE(has(listed, "ForLater"_atom));
 
     // A hidden page and an annotation may draw them still.
     for (const char* drawing : {"<</Type/Template/Parent 2 0 R/Contents 5 0 R>>", "<</AP<</N 12 0 R>>>>"}) {

@@ -145,6 +145,20 @@ TEST(OpenDocument, KeepsWhatAHostDoesToItsPagesMeanwhile) {
     }
 }
 
+/// The form gets resources of its own when its page is read, and needs them when the page has got others.
+TEST(OpenDocument, WritesWhatReadingAPageHasCompletedMeanwhile) {
+    const TestDoc doc(onePage("/X Do", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/XObject<</X 5 0 R>>",
+                              {stream("/Subtype/Form/BBox[0 0 99 99]", "BT/F 9 Tf 9 9 Td(lent)Tj ET")}));
+    const PagePtr page = doc.page();
+    Visitor visitor{[&] { QDPageAcquireQDEContent(page.get()), QDPageReleaseQDEContent(page.get()); }, 4};
+    save(doc, "", QDSaveFull, 0, {.cancelProc = Visitor::visit, .cancelClient = &visitor});
+    EXPECT_LT(visitor.countdown, 0);
+    QDPageAcquireQDEContent(page.get());
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    save(doc, "", 0);
+    EXPECT_EQ(pagesOf(doc.file().path()), "lent|");
+}
+
 TEST(OpenDocument, StaysOnItsFileWhileAHostIsCalledBack) {
     const TestDoc doc(numberedPages(3));
     const std::string copy = doc.file().folder().file("copy.pdf");

@@ -9,6 +9,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/resources/missing_resources.h"
+#include "document/resources/orphans.h"
 #include "objects/copy.h"
 #include "support/atoms.h"
 #include "support/call_bounds.h"
@@ -30,6 +31,13 @@ void forgetDrawing(QDPage page) {
 void forget(QDPage page, EditableContent content) {
     forgetDrawing(page);
     if (content == EditableContent::IsOutdated) Notify_PDPageContentsDidChangeEarly(page);
+}
+
+/// Lets go of what only the old contents show, and of the thumbnail that shows them.
+void contentsExchanged(QDPage page) {
+    noteOrphans(page->doc, QDPageGetQabResources(page));
+    QabDictRemove(page->object, atom::Thumb);
+    forget(page, EditableContent::IsOutdated);
 }
 
 QabObj dictOf(QDPage page) {
@@ -135,6 +143,7 @@ void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabO
     const QabObj old = get(entries, name);
     const bool isSame = QabObjEqual(old, resource), isNew = isNull(old);
     QabDictPut(entries, name, resource);
+    if (category == atom::XObject) noteAddedXObject(page->doc, entries, resource);
     std::vector<ObjKey> missing;
     if (const auto find = missingResourceFinder.load(); find && isNew) missing = find(page->doc, name);
     if (isSame || (isNew && missing.empty() && !isResourceMissed(page->doc, name))) return forgetDrawing(page);
@@ -227,7 +236,7 @@ void QDPageAddQabContents(QDPage page, QabObj contents) {
     guarded([&] {
         changePage(page, QDPageContentsSet, [&] {
             QabDictPut(page->object, atom::Contents, contents);
-            forget(page, EditableContent::IsOutdated);
+            contentsExchanged(page);
         });
     });
 }
@@ -236,7 +245,7 @@ void QDPageRemoveQabContents(QDPage page) {
     guarded([&] {
         changePage(page, QDPageContentsRemoved, [&] {
             QabDictRemove(page->object, atom::Contents);
-            forget(page, EditableContent::IsOutdated);
+            contentsExchanged(page);
         });
     });
 }

@@ -1,0 +1,40 @@
+#include "document/resources/orphans.h"
+
+#include <unordered_map>
+
+namespace nimbrel {
+namespace {
+
+struct PossibleOrphans {
+    VisitedSet xobjects;
+    /// The lists that have been gone through, with what they have got since. Pages may share them.
+    std::unordered_map<ObjKey, std::vector<QabObj>, ObjKey::Hash> lists;
+};
+
+}  // namespace
+
+void noteOrphans(QDDoc doc, QabObj resources) {
+    const QabObj list = get(resources, atom::XObject);
+    if (!isDict(list)) return;
+    auto& known = doc->attachments.obtain<PossibleOrphans>();
+    const auto [entry, isNew] = known.lists.try_emplace(ObjKey(list));
+    if (isNew)
+        for (const auto& [name, xobject] : pairsOf(list)) known.xobjects.insert(xobject);
+    for (const QabObj xobject : std::exchange(entry->second, {})) known.xobjects.insert(xobject);
+}
+
+void noteAddedXObject(QDDoc doc, QabObj list, QabObj xobject) {
+    auto* known = doc->attachments.find<PossibleOrphans>();
+    if (!known) return;
+    if (const auto found = known->lists.find(ObjKey(list)); found != known->lists.end())
+        found->second.push_back(xobject);
+}
+
+VisitedSet orphansOf(QDDoc doc) {
+    const auto* known = doc->attachments.find<PossibleOrphans>();
+    return known ? known->xobjects : VisitedSet();
+}
+
+void forgetOrphans(QDDoc doc) { doc->attachments.drop<PossibleOrphans>(); }
+
+}  // namespace nimbrel
