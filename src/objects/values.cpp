@@ -21,10 +21,14 @@ T valueOrRaise(const std::optional<T>& value, QUErrorCode code) {
     return value ? *value : guarded([&]() -> T { fail(code); });
 }
 
-/// Asks an object for something. One that has yet to be loaded may not be there to be read.
+/// Asks an object for something. This too sets up no exception frame unless the object cannot be had.
 template <class Question>
 auto ask(QabObj object, Question question) -> decltype(question(object)) {
-    return handle::isIndirect(object) ? guarded([&] { return question(object); }) : question(object);
+    if (newestFrame == NewestFrame::Ours || !handle::isIndirect(object)) return question(object);
+    callBounds.lost = 0;
+    const auto answer = question(object);
+    if (callBounds.lost == error::FileTimeout) guarded([] { fail(error::FileTimeout); });
+    return answer;
 }
 
 QabObj QabObjAlloc(QabDoc doc, bool indirect, QabObj scalar) {

@@ -3,8 +3,10 @@
 
 #include "document/damaged_file.h"
 #include "document/progress.h"
+#include "document/remote.h"
 #include "save/save_security.h"
 #include "save/save_target.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -30,6 +32,8 @@ void saveCopy(QDDoc doc, const QDDocCopyParams& copy) {
 void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     constexpr size_t blockSize = 10'240;
     constexpr uint64_t percentForBlocks = 98;
+    const auto fetch = [doc] { fetchWhole(doc); };
+    require(runUnlessStopped(copy.cancelProc, copy.cancelClient, fetch), error::SaveCancelled);
     const Progress progress(copy.monitor, copy.monitorClient, 100);
     const std::lock_guard lock(lockOf(doc->objects));
     const QUFileSys local = QUGetDefaultFileSys();
@@ -41,7 +45,7 @@ void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     SaveTarget target(doc, fileSys, copy.path, SaveTarget::Use::Copy);
     const uint64_t wholeBlocks = std::max<uint64_t>(QUFileGetEOF(doc->file) / blockSize, 1);
     copyFileContents(doc->file, target.output(), blockSize, [&](uint32_t copied) {
-        require(!copy.cancelProc || !copy.cancelProc(copy.cancelClient), error::SaveCancelled);
+        require(!isCancelled(copy.cancelProc, copy.cancelClient), error::SaveCancelled);
         progress.set(int32_t(copied / blockSize * percentForBlocks / wholeBlocks));
     });
     target.commit();

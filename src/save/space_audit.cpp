@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "document/pages/inherited.h"
+#include "document/remote.h"
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "save/save_job.h"
@@ -188,6 +189,7 @@ uint32_t* QDDocAuditSpaceUsage(QDDoc doc, int32_t* count) {
     return guarded([&]() -> uint32_t* {
         require(QDDocIsRegistered(doc) && count);
         *count = 0;
+        fetchWhole(doc);
         const std::lock_guard pagesLock(doc->pageCache.lock);
         const DocLock objectsLock(doc->objects->lock);
         Sizes sizes = SpaceAudit(doc).measure();
