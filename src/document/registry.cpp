@@ -74,10 +74,9 @@ bool changeFile(QDDoc doc, FilePtr file) {
     return std::exchange(doc->ownsFile, true);
 }
 
-QDDoc handOverFile(QDDoc doc, FilePtr file) {
+void handOverFile(QDDoc doc, FilePtr file) {
     const std::lock_guard lock(registry().filesLock);
     if (doc->file == file.get()) doc->ownsFile = file.release() != nullptr;
-    return doc;
 }
 
 bool dropReference(QDDoc doc) {

@@ -30,7 +30,7 @@ void stopSharing(QDDoc doc);
 bool changeFile(QDDoc doc, FilePtr file);
 
 /// Makes the document the owner of the file, unless it is one that was already open over another.
-QDDoc handOverFile(QDDoc doc, FilePtr file);
+void handOverFile(QDDoc doc, FilePtr file);
 
 /// Drops a reference of an open document. True, only once, when that was the last: the caller then closes it.
 bool dropReference(QDDoc doc);

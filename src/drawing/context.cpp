@@ -125,7 +125,7 @@ VyrDrawContext VyrPageDrawBegin(QDDoc doc, QDPage page, QUAtom form, const QURea
             context->blit(BlitPass::Background);
         }
         attempt([&] { context->VyrCreateRenderTarget(*drawMatrix); });
-        return context.release();
+        return context;
     });
 }
 

@@ -24,11 +24,11 @@ Ref<QDEClipRec> QDEClipRec::copy() const {
 }
 
 QDEClip QDEClipCreate() {
-    return guarded([] { return QDEObjNew<QDEClipRec>().release(); });
+    return guarded([] { return QDEObjNew<QDEClipRec>(); });
 }
 
 QDEClip QDEClipCopy(QDEClip clip) {
-    return guarded([&] { return checked<QDEClipRec>(clip).copy().release(); });
+    return guarded([&] { return checked<QDEClipRec>(clip).copy(); });
 }
 
 int32_t QDEClipGetNumElems(QDEClip clip) {

@@ -87,7 +87,7 @@ Ref<QDEElementRec> QDEContainerRec::copy(uint32_t flags) const {
 }
 
 QDEContent QDEContentCreate() {
-    return guarded([] { return QDEObjNew<QDEContentRec>().release(); });
+    return guarded([] { return QDEObjNew<QDEContentRec>(); });
 }
 
 int32_t QDEContentGetNumElems(QDEContent content) {

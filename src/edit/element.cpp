@@ -131,8 +131,8 @@ void QDEElementSetGState(QDEElement element, const QDEGraphicState* state, int32
 }
 
 QDEElement QDEElementCopy(QDEElement element, uint32_t flags) {
-    return guarded([&]() -> QDEElement {
-        if (const auto* content = as<QDEContentRec>(&checked<QDEObjectRec>(element))) return content->copy().release();
-        return checked<QDEElementRec>(element).copy(flags).release();
+    return guarded([&]() -> Ref<QDEObjectRec> {
+        if (const auto* content = as<QDEContentRec>(&checked<QDEObjectRec>(element))) return content->copy();
+        return checked<QDEElementRec>(element).copy(flags);
     });
 }

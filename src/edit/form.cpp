@@ -243,7 +243,7 @@ QDEForm QDEFormCreateFromQabObj(const QabObj* xobject, const QabObj* resources, 
         require(xobject && matrix);
         auto form = formOf(*xobject, resources ? *resources : nullObj);
         form->setMatrix(*matrix);
-        return form.release();
+        return form;
     });
 }
 
@@ -252,7 +252,7 @@ void QDEFormGetQabObj(QDEForm form, QabObj* xobject) {
 }
 
 QDEContent QDEFormGetContent(QDEForm form) {
-    return guarded([&] { return Ref(checked<QDEFormRec>(form).obtainContent()).release(); });
+    return guarded([&] { return Ref(checked<QDEFormRec>(form).obtainContent()); });
 }
 
 void QDEFormSetContent(QDEForm form, QDEContent content) {
@@ -268,7 +268,7 @@ QDEForm QDEFormCreateClone(QDEForm form) {
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;
         clone->text = source.text;
-        return clone.release();
+        return clone;
     });
 }
 
@@ -277,9 +277,9 @@ QUBool QDEFormHasXGroup(QDEForm form) {
 }
 
 QDEXGroup QDEFormAcquireXGroup(QDEForm form) {
-    return guarded([&]() -> QDEXGroup {
+    return guarded([&]() -> Ref<QDEXGroupRec> {
         const QabObj group = get(checked<QDEFormRec>(form).xobject->object, atom::Group);
-        return isNull(group) ? nullptr : QDEWrapperCacheLookup<QDEXGroupRec>(group).release();
+        return isNull(group) ? nullptr : QDEWrapperCacheLookup<QDEXGroupRec>(group);
     });
 }
 

@@ -8,8 +8,7 @@ namespace {
 
 template <class T>
 QDEElement make(QUAtom tag, const QabObj* dict, QUBool isInline) {
-    return guarded(
-        [&]() -> QDEElement { return QDEObjNew<T>(tag, PropertyList(dict ? *dict : nullObj, isInline)).release(); });
+    return guarded([&] { return QDEObjNew<T>(tag, PropertyList(dict ? *dict : nullObj, isInline)); });
 }
 
 QUAtom tagOf(QDEElement element) {
@@ -36,7 +35,7 @@ void setProperties(QDEElement element, const QabObj* dict, QUBool isInline) {
 }
 
 QDEElement makeMarker(QDEType type) {
-    return guarded([&] { return QDEObjNew<Marker>(type).release(); });
+    return guarded([&] { return QDEObjNew<Marker>(type); });
 }
 
 }  // namespace
@@ -85,7 +84,7 @@ QUBool QDEPlaceGetDict(QDEPlace place, QabObj* dict, QUBool* isInline) { return 
 void QDEPlaceSetDict(QDEPlace place, const QabObj* dict, QUBool isInline) { setProperties(place, dict, isInline); }
 
 QDEGroup QDEGroupCreate() {
-    return guarded([] { return QDEObjNew<QDEGroupRec>().release(); });
+    return guarded([] { return QDEObjNew<QDEGroupRec>(); });
 }
 
 QDEContent QDEGroupGetContent(QDEGroup group) {

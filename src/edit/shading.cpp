@@ -51,7 +51,7 @@ QDEShading QDEShadingCreateFromQabObj(const QabObj* shading, const QUFixedMatrix
         const bool isSafe = QabObjIsIndirect(*shading);
         auto element = shadingOf(isSafe ? *shading : QabObjCopy(*shading, QDEScratchDocGet(), /*deep=*/true));
         element->setMatrix(*matrix);
-        return element.release();
+        return element;
     });
 }
 

@@ -250,7 +250,6 @@ private:
 
     void takeSteps(int count) {
         checkTime();
-        takeMemory(count * int64_t(sizeof(YRipPathElem)));
         stepsLeft_ -= count;
     }
 

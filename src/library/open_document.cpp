@@ -70,8 +70,9 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
     return guarded([&] {
         require(path != nullptr);
         FilePtr file = openFile(fileSys, path, fileMode::Read);
-        const QDDoc doc = QDDocOpenCore(file.get(), request);
-        return handOverFile(doc, std::move(file));
+        DocPtr doc = QDDocOpenCore(file.get(), request);
+        handOverFile(doc.get(), std::move(file));
+        return doc;
     });
 }
 
@@ -118,7 +119,7 @@ void unlockDocument(QDDoc doc, const OpenRequest& request) {
     });
 }
 
-QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
+DocPtr publishDocument(NewDocument doc, const OpenRequest& request) {
     doc->shareable = request.reuse;
     QDDocRegistryAdd(doc.get());
     ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
@@ -127,23 +128,22 @@ QDDoc publishDocument(NewDocument doc, const OpenRequest& request) {
     if (request.announce) Notify_PDDocDidOpen(doc.get());
     QDDocCreateOCContext(doc.get());
     withdraw.dismiss();
-    return doc.release();
+    return DocPtr(doc.release());
 }
 
-QDDoc findSharedDocument(QUFile file) {
+DocPtr findSharedDocument(QUFile file) {
     const std::string diPath = diPathOf(file);
-    while (const QDDoc doc = QDDocRegistryFind(diPath, file)) {
-        if (attempt([&] { requireSoundFile(doc); }) == 0) return doc;
+    while (DocPtr doc{QDDocRegistryFind(diPath, file)}) {
+        if (attempt([&] { requireSoundFile(doc.get()); }) == 0) return doc;
         // Another program has written over its file, which is a new one to whoever opens it now.
-        stopSharing(doc);
-        QDDocClose(doc);
+        stopSharing(doc.get());
     }
     return nullptr;
 }
 
-QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request) {
+DocPtr QDDocOpenCore(QUFile file, const OpenRequest& request) {
     require(file != nullptr);
-    if (const QDDoc shared = request.reuse ? findSharedDocument(file) : nullptr) return shared;
+    if (DocPtr shared = request.reuse ? findSharedDocument(file) : nullptr) return shared;
 
     const uint32_t searchEnd = searchEndOf(file);
     QUFileSetPos(file, 0);

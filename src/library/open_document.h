@@ -19,10 +19,10 @@ struct OpenRequest {
 };
 
 /// The open document of the same file, with a new reference; null when there is none that may be shared.
-QDDoc findSharedDocument(QUFile file);
+DocPtr findSharedDocument(QUFile file);
 
 /// Opens a document over a file that stays the caller's.
-QDDoc QDDocOpenCore(QUFile file, const OpenRequest& request);
+DocPtr QDDocOpenCore(QUFile file, const OpenRequest& request);
 
 using NewDocument = std::unique_ptr<QDDocRec>;
 
@@ -35,7 +35,7 @@ QabDocOpenParams openParamsFor(QUFile file, bool repair);
 void unlockDocument(QDDoc doc, const OpenRequest& request);
 
 /// Registers and announces a document whose pages have been read. After a failure it is gone.
-QDDoc publishDocument(NewDocument doc, const OpenRequest& request);
+DocPtr publishDocument(NewDocument doc, const OpenRequest& request);
 
 /// Closes every open document, whatever its references.
 void QDDocRegistryCloseAll();

@@ -42,11 +42,9 @@ NewDocument openByHints(QUFile file, const OpenRequest& request) {
     return failure == 0 && doc->pageTable.size() > 0 ? std::move(doc) : nullptr;
 }
 
-QDDoc acquireDocumentOver(QUFile file) {
-    const QDDoc doc = findSharedDocument(file);
-    if (!doc || doc->file == file) return doc;
-    QDDocClose(doc);
-    return nullptr;
+DocPtr acquireDocumentOver(QUFile file) {
+    DocPtr doc = findSharedDocument(file);
+    return doc && doc->file == file ? std::move(doc) : nullptr;
 }
 
 FilePtr openUrl(const char* url) {
@@ -67,13 +65,14 @@ FilePtr openUrl(const char* url) {
     return opened;
 }
 
-QDDoc openFromUrl(const char* url, QDAuthProc authorize, bool readWhole, QDCancelProc cancel, void* clientData) {
+DocPtr openFromUrl(const char* url, QDAuthProc authorize, bool readWhole, QDCancelProc cancel, void* clientData) {
     FilePtr file = openUrl(url);
     const bool browse = !readWhole && looksLinearized(file.get());
     if (!browse) download(file.get(), cancel, clientData);
-    const QDDoc doc =
-        browse ? QDDocOpenFromRemoteQUFile(file.get(), authorize) : QDDocOpenCore(file.get(), {.authorize = authorize});
-    return handOverFile(doc, std::move(file));
+    DocPtr doc = browse ? DocPtr(QDDocOpenFromRemoteQUFile(file.get(), authorize))
+                        : QDDocOpenCore(file.get(), {.authorize = authorize});
+    handOverFile(doc.get(), std::move(file));
+    return doc;
 }
 
 }  // namespace
@@ -84,7 +83,7 @@ using namespace nimbrel;
 QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
     return guarded([&] {
         require(file != nullptr);
-        if (const QDDoc open = acquireDocumentOver(file)) return open;
+        if (DocPtr open = acquireDocumentOver(file)) return open;
         const OpenRequest request{.authorize = authorize, .repair = true};
         if (NewDocument doc = openByHints(file, request)) return publishDocument(std::move(doc), request);
         download(file);
@@ -94,7 +93,7 @@ QDDoc QDDocOpenFromRemoteQUFile(QUFile file, QDAuthProc authorize) {
 
 QDDoc QDDocOpenFromURL(const char* url, QDAuthProc authorize, QUBool readWhole, QDCancelProc cancel, void* clientData) {
     return guarded([&] {
-        QDDoc doc = nullptr;
+        DocPtr doc;
         const auto open = [&] { doc = openFromUrl(url, authorize, readWhole, cancel, clientData); };
         require(runUnlessStopped(cancel, clientData, open), error::UserStop);
         return doc;

@@ -54,10 +54,9 @@ void copyStartOfFile(QDDoc doc, uint32_t length, QUFile copy) {
     finishWriting(copy);
 }
 
-QDDoc removeFileOnClose(QDDoc doc, TemporaryFile file) {
+void removeFileOnClose(QDDoc doc, TemporaryFile file) {
     handOverFile(doc, FilePtr(file.release()));
     QDDocSetFlags(doc, QDDocFlagDeleteOnClose);
-    return doc;
 }
 
 }  // namespace
@@ -84,7 +83,8 @@ QDDoc QDDocOpenByDoc(QDDoc doc, uint32_t length) {
         require(doc != nullptr);
         TemporaryFile copy = newTemporaryFile();
         copyStartOfFile(doc, length, copy.get());
-        const QDDoc opened = QDDocOpenCore(copy.get(), {.password = knownPassword(doc), .reuse = false});
-        return removeFileOnClose(opened, std::move(copy));
+        DocPtr opened = QDDocOpenCore(copy.get(), {.password = knownPassword(doc), .reuse = false});
+        removeFileOnClose(opened.get(), std::move(copy));
+        return opened;
     });
 }

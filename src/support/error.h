@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <exception>
+#include <optional>
 #include <type_traits>
 #include <utility>
 
@@ -87,27 +88,43 @@ auto callHost(Proc proc, Args... args) {
     return proc(args...);
 }
 
+/// The result of a body, or the handle that an owner holds.
+template <class Result>
+auto handedOver(Result result) {
+    if constexpr (requires { result.release(); })
+        return result.release();
+    else
+        return result;
+}
+
 /// Runs the body of an exported function. A failure reaches a host through its newest frame, and a caller inside
-/// the library as the exception it is.
+/// the library as the exception it is. What the host is to own, the body returns in an owner: even then the call may
+/// still fail for what it has left out, and nobody would get the handle.
 template <class Body>
-auto guarded(Body body) -> decltype(body()) {
-    if (newestFrame == NewestFrame::Ours) return body();
+auto guarded(Body body) {
+    constexpr bool hasResult = !std::is_void_v<decltype(body())>;
+    if (newestFrame == NewestFrame::Ours) {
+        if constexpr (hasResult)
+            return handedOver(body());
+        else
+            return body();
+    }
     QUErrorCode code;
     try {
         const LibraryFrame frame;
-        if constexpr (std::is_void_v<decltype(body())>) {
-            body();
-            return frame.finish();
-        } else {
+        if constexpr (hasResult) {
             auto result = body();
             frame.finish();
-            return result;
+            return handedOver(std::move(result));
+        } else {
+            body();
+            return frame.finish();
         }
     } catch (...) {
         code = currentErrorCode();
     }
     QURaise(code);  // May longjmp: nothing of ours is left to destroy.
-    return decltype(body())();
+    if constexpr (hasResult) return decltype(handedOver(body()))();
 }
 
 /// Runs `body` and returns the code it failed with, or 0. Also the way to call a host from a destructor.
@@ -126,8 +143,9 @@ QUErrorCode attempt(Body&& body) noexcept {
 /// The result of `body`, or `fallback` when it fails: for functions that answer a neutral value and never raise.
 template <class T, class Body>
 T valueOr(T fallback, Body&& body) noexcept {
-    attempt([&] { fallback = body(); });
-    return fallback;
+    std::optional<T> result;
+    // A host's call may fail after its body, which has then left something out.
+    return attempt([&] { result = body(); }) ? std::move(fallback) : std::move(*result);
 }
 
 /// Runs a procedure at the end of its scope unless dismissed. A failure of the procedure is dropped.

@@ -12,6 +12,9 @@ namespace nimbrel {
 /// that threads share. A maker that finds nothing returns that, and it is kept too. One that fails, or that goes on
 /// without a file or memory that it could not get (see `complete`), leaves nothing behind: its caller learns of the
 /// failure, and the next one tries again.
+///
+/// A maker runs under a lock. So it must not call a host, and `get` is called in `waitingUnlocked` where the maker may
+/// wait for a file.
 template <class T>
 class MadeOnce {
 public:

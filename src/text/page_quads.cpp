@@ -55,7 +55,7 @@ QDPageQuad* QDWordFinderGetPageQuads(QDWordFinder finder, int32_t page, int32_t*
                 closeGap(entries[i].quads[entries[i].quadCount - 1], entries[i + 1].quads[0],
                          words[i].firstRun().emOnPage());
         if (count) *count = wordCount;
-        return owner.release();
+        return owner;
     });
 }
 

@@ -32,9 +32,11 @@ private:
     std::unordered_map<ObjKey, std::shared_ptr<QabObj>> handles_;
 };
 
-QDTextSelect newSelection(QDPage page, Ranges ranges, std::optional<QUFixedRect> bounds) {
+using SelectionPtr = std::unique_ptr<QDTextSelectRec>;
+
+SelectionPtr newSelection(QDPage page, Ranges ranges, std::optional<QUFixedRect> bounds) {
     const auto object = page->doc->attachments.obtain<SelectedPages>().track(page->object);
-    return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, object, std::move(ranges), bounds}).release();
+    return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, object, std::move(ranges), bounds});
 }
 
 /// One range for each unbroken series of chosen words; `last` is the word after the series.
@@ -124,7 +126,7 @@ Ranges rangesOfWords(const SelectableWords& words, std::span<const Stretch> stre
 
 QDTextSelect selectStretches(QDPage page, const QDHiliteEntry* entries, int32_t count,
                              Ranges (*rangesOf)(const SelectableWords&, std::span<const Stretch>)) {
-    return guarded([&]() -> QDTextSelect {
+    return guarded([&]() -> SelectionPtr {
         if (count <= 0) return nullptr;
         require(page && entries);
         const SelectableWords words(page->doc, page->number);
@@ -191,7 +193,7 @@ Ranges rangesOfMatches(const SelectableWords& words, std::span<const QDWord> giv
 using namespace nimbrel;
 
 QDTextSelect QDDocCreateTextSelect(QDDoc doc, int32_t pageNumber, const QUFixedRect* rect) {
-    return guarded([&]() -> QDTextSelect {
+    return guarded([&]() -> SelectionPtr {
         if (!doc) return nullptr;
         require(rect);
         const PagePtr page = acquirePage(doc, pageNumber);
@@ -210,7 +212,7 @@ QDTextSelect QDTextSelectCreateWordHilite(QDPage page, const QDHiliteEntry* entr
 }
 
 QDTextSelect QDTextSelectCreateRanges(QDPage page, const QDTextSelectRange* ranges, int32_t count) {
-    return guarded([&]() -> QDTextSelect {
+    return guarded([&]() -> SelectionPtr {
         if (count <= 0) return nullptr;
         require(page && ranges);
         return newSelection(page, mergedRanges({ranges, ranges + count}), std::nullopt);
@@ -218,7 +220,7 @@ QDTextSelect QDTextSelectCreateRanges(QDPage page, const QDTextSelectRange* rang
 }
 
 QDTextSelect QDWordCreateTextSelect(QDPage page, const QDWord* words, int32_t count) {
-    return guarded([&]() -> QDTextSelect {
+    return guarded([&]() -> SelectionPtr {
         if (count <= 0) return nullptr;
         require(page && words);
         Ranges ranges = rangesOfMatches(SelectableWords(page->doc, page->number), {words, size_t(count)});

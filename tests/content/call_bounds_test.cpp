@@ -219,6 +219,42 @@ TEST(CallBounds, FailACallThatWentOnWithoutSomething) {
               0U);
 }
 
+TEST(CallBounds, FailACallWithoutLosingWhatItHasMade) {
+    const auto meetBound = [] {
+        boundThisCall();
+        attempt([] { takeMemory(int64_t(1) << 40); });
+    };
+    const TestDoc doc(onePage(""));
+    const PagePtr page = acquirePage(doc, 0);
+    attempt([&] {
+        const HostTurn host;
+        guarded([&] {
+            meetBound();
+            return acquirePage(doc, 0);
+        });
+    });
+    EXPECT_EQ(page->references, 1);
+
+    const HostTurn host;
+    EXPECT_EQ(valueOr(0,
+                      [&] {
+                          meetBound();
+                          return 1;
+                      }),
+              0)
+        << "an answer may lack what the bound has cost";
+}
+
+TEST(CallBounds, CountMemoryOnceAndWhileItIsHeld) {
+    const std::string data(100'000, ' ');
+    const SmallBounds bounds({.bytes = 400'000});
+    EXPECT_EQ(attempt([&] {
+                  boundThisCall();
+                  for (int i = 0; i < 100; ++i) EXPECT_EQ(sourceOf(data)->readAll().size(), data.size());
+              }),
+              0U);
+}
+
 TEST(CallBounds, LetOptionalWorkEndEarly) {
     const SmallBounds bounds({.milliseconds = 200});
     EXPECT_EQ(attempt([] {

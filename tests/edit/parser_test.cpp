@@ -257,6 +257,7 @@ TEST(ContentForms, AreReadOnceHoweverOftenTheyAreDrawn) {
     const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>", forms));
     const auto content = QDEContentParse(doc.obj(4), get(doc.obj(3), atom::Resources));
     EXPECT_EQ(content->boundingBox().top, 62.5 * QUFixedOne);
+    const SmallBounds bounds({.milliseconds = 300});
     QDETextBoxList boxes;
     EXPECT_RAISES(error::TooComplex, QDPageGetQDETextBBox(content.get(), &fixedIdentity, &boxes));
 }

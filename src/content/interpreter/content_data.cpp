@@ -3,7 +3,6 @@
 #include "objects/access.h"
 #include "objects/streams/stream_open.h"
 #include "platform/system.h"
-#include "support/call_bounds.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -25,7 +24,6 @@ DecodedContent decodeContent(QabObj stream, bool isImage) {
         const StreamPtr decoded = isImage ? openStream(stream) : openText(stream, ExternalData::Honour);
         for (ByteView block; !(block = decoded->peek()).empty(); decoded->consume(block.size())) {
             require(content.bytes.size() + block.size() <= limit::contentBytes, error::TooComplex);
-            takeMemory(std::ssize(block));
             makeRoom(content.bytes, content.bytes.size() + block.size());
             content.bytes.insert(content.bytes.end(), block.begin(), block.end());
         }

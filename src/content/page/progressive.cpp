@@ -89,13 +89,13 @@ QDFontError* fontErrorsForHost(QabDoc doc) {
 QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint32_t flags, const QUFixedRect* rects,
                                    int32_t count, const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                    void* abortData, QUFixed zoom) {
-    return guarded([&]() -> QDPageDrawProgress {
+    return guarded([&]() -> std::unique_ptr<QDPageDrawProgressRec> {
         if (!page || page->awaitsFile) return nullptr;
         const QDBitmapDesc options = desc ? completeDesc(*desc) : QDBitmapDesc{};
         auto progress = std::make_unique<QDPageDrawProgressRec>(page->doc);
         if (complete([&] { return isBlank(page); }) && !options.colorReplace) {
             progress->result = QDDrawFinished;
-            return progress.release();
+            return progress;
         }
         if (!describesPixels(desc)) return nullptr;
 
@@ -112,19 +112,19 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
             progress->draw->context().session().timings.wanted = true;
         else
             progress->result = QDDrawAborted;
-        return progress.release();
+        return progress;
     });
 }
 
 int16_t QDPageDrawInterval(QDPageDrawProgress progress, uint32_t milliseconds) {
     if (!progress) return QDDrawFailed;
     if (progress->result != QDDrawUnfinished) return progress->result;
-    int16_t result = QDDrawFailed;
-    const auto run = [&] { result = runInterval(*progress->draw, milliseconds); };
-    attempt([&] {
-        if (!runUnlessAborted(progress->draw->request(), run)) result = QDDrawAborted;
-    });
-    return progress->result = result;
+    return progress->result = valueOr<int16_t>(QDDrawFailed, [&] {
+               int16_t result = QDDrawAborted;
+               runUnlessAborted(progress->draw->request(),
+                                [&] { result = runInterval(*progress->draw, milliseconds); });
+               return result;
+           });
 }
 
 void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {
@@ -136,12 +136,14 @@ void* QDPageDrawEnd(QDPageDrawProgress progress, uint16_t endResult) {
 }
 
 void* QDPageDrawEndEx(QDPageDrawProgress progress, uint16_t endResult) {
-    const QabDoc doc = progress && progress->draw ? progress->doc->objects : nullptr;
-    if (progress && progress->draw) {
-        PageDrawing& draw = *progress->draw;
-        if (draw.request().flags & QDDrawTwoPasses) attempt([&] { draw.runTextPass(); });
-        logTimings(draw.context().session().timings);
-    }
-    QDPageDrawEnd(progress, endResult);
-    return doc ? guarded([&] { return fontErrorsForHost(doc); }) : nullptr;
+    return guarded([&]() -> QDFontError* {
+        const QabDoc doc = progress && progress->draw ? progress->doc->objects : nullptr;
+        if (progress && progress->draw) {
+            PageDrawing& draw = *progress->draw;
+            if (draw.request().flags & QDDrawTwoPasses) attempt([&] { draw.runTextPass(); });
+            logTimings(draw.context().session().timings);
+        }
+        QDPageDrawEnd(progress, endResult);
+        return doc ? fontErrorsForHost(doc) : nullptr;
+    });
 }

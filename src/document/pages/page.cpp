@@ -105,7 +105,8 @@ int32_t QDDocGetNumPages(QDDoc doc) { return doc ? doc->pageTable.size() : 0; }
 QDPage QDDocAcquirePage(QDDoc doc, int32_t index) {
     return guarded([&] {
         require(QDDocIsRegistered(doc) && index >= 0 && index < QDDocGetNumPages(doc));
-        const auto [page, wasPlaceholder] = acquireRecord(doc, index);
+        const auto [record, wasPlaceholder] = acquireRecord(doc, index);
+        PagePtr page(record);
         if (wasPlaceholder) Notify_PDDocDidChangePages(doc, QDPageMediaBoxSet, index, index, 0);
         return page;
     });

@@ -256,7 +256,7 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
                          Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
                      });
         Notify_PDDocDidChangeThumbs(doc);
-        return QDDocAcquirePage(doc, after + 1);
+        return acquirePage(doc, after + 1);
     });
 }
 

@@ -79,12 +79,12 @@ QDSysEncoding QDSysEncodingCreateFromBaseName(QUAtom baseEncoding, const char* c
         if (glyphNames)
             std::transform(glyphNames, glyphNames + 256, differences.emplace().begin(),
                            [](const char* name) { return name ? atomOf(name) : 0; });
-        return QDEObjNew<QDSysEncodingRec>(baseEncoding, differences).release();
+        return QDEObjNew<QDSysEncodingRec>(baseEncoding, differences);
     });
 }
 
 QDSysEncoding QDSysEncodingCreateFromCMapName(QUAtom cmapName) {
-    return guarded([&] { return QDEObjNew<QDSysEncodingRec>(QDCMapGetByName(cmapName)).release(); });
+    return guarded([&] { return QDEObjNew<QDSysEncodingRec>(QDCMapGetByName(cmapName)); });
 }
 
 uint16_t QDSysEncodingGetWMode(QDSysEncoding encoding) {

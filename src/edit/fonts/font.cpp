@@ -176,7 +176,7 @@ GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ign
 QDEFont QDEFontCreateFromQabObj(const QabObj* dictionary) {
     return guarded([&] {
         require(dictionary && isDict(*dictionary));
-        return QDEWrapperCacheLookup<QDEFontRec>(*dictionary).release();
+        return QDEWrapperCacheLookup<QDEFontRec>(*dictionary);
     });
 }
 

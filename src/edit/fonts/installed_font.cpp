@@ -193,9 +193,9 @@ Ref<QDSysEncodingRec> usualEncodingOf(const QDSysFontRec& font) {
     return encodingNamed(QDSysFontGetEncodingName(font));
 }
 
-QDEFont makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
-    if (font.isDescribed()) return QDEFontCreateFromQabObj(&font.fontDict->object);
-    return makeFont(recipeFor(font, encoding, flags & ~fontNeeds)).release();
+Ref<QDEFontRec> makeFontFrom(QDSysFontRec& font, QDSysEncodingRec& encoding, uint32_t flags) {
+    if (font.isDescribed()) return QDEWrapperCacheLookup<QDEFontRec>(font.fontDict->object);
+    return makeFont(recipeFor(font, encoding, flags & ~fontNeeds));
 }
 
 }  // namespace
@@ -220,7 +220,7 @@ QDEFont QDEFontCreateFromSysFontEx(QDSysFont font, uint32_t flags, QUAtom) {
 }
 
 QDEFont QDEFontCreateFromSysFontWithParams(QDSysFont font, const QDEFontFromSysFontParams* params) {
-    return guarded([&]() -> QDEFont {
+    return guarded([&]() -> Ref<QDEFontRec> {
         if (!font) return nullptr;
         require(params != nullptr);
         QDSysFontRec& record = checked<QDSysFontRec>(font);

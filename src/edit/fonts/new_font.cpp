@@ -56,7 +56,7 @@ QabObj makeEncoding(QabDoc doc, QUAtom base, const char* const* glyphNames) {
     return QDSysEncodingToEncodingObj(doc, *as<QDSysEncodingRec>(encoding.get()));
 }
 
-QDEFont fontOf(QabObj dict) { return QDEFontCreateFromQabObj(&dict); }
+Ref<QDEFontRec> fontOf(QabObj dict) { return QDEWrapperCacheLookup<QDEFontRec>(dict); }
 
 // ---- CID fonts ----
 
@@ -169,7 +169,7 @@ QDEFont QDEFontCreate(const QDEFontAttrs* given, uint32_t size, int32_t firstCha
 
 QDEFont QDEFontCreateCID(const QDEFontAttrs* given, uint32_t size, const uint16_t* widths, int32_t pairCount,
                          int32_t defaultWidth) {
-    return guarded([&]() -> QDEFont {
+    return guarded([&]() -> Ref<QDEFontRec> {
         if (!given || size == 0) return nullptr;
         const QDEFontAttrs attrs = recordFromHost(*given, size);
         const QabDoc doc = QDEScratchDocGet();

@@ -103,7 +103,7 @@ QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedM
             storeExternally(*image, input);
         else
             image->data = readInlineData(*image, input);
-        return image.release();
+        return image;
     });
 }
 
@@ -118,20 +118,20 @@ QDEImage QDEImageCreateFromQabObj(const QabObj* xobject, const QUFixedMatrix* ma
             image->gstate = stateOf(image->colorSpace.get(), color);
         else if (image->colorSpace)
             image->gstate = stateOf(nullptr, nullptr);
-        return image.release();
+        return image;
     });
 }
 
 QDEImage QDEImageCreateClone(QDEImage image) {
-    return guarded([&]() -> QDEImage {
+    return guarded([&]() -> Ref<QDEImageRec> {
         auto& source = checked<QDEImageRec>(image);
         if (!source.xobject) return nullptr;
-        return valueOr<QDEImage>(nullptr, [&] {
+        return valueOr<Ref<QDEImageRec>>(nullptr, [&] {
             auto clone = copyOf(source, QDECopyState);
             CopyTable copies;
             clone->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(ownCopyOf(source.xobject->object, copies));
             if (source.clip) clone->clip = source.clip->copy();
-            return clone.release();
+            return clone;
         });
     });
 }

@@ -267,6 +267,5 @@ void QDEParser::addRun(Ref<QDETextItemRec> run) {
 using namespace nimbrel;
 
 QDEContent QDEContentCreateFromQabObj(const QabObj* contents, const QabObj* resources) {
-    return guarded(
-        [&] { return QDEContentParse(contents ? *contents : nullObj, resources ? *resources : nullObj).release(); });
+    return guarded([&] { return QDEContentParse(contents ? *contents : nullObj, resources ? *resources : nullObj); });
 }

@@ -88,7 +88,7 @@ Ref<QDEElementRec> QDEPathRec::copy(uint32_t flags) const {
 }
 
 QDEPath QDEPathCreate() {
-    return guarded([] { return QDEObjNew<QDEPathRec>().release(); });
+    return guarded([] { return QDEObjNew<QDEPathRec>(); });
 }
 
 void QDEPathAddSegment(QDEPath path, uint32_t code, QUFixed a, QUFixed b, QUFixed c, QUFixed d, QUFixed e, QUFixed f) {

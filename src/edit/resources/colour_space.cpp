@@ -116,14 +116,14 @@ QDEColorSpaceRec::QDEColorSpaceRec(QabObj object)
 QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return colorSpaceOf(*object).release();
+        return colorSpaceOf(*object);
     });
 }
 
 QDEColorSpace QDEColorSpaceCreateFromName(QUAtom name) {
     return guarded([&] {
         require(isDeviceFamily(fullFamilyName(name)));
-        return QDEColorSpaceFromFamily(name).release();
+        return QDEColorSpaceFromFamily(name);
     });
 }
 
@@ -171,7 +171,7 @@ void QDEColorSpaceGetCTable(QDEColorSpace space, uint8_t* table) {
 QDEPattern QDEPatternCreate(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return QDEWrapperCacheLookup<QDEPatternRec>(*object).release();
+        return QDEWrapperCacheLookup<QDEPatternRec>(*object);
     });
 }
 
@@ -182,7 +182,7 @@ void QDEPatternGetQabObj(QDEPattern pattern, QabObj* object) {
 QDEDeviceNColors QDEDeviceNColorsCreate(const QUFixed* values, int32_t count) {
     return guarded([&] {
         const auto given = hostArray(values, count);
-        return QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(given.begin(), given.end())).release();
+        return QDEObjNew<QDEDeviceNColorsRec>(std::vector<QUFixed>(given.begin(), given.end()));
     });
 }
 

@@ -39,7 +39,7 @@ using namespace nimbrel;
 QDEExtGState QDEExtGStateCreate(const QabObj* dictionary) {
     return guarded([&] {
         require(dictionary && isDict(*dictionary));
-        return wrapperFor<QDEExtGStateRec>(*dictionary).release();
+        return wrapperFor<QDEExtGStateRec>(*dictionary);
     });
 }
 

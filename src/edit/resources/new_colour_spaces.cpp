@@ -117,11 +117,11 @@ QDEColorSpace QDEColorSpaceCreate(QUAtom family, const QDEColorSpaceParams* para
         family = fullFamilyName(family);
         const bool hasParameters = params && params->calGray;  // Any member of the union tells.
         if (isDeviceFamily(family) || (family == atom::Pattern && !hasParameters))
-            return colorSpaceOf(makeName(family)).release();
+            return colorSpaceOf(makeName(family));
         require(hasParameters);
         const QabObj space = QabNewArray(QDEScratchDocGet(), /*indirect=*/true, 0);
         append(space, makeName(family));
         for (const QabObj parameter : parametersOf(family, *params)) append(space, parameter);
-        return colorSpaceOf(space).release();
+        return colorSpaceOf(space);
     });
 }

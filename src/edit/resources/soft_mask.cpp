@@ -27,12 +27,12 @@ using namespace nimbrel;
 QDESoftMask QDESoftMaskCreateFromQabObj(const QabObj* object) {
     return guarded([&] {
         require(object && (isName(*object) || isDict(*object)));
-        return wrapperFor<QDESoftMaskRec>(*object).release();
+        return wrapperFor<QDESoftMaskRec>(*object);
     });
 }
 
 QDESoftMask QDESoftMaskCreateFromName(QUAtom) {
-    return guarded([] { return QDEObjNew<QDESoftMaskRec>(makeName(atom::None)).release(); });
+    return guarded([] { return QDEObjNew<QDESoftMaskRec>(makeName(atom::None)); });
 }
 
 QDESoftMask QDESoftMaskCreate(QabDoc doc, int32_t maskKind, QDEForm form) {
@@ -95,11 +95,11 @@ void QDESoftMaskSetXGroup(QDESoftMask mask, QDEForm form) {
 }
 
 QDEForm QDESoftMaskAcquireForm(QDESoftMask mask, const QUFixedMatrix* matrix) {
-    return guarded([&]() -> QDEForm {
+    return guarded([&]() -> Ref<QDEFormRec> {
         const QabObj group = get(dictionaryOf(mask), atom::G);
         if (!isStream(group)) return nullptr;
         auto form = formOf(group, get(group, atom::Resources));
         if (matrix) form->setMatrix(*matrix);
-        return form.release();
+        return form;
     });
 }

@@ -11,7 +11,7 @@ using namespace nimbrel;
 QDEXObject QDEXObjectCreate(const QabObj* object) {
     return guarded([&] {
         require(object != nullptr);
-        return QDEWrapperCacheLookup<QDEXObjectRec>(*object).release();
+        return QDEWrapperCacheLookup<QDEXObjectRec>(*object);
     });
 }
 
@@ -22,16 +22,15 @@ void QDEXObjectGetQabObj(QDEXObject xobject, QabObj* object) {
 QDEXGroup QDEXGroupCreate(QabDoc doc, int32_t groupKind) {
     return guarded([&] {
         require(doc && groupKind == QDEXGroupTransparency);
-        return QDEObjNew<QDEXGroupRec>(makeIndirectDict(doc, {{atom::Type, makeName(atom::Group)},
-                                                              {atom::S, makeName(atom::Transparency)}}))
-            .release();
+        return QDEObjNew<QDEXGroupRec>(
+            makeIndirectDict(doc, {{atom::Type, makeName(atom::Group)}, {atom::S, makeName(atom::Transparency)}}));
     });
 }
 
 QDEXGroup QDEXGroupCreateFromQabObj(const QabObj* dictionary) {
     return guarded([&] {
         require(dictionary != nullptr);
-        return QDEWrapperCacheLookup<QDEXGroupRec>(*dictionary).release();
+        return QDEWrapperCacheLookup<QDEXGroupRec>(*dictionary);
     });
 }
 
@@ -56,9 +55,9 @@ void QDEXGroupSetKnockout(QDEXGroup group, QUBool knockout) {
 }
 
 QDEColorSpace QDEXGroupAcquireColorSpace(QDEXGroup group) {
-    return guarded([&]() -> QDEColorSpace {
+    return guarded([&]() -> Ref<QDEColorSpaceRec> {
         const QabObj space = get(checked<QDEXGroupRec>(group).object, atom::CS);
-        return isNull(space) ? nullptr : colorSpaceOf(space).release();
+        return isNull(space) ? nullptr : colorSpaceOf(space);
     });
 }
 

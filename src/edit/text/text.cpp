@@ -75,7 +75,7 @@ Ref<QDEElementRec> QDETextRec::copy(uint32_t flags) const {
 }
 
 QDEText QDETextCreate() {
-    return guarded([] { return QDEObjNew<QDETextRec>().release(); });
+    return guarded([] { return QDEObjNew<QDETextRec>(); });
 }
 
 int32_t QDETextGetNumRuns(QDEText text) {
@@ -191,7 +191,7 @@ QDETextItem QDETextItemCreate(const uint8_t* codes, uint32_t length, QDEFont fon
         setState(*item, state, stateSize);
         item->textState = textStateFromHost(textState, textStateSize);
         QDETextItemSetTextMatrix(item.get(), matrix);
-        return item.release();
+        return item;
     });
 }
 

@@ -91,7 +91,7 @@ QDOCContext QDOCContextNew(uint8_t init, QDOCContext source, QDOCConfig config, 
             context->copyStatesAndSettings(recordOf(source));
         else
             startStates(*context, init, config);
-        return context.release();
+        return context;
     });
 }
 

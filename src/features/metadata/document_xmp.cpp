@@ -25,10 +25,10 @@ int32_t pdfaNumber(DocumentXmp& xmp, std::string_view name) {
 }
 
 /// The value as a new text, which is empty on any failure.
-QUText readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
+TextPtr readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
     const std::string value =
         valueOr(std::string(), [&] { return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name); });
-    return textOf(value).release();
+    return textOf(value);
 }
 
 std::string withDates(std::string_view packet, std::string_view date) {
@@ -142,7 +142,7 @@ void takeSavedXmp(QDDoc doc, std::string_view packet) {
 using namespace nimbrel;
 
 QUText QDDocGetXAPMetadata(QDDoc doc) {
-    return guarded([&] { return textOf(xmpOf(doc).packet().text()).release(); });
+    return guarded([&] { return textOf(xmpOf(doc).packet().text()); });
 }
 
 void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
@@ -158,9 +158,8 @@ void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
 }
 
 QUText QDDocGetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText name) {
-    return guarded([&] {
-        return namespaceUri && name ? readProperty(doc, utf8Of(namespaceUri), utf8Of(name)) : textOf("").release();
-    });
+    return guarded(
+        [&] { return namespaceUri && name ? readProperty(doc, utf8Of(namespaceUri), utf8Of(name)) : textOf(""); });
 }
 
 void QDDocSetXAPMetadataProperty(QDDoc doc, QUText namespaceUri, QUText prefix, QUText name, QUText value) {

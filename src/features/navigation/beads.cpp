@@ -134,10 +134,10 @@ void QDBeadSetRect(QDBead bead, const QUFixedRect* rect) {
 }
 
 QDPage QDBeadAcquirePage(QDBead bead, QDDoc doc) {
-    return guarded([&]() -> QDPage {
+    return guarded([&]() -> PagePtr {
         if (isNull(bead)) return nullptr;
         const int32_t number = QDPageNumFromQabObj(QabDictGet(bead, atom::P));
-        return number >= 0 ? QDDocAcquirePage(doc, number) : nullptr;
+        return number >= 0 ? acquirePage(doc, number) : nullptr;
     });
 }
 

@@ -13,6 +13,7 @@
 #include "fonts/print/truetype_outline.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
+#include "support/files/waiting.h"
 #include "support/format.h"
 
 namespace nimbrel {
@@ -151,8 +152,8 @@ std::unique_ptr<QDGDIFontRecord> makePrinterFont(const QDRenderFont& renderFont,
 
 std::shared_ptr<const QDGDIFontRecord> QDFontInstallForGDI(const QDRenderFont& renderFont, QDRenderFace& face) {
     using Font = std::shared_ptr<const QDGDIFontRecord>;
-    return face.printerFont.get(
-        [&] { return valueOr<Font>(nullptr, [&] { return makePrinterFont(renderFont, face); }); });
+    const auto make = [&] { return valueOr<Font>(nullptr, [&] { return makePrinterFont(renderFont, face); }); };
+    return waitingUnlocked([&] { return face.printerFont.get(make); });
 }
 
 }  // namespace nimbrel

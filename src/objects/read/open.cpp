@@ -173,7 +173,7 @@ static_assert(sizeof(QabDocOpenParams) == 32);
 QabDoc QabDocOpenWithParams(const QabDocOpenParams* params) {
     return guarded([&] {
         require(params != nullptr);
-        const QabDoc doc = QabDocOpenCore(*params, nullptr, CatalogCheck::Skip, 0);
+        ObjectsPtr doc(QabDocOpenCore(*params, nullptr, CatalogCheck::Skip, 0));
         doc->openedWithParams = true;
         return doc;
     });
@@ -188,7 +188,7 @@ QabDoc QabDocCreate(uint32_t flags) {
             const QabObj info = makeIndirectDict(doc.get());
             if (flags == QabDocCreateInfo) doc->trailer.info = info;
         }
-        return doc.release();
+        return doc;
     });
 }
 

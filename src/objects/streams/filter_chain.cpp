@@ -312,12 +312,12 @@ StreamPtr QUStmBuildEncodeChain(StreamPtr source, QabObj filter, QabObj parms, u
 using namespace nimbrel;
 
 QUStm QUStmCreateWithFilter(QUStm source, QUAtom filter, void* const* params) {
-    return guarded([&]() -> QUStm {
+    return guarded([&]() -> StreamPtr {
         const auto parms = parmsFromRecord(filter, params);
         if (!parms) return nullptr;
         const ScopeExit discard([&] { QabObjDestroy(*parms); });
         require(source);
-        return QUStmBuildEncodeChain(borrow(*source), makeName(filter), *parms).release();
+        return QUStmBuildEncodeChain(borrow(*source), makeName(filter), *parms);
     });
 }
 

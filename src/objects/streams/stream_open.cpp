@@ -171,7 +171,7 @@ QUStm QabStreamOpenEx(QabObj stream, QabOpenMode mode, int32_t* scale) {
     return guarded([&] {
         QabIdleTick();
         require(isStream(stream), error::ExpectedStream);
-        return openLocked(stream, [&] { return openInMode(stream, mode, scale); }).release();
+        return openLocked(stream, [&] { return openInMode(stream, mode, scale); });
     });
 }
 

@@ -1,7 +1,5 @@
 #include "support/files/stream.h"
 
-#include "support/call_bounds.h"
-
 #include <algorithm>
 #include <utility>
 
@@ -18,7 +16,6 @@ nimbrel::Bytes QUStmRec::readAll(size_t limit) {
         const auto block = peek();
         if (block.empty()) break;
         const size_t count = std::min(block.size(), limit - bytes.size());
-        nimbrel::takeMemory(int64_t(count));
         bytes.insert(bytes.end(), block.data(), block.data() + count);
         consume(count);
     }
