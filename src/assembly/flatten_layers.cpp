@@ -102,8 +102,11 @@ QUBool QDDocFlattenOC(QDDoc doc, QDOCContext context) {
         require(doc != nullptr);
         runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCFlattened, nullptr); },
                      [&] {
+                         const LossWatch losses;
                          for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number)
                              require(QDPageFlattenOC(acquirePage(doc, number).get(), context), error::InvalidObject);
+                         // What could not be read for the moment has kept its layers.
+                         losses.check();
                          QabDictRemove(catalogOf(doc), "OCProperties"_atom);
                          optionalContentOf(doc).forgetAll();
                      },

@@ -66,11 +66,12 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     if (!copyPages(insertion, progress, host)) return false;
     // The host may have deleted pages meanwhile.
     insertion.after = std::min(insertion.after, QDDocGetNumPages(insertion.destination) - 1);
+    bringBookmarks(insertion);
+    // Bookmarks too bring the layers that they switch. A page must not show before its hidden layers are off.
+    QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
+    losses.check();
     linkPages(insertion);
     QDDocMergeStructTree(insertion);
-    bringBookmarks(insertion);
-    // Bookmarks too bring the layers that they switch.
-    QDDocMergeOptionalContent(insertion.destination, insertion.source, insertion.copies);
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
     if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);

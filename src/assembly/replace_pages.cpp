@@ -21,6 +21,13 @@
 namespace nimbrel {
 namespace {
 
+/// What a page gets from another.
+struct Look {
+    QabObj source, contents, resources, thumbnail;
+    int16_t rotation;
+    QUFixedRect mediaBox, cropBox;
+};
+
 struct Replacement {
     QDDoc doc;
     int32_t first;
@@ -32,63 +39,74 @@ struct Replacement {
     CleanUp cleanUp{doc};
     /// Of what pages of the same document draw.
     CopyTable ownCopies{};
-    /// What is known to have resources of its own.
-    VisitedSet haveResources{};
+    std::vector<Look> looks{};
 
     int32_t last() const { return first + count - 1; }
     int32_t sourceLast() const { return sourceFirst + count - 1; }
-    /// Pages that move up within one document are replaced from the last, so that none is replaced before it is copied.
-    int32_t offset(int32_t step) const { return doc == source && first > sourceFirst ? count - 1 - step : step; }
 };
 
-void replacePage(Replacement& replacement, int32_t offset) {
-    const PagePtr page = acquirePage(replacement.doc, replacement.first + offset);
-    const PagePtr source = acquirePage(replacement.source, replacement.sourceFirst + offset);
-    require(!isNull(page->object) && !source->awaitsFile, error::InvalidObject);
-    const auto put = [&](QUAtom key, QabObj value) {
-        QabDictPut(page->object, key, QDObjDeepCopy(replacement.copies, value));
-    };
-    if (replacement.doc != replacement.source) replacement.resources.offerTo(source->object);
-    const QabObj oldResources = QDPageGetQabResources(page.get());
-    handDownResources(page->object, oldResources, replacement.haveResources);
-    noteOrphans(replacement.doc, oldResources);
-    put(atom::Contents, get(source->object, atom::Contents));
-    const QabObj resources = QDDictGetInherited(source->object, atom::Resources);
-    if (replacement.doc == replacement.source)
-        QabDictPut(page->object, atom::Resources, ownCopyOf(resources, replacement.ownCopies));
-    else
-        put(atom::Resources, resources);
-    noteOrphans(replacement.doc, get(page->object, atom::Resources));
-    if (ObjKey(page->object) != ObjKey(source->object)) replacement.cleanUp.exchangeContents(page->object);
-    QDPageDiscardQDEContent(replacement.doc, page->object);
-
-    QDPageSetRotate(page.get(), source->rotation);
-    QDPageSetMediaBox(page.get(), &source->mediaBox);
-    QDPageSetCropBox(page.get(), &source->cropBox);
-    put(atom::Thumb, get(source->object, atom::Thumb));
-    QDPageNotifyContentsDidChange(page.get());
+Look copyLook(Replacement& replacement, int32_t number) {
+    const PagePtr page = acquirePage(replacement.source, number);
+    require(!page->awaitsFile, error::InvalidObject);
+    const QabObj source = page->object, resources = QDDictGetInherited(source, atom::Resources);
+    const bool isOwn = replacement.doc == replacement.source;
+    if (!isOwn) replacement.resources.offerTo(source);
+    const auto copyOf = [&](QabObj value) { return QDObjDeepCopy(replacement.copies, value); };
+    return {source,
+            copyOf(get(source, atom::Contents)),
+            isOwn ? ownCopyOf(resources, replacement.ownCopies) : copyOf(resources),
+            copyOf(get(source, atom::Thumb)),
+            page->rotation,
+            page->mediaBox,
+            page->cropBox};
 }
 
-void replacePages(Replacement& replacement, const Progress& progress, QDCancelProc cancel, void* cancelData) {
+/// A host that cancels it still gets the pages that are ready.
+void copyLooks(Replacement& replacement, const Progress& progress, QDCancelProc cancel, void* cancelData) {
     const int32_t progressStep = std::max(1, replacement.count / 100);
     for (int32_t done = 0; done < replacement.count; ++done) {
         if (isCancelled(cancel, cancelData)) return;
         checkTime();
-        replacePage(replacement, replacement.offset(done));
+        replacement.looks.push_back(copyLook(replacement, replacement.sourceFirst + done));
         if ((done + 1) % progressStep == 0) progress.set(done + 1);
     }
 }
 
+void replacePages(Replacement& replacement) {
+    const QDDoc doc = replacement.doc;
+    VisitedSet haveResources;
+    for (int32_t number = replacement.first; const Look& look : replacement.looks) {
+        const PagePtr page = acquirePage(doc, number++);
+        require(!isNull(page->object), error::InvalidObject);
+        const QabObj oldResources = QDPageGetQabResources(page.get());
+        handDownResources(page->object, oldResources, haveResources);
+        noteOrphans(doc, oldResources);
+        QabDictPut(page->object, atom::Contents, look.contents);
+        QabDictPut(page->object, atom::Resources, look.resources);
+        noteOrphans(doc, look.resources);
+        if (ObjKey(page->object) != ObjKey(look.source)) replacement.cleanUp.exchangeContents(page->object);
+        QDPageDiscardQDEContent(doc, page->object);
+
+        QDPageSetRotate(page.get(), look.rotation);
+        QDPageSetMediaBox(page.get(), &look.mediaBox);
+        QDPageSetCropBox(page.get(), &look.cropBox);
+        QabDictPut(page->object, atom::Thumb, look.thumbnail);
+        QDPageNotifyContentsDidChange(page.get());
+    }
+}
+
 /// The layers that leave with the old contents go out of the list that viewers show, and those of the new ones go in.
-void replaceWithLayers(Replacement& replacement, const std::function<void()>& replace) {
+void replaceWithLayers(Replacement& replacement, const LossWatch& losses) {
     const QDDoc doc = replacement.doc;
     const int32_t first = replacement.first;
     std::vector<QDOCG> leaving = QDDocGetOCGsOnlyInPageRange(doc, first, replacement.last());
     const auto replaceAll = [&] {
-        replace();
+        // A page must not show its new contents before their hidden layers are off.
+        if (doc != replacement.source) QDDocMergeOptionalContent(doc, replacement.source, replacement.copies);
+        losses.check();
+        replacePages(replacement);
         removeUsedGroups(leaving, doc, first, replacement.last());
         QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(QDDocGetOCConfig(doc)), "Order"_atom), leaving);
-        if (doc != replacement.source) QDDocMergeOptionalContent(doc, replacement.source, replacement.copies);
     };
     if (leaving.empty()) return replaceAll();
     const QDOCConfig config = QDDocGetOCConfig(doc);
@@ -121,8 +139,8 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          if (!runUnlessStopped(cancel, cancelData, fetch)) return;
                          const Progress progress(monitor, monitorData, count);
                          replacement.cleanUp.begin();
-                         replaceWithLayers(replacement,
-                                           [&] { replacePages(replacement, progress, cancel, cancelData); });
+                         copyLooks(replacement, progress, cancel, cancelData);
+                         replaceWithLayers(replacement, losses);
                          replacement.resources.keep();
                          replacement.cleanUp.finish();
                          losses.check();

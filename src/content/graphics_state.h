@@ -80,6 +80,9 @@ struct PendingExtGState {
 /// Whose colours are replaced by the reader's ink and paper.
 enum class ReplacementMode : uint8_t { None, Text, Paths };
 
+/// The property names of open /OC sequences, outermost first. Null for none.
+using OCMarks = std::shared_ptr<const std::vector<QUAtom>>;
+
 struct QDContentGState {
     FloatMatrix ctmReal;
     /// What the CTM was when the stream began.
@@ -121,8 +124,8 @@ struct QDContentGState {
 
     /// The marked-content identifier in force, for the callbacks to keep; -1 for none.
     int32_t mcid = -1;
-    /// The player's: the property names of the open /OC sequences, outermost first. Null for none.
-    std::shared_ptr<const std::vector<QUAtom>> ocMarks;
+    /// The player's.
+    OCMarks ocMarks;
 };
 
 class QDContentGStateStack {

@@ -78,6 +78,8 @@ struct QDDocRec {
     std::unique_ptr<nimbrel::QDHintTables> hints;
 
     nimbrel::PageTable pageTable;
+    /// Whether the page tree has changed since, and could not be read for the moment.
+    std::atomic<bool> pageTableIsStale = false;
     nimbrel::PageCache pageCache;
     nimbrel::SecurityState security;
     nimbrel::SaveSettings saveSettings;

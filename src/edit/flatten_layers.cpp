@@ -17,6 +17,7 @@ public:
     /// HasLost when something has gone from the content or from a form in it.
     Outcome flatten(QDEContentRec& content) {
         const ContentLevel level;
+        const LossWatch losses;
         // Nothing is removed before all elements have been looked at, which may fail.
         std::vector<bool> hidden;
         Outcome result = Outcome::Unchanged;
@@ -25,6 +26,7 @@ public:
             hidden.push_back(outcome == Outcome::Hidden);
             result = std::max(result, std::min(outcome, Outcome::HasLost));
         }
+        losses.check();
         for (size_t index = hidden.size(); index-- > 0;)
             if (hidden[index]) content.elements.erase(index);
         return result;

@@ -76,8 +76,8 @@ public:
     Heirs(QabObj resources, VisitedSet& finished) : resources_(resources), finished_(finished) {}
     /// After a failure, the next call has to lend them all.
     ~Heirs() {
-        for (const QabObj heir : isComplete_ ? std::vector<QabObj>() : heirs_)
-            attempt([&] { QabDictRemove(heir, atom::Resources); });
+        if (isComplete_) return;
+        for (const QabObj heir : heirs_) attempt([&] { QabDictRemove(heir, atom::Resources); });
     }
     Heirs(const Heirs&) = delete;
 

@@ -43,8 +43,8 @@ uint32_t searchEndOf(QUFile file) {
 QUErrorCode errorOfOpenedFile(QUErrorCode code) {
     constexpr uint32_t documentErrors = 3, modelErrors = 5, registeredErrors = 12;
     const uint32_t system = code >> 16 & 0xFF;  // See QUErrorCode.
-    const bool meaningful = isPassing(code) || system == documentErrors || system == modelErrors ||
-                            system == registeredErrors || code == error::TempFileOpen;
+    const bool meaningful =
+        isPassing(code) || system == documentErrors || system == modelErrors || system == registeredErrors;
     return meaningful ? code : error::FileDamaged;
 }
 
@@ -86,14 +86,17 @@ void readMetadata(QDDoc doc) {
 
 void closeDocument(QDDoc doc) {
     const LossWatch toldToNobody;
-    NewDocument record(doc);
-    Notify_PDDocWillClose(doc);
-    QDDocRegistryRemove(doc);
-    Notify_PDDocDidClose(doc);
-    abandonProgressiveDraws(doc);
-    record.reset();
-    // Their names are numbered, and would otherwise take new atoms for ever.
-    ifNoDocumentIsOpen(QDEncodingPurgeCustom);
+    // Whatever fails, the document is gone.
+    attempt([&] {
+        NewDocument record(doc);
+        Notify_PDDocWillClose(doc);
+        QDDocRegistryRemove(doc);
+        Notify_PDDocDidClose(doc);
+        abandonProgressiveDraws(doc);
+        record.reset();
+        // Their names are numbered, and would otherwise take new atoms for ever.
+        ifNoDocumentIsOpen(QDEncodingPurgeCustom);
+    });
 }
 
 }  // namespace
@@ -125,10 +128,11 @@ DocPtr publishDocument(NewDocument doc, const OpenRequest& request) {
     ScopeExit withdraw([&] { QDDocRegistryRemove(doc.get()); });
     // A document that is still arriving does not wait for its metadata.
     if (!doc->hints) readMetadata(doc.get());
-    if (request.announce) Notify_PDDocDidOpen(doc.get());
-    QDDocCreateOCContext(doc.get());
     withdraw.dismiss();
-    return DocPtr(doc.release());
+    DocPtr opened(doc.release());
+    if (request.announce) Notify_PDDocDidOpen(opened.get());
+    QDDocCreateOCContext(opened.get());
+    return opened;
 }
 
 DocPtr findSharedDocument(QUFile file) {

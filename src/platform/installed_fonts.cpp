@@ -1,13 +1,17 @@
 #include "platform/installed_fonts.h"
 
+#include <dirent.h>
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <filesystem>
 #include <memory>
 #include <new>
 #include <span>
 #include <string_view>
+#include <system_error>
 
 #include "platform/files.h"
 #include "platform/mapped_file.h"
@@ -76,14 +80,21 @@ Config loadConfig() {
     return Config(FcInitLoadConfigAndFonts());
 }
 
+struct CloseFolder {
+    void operator()(DIR* folder) const { closedir(folder); }
+};
+
 /// fontconfig leaves out what it cannot open, without telling, and crashes when memory runs out. Where there is room
 /// for what it needs before it begins and when it has finished, there most likely was all along.
 void requireRoom() {
     constexpr size_t amplyEnough = 8 << 20;
     requireMemory(amplyEnough);
-    using OpenFolder = std::filesystem::directory_iterator;
-    constexpr auto options = std::filesystem::directory_options::skip_permission_denied;
-    const OpenFolder folders[] = {OpenFolder("/", options), OpenFolder("/", options), OpenFolder("/", options)};
+    // The standard library's iterator ends the process when it gets no memory.
+    std::array<std::unique_ptr<DIR, CloseFolder>, 3> folders;
+    for (auto& folder : folders) {
+        folder.reset(opendir("/"));
+        if (!folder && errno != EACCES) throw std::system_error(errno, std::generic_category());
+    }
 }
 
 /// The index of a variable font's instance has the instance's number above this.

@@ -121,13 +121,13 @@ void rebindNewNumbers(QDDoc doc, std::span<const uint32_t> numberMap) {
     doc->objects->sideFile.reset();
     setMetadataNumber(doc->objects, 0);
     noteMetadataNumber(doc->objects);
-    rereadPages(doc);
-
     const ObjectRenumbering renumbering = [&](QabObj old) {
         return isMapped(old, numberMap) ? QabDocGetObjByNum(doc->objects, numberMap[handle::number(old)]) : nullObj;
     };
     doc->attachments.objectsRenumbered(renumbering);
     renumberWrappers(doc->objects, renumbering);
+    // Before their layers are known, they must not show.
+    rereadPages(doc);
 }
 
 }  // namespace nimbrel

@@ -6,9 +6,9 @@
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "objects/crypt.h"
+#include "objects/load_watch.h"
 #include "security/file_key.h"
 #include "security/registry.h"
-#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -28,10 +28,7 @@ constexpr struct {
 
 /// A rights-managed file has no Encrypt dictionary, so it gets one that lives in memory only.
 QabObj encryptDictOf(QDDoc doc) {
-    const ReadWatch reads(doc->file);
     const QabObj stored = QabDocGetEncryptDict(doc->objects);
-    // Taken for a file in the clear, it would be saved without the dictionary that holds its key.
-    if (!isDict(stored)) raiseIf(reads.failure());
     if (!QDDocIsRUruFile(doc)) return stored;
     require(!has(stored, atom::Filter), error::OnlyCertified);
     const KeepDirtyState stayClean(doc->objects);
@@ -88,9 +85,17 @@ void recordAccess(QDDoc doc, uint32_t asked, uint32_t granted, void* authData) {
 }  // namespace
 
 void QDDocSecurityOpen(QDDoc doc, void* authData, const std::function<bool()>& askHost) {
-    const QabObj encrypt = encryptDictOf(doc);
-    if (isDict(encrypt)) attachHandler(doc, encrypt);
-    if (!isDict(encrypt) || QDEncryptDictIsIdentityOnly(encrypt)) {
+    QabObj encrypt;
+    bool isInTheClear;
+    {
+        // Without all of its dictionary, a file would pass for one in the clear, or give more rights than it has.
+        const LoadWatch loads(*doc->objects);
+        encrypt = encryptDictOf(doc);
+        if (isDict(encrypt)) attachHandler(doc, encrypt);
+        isInTheClear = !isDict(encrypt) || QDEncryptDictIsIdentityOnly(encrypt);
+        loads.check();
+    }
+    if (isInTheClear) {
         doc->security.permissions = QDPermAll;
         return;
     }

@@ -2,6 +2,7 @@
 #include "document/document.h"
 #include "security/certification.h"
 #include "security/granted_bits.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 namespace {
@@ -85,7 +86,7 @@ int16_t QDDocPermRequest(QDDoc doc, int32_t object, int32_t operation, void* aut
         require(doc != nullptr);
 
         const KindRules rules = rulesFor(object);
-        const bool isSigned = QDDocTestSigFlags(doc, /*appendOnly=*/true);
+        const bool isSigned = complete([&] { return QDDocTestSigFlags(doc, /*appendOnly=*/true); });
         const bool breaksSignatures = isSigned && rules.deniedWhenSigned & of(operation);
         if (!doc->security.handler) {
             if (isSigned && rules.inapplicableWhenSigned & of(operation)) return QDPermNotApplicable;

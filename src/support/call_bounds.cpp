@@ -135,10 +135,12 @@ void countMemory(int64_t bytes) noexcept { callBounds.bytes += bytes; }
 void returnMemory(int64_t bytes) noexcept { callBounds.bytes -= bytes; }
 
 void rememberLoss(QUErrorCode code) noexcept {
-    // Without a watch, what is beyond some limit may count as damage, but neither time nor a web server must decide
-    // what a call leaves out.
-    const bool isTold = callBounds.lossWatches > 0 ? isPassing(code)
-                                                   : code == error::FileTimeout || (isBound(code) && callBounds.isOver);
+    // Without a watch, what is beyond some limit may count as damage, but neither time, nor the memory of the moment,
+    // nor a web server must decide what a call leaves out.
+    const bool isTold =
+        callBounds.lossWatches > 0
+            ? isPassing(code)
+            : code == error::FileTimeout || (isBound(code) && (callBounds.isOver || callBounds.wasRefusedMemory));
     if (isTold) callBounds.lost = code;
 }
 

@@ -41,6 +41,7 @@ struct CallBounds {
     int64_t start;     ///< the thread's time at the second tick, which few calls live to see; 0 before
     int64_t deadline;  ///< for a part of the call's work
     bool isOver;
+    bool wasRefusedMemory;  ///< by the system, while the call was within its bounds
 
     QUErrorCode lost;  ///< the newest failure that the innermost LossWatch, or else the end of the call, must tell of
     int lossWatches;
@@ -93,7 +94,7 @@ void returnMemory(int64_t bytes) noexcept;
 void countMemory(int64_t bytes) noexcept;
 
 /// Takes note of a failure that the calling thread goes on from, if it says nothing about what the file holds: a bound,
-/// or a file that could not be read for a moment. A call that has met a bound fails at its end.
+/// or a file that could not be read for a moment. A call that has met a bound, or was refused memory, fails at its end.
 void rememberLoss(QUErrorCode code) noexcept;
 
 /// Is told of such failures in place of the call. What was made meanwhile may lack something, and must not be kept for

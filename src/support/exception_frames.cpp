@@ -69,19 +69,15 @@ struct AnnouncedThreads {
     std::unordered_set<uint32_t> ids;
 };
 
-}  // namespace
-
-Error::Error(QUErrorCode code) : code_(code) { snprintf(description_, sizeof description_, "error 0x%08X", code); }
-
-void fail(QUErrorCode code) { throw Error(code); }
-
-QUErrorCode currentErrorCode() noexcept {
-    if (const QUErrorCode code = std::exchange(lossMet, 0)) return code;
+QUErrorCode codeOfException() noexcept {
     try {
         throw;
     } catch (const Error& failure) {
         return failure.code();
+    } catch (const std::bad_array_new_length&) {
+        return error::OutOfMemory;
     } catch (const std::bad_alloc&) {
+        callBounds.wasRefusedMemory = true;
         return error::OutOfMemory;
     } catch (const std::length_error&) {
         return error::OutOfMemory;
@@ -94,6 +90,18 @@ QUErrorCode currentErrorCode() noexcept {
     } catch (...) {
         return error::Internal;
     }
+}
+
+}  // namespace
+
+Error::Error(QUErrorCode code) : code_(code) { snprintf(description_, sizeof description_, "error 0x%08X", code); }
+
+void fail(QUErrorCode code) { throw Error(code); }
+
+QUErrorCode currentErrorCode() noexcept {
+    const QUErrorCode loss = std::exchange(lossMet, 0), code = codeOfException();
+    // A host has to know that its file is written.
+    return loss == 0 || code == error::AfterSave ? code : loss;
 }
 
 QUErrorCode survivedErrorCode() noexcept {

@@ -45,7 +45,7 @@ private:
     QDStyleRec* lastStyle_ = nullptr;
     const MeasuredFont* lastFont_ = nullptr;
     const TextLayers* lastLayers_ = nullptr;
-    std::shared_ptr<const std::vector<QUAtom>> lastMarks_;
+    OCMarks lastMarks_;
 };
 
 }  // namespace nimbrel

@@ -86,29 +86,30 @@ void DisplayListPlayer::endText() {
 
 void DisplayListPlayer::beginMarkedContent(const MarkedDisplayElement& element) {
     constexpr size_t mostOCMarks = 128;
+    OCMarks marks = state().ocMarks;
+    if (element.tag == atom::OC && (!marks || marks->size() < mostOCMarks)) {
+        auto longer = marks ? *marks : std::vector<QUAtom>();
+        longer.push_back(element.ocName);
+        marks = std::make_shared<const std::vector<QUAtom>>(std::move(longer));
+    }
+    marksAround_.push_back(state().ocMarks);
+    ScopeExit forget([&] { marksAround_.pop_back(); });
     callbacks_.beginMarkedContent(state(), element.tag, element.properties);
-
-    auto& marks = state().ocMarks;
-    const bool isOCMark = element.tag == atom::OC && (!marks || marks->size() < mostOCMarks);
-    openMarks_.push_back(isOCMark);
-    if (!isOCMark) return;
-    auto longer = marks ? *marks : std::vector<QUAtom>();
-    longer.push_back(element.ocName);
-    marks = std::make_shared<const std::vector<QUAtom>>(std::move(longer));
+    forget.dismiss();
+    state().ocMarks = std::move(marks);
 }
 
 void DisplayListPlayer::endMarkedContent() {
-    if (openMarks_.empty()) return;
-    if (auto& marks = state().ocMarks; openMarks_.back())
-        marks = std::make_shared<const std::vector<QUAtom>>(marks->begin(), marks->end() - 1);
-    openMarks_.pop_back();
+    if (marksAround_.empty()) return;
+    state().ocMarks = std::move(marksAround_.back());
+    marksAround_.pop_back();
     callbacks_.endMarkedContent(state());
 }
 
 void DisplayListPlayer::closeAll() {
     endText();
     while (gstates_.depth() > 0) restore();
-    while (!openMarks_.empty()) endMarkedContent();
+    while (!marksAround_.empty()) endMarkedContent();
 }
 
 }  // namespace nimbrel

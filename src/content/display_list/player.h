@@ -50,8 +50,8 @@ private:
     QDDrawCallbacks& callbacks_;
     QDContentGStateStack gstates_;
     bool inText_ = false;
-    /// For each open marked-content sequence, whether it has an entry in the state's `ocMarks`.
-    std::vector<bool> openMarks_;
+    /// The state's `ocMarks` outside each open marked-content sequence.
+    std::vector<OCMarks> marksAround_;
     YRipRect xobjectBox_;
 };
 

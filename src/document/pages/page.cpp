@@ -100,7 +100,11 @@ int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {
 
 using namespace nimbrel;
 
-int32_t QDDocGetNumPages(QDDoc doc) { return doc ? doc->pageTable.size() : 0; }
+int32_t QDDocGetNumPages(QDDoc doc) {
+    if (!doc) return 0;
+    if (doc->pageTableIsStale) attempt([&] { QDDocBuildPageTable(doc); });
+    return doc->pageTable.size();
+}
 
 QDPage QDDocAcquirePage(QDDoc doc, int32_t index) {
     return guarded([&] {

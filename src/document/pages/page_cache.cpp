@@ -1,5 +1,7 @@
 #include "document/pages/page_cache.h"
 
+#include <algorithm>
+
 #include "document/pages/page.h"
 
 namespace nimbrel {
@@ -26,15 +28,22 @@ QDPage PageCache::store(std::unique_ptr<QDPageRec> page) {
 void PageCache::renumber(int32_t first, const std::function<int32_t(QDPage)>& newNumber) {
     const std::lock_guard guard(lock);
     if (size_t(first) >= slots_.size()) return;
-    std::vector moving(std::move_iterator(slots_.begin() + first), std::move_iterator(slots_.end()));
-    slots_.resize(first);
-    for (auto& page : moving) {
-        if (!page) continue;
-        if (const int32_t number = newNumber(page.get()); number >= 0) {
-            page->number = number;
-            store(std::move(page));
+    // Hosts hold the records, so whatever may fail comes first.
+    std::vector<std::unique_ptr<QDPageRec>> moving(slots_.size() - first);
+    std::vector<int32_t> numbers;
+    for (size_t slot = first; slot < slots_.size(); ++slot)
+        numbers.push_back(slots_[slot] ? newNumber(slots_[slot].get()) : -1);
+    retired_.reserve(retired_.size() + moving.size());
+    slots_.resize(std::max<size_t>(slots_.size(), std::ranges::max(numbers) + 1));
+
+    std::swap_ranges(moving.begin(), moving.end(), slots_.begin() + first);
+    for (size_t i = 0; i < moving.size(); ++i) {
+        if (!moving[i]) continue;
+        if (numbers[i] >= 0) {
+            moving[i]->number = numbers[i];
+            store(std::move(moving[i]));
         } else {
-            retire(std::move(page));
+            retire(std::move(moving[i]));
         }
     }
 }

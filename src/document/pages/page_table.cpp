@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/load_watch.h"
 #include "support/atoms.h"
 #include "support/error.h"
-#include "support/files/read_watch.h"
 
 namespace nimbrel {
 
@@ -14,10 +14,11 @@ namespace {
 /// Loads what `PageTable::expand` looks at. Kids that cannot be read at the time must not pass for damaged ones.
 void loadKids(QabObj node) {
     const QabDoc doc = QabObjGetDocOrNull(node);
-    const ReadWatch reads(doc ? QabDocGetFile(doc) : nullptr);
+    if (!doc) return;
+    const LoadWatch loads(*doc);
     for (const QabObj kid : elementsOf(get(node, atom::Kids)))
         if (isArray(get(kid, atom::Kids))) declaredPageCount(kid);
-    raiseIf(reads.failure());
+    loads.check();
 }
 
 }  // namespace
@@ -58,20 +59,23 @@ bool PageTable::expandRunAround(int32_t number) {
     const auto [start, run] = *--found;
     if (number - start >= run.length) return false;
     loadKids(run.node);
-    runs_.erase(found);
+    const QabObj kids = get(run.node, atom::Kids);
     // A damaged tree may hold a node twice, or inside itself.
-    if (!expanded_.insert(get(run.node, atom::Kids))) return false;
-    expand(start, run);
-    return true;
+    Runs smaller = expanded_.contains(kids) ? Runs() : expand(start, run);
+    const bool isNew = expanded_.insert(kids);
+    runs_.erase(found);
+    runs_.merge(smaller);
+    return isNew;
 }
 
-void PageTable::expand(int32_t start, Run run) {
+PageTable::Runs PageTable::expand(int32_t start, Run run) {
+    Runs smaller;
     const std::vector<QabObj> kids = elementsOf(get(run.node, atom::Kids));
     const auto isNode = [](QabObj kid) { return isDict(kid) && isArray(get(kid, atom::Kids)); };
     // Where kids and pages match one to one, even a kid that is no dictionary keeps its place.
     if (kids.size() == size_t(run.length) && std::ranges::none_of(kids, isNode)) {
         std::ranges::copy(kids, pages_.begin() + start);
-        return;
+        return smaller;
     }
 
     const int32_t end = start + run.length;
@@ -80,10 +84,11 @@ void PageTable::expand(int32_t start, Run run) {
         if (QDPageTreeIsPage(*kid)) {
             pages_[next++] = *kid;
         } else if (const int32_t length = isDict(*kid) ? std::min(declaredPageCount(*kid), end - next) : 0) {
-            runs_[next] = {*kid, length};
+            smaller[next] = {*kid, length};
             next += length;
         }
     }
+    return smaller;
 }
 
 bool PageTable::holds(int32_t number, QabObj page) {

@@ -34,17 +34,19 @@ private:
         QabObj node;
         int32_t length;
     };
+    /// By the number of their first page.
+    using Runs = std::map<int32_t, Run>;
 
     std::optional<QabObj> find(int32_t number);
     bool expandRunAround(int32_t number);
-    void expand(int32_t start, Run run);
+    /// Notes the pages that the run's node lists itself, and returns the runs below it.
+    Runs expand(int32_t start, Run run);
     bool holds(int32_t number, QabObj page);
     void indexNext();
 
     /// Empty where the page has not been found yet.
     std::vector<std::optional<QabObj>> pages_;
-    /// By the number of their first page.
-    std::map<int32_t, Run> runs_;
+    Runs runs_;
     VisitedSet expanded_;
     std::vector<QabObj> hints_;
 

@@ -7,6 +7,7 @@
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "objects/copy.h"
+#include "objects/load_watch.h"
 #include "support/atoms.h"
 
 namespace nimbrel {
@@ -43,6 +44,7 @@ struct ShallowCount {
 class FullCount {
 public:
     FullCount(QDDoc doc, QabObj root) : doc_(doc) {
+        const LoadWatch loads(*doc->objects);
         enter(root);
         while (!path_.empty()) {
             if (path_.back().next < path_.back().kidCount)
@@ -50,6 +52,7 @@ public:
             else
                 leave();
         }
+        loads.check();
     }
 
     int32_t pages() const { return pages_; }
@@ -144,12 +147,33 @@ QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
 }
 
 void replaceStrayKids(QabDoc objects, QabObj root) {
+    const LoadWatch loads(*objects);
     const QabObj kids = get(root, atom::Kids);
     int32_t index = 0;
     for (const QabObj kid : elementsOf(kids)) {
-        if (!isDict(kid)) QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
+        if (!isDict(kid)) {
+            loads.check();
+            QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
+        }
         ++index;
     }
+}
+
+PageTable readPageTree(QDDoc doc) {
+    require(!isNull(catalogOf(doc)), error::BadRoot);
+    QabObj root = get(catalogOf(doc), atom::Pages);
+    require(!isNull(root), error::BadPagesRoot);
+
+    const KeepDirtyState repairsAreNoChange(doc->objects);
+    int32_t count = QDPageTreeCountRepair(doc, root);
+    if (count == 0 && (isName(get(root, atom::Type), atom::Page) || QDPageTreeIsPage(root))) {
+        root = makePageTreeRoot(doc, {root}, 1);
+        count = 1;
+    }
+    if (count > 0) replaceStrayKids(doc->objects, root);
+    PageTable table;
+    table.reset(root, count);
+    return table;
 }
 
 void QDDocRemapPageRecords(QDDoc doc) {
@@ -216,20 +240,16 @@ bool separateRepeatedPages(QDDoc doc) {
 
 void QDDocBuildPageTable(QDDoc doc) {
     const std::lock_guard lock(doc->pageCache.lock);
-    doc->pageTable.reset(nullObj, 0);
-    require(!isNull(catalogOf(doc)), error::BadRoot);
-    QabObj root = get(catalogOf(doc), atom::Pages);
-    require(!isNull(root), error::BadPagesRoot);
-
-    const KeepDirtyState repairsAreNoChange(doc->objects);
-    int32_t count = QDPageTreeCountRepair(doc, root);
-    if (count == 0 && (isName(get(root, atom::Type), atom::Page) || QDPageTreeIsPage(root))) {
-        root = makePageTreeRoot(doc, {root}, 1);
-        count = 1;
-    }
-    if (count > 0) replaceStrayKids(doc->objects, root);
-    doc->pageTable.reset(root, count);
-    QDDocRemapPageRecords(doc);
+    doc->pageTableIsStale = false;
+    // Without the memory for a new table, the old one serves until somebody asks again.
+    ScopeExit keepOld([&] { doc->pageTableIsStale = true; });
+    PageTable table;
+    const QUErrorCode failure = attempt([&] { table = readPageTree(doc); });
+    require(!isPassing(failure), failure);
+    doc->pageTable = std::move(table);
+    if (failure == 0) QDDocRemapPageRecords(doc);
+    keepOld.dismiss();
+    raiseIf(failure);
 }
 
 }  // namespace nimbrel

@@ -7,6 +7,7 @@
 #include "features/layers/records.h"
 #include "objects/marks.h"
 #include "support/checked.h"
+#include "support/complete.h"
 
 using namespace nimbrel;
 
@@ -98,7 +99,7 @@ void QDOCContextRec::copyStatesAndSettings(const QDOCContextRec& source) {
 // Visibility
 
 bool QDOCContextRec::statesHide(QabObj mark) const {
-    return !isNull(mark) && !valueOr(false, [&] { return QDOCPolicyIsVisible(*this, mark); });
+    return !isNull(mark) && !valueOr(false, [&] { return complete([&] { return QDOCPolicyIsVisible(*this, mark); }); });
 }
 
 bool QDOCContextRec::statesHideUnchanging(QabObj mark) {

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "document/document.h"
+#include "objects/load_watch.h"
 #include "objects/marks.h"
-#include "support/files/read_watch.h"
 #include "support/files/waiting.h"
 
 using namespace nimbrel;
@@ -22,12 +22,13 @@ OptionalContent::OptionalContent(QDDoc doc)
     : doc_(doc),
       defaultConfig_{doc, std::nullopt},
       context_(std::make_unique<QDOCContextRec>(doc, *this, ContextOwner::Document)) {
-    const ReadWatch reads(doc->file);
+    // Content whose layer could not be read would show.
+    const LoadWatch loads(*doc->objects);
     context_->takesMarks = false;
     for (const QabObj element : elementsOf(takeChangedGroupArray().value_or(nullObj)))
         if (isGroupDict(element)) addGroup(element);
     context_->startFrom(&defaultConfig_);
-    raiseIf(reads.failure());
+    loads.check();
 }
 
 // Groups
@@ -76,26 +77,36 @@ std::optional<QabObj> OptionalContent::takeChangedGroupArray() {
 void OptionalContent::syncGroups() {
     // Every draw comes through here, on whatever thread.
     const std::lock_guard lock(lockOf(doc_->objects));
-    const auto array = takeChangedGroupArray();
-    if (!array) return;
+    const LoadWatch loads(*doc_->objects);
+    ScopeExit readAgain([&] { groupArray_ = {}; });
+    if (const auto array = takeChangedGroupArray()) {
+        const std::vector<QabObj> listed = elementsOf(*array);
+        std::ranges::for_each(listed, isGroupDict);
+        loads.check();
+        followGroups(listed);
+    }
+    loads.check();
+    statesAreStale_ = false;
+    readAgain.dismiss();
+}
 
-    const std::vector<QabObj> listed = elementsOf(*array);
+void OptionalContent::followGroups(const std::vector<QabObj>& listed) {
     std::unordered_map<ObjKey, size_t> withoutRecord;
     for (const QabObj element : listed) ++withoutRecord[ObjKey(element)];
     const auto claim = [&](QabObj dict) {
-        size_t& count = withoutRecord[ObjKey(dict)];
-        return count > 0 && count--;
+        const auto entry = withoutRecord.find(ObjKey(dict));
+        return entry != withoutRecord.end() && entry->second > 0 && entry->second--;
     };
 
-    bool changed = std::erase_if(groups_, [&](const auto& group) { return !claim(group->dict); }) > 0;
-    if (changed) indexGroups();
+    if (std::erase_if(groups_, [&](const auto& group) { return !claim(group->dict); }) > 0) statesAreStale_ = true;
+    indexGroups();
     for (const QabObj element : listed) {
         if (!isGroupDict(element) || !claim(element)) continue;
+        statesAreStale_ = true;
         Notify_PDDocOCWillChange(doc_, QDOCGroupCreated, nullptr);
         Notify_PDDocOCDidChange(doc_, QDOCGroupCreated, addGroup(element), 0);
-        changed = true;
     }
-    if (changed) context_->startFrom(&defaultConfig_);
+    if (statesAreStale_) context_->startFrom(&defaultConfig_);
 }
 
 // Memberships and configurations
@@ -125,18 +136,21 @@ void OptionalContent::removeConfig(QDOCConfig config) {
 }
 
 void OptionalContent::forgetAll() {
+    auto context = std::make_unique<QDOCContextRec>(doc_, *this, ContextOwner::Document);
     const auto retire = [&](auto& records) {
-        retired_.push_back(std::make_shared<std::remove_reference_t<decltype(records)>>(std::exchange(records, {})));
+        const auto kept = std::make_shared<std::remove_reference_t<decltype(records)>>();
+        retired_.push_back(kept);
+        std::swap(*kept, records);
     };
     retire(groups_);
     retire(memberships_);
     retire(configs_);
     retire(context_);
+    context_ = std::move(context);
     indexGroups();
     membershipByDict_.clear();
     configByDict_.clear();
     takeChangedGroupArray();
-    context_ = std::make_unique<QDOCContextRec>(doc_, *this, ContextOwner::Document);
 }
 
 void OptionalContent::objectsRenumbered(const ObjectRenumbering& newHandle) {

@@ -69,10 +69,14 @@ public:
 private:
     /// The catalog's array of groups, if it is another or has been edited since the last call.
     std::optional<QabObj> takeChangedGroupArray();
+    /// Makes the records those of the listed groups, and has the context start anew if that changes any.
+    void followGroups(const std::vector<QabObj>& listed);
     void indexGroups();
 
     QDDoc doc_;
     ObjKey groupArray_;
+    /// Whether the context has yet to start anew for the groups that there are now.
+    bool statesAreStale_ = false;
     size_t nextStateIndex_ = 0;
     std::vector<std::unique_ptr<QDOCGRec>> groups_;
     std::vector<std::unique_ptr<QDOCMDRec>> memberships_;

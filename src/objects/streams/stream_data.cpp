@@ -41,8 +41,8 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     const LockedBody locked(stream);
     QabStreamSource* source = locked.as<QabStreamSource>();
     require(source != nullptr, error::ExpectedStream);
-    *source = {source->dictionary, file, position, keyOwner, cipher ? Storage::Encrypted : Storage::Clear};
     QabDictPut(stream, atom::Length, makeInt(int32_t(length)));
+    *source = {source->dictionary, file, position, keyOwner, cipher ? Storage::Encrypted : Storage::Clear};
 }
 
 void noteDataReplaced(QabDocRec& doc, QabObj stream) {
@@ -153,6 +153,8 @@ void QabStreamReplaceData(QabObj stream, QUStm source, int32_t, QabObj filter, Q
         MemoryStream nothing(ByteView{});
         const StreamPtr data = openDataToStore(source ? *source : nothing, encode,
                                                changesFilter ? newFilter : get(stream, atom::Filter), parms, length);
+        // An entry that is there is replaced without taking memory, so that nothing fails between data and filter.
+        if (changesFilter && !has(stream, atom::Filter)) QabDictPut(stream, atom::Filter, makeArray(&doc));
         storeData(doc, stream, *data, {handle::number(stream), handle::generation(stream)});
         if (changesFilter) QabDictPut(stream, atom::Filter, newFilter.release());
         noteDataReplaced(doc, stream);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "raster/surfaces/context_units.h"
+#include "support/error.h"
 
 namespace nimbrel {
 namespace {
@@ -24,7 +25,7 @@ public:
 
     /// The clip belongs to the host again, who may print more on the same sheet. A draw that fails leaves saves open.
     ~PrinterDevice() override {
-        while (saves_-- > 0) context_.restore();
+        while (saves_-- > 0) attempt([&] { context_.restore(); });
     }
 
     void save() override {

@@ -7,10 +7,10 @@
 
 namespace nimbrel {
 
-/// Whether a failure says nothing about what the file holds: it is that of a bound, or of reading the file. The next
-/// call may do better, so nothing that was made meanwhile may be kept for it.
+/// Whether a failure says nothing about what the file holds: it is that of a bound, of reading the file, or of making a
+/// temporary one. The next call may do better, so nothing that was made meanwhile may be kept for it.
 constexpr bool isPassing(QUErrorCode code) {
-    return isBound(code) || code == error::FileIO || code == error::FileTimeout;
+    return isBound(code) || code == error::FileIO || code == error::FileTimeout || code == error::TempFileOpen;
 }
 
 class ReadWatch {
