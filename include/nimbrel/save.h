@@ -36,7 +36,8 @@ enum {
  * - Form fonts that name a standard font lose their embedded programs.
  * - A linearized save makes one object of equal images, forms, patterns, graphics states and annotation appearances. A
  *   later change of one then shows wherever it is drawn. It recodes images where that makes them shorter, at the
- * quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. */
+ *   quality that QDDocSetDocParams sets, and reduces those that are drawn far below their size. Images stay as they are
+ *   once they hold, all together, 64 MB and a hundred times as much as the file. */
 
 /** Save options. Without any, a full save compresses streams and keeps the source's form of cross-references. */
 enum {

@@ -13,18 +13,9 @@ int32_t QDArrayFindObj(QabObj array, QabObj object) {
 }
 
 void keepElements(QabObj array, const std::vector<bool>& keep) {
-    const size_t firstGap = std::ranges::find(keep, false) - keep.begin();
-    if (firstGap == keep.size()) return;
-    constexpr ptrdiff_t fewGaps = 8;
-    if (std::ranges::count(keep, false) <= fewGaps) {
-        for (size_t index = keep.size(); index-- > firstGap;)
-            if (!keep[index]) QabArrayRemoveNth(array, int32_t(index));
-        return;
-    }
-    const std::vector<QabObj> elements = elementsOf(array);
-    for (size_t index = elements.size(); index-- > firstGap;) QabArrayRemoveNth(array, int32_t(index));
-    for (size_t index = firstGap; index < elements.size(); ++index)
-        if (index >= keep.size() || keep[index]) append(array, elements[index]);
+    // In one direction, each removal moves only what lies between it and the last one.
+    for (size_t index = keep.size(); index-- > 0;)
+        if (!keep[index]) QabArrayRemoveNth(array, int32_t(index));
 }
 
 LeavingObjects::LeavingObjects(std::span<const QabObj> objects) : objects_(objects) {

@@ -12,7 +12,7 @@ namespace nimbrel {
 /// The index of the first element that is that very object; -1 when there is none, or no array.
 int32_t QDArrayFindObj(QabObj array, QabObj object);
 
-/// Takes out the elements for whose index `keep` is false. Taken out one by one, each would move all behind it.
+/// Takes out the elements for whose index `keep` is false.
 void keepElements(QabObj array, const std::vector<bool>& keep);
 
 /// Objects that leave the arrays which list them.

@@ -110,7 +110,22 @@ void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
 }
 
 void destroyIfDirect(QabObj object) noexcept {
-    if (handle::isDirectComposite(object)) QabObjDestroyDeep(object);
+    if (!handle::isDirectComposite(object)) return;
+    const LockedState state(object);
+    if (!state.slot) return;
+    QabDocRec& doc = *state.doc;
+    state.slot->parent = nullObj;
+    attempt([&] {
+        // There can be millions of them. Each has a single container, so they wait for their turn in a list of parents.
+        while (const DirectSlot* slot = slotOf(doc, object)) {
+            QabObj next = slot->parent;
+            forEachMember(slot->body, [&](QabObj member) {
+                if (DirectSlot* inner = slotOf(doc, member)) inner->parent = std::exchange(next, member);
+            });
+            doc.directs.free(handle::number(object));
+            object = next;
+        }
+    });
 }
 
 }  // namespace nimbrel

@@ -72,7 +72,10 @@ uint32_t QabObjTable::allocate(QabObjBody&& body) {
 
 void QabObjTable::free(uint32_t number) {
     DirectSlot& slot = (*this)[number];
-    slot = {.generation = uint16_t((slot.generation + 1) & handle::maxGeneration)};
+    slot.body = QabObj{};
+    slot.generation = uint16_t((slot.generation + 1) & handle::maxGeneration);
+    slot.flags = 0;
+    slot.parent = {};
     freeSlots_.push_back(number);
 }
 

@@ -1,25 +1,18 @@
 #include "save/merge_duplicates.h"
 
 #include "document/pages/inherited.h"
-#include "platform/system.h"
 #include "save/duplicate_registry.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
 
-constexpr uint32_t timeLimitMilliseconds = 20'000;
 /// Longer lists of anything but fonts are passed over.
 constexpr size_t maxEntriesWalked = 4095;
 
 class ResourceMerger {
 public:
-    ResourceMerger(bool timeLimited, bool mergesEditable)
-        : timeLimited_(timeLimited), mergesEditable_(mergesEditable) {}
-
-    bool outOfTime() const {
-        return !hasTimeLeft() || (timeLimited_ && QUGetTickCount() - started_ >= timeLimitMilliseconds);
-    }
+    explicit ResourceMerger(bool mergesEditable) : mergesEditable_(mergesEditable) {}
 
     /// Takes in the resources of the forms and patterns that `resources` list.
     void QDOptMergeResources(QabObj resources) {
@@ -60,7 +53,7 @@ private:
         const std::vector<DictPair> entries = pairsOf(*list);
         if (category != atom::Font && entries.size() > maxEntriesWalked) return;
         for (const DictPair& entry : entries)
-            if (!outOfTime()) (this->*merge)(*list, entry.key);
+            if (hasTimeLeft()) (this->*merge)(*list, entry.key);
     }
 
     /// True if the entry names an object that was met before, or now names an equal one that was.
@@ -113,9 +106,7 @@ private:
         if (!QDOptMergeObject(list, name, category)) pending_.push_back(get(get(list, name), atom::Resources));
     }
 
-    bool timeLimited_;
     bool mergesEditable_;
-    uint32_t started_ = QUGetTickCount();
     DuplicateRegistry registry_;
     VisitedSet visited_;
     std::vector<QabObj> pending_;
@@ -127,9 +118,9 @@ std::vector<std::vector<QabObj>> mergeDuplicateResources(const SaveJob& job) {
     const OptionalWork smaller;
     return valueOr(std::vector<std::vector<QabObj>>(), [&] {
         const bool thorough = job.has(QDSaveOptimize);
-        ResourceMerger merger(!thorough, thorough || job.has(QDSaveCopy));
+        ResourceMerger merger(thorough || job.has(QDSaveCopy));
         for (const QabObj page : job.pages) {
-            if (merger.outOfTime()) break;
+            if (!hasTimeLeft()) break;
             merger.QDOptMergeResources(QDDictGetInherited(page, atom::Resources));
             if (thorough) merger.QDOptMergeAnnotAppearances(page);
         }

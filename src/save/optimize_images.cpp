@@ -149,18 +149,29 @@ std::optional<DecodedPixels> readPixels(const SourceImage& image) {
     return DecodedPixels{image.width, image.height, image.channels, std::move(*samples)};
 }
 
+/// How many bytes of samples a pass may recode. Scans have some thirty for each byte of the file, and screenshots a
+/// hundred. Since time would decide otherwise, it is given for all of them.
+int64_t mostSampleBytes(const SaveJob& job) {
+    constexpr int64_t inAnyFile = int64_t(1) << 26, perFileByte = 100;
+    return inAnyFile + perFileByte * job.objects->file.length;
+}
+
 class ImagesPass {
 public:
-    explicit ImagesPass(const SaveJob& job) : job_(job), qualityPercent_(job.doc->saveSettings.imageQualityPercent) {}
+    explicit ImagesPass(const SaveJob& job)
+        : job_(job),
+          qualityPercent_(job.doc->saveSettings.imageQualityPercent),
+          sampleBytesLeft_(mostSampleBytes(job)) {}
 
     void recode(QabObj stream, const ImageUse& use) {
         const SourceImage image = describe(stream, use);
         const QUAtom filter = chooseFilter(image, job_.has(QDSavePreferJpeg));
         if (filter == 0 || has(stream, atom::F) || wouldSuffer(image, filter)) return;
-        if (filter == atom::JBIG2Decode) return recodeBilevel(image);
-        if (filter == atom::FlateDecode) return recodeAsFlate(image);
         if (image.filter == atom::DCTDecode && isCoarseJpeg(stream)) return;
         if (filter == atom::JPXDecode && !mayGainByJpeg2000(image, quality())) return;
+        if (!payFor(image)) return;
+        if (filter == atom::JBIG2Decode) return recodeBilevel(image);
+        if (filter == atom::FlateDecode) return recodeAsFlate(image);
         const auto samples = readPixels(image);
         if (!samples || (samples->channels == 4 && filter == atom::JPXDecode)) return;
         if (filter == atom::DCTDecode) return recodeAsJpeg(image, *samples);
@@ -171,6 +182,17 @@ public:
     PdfVersion leastVersion() const { return leastVersion_; }
 
 private:
+    bool payFor(const SourceImage& image) {
+        constexpr int64_t nanosecondsPerByte = 300;
+        constexpr int32_t mostChannelsUnstated = 3;
+        const int32_t pixelBits = image.bitsPerComponent * (image.channels ? image.channels : mostChannelsUnstated);
+        const auto bytes = int64_t(checkedSize(checkedSize(image.width, pixelBits) / 8 + 1, image.height));
+        if (bytes > sampleBytesLeft_) return false;
+        sampleBytesLeft_ -= bytes;
+        addTime(nanosecondsPerByte * bytes);
+        return true;
+    }
+
     Quality quality() const {
         constexpr Quality usual = 0.333F, least = 0.05F, best = 0.95F;
         return qualityPercent_ ? std::clamp(float(*qualityPercent_) / 100, least, best) : usual;
@@ -256,6 +278,7 @@ private:
 
     const SaveJob& job_;
     std::optional<int32_t> qualityPercent_;
+    int64_t sampleBytesLeft_;
     /// That of the JPEG images that the pass makes; 0 until it is asked for.
     uint32_t quantisation_ = 0;
     PdfVersion leastVersion_;

@@ -88,6 +88,12 @@ void checkTime() {
         fail(boundThatIsMet());
 }
 
+void addTime(int64_t nanoseconds) noexcept {
+    if (callBounds.start == 0) readThreadTime();
+    callBounds.start += nanoseconds;
+    if (callBounds.deadline != INT64_MAX) callBounds.deadline += nanoseconds;
+}
+
 void skipTime() noexcept {
     const int64_t tick = coarseTime();
     if (tick == callBounds.tick) return;
@@ -95,8 +101,7 @@ void skipTime() noexcept {
     if (callBounds.start == 0) return;
     const int64_t then = callBounds.timeThen;
     readThreadTime();
-    callBounds.start += callBounds.timeThen - then;
-    if (callBounds.deadline != INT64_MAX) callBounds.deadline += callBounds.timeThen - then;
+    addTime(callBounds.timeThen - then);
 }
 
 bool hasTimeFor(int64_t nanoseconds) noexcept {

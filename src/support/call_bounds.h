@@ -83,6 +83,10 @@ private:
     int64_t deadline_;
 };
 
+/// Gives the call more time, for work whose extent is known beforehand. Where time decides what comes out, it should be
+/// several times what a fast machine needs.
+void addTime(int64_t nanoseconds) noexcept;
+
 /// Leaves out of the call what the thread has done since the last look at the clock.
 void skipTime() noexcept;
 

@@ -4,6 +4,7 @@
 
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "filters/flate.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {
@@ -221,6 +222,20 @@ TEST(OptimizingSave, LeavesAnImageThatItCannotRead) {
                                       data)}));
     save(doc, "", optimized);
     EXPECT_EQ(asText(openStream(get(xobjectsOf(doc), atom::A), QabOpenRaw)->readAll()), data);
+}
+
+TEST(OptimizingSave, LeavesAnImageThatHoldsFarMoreThanItsFile) {
+    const auto blank = [](int side) {
+        return stream(
+            formatted("/Subtype/Image/Width %d/Height %d/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/FlateDecode",
+                      side, side),
+            drain(QUFilterOpenFlateEncode(sourceOf(std::string(size_t(side) * side / 8, '\0')))));
+    };
+    const TestDoc doc(
+        onePage("90 0 0 90 5 5 cm /A Do /B Do", "/XObject<</A 5 0 R/B 6 0 R>>", {blank(30'000), blank(2'000)}));
+    save(doc, "", optimized);
+    EXPECT_EQ(getName(get(xobjectsOf(doc), atom::A), atom::Filter), atom::FlateDecode);
+    EXPECT_EQ(getName(get(xobjectsOf(doc), atom::B), atom::Filter), atom::JBIG2Decode);
 }
 
 TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {

@@ -60,8 +60,9 @@ public:
     }
 
     std::optional<size_t> findByScanning(Key sought) const {
-        for (size_t pair = 0, count = pairCount(); pair < count; ++pair)
-            if (key(pair) == sought) return pair;
+        const std::vector<QabObj> elements = elementsOf(pairs());
+        for (size_t pair = 0; pair < elements.size() / 2; ++pair)
+            if (Keys::read(elements[2 * pair]) == sought) return pair;
         return std::nullopt;
     }
 
