@@ -17,7 +17,6 @@ inline constexpr QUErrorCode FontIsLicensed = QUErrFontIsLicensed;
 
 // Contents that cannot be parsed
 inline constexpr QUErrorCode DashTooLong = 0x20070013;
-inline constexpr QUErrorCode OutsideText = 0x2007002F;
 inline constexpr QUErrorCode ResourceMissing = 0x20070038;
 
 }  // namespace nimbrel::error

@@ -92,10 +92,12 @@ TEST(ContentParser, MakesElements) {
         {"q 0 0 9 9 re W f 0 0 9 9 re W* n 0 0 m S Q 0 0 m S W n 0 0 m S", "P2 P1[2] P1 P1"},
         {"0 0 9 9 re W n 0 0 8 8 re W n 0 0 m S 0 0 9 9 re W n 0 0 m S", "P1[2] P1[2]"},
         {"/A BMC 0 0 m S /B<</X 1>>BDC EMC EMC EMC /C MP /C/Layer DP /D BMC 0 0 m S", "A<P1 B<>> . . < P1"},
+        // What a draw passes over is no obstacle here.
+        {"1 2 Td T*(a)Tj(a)' BMC 0 0 m S EMC 1 MP", "<P1> ."},
         // Whatever comes between strings parts the text.
         {"BT/F 9 Tf(a)Tj/Span<</MCID 0>>BDC(b)Tj EMC[(a)9(b)]TJ()Tj 0 0 m S(a)' ET BT ET",
          "(a) Span<(b)> (a)(b) P1 (a)"},
-        {"BT[9]TJ/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (a)"},
+        {"BT[9]TJ/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (b) (a)"},
         // All that a text object adds to the clip is one element of it, from the end on.
         {"BT/F 9 Tf 7 Tr(a)Tj/Span BMC 5 Tr(b)Tj EMC ET 0 0 m S", "Span<(b)> P1[1]"},
     };
@@ -107,7 +109,6 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
         {"1 2 3 cm", error::TooFewOperands},
         {"(x) 0 m", error::WrongOperandType},
         {"BT(a)Tj ET", error::WrongOperandType},
-        {"1 2 Td", error::OutsideText},
         {"3 0 d", error::BadDash},
         {"[1 2 3 4 5 6 7 8 9 10 11]0 d", error::DashTooLong},
     };

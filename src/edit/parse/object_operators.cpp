@@ -46,10 +46,15 @@ PropertyList popProperties(QDEParser& parser) {
     return {operand, parser.keep(operand)};
 }
 
+/// As in a draw, a tag that is missing or no name reads as 0.
+QUAtom popTag(QDEParser& parser) {
+    return valueOr(QUAtom(0), [&] { return parser.operands.popNewName(); });
+}
+
 template <class Element>
 Ref<Element> markedElement(QDEParser& parser) {
     PropertyList properties = popProperties(parser);
-    const QUAtom tag = parser.operands.popNewName();
+    const QUAtom tag = popTag(parser);
     return QDEObjNew<Element>(tag, std::move(properties));
 }
 
@@ -105,15 +110,13 @@ void QDEParserInlineImage(QDEParser& parser) {
     image->setMatrix(toReal(FloatMatrix{1, 0, 0, share, 0, 1 - share}.then(parser.state().ctm)));
 }
 
-void beginMarkedContent(QDEParser& parser) {
-    parser.beginMarkedContent(QDEObjNew<BeginContainer>(parser.operands.popNewName()));
-}
+void beginMarkedContent(QDEParser& parser) { parser.beginMarkedContent(QDEObjNew<BeginContainer>(popTag(parser))); }
 
 void beginMarkedContentWithProperties(QDEParser& parser) {
     parser.beginMarkedContent(markedElement<BeginContainer>(parser));
 }
 
-void markPoint(QDEParser& parser) { parser.add(QDEObjNew<QDEPlaceRec>(parser.operands.popNewName())); }
+void markPoint(QDEParser& parser) { parser.add(QDEObjNew<QDEPlaceRec>(popTag(parser))); }
 
 void markPointWithProperties(QDEParser& parser) { parser.add(markedElement<QDEPlaceRec>(parser)); }
 

@@ -69,6 +69,7 @@ Ref<QDEContentRec> QDEParser::parse() {
             operands.push(token);
     }
     if (inText_) endText();
+    finishRuns();
 
     auto parsed = QDEObjNew<QDEContentRec>();
     parsed->elements = {std::make_move_iterator(elements_.begin()), std::make_move_iterator(elements_.end())};
@@ -193,6 +194,7 @@ void QDEParser::endMarkedContent() {
 // Text
 
 void QDEParser::beginText() {
+    finishRuns();
     inText_ = true;
     state().textMatrix = {};
     state().lineOffset = {};
@@ -237,7 +239,6 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
     const double unit = takeSizeIntoMatrix(*run, now.fontSize);
     const RunGeometry geometry(*run, now.font->codes);
     lineAdvance = lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
-    if (!inText_) return;
     run->gstate = now.forText();
     addRun(std::move(run));
 }

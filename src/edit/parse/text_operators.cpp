@@ -6,13 +6,17 @@ namespace nimbrel::parse {
 namespace {
 
 void moveLine(QDEParser& parser, float x, float y) {
-    require(parser.isInText(), error::OutsideText);
     QDEParseGState& state = parser.state();
     state.lineOffset = state.lineOffset + FloatPoint{x, y};
     parser.lineAdvance = {};
 }
 
+/// Some files leave out BT and ET. A draw passes over their text, but other programs show it, and so it is kept. Only
+/// without a font nobody shows it.
+bool isShownNowhere(QDEParser& parser) { return !parser.isInText() && !parser.state().font; }
+
 void show(QDEParser& parser, const Operand& string) {
+    if (isShownNowhere(parser)) return;
     require(string.isString() && parser.state().font, error::WrongOperandType);
     if (string.length > 0) parser.QDEParserTextRun(parser.operands.bytesOf(string));
 }
@@ -62,6 +66,7 @@ void setTextMatrix(QDEParser& parser) {
 void showString(QDEParser& parser) { show(parser, parser.operands.pop()); }
 
 void showArray(QDEParser& parser) {
+    if (isShownNowhere(parser)) return;
     const auto pieces = parser.operands.topArray();
     require(pieces.has_value(), error::WrongOperandType);
     double thousandths = 0;
