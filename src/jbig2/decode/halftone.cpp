@@ -3,22 +3,23 @@
 #include <bit>
 
 #include "support/call_bounds.h"
-#include "support/limits.h"
 
 namespace nimbrel::jbig2 {
 namespace {
 
 /// A grid that may be turned and sheared, in 256ths of a pixel.
 struct Grid {
-    explicit Grid(ByteReader& segment)
+    Grid(ByteReader& segment, const Bitmap& target)
         : width(segment.u32()),
           height(segment.u32()),
           x(int32_t(segment.u32())),
           y(int32_t(segment.u32())),
           stepX(segment.u16()),
           stepY(segment.u16()) {
-        // With a single pattern there are no planes whose memory would bound it.
-        require(uint64_t{width} * height <= 8 * limit::jbig2Bytes, error::BadObject);
+        // Cells are hardly smaller than pixels, and few lie beside the bitmap.
+        constexpr uint64_t alwaysAllowed = 1 << 20, cellsPerPixel = 16;
+        const uint64_t pixels = uint64_t(target.width()) * uint64_t(target.height());
+        require(uint64_t{width} * height <= alwaysAllowed + cellsPerPixel * pixels, error::BadObject);
         if (width == 0) height = 0;
     }
 
@@ -142,7 +143,7 @@ void drawHalftone(CodedData data, const Patterns& patterns, Bitmap& target) {
     const auto combination = Combination(flags >> 4 & 7);
     require(combination <= Combination::Replace, error::BadObject);
     if (flags >> 7) target.blacken();
-    const Grid grid(segment);
+    const Grid grid(segment, target);
     data.bytes = data.bytes.subspan(segment.position());
 
     HalftoneDrawing drawing(grid, patterns, target);
