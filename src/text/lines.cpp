@@ -55,7 +55,11 @@ uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
 
     const int direction = ownDirection ? ownDirection : nextDirection;
     if (!onOneLine && direction * (end - nextStart) > 2 * slackAlong) return QDWordEndsLine;
-    if (isNearAxis(word.lastAngle) && distance(word.start.*across, next.start.*across) > 2 * slackAcross) return apart;
+    // A word may end raised, as the first part of a hyphenated exponent does, and an index may follow it.
+    constexpr double greatestShift = 0.45;  // em
+    const QUFixedPoint lastGlyph = word.lastRun().pointAt(word.characters.back().glyph);
+    const double shift = double(distance(lastGlyph.*across, next.start.*across));
+    if (isNearAxis(word.lastAngle) && shift > word.style()->size * scale * greatestShift) return apart;
 
     const int64_t gap = distance(end, nextStart);
     const bool touches = gap <= slackAlong || (start <= nextStart && nextStart <= end);

@@ -505,6 +505,7 @@ TEST(PageQueries, FindTransparency) {
     const std::pair<std::string_view, bool> cases[] = {
         {"/ExtGState<</A<</CA 1/BM/Normal/SMask/None>>>>", false},
         {"/ExtGState<</A<</ca .5>>>>", true},
+        {"/ExtGState<</A<</ca -1>>>>", true},
         {"/ExtGState<</A<</BM[/Multiply]>>>>", true},
         {"/XObject<</A<</SMask/None>>/B<</Mask[0 0]>>/C 5 0 R>>", false},
         {"/XObject<</A<</SMaskInData 1>>>>", true},

@@ -38,6 +38,8 @@ TEST(Painting, DoesNotShowAFillThroughItsOwnStroke) {
                  {{50, 50, halfRed}, {25, 50, halfBlue}, {15, 50, halfBlue}});
     expectPixels(onePage("/N gs 1 0 0 rg 20 w 20 20 60 60 re B", "/ExtGState<</N<</CA 0>>>>"),
                  {{50, 50, red}, {25, 50, red}, {15, 50, white}});
+    expectPixels(onePage("/N gs 1 0 0 rg 20 w 20 20 60 60 re B", "/ExtGState<</N<</ca -1>>>>"),
+                 {{50, 50, white}, {25, 50, black}});
     // So it is under a soft mask, with a tiling pattern, and in outlined text.
     const std::string resources =
         "/ExtGState<</H<</ca .5/CA .5>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>/Pattern<</P 6 0 R>>"

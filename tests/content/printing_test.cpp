@@ -263,6 +263,20 @@ TEST(Printing, LosesNoThinShape) {
         EXPECT_EQ(frame.at(x + 0.5, y + 0.5), black) << x << "," << y;
 }
 
+TEST(Printing, LetsTheGapsOfDashedHairlinesShow) {
+    for (const int dash : {1, 3, 8})
+        for (const double slope : {0.0, 0.5, 1.0}) {
+            const Sheet sheet = print(onePage(formatted("0 w [%d] 0 d 10 10 m 90 %g l S", dash, 10 + 80 * slope)));
+            int gaps = 0;
+            for (int x = 10; x < 90; ++x) {
+                int dots = 0;
+                for (int y = 0; y < 100; ++y) dots += sheet.at(x + 0.5, y + 0.5) != white;
+                gaps += dots == 0;
+            }
+            EXPECT_NEAR(gaps, 30, 15) << "dashes of " << dash << " at a slope of " << slope;
+        }
+}
+
 TEST(Printing, KeepsTheWeightOfSlantedHatches) {
     const std::string cell =
         stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",

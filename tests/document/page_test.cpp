@@ -26,6 +26,7 @@ TEST(Page, BoxesAndRotationAgreeWithPdfinfo) {
     const std::pair<const char*, const char*> cases[] = {
         {"", ""},
         {"/MediaBox[0 0 0 0]", ""},
+        {"/MediaBox[0 0 300]", ""},
         {"/MediaBox[0 0 300 400]", "/CropBox[0 0 0 0]"},
         {"/MediaBox[0 0 300 400]/CropBox[-5 10 500 200]/Rotate -90/ArtBox[1 1 2 2]", "/TrimBox[20 20 50.5 60]"},
         {"/MediaBox[0 0 9 9]/Rotate 90", "/MediaBox[200 300 -10 20]/Rotate 540/CropBox 5"}};

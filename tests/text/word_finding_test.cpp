@@ -59,6 +59,8 @@ TEST(WordFinding, TellsKerningFromGaps) {
             {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
             {"a subscript", show("(H)Tj/C 6 Tf -2 Ts(2)Tj"), "H2\n"},
             {"a superscript", show("/H 10 Tf(x)Tj/H 6 Tf 4 Ts(2)Tj"), "x2\n"},
+            {"an exponent with a sign", show("/H 12 Tf(10)Tj/H 8 Tf 5 Ts(-3)Tj"), "10-|3\n"},
+            {"a footnote after a full stop", show("/H 10 Tf(end.)Tj/H 7 Tf 3.7 Ts(1)Tj"), "end.|1\n"},
             {"smaller text after a space", show("/H 30 Tf(Big)Tj/H 11 Tf 2 Ts[-1400(small)]TJ"), "Big small\n"},
             {"a letter that stands lower", show("/H 10 Tf(T)Tj -3.3 Ts[150(E)]TJ 0 Ts[120(X)]TJ"), "TEX\n"},
             {"a narrow space after an index", show("/H 6 Tf 3 Ts(2)Tj/H 10 Tf 0 Ts[-150(The)]TJ"), "2 The\n"},

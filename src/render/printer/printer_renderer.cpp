@@ -47,11 +47,12 @@ bool runsAlongAxes(const YRipPath& path, const FloatMatrix& ctm) {
                                [&](const YRipSubpath& subpath) { return isStraight(path.elementsOf(subpath)); });
 }
 
-/// A dashed hairline has round caps, and starts with a whole dash.
+/// A dashed hairline has round caps, which would close shorter gaps, and starts with a whole dash.
 DevicePen dashedHairline(const StrokeState& state) {
+    constexpr int32_t shortest = 3;
     DevicePen pen{.cap = int32_t(LineCap::Round), .join = int32_t(LineJoin::Round)};
     for (const float length : state.dashPattern())
-        pen.dashes.push_back(std::max(saturate(YRipDeviceLineWidth(state, length)), 1));
+        pen.dashes.push_back(std::max(saturate(YRipDeviceLineWidth(state, length)), shortest));
     return pen;
 }
 
@@ -130,7 +131,7 @@ void PrinterRenderer::paintStroke() {
     }
     const double width = YRipDeviceLineWidth(state, state.lineWidth);
     const bool isSolid = YRipDashIsInvisible(state, params.antialias);
-    const bool isDashedHairline = !isSolid && width == 0 && state.dashPhase == 0;
+    const bool isDashedHairline = !isSolid && width <= 1 && state.dashPhase == 0;
     const bool isUpright = runsAlongAxes(path, state.ctm);
     const auto strokeWith = [&](const DevicePen& pen, const DevicePath& shape) {
         printer_.strokePath(shape, pen, pixelOf(state.strokePaint));
@@ -142,7 +143,7 @@ void PrinterRenderer::paintStroke() {
         // One of odd width runs over the middles of pixels.
         const FloatMatrix middles{1, 0, 0, 1, pen.width % 2 * -0.5F, pen.width % 2 * -0.5F};
         strokeWith(pen, YRipPathToDevice(path, state.ctm.then(middles), ShapeUse::Curve));
-    } else if (isDashedHairline && isUpright) {
+    } else if (isDashedHairline) {
         strokeWith(dashedHairline(state), YRipPathToDevice(path, state.ctm, ShapeUse::Line));
     } else {
         strokeOutline(state, width);
