@@ -109,6 +109,7 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
          [](QDDoc doc, QDDoc other) { QDDocReplacePages(doc, 0, other, 0, 1, 0, nullptr, nullptr, nullptr, nullptr); },
          "B1 A2 "},
         {"delete", [](QDDoc doc, QDDoc) { QDDocDeletePages(doc, 0, 0, nullptr, nullptr); }, "A2 "},
+        {"move", [](QDDoc doc, QDDoc) { QDDocMovePage(doc, 1, 0); }, "A2 A1 "},
         {"flatten", [](QDDoc doc, QDDoc) { require(QDDocFlattenOC(doc, QDDocGetOCContext(doc)), error::Internal); },
          "A1 A2 "},
     };

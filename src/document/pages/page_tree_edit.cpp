@@ -42,41 +42,59 @@ void adopt(QabObj node, QabObj kid) {
     setParent(kid, node);
 }
 
-/// Moves the second half of a node's kids into a new node that hands down the same attributes.
-QabObj splitOffSibling(QabDoc objects, QabObj node) {
+/// A new node that hands down the same attributes and has room for the second half of the node's kids.
+QabObj makeSibling(QabDoc objects, QabObj node) {
     const QabObj sibling = makeNode(objects, 0);
     for (const QUAtom key : {atom::MediaBox, atom::CropBox, atom::Rotate, atom::Resources})
         QabDictPut(sibling, key, QabObjCopyDirect(objects, get(node, key)));
 
-    const QabObj kidArray = get(node, atom::Kids);
-    const std::vector<QabObj> kids = elementsOf(kidArray);
-    const size_t half = kids.size() / 2;
-    for (size_t index = kids.size(); index-- > half;) QabArrayRemoveNth(kidArray, int32_t(index));
-
-    int64_t movedPages = 0;
-    for (const QabObj kid : std::span(kids).subspan(half)) {
-        adopt(sibling, kid);
-        movedPages += pagesBelow(kid);
+    const std::vector<QabObj> kids = elementsOf(get(node, atom::Kids));
+    int64_t pages = 0;
+    for (const QabObj kid : std::span(kids).subspan(kids.size() / 2)) {
+        append(get(sibling, atom::Kids), nullObj);
+        pages += pagesBelow(kid);
     }
-    addToCount(sibling, movedPages);
-    addToCount(node, -movedPages);
+    addToCount(sibling, pages);
     return sibling;
+}
+
+/// Gives them to the sibling, once that is in the tree. Takes no memory.
+void leaveKidsTo(QabObj sibling, QabObj node) {
+    const QabObj kids = get(node, atom::Kids), moved = get(sibling, atom::Kids);
+    for (size_t index = lengthOf(moved); index-- > 0;) {
+        const auto last = int32_t(lengthOf(kids)) - 1;
+        const QabObj kid = at(kids, last);
+        QabArrayRemoveNth(kids, last);
+        QabArrayPut(moved, int32_t(index), kid);
+        setParent(kid, sibling);
+    }
+    addToCount(node, -int64_t(declaredPageCount(sibling)));
 }
 
 /// `path` leads from a node that has just gained a kid up to the root.
 void QDPageTreeSplitNode(QDDoc doc, std::span<const QabObj> path) {
     for (; !path.empty() && lengthOf(get(path[0], atom::Kids)) >= splitKidCount; path = path.subspan(1)) {
-        const QabObj node = path[0];
+        const QabObj node = path[0], sibling = makeSibling(doc->objects, node);
         if (path.size() == 1) {
-            const int32_t total = declaredPageCount(node);
-            makePageTreeRoot(doc, {node, splitOffSibling(doc->objects, node)}, total);
+            makePageTreeRoot(doc, {node, sibling}, declaredPageCount(node));
         } else {
-            const int32_t index = indexAmongKids(node, path[1]);
-            const QabObj sibling = splitOffSibling(doc->objects, node);
-            QabArrayInsert(get(path[1], atom::Kids), index + 1, sibling);
             setParent(sibling, path[1]);
+            QabArrayInsert(get(path[1], atom::Kids), indexAmongKids(node, path[1]) + 1, sibling);
         }
+        leaveKidsTo(sibling, node);
     }
+}
+
+/// Returns the nodes above the new kid, from below. After a failure, the tree is as it was.
+std::vector<QabObj> insertNear(QabObj inserted, QabObj neighbour, Side side) {
+    const QabObj parent = get(neighbour, atom::Parent);
+    const int32_t index = indexAmongKids(neighbour, parent);
+    std::vector<QabObj> ancestors = ancestorsOf(neighbour);
+    if (!has(inserted, atom::Parent)) setParent(inserted, parent);
+    QabArrayInsert(get(parent, atom::Kids), side == Side::After ? index + 1 : index, inserted);
+    setParent(inserted, parent);
+    for (const QabObj node : ancestors) addToCount(node, pagesBelow(inserted));
+    return ancestors;
 }
 
 /// Links a page in behind page `after`, which is numbered as the page table has it.
@@ -96,18 +114,35 @@ int32_t placeAfter(QDDoc doc, int32_t after) {
     return after;
 }
 
+/// Moves a page within its tree, or leaves it where it is.
+void relinkPage(QDDoc doc, QabObj page, QabObj neighbour, Side side) {
+    const std::vector<QabObj> oldNodes = ancestorsOf(page);
+    require(!oldNodes.empty(), error::BadPagesRoot);
+    const QabObj kids = get(oldNodes[0], atom::Kids);
+    const int32_t place = indexAmongKids(page, oldNodes[0]);
+    const bool shifts =
+        ObjKey(get(neighbour, atom::Parent)) == ObjKey(oldNodes[0]) && indexAmongKids(neighbour, oldNodes[0]) < place;
+    // Its place is kept, so that nothing can keep it from going back.
+    QabArrayPut(kids, place, nullObj);
+    ScopeExit putBack([&] { QabArrayPut(kids, place, page); });
+    const std::vector<QabObj> nodes = insertNear(page, neighbour, side);
+    putBack.dismiss();
+    QabArrayRemoveNth(kids, place + shifts);
+    for (const QabObj node : oldNodes) addToCount(node, -1);
+
+    for (size_t i = 0; i + 1 < oldNodes.size() && lengthOf(get(oldNodes[i], atom::Kids)) == 0; ++i)
+        QabArrayRemoveNth(get(oldNodes[i + 1], atom::Kids), indexAmongKids(oldNodes[i], oldNodes[i + 1]));
+    QDPageTreeSplitNode(doc, nodes);
+}
+
 void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
     PageTreeEdit edit(doc);
     if (from != to) {
         const PagePtr page = acquirePage(doc, from);
-        // Nothing is unlinked before it is certain that the page can go in again.
         const QabObj neighbour = doc->pageTable.page(std::max(after, 0));
-        indexAmongKids(neighbour, get(neighbour, atom::Parent));
         require(ObjKey(neighbour) != ObjKey(page->object), error::BadPagesRoot);
-
         QDPageMakeSelfContained(page.get());
-        QDPageTreeUnlink({&page->object, 1});
-        linkPage(doc, page->object, after);
+        relinkPage(doc, page->object, neighbour, after < 0 ? Side::Before : Side::After);
     }
     edit.moved(from, to);
 }
@@ -135,21 +170,19 @@ QabObj QDPagesNodeNew(QabDoc objects, std::span<const QabObj> kids) {
 }
 
 QabObj makePageTreeRoot(QDDoc doc, std::initializer_list<QabObj> kids, int32_t pageCount) {
-    const QabObj root = makeNode(doc->objects, pageCount);
+    const QabObj root = makeNode(doc->objects, pageCount), list = get(root, atom::Kids);
+    for (const QabObj kid : kids) {
+        setParent(kid, root);
+        append(list, nullObj);
+    }
+    // From here on, it takes no memory. The old root may be a direct object, which has to leave the catalog first.
     QabDictPut(catalogOf(doc), atom::Pages, root);
-    for (const QabObj kid : kids) adopt(root, kid);
+    for (int32_t index = 0; const QabObj kid : kids) QabArrayPut(list, index++, kid);
     return root;
 }
 
 void QDPageTreeInsertNear(QDDoc doc, QabObj inserted, QabObj neighbour, Side side) {
-    const QabObj parent = get(neighbour, atom::Parent);
-    const int32_t index = indexAmongKids(neighbour, parent);
-    QabArrayInsert(get(parent, atom::Kids), side == Side::After ? index + 1 : index, inserted);
-    setParent(inserted, parent);
-
-    const std::vector<QabObj> ancestors = ancestorsOf(neighbour);
-    for (const QabObj node : ancestors) addToCount(node, pagesBelow(inserted));
-    QDPageTreeSplitNode(doc, ancestors);
+    QDPageTreeSplitNode(doc, insertNear(inserted, neighbour, side));
 }
 
 void QDPageTreeUnlink(std::span<const QabObj> pages) {
