@@ -277,6 +277,15 @@ TEST(Printing, LetsTheGapsOfDashedHairlinesShow) {
         }
 }
 
+/// Moved to whole pixels, the way back would leave at an angle, whose miter reaches far beyond the end.
+TEST(Printing, GivesCurvesThatTurnBackNoSpikes) {
+    const Sheet sheet =
+        print(onePage("4 w 78.4 68.4 m 79.1 65.3 78.88 61.83 80 60 c 79.21 61.3 75.7 63.2 73.3 65.3 c S"));
+    EXPECT_EQ(sheet.at(79.5, 61.5), black);
+    for (int y = 40; y < 56; ++y)
+        for (int x = 75; x < 95; ++x) EXPECT_EQ(sheet.at(x + 0.5, y + 0.5), white) << x << ',' << y;
+}
+
 TEST(Printing, KeepsTheWeightOfSlantedHatches) {
     const std::string cell =
         stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
