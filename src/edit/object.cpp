@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "edit/address_set.h"
+#include "support/counted_memory.h"
 #include "support/format.h"
 #include "support/ownership.h"
 
@@ -70,6 +71,12 @@ using namespace nimbrel;
 
 QDEObjectRec::QDEObjectRec(QDEType type) : type(type) {
     if (type != QDETypeTextItem) QDEObjRegister();
+}
+
+void* QDEObjectRec::operator new(size_t size) { return CountingAllocator<std::byte>().allocate(size); }
+
+void QDEObjectRec::operator delete(void* object, size_t size) noexcept {
+    CountingAllocator<std::byte>().deallocate(static_cast<std::byte*>(object), size);
 }
 
 QDEObjectRec::~QDEObjectRec() {

@@ -32,6 +32,10 @@ struct QDEObjectRec {
     QDEObjectRec& operator=(const QDEObjectRec&) = delete;
     virtual ~QDEObjectRec();
 
+    /// A page can have millions, so they count against the call for as long as they live.
+    static void* operator new(size_t size);
+    static void operator delete(void* object, size_t size) noexcept;
+
     const QDEType type;
     /// Null while there are none.
     std::unique_ptr<std::vector<nimbrel::Tag>> tags;

@@ -243,7 +243,9 @@ TEST(ContentParser, ElementsOutliveTheirDocument) {
 /// Each form draws the next one twice, and the last draws itself, so there are far more drawings than forms.
 TEST(ContentParser, PaysForTheMemoryOfElements) {
     const SmallBounds bounds({.bytes = 1'500'000});
-    EXPECT_EQ(ParsedPage(repeated("0 0 m 9 9 l S ", 1000)).parsed->elements.size(), 1000u);
+    const ParsedPage page(repeated("0 0 m 9 9 l S ", 1000));
+    EXPECT_RAISES(0, boundThisCall(); for (int i = 0; i < 20; ++i)
+                      EXPECT_EQ(QDEContentParse(page.doc.obj(4), nullObj)->elements.size(), 1000u));
     EXPECT_RAISES(error::OutOfMemory, ParsedPage(repeated("0 0 m 9 9 l S ", 10'000)));
 }
 

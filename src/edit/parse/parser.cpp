@@ -13,9 +13,6 @@
 namespace nimbrel {
 namespace {
 
-// A few bytes of content become an element, which stays until its host is done with the content.
-constexpr int64_t bytesOfElement = 250;
-
 bool wantsJoinedTexts(QabDoc doc) {
     return QDGetPreference(QDPrefMergeText) != 0 && !(QabDocGetFlags(doc) & QDDocFlagKeepTextRuns);
 }
@@ -120,7 +117,6 @@ void QDEParser::restore() {
 // Elements
 
 void QDEParser::append(Ref<QDEElementRec> element) {
-    takeMemory(bytesOfElement);
     element->readFrom = doc;
     elements_.push_back(std::move(element));
 }
@@ -244,7 +240,6 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
 }
 
 void QDEParser::addRun(Ref<QDETextItemRec> run) {
-    takeMemory(bytesOfElement);
     const TextMode mode{run->textState->renderMode};
     if (clips(mode)) {
         if (!clippingText_) clippingText_ = QDEObjNew<QDETextRec>();
