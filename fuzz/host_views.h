@@ -31,7 +31,7 @@ inline View viewOf(QDDoc doc, int number) {
         QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = QDPixelsRGB24};
         desc.width = desc.height = pictureSide;
         desc.stride = 3 * pictureSide;
-        desc.textAntialias = desc.antialias = desc.exactAntialias = true;
+        desc.textAntialias = desc.antialias = desc.exactAntialias = desc.smoothImages = true;
         QDPageDrawContentsToMemoryExV4(page.get(), &matrix, QDDrawAnnots, nullptr, 0, &desc, picture.data(), QUFixedOne,
                                        nullptr, nullptr);
         words = wordBytes(doc, number);
