@@ -36,11 +36,14 @@ const char* latestStep = "";
     std::abort();
 }
 
-/// At the end of a save its file is already written.
 const QDProgressMonitor monitor = {
     .size = sizeof monitor,
     .begin = [](void* host) { static_cast<Host*>(host)->interrupt(); },
-    .setCurrentValue = [](int32_t, void* host) { static_cast<Host*>(host)->interrupt(); },
+    .setCurrentValue =
+        [](int32_t percent, void* host) {
+            // At the end of a save its file is already written.
+            if (percent < 100) static_cast<Host*>(host)->interrupt();
+        },
 };
 
 constexpr QUFixed units(int value) { return value * QUFixedOne; }
@@ -368,7 +371,7 @@ void exchangeContents(Host& host) {
         const std::string text = formatted("0 0 1 rg %d 50 30 30 re f", host.pick(70));
         CALL(QDPageAddQabContents, work.handle.get(), makeStream(QDDocGetQabDoc(work.document.handle), asBytes(text)));
     }
-    work.page().changed = work.document.untidy = true;
+    work.page().changed = true;
     work.page().unwritten = false;
 }
 
