@@ -81,8 +81,7 @@ void replacePages(Replacement& replacement) {
         const QabObj oldResources = QDPageGetQabResources(page.get());
         handDownResources(page->object, oldResources, haveResources);
         noteOrphans(doc, oldResources);
-        QabDictPut(page->object, atom::Contents, look.contents);
-        QabDictPut(page->object, atom::Resources, look.resources);
+        exchangeContents(page.get(), look.contents, look.resources);
         noteOrphans(doc, look.resources);
         if (ObjKey(page->object) != ObjKey(look.source)) replacement.cleanUp.exchangeContents(page->object);
         QDPageDiscardQDEContent(doc, page->object);

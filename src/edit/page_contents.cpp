@@ -211,11 +211,10 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
         QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
     pageRecordsOf(page->doc).handDownResources(page);
     noteOrphans(page->doc, QDPageGetQabResources(page));
-    QabDictPut(page->object, atom::Contents, written.stream);
-    QabDictPut(page->object, atom::Resources, written.resources);
+    pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
+    exchangeContents(page, written.stream, written.resources);
     QabDictRemove(page->object, atom::Thumb);
 
-    pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     record.writtenBack = true;
     record.content->missingResources.clear();
     announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
@@ -236,6 +235,18 @@ void QDEDocReleasePageContents(QabDoc doc) {
 bool isContentHeld(QDPage page) {
     const QDEPageContentRecord* record = findRecord(page);
     return record && record->acquired > 0;
+}
+
+void exchangeContents(QDPage page, QabObj contents, QabObj resources) {
+    const QabObj dict = page->object;
+    const LossWatch losses;
+    const bool hasContents = has(dict, atom::Contents), hasResources = has(dict, atom::Resources);
+    losses.check();  // What cannot be read for the moment seems to be missing.
+    // Entries that are there are replaced without taking memory, so nothing fails below these.
+    if (!hasContents) QabDictPut(dict, atom::Contents, makeArray(QabObjGetDoc(dict)));
+    if (!hasResources) QabDictPut(dict, atom::Resources, makeInt(0));
+    QabDictPut(dict, atom::Contents, contents);
+    QabDictPut(dict, atom::Resources, resources);
 }
 
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page) {

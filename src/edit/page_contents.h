@@ -18,6 +18,9 @@ void QDEDocReleasePageContents(QabDoc doc);
 /// Whether a host holds the content of a page, with changes that may not be meant for a file yet.
 bool isContentHeld(QDPage page);
 
+/// Gives a page other contents and resources, or fails and leaves it as it was.
+void exchangeContents(QDPage page, QabObj contents, QabObj resources);
+
 /// Forgets the content of a page that goes or is replaced. What a host holds of it stays valid, apart from the page.
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page);
 

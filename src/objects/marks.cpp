@@ -1,6 +1,7 @@
 #include "objects/marks.h"
 
 #include "objects/document_record.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 
 namespace nimbrel {
@@ -97,6 +98,7 @@ bool QabObjTestClearMark(QabObj object) {
 void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
     const LockedState state(object);
     if (!state.doc) return;
+    const LossWatch toldToNobody;  // What stays behind takes memory, and nothing else.
     attempt([&] {
         for (std::vector<QabObj> pending{object}; !pending.empty();) {
             const QabObjBody body = takeOut(*state.doc, pending.back());

@@ -1,6 +1,8 @@
 // A moment without descriptors or memory may cost a call, but nothing that comes after it.
 #include <fcntl.h>
 #include <nimbrel/assembly.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
 #include <nimbrel/library.h>
 
 #include <cerrno>
@@ -110,6 +112,15 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
          "B1 A2 "},
         {"delete", [](QDDoc doc, QDDoc) { QDDocDeletePages(doc, 0, 0, nullptr, nullptr); }, "A2 "},
         {"move", [](QDDoc doc, QDDoc) { QDDocMovePage(doc, 1, 0); }, "A2 A1 "},
+        {"write",
+         [](QDDoc doc, QDDoc) {
+             const PagePtr page(QDDocAcquirePage(doc, 0));
+             const QDEContent content = QDPageAcquireQDEContent(page.get());
+             const ScopeExit release([&] { QDPageReleaseQDEContent(page.get()); });
+             QDEContentRemoveElem(content, 0);
+             require(QDPageSetQDEContent(page.get()), error::Internal);
+         },
+         " A2 "},
         {"flatten", [](QDDoc doc, QDDoc) { require(QDDocFlattenOC(doc, QDDocGetOCContext(doc)), error::Internal); },
          "A1 A2 "},
     };
