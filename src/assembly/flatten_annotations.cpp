@@ -60,7 +60,8 @@ std::optional<size_t> countOpenSaves(QDPage page) {
         ContentReader content(get(page->object, atom::Contents));
         for (ContentToken token = content.next(); token.kind != ContentToken::Kind::End; token = content.next()) {
             if (token.isKeyword("q")) ++open;
-            if (token.isKeyword("Q") && open > 0) --open;
+            // Some viewers show nothing behind a Q too many.
+            if (token.isKeyword("Q")) require(open-- > 0, error::InvalidObject);
             if (token.isKeyword("[") || token.isKeyword("<<")) ++openBrackets;
             if (token.isKeyword("]") || token.isKeyword(">>")) --openBrackets;
             if (!token.isKeyword("BI")) continue;

@@ -16,7 +16,6 @@ inline constexpr QUErrorCode FontToEmbedNotFound = QUErrFontToEmbedNotFound;
 inline constexpr QUErrorCode FontIsLicensed = QUErrFontIsLicensed;
 
 // Contents that cannot be parsed
-inline constexpr QUErrorCode DashTooLong = 0x20070013;
 inline constexpr QUErrorCode ResourceMissing = 0x20070038;
 
 }  // namespace nimbrel::error

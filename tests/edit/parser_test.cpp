@@ -110,7 +110,6 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
         {"(x) 0 m", error::WrongOperandType},
         {"BT(a)Tj ET", error::WrongOperandType},
         {"3 0 d", error::BadDash},
-        {"[1 2 3 4 5 6 7 8 9 10 11]0 d", error::DashTooLong},
     };
     for (const auto& [content, code] : cases) EXPECT_RAISES(code, ParsedPage{content}) << content;
 }

@@ -5,6 +5,7 @@
 
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "common/saved_copy.h"
 #include "edit/parse/parser.h"
 #include "edit/write/content_writer.h"
 #include "objects/object_text.h"
@@ -121,6 +122,20 @@ TEST(Rewriting, KeepsTheDataOfInlineImages) {
             rewrite(doc);
             EXPECT_NE(dataOf(get(doc.obj(3), atom::Contents)).find("ID " + data + "\nEI"), std::string::npos);
         }
+    }
+}
+
+TEST(Rewriting, KeepsLongDashPatterns) {
+    std::string pattern = "[";
+    for (int i = 0; i < 12; ++i) pattern += formatted("%d ", 1 + i % 5);
+    const TestDoc doc(onePage(pattern + "] 0 d 0 10 m 99 10 l S q 2 0 0 2 0 0 cm BT/F 20 Tf 5 20 Td(A)Tj ET Q "
+                                        "0 80 m 99 80 l S [3] 0 d 0 90 m 99 90 l S",
+                              "/Font<</F 5 0 R>>", {resources[0]}));
+    const auto rendering = [](const std::string& path) { return run("pdftoppm -r 72 " + path).output; };
+    const std::string before = rendering(doc.file().path());
+    for (int round = 0; round < 2; ++round) {
+        rewrite(doc);
+        EXPECT_TRUE(rendering(SavedCopy(doc).path()) == before) << dataOf(get(doc.obj(3), atom::Contents));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "document/resources/color_components.h"
 #include "edit/page_resources.h"
 #include "fonts/font_record.h"
+#include "objects/document.h"
 
 namespace nimbrel {
 namespace {
@@ -72,6 +73,15 @@ const ParsedFont* ParsedResources::font(QabObj dictionary) {
 
 QDEExtGStateRec* ParsedResources::extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm) {
     return states_.QDEExtGStateMerge(Ref(current), dictionary, ctm).get();
+}
+
+QabObj ParsedResources::longDash(const std::vector<QUFixed>& lengths, QUFixed phase) {
+    return obtain(longDashes_, {lengths, phase}, [&] {
+        const KeepDirtyState keepDirty(doc_);
+        const QabObj array = makeArray(doc_);
+        for (const QUFixed length : lengths) append(array, makeFixed(length));
+        return makeDict(doc_, {{atom::D, makeArray(doc_, {array, makeFixed(phase)})}});
+    });
 }
 
 QDEColorSpec ParsedResources::color(QDEColorSpaceRec* space, std::span<const QUFixed> components,

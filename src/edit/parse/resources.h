@@ -1,6 +1,7 @@
 // The resources of a content that is being parsed.
 #pragma once
 
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -44,6 +45,9 @@ public:
     /// What is in force after gs has set a dictionary under the matrix `ctm`.
     QDEExtGStateRec* extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm);
 
+    /// A parameter dictionary for a dash pattern that the record of a state has no room for.
+    QabObj longDash(const std::vector<QUFixed>& lengths, QUFixed phase);
+
     /// A colour; the components are those of the space.
     QDEColorSpec color(QDEColorSpaceRec* space, std::span<const QUFixed> components, QDEPatternRec* pattern = nullptr);
 
@@ -55,6 +59,7 @@ private:
     std::unordered_map<QUAtom, const ParsedFont*> fontsByName_;
     std::unordered_map<ObjKey, ParsedFont> fonts_;
     std::vector<Ref<QDEDeviceNColorsRec>> manyComponents_;
+    std::map<std::pair<std::vector<QUFixed>, QUFixed>, QabObj> longDashes_;
     ExtGStateMerger states_;
 };
 

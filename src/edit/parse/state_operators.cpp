@@ -1,15 +1,12 @@
 // The operators of the general graphics state (ISO 32000-1, 8.4.4).
+#include <algorithm>
+
 #include "edit/parse/operators.h"
 #include "edit/resources/operator_entries.h"
 #include "objects/access.h"
 
 namespace nimbrel::parse {
 namespace {
-
-void addDashLength(QDEDash& dash, QUFixed length) {
-    require(dash.count < mostDashLengths, error::DashTooLong);
-    dash.lengths[dash.count++] = length;
-}
 
 /// What a parameter dictionary sets although operators can override it.
 void takeParameters(QDEParser& parser, QabObj dict) {
@@ -18,6 +15,14 @@ void takeParameters(QDEParser& parser, QabObj dict) {
     if (!isDict(at(font, 0))) return;
     parser.state().font = parser.resources.font(at(font, 0));
     parser.state().setFontSize(asNumber(at(font, 1)).value_or(0));
+}
+
+void setParameters(QDEParser& parser, QabObj dict) {
+    QDEGraphicState& paint = parser.state().changePaint();
+    auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
+    paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));
+    paint.setFlags |= QDEExtGStateSet;
+    takeParameters(parser, dict);
 }
 
 }  // namespace
@@ -45,11 +50,16 @@ void setLineJoin(QDEParser& parser) {
 
 void setDash(QDEParser& parser) {
     QDEDash dash{.phase = parser.operands.popFixed()};
-    const auto lengths = parser.operands.topArray();
-    require(lengths.has_value(), error::BadDash);
-    for (const Operand& length : *lengths)
-        if (length.isNumber()) addDashLength(dash, QDOperandToFixed(length));
-    parser.operands.dropArray(*lengths);
+    const auto operands = parser.operands.topArray();
+    require(operands.has_value(), error::BadDash);
+    std::vector<QUFixed> lengths;
+    for (const Operand& length : *operands)
+        if (length.isNumber()) lengths.push_back(QDOperandToFixed(length));
+    parser.operands.dropArray(*operands);
+    if (lengths.size() > mostDashLengths) return setParameters(parser, parser.resources.longDash(lengths, dash.phase));
+
+    std::ranges::copy(lengths, dash.lengths);
+    dash.count = int32_t(lengths.size());
     QDEGraphicState& paint = parser.state().changePaint();
     paint.dash = dash;
     paint.setFlags |= QDEDashSet;
@@ -64,12 +74,7 @@ void setIntent(QDEParser& parser) {
 void setExtGState(QDEParser& parser) {
     const QUAtom name = parser.operands.popName();
     const QabObj dict = parser.resources.QDEParserFindResource(atom::ExtGState, name);
-    if (!isDict(dict)) return;
-    QDEGraphicState& paint = parser.state().changePaint();
-    auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
-    paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));
-    paint.setFlags |= QDEExtGStateSet;
-    takeParameters(parser, dict);
+    if (isDict(dict)) setParameters(parser, dict);
 }
 
 }  // namespace nimbrel::parse

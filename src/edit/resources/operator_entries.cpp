@@ -1,24 +1,19 @@
 #include "edit/resources/operator_entries.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "objects/access.h"
 
 namespace nimbrel {
-namespace {
 
-/// Reads [[lengths] phase].
 std::optional<QDEDash> readDash(QabObj entry) {
     const std::optional<QUFixed> phase = asFixed(at(entry, 1));
     if (!phase || !isArray(at(entry, 0))) return std::nullopt;
     QDEDash dash{.phase = *phase};
-    dash.count = int32_t(std::min<size_t>(lengthOf(at(entry, 0)), mostDashLengths));
+    dash.count = int32_t(std::min(lengthOf(at(entry, 0)), mostDashLengths));
     for (int32_t i = 0; i < dash.count; ++i) dash.lengths[i] = asFixed(at(at(entry, 0), i)).value_or(0);
     return dash;
 }
-
-}  // namespace
 
 void takeOperatorEntries(QDEGraphicState& state, QabObj dictionary) {
     const auto take = [&](auto& field, const auto& value, uint32_t flag) {

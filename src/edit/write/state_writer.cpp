@@ -210,7 +210,7 @@ void StateWriter::QDEWriteGState(const QDEGraphicState& state, uint32_t painted,
         inForce.strokeColor = state.strokeColor;
     }
     if (changed & QDEDashSet) {
-        writeDash(state.dash);
+        writeDash(state);
         inForce.dash = state.dash;
     }
     for (const auto& [flag, value, name, isFixed] : lineFields) {
@@ -230,10 +230,17 @@ void StateWriter::QDEWriteGState(const QDEGraphicState& state, uint32_t painted,
     inForce.setFlags |= changed;
 }
 
-void StateWriter::writeDash(const QDEDash& dash) {
+void StateWriter::writeDash(const QDEGraphicState& state) {
+    // A pattern that comes from a parameter dictionary may be longer than the record says.
+    const auto* parameters = as<QDEExtGStateRec>(state.extGState);
+    const QabObj entry = parameters ? get(parameters->object, atom::D) : nullObj;
+    const std::optional<QDEDash> start = readDash(entry);
     out_.raw("[");
-    for (const QUFixed length : lengthsOf(dash)) out_.fixed(length);
-    out_.raw("] ").fixed(dash.phase).op("d");
+    if (start && equal(*start, state.dash))
+        for (const QabObj length : elementsOf(at(entry, 0))) out_.fixed(asFixed(length).value_or(0));
+    else
+        for (const QUFixed length : lengthsOf(state.dash)) out_.fixed(length);
+    out_.raw("] ").fixed(state.dash.phase).op("d");
 }
 
 void StateWriter::writeColor(const QDEColorSpec& color, const QDEColorSpec* inForce, bool isStroke) {

@@ -88,7 +88,7 @@ private:
     /// Writes what has changed of the fields `among`.
     void QDEWriteGState(const QDEGraphicState& state, uint32_t painted, uint32_t among = allFields);
     void writeColor(const QDEColorSpec& color, const QDEColorSpec* inForce, bool isStroke);
-    void writeDash(const QDEDash& dash);
+    void writeDash(const QDEGraphicState& state);
     uint32_t fieldsToWrite(const QDEGraphicState& needed, uint32_t painted) const;
     uint32_t fieldsToWrite(const QDETextState& needed) const;
     void writeExtGState(QDEExtGState state);
