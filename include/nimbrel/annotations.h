@@ -179,8 +179,8 @@ NIMBREL_API QDAnnotHandler* QDGetAnnotHandlerByName(QUAtom subtype);
 
 /* Flattening */
 
-/** Which annotations leave the page after flattening, whether or not they were drawn. They are destroyed, with their
- * form fields, unless they are on another page too. */
+/** Which annotations leave the page after flattening, whether or not they were drawn. They are destroyed, with
+ *  their form fields, unless they are on another page too. */
 enum {
     QDFlattenKeepAnnots = 0,
     QDFlattenRemoveAll = 1,

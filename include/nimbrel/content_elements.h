@@ -69,8 +69,8 @@ enum {
 };
 
 /** Writes a content into a new stream of `doc`, which the filters encode, and gives the stream and a new dictionary of
- *  the resources that it names. A form shows nothing of these until the host puts them into its dictionary as
- * Resources. `attrs`, of `size` bytes, and `filters` may be null. */
+ *  the resources that it names. A form shows nothing of these until the host puts them into its dictionary
+ *  as Resources. `attrs`, of `size` bytes, and `filters` may be null. */
 NIMBREL_API void QDEContentToQabObj(QDEContent content, uint32_t flags, const QDEContentAttrs* attrs, int32_t size,
                                     QabDoc doc, const QDEFilterArray* filters, QabObj* contents, QabObj* resources);
 
@@ -168,9 +168,9 @@ enum {
     QDECopyState = 0x2     /**< Shares the clip, and the graphics state of every kind of element. */
 };
 
-/** Returns a copy of an element or of a content. A text without QDECopyState has no graphics states. A copy draws the
- * same images and forms, until a page of another document is written with it. From then on it has that document's own.
- */
+/** Returns a copy of an element or of a content. A text without QDECopyState has no graphics states. A copy draws
+ *  the same images and forms, until a page of another document is written with it. From then on it has that document's
+ *  own. */
 NIMBREL_API QDEElement QDEElementCopy(QDEElement element, uint32_t flags);
 
 /** Tells whether a point hits an element: a path near its lines or in the area that it fills, and any other element in

@@ -34,10 +34,10 @@ static_assert(sizeof(QDEImageAttrs) == 52, "hosts hold this record");
  *  encoded already. `encodeParms` is a dictionary for the encoder:
  *
  *  - CCITTFaxDecode needs Columns, and takes BlackIs1. It writes Group 4.
- *  - DCTDecode needs Columns, Rows, Colors and Q: a name from VeryLow, Low, Medium, High to VeryHigh, or a number from
- * 20 to 100 as a name.
- *  - JPXDecode needs Columns, Rows and Colors, and Quality (a name: Low, Medium-Low, Medium, Medium-High or High) or
- * Rate.
+ *  - DCTDecode needs Columns, Rows, Colors and Q: a name from VeryLow, Low, Medium, High to VeryHigh, or a number
+ *    from 20 to 100 as a name.
+ *  - JPXDecode needs Columns, Rows and Colors, and Quality (a name: Low, Medium-Low, Medium, Medium-High or High)
+ *    or Rate.
  *  - JBIG2Decode needs Width and Height.
  *
  *  The others need none. */

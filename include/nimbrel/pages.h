@@ -55,8 +55,8 @@ NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* 
 /** Deletes pages `first` to `last` (or QDLastPage), with their annotations, the form fields that are on no other page
  *  and what the logical structure says about them. A form that loses fields also loses its XFA data, which repeat them.
  *  Bookmarks and named destinations stay, and lead nowhere.
- *  Raises QUErrPagesInUse while one of them is acquired. Later errors leave the document usable, with the pages in it
- * or not. */
+ *  Raises QUErrPagesInUse while one of them is acquired. Later errors leave the document usable, with
+ *  the pages in it or not. */
 NIMBREL_API void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor,
                                   void* monitorData);
 
@@ -134,8 +134,8 @@ NIMBREL_API void QDPageAddQabContents(QDPage page, QabObj contents);
 /** Leaves the page without contents. */
 NIMBREL_API void QDPageRemoveQabContents(QDPage page);
 
-/** Adds a resource. Inherited resources are changed where they are, and so for other pages too. Raises QUErrInternal
- * for the category ProcSet. */
+/** Adds a resource. Inherited resources are changed where they are, and so for other pages too. Raises
+ *  QUErrInternal for the category ProcSet. */
 NIMBREL_API void QDPageAddQabResource(QDPage page, const char* category, const char* name, QabObj resource);
 
 /** Removes a resource from the page's own resources. Raises QUErrInternal for the category ProcSet. */
