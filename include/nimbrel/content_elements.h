@@ -49,7 +49,8 @@ NIMBREL_API int32_t QDEContentGetNumElems(QDEContent content);
 NIMBREL_API QDEElement QDEContentGetElem(QDEContent content, int32_t index);
 
 /** Inserts an element behind element `after`: first when that is negative, and last when it is beyond the end. One that
- *  was read from another document stays that document's. A page that is written with it gets a copy in its place. */
+ *  was read from another document stays that document's. A page that is written with it gets a copy in its place. One
+ *  that is put on several pages is one object until these are released, and then each gets its own. */
 NIMBREL_API void QDEContentAddElem(QDEContent content, int32_t after, QDEElement element);
 
 /** Takes an element out. An index out of range is ignored. */

@@ -143,7 +143,7 @@ void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabO
     const QabObj old = get(entries, name);
     const bool isSame = QabObjEqual(old, resource), isNew = isNull(old);
     QabDictPut(entries, name, resource);
-    if (category == atom::XObject) noteAddedXObject(page->doc, entries, resource);
+    if (category == atom::XObject) noteAddedXObject(entries, resource);
     std::vector<ObjKey> missing;
     if (const auto find = missingResourceFinder.load(); find && isNew) missing = find(page->doc, name);
     if (isSame || (isNew && missing.empty() && !isResourceMissed(page->doc, name))) return forgetDrawing(page);

@@ -23,8 +23,9 @@ void noteOrphans(QDDoc doc, QabObj resources) {
     for (const QabObj xobject : std::exchange(entry->second, {})) known.xobjects.insert(xobject);
 }
 
-void noteAddedXObject(QDDoc doc, QabObj list, QabObj xobject) {
-    auto* known = doc->attachments.find<PossibleOrphans>();
+void noteAddedXObject(QabObj list, QabObj xobject) {
+    const QDDoc doc = QDDocFromQabDoc(QabObjGetDoc(list));
+    auto* known = doc ? doc->attachments.find<PossibleOrphans>() : nullptr;
     if (!known) return;
     if (const auto found = known->lists.find(ObjKey(list)); found != known->lists.end())
         found->second.push_back(xobject);

@@ -10,7 +10,7 @@ namespace nimbrel {
 void noteOrphans(QDDoc doc, QabObj resources);
 
 /// Says that an XObject has been added to a list. What a host adds before it has contents for it is no orphan.
-void noteAddedXObject(QDDoc doc, QabObj list, QabObj xobject);
+void noteAddedXObject(QabObj list, QabObj xobject);
 
 /// What has been noted. It stays so until the document moves to a file without them.
 VisitedSet orphansOf(QDDoc doc);

@@ -1,6 +1,7 @@
 #include "document/resources/resource_namer.h"
 
 #include "document/entries.h"
+#include "document/resources/orphans.h"
 
 namespace nimbrel {
 
@@ -25,7 +26,11 @@ QUAtom ResourceNamer::freeName(QUAtom category, const std::string& prefix) {
 }
 
 void ResourceNamer::putInto(QabObj resources) const {
-    for (const auto& [category, name, object] : entries_) QabDictPut(obtainDict(resources, category), name, object);
+    for (const auto& [category, name, object] : entries_) {
+        const QabObj list = obtainDict(resources, category);
+        QabDictPut(list, name, object);
+        if (category == atom::XObject) noteAddedXObject(list, object);
+    }
 }
 
 }  // namespace nimbrel
