@@ -17,8 +17,8 @@ enum { QDBeforeFirstPage = -1, QDLastPage = -2 };
 NIMBREL_API int32_t QDDocGetNumPages(QDDoc doc);
 
 /** Returns page `index` with a new reference; give it back with QDPageRelease. A page that cannot be read comes back
- *  as a blank placeholder of 100 by 100 points. Raises QUErrBadParameter for a bad document or index, and
- *  QUErrFileTimeout when a web server does not deliver the page. */
+ *  as a blank placeholder of 100 by 100 points. Waits for a web server, and cannot be cancelled. Raises
+ *  QUErrBadParameter for a bad document or index, and QUErrFileTimeout when the server does not deliver the page. */
 NIMBREL_API QDPage QDDocAcquirePage(QDDoc doc, int32_t index);
 
 /** Drops a reference. Raises QUErrReleaseUnlocked when the page has none. */
