@@ -18,8 +18,8 @@
 namespace nimbrel {
 namespace {
 
-constexpr size_t namesPerLeaf = 64;
-constexpr size_t namesPerBranch = 8192;
+constexpr size_t namesPerLeaf = 64;      // given
+constexpr size_t namesPerBranch = 8192;  // given
 
 /// In the time that it takes to put one name into a tree, so many can be taken out of the old tree and go into a new
 /// one.

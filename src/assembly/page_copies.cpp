@@ -14,7 +14,7 @@ namespace nimbrel {
 namespace {
 
 /// How many pages or nodes a new node of the page tree holds.
-constexpr size_t newNodeKids = 5;
+constexpr size_t newNodeKids = 5;  // given
 
 bool isWidget(QabObj annot) { return isName(get(annot, atom::Subtype), atom::Widget); }
 

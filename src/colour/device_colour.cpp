@@ -41,7 +41,7 @@ double QCSRGBEncode(double linear) {
 
 uint16_t componentFromLinear(double linear) {
     const double encoded = linear > 0 ? QCSRGBEncode(linear) : 0;
-    return encoded >= 0.999 ? fullComponent : widen(uint8_t(encoded * 255));
+    return encoded >= 0.999 ? fullComponent : widen(uint8_t(encoded * 255));  // given
 }
 
 }  // namespace
@@ -78,7 +78,7 @@ QCColorValue QCLabToRGB(int32_t lightness, int32_t a, int32_t b) {
     const double y = QCLabFInverse(fy);
     const double z = QCLabFInverse(fy - b / 200.0);
     const auto [red, green, blue] = xyzToLinearRGB(x, y, z);
-    // The factors bring X = Y = Z = 1 to white.
+    // The factors bring X = Y = Z = 1 to white. They are given.
     return {componentFromLinear(red * 0.830026f), componentFromLinear(green * 1.05452f),
             componentFromLinear(blue * 1.1003f)};
 }

@@ -11,7 +11,7 @@ class QCSharedTransform;
 QCColorValue QCDeviceColorConvert(ColorFamily source, ColorFamily dest, const QCColorValue& color);
 
 constexpr uint16_t grayFromRGB(uint32_t red, uint32_t green, uint32_t blue) {
-    return uint16_t((38 * red + 75 * green + 15 * blue) >> 7);
+    return uint16_t((38 * red + 75 * green + 15 * blue) >> 7);  // given
 }
 
 /// Goes through the default CMYK profile, or by plain subtraction when there is none.

@@ -58,7 +58,7 @@ public:
     bool hasProcedure() const { return proc_; }
 
 private:
-    static constexpr uint32_t interval = 400;  // milliseconds
+    static constexpr uint32_t interval = 400;  // milliseconds, given
 
     QDCancelProc proc_;
     void* data_;

@@ -15,7 +15,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr int32_t maxRevisionLabelBytes = 2048;
+constexpr int32_t maxRevisionLabelBytes = 2048;  // given
 
 }  // namespace
 

@@ -121,8 +121,8 @@ private:
     }
 
     uint32_t weight() const {
-        constexpr int32_t thinStem = 80, thickStem = 230;
-        constexpr uint32_t lightest = 250, heaviest = 700;
+        constexpr int32_t thinStem = 80, thickStem = 230;   // given
+        constexpr uint32_t lightest = 250, heaviest = 700;  // given
         const int32_t stem = font_.attrs.stemV;
         return stem < thinStem ? lightest : stem > thickStem ? heaviest : uint32_t(3 * stem);
     }

@@ -142,7 +142,7 @@ QDEContentAttrs attributesOf(QabObj form) {
 void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool newBox) {
     const QabObj stream = form.xobject->object;
     const QabDoc doc = QabObjGetDoc(stream);
-    constexpr QUFixed far = 32000 * QUFixedOne;
+    constexpr QUFixed far = 32000 * QUFixedOne;  // given
     QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
     const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
     if (newBox) attrs.formBBox = boxFor(content, oldBox);

@@ -119,6 +119,7 @@ private:
 
 }  // namespace
 
+/// The numbers are given.
 int32_t jpegQualityNamed(std::string_view name) {
     constexpr std::pair<std::string_view, int32_t> levels[] = {
         {"VeryLow", 30}, {"Low", 45}, {"Medium", 60}, {"High", 75}, {"VeryHigh", 90}};

@@ -9,11 +9,11 @@ namespace {
 
 using platform::JpcEncodeParams;
 
-constexpr size_t layerCount = 5;
-constexpr int waveletLevels = 6;
+constexpr size_t layerCount = 5;  // given
+constexpr int waveletLevels = 6;  // given
 
 /// Without a rate the last layer has no limit, and the others are sized as for this one.
-constexpr double unlimitedBaseRate = 0.04;
+constexpr double unlimitedBaseRate = 0.04;  // given
 
 /// Each layer ends at about half the bytes of the next.
 std::vector<uint64_t> layerTargets(size_t inputBytes, float rate) {

@@ -73,6 +73,7 @@ void readEncoding(FontDetails& font, QUAtom fallback) {
 // ---- The descriptor ----
 
 QUFixedRect readFontBBox(QabObj descriptor) {
+    // All numbers here are given.
     constexpr int64_t smallestCredibleSide = 300 * QUFixedOne;
     constexpr QUFixedRect usual = {-300 * QUFixedOne, 1000 * QUFixedOne, 1500 * QUFixedOne, -300 * QUFixedOne};
     QUFixedRect box{};

@@ -29,7 +29,7 @@ std::unique_ptr<QDFontRec> makeDescendant(const QDFontRec& parent) {
     return descendant;
 }
 
-/// A box in glyph space.
+/// A box in glyph space. The numbers by which boxes are judged and replaced are given.
 struct LineBox {
     double left, top, right, bottom;
 

@@ -54,8 +54,8 @@ ToUnicodeMap readToUnicode(const QDFontRec& font) {
 }
 
 CodePage bestCodePageFor(const ToUnicodeMap& toUnicode) {
-    constexpr size_t sampleSize = 3000;
-    constexpr uint32_t valuesPerEntry = 32;
+    constexpr size_t sampleSize = 3000;      // given
+    constexpr uint32_t valuesPerEntry = 32;  // given
     std::u16string sample;
     for (const ToUnicodeEntry& entry : toUnicode.entries.entries())
         for (uint32_t i = 0; i < valuesPerEntry && i <= entry.high - entry.low && sample.size() < sampleSize; ++i)

@@ -41,7 +41,7 @@ int16_t compositeWidth(const QDFontRec& font, CharCode code) {
 }
 
 int16_t simpleWidth(const QDFontRec& font, uint32_t code) {
-    constexpr uint16_t leastCredibleDefault = 751;
+    constexpr uint16_t leastCredibleDefault = 751;  // given
     if (code < 256) return int16_t(font.widths[code]);
     return font.hasDefaultWidth || font.defaultWidth >= leastCredibleDefault ? int16_t(font.defaultWidth) : fullWidth;
 }
@@ -128,7 +128,7 @@ ShownCode nextShownCode(const QDFontRec* font, ByteView bytes) {
 }
 
 std::optional<bool> QDFontIsFixedPitch(const QDFontRec* font) {
-    constexpr size_t smallestSample = 20, codesPerWidth = 10;
+    constexpr size_t smallestSample = 20, codesPerWidth = 10;  // given
     if (!font->cid) return std::nullopt;
     Widths widths{};
     forEachOneByteWidth(*font, [&](uint32_t code, uint16_t width, bool) {

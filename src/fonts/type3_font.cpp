@@ -18,7 +18,7 @@ namespace {
 using Kind = ContentToken::Kind;
 
 /// Glyphs that are on average wider than this many em have their widths in thousandths already.
-constexpr int64_t widestCredibleAverage = 10 * QUFixedOne;
+constexpr int64_t widestCredibleAverage = 10 * QUFixedOne;  // given
 
 void readWidths(FontDetails& font) {
     const WidthRange range = QDFontReadWidthRange(font.fontDict);
@@ -36,7 +36,7 @@ void readWidths(FontDetails& font) {
 
 /// Reads the operands of the leading d0 or d1, and tells whether it is a complete d1.
 bool readWidthOperator(ContentLexer& lexer, GlyphProc& glyph) {
-    constexpr int tokenLimit = 10;
+    constexpr int tokenLimit = 10;  // given
     size_t count = 0;
     for (int i = 0; i < tokenLimit; ++i) {
         const ContentToken token = lexer.next();

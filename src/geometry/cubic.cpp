@@ -3,7 +3,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr double lengthTolerance = 0.001;
+constexpr double lengthTolerance = 0.001;  // given
 
 // Huge coordinates never meet the tolerances, so every search accepts what it has at some depth.
 constexpr int maxLengthDepth = 8;

@@ -8,14 +8,14 @@ namespace nimbrel {
 namespace {
 
 // In device pixels.
-constexpr double deviationLimit = 0.5;
-constexpr double invisibleDeviation = 0.01;
+constexpr double deviationLimit = 0.5;       // given
+constexpr double invisibleDeviation = 0.01;  // given
 
-constexpr double slightBend = 0.08;
-constexpr double similarBends = 0.1;
-constexpr double sharpBend = 1.5;
+constexpr double slightBend = 0.08;   // given
+constexpr double similarBends = 0.1;  // given
+constexpr double sharpBend = 1.5;     // given
 
-constexpr int maxCuspArcs = 2;
+constexpr int maxCuspArcs = 2;  // given
 
 // With huge coordinates no piece is ever close enough. A cusp needs depth, but few splits.
 constexpr int maxDepth = 20;
@@ -31,7 +31,7 @@ std::optional<FloatPoint> YRipSegmentsIntersect(FloatPoint a0, FloatPoint a1, Fl
     return within ? std::optional(interpolate(a0, a1, alongA)) : std::nullopt;
 }
 
-/// The parameters at which an offset is checked. Its midpoint is exact by construction.
+/// The parameters at which an offset is checked, which are given. Its midpoint is exact by construction.
 std::span<const double> samplesFor(double deviceChord) {
     static constexpr double samples[] = {0.25, 0.75, 0.1875, 0.3125, 0.6875, 0.8125, 0.125, 0.375, 0.625, 0.875};
     constexpr double longChord = 64;  // pixels
@@ -107,7 +107,7 @@ private:
         const FloatPoint end = YRipOffsetPoint(curve.p3, -backward);
 
         // The arms that make the midpoint exact cannot be solved for when the tangents are about parallel.
-        constexpr double smallestDeterminant = 0.01;
+        constexpr double smallestDeterminant = 0.01;  // given
         double startArm = YRipPointDistance(curve.p0, curve.p1);
         double endArm = YRipPointDistance(curve.p2, curve.p3);
         if (const double determinant = 3 * cross(backward, forward); determinant >= smallestDeterminant) {
@@ -118,7 +118,7 @@ private:
         const BentCubic fitted({start, start + startArm * forward, end + endArm * backward, end});
         if (fitted.bend != bendTurningBack) return fitted;
 
-        constexpr double ratioOfClosedCurve = 0.3;
+        constexpr double ratioOfClosedCurve = 0.3;  // given
         const double chord = YRipPointDistance(curve.p0, curve.p3);
         const double ratio = chord > 0 ? YRipPointDistance(start, end) / chord : ratioOfClosedCurve;
         const BentCubic scaled({start, start + ratio * (curve.startTangentPoint() - curve.p0),

@@ -10,8 +10,8 @@ namespace nimbrel {
 namespace {
 
 // In user units. A dash of no length is drawn as a tiny segment, which gives its caps a direction.
-constexpr double stubLength = 0.004;
-constexpr double segmentEndTolerance = 0.001;
+constexpr double stubLength = 0.004;           // given
+constexpr double segmentEndTolerance = 0.001;  // given
 
 // A curve is halved in search of its visible parts, at a cost in steps of the pattern. What is still huge after so many
 // halvings is beyond the precision of its coordinates.

@@ -66,7 +66,7 @@ QUFixed QUCStringToFixed(const char* text) {
 }
 
 void QUFixedToCString(QUFixed value, char* buffer, int32_t size, int16_t decimals) {
-    // Half a unit of the last decimal, and of the value itself.
+    // Half a unit of the last decimal, and of the value itself. The numbers are given.
     constexpr uint32_t halves[mostDecimals + 1] = {32768, 3276, 327, 32, 3};
     constexpr double halfUnit = 7.62939e-6;
     const int count = std::clamp<int>(decimals, 0, mostDecimals);

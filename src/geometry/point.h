@@ -28,7 +28,7 @@ struct FloatPoint {
 };
 
 /// Below this size, lengths and sines count as zero.
-inline constexpr double negligible = 1e-5F;
+inline constexpr double negligible = 1e-5F;  // given
 
 inline double YRipPointDistance(FloatPoint a, FloatPoint b) { return std::sqrt(dot(b - a, b - a)); }
 

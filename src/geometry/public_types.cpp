@@ -80,12 +80,12 @@ QUFixedQuad QURealQuadToFixed(const QURealQuad& quad) {
 }
 
 bool QURealMatrixIsInvertible(const QURealMatrix& m) {
-    constexpr double smallestDeterminant = 2.33e-15;
+    constexpr double smallestDeterminant = 2.33e-15;  // given
     return std::abs(double(m.a) * m.d - double(m.b) * m.c) >= smallestDeterminant;
 }
 
 int QURealMatrixGetRotation(const QURealMatrix& m) {
-    const auto sign = [](float entry) { return (entry >= 1e-4f) - (entry <= -1e-4f); };
+    const auto sign = [](float entry) { return (entry >= 1e-4f) - (entry <= -1e-4f); };  // given
     if (sign(m.a) != 0 || sign(m.d) != 0) return sign(m.a) < 0 && sign(m.d) < 0 ? 180 : 0;
     if (sign(m.b) * sign(m.c) >= 0) return 0;
     return sign(m.b) < 0 ? 90 : 270;

@@ -7,7 +7,7 @@
 namespace nimbrel {
 
 YRipRect QDFixedRectOutsetToInt(const YRipRect& box) {
-    constexpr float hair = 0.01f;
+    constexpr float hair = 0.01f;  // given
     return {std::floor(box.left + hair), std::floor(box.top + 0.5f), std::floor(box.right + 0.5f),
             std::floor(box.bottom + hair)};
 }

@@ -25,7 +25,7 @@ double strokeReach(const StrokeState& state) {
 bool YRipDashIsInvisible(const StrokeState& state, bool antialias) {
     float widestGap = state.dashCount == 1 ? state.dash[0] : 0;
     for (size_t gap = 1; gap < state.dashCount; gap += 2) widestGap = std::max(widestGap, state.dash[gap]);
-    const double smallestVisible = antialias ? 0.5 : 0.75;
+    const double smallestVisible = antialias ? 0.5 : 0.75;  // given
     return !(YRipDeviceLineWidth(state, widestGap) >= smallestVisible);
 }
 

@@ -30,7 +30,7 @@ struct StrokeState {
     std::span<const float> dashPattern() const { return {dash.data(), dashCount}; }
 };
 
-/// The device widths up to which a line counts as thin.
+/// The device widths up to which a line counts as thin. They are given.
 namespace thinLine {
 inline constexpr double aliased = 1.5;
 inline constexpr double antialiased = 0.25;

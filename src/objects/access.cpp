@@ -71,7 +71,7 @@ std::optional<float> asNumber(QabObj object) noexcept {
 }
 
 std::optional<QUFixed> asFixed(QabObj object) noexcept {
-    constexpr double largestReal = 32767.999;
+    constexpr double largestReal = 32767.999;  // given
     const QabObj scalar = QabObjGetRawValue(object);
     if (handle::kind(scalar) == QabInteger) return std::clamp<int32_t>(integerIn(scalar), INT16_MIN, INT16_MAX) << 16;
     if (handle::kind(scalar) != QabReal) return std::nullopt;

@@ -145,8 +145,8 @@ int32_t QabNumberToInt(QabObj object) { return ask(object, asInt).value_or(0); }
 float QabFloatValue(QabObj object) { return ask(object, asNumber).value_or(0); }
 
 QUFixed QabFixedValue(QabObj number) {
-    constexpr double largestExact = 32767.9999;
-    constexpr double largestSaturated = 32768.001;
+    constexpr double largestExact = 32767.9999;     // given
+    constexpr double largestSaturated = 32768.001;  // given
     if (kindOf(number) != QabReal) return valueOrRaise(asFixed(number), error::ExpectedNumber);
     return guarded([&]() -> QUFixed {
         const double real = QabFloatValue(number);

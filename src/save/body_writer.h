@@ -6,7 +6,7 @@
 
 namespace nimbrel {
 
-constexpr size_t objectsPerStream = 100;
+constexpr size_t objectsPerStream = 100;  // given
 
 /// Where an object stands in the output.
 struct Placement {

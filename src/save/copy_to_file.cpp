@@ -31,7 +31,7 @@ void saveCopy(QDDoc doc, const QDDocCopyParams& copy) {
 
 void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     constexpr size_t blockSize = 10'240;
-    constexpr uint64_t percentForBlocks = 98;
+    constexpr uint64_t percentForBlocks = 98;  // given
     const auto fetch = [doc] { fetchWhole(doc); };
     require(runUnlessStopped(copy.cancelProc, copy.cancelClient, fetch), error::SaveCancelled);
     const Progress progress(copy.monitor, copy.monitorClient, 100);

@@ -18,7 +18,7 @@ std::vector<size_t> lastPlaces(int32_t length, float scale, int32_t newLength) {
     return places;
 }
 
-/// Whether flat areas make up the picture, as in a drawing.
+/// Whether flat areas make up the picture, as in a drawing. The numbers are given.
 bool hasFewColours(const DecodedPixels& image) {
     constexpr size_t mostCounted = 80, fewFrequent = 40;
     const size_t channels = image.channels;
@@ -64,6 +64,7 @@ DecodedPixels reduced(const DecodedPixels& image, float scale, int32_t newWidth,
 }
 
 float QDOptEstimateFlateRatio(const DecodedPixels& image, float storedRatio) {
+    // All numbers here are given.
     constexpr size_t small = 12 * 1024, usualPart = 256 * 1024, leastPart = 32 * 1024;
     constexpr float leastTypical = 0.016F;
     if (hasFewColours(image)) return 0;

@@ -38,8 +38,9 @@ uint8_t percentMadeWith(ByteView file) {
     return box && box->size() > qualityBoxId.size() ? uint8_t((*box)[qualityBoxId.size()]) : 100;
 }
 
-// The rates are shares of the samples' size. They follow from the share that the present data take, which tells how
-// much detail there is to keep: the more generous the data, the more of them can go without being missed.
+// All rates, factors and thresholds from here on are given. The rates are shares of the samples' size. They follow from
+// the share that the present data take, which tells how much detail there is to keep: the more generous the data, the
+// more of them can go without being missed.
 
 /// Below a fiftieth there is nothing left to take away.
 float rateFromJpeg2000(float stored, Quality quality) {

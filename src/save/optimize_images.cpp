@@ -64,8 +64,8 @@ SourceImage describe(QabObj stream, const ImageUse& use) {
 
 /// For 8-bit samples that are not JPEG 2000 yet. 0 to leave them alone.
 QUAtom filterForBytes(const SourceImage& image, bool prefersJpeg) {
-    constexpr int32_t smallSide = 128;
-    constexpr double largestForJpeg2000 = 6000;
+    constexpr int32_t smallSide = 128;           // given
+    constexpr double largestForJpeg2000 = 6000;  // given
     if (image.filter == atom::RunLengthDecode && image.width < smallSide && image.height < smallSide)
         return atom::FlateDecode;
     if (colorSpaceFamily(get(image.stream, atom::ColorSpace)) == atom::Indexed) return 0;
@@ -194,12 +194,12 @@ private:
     }
 
     Quality quality() const {
-        constexpr Quality usual = 0.333F, least = 0.05F, best = 0.95F;
+        constexpr Quality usual = 0.333F, least = 0.05F, best = 0.95F;  // given
         return qualityPercent_ ? std::clamp(float(*qualityPercent_) / 100, least, best) : usual;
     }
 
     int32_t jpegQuality() const {
-        constexpr int32_t worst = 25;
+        constexpr int32_t worst = 25;  // given
         const int32_t percent = qualityPercent_.value_or(0);
         return percent < 0 || percent > 100 ? jpegQualityNamed("Medium") : worst + percent * 6 / 10;
     }
@@ -219,7 +219,7 @@ private:
     }
 
     void recodeBilevel(const SourceImage& image) {
-        constexpr int32_t smallLength = 256;
+        constexpr int32_t smallLength = 256;  // given
         if (image.length <= smallLength || image.bitsPerComponent != 1 || image.channels > 1) return;
         const auto samples = readSamples(image);
         if (!samples) return;

@@ -20,7 +20,7 @@ namespace nimbrel {
 namespace {
 
 /// Shorter paths would not gain by being moved.
-constexpr size_t shortPathWords = 16;
+constexpr size_t shortPathWords = 16;  // given
 
 /// Goes through the content of one page.
 class PageScan {
@@ -80,7 +80,7 @@ private:
     }
 
     bool coversPage(float width, float height) const {
-        constexpr float nearlyAll = 0.95F;
+        constexpr float nearlyAll = 0.95F;  // given
         return pageWidth_ > 1 && pageHeight_ > 1 &&
                (width / pageWidth_ > nearlyAll || height / pageHeight_ > nearlyAll);
     }

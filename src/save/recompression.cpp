@@ -10,7 +10,7 @@ namespace nimbrel {
 namespace {
 
 /// Up to this length, Flate and the entry that names it save nothing.
-constexpr int32_t longestLeftUnfiltered = 128;
+constexpr int32_t longestLeftUnfiltered = 128;  // given
 
 enum class Treatment { Leave, Reencode, RemoveAsciiLayer };
 

@@ -32,7 +32,7 @@ constexpr uint16_t rewritingFlags = 0x00FF;
 constexpr uint32_t sizeWithCallbacks = 52;
 
 /// A document so large that its save does without all that has to look at every object: it keeps what nothing uses,
-/// compresses no stream anew and is not linearized. Many pages cost as much as many bytes.
+/// compresses no stream anew and is not linearized. Many pages cost as much as many bytes. The numbers are given.
 bool isLarge(QDDoc doc) {
     constexpr uint32_t mebibyte = 1 << 20, manyObjects = 5 << 20;
     const uint32_t length = doc->objects->file.length;

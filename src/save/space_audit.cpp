@@ -146,7 +146,7 @@ private:
     }
 
     float compressionOf(uint32_t container) {
-        constexpr float leastRatio = 0.001f;
+        constexpr float leastRatio = 0.001f;  // given
         const auto [known, isNew] = ratios_.try_emplace(container, 1.0f);
         if (isNew) {
             attempt([&] {

@@ -45,7 +45,7 @@ constexpr const char* usualLigatures[] = {"oe", "OE", "fi", "fl", "ffi", "ffl", 
 
 /// A list that seems to have no end counts as empty.
 std::vector<QUAtom> atomsOf(const char* const* names) {
-    constexpr size_t mostNames = 256;
+    constexpr size_t mostNames = 256;  // given
     std::vector<QUAtom> atoms;
     for (; atoms.size() < mostNames; ++names) {
         if (!*names || !**names) return atoms;

@@ -6,7 +6,7 @@ namespace nimbrel {
 
 int QDMatrixAngle(QUFixed a, QUFixed b) {
     // A hair below pi, so that cutting off the fraction leaves 45 degrees at 45.
-    constexpr double pi = 3.1415926;
+    constexpr double pi = 3.1415926;  // given
     if (a == 0) return b >= 0 ? 90 : 270;
     if (b == 0) return a > 0 ? 0 : 180;
     const double degrees = std::atan(double(b) / a) * 180 / pi + (a < 0 ? 180 : 0);

@@ -25,7 +25,7 @@ bool shareLine(const QUFixedQuad& first, const QUFixedQuad& second, int64_t tole
     return std::abs(cross) <= double(tolerance) * std::hypot(dx, dy);
 }
 
-bool isNearAxis(int angle) { return angle % 90 <= 2 || angle % 90 >= 88; }
+bool isNearAxis(int angle) { return angle % 90 <= 2 || angle % 90 >= 88; }  // given
 int signOf(int64_t value) { return (value > 0) - (value < 0); }
 
 /// A gap beside an East Asian character stands for no space, up to the width of one, as between the cells of a table.
@@ -37,7 +37,7 @@ bool isSpacedFreely(const QDWordRec& word, const QDWordRec& next) {
 
 /// Nothing, QDWordGapFollows or QDWordEndsLine.
 uint16_t separationOf(const QDWordRec& word, const QDWordRec& next) {
-    constexpr double shareOfEm = 0.18;
+    constexpr double shareOfEm = 0.18;  // given
     if (word.lastAngle != next.firstAngle) return QDWordEndsLine;
 
     const QUFixedQuad &last = word.quads.back(), &first = next.quads.front();

@@ -11,7 +11,7 @@ namespace {
 
 constexpr FloatMatrix thousandthsToEm = {.a = 0.001f, .d = 0.001f};
 
-/// In thousandths.
+/// In thousandths. The numbers are given.
 YRipRect credibleFontBox(const QDFontRec& font) {
     constexpr float leastHeight = 300, greatestHeight = 2000;
     constexpr YRipRect usualBox = {-330, 900, 900, -330};
@@ -26,7 +26,7 @@ YRipRect credibleFontBox(const QDFontRec& font) {
 /// Whether the space is as wide as that of a typewriter font. A font that gives it no width of its own is one when all
 /// its glyphs are equally wide.
 bool hasWideSpace(const QDFontRec& font) {
-    constexpr int leastWidth = 400;
+    constexpr int leastWidth = 400;  // given
     const int16_t space = font.cid ? noSuchCode : QDEncodingTranslateCode(atom::WinAnsiEncoding, font.encoding, ' ');
     // Code 0 is the answer for a font that names no encoding.
     if (space <= 0 || size_t(space) >= font.widths.size()) return false;

@@ -28,7 +28,7 @@ void closeGap(QUFixedQuad& quad, const QUFixedQuad& next, double em) {
         const QUFixed start = own[BottomStart].*along, end = own[BottomEnd].*along;
         const QUFixed nextStart = other[BottomStart].*along, nextEnd = other[BottomEnd].*along;
         const bool apart = distance(start, end) + distance(nextStart, nextEnd) < distance(start, nextEnd);
-        if (apart && distance(end, nextStart) < em * 3 / 2) {
+        if (apart && distance(end, nextStart) < em * 3 / 2) {  // given
             own[BottomEnd].*along = nextStart;
             own[TopEnd].*along = other[TopStart].*along;
         }

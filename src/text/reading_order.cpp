@@ -55,7 +55,7 @@ private:
 
     void searchAround(uint32_t word) {
         const QUFixed tolerance =
-            saturate(words_[word].firstRun().emOnPage() / 16 * words_[word].firstRun().font->glyphScale);
+            saturate(words_[word].firstRun().emOnPage() / 16 * words_[word].firstRun().font->glyphScale);  // given
         const auto isNear = [&](size_t band) {
             return distance(bands_[band].front().point.v, places_[word].point.v) <= tolerance;
         };

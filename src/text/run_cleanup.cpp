@@ -11,7 +11,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr QUFixed widestSpacing = fixedOf(0.2);
+constexpr QUFixed widestSpacing = fixedOf(0.2);  // given
 
 /// The furthest end of a glyph. The further bytes of a code have its place and no width.
 QUFixed endOfGlyphs(const CollectedRun& run) {

@@ -55,7 +55,7 @@ bool isSqueezed(const CollectedRun& run) {
 /// About half a space: most fonts have one of a quarter of an em, and those with wide spaces, such as typewriter fonts,
 /// one of 0.6 em or more. Between squeezed words the spaces are those of the picture.
 double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
-    constexpr double gapsPerEm = 8, wideGapsPerEm = 3;
+    constexpr double gapsPerEm = 8, wideGapsPerEm = 3;  // given
     const bool hasWideSpaces = run.font->hasWideSpace && previous.font->hasWideSpace &&
                                (run.continuesTextOf(previous) || !(isSqueezed(run) || isSqueezed(previous)));
     return previous.emOnPage() / (hasWideSpaces ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
@@ -70,7 +70,7 @@ bool overlapInHeight(const Step& step, const CollectedRun& run, const CollectedR
 
 /// A step down in size, as into a subscript, excuses a gap of half as much again. The step back up gets the inverse.
 double allowanceForResize(const CollectedRun& run, const CollectedRun& previous) {
-    constexpr double perStepDown = 1.5, perStepUp = 1 / perStepDown;
+    constexpr double perStepDown = 1.5, perStepUp = 1 / perStepDown;  // given
     const double shrinkage = double(previous.style->size) - run.style->size;
     return shrinkage > 0 ? shrinkage * perStepDown : -shrinkage * perStepUp;
 }
@@ -98,7 +98,7 @@ bool startsLikeRestOfWord(const CollectedRun& run, const WordCharacter& beforeHy
 
 /// The top of the run lies near the foot of the previous one, rather than near its top or far below.
 bool startsNextLine(const CollectedRun& run, const CollectedRun& previous, const Axes& axes) {
-    constexpr QUFixed ascent = fixedOf(0.898), descent = -fixedOf(0.218), slack = fixedOf(0.001);
+    constexpr QUFixed ascent = fixedOf(0.898), descent = -fixedOf(0.218), slack = fixedOf(0.001);  // given
     const int64_t top = mapPoint(previous.matrix, previous.end, ascent).*axes.across;
     const int64_t bottom = mapPoint(previous.matrix, previous.end, descent).*axes.across;
     const int64_t nextTop = mapPoint(run.matrix, run.positions[0], ascent).*axes.across;

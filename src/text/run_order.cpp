@@ -71,7 +71,7 @@ bool repeats(const Node& node, const Node& placed) {
 }
 
 bool isOnLineOf(const Node& node, const Node& placed, QUFixed tolerance) {
-    return distance(node.origin.v, placed.origin.v) <= tolerance && std::abs(node.angle - placed.angle) < 45;
+    return distance(node.origin.v, placed.origin.v) <= tolerance && std::abs(node.angle - placed.angle) < 45;  // given
 }
 
 bool startsBefore(const Node& node, const Node& placed) {

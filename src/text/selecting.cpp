@@ -152,7 +152,7 @@ Ranges mergedRanges(Ranges ranges) {
 }
 
 /// Points that are no further apart than this count as one.
-constexpr QUFixed samePlace = QUFixedOne / 512;
+constexpr QUFixed samePlace = QUFixedOne / 512;  // given
 
 bool coincide(const QUFixedQuad& first, const QUFixedQuad& second) {
     return std::ranges::equal(first.points, second.points, [](QUFixedPoint a, QUFixedPoint b) {

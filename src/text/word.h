@@ -20,7 +20,7 @@ struct StyleTransition {
     QDStyleRec* style;
 };
 
-inline constexpr size_t mostWordCharacters = 127;
+inline constexpr size_t mostWordCharacters = 127;  // given
 
 }  // namespace nimbrel
 

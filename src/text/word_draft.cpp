@@ -10,7 +10,7 @@ bool printsOver(const WordCharacter& later, const WordCharacter& earlier) {
     const auto endOf = [](const WordCharacter& c) { return mapPoint(c.run->matrix, c.run->endOfGlyph(c.glyph)); };
     // Two narrow letters, as in "will", may lie that close beside each other.
     const int64_t halfGlyph = gridDistance(startOf(later), endOf(later)) / 2;
-    const int64_t tolerance = std::min(int64_t(later.run->emOnPage() / 20), halfGlyph);
+    const int64_t tolerance = std::min(int64_t(later.run->emOnPage() / 20), halfGlyph);  // given
     return gridDistance(startOf(later), startOf(earlier)) <= tolerance &&
            gridDistance(endOf(later), endOf(earlier)) <= tolerance;
 }

@@ -14,7 +14,7 @@ constexpr size_t maxInputs = 10;
 /// Beyond every stream, and small enough to be multiplied by a size, an output count and a sample width.
 constexpr uint64_t pointOutsideData = uint64_t{1} << 32;
 
-/// Maps x from one interval to another, in 24.8 numbers and steps of 1/1024.
+/// Maps x from one interval to another, in 24.8 numbers and steps of 1/1024. This precision is given.
 int64_t mapInterval(int64_t x, int64_t x0, int64_t x1, int64_t y0, int64_t y1) {
     const int64_t length = (x1 >> 8) - (x0 >> 8);
     if (length == 0) return y0;
@@ -63,7 +63,7 @@ struct SampledFunction final : QDFunctionRec {
     }
 
     Cell locate(std::span<const QUFixed> inputs) const {
-        const int32_t smallestFraction = bitsPerSample < 16 ? 7 : 1;
+        const int32_t smallestFraction = bitsPerSample < 16 ? 7 : 1;  // given
         Cell cell;
         uint64_t stride = 1;
         for (size_t input = 0; input < size_t(inputCount); ++input) {

@@ -163,7 +163,7 @@ struct YRipShadingPatchList final : ShadingPainter {
     void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& target) override {
         const std::vector<TargetColor>& converted = colors.converted(target);
         TriangleColoring coloring = colors.coloring(target);
-        coloring.tolerance = int32_t(coloring.tolerance / 1.3);
+        coloring.tolerance = int32_t(coloring.tolerance / 1.3);  // given
         PatchFiller filler(canvas, coloring);
         for (const auto& [points, corners] : patches) {
             filler.fill(mapped(points, matrix),

@@ -56,7 +56,7 @@ struct YRipShading {
 /// What a render needs of the graphics state.
 struct ShadingOptions {
     QCColorContext* colorContext = nullptr;
-    float smoothness = 0.005f;
+    float smoothness = 0.005f;                 // given
     const TransferTables* transfer = nullptr;  ///< null when the transfer functions are off
 };
 

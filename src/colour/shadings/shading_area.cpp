@@ -10,7 +10,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr double farAway = 16384;
+constexpr double farAway = 16384;  // given
 constexpr Extent unbounded{{-farAway, -farAway}, {farAway, farAway}};
 
 template <size_t Count>

@@ -54,7 +54,7 @@ void setPattern(const Painter& painter, const ContentColor& color, const ParsedC
 // Colour replacement
 
 bool QDColorNearRGB(std::span<const QUFixed, 3> reference, const std::array<float, 4>& color) {
-    constexpr int64_t tolerance = 1024;
+    constexpr int64_t tolerance = 1024;  // given
     for (size_t i = 0; i < reference.size(); ++i)
         if (std::abs(int64_t(FloatToQUFixed(color[i])) - reference[i]) > tolerance) return false;
     return true;
@@ -74,7 +74,7 @@ std::optional<FixedRGB> replacementFor(const YRipRenderer& renderer, const Conte
     const std::array<float, 4> rgb = YRipColorToRGBA(renderer, solid.space, solid.value);
     const double lightness = 0.3 * rgb[0] + 0.59 * rgb[1] + 0.11 * rgb[2];
     if (byThreshold) {
-        constexpr double nearlyWhite = 0.95, nearlyBlack = 0.05;
+        constexpr double nearlyWhite = 0.95, nearlyBlack = 0.05;  // given
         if (lightness > nearlyWhite) return paper;
         return lightness < nearlyBlack || QDColorNearRGB(paper, rgb) ? std::optional(ink) : std::nullopt;
     }
@@ -135,7 +135,7 @@ void QDDrawSetColor(const Painter& painter, const ContentColor& color, PaintSide
 void QDDrawFillBackground(YRipRenderer& renderer) { cover(renderer, colorReplacementPreference().paper, 1); }
 
 void Painter::washPage() {
-    constexpr float opacity = 0.75f;
+    constexpr float opacity = 0.75f;  // given
     cover(renderer, FixedRGB{QUFixedOne, QUFixedOne, QUFixedOne}, opacity);
 }
 

@@ -14,7 +14,7 @@ constexpr int64_t mostTilesOfSmallCells = 64, mostTilesOfLargeCells = 4096;
 constexpr int64_t mostTilesOfPattern = 1024;
 
 bool QDPatternCellIsLarge(const YRipRect& deviceBox) {
-    constexpr float largeArea = 4e6f;
+    constexpr float largeArea = 4e6f;  // given
     return deviceBox.width() * deviceBox.height() >= largeArea;
 }
 

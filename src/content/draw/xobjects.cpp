@@ -103,7 +103,7 @@ PlayResult Painter::drawImage(const QDPlayStep& step, Play play) {
         return pendingImage_ ? Unfinished : Continue;
     }
 
-    constexpr uint32_t longestSlice = 128;  // milliseconds
+    constexpr uint32_t longestSlice = 128;  // milliseconds, given
     const Stopwatch stopwatch(session.timings, &DrawTimings::imageDraw);
     const uint32_t start = QUGetTickCount();
     while (YRipFrontImageData(renderer, *pendingImage_))

@@ -75,7 +75,7 @@ void QDContentMachine::runWhileSkipping(std::string_view keyword) {
 void QDContentMachine::ignoreUnknownOperator(std::string_view keyword) {
     // Data that is no content at all gives itself away by words that are neither operators nor PDF vocabulary.
     constexpr QUAtom lastFamiliarWord = atom::ArrayEnd;
-    constexpr int mostUnknownOperators = 2;
+    constexpr int mostUnknownOperators = 2;  // given
     if (compatibilityDepth > 0) return operands.drop(operands.size());
     if (operands.size() == 0 || findAtom(keyword).value_or(QUAtomNull) <= lastFamiliarWord) return;
     require(++unknownOpCount_ <= mostUnknownOperators, error::UnexpectedOperator);

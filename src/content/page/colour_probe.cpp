@@ -161,7 +161,7 @@ private:
     }
 
     void noteResolution(const QDImageAttrs& image, const FloatMatrix& ctm) {
-        constexpr double lowestCounted = 0.99, pointsPerInch = 72;
+        constexpr double lowestCounted = 0.99, pointsPerInch = 72;  // given
         const double across = image.width / ctm.xScale(), down = image.height / ctm.yScale();
         if (across <= lowestCounted || down <= lowestCounted) return;
         const auto resolution = saturate<uint32_t>(std::round(pointsPerInch * std::max(across, down)));

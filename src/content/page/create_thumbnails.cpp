@@ -14,10 +14,10 @@
 namespace nimbrel {
 namespace {
 
-constexpr QUFixed largestScale = QUFixedOne / 8;
-constexpr QUFixed scaleStep = 0x40;
+constexpr QUFixed largestScale = QUFixedOne / 8;  // given
+constexpr QUFixed scaleStep = 0x40;               // given
 /// Both sides of a thumbnail are shorter than this.
-constexpr int32_t sideLimit = 106;
+constexpr int32_t sideLimit = 106;  // given
 constexpr int32_t rgbBytes = 3;
 
 struct ThumbSize {

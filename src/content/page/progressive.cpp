@@ -54,7 +54,7 @@ bool runUnlessAborted(const DrawingRequest& request, const std::function<void()>
 
 int16_t runInterval(PageDrawing& draw, uint32_t milliseconds) {
     // Short slices would spend too much of their time on bringing the bitmap up to date.
-    constexpr uint32_t shortSlice = 128;
+    constexpr uint32_t shortSlice = 128;  // given
     const PlayResult result = draw.run(milliseconds < shortSlice ? milliseconds + milliseconds / 2 : milliseconds);
     if (const Painter* painter = draw.context().painter()) YRipRendererFlush(painter->renderer);
     if (draw.context().session().poll.ask()) return QDDrawAborted;

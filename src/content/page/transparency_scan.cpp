@@ -134,7 +134,7 @@ bool QDPageUsesTransparency(QDPage page, bool withAnnots, TransparencyScanOption
 }
 
 bool QDPageHasLargeImage(QDPage page, const FloatMatrix& scale) {
-    constexpr double largeImage = 25e6;
+    constexpr double largeImage = 25e6;  // given
     const double pixelsPerSample = std::max(std::abs(scale.a * scale.d), std::abs(scale.b * scale.c));
     ResourceWalk walk;
     walk.add(QDPageGetQabResources(page));

@@ -46,7 +46,7 @@ QUFixedRect unlessBlank(const QUFixedRect& box, const QUFixedRect& otherwise) {
 }
 
 void normalizeSides(QUFixed& low, QUFixed& high) {
-    constexpr QUFixed leastExtent = 3 * QUFixedOne;
+    constexpr QUFixed leastExtent = 3 * QUFixedOne;  // given
     if (low > high) std::swap(low, high);
     if (low != high) return;
     low = std::min(low, INT32_MAX - leastExtent);

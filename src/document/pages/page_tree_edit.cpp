@@ -17,7 +17,7 @@ namespace nimbrel {
 namespace {
 
 /// A node is split in two when it reaches this many kids.
-constexpr size_t splitKidCount = 16;
+constexpr size_t splitKidCount = 16;  // given
 
 int32_t pagesBelow(QabObj kid) { return isArray(get(kid, atom::Kids)) ? declaredPageCount(kid) : 1; }
 

@@ -72,7 +72,7 @@ uint8_t nearestEntry(ByteView palette, int red, int green, int blue) {
 
 /// Snaps each pixel to a coarse grid of colours, whose nearest palette entries are found only once.
 Bytes quantize(ByteView pixels, ByteView palette) {
-    constexpr int levels = 9, levelStep = 32;
+    constexpr int levels = 9, levelStep = 32;  // given
     const auto valueOf = [](int level) { return std::min(level * levelStep, 255); };
     const auto levelOf = [](int value) { return (value + 1) / levelStep; };
 

@@ -17,6 +17,7 @@ namespace {
 using Triple = std::array<double, 3>;
 
 constexpr int32_t maxHival = 255;
+// Given, like the other numbers in these conversions.
 constexpr double displayGamma = 1.8;
 
 /// An array of numbers at the precision of 16.16, or `defaults` when there is none.

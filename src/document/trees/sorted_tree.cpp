@@ -10,7 +10,7 @@ namespace nimbrel {
 namespace {
 
 /// A node is split before it gets more pairs or kids than this.
-constexpr size_t fullNode = 64;
+constexpr size_t fullNode = 64;  // given
 constexpr size_t scannedLeafPairs = 8;
 
 /// A node, and which of its kids the way down takes.

@@ -51,7 +51,7 @@ QUAtom baseFontOf(QabObj fontDict) {
 
 /// Wide and high enough to be around the glyphs of a font, in em.
 bool isPlausible(const QURealRect& box) {
-    constexpr float smallest = 0.256F, highest = 2;
+    constexpr float smallest = 0.256F, highest = 2;  // given
     const float height = box.top - box.bottom;
     return box.right - box.left >= smallest && height >= smallest && height <= highest;
 }

@@ -142,7 +142,7 @@ bool addFontFile(QabObj fontDict, QUAtom baseFont) {
 
 /// A simple font that is neither embedded nor installed is known by its dictionary alone.
 void QDSysFontAddDRFont(QabObj fontDict, QUAtom baseFont) {
-    constexpr int32_t boldWeight = 500;
+    constexpr int32_t boldWeight = 500;  // given
     const QUAtom subtype = getName(fontDict, atom::Subtype).value_or(0);
     const QabObj descriptor = get(fontDict, atom::FontDescriptor);
     const bool latin = getInt(descriptor, atom::Flags).value_or(0) & QDFontNonsymbolic;

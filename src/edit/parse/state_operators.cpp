@@ -30,7 +30,7 @@ void setParameters(QDEParser& parser, QabObj dict) {
 void concatMatrix(QDEParser& parser) {
     const auto [a, b, c, d, e, f] = parser.operands.popCoordinates<6>();
     // What is drawn under a singular matrix does not show. It is kept as something tiny and far away.
-    constexpr float tiny = 0.001F, farAway = 65536;
+    constexpr float tiny = 0.001F, farAway = 65536;  // given
     const bool shows = QURealMatrixIsInvertible({a, b, c, d, e, f});
     FloatMatrix& ctm = parser.state().ctm;
     ctm = (shows ? FloatMatrix{a, b, c, d, e, f} : FloatMatrix{tiny, 0, 0, tiny, farAway, farAway}).then(ctm);

@@ -28,7 +28,7 @@ QURealQuad quadAround(const QDEPathRec& path) {
         }
     });
 
-    constexpr float marginOfThinLine = 2.5F;
+    constexpr float marginOfThinLine = 2.5F;  // given
     const QUFixed lineWidth = path.gstate && path.paintOp & QDEPathStroke ? path.gstate->lineWidth : 0;
     const float margin = marginOfThinLine * std::max(QUFixedToFloat(lineWidth), 1.0F);
     left -= margin;

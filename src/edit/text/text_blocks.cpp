@@ -47,13 +47,13 @@ struct Offset {
 bool isRaised(const QDETextBox& small, const QDETextBox& large) {
     const float rise = small.baselineEnd.y - large.baselineEnd.y;
     const float size = large.fontSize;
-    return (rise > 0.375F * size && rise < 0.75F * size) || std::abs(rise) < 0.4F * size;
+    return (rise > 0.375F * size && rise < 0.75F * size) || std::abs(rise) < 0.4F * size;  // given
 }
 
 /// Whether the first size is less than three quarters of the second, but more than one quarter.
-bool isNotablySmaller(float size, float other) { return size * 4 > other && other * 3 > size * 4; }
+bool isNotablySmaller(float size, float other) { return size * 4 > other && other * 3 > size * 4; }  // given
 
-/// `areNeighbours` says that the second run follows the first directly.
+/// `areNeighbours` says that the second run follows the first directly. The numbers are given.
 bool QDETextBoxSameBlock(const QDETextBox& first, const QDETextBox& second, bool areNeighbours) {
     constexpr int32_t tolerableTurn = 3;
     if (std::abs(first.wholeAngle - second.wholeAngle) >= tolerableTurn) return false;

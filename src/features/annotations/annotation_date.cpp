@@ -13,7 +13,7 @@ namespace {
 constexpr size_t dateAndTimeLength = std::string_view("D:YYYYMMDDHHmmSS").size();
 
 /// The zones that are written, in half hours.
-constexpr int westernmostZone = -47, easternmostZone = 48;
+constexpr int westernmostZone = -47, easternmostZone = 48;  // given
 
 /// What is no digit gives a number that is out of range, or at least arbitrary.
 int16_t decimalAt(std::string_view text, size_t position, size_t digits = 2) {

@@ -14,7 +14,7 @@ namespace {
 
 /// "20240131", "20240131235959" and "2024-01-31T23:59:59".
 constexpr size_t dayLength = 8, clockLength = 14, xmpClockLength = 19;
-constexpr int earliestYear = 1901, latestYear = 3000;
+constexpr int earliestYear = 1901, latestYear = 3000;  // given
 
 /// Empty unless `count` digits stand at `start`.
 std::optional<int> numberAt(std::string_view text, size_t start, size_t count) {

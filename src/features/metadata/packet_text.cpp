@@ -76,7 +76,7 @@ struct PdfAId {
 
 /// The first of `choices` that stands soon after `tag`.
 std::string letterAfter(std::string_view text, std::string_view tag, std::string_view choices) {
-    constexpr size_t reach = 10;
+    constexpr size_t reach = 10;  // given
     const size_t start = text.find(tag);
     const std::string_view near = start == notFound ? "" : text.substr(start + tag.size(), reach);
     const size_t found = near.find_first_of(choices);

@@ -15,7 +15,7 @@ namespace nimbrel {
 namespace {
 
 /// A search compares no more of a title than this.
-constexpr size_t searchedTitleBytes = 1024;
+constexpr size_t searchedTitleBytes = 1024;  // given
 
 std::string_view titleOf(QDBookmark item) { return getString(item, atom::Title).value_or(""); }
 

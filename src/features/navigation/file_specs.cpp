@@ -11,7 +11,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr size_t longestPath = 2048;
+constexpr size_t longestPath = 2048;  // given
 
 /// A path as a file specification holds it.
 struct StoredPath {

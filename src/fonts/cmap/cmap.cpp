@@ -8,8 +8,8 @@ namespace {
 constexpr uint8_t onlyTwoBytes = 0b10;
 
 // Symbols and radicals of this block share their CIDs with ordinary characters, which are the better answer.
-constexpr uint32_t firstAvoidedCode = 0x27BF;
-constexpr uint32_t lastAvoidedCode = 0x2FFF;
+constexpr uint32_t firstAvoidedCode = 0x27BF;  // given
+constexpr uint32_t lastAvoidedCode = 0x2FFF;   // given
 
 /// Every byte must lie between the same bytes of the bounds (ISO 32000-1, 9.7.6.2).
 bool startsWithCodeOf(const CodespaceRange& range, ByteView bytes) {

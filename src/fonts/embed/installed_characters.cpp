@@ -71,7 +71,7 @@ std::vector<SysFontCharacter> selectCharacters(const YTFSysFontEntry& entry, con
 }
 
 SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t character, QUAtom subtype) {
-    constexpr uint16_t widthOfUnknown = 500;
+    constexpr uint16_t widthOfUnknown = 500;  // given
     const SysFontCharacters& characters = charactersOf(entry);
     if (subtype == atom::TrueType) {
         const auto code =

@@ -25,7 +25,7 @@ size_t tableLength(FT_Face face, std::string_view tag) {
 
 /// Some CJK fonts move the strokes of a glyph into place with their instructions. A large font program betrays them.
 bool QDFontFaceNeedsNativeHinting(const QDFontFaceRec& face) {
-    constexpr size_t largeProgram = 16384;
+    constexpr size_t largeProgram = 16384;  // given
     const size_t programLength = face.isSfnt ? tableLength(face.face, "fpgm") : 0;
     if (programLength > largeProgram) return true;
     // The fonts with this vendor tag are known to do it with less.

@@ -13,18 +13,18 @@ constexpr double smallestPixelSize = 6;
 double length(double x, double y) { return std::sqrt(x * x + y * y); }
 
 /// Entries below a 4096th of a pixel per em are rounding noise.
-bool isZero(double entry) { return std::abs(entry) * 2048 < 0.5; }
+bool isZero(double entry) { return std::abs(entry) * 2048 < 0.5; }  // given
 
 int32_t fixed(double value) { return saturate(value * QUFixedOne); }
 /// Rounds up only from 0.7: a glyph that is a little small reads better than one that runs into its neighbours.
-uint32_t wholePixels(double size) { return uint32_t(size + 0.3); }
+uint32_t wholePixels(double size) { return uint32_t(size + 0.3); }  // given
 
 int32_t fixedSign(double value) { return isZero(value) ? 0 : fixed(value < 0 ? -1 : 1); }
 
 }  // namespace
 
 bool QDFontMatrixAspectOK(const FloatMatrix& m) {
-    constexpr double widestAspect = 300, narrowestAspect = 0.003;
+    constexpr double widestAspect = 300, narrowestAspect = 0.003;  // given
     const double first = length(m.a, m.b), second = length(m.c, m.d);
     return second * QUFixedOne >= 1 && first / second <= widestAspect && first / second >= narrowestAspect;
 }
@@ -38,7 +38,7 @@ FaceScale splitGlyphMatrix(const FloatMatrix& m) {
     const double sx = length(xx, xy), sy = length(yx, yy), ratio = sx / sy;
     const bool skewed = !isZero(xy) || !isZero(yx);
     // Whether both axes are scaled alike enough for whole pixel sizes to stand for them.
-    const bool even = skewed ? ratio > 0.99 && ratio <= 1.01 : ratio > 0.5 && ratio <= 2.0;
+    const bool even = skewed ? ratio > 0.99 && ratio <= 1.01 : ratio > 0.5 && ratio <= 2.0;  // given
     const bool alongAxes = !skewed || (isZero(xx) && isZero(yy));
 
     FaceScale scale;

@@ -128,7 +128,7 @@ FT_Error renderSlot(QDFontFaceRec& face, GlyphMode mode) {
                                                                       : FT_RENDER_MODE_NORMAL);
 }
 
-/// A 64th of the height, from one pixel to three.
+/// A 64th of the height, from one pixel to three. The numbers are given.
 FT_Error emboldenBitmap(QDFontFaceRec& face) {
     const FT_GlyphSlot slot = face.face->glyph;
     const FT_Pos strength = std::min<FT_Pos>(face.scale.height, 3 * pixel);

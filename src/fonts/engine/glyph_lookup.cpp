@@ -14,9 +14,9 @@ namespace nimbrel {
 namespace {
 
 constexpr uint32_t middleDot = 0xB7;
-constexpr uint32_t firstCodeWithVerticalForm = 126;
-constexpr int16_t narrowestSubstitute = 16;
-constexpr int32_t smallSizeLimit = 25;
+constexpr uint32_t firstCodeWithVerticalForm = 126;  // given
+constexpr int16_t narrowestSubstitute = 16;          // given
+constexpr int32_t smallSizeLimit = 25;               // given
 
 uint32_t glyphOfCode(const QDRenderFont& renderFont, QDRenderFace& face, CodeKind kind, const ShownGlyph& shown) {
     if (face.notAvailable) {

@@ -21,7 +21,7 @@ void settleSubtype(QDFontRec& font) {
 }
 
 int32_t syntheticItalicAngle(const QDRenderFont& renderFont) {
-    constexpr int32_t usualAngle = 13, steepest = 45;
+    constexpr int32_t usualAngle = 13, steepest = 45;  // given
     const QDFontRec& font = *renderFont.font;
     if (renderFont.embedded || !font.italic || renderFont.face->searchResult == SysFontMatch::Exact) return 0;
     const int32_t stated = font.metrics.italicAngle;
@@ -33,7 +33,7 @@ int32_t syntheticItalicAngle(const QDRenderFont& renderFont) {
 YRipRect glyphBoxOf(const QUFixedRect& fontBBox) {
     const QURealRect box = QUFixedRectToReal(fontBBox);
     return {std::min(box.left / 1000, 0.0F), std::max(box.top / 1000, 1.0F), std::max(box.right / 1000, 1.0F),
-            std::min(box.bottom / 1000, -0.256F)};
+            std::min(box.bottom / 1000, -0.256F)};  // given
 }
 
 /// What the font program says, for FontBBox may leave out some of its glyphs.

@@ -22,7 +22,7 @@ namespace {
 using RenderFacePtr = std::unique_ptr<QDRenderFace>;
 using enum SysFontMatch;
 
-constexpr uint32_t regularWeight = 200;
+constexpr uint32_t regularWeight = 200;  // given
 constexpr uint32_t leastBoldWeight = 240;
 
 RenderFacePtr makeFace(RenderFaceKind kind, FacePtr engineFace) {
@@ -48,7 +48,7 @@ RenderFacePtr QDRenderFaceOpenEmbedded(QDRenderFont& renderFont) {
 
 // ---- Substitutes ----
 
-/// A substitute's weight is twice the stem's width, within what its design can give.
+/// A substitute's weight is twice the stem's width, within the limits of its design. The numbers are given.
 uint32_t weightOfStem(int32_t stemV) {
     constexpr int32_t em = 1000, thinStem = 80, thickStem = 230;
     constexpr uint32_t lightestWeight = 125, heaviestWeight = 500;

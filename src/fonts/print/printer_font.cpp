@@ -68,7 +68,7 @@ std::vector<CodedGlyph> glyphsOfSimpleFont(const QDRenderFont& renderFont, QDRen
 
 /// Those with an outline; none when there are too many of them, as in a font for ideographs.
 std::vector<CodedGlyph> glyphsOfCIDFont(const QDRenderFont& renderFont, const QDRenderFace& face) {
-    constexpr size_t tooMany = 224;
+    constexpr size_t tooMany = 224;  // given
     const QDFontRec& font = *renderFont.font;
     std::vector<CodedGlyph> glyphs;
     for (uint32_t code = 0; code <= UINT16_MAX; ++code) {
@@ -83,7 +83,7 @@ std::vector<CodedGlyph> glyphsOfCIDFont(const QDRenderFont& renderFont, const QD
 }
 
 bool canBuildCIDFont(const QDRenderFont& renderFont) {
-    constexpr size_t fewestTexts = 3;
+    constexpr size_t fewestTexts = 3;  // given
     const QDFontRec& font = *renderFont.font;
     return renderFont.embedded && !font.wMode && !QDFontHasCIDToGIDMap(&font) &&
            toUnicodeOf(&font)->entries.entries().size() >= fewestTexts;

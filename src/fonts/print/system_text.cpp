@@ -11,7 +11,7 @@ bool isRightAngled(const FloatMatrix& m) {
 
 /// Printers are trusted with upright letters that are neither narrowed nor widened much.
 bool QDTextCanUseGDI(const FloatMatrix& m) {
-    constexpr double narrowest = 0.85, widest = 1.1765;
+    constexpr double narrowest = 0.85, widest = 1.1765;  // given
     const double ratio = std::hypot(m.a, m.c) / std::hypot(m.b, m.d);
     return ratio >= narrowest && ratio <= widest && isRightAngled(m);
 }

@@ -65,7 +65,7 @@ Bytes cmapTable(const std::map<uint16_t, uint16_t>& glyphOfCode, bool symbol) {
 }  // namespace
 
 QDTrueTypeBuilder::QDTrueTypeBuilder(size_t expectedGlyphs) : reservedGlyphs_(expectedGlyphs < 252 ? 4 : 1) {
-    constexpr uint16_t blankAdvance = 277;
+    constexpr uint16_t blankAdvance = 277;  // given
     append32(loca_, {0});
     for (size_t i = 0; i < reservedGlyphs_; ++i) add({.advance = blankAdvance});
 }
@@ -92,6 +92,8 @@ uint16_t QDTrueTypeBuilder::add(const QDTrueTypeGlyph& glyph) {
     append16(hmtx_, {glyph.advance, glyph.xMin});
     return index;
 }
+
+// The measures in the tables below are given.
 
 Bytes QDTrueTypeBuilder::headTable() const {
     constexpr uint32_t magicNumber = 0x5F0F3CF5;

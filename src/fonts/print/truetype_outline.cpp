@@ -93,7 +93,7 @@ private:
 };
 
 void GlyphPoints::QDCubicToQuadratic(const Cubic& cubic, int splits) {
-    constexpr double tolerance = 2;
+    constexpr double tolerance = 2;  // given
     const auto isNear = [](FloatPoint a, FloatPoint b) {
         return std::abs(a.x - b.x) <= tolerance && std::abs(a.y - b.y) <= tolerance;
     };

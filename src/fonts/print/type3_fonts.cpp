@@ -13,7 +13,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr uint16_t glyphsPerFont = 251;
+constexpr uint16_t glyphsPerFont = 251;  // given
 
 /// Something that belongs to each job, by its printer, as long as that lives.
 template <class Value>
@@ -55,7 +55,7 @@ std::string characterName(const QDFontRec& font, CodeKind kind, uint32_t code) {
 
 /// A font without glyphs. Each one will say what it covers, and the text where it goes.
 std::string QDPSDefineType3Font(const QDFontRec& font, uint16_t fontNumber) {
-    // A box that is too small for most glyphs is not believed.
+    // A box that is too small for most glyphs is not believed. The numbers are given.
     constexpr float narrowest = 800, lowest = 1000;
     const QUFixedRect& given = font.metrics.fontBBox;
     YRipRect box{QUFixedToFloat(given.left), QUFixedToFloat(given.top), QUFixedToFloat(given.right),

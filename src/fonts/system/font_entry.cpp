@@ -79,17 +79,17 @@ private:
     }
 
     /// No table gives it, so it is estimated from the PANOSE weight.
-    uint32_t stemWidth() const { return os2_.u8(os2::panoseWeight) * 20 + 9; }
+    uint32_t stemWidth() const { return os2_.u8(os2::panoseWeight) * 20 + 9; }  // given
 
     int32_t italicAngle() const {
-        constexpr int32_t steepestCredible = 45;
+        constexpr int32_t steepestCredible = 45;  // given
         const int32_t angle = int32_t(face_.table("post").u32(postItalicAngle)) / QUFixedOne;
         return std::abs(angle) <= steepestCredible ? angle : 0;
     }
 
     /// A subset that keeps the glyph numbers of a CJK font must not pass for one.
     uint32_t usableGlyphCount() const {
-        constexpr uint16_t mostGlyphsOfLatinFont = 6000;
+        constexpr uint16_t mostGlyphsOfLatinFont = 6000;  // given
         const auto codes = face_.glyphCount() > mostGlyphsOfLatinFont && cmap_ ? cmap_->spannedCodes() : std::nullopt;
         return codes && *codes < 256 ? uint32_t(*codes) : face_.glyphCount();
     }
@@ -125,7 +125,7 @@ private:
     }
 
     void readBoundingBox() {
-        constexpr int32_t shallowestCredibleDescent = -100;
+        constexpr int32_t shallowestCredibleDescent = -100;  // given
         const FontTable head = face_.head();
         entry_.ascent = scaledUp(head.s16(headYMax));
         entry_.descent = scaledDown(head.s16(headYMin));
@@ -135,7 +135,7 @@ private:
                               fixed(scaledUp(head.s16(headXMax))), fixed(entry_.descent)};
     }
 
-    /// The font's own line metrics count only where they are credible beside its bounding box.
+    /// The font's own line metrics count only where they are credible beside its bounding box. The numbers are given.
     void readLineMetrics() {
         QUFixed ascent = saturate(scaled(os2_.u16(os2::winAscent)) * QUFixedOne);
         QUFixed descent = saturate(-scaled(os2_.u16(os2::winDescent)) * QUFixedOne);

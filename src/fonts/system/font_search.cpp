@@ -91,7 +91,7 @@ InstalledFontChoice findByWideName(std::u16string_view name) {
 
 /// Each metric costs its weight times its relative deviation.
 int32_t scoreByMetrics(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
-    constexpr int32_t mainWeight = 1000, fourthWeight = 900, perfectScore = 3 * mainWeight + fourthWeight;
+    constexpr int32_t mainWeight = 1000, fourthWeight = 900, perfectScore = 3 * mainWeight + fourthWeight;  // given
     const auto deviation = [](double wanted, double found) { return std::abs(wanted - found) / wanted; };
     const double penalty = mainWeight * deviation(request.averageWidth, entry.averageWidth) +
                            mainWeight * deviation(request.ascent, entry.ascent) +
@@ -104,7 +104,7 @@ int32_t YTFSysFontMatchScore(const YTFSysFontRequest& request, const YTFSysFontE
     if (request.ascent && request.descent && request.averageWidth && request.fourthMetric)
         return scoreByMetrics(request, entry);
 
-    constexpr int32_t samePitch = 200, otherPitch = 60, sameFamily = 400, neutralFamily = 250;
+    constexpr int32_t samePitch = 200, otherPitch = 60, sameFamily = 400, neutralFamily = 250;  // given
     const auto familyOf = [](uint32_t pitchAndFamily) {
         const uint32_t family = pitchAndFamily & fontFamily::Mask;
         return family == fontFamily::Modern ? fontFamily::Swiss : family;
@@ -117,8 +117,8 @@ int32_t YTFSysFontMatchScore(const YTFSysFontRequest& request, const YTFSysFontE
 }
 
 SysFontLists::List::value_type bestFor(const YTFSysFontRequest& request, const SysFontLists::List& candidates) {
-    constexpr int32_t unacceptable = -1000;
-    constexpr int64_t penaltyPerFace = 10;  // The first face of a collection is its main one.
+    constexpr int32_t unacceptable = -1000;  // given
+    constexpr int64_t penaltyPerFace = 10;   // given; the first face of a collection is its main one
     const auto rank = [&](const auto& entry) {
         return std::tuple(YTFSysFontMatchScore(request, *entry) - penaltyPerFace * entry->faceIndex,
                           entry->weight == fontWeight::Regular, entry->glyphCount);
@@ -128,7 +128,7 @@ SysFontLists::List::value_type bestFor(const YTFSysFontRequest& request, const S
 }
 
 SysFontPtr YTFFindSysFontForOrdering(const YTFSysFontRequest& request) {
-    constexpr uint32_t largestPartialFont = 4000;
+    constexpr uint32_t largestPartialFont = 4000;  // given
     const auto page = standardCodePageOf(request.ordering);
     if (!page) return nullptr;
     const LockedSysFonts fonts;

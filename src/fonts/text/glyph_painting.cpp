@@ -7,8 +7,8 @@
 namespace nimbrel {
 namespace {
 
-constexpr int32_t largestBitmapPixels = 375;
-constexpr int32_t largestBitmapAspect = 16;
+constexpr int32_t largestBitmapPixels = 375;  // given
+constexpr int32_t largestBitmapAspect = 16;   // given
 constexpr int32_t lcdSamples = 3;
 
 /// How many glyphs are fetched under one lock, and kept from eviction together.

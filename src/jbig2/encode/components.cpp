@@ -9,8 +9,8 @@
 namespace nimbrel::jbig2 {
 namespace {
 
-constexpr int32_t longestSymbolSide = 500;
-constexpr int64_t fewestSymbolPixels = 4, mostSymbolPixels = 1000;
+constexpr int32_t longestSymbolSide = 500;                          // given
+constexpr int64_t fewestSymbolPixels = 4, mostSymbolPixels = 1000;  // given
 
 /// Black pixels from `start` to `end`, both included.
 struct JB2_Run {

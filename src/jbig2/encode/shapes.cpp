@@ -7,10 +7,10 @@ namespace nimbrel::jbig2 {
 namespace {
 
 /// A component of fewer pixels than this tolerates less.
-constexpr int32_t largeComponent = 75;
+constexpr int32_t largeComponent = 75;  // given
 /// The share of its pixels, in percent, in which a component may differ from one of the same shape.
-constexpr int32_t smallTolerance = 20, largeTolerance = 40;
-constexpr int32_t lowestWeightedLimit = 40;
+constexpr int32_t smallTolerance = 20, largeTolerance = 40;  // given
+constexpr int32_t lowestWeightedLimit = 40;                  // given
 
 /// The pixels of the largest patch that may be flipped: 2 at the highest quality and up to 12 at the lowest.
 int32_t largestFlipOf(const JB2_Component& component, int32_t quality) {

@@ -9,12 +9,12 @@ namespace nimbrel::jbig2 {
 namespace {
 
 /// So many low components are a halftone, not text.
-constexpr size_t halftoneCount = 20000;
-constexpr int32_t halftoneHeight = 8;
+constexpr size_t halftoneCount = 20000;  // given
+constexpr int32_t halftoneHeight = 8;    // given
 /// These bound the number of pairs that are compared.
 constexpr size_t largestBatch = 2000, mostCandidates = 500;
 /// A match differs in less than this percentage of the black pixels, and a good one in less than that of the box.
-constexpr int32_t matchTolerance = 20, goodMatchTolerance = 7;
+constexpr int32_t matchTolerance = 20, goodMatchTolerance = 7;  // given
 
 void JB2_Stripe_Encoder_Remove_Component(Bitmap& page, const JB2_Component& component) {
     page.combine(component.bitmap, component.left, component.top, Combination::Xor);

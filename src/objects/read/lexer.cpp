@@ -11,14 +11,14 @@
 namespace nimbrel {
 namespace {
 
-constexpr size_t maxWordLength = 10240;
+constexpr size_t maxWordLength = 10240;  // given
 
 QabToken scalarToken(QabObj scalar) { return {QabToken::Scalar, scalar}; }
 
 /// Converts as much of the text as makes a number. A float has no fraction left above 2^23, so a value
 /// there is better kept as an integer.
 QabObj realFrom(std::string_view digits, bool negative) {
-    constexpr double largestWithFraction = 8388600;
+    constexpr double largestWithFraction = 8388600;  // given
     double value = 0;
     const auto [end, status] = std::from_chars(digits.begin(), digits.end(), value);
     if (status == std::errc::result_out_of_range) {

@@ -86,7 +86,7 @@ QabDoc QabDocOpenCore(const QabDocOpenParams& params, QUFile file, CatalogCheck 
 }  // namespace
 
 std::optional<FileHeader> QabDocProbeHeader(QUFile file, const char* marker) {
-    constexpr size_t maxJunk = 1024;
+    constexpr size_t maxJunk = 1024;  // given
     constexpr size_t linearizationWindow = 200;
     const std::string_view wanted = marker ? marker : "%PDF-";
     Bytes bytes(maxJunk + 2 * wanted.size() + linearizationWindow);

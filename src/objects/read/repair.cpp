@@ -11,7 +11,7 @@ namespace nimbrel {
 namespace {
 
 // A file beyond these is not a damaged PDF file but something else that holds pieces of one.
-constexpr uint32_t maxObjectNumber = 16'777'000;
+constexpr uint32_t maxObjectNumber = 16'777'000;  // given
 constexpr int maxUnclosedObjects = 16;
 constexpr uint32_t maxDefinitionsOfOneNumber = 32;
 

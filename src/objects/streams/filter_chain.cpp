@@ -200,6 +200,7 @@ StreamPtr openJbig2Encoder(Stream& source, QabObj parms) {
                                    getBool(parms, "InvertImage"_atom).value_or(false));
 }
 
+/// The rates are given.
 float jpxRateOf(QabObj parms) {
     constexpr float medium = 0.025f;
     constexpr std::pair<std::string_view, float> levels[] = {

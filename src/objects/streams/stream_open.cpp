@@ -70,7 +70,7 @@ bool toleratesGuessedLength(QabObj stream) {
            leadingCryptFilter(stream).value_or(atom::Identity) == atom::Identity;
 }
 
-/// The Length, or a better one when "endstream" does not follow it.
+/// The Length, or a better one when "endstream" does not follow it. The numbers are given.
 uint32_t mendedLength(QabObj stream) {
     constexpr uint32_t smallShortfall = 4;
     constexpr uint32_t margin = 8192;

@@ -11,7 +11,7 @@ namespace nimbrel {
 namespace {
 
 std::string hexForm(std::string_view bytes) {
-    constexpr size_t longestInLowerCase = 256;
+    constexpr size_t longestInLowerCase = 256;  // given
     const char* digits = bytes.size() <= longestInLowerCase ? "0123456789abcdef" : "0123456789ABCDEF";
     std::string text = "<";
     for (const uint8_t byte : bytes) {

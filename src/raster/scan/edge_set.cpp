@@ -7,7 +7,7 @@ namespace {
 
 /// How often a curve must be halved for its chords to stay within `flatness` pixels. Each halving quarters the error.
 int YRipCubicFlattenDepth(const CubicCurve& curve, double flatness) {
-    constexpr double smallCurve = 16;
+    constexpr double smallCurve = 16;  // given
     const auto extent = [&](double FloatPoint::*axis) { return std::abs(curve.p3.*axis - curve.p0.*axis); };
     const auto secondDifference = [&](double FloatPoint::*axis) {
         const auto [p0, p1, p2, p3] = curve.values(axis);

@@ -10,7 +10,7 @@
 namespace nimbrel {
 
 /// Half a pixel in 16.16.
-inline constexpr int32_t defaultFlatness = 0x8000;
+inline constexpr int32_t defaultFlatness = 0x8000;  // given
 
 /// Where and how a path is scanned. No span lies outside the device and the clip.
 struct ScanTarget {

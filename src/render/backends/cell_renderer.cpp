@@ -38,7 +38,7 @@ YRipIRect neededPixels(YRipPatternCellDesc desc, const FloatMatrix& toDevice, YR
 YRipIRect cellPixels(const YRipRect& deviceBox) { return roundRectOut({0, deviceBox.height(), deviceBox.width(), 0}); }
 
 bool isLargeCell(const YRipRect& deviceBox) {
-    constexpr float largeArea = 4'000'000;
+    constexpr float largeArea = 4'000'000;  // given
     return std::max(deviceBox.width(), 1.0F) * std::max(deviceBox.height(), 1.0F) >= largeArea;
 }
 

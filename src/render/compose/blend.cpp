@@ -47,7 +47,7 @@ uint32_t softLight(uint32_t source, uint32_t backdrop) {
 using Rgb = std::array<float, 3>;
 
 float luminosity(const Rgb& color) {
-    return color[0] * (77 / 256.0F) + color[1] * (151 / 256.0F) + color[2] * (28 / 256.0F);
+    return color[0] * (77 / 256.0F) + color[1] * (151 / 256.0F) + color[2] * (28 / 256.0F);  // given
 }
 
 float saturation(const Rgb& color) { return std::ranges::max(color) - std::ranges::min(color); }

@@ -100,7 +100,7 @@ YRipPath RecordingRenderer::areaOf(const YRipPath& shape, const FloatMatrix& mat
 
 YRipPath RecordingRenderer::areaOfStroke() const {
     // A thinner line could fall between the pixels.
-    constexpr double thinnest = 1.25;
+    constexpr double thinnest = 1.25;  // given
     StrokeState pen = state;
     const double scale = pen.ctm.xScale();
     if (scale > 0 && scale * pen.lineWidth < thinnest) pen.lineWidth = float(thinnest / scale);
@@ -149,7 +149,7 @@ Cover RecordingRenderer::coverOf(const YRipDLObject& object) const {
 
 /// Whether a shape may cut up so many others, or come to so many pixels, that a page can afford only some of its kind.
 bool RecordingRenderer::isCostly(const YRipDLObject& object) const {
-    constexpr size_t manyObjects = 20480;
+    constexpr size_t manyObjects = 20480;  // given
     if (object.opacity < 1) return list_.size() > manyObjects;
     if (state.softMask) return false;
     if (object.blendMode != BlendMode::Normal) return !text.isOpen;
@@ -160,7 +160,7 @@ bool RecordingRenderer::isCostly(const YRipDLObject& object) const {
 /// What follows very many objects is left to be printed as a picture, and so are costly shapes from the hundredth on.
 bool RecordingRenderer::isTooCostly(const YRipDLObject& object, Cover cover) {
     constexpr size_t mostObjects = 204800, mostRegions = 1 << 18;
-    constexpr int32_t firstLeftOver = 100;
+    constexpr int32_t firstLeftOver = 100;  // given
     if (cover == Cover::Blends && list_.regionCount() > mostRegions) return true;
     if (object.kind != Kind::PT_Fill) return false;
     if (cover == Cover::Hides) return list_.size() >= mostObjects;

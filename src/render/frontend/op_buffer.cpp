@@ -6,6 +6,7 @@ namespace {
 
 /// How near to the last point, along each axis, the points lie that nobody would miss. Nothing when all must stay.
 std::optional<FloatPoint> droppingTolerance(const YRipState& state, size_t bufferSize) {
+    // All numbers here are given.
     constexpr size_t shortBuffer = 256;
     constexpr float defaultMiterLimit = 10.01F;
     constexpr double smallestScale = 0.15;

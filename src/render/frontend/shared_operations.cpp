@@ -42,7 +42,7 @@ void fillStrokeInGroup(YRipRenderer& renderer, FillRule rule, std::optional<YRip
 }
 
 ResolutionFactors YRipLimitResolution(FloatMatrix& matrix, const YRipDevice& device) {
-    constexpr double usefulResolution = 300;
+    constexpr double usefulResolution = 300;  // given
     const ResolutionFactors factors{std::max(1, saturate(device.xResolution / usefulResolution)),
                                     std::max(1, saturate(device.yResolution / usefulResolution))};
     for (float* value : {&matrix.a, &matrix.c, &matrix.e}) *value /= static_cast<float>(factors.x);

@@ -71,7 +71,7 @@ struct YRipState : StrokeState {
     float strokeAlpha = 1;
     BlendMode blendMode = BlendMode::Normal;
     bool alphaIsShape = false;
-    float smoothness = 0.005F;
+    float smoothness = 0.005F;                       // given
     std::shared_ptr<const TransferTables> transfer;  ///< null for none
     std::shared_ptr<SoftMask> softMask;              ///< null for none
     std::shared_ptr<const YRipSpanList> clip;        ///< null for none

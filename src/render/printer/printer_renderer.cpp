@@ -19,7 +19,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr double highResolution = 150;  // dots per inch
+constexpr double highResolution = 150;  // dots per inch, given
 
 QDDrawParams withPlainImages(QDDrawParams params) {
     params.smoothImages = false;
@@ -28,7 +28,7 @@ QDDrawParams withPlainImages(QDDrawParams params) {
 
 /// Whether a round pen stays nearly round on the device.
 bool isNearlyUniform(const FloatMatrix& ctm, double deviceWidth) {
-    constexpr double tolerance = 0.1;  // pixels
+    constexpr double tolerance = 0.1;  // pixels, given
     return std::abs(std::abs(ctm.a) - std::abs(ctm.d)) * deviceWidth < tolerance &&
            std::abs(std::abs(ctm.b) - std::abs(ctm.c)) * deviceWidth < tolerance;
 }
@@ -152,7 +152,7 @@ void PrinterRenderer::paintStroke() {
 
 void PrinterRenderer::strokeOutline(StrokeState pen, double deviceWidth) {
     // The outline of a thinner dash could fall between the pixels.
-    constexpr double thinnest = 1.001;
+    constexpr double thinnest = 1.001;  // given
     if (deviceWidth < thinnest)
         if (const double unit = YRipDeviceLineWidth(pen, 1); unit > 0) pen.lineWidth = float(thinnest / unit);
     YRipPath outline;
@@ -197,7 +197,7 @@ ImageHandle PrinterRenderer::imageBegin(QabObj image) {
     ImageTarget target = scope_.imageTarget();
     target.mode = ImageMode::Vector;
 
-    constexpr double largestAtFullResolution = 2500.0 * 2500;
+    constexpr double largestAtFullResolution = 2500.0 * 2500;  // given
     const FloatMatrix& ctm = state.ctm;
     ResolutionFactors factors;
     YRipSpanList reducedClip;

@@ -6,7 +6,7 @@
 namespace nimbrel {
 namespace {
 
-constexpr double mostDotsPerInch = 150;
+constexpr double mostDotsPerInch = 150;  // given
 
 YRipIRect dividedBy(double scale, const YRipIRect& box) {
     const auto down = [&](int32_t value) { return static_cast<int32_t>(std::floor(value / scale)); };

@@ -13,7 +13,7 @@ enum ViewerSelector { SecurityDialog = 208, PasswordPrompt = 209, WrongPasswordN
 
 enum class Prompt : uint32_t { User = 1, Owner = 2, EmbeddedFiles = 0x80000000 };
 
-constexpr int passwordTries = 3;
+constexpr int passwordTries = 3;  // given
 
 Prompt promptFor(QDDoc doc, int32_t kind, int32_t operation) {
     if (kind != QDPermObjDoc) return kind == QDPermObjEmbeddedFile ? Prompt::EmbeddedFiles : Prompt::User;
