@@ -67,8 +67,6 @@ public:
     }
     void addOwn(QabObj array) { own_.insert(array); }
 
-    void objectsRenumbered(const ObjectRenumbering&) { *this = {}; }
-
 private:
     /// The pages that have an array besides the first.
     using PageCounts = std::unordered_map<ObjKey, int32_t, ObjKey::Hash>;
