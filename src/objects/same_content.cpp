@@ -31,6 +31,7 @@ bool realsEqual(QabObj a, QabObj b) {
 }  // namespace
 
 bool ContentComparison::QDOptObjectsEqual(QabObj a, QabObj b, int level) {
+    metDeepObject_ |= level > deepestLevel;
     const QabKind kind = kindOf(a);
     if (level > deepestLevel || kind != kindOf(b)) return false;
     switch (kind) {

@@ -13,6 +13,9 @@ public:
     /// The Names of the two themselves don't count. Nothing equals the null object, and a layer only itself.
     bool areEqual(QabObj a, QabObj b) { return QDOptObjectsEqual(a, b, /*level=*/0); }
 
+    /// Whether one of the objects compared is so deep that it counts as equal to itself alone.
+    bool metDeepObject() const { return metDeepObject_; }
+
 private:
     bool QDOptObjectsEqual(QabObj a, QabObj b, int level);
     bool compositesEqual(QabObj a, QabObj b, int level);
@@ -21,6 +24,7 @@ private:
 
     /// Of indirect objects: whether they are equal.
     std::map<std::pair<ObjKey, ObjKey>, bool> results_;
+    bool metDeepObject_ = false;
 };
 
 /// The entries of a dictionary or stream by which it is compared: not what it is called among the resources, if it

@@ -22,11 +22,14 @@ std::optional<QabObj> DuplicateRegistry::findOrAdd(QabObj object, QUAtom categor
 
     met_.emplace_back(category, object);
     auto& candidates = distinct_[mix(mix(category, hashOf(object, 0)), isStream(object) ? hashOfData(object) : 0)];
-    for (const auto& [itsCategory, candidate] : candidates)
-        if (itsCategory == category && ContentComparison().areEqual(candidate, object))
-            return representatives_[ObjKey(object)] = candidate;
-    candidates.emplace_back(category, object);
     representatives_[ObjKey(object)] = object;
+    for (const auto& [itsCategory, candidate] : candidates) {
+        if (itsCategory != category) continue;
+        ContentComparison comparison;
+        if (comparison.areEqual(candidate, object)) return representatives_[ObjKey(object)] = candidate;
+        if (comparison.metDeepObject()) return std::nullopt;
+    }
+    candidates.emplace_back(category, object);
     return std::nullopt;
 }
 
