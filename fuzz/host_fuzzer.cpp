@@ -150,7 +150,6 @@ void insertPages(Host& host) {
              nullptr, nullptr);
     });
     document.torn |= code != 0 || source.torn;
-    document.untidy |= source.untidy;
     document.scattered |= source.scattered || count < int(source.pages.size());
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     std::map<int, int> families;
@@ -171,7 +170,6 @@ void replacePage(Host& host) {
     CALL(QDDocReplacePages, work.document.handle, work.number, source.document.handle, source.number, 1, 0, nullptr,
          nullptr, nullptr, nullptr);
     work.document.torn |= source.document.torn;
-    work.document.untidy |= source.document.untidy;
     work.page().family = &work.document == &source.document ? source.page().family : host.newNumber();
     work.page().unwritten = false;
 }
@@ -344,7 +342,6 @@ void undo(Host& host) {
     if (number < 0) return;
     const Work work(host.of(undo.doc), number);
     Page& page = work.page();
-    work.document.untidy = true;
     page.changed = true;
     page.family = undo.was.family;
     CALL(QabDictPutKeyString, undo.page, "Resources", undo.resources);
@@ -481,6 +478,33 @@ void flattenLayers(Host& host) {
         page.changed |= page.unwritten;
     }
     CALL(QDDocFlattenOC, document.handle, QDDocGetOCContext(document.handle));
+}
+
+/// Shows or hides a layer, now and when the file is opened again.
+void switchLayer(Host& host) {
+    Document& document = host.anyDocument();
+    const Owned<QDOCG*, QUfree> layers(QDDocGetOCGs(document.handle));
+    const int count = QDDocGetNumOCGs(document.handle);
+    if (count == 0) return;
+    const QDOCG layer = layers.get()[host.pick(size_t(count))];
+    const QUBool isShown = host.pick(2);
+    host.changeAll(document);
+    CALL(QDOCGSetInitialState, layer, QDDocGetOCConfig(document.handle), isShown);
+    CALL(QDOCGSetCurrentState, layer, QDDocGetOCContext(document.handle), isShown);
+}
+
+/// Changes the text that stands for a tagged part of a page.
+void editStructure(Host& host) {
+    Document& document = host.anyDocument();
+    QDSTreeRoot root;
+    QDSElement element;
+    if (!QDDocGetStructTreeRoot(document.handle, &root)) return;
+    QDSTreeRootGetKid(root, host.pick(size_t(QDSTreeRootGetNumKids(root))), &element);
+    // The text of an element without a page stands for nothing, and stays.
+    if (QDPageNumFromQabObj(get(element, atom::Pg)) < 0) return;
+    const std::string mark = host.newMark();
+    host.changeAll(document);
+    CALL(QDSElementSetActualText, element, mark.c_str(), int(mark.size()));
 }
 
 /// Gives the document another title, or another source in its metadata.
@@ -655,7 +679,7 @@ void savedFileIsTheSame(Host& host) {
         report("the saved " + name + " lists otherwise:\n" + found + "\nin place of\n" + expected);
     // A save in the midst of work keeps what may be needed again.
     const bool tidies = kind.flags & QDSaveFull && !(kind.flags & QDSaveKeepUnreachable);
-    if (isOurs && tidies && !document.untidy && realFiles.empty()) {
+    if (isOurs && tidies && realFiles.empty()) {
         const MarksOfFile marks(opened);
         for (const std::string& mark : marks.stored)
             if (!marks.used.contains(mark) || document.gone.contains(mark))
@@ -696,6 +720,8 @@ constexpr Step steps[] = {
     {"remove an annotation", removeAnnotation, true},
     {"flatten notes", flattenNotes, true},
     {"flatten layers", flattenLayers},
+    {"switch a layer", switchLayer, true},
+    {"edit the structure", editStructure, true},
     {"describe", describe, true},
     {"edit the outline", editOutline, true},
     {"look", look, true},

@@ -30,8 +30,6 @@ struct Document {
     int names = 0;
     /// Whether pages have left it, or have come without their neighbours, so that links may lead nowhere.
     bool scattered = false;
-    /// Whether the host has left in the resources what its pages do not show.
-    bool untidy = false;
     /// Whether an insertion or a stamp has failed half-way, so that a saved file may be better or worse.
     bool torn = false;
 };

@@ -65,10 +65,9 @@ inline int targetOf(QDDoc doc, QabObj link) {
     return page;
 }
 
-/// What a document says beside what its pages show: its title, where links and bookmarks lead, and the fields' values.
+/// What a document says beside what its pages show: where links and bookmarks lead, and the fields' values.
 inline std::string listsOf(QDDoc doc) {
-    std::string lists(100, '\0');
-    lists.resize(size_t(QDDocGetInfo(doc, "Title", lists.data(), int(lists.size()))));
+    std::string lists;
     const QDBookmark root = QDDocGetBookmarkRoot(doc);
     for (auto item = QDBookmarkGetFirstChild(root); QDBookmarkIsValid(item); item = QDBookmarkGetNext(item))
         lists += formatted(" bookmark to %d", targetOf(doc, item));

@@ -71,6 +71,8 @@ void runInput(ByteView input, const std::string& temporaryFolder) {
     QDELogDump(count, &objects);
     expectNone(objects, "objects of contents");
 #ifndef __SANITIZE_ADDRESS__  // It looks for leaks by itself.
+    // With a shortage, the first turn may not load what the second does.
+    fuzz(input);
     const size_t memory = mallinfo2().uordblks;
     fuzz(input);
     const size_t growth = mallinfo2().uordblks - std::min(memory, mallinfo2().uordblks);

@@ -280,8 +280,8 @@ QUFile QUFileSysOpenTempFile(QUFileSys fileSys, QUPathName sibling, uint16_t mod
 void closeAndRemove(FilePtr file) noexcept {
     if (!file) return;
     const QUFileSys fileSys = file->fileSys;
-    const PathPtr path(isTemporaryOfAnotherProcess(file.get()) ? nullptr : QUFileAcquirePathName(file.get()),
-                       {fileSys});
+    // A copy of the path would need memory.
+    const PathPtr path = isTemporaryOfAnotherProcess(file.get()) ? PathPtr() : std::move(file->path);
     file.reset();
     if (path) QUFileSysRemoveFile(fileSys, path.get());
 }
