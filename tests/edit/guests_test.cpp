@@ -5,6 +5,7 @@
 #include <nimbrel/content_images.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/content_paths.h>
+#include <nimbrel/save.h>
 
 #include "common/document_fixture.h"
 #include "edit/form.h"
@@ -138,6 +139,14 @@ TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     QDPageAcquireQDEContent(first.get());
     ASSERT_TRUE(QDPageSetQDEContent(first.get()));
     EXPECT_TRUE(QabObjEqual(pairsOf(get(get(first->object, atom::Resources), atom::XObject))[0].value, images[0]));
+
+    const TempFolder folder;
+    const PathPtr path(QUPathFromPlatformPath(folder.file("saved.pdf").c_str()));
+    QDDocSave(doc, QDSaveFull | QDSaveLinearized, path.get(), nullptr, nullptr, nullptr);
+    put(doc, {copyOf(image.get())});
+    const QabObj third = pairsOf(get(get(doc.page(2)->object, atom::Resources), atom::XObject))[0].value;
+    const auto onFirst = pairsOf(get(get(first->object, atom::Resources), atom::XObject));
+    EXPECT_TRUE(std::ranges::any_of(onFirst, [&](const DictPair& entry) { return QabObjEqual(entry.value, third); }));
 }
 
 TEST(GuestElements, AreChangedOnThatPageOnlyWhereTheyAreLookedUp) {

@@ -13,7 +13,9 @@ namespace nimbrel {
 struct KnownCopies {
     std::unordered_map<ObjKey, QabObj> copies;
 
-    void objectsRenumbered(const ObjectRenumbering&) { copies.clear(); }
+    void objectsRenumbered(const ObjectRenumbering& newHandle) {
+        for (auto& [source, copy] : copies) copy = newHandle(copy);
+    }
 };
 
 /// Shares what no call changes between one operation and those before and after it. All else that an operation copies
