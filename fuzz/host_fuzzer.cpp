@@ -127,7 +127,8 @@ void close(Host& host, QDDoc doc) {
     host.forgetObjects(doc);
     if (host.copiedFrom.first == doc) host.copiedFrom = {};
     if (host.onScreen && host.onScreen->document.handle == doc) host.onScreen.reset();
-    CALL(QDDocClose, doc);
+    // The document is closed even when that raises.
+    caught([&] { CALL(QDDocClose, doc); });
     std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
     documentNames.erase(doc);
 }
@@ -658,7 +659,7 @@ void savedFileIsTheSame(Host& host) {
     auto [doc, file] = host.saved;
     const bool isOurs = !doc;
     const Document& document = isOurs ? host.anyDocument() : host.of(doc);
-    if (document.torn) return;
+    if (document.torn || document.pages.empty()) return;
     const std::string name = shown(document.handle);
     const SaveKind kind = host.pickOf(saveKinds);
     QDDoc opened = nullptr;
