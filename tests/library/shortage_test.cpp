@@ -41,6 +41,13 @@ static bool shortageLasts = false;
     void* const block = fails ? nullptr : malloc(size);
     return block ? block : throw std::bad_alloc();
 }
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    try {
+        return operator new(size);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
 [[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
 
