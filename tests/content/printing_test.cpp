@@ -374,6 +374,8 @@ TEST(Printing, LeavesTheHostItsClip) {
 }
 
 TEST(Printing, SendsAPictureOfWhatIsTooCostlyToTakeApart) {
+    // Sanitizers take five times as long.
+    const SmallBounds ample({});
     const Color paper{0xC0C0C0};
     const auto printStars = [&](int stars) {
         // They lie over each other and have many points, so that each crosses itself thousands of times.
