@@ -194,7 +194,9 @@ void deletePages(Host& host) {
     const int interruptions = host.interruptions;
     document.scattered = true;
     host.interruptSoon();
-    CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host);
+    const QUErrorCode code = caught([&] { CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host); });
+    // Without memory for what follows, it may raise when the pages have gone.
+    if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
     if (host.interruptions == interruptions) return;
     // The monitor may have saved the document or moved pages, so that only their number is known.

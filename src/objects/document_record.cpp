@@ -121,7 +121,7 @@ void setSourceFile(QabDocRec& doc, FilePtr file) {
 
 QUFile temporaryFileOf(QabDocRec& doc, size_t nested) {
     while (doc.temporaryFiles.size() <= nested)
-        doc.temporaryFiles.emplace_back(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
+        doc.temporaryFiles.push_back(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
     return doc.temporaryFiles[nested].get();
 }
 

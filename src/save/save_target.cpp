@@ -120,7 +120,7 @@ void SaveTarget::openOutput() {
     output_ = openTemporaryFile();
 }
 
-TemporaryFile SaveTarget::openTemporaryFile() const { return TemporaryFile(openTemporaryFileFor(fileSys_)); }
+TemporaryFile SaveTarget::openTemporaryFile() const { return openTemporaryFileFor(fileSys_); }
 
 void SaveTarget::commit() {
     if (renamedTo_) QUFileFlush(output());

@@ -108,7 +108,7 @@ void dropUnusedTemporaryData(QabDoc doc) {
     const DocLock lock(doc->lock);
     if (doc->temporaryFiles.empty() || doc->openStores > 0) return;
     const QUFile old = doc->temporaryFiles.front().get();
-    TemporaryFile fresh(openTemporaryFileFor(QUFileGetFileSys(doc->source)));
+    TemporaryFile fresh = openTemporaryFileFor(QUFileGetFileSys(doc->source));
     OutputSink out(fresh.get());
     std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
     doc->entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {

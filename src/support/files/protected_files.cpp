@@ -2,7 +2,6 @@
 
 #include "support/atoms.h"
 #include "support/error.h"
-#include "support/files/file.h"
 
 namespace nimbrel {
 namespace {
@@ -20,8 +19,8 @@ bool isProtectedFileSystem(QUFileSys fileSys) {
     return fileSys && fileSys == QUFileGetFileSysByName("RUruFileSys"_atom);
 }
 
-QUFile openTemporaryFileFor(QUFileSys fileSys) {
-    const QUFile file = QUFileSysOpenTempFile(QabTempFileSysFor(fileSys), nullptr, fileMode::UpdateNew);
+TemporaryFile openTemporaryFileFor(QUFileSys fileSys) {
+    TemporaryFile file(QUFileSysOpenTempFile(QabTempFileSysFor(fileSys), nullptr, fileMode::UpdateNew));
     require(file != nullptr, error::TempFileOpen);
     return file;
 }
