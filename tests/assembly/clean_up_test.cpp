@@ -96,5 +96,18 @@ TEST(CleanUp, LeavesNothingOfWhatHasLeft) {
     }
 }
 
+TEST(CleanUp, LeavesFormerContentsOutOfDocumentsThatGetThePages) {
+    Objects objects = numberedPages(2);
+    objects[2].insert(2, "/Resources 7 0 R");
+    objects[3] = stream("", "BT(Kept)Tj ET");
+    objects[4].insert(2, "/Resources 7 0 R");
+    objects[5] = stream("", "/X Do");
+    objects.insert(objects.end(), {"<</XObject<</X 8 0 R>>>>", form("BT(SecretText)Tj ET")});
+    const TestDoc source(objects), doc;
+    QDPageRemoveQabContents(source.page(1).get());
+    QDDocInsertPages(doc, QDBeforeFirstPage, source, 0, QDAllPages, 0, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(secretsIn(doc), "");
+}
+
 }  // namespace
 }  // namespace nimbrel::test
