@@ -47,7 +47,8 @@ TEST(HostileSave, PaysNothingForNumbersThatASparseFileLeavesOut) {
         const TestDoc doc(file, Repair::Refused);
         save(doc, "", QDSaveFull, options);
         EXPECT_LT(readFile(doc.file().path()).size(), 3000u);
-        EXPECT_TRUE(passesCheck(doc.file().path()));
+        // Newer versions of qpdf don't believe in such numbers.
+        EXPECT_EQ(run("pdfinfo " + doc.file().path() + " 2>&1 | grep -E '^Pages|rror'").output, "Pages:           1\n");
     }
 }
 
