@@ -140,6 +140,8 @@ void closeAny(Host& host) { close(host, host.anyDocument().handle); }
 void insertPages(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
     if (document.handle == source.handle || document.pages.size() > 12) return;
+    // A monitor may be told of pages that have just been deleted.
+    if (size_t(QDDocGetNumPages(source.handle)) != source.pages.size()) return;
     const uint16_t flags =
         host.pickOf<uint16_t>({0, QDInsertBookmarks, QDInsertMergeBookmarks | QDInsertBookmarks, QDInsertAll});
     const bool all = flags == QDInsertAll;

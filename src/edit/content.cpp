@@ -66,6 +66,7 @@ void QDEContentRec::takeOver(QDEContentRec& other) {
     defaultRGB = std::move(other.defaultRGB);
     defaultCMYK = std::move(other.defaultCMYK);
     missingResources = std::move(other.missingResources);
+    standIns = std::move(other.standIns);
 }
 
 Ref<QDEElementRec> QDEGroupRec::copy(uint32_t flags) const {

@@ -6,8 +6,21 @@
 
 #include "edit/element.h"
 #include "edit/property_list.h"
+#include "edit/wrapper.h"
 
 struct QDEColorSpaceRec;
+
+namespace nimbrel {
+
+/// What a document has in the place of an object that a host has made.
+struct StandIn {
+    ObjKey made;
+    uint32_t lastChangeOfMade;
+    Ref<Wrapper> copy;
+    uint32_t lastChangeOfCopy;
+};
+
+}  // namespace nimbrel
 
 /// The elements of one content stream, or of a part of it, in the order in which they are painted.
 struct QDEContentRec final : QDEObjectRec {
@@ -24,6 +37,8 @@ struct QDEContentRec final : QDEObjectRec {
     nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
     /// The names that the content uses and its resources lack.
     std::unordered_set<QUAtom> missingResources;
+    /// From when the content was last written into the document that has it.
+    std::vector<nimbrel::StandIn> standIns;
 
     /// Around everything that the elements paint; noBox when that is nothing.
     QUFixedRect boundingBox() const;

@@ -147,12 +147,13 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
     if (newBox) attrs.formBBox = boxFor(content, oldBox);
 
-    if (&content == form.knownContent()) settleGuests(content, doc);
+    const bool isKnown = &content == form.knownContent();
+    if (isKnown) settleGuests(content, doc);
     VisitedSet finished;
     handDownResources(stream, get(stream, atom::Resources), finished);
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
-    const auto [written, resources] =
+    auto [written, resources, standIns] =
         QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, reusableFilters(stream), id);
     // Fixed-point numbers would change a small matrix and cut a large box, so both are taken over as they are.
     const bool keepsBox = oldBox && (!newBox || toRect(attrs.formBBox) == toRect(*oldBox));
@@ -163,6 +164,7 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     QabStreamCopySource(stream, written);
     QabObjDestroy(written);
 
+    if (isKnown) content.standIns = std::move(standIns);
     form.resources = get(stream, atom::Resources);
     ++form.xobject->contentVersion;
 }

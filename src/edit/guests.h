@@ -24,11 +24,15 @@ public:
     /// What the target's resources can refer to in the place of `resource`.
     QabObj adopt(QabObj resource);
 
+    /// The copies of what hosts have made.
+    std::vector<StandIn> standIns() const;
+
 private:
     const QabDoc target_;
     QDCopyTable copies_;
     /// None for a document that is only open at object level.
     std::optional<ResourceReuse> reuse_;
+    std::vector<std::pair<QabObj, QabObj>> standIns_;
 };
 
 /// Gives the elements of a document's own content objects of that document in the place of others'. What hosts have

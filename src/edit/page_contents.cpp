@@ -207,7 +207,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
     std::vector<QDEFilterSpec> filters;
     for (const QUAtom name : record.filters) filters.push_back({.name = name});
     record.hasOthersObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
-    const auto written =
+    auto written =
         QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
     pageRecordsOf(page->doc).handDownResources(page);
     noteOrphans(page->doc, QDPageGetQabResources(page));
@@ -217,6 +217,7 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
 
     record.writtenBack = true;
     record.content->missingResources.clear();
+    record.content->standIns = std::move(written.standIns);
     announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
 }
 

@@ -11,6 +11,10 @@ namespace nimbrel {
 /// Rises with every change of an indirect object, or of anything within one, in any document.
 inline constinit std::atomic<uint64_t> objectChangeCount = 0;
 
+/// What the count was, but for its high bits, when an indirect object or anything within it last changed. Two calls
+/// return the same only if nothing has changed in between.
+uint32_t lastChangeOf(QabObj object);
+
 /// Rises when a change may alter where the pages, fields, annotations and structure elements of one document are found,
 /// or what its fields are called. Values, appearances and contents don't count.
 uint64_t linkChangeCountOf(QabDoc doc);

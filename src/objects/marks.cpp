@@ -1,5 +1,6 @@
 #include "objects/marks.h"
 
+#include "objects/change_count.h"
 #include "objects/document_record.h"
 #include "support/call_bounds.h"
 #include "support/error.h"
@@ -75,7 +76,13 @@ void QabObjMarkChanged(QabObj object) {
         entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
         entry->set(QabObjEntry::AutoSaved, false);
         QabDocMarkDirty(state.doc, true);
+        entry->lastChange = uint32_t(objectChangeCount);
     }
+}
+
+uint32_t lastChangeOf(QabObj object) {
+    const LockedState state(object);
+    return state.entry ? state.entry->lastChange : 0;
 }
 
 bool QabObjIsChanged(QabObj object) {

@@ -5,6 +5,7 @@
 
 #include "objects/copy.h"
 #include "objects/streams/stream.h"
+#include "support/error.h"
 
 namespace nimbrel {
 namespace {
@@ -30,6 +31,15 @@ bool realsEqual(QabObj a, QabObj b) {
 
 }  // namespace
 
+bool ContentComparison::areEqual(QabObj a, QabObj b) {
+    equalSoFar_.clear();
+    metCycle_ = false;
+    const bool equal = QDOptObjectsEqual(a, b, /*level=*/0);
+    if (!equal && metCycle_)
+        for (const auto& pair : equalSoFar_) results_.erase(pair);
+    return equal;
+}
+
 bool ContentComparison::QDOptObjectsEqual(QabObj a, QabObj b, int level) {
     metDeepObject_ |= level > deepestLevel;
     const QabKind kind = kindOf(a);
@@ -47,9 +57,17 @@ bool ContentComparison::QDOptObjectsEqual(QabObj a, QabObj b, int level) {
 bool ContentComparison::compositesEqual(QabObj a, QabObj b, int level) {
     const std::pair pair{ObjKey(a), ObjKey(b)};
     if (pair.first == pair.second) return true;
-    if (const auto known = results_.find(pair); known != results_.end()) return known->second;
-    const bool equal = contentsEqual(a, b, level);
-    if (QabObjIsIndirect(a)) results_[pair] = equal;
+    if (!QabObjIsIndirect(a)) return contentsEqual(a, b, level);
+    const auto [known, isNew] = results_.try_emplace(pair, Result::BeingCompared);
+    // Forms can be among their own resources. They are equal unless something else tells them apart.
+    if (!isNew) {
+        metCycle_ |= known->second == Result::BeingCompared;
+        return known->second != Result::Different;
+    }
+    bool equal = false;
+    const ScopeExit keep([&] { known->second = equal ? Result::Equal : Result::Different; });
+    equal = contentsEqual(a, b, level);
+    if (equal) equalSoFar_.push_back(pair);
     return equal;
 }
 

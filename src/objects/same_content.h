@@ -11,7 +11,7 @@ namespace nimbrel {
 class ContentComparison {
 public:
     /// The Names of the two themselves don't count. Nothing equals the null object, and a layer only itself.
-    bool areEqual(QabObj a, QabObj b) { return QDOptObjectsEqual(a, b, /*level=*/0); }
+    bool areEqual(QabObj a, QabObj b);
 
     /// Whether one of the objects compared is so deep that it counts as equal to itself alone.
     bool metDeepObject() const { return metDeepObject_; }
@@ -22,8 +22,13 @@ private:
     bool contentsEqual(QabObj a, QabObj b, int level);
     bool entriesEqual(QabObj a, QabObj b, int level);
 
-    /// Of indirect objects: whether they are equal.
-    std::map<std::pair<ObjKey, ObjKey>, bool> results_;
+    enum class Result : uint8_t { Different, Equal, BeingCompared };
+
+    /// Of indirect objects.
+    std::map<std::pair<ObjKey, ObjKey>, Result> results_;
+    /// Found equal since the comparison began, maybe because of something that was still being compared.
+    std::vector<std::pair<ObjKey, ObjKey>> equalSoFar_;
+    bool metCycle_ = false;
     bool metDeepObject_ = false;
 };
 

@@ -36,6 +36,8 @@ struct QabObjEntry {
     uint16_t generation = 0;
     uint16_t flags = 0;
     Kind kind = Kind::Plain;
+    /// The count of all changes at the last one. A save that renumbers the object forgets it.
+    uint32_t lastChange = 0;
 
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     void set(uint16_t flag, bool on = true) { flags = on ? flags | flag : flags & ~flag; }

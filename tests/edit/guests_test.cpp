@@ -38,15 +38,17 @@ void put(const TestDoc& doc, const std::vector<ElementPtr>& elements) {
     ASSERT_TRUE(QDPageSetQDEContent(page.get()));
 }
 
-/// The data of all streams and the opacities that a document's first page leads to.
-std::string lookOf(const TestDoc& doc) {
+/// The data of all streams and the opacities that resources lead to.
+std::string lookOf(QabObj resources) {
     std::string look;
-    for (const QabObj object : indirectObjectsFrom(get(doc.page()->object, atom::Resources))) {
+    for (const QabObj object : indirectObjectsFrom(resources)) {
         if (isStream(object)) look += std::string(asText(*readStream(object, 99))) + ";";
         if (has(object, atom::ca)) look += formatted("%g;", *getNumber(object, atom::ca));
     }
     return look;
 }
+
+std::string lookOf(const TestDoc& doc) { return lookOf(get(doc.page()->object, atom::Resources)); }
 
 TEST(GuestElements, AreChangedWhereTheyAre) {
     const std::function<void(QDEElement image, QDEElement form, QDEElement faint)> changes[] = {
@@ -147,6 +149,44 @@ TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     const QabObj third = pairsOf(get(get(doc.page(2)->object, atom::Resources), atom::XObject))[0].value;
     const auto onFirst = pairsOf(get(get(first->object, atom::Resources), atom::XObject));
     EXPECT_TRUE(std::ranges::any_of(onFirst, [&](const DictPair& entry) { return QabObjEqual(entry.value, third); }));
+}
+
+TEST(GuestElements, OnAPageThatIsHeldShowWhatAnotherHasChanged) {
+    const std::function<void(QDEContent)> changes[] = {
+        [](QDEContent content) { QDEImageRedact(QDEContentGetElem(content, 0), nullptr); },
+        [](QDEContent content) { QDEFormSetContent(QDEContentGetElem(content, 0), QDEObjNew<QDEContentRec>().get()); },
+        [](QDEContent content) {
+            QDEGraphicState state;
+            QDEElementGetGState(QDEContentGetElem(content, 0), &state, sizeof state);
+            QDEExtGStateSetOpacityFill(state.extGState, QUFixedOne);
+        }};
+    for (int32_t index = 0; index < 3; ++index) {
+        // What has outlived its document is a host's own.
+        ElementPtr made;
+        {
+            const TestDoc closing(pageWithPictures());
+            made = copyOf(QDEContentGetElem(QDPageAcquireQDEContent(closing.page().get()), index));
+        }
+        const TestDoc doc(numberedPages(2));
+        const PagePtr first = doc.page(0), held = doc.page(1);
+        for (const PagePtr* page : {&first, &held}) {
+            QDEContentAddElem(QDPageAcquireQDEContent(page->get()), -1, copyOf(made.get()).get());
+            ASSERT_TRUE(QDPageSetQDEContent(page->get()));
+        }
+        const auto resourcesOf = [](const PagePtr& page) { return lookOf(get(page->object, atom::Resources)); };
+        const std::string original = resourcesOf(held);
+        QDPageReleaseQDEContent(first.get());
+        changes[index](QDPageAcquireQDEContent(first.get()));
+        const std::string changed = resourcesOf(held);
+        EXPECT_NE(changed, original);
+        ASSERT_TRUE(QDPageSetQDEContent(held.get()));
+        EXPECT_EQ(resourcesOf(held), changed);
+
+        // A further one is as the host has made it.
+        QDEContentAddElem(QDPageAcquireQDEContent(held.get()), -1, copyOf(made.get()).get());
+        ASSERT_TRUE(QDPageSetQDEContent(held.get()));
+        EXPECT_GT(resourcesOf(held).size(), changed.size());
+    }
 }
 
 TEST(GuestElements, AreChangedOnThatPageOnlyWhereTheyAreLookedUp) {

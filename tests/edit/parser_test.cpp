@@ -235,7 +235,7 @@ TEST(ContentParser, ElementsOutliveTheirDocument) {
     const std::string before = describe(*content);
     content->boundingBox();
     const TestDoc other;
-    const auto [stream, resources] = QDEContentWrite(*content, QDEWriteForPage, nullptr, other.objects());
+    const auto [stream, resources, standIns] = QDEContentWrite(*content, QDEWriteForPage, nullptr, other.objects());
     EXPECT_EQ(describe(*QDEContentParse(stream, resources)), before);
 }
 

@@ -185,7 +185,7 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
         const Picture before = drawPage(doc);
 
         const auto parsed = QDEContentParse(doc.obj(9), get(doc.obj(9), atom::Resources));
-        const auto [stream, newResources] = QDEContentWrite(*parsed, QDEWriteForForm, nullptr, doc.objects());
+        const auto [stream, newResources, standIns] = QDEContentWrite(*parsed, QDEWriteForForm, nullptr, doc.objects());
         QabDictPut(stream, atom::BBox, doc.parse("[0 0 100 100]"));
         QabDictPut(stream, atom::Resources, newResources);
         QabDictPut(get(get(doc.obj(3), atom::Resources), atom::XObject), "Form"_atom, stream);

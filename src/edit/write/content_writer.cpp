@@ -70,7 +70,7 @@ WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDE
     MemoryStream source(asBytes(text));
     const QabObj stream =
         QabNewStreamEx(target, source, /*encode=*/true, dict, entries.encodeParms, /*length=*/-1, keyOwner);
-    return {stream, makeResources(target, elements.resources())};
+    return {stream, makeResources(target, elements.resources()), elements.standIns()};
 }
 
 }  // namespace nimbrel

@@ -27,6 +27,8 @@ struct WrittenContent {
     QabObj stream;
     /// A new dictionary.
     QabObj resources;
+    /// For a content that belongs to the target, and may be written again.
+    std::vector<StandIn> standIns;
 };
 
 /// Writes a content into `target`; see QDEContentToQabObj. With `keyOwner` the data can be moved to that stream.

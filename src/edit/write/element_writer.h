@@ -25,6 +25,7 @@ public:
     ResourceNamer& resources() { return resources_; }
     /// As GuestResources do.
     QabObj adopt(QabObj resource) { return guests_.adopt(resource); }
+    std::vector<StandIn> standIns() const { return guests_.standIns(); }
 
 private:
     void QDEWriteElem(QDEElementRec& element);
