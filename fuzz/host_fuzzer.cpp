@@ -140,8 +140,6 @@ void closeAny(Host& host) { close(host, host.anyDocument().handle); }
 void insertPages(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
     if (document.handle == source.handle || document.pages.size() > 12) return;
-    // A monitor may be told of pages that have just been deleted.
-    if (size_t(QDDocGetNumPages(source.handle)) != source.pages.size()) return;
     const uint16_t flags =
         host.pickOf<uint16_t>({0, QDInsertBookmarks, QDInsertMergeBookmarks | QDInsertBookmarks, QDInsertAll});
     const bool all = flags == QDInsertAll;
@@ -196,10 +194,16 @@ void deletePages(Host& host) {
     const int interruptions = host.interruptions;
     document.scattered = true;
     host.interruptSoon();
+    bool haveGone = false;
+    host.beforeInterruption = [&] {
+        if (haveGone || size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return;
+        haveGone = true;
+        document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
+    };
     const QUErrorCode code = caught([&] { CALL(QDDocDeletePages, document.handle, first, last, &monitor, &host); });
+    std::exchange(host.beforeInterruption, {})();
     // Without memory for what follows, it may raise when the pages have gone.
-    if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
-    document.pages.erase(document.pages.begin() + first, document.pages.begin() + last + 1);
+    if (!haveGone) return raiseIf(code);
     if (host.interruptions == interruptions) return;
     // The monitor may have saved the document or moved pages, so that only their number is known.
     host.saved = {};
@@ -767,6 +771,7 @@ void Host::interrupt() {
     if (untilInterruption < 0 || untilInterruption-- > 0) return;
     const Step& step = pickOf(steps);
     if (!step.inCallback) return;
+    if (beforeInterruption) beforeInterruption();
     ++interruptions;
     run(*this, step);
 }

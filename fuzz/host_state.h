@@ -107,6 +107,8 @@ public:
     void interruptSoon() { untilInterruption = pick(3) ? -1 : pick(12); }
     void interrupt();
     int untilInterruption = -1, interruptions = 0;
+    /// Follows what the call has done so far.
+    std::function<void()> beforeInterruption;
 
 private:
     ByteView arguments_;
