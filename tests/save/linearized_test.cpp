@@ -159,7 +159,8 @@ TEST(LinearizedSave, MergesEqualResourcesOnly) {
         {"XObject", {image("ab"), image("ac")}, false},
         {"XObject", {form("/OC 7 0 R"), form("/OC 7 0 R"), layer}, true},
         {"XObject", {form("/OC 7 0 R"), form("/OC 8 0 R"), layer, layer}, false},
-        {"XObject", {form("/X[5 0 R 5 0 R 5 0 R]"), form("/X[6 0 R 6 0 R 6 0 R]")}, false},
+        {"XObject", {form("/X[5 0 R 5 0 R 5 0 R]"), form("/X[6 0 R 6 0 R 6 0 R]")}, true},
+        {"XObject", {form("/X[5 0 R 7 0 R]"), form("/X[6 0 R 8 0 R]"), "[1]", "[2]"}, false},
         {"Font", {"<</Name/A/Widths 7 0 R>>", "<</Widths 8 0 R/Name/B>>", "[1 2]", "[1 2]"}, true},
         {"Font", {"<</Widths 7 0 R>>", "<</Widths 8 0 R>>", "[1 2]", "[1 3]"}, false},
     };
