@@ -15,8 +15,7 @@
 namespace nimbrel {
 namespace {
 
-/// Makes `file` the one that the document reads, and closes the old one when it goes. Attached to the document, since
-/// the objects that were loaded from the old file read it until they have moved.
+/// Makes `file` the one that the document reads, and closes the old one when it goes.
 class FileChange {
 public:
     FileChange(QDDoc doc, FilePtr file, bool replacesOldFile) {
@@ -32,8 +31,6 @@ public:
         if (removesOld_) closeAndRemove(std::move(old_));
     }
 
-    void objectsRenumbered(const ObjectRenumbering&) {}
-
 private:
     FilePtr old_;
     bool removesOld_;
@@ -41,10 +38,10 @@ private:
 
 /// Until a page is read again, no call takes it for a blank one.
 void forgetPages(QDDoc doc) {
-    for (const QDPage page : doc->pageCache.records()) {
+    doc->pageCache.forEach([](QDPage page) {
         page->object = nullObj;
         page->awaitsFile = true;
-    }
+    });
 }
 
 void dropCachedRecords(QDDoc doc) {
@@ -77,7 +74,7 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         QabDocRec& objects = *doc->objects;
         emptyAutoSave(objects);
         if (FilePtr file = target ? target->openForReading() : nullptr)
-            doc->attachments.obtain<FileChange>(doc, std::move(file), target->isOwnFile());
+            doc->formerFile = std::make_shared<FileChange>(doc, std::move(file), target->isOwnFile());
         // Unless all goes well, the document is left with a part of its objects, which no save may take for the whole.
         doc->attachments.obtain<DamagedFile>();
         // A temporary file stays one when it is saved in its place.
@@ -90,10 +87,10 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
         objects.dirty = objects.touched = false;
         reading.check();
         doc->attachments.drop<DamagedFile>();
-        doc->attachments.drop<FileChange>();
+        doc->formerFile.reset();
     });
     // Where the new file was written over the old one, what was loaded would read the wrong bytes.
-    if (failure != 0 && target && !doc->attachments.find<FileChange>()) forgetPages(doc);
+    if (failure != 0 && target && !doc->formerFile) forgetPages(doc);
     require(failure == 0, error::AfterSave);
 }
 

@@ -1,5 +1,7 @@
 // No failure and no cancel may cost a file or an edit.
 #include <fcntl.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -265,8 +267,11 @@ TEST(FailedSave, LeavesAWholeFileBehindThatCannotBeReadBack) {
             const std::string target = file.folder().file(name);
             DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
             setTitle(doc.get(), "edited");
-            const PagePtr page = acquirePage(doc.get(), 0);
+            PagePtr page = acquirePage(doc.get(), 0);
             const Picture before = drawPage(doc.get());
+            const QDEContent content = QDPageAcquireQDEContent(acquirePage(doc.get(), 1).get());
+            const QDEElement image = QDEContentGetElem(content, QDEContentGetNumElems(content) - 1);
+            const Owned<QDEElement, QDERelease> held(QDEElementCopy(image, QDECopyState));
             hosts.countdown = turn;
             const QUErrorCode failure = attempt([&] { save(doc.get(), target, flags, 0, {.fileSys = &hosts}); });
             if (failure != error::AfterSave) continue;
@@ -280,6 +285,11 @@ TEST(FailedSave, LeavesAWholeFileBehindThatCannotBeReadBack) {
             EXPECT_TRUE(!isDrawn || after.differences(before.pixels) == 0);
             EXPECT_RAISES(error::FileIO, save(doc.get(), file.folder().file("again.pdf"), QDSaveFull));
             EXPECT_EQ(titleOf(target), "edited");
+
+            // The held image is read from the old file for the last time.
+            page.reset();
+            doc.reset();
+            EXPECT_EQ(QDEObjectGetType(held.get()), QDETypeImage);
         }
         hosts.countdown = -1;
         EXPECT_GT(unread, 1);

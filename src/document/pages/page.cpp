@@ -129,7 +129,7 @@ int32_t QDDocReleaseAllPages(QDDoc doc) {
     return guarded([&] {
         require(doc != nullptr);
         const std::lock_guard lock(doc->pageCache.lock);
-        for (const QDPage page : doc->pageCache.records()) page->references = 0;
+        doc->pageCache.forEach([](QDPage page) { page->references = 0; });
         return QDDocGetNumPages(doc);
     });
 }

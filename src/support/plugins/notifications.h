@@ -12,8 +12,8 @@ template <class Will, class Change, class Did>
 void runAnnounced(Will will, Change change, Did did) {
     will();
     const QUErrorCode failure = attempt(change);
-    did(failure);
-    raiseIf(failure);
+    const QUErrorCode failureToTell = attempt([&] { did(failure); });
+    raiseIf(failure ? failure : failureToTell);
 }
 
 /// Registers a procedure of the library's own.
