@@ -125,7 +125,7 @@ void create(Host& host) {
 
 void close(Host& host, QDDoc doc) {
     host.forgetObjects(doc);
-    if (host.copiedFrom.first == doc) host.copiedFrom = {};
+    host.copiedIsOwn |= host.copiedOn.erase(doc) > 0;
     if (host.onScreen && host.onScreen->document.handle == doc) host.onScreen.reset();
     // The document is closed even when that raises.
     caught([&] { CALL(QDDocClose, doc); });
@@ -241,6 +241,7 @@ void editInPlace(Host& host) {
     const QDEType kind = QDEObjectGetType(element);
     QDEGraphicState state;
     edit.page().unwritten = true;
+    if (element == host.copied.get()) host.copiedSamples.clear();
     if (kind == QDETypeImage && host.pick(2)) {
         CALL(QDEImageRedact, element, nullptr);
     } else if (kind == QDETypeImage) {
@@ -262,7 +263,9 @@ void copyElement(Host& host) {
     const Edit edit(host);
     const auto [holder, index] = edit.any(host);
     host.copied.reset(CALL(QDEElementCopy, QDEContentGetElem(holder, index), uint32_t(QDECopyState)));
-    host.copiedFrom = {edit.document.handle, edit.page().family};
+    host.copiedOn = {{edit.document.handle, edit.page().family}};
+    host.copiedIsOwn = false;
+    host.copiedSamples.clear();
 }
 
 void paste(const Edit& edit, const Element& element) {
@@ -274,8 +277,9 @@ void paste(const Edit& edit, const Element& element) {
 void pasteElement(Host& host) {
     if (!host.copied) return;
     const Edit edit(host);
-    if (edit.document.handle == host.copiedFrom.first)
-        host.unite(edit.document, edit.page().family, host.copiedFrom.second);
+    if (host.copiedIsOwn) host.copiedOn.try_emplace(edit.document.handle, edit.page().family);
+    if (const auto found = host.copiedOn.find(edit.document.handle); found != host.copiedOn.end())
+        host.unite(edit.document, edit.page().family, found->second);
     paste(edit, host.copied);
 }
 
@@ -317,8 +321,8 @@ void stampPicture(Host& host) {
     const Element space(QDEColorSpaceCreateFromName(QUAtomFromString("DeviceGray")));
     const QDEImageAttrs attrs{.flags = QDEImageExternal, .width = 4, .height = 3, .bitsPerComponent = 8};
     const QUFixedMatrix place = placed(host.pick(80), host.pick(80), 15);
-    const Element image(CALL(QDEImageCreate, &attrs, int(sizeof attrs), &place, 0u, space.get(), nullptr, nullptr,
-                             nullptr, samples.data(), int(samples.size())));
+    Element image(CALL(QDEImageCreate, &attrs, int(sizeof attrs), &place, 0u, space.get(), nullptr, nullptr, nullptr,
+                       samples.data(), int(samples.size())));
     const auto picturesStored = [&] {
         return std::ranges::count_if(objectsOf(document.handle),
                                      [](QabObj object) { return isName(get(object, atom::Subtype), atom::Image); });
@@ -329,6 +333,10 @@ void stampPicture(Host& host) {
     stamp(host, document, image);
     if (const auto stored = picturesStored() - before; stored > 1 && !othersWait)
         report(formatted("%s stores one picture %td times", shown(document.handle).c_str(), stored));
+    host.copied = std::move(image);
+    host.copiedOn = {{document.handle, document.pages[0].family}};
+    host.copiedIsOwn = true;
+    host.copiedSamples = samples;
 }
 
 void showPage(Host& host) {
@@ -645,6 +653,14 @@ void othersAreUnchanged(Host& host) {
     }
 }
 
+/// What the host has made stays as it is, whatever becomes of it in documents.
+void hostsPictureIsUnchanged(Host& host) {
+    if (host.copiedSamples.empty()) return;
+    Bytes samples(size_t(QDEImageGetDataLen(host.copied.get())));
+    QDEImageGetData(host.copied.get(), 0, samples.data());
+    if (samples != host.copiedSamples) report("the host's picture is another");
+}
+
 /// A link leads to the page that it was made for, or nowhere when that has not come along.
 void linksLeadToTheirPages(Host& host) {
     for (const Document& document : host.documents) {
@@ -739,7 +755,8 @@ constexpr Step steps[] = {
     {"save", saveAny, true},
 };
 
-constexpr void (*invariants[])(Host&) = {othersAreUnchanged, linksLeadToTheirPages, savedFileIsTheSame};
+constexpr void (*invariants[])(Host&) = {othersAreUnchanged, hostsPictureIsUnchanged, linksLeadToTheirPages,
+                                         savedFileIsTheSame};
 
 constexpr size_t mostDocuments = 4;
 

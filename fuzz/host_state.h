@@ -51,10 +51,15 @@ public:
     std::vector<Undo> undos;
     /// The document that the step has saved, and the file.
     std::pair<QDDoc, std::string> saved;
-    /// What the host keeps beside its documents: an element with the family it came from, a font, and a page with its
-    /// elements, as an editor has them at hand for the screen.
+    /// What the host keeps beside its documents: an element, a font, and a page with its elements, as an editor has
+    /// them at hand for the screen.
     Element copied, font;
-    std::pair<QDDoc, int> copiedFrom;
+    /// The families that have what the element is drawn with. An element of the host's own brings that to further
+    /// documents, where it is one object too.
+    std::map<QDDoc, int> copiedOn;
+    bool copiedIsOwn = false;
+    /// Of a picture that the host has made, and not changed.
+    Bytes copiedSamples;
     std::unique_ptr<Edit> onScreen;
 
     /// Begins a step with these arguments.
@@ -98,6 +103,8 @@ public:
             if (page.family == other) page.family = family;
         for (Undo& undo : undos)
             if (undo.doc == document.handle && undo.was.family == other) undo.was.family = family;
+        for (auto& [doc, itsFamily] : copiedOn)
+            if (doc == document.handle && itsFamily == other) itsFamily = family;
     }
     void forgetObjects(QDDoc doc) {
         std::erase_if(undos, [&](const Undo& undo) { return undo.doc == doc; });

@@ -113,7 +113,7 @@ NIMBREL_API QDESoftMask QDEExtGStateAcquireSoftMask(QDEExtGState state);
 NIMBREL_API void QDEExtGStateSetSoftMask(QDEExtGState state, QDESoftMask mask);
 
 /* Soft masks (ISO 32000-1, 11.6.5.2). One is either a dictionary or the name None, on which the functions for
- * dictionaries have no effect. */
+ * dictionaries have no effect. Forms and masks of another document are copied. */
 
 /** Returns the soft mask of a dictionary or a name; raises QUErrBadParameter for any other object. */
 NIMBREL_API QDESoftMask QDESoftMaskCreateFromQabObj(const QabObj* object);

@@ -12,12 +12,13 @@ struct QDEColorSpaceRec;
 
 namespace nimbrel {
 
-/// What a document has in the place of an object that a host has made.
+/// What a document has in the place of an object that a host has made. Calls may have changed it there. It stays in
+/// that place until the host changes its own object.
 struct StandIn {
     ObjKey made;
-    uint32_t lastChangeOfMade;
+    /// Of what the host has made.
+    uint32_t version;
     Ref<Wrapper> copy;
-    uint32_t lastChangeOfCopy;
 };
 
 }  // namespace nimbrel

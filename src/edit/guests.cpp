@@ -12,18 +12,21 @@
 namespace nimbrel {
 namespace {
 
-/// Of whatever calls can change in a resource.
-uint32_t lastChangeIn(QabObj resource) {
+/// Another number whenever calls have changed something in a resource.
+uint32_t versionOf(QabObj resource) {
     VisitedSet visited;
-    uint32_t last = 0;
-    for (const QabObj part : partsOf({resource}, visited).editable) last = std::max(last, lastChangeOf(part));
-    return last;
+    uint32_t version = 0;
+    for (const QabObj part : partsOf({resource}, visited).editable) version += lastChangeOf(part);
+    return version;
 }
 
 }  // namespace
 
-GuestResources::GuestResources(QabDoc target) : target_(target), copies_(target) {
+GuestResources::GuestResources(QabDoc target, const std::vector<StandIn>& standIns) : target_(target), copies_(target) {
     if (const QDDoc doc = QDDocFromQabDoc(target)) reuse_.emplace(doc, copies_);
+    for (const StandIn& it : standIns)
+        if (QabObjGetDocOrNull(it.copy->object) == target && versionOf(it.made.object()) == it.version)
+            copies_.set(it.made.object(), it.copy->object);
 }
 
 GuestResources::~GuestResources() {
@@ -36,40 +39,29 @@ QabObj GuestResources::adopt(QabObj resource) {
     require(!isNull(resource), error::ResourceMissing);
     const QabDoc owner = QabObjGetDocOrNull(resource);
     if (owner == target_) return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target_, /*deep=*/false);
-    // What a host has made is one object, on however many pages it is put.
     const bool isHosts = owner == QDEScratchDocGet();
-    if (reuse_ && isHosts) reuse_->offer(resource);
-    if (reuse_) reuse_->offerFor({resource});
+    if (reuse_ && isNull(copies_.find(resource))) {
+        // What a host has made is one object, on however many pages it is put.
+        if (isHosts) reuse_->offer(resource);
+        reuse_->offerFor({resource});
+    }
     const QabObj copy = QDObjDeepCopy(copies_, resource);
-    if (isHosts && QabObjIsIndirect(copy)) standIns_.emplace_back(resource, copy);
+    if (isHosts && QabObjIsIndirect(copy))
+        standIns_.push_back({ObjKey(resource), versionOf(resource), QDEWrapperCacheLookup<QDEXObjectRec>(copy)});
     return copy;
-}
-
-std::vector<StandIn> GuestResources::standIns() const {
-    std::vector<StandIn> standIns;
-    for (const auto& [made, copy] : standIns_)
-        standIns.push_back(
-            {ObjKey(made), lastChangeIn(made), QDEWrapperCacheLookup<QDEXObjectRec>(copy), lastChangeIn(copy)});
-    return standIns;
 }
 
 namespace {
 
 class Settler {
 public:
-    Settler(QabDoc doc, const std::vector<StandIn>& standIns) : doc_(doc), resources_(doc) {
-        for (const StandIn& it : standIns)
-            if (QabObjGetDocOrNull(it.copy->object) == doc && lastChangeIn(it.copy->object) != it.lastChangeOfCopy &&
-                lastChangeIn(it.made.object()) == it.lastChangeOfMade)
-                changedCopies_[it.made] = it.copy->object;
-    }
+    explicit Settler(QabDoc doc) : doc_(doc), resources_(doc) {}
 
     /// `isOwn` for the content of an element that nothing else has.
     void settle(QDEContentRec& content, bool isOwn = false) {
         const ContentLevel level;
         for (Ref<QDEElementRec>& element : content.elements) {
-            wasWritten_ = element->home;
-            const bool isElsewhere = wasWritten_ && element->home != &content;
+            const bool isElsewhere = element->home && element->home != &content;
             if (element->readFrom ? element->readFrom != doc_ && !isOwn : isElsewhere && bringsGuests(*element))
                 element = element->copy(QDECopyState);
             if (!element->home) element->home = &content;
@@ -86,12 +78,12 @@ private:
             for (auto& run : text->runs) settle(run->gstate);
         if (auto* painted = as<PaintedElement>(&element)) settle(painted->gstate);
         if (auto* marked = as<MarkedElement>(&element); marked && isGuest(marked->properties.object()))
-            marked->properties = PropertyList(adopted(marked->properties.object()), marked->properties.isInline());
+            marked->properties =
+                PropertyList(resources_.adopt(marked->properties.object()), marked->properties.isInline());
         if (QDEContentRec* inner = contentIn(element)) settle(*inner, isOwn);
         if (auto* image = as<QDEImageRec>(&element); image && isGuest(image->xobject))
             image->drawInstead(adopted(*image->xobject));
         if (auto* form = as<QDEFormRec>(&element); form && isGuest(form->xobject)) {
-            if (copyChangedFor(form->xobject->object)) form->forgetContent();
             form->drawInstead(adopted(*form->xobject));
             if (form->knownContent()) settle(*form->knownContent(), /*isOwn=*/true);
         }
@@ -124,7 +116,7 @@ private:
 
     void settle(GStatePtr& state) {
         if (!state) return;
-        auto& [old, settled] = states_[wasWritten_][state.get()];
+        auto& [old, settled] = states_[state.get()];
         if (!settled) {
             old = state;
             QDEGraphicState changed = *state;
@@ -140,41 +132,28 @@ private:
     }
 
     Ref<QDEXObjectRec> adopted(QDEXObjectRec& xobject) {
-        return QDEWrapperCacheLookup<QDEXObjectRec>(adopted(xobject.object));
+        return QDEWrapperCacheLookup<QDEXObjectRec>(resources_.adopt(xobject.object));
     }
 
     template <class T>
     Ref<T> adopted(T* wrapper) {
         if (!isGuest(wrapper)) return Ref(wrapper);
-        auto& [old, known] = wrappers_[wasWritten_][wrapper];
+        auto& [old, known] = wrappers_[wrapper];
         if (!known) {
             old = Ref<Wrapper>(wrapper);
-            auto copy = QDEObjNew<T>(adopted(wrapper->object));
+            auto copy = QDEObjNew<T>(resources_.adopt(wrapper->object));
             if constexpr (requires { copy->maskMatrix; }) copy->maskMatrix = wrapper->maskMatrix;
             known = copy;
         }
         return Ref(static_cast<T*>(known.get()));
     }
 
-    QabObj adopted(QabObj resource) {
-        const QabObj* changed = copyChangedFor(resource);
-        return changed ? *changed : resources_.adopt(resource);
-    }
-
-    /// Whether the document needs an object of its own in the place of this one.
     bool isGuest(QabObj object) {
         const QabDoc owner = QabObjGetDocOrNull(object);
         if (!owner || owner == doc_) return false;
-        if (owner != QDEScratchDocGet() || copyChangedFor(object)) return true;
-        hasOthersObjects_ = true;
-        return false;
-    }
-
-    /// An element that was written before shows what has become of its host's object in the document. One that is new
-    /// shows the object itself.
-    const QabObj* copyChangedFor(QabObj made) const {
-        const auto found = wasWritten_ ? changedCopies_.find(ObjKey(made)) : changedCopies_.end();
-        return found == changedCopies_.end() ? nullptr : &found->second;
+        const bool isHosts = owner == QDEScratchDocGet();
+        hasOthersObjects_ |= isHosts;
+        return !isHosts;
     }
 
     bool isGuest(const Wrapper* wrapper) { return wrapper && isGuest(wrapper->object); }
@@ -183,19 +162,15 @@ private:
     const QabDoc doc_;
     GuestResources resources_;
     bool hasOthersObjects_ = false;
-    /// The hosts' objects whose copies in the document were changed since the content was written, and they were not.
-    std::unordered_map<ObjKey, QabObj, ObjKey::Hash> changedCopies_;
-    /// Whether the element at hand was in a content that has been written.
-    bool wasWritten_ = false;
-    /// Of new elements and of others. With the old ones, so that no other takes their address.
-    std::unordered_map<const QDEGraphicState*, std::pair<GStatePtr, GStatePtr>> states_[2];
-    std::unordered_map<Wrapper*, std::pair<Ref<Wrapper>, Ref<Wrapper>>> wrappers_[2];
+    /// With the old ones, so that no other takes their address.
+    std::unordered_map<const QDEGraphicState*, std::pair<GStatePtr, GStatePtr>> states_;
+    std::unordered_map<Wrapper*, std::pair<Ref<Wrapper>, Ref<Wrapper>>> wrappers_;
 };
 
 }  // namespace
 
 bool settleGuests(QDEContentRec& content, QabDoc doc) {
-    Settler settler(doc, content.standIns);
+    Settler settler(doc);
     settler.settle(content);
     return settler.hasOthersObjects();
 }

@@ -16,7 +16,8 @@ namespace nimbrel {
 /// Brings the resources of elements into one document.
 class GuestResources {
 public:
-    explicit GuestResources(QabDoc target);
+    /// `standIns` are those of a content that is written again.
+    explicit GuestResources(QabDoc target, const std::vector<StandIn>& standIns = {});
     ~GuestResources();
     GuestResources(const GuestResources&) = delete;
     GuestResources& operator=(const GuestResources&) = delete;
@@ -24,15 +25,15 @@ public:
     /// What the target's resources can refer to in the place of `resource`.
     QabObj adopt(QabObj resource);
 
-    /// The copies of what hosts have made.
-    std::vector<StandIn> standIns() const;
+    /// For what hosts have made.
+    const std::vector<StandIn>& standIns() const { return standIns_; }
 
 private:
     const QabDoc target_;
     QDCopyTable copies_;
     /// None for a document that is only open at object level.
     std::optional<ResourceReuse> reuse_;
-    std::vector<std::pair<QabObj, QabObj>> standIns_;
+    std::vector<StandIn> standIns_;
 };
 
 /// Gives the elements of a document's own content objects of that document in the place of others'. What hosts have

@@ -8,11 +8,12 @@
 
 namespace nimbrel {
 
-/// Rises with every change of an indirect object, or of anything within one, in any document.
+/// Rises with every change of an indirect object, or of anything within one, in any document, and with every document.
 inline constinit std::atomic<uint64_t> objectChangeCount = 0;
 
-/// What the count was, but for its high bits, when an indirect object or anything within it last changed. Two calls
-/// return the same only if nothing has changed in between.
+/// What the count was, but for its high bits, when an indirect object or anything within it last changed, or its
+/// document was last opened or saved. Two calls return the same only for an object that is still there and says the
+/// same.
 uint32_t lastChangeOf(QabObj object);
 
 /// Rises when a change may alter where the pages, fields, annotations and structure elements of one document are found,

@@ -82,7 +82,8 @@ void QabObjMarkChanged(QabObj object) {
 
 uint32_t lastChangeOf(QabObj object) {
     const LockedState state(object);
-    return state.entry ? state.entry->lastChange : 0;
+    if (!state.entry) return 0;
+    return state.entry->lastChange ? state.entry->lastChange : state.doc->entries.madeAt;
 }
 
 bool QabObjIsChanged(QabObj object) {

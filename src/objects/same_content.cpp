@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "objects/change_count.h"
 #include "objects/copy.h"
 #include "objects/streams/stream.h"
-#include "support/error.h"
 
 namespace nimbrel {
 namespace {
@@ -15,12 +15,6 @@ constexpr int deepestLevel = 20;
 bool QDOptStreamDataEqual(QabObj a, QabOpenMode modeOfA, QabObj b, QabOpenMode modeOfB) {
     const StreamPtr first = openStream(a, modeOfA), second = openStream(b, modeOfB);
     return haveSameData(*first, *second);
-}
-
-/// The filters are equal by now, so equal stored bytes spare the decoding.
-bool dataEqual(QabObj a, QabObj b) {
-    return QDOptStreamDataEqual(a, storedDataMode(a), b, storedDataMode(b)) ||
-           QDOptStreamDataEqual(a, comparisonMode(a), b, comparisonMode(b));
 }
 
 /// Reals count as equal when their 16.16 values are, as far as that form holds them.
@@ -64,10 +58,20 @@ bool ContentComparison::compositesEqual(QabObj a, QabObj b, int level) {
         metCycle_ |= known->second == Result::BeingCompared;
         return known->second != Result::Different;
     }
-    bool equal = false;
-    const ScopeExit keep([&] { known->second = equal ? Result::Equal : Result::Different; });
-    equal = contentsEqual(a, b, level);
+    const bool equal = contentsEqual(a, b, level);
+    known->second = equal ? Result::Equal : Result::Different;
     if (equal) equalSoFar_.push_back(pair);
+    return equal;
+}
+
+/// The filters are equal by now, so equal stored bytes spare the decoding.
+bool ContentComparison::dataEqual(QabObj a, QabObj b) {
+    const EqualStream other{ObjKey(b), lastChangeOf(a), lastChangeOf(b)};
+    if (known_)
+        if (const auto found = known_->find(ObjKey(a)); found != known_->end() && found->second == other) return true;
+    const bool equal = QDOptStreamDataEqual(a, storedDataMode(a), b, storedDataMode(b)) ||
+                       QDOptStreamDataEqual(a, comparisonMode(a), b, comparisonMode(b));
+    if (known_ && equal) known_->insert_or_assign(ObjKey(a), other);
     return equal;
 }
 

@@ -2,14 +2,27 @@
 #pragma once
 
 #include <map>
+#include <unordered_map>
 
 #include "objects/access.h"
 
 namespace nimbrel {
 
+/// Another stream with the same data, and the last changes of both when that was found.
+struct EqualStream {
+    ObjKey stream;
+    uint32_t lastChange, itsLastChange;
+    bool operator==(const EqualStream&) const = default;
+};
+/// Spares comparisons of the same large streams, such as fonts, again and again.
+using EqualStreams = std::unordered_map<ObjKey, EqualStream>;
+
 /// Compares objects at any depth. It may serve for many that share their parts, as long as nothing changes.
 class ContentComparison {
 public:
+    /// What it finds out about streams goes into `known`, for later ones.
+    explicit ContentComparison(EqualStreams* known = nullptr) : known_(known) {}
+
     /// The Names of the two themselves don't count. Nothing equals the null object, and a layer only itself.
     bool areEqual(QabObj a, QabObj b);
 
@@ -21,6 +34,7 @@ private:
     bool compositesEqual(QabObj a, QabObj b, int level);
     bool contentsEqual(QabObj a, QabObj b, int level);
     bool entriesEqual(QabObj a, QabObj b, int level);
+    bool dataEqual(QabObj a, QabObj b);
 
     enum class Result : uint8_t { Different, Equal, BeingCompared };
 
@@ -30,6 +44,7 @@ private:
     std::vector<std::pair<ObjKey, ObjKey>> equalSoFar_;
     bool metCycle_ = false;
     bool metDeepObject_ = false;
+    EqualStreams* const known_;
 };
 
 /// The entries of a dictionary or stream by which it is compared: not what it is called among the resources, if it

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/body.h"
+#include "objects/change_count.h"
 
 namespace nimbrel {
 
@@ -36,7 +37,7 @@ struct QabObjEntry {
     uint16_t generation = 0;
     uint16_t flags = 0;
     Kind kind = Kind::Plain;
-    /// The count of all changes at the last one. A save that renumbers the object forgets it.
+    /// See lastChangeOf; 0 for none since the table was made.
     uint32_t lastChange = 0;
 
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
@@ -53,6 +54,9 @@ struct QabObjEntry {
 /// memory just by naming a high number.
 class EntryTable {
 public:
+    /// Tells its objects from those that had their numbers before, in the table of another file or document.
+    uint32_t madeAt = uint32_t(++objectChangeCount);
+
     /// One more than the highest object number, those of new objects included.
     uint32_t count() const { return count_; }
 

@@ -252,6 +252,32 @@ TEST(InsertPages, HaveInCommonOnlyWhatNoCallChanges) {
     }
 }
 
+/// What was found to be the same may have changed since, or may be that of another document with the same handles.
+TEST(InsertPages, BringProfilesAsTheyAreByThen) {
+    const TestDoc doc(numberedPages(1));
+    std::string found;
+    const auto insertTwice = [&](const TestDoc& source) {
+        for (int i = 0; i < 2; ++i) {
+            insert(doc, QDLastPage, source, 0, 1);
+            const QabObj spaces = get(get(pageOf(doc, QDDocGetNumPages(doc) - 1), atom::Resources), atom::ColorSpace);
+            found += asText(*readStream(at(get(spaces, "S"_atom), 1), 9));
+        }
+    };
+    const auto withProfile = [](const char* profile) {
+        Objects objects = numberedPages(1);
+        objects[2].insert(2, "/Resources<</ColorSpace<</S[/ICCBased 5 0 R]>>>>");
+        objects.push_back(stream("/N 1", profile));
+        return objects;
+    };
+    insertTwice(TestDoc(withProfile("a")));
+    const TestDoc source(withProfile("b"));
+    insertTwice(source);
+    const StreamPtr data(QUMemStmRdOpen("c", 1));
+    QabStreamReplaceData(source.obj(5), data.get(), 0, nullObj, nullObj, false, 1);
+    insertTwice(source);
+    EXPECT_EQ(found, "aabbcc");
+}
+
 TEST(InsertPages, AreAnnouncedUnlessCancelled) {
     struct Host {
         static void log(int32_t value, void* host) { static_cast<Host*>(host)->text += std::to_string(value) + " "; }

@@ -167,25 +167,28 @@ TEST(GuestElements, OnAPageThatIsHeldShowWhatAnotherHasChanged) {
             const TestDoc closing(pageWithPictures());
             made = copyOf(QDEContentGetElem(QDPageAcquireQDEContent(closing.page().get()), index));
         }
-        const TestDoc doc(numberedPages(2));
-        const PagePtr first = doc.page(0), held = doc.page(1);
-        for (const PagePtr* page : {&first, &held}) {
-            QDEContentAddElem(QDPageAcquireQDEContent(page->get()), -1, copyOf(made.get()).get());
-            ASSERT_TRUE(QDPageSetQDEContent(page->get()));
-        }
+        const TestDoc doc(numberedPages(3));
+        const PagePtr first = doc.page(0), held = doc.page(1), last = doc.page(2);
+        const auto put = [&](const PagePtr& page) {
+            QDEContentAddElem(QDPageAcquireQDEContent(page.get()), -1, made.get());
+            EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+        };
+        put(first);
+        put(held);
         const auto resourcesOf = [](const PagePtr& page) { return lookOf(get(page->object, atom::Resources)); };
         const std::string original = resourcesOf(held);
         QDPageReleaseQDEContent(first.get());
         changes[index](QDPageAcquireQDEContent(first.get()));
         const std::string changed = resourcesOf(held);
         EXPECT_NE(changed, original);
-        ASSERT_TRUE(QDPageSetQDEContent(held.get()));
-        EXPECT_EQ(resourcesOf(held), changed);
+        for (int times = 0; times < 2; ++times) {
+            ASSERT_TRUE(QDPageSetQDEContent(held.get()));
+            EXPECT_EQ(resourcesOf(held), changed);
+        }
 
-        // A further one is as the host has made it.
-        QDEContentAddElem(QDPageAcquireQDEContent(held.get()), -1, copyOf(made.get()).get());
-        ASSERT_TRUE(QDPageSetQDEContent(held.get()));
-        EXPECT_GT(resourcesOf(held).size(), changed.size());
+        // The host's own is as it was made.
+        put(last);
+        EXPECT_EQ(resourcesOf(last), original);
     }
 }
 

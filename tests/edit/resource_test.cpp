@@ -159,6 +159,17 @@ TEST(SoftMasks, AreMadeFromForms) {
     EXPECT_EQ(QDEExtGStateAcquireSoftMask(state.get()), nullptr);
     QDEExtGStateSetSoftMask(state.get(), mask.get());
     EXPECT_EQ(Object(QDEExtGStateAcquireSoftMask(state.get())), mask);
+
+    // Another document gets its own.
+    const TestPdf other;
+    const Object guest(QDEExtGStateCreateNew(other.doc()));
+    QDEExtGStateSetSoftMask(guest.get(), mask.get());
+    const Object copy(QDEExtGStateAcquireSoftMask(guest.get())), made(QDESoftMaskCreate(other.doc(), 1, form.get()));
+    QDESoftMaskSetXGroup(copy.get(), form.get());
+    for (const auto& each : {copy.get(), made.get()}) {
+        const Object itsForm(QDESoftMaskAcquireForm(each, &fixedIdentity));
+        EXPECT_EQ(QabObjGetDoc(as<QDEFormRec>(itsForm.get())->xobject->object), other.doc());
+    }
 }
 
 TEST(TransparencyGroups, CopyColorSpacesOfOtherDocuments) {

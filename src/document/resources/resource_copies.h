@@ -12,6 +12,7 @@ namespace nimbrel {
 /// Resources of other documents and their copies in this one, from all operations so far.
 struct KnownCopies {
     std::unordered_map<ObjKey, QabObj> copies;
+    EqualStreams equalStreams;
 
     void objectsRenumbered(const ObjectRenumbering& newHandle) {
         for (auto& [source, copy] : copies) copy = newHandle(copy);
@@ -23,7 +24,7 @@ struct KnownCopies {
 class ResourceReuse {
 public:
     ResourceReuse(QDDoc destination, QDCopyTable& copies)
-        : known_(destination->attachments.obtain<KnownCopies>().copies), copies_(copies) {}
+        : ResourceReuse(destination->attachments.obtain<KnownCopies>(), copies) {}
 
     /// To be called before a page of the source is copied. Copies that are still the same will serve it too.
     void offerTo(QabObj page);
@@ -38,6 +39,9 @@ public:
     void keep();
 
 private:
+    ResourceReuse(KnownCopies& known, QDCopyTable& copies)
+        : known_(known.copies), copies_(copies), comparison_(&known.equalStreams) {}
+
     std::unordered_map<ObjKey, QabObj>& known_;
     QDCopyTable& copies_;
     ContentComparison comparison_;

@@ -4,6 +4,7 @@
 
 #include "content/ext_gstate.h"
 #include "objects/access.h"
+#include "objects/copy.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -92,7 +93,8 @@ QDESoftMask QDEExtGStateAcquireSoftMask(QDEExtGState state) {
 void QDEExtGStateSetSoftMask(QDEExtGState state, QDESoftMask mask) {
     guarded([&] {
         auto& record = checked<QDEExtGStateRec>(state);
-        QabDictPut(record.object, atom::SMask, checked<QDESoftMaskRec>(mask).object);
+        const QabObj object = checked<QDESoftMaskRec>(mask).object;
+        QabDictPut(record.object, atom::SMask, storableIn(QabObjGetDoc(record.object), object));
         record.maskMatrix.reset();
     });
 }

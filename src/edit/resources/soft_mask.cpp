@@ -3,6 +3,7 @@
 #include "edit/form.h"
 #include "edit/resources/ext_gstate.h"
 #include "objects/access.h"
+#include "objects/copy.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -14,9 +15,10 @@ QabObj dictionaryOf(QDESoftMask mask) {
     return isDict(object) ? object : nullObj;
 }
 
-QabObj groupOf(QDEForm form) {
+/// What a soft mask of `doc` refers to.
+QabObj groupFor(QabDoc doc, QDEForm form) {
     const auto& xobject = checked<QDEFormRec>(form).xobject;
-    return xobject ? xobject->object : nullObj;
+    return xobject ? storableIn(doc, xobject->object) : nullObj;
 }
 
 }  // namespace
@@ -37,11 +39,10 @@ QDESoftMask QDESoftMaskCreateFromName(QUAtom) {
 
 QDESoftMask QDESoftMaskCreate(QabDoc doc, int32_t maskKind, QDEForm form) {
     return guarded([&] {
-        const QabObj group = groupOf(form);
         require(maskKind == QDESoftMaskLuminosity || maskKind == QDESoftMaskAlpha);
         const QUAtom subtype = maskKind == QDESoftMaskAlpha ? "Alpha"_atom : atom::Luminosity;
         const QabObj mask = makeIndirectDict(
-            doc, {{atom::Type, makeName("Mask"_atom)}, {atom::S, makeName(subtype)}, {atom::G, group}});
+            doc, {{atom::Type, makeName("Mask"_atom)}, {atom::S, makeName(subtype)}, {atom::G, groupFor(doc, form)}});
         return QDESoftMaskCreateFromQabObj(&mask);
     });
 }
@@ -89,8 +90,7 @@ void QDESoftMaskSetTransferFunction(QDESoftMask mask, QabObj function) {
 void QDESoftMaskSetXGroup(QDESoftMask mask, QDEForm form) {
     guarded([&] {
         const QabObj dictionary = dictionaryOf(mask);
-        const QabObj group = groupOf(form);
-        if (!isNull(dictionary)) QabDictPut(dictionary, atom::G, group);
+        if (!isNull(dictionary)) QabDictPut(dictionary, atom::G, groupFor(QabObjGetDoc(dictionary), form));
     });
 }
 

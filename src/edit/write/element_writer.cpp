@@ -51,10 +51,10 @@ void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
 
 }  // namespace
 
-ElementWriter::ElementWriter(uint32_t flags, QabDoc target)
+ElementWriter::ElementWriter(uint32_t flags, QabDoc target, const std::vector<StandIn>& standIns)
     : flags_(flags),
       target_(target),
-      guests_(target),
+      guests_(target, standIns),
       resources_(nullObj, [this](QabObj resource) { return guests_.adopt(resource); }),
       state_(out_, resources_, (flags & writeKind) == QDEWriteForForm ? StartState::Inherited : StartState::Known),
       texts_(out_, resources_, state_, target) {}

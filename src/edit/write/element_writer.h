@@ -15,7 +15,7 @@ namespace nimbrel {
 class ElementWriter {
 public:
     /// `flags` are those of QDEContentWrite.
-    ElementWriter(uint32_t flags, QabDoc target);
+    ElementWriter(uint32_t flags, QabDoc target, const std::vector<StandIn>& standIns);
 
     void QDEContentWriteElems(const QDEContentRec& content);
     /// Ends what is still open.
@@ -25,7 +25,7 @@ public:
     ResourceNamer& resources() { return resources_; }
     /// As GuestResources do.
     QabObj adopt(QabObj resource) { return guests_.adopt(resource); }
-    std::vector<StandIn> standIns() const { return guests_.standIns(); }
+    const std::vector<StandIn>& standIns() const { return guests_.standIns(); }
 
 private:
     void QDEWriteElem(QDEElementRec& element);
