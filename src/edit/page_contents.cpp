@@ -8,9 +8,9 @@
 #include <iterator>
 
 #include "document/document.h"
+#include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/resources/orphans.h"
-#include "edit/content.h"
 #include "edit/guests.h"
 #include "edit/images/filters.h"
 #include "edit/page_resources.h"
@@ -32,7 +32,7 @@ constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
 struct QDEPageContentRecord {
     Ref<QDEContentRec> content;
     /// Of the page's first content stream.
-    std::vector<QUAtom> filters;
+    std::vector<QDEFilterSpec> filters;
     uint32_t flags = 0;
     int32_t acquired = 0;
     /// Nothing is lost with the content, unless a host has changed it again.
@@ -149,21 +149,6 @@ QDEPageContentRecord* findRecord(QDPage page) {
     return list ? list->find(page) : nullptr;
 }
 
-std::vector<QUAtom> QDEPageContentReadFilters(QabObj contents) {
-    std::vector<QUAtom> names;
-    for (const QDEFilterSpec& filter : reusableFilters(isArray(contents) ? at(contents, 0) : contents))
-        names.push_back(filter.name);
-    return names;
-}
-
-/// Reads the page's contents into a record.
-void readContents(QDPage page, QDEPageContentRecord& record) {
-    const QabObj contents = get(page->object, atom::Contents);
-    record.filters = QDEPageContentReadFilters(contents);
-    record.content =
-        QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj, QDPageGetQabResources(page));
-}
-
 bool haveSamePlace(const QDETextRec& first, const QDETextRec& second) {
     return first.clip == second.clip && std::memcmp(&first.matrix, &second.matrix, sizeof first.matrix) == 0;
 }
@@ -188,10 +173,8 @@ void QDPageReloadQDEContent(QDPage page) {
     if (!record) return;
     if (record->acquired == 0) return QDPageDiscardQDEContent(page->doc, page->object);
     record->outdated = true;
-    QDEPageContentRecord fresh;
-    readContents(page, fresh);
-    record->content->takeOver(*fresh.content);
-    record->filters = std::move(fresh.filters);
+    record->content->takeOver(*readPageContent(page->object));
+    record->filters = QDEPageContentReadFilters(get(page->object, atom::Contents));
     record->flags = 0;
     record->outdated = false;
 }
@@ -204,11 +187,9 @@ std::vector<ObjKey> pagesMissingResource(QDDoc doc, QUAtom name) {
 }
 
 void writeContents(QDPage page, QDEPageContentRecord& record) {
-    std::vector<QDEFilterSpec> filters;
-    for (const QUAtom name : record.filters) filters.push_back({.name = name});
     record.hasOthersObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
-    auto written =
-        QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object), filters);
+    auto written = QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object),
+                                   record.filters);
     pageRecordsOf(page->doc).handDownResources(page);
     noteOrphans(page->doc, QDPageGetQabResources(page));
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
@@ -250,6 +231,16 @@ void exchangeContents(QDPage page, QabObj contents, QabObj resources) {
     QabDictPut(dict, atom::Resources, resources);
 }
 
+Ref<QDEContentRec> readPageContent(QabObj page) {
+    const QabObj contents = get(page, atom::Contents);
+    return QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj,
+                           QDDictGetInherited(page, atom::Resources));
+}
+
+std::vector<QDEFilterSpec> QDEPageContentReadFilters(QabObj contents) {
+    return reusableFilters(isArray(contents) ? at(contents, 0) : contents);
+}
+
 void QDPageDiscardQDEContent(QDDoc doc, QabObj page) {
     if (auto* list = doc->attachments.find<QDEPageRecordList>()) list->discard(ObjKey(page));
 }
@@ -269,8 +260,8 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
             record = list.find(page);
         }
         if (!record) {
-            QDEPageContentRecord fresh;
-            readContents(page, fresh);
+            QDEPageContentRecord fresh{.content = readPageContent(page->object),
+                                       .filters = QDEPageContentReadFilters(get(page->object, atom::Contents))};
             if (QDGetPreference(QDPrefMergeText) && !list.writtenPages.contains(ObjKey(page->object)))
                 QDEContentMergeTextElems(*fresh.content);
             record = &list.add(page, std::move(fresh));
@@ -338,7 +329,7 @@ QUBool QDPageGetQDEContentFilters(QDPage page, int32_t* count, QUAtom** filters)
     const QDEPageContentRecord* record = findRecord(page);
     if (!record) return false;
     setIfGiven(count, int32_t(record->filters.size()));
-    if (filters && *filters) std::ranges::copy(record->filters, *filters);
+    if (filters && *filters) std::ranges::transform(record->filters, *filters, &QDEFilterSpec::name);
     return true;
 }
 
@@ -346,8 +337,9 @@ QUBool QDPageSetQDEContentFilters(QDPage page, int32_t count, const QUAtom* filt
     return guarded([&] {
         QDEPageContentRecord* record = findRecord(page);
         if (!record) return false;
-        const auto given = hostArray(filters, count);
-        record->filters.assign(given.begin(), given.end());
+        std::vector<QDEFilterSpec> given;
+        for (const QUAtom name : hostArray(filters, count)) given.push_back({.name = name});
+        record->filters = std::move(given);
         return true;
     });
 }

@@ -1,7 +1,12 @@
 // The editable contents of a document's pages.
 #pragma once
 
+#include <nimbrel/content_images.h>
 #include <nimbrel/pages.h>
+
+#include <vector>
+
+#include "edit/content.h"
 
 namespace nimbrel {
 
@@ -14,6 +19,12 @@ void QDEPageRecordListInit();
 /// Drops the contents that no host holds, and has the next reading of pages that were written back join their texts
 /// again. For a document that moves to a saved file.
 void QDEDocReleasePageContents(QabDoc doc);
+
+/// The content of a page, read afresh.
+Ref<QDEContentRec> readPageContent(QabObj page);
+
+/// With which filters the contents of a page can be written back.
+std::vector<QDEFilterSpec> QDEPageContentReadFilters(QabObj contents);
 
 /// Whether a host holds the content of a page, with changes that may not be meant for a file yet.
 bool isContentHeld(QDPage page);

@@ -7,10 +7,8 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page_geometry.h"
 #include "edit/form.h"
-#include "edit/images/filters.h"
 #include "edit/images/image.h"
 #include "edit/page_contents.h"
-#include "edit/parse/parser.h"
 #include "edit/write/content_writer.h"
 #include "save/page_xobjects.h"
 #include "save/path_reboxing.h"
@@ -128,9 +126,7 @@ private:
         const Draft::Aside aside(job_.draft.get());
         // The document is no longer as it was when the draft was made.
         require(!job_.hostHasEdited);
-        const QabObj contents = get(page, atom::Contents);
-        return QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj,
-                               QDDictGetInherited(page, atom::Resources));
+        return readPageContent(page);
     }
 
     void scanAndChange(QabObj page, QabObj resources) {
@@ -144,12 +140,9 @@ private:
     }
 
     void writeContents(QabObj page, QDEContentRec& content) const {
-        const QabObj contents = get(page, atom::Contents);
-        std::vector<QDEFilterSpec> filters;
-        for (const QDEFilterSpec& filter : reusableFilters(isArray(contents) ? at(contents, 0) : contents))
-            filters.push_back({.name = filter.name});
         const WrittenContent written =
-            QDEContentWrite(content, QDEWriteForPage | QDEWriteKeepRuns, nullptr, job_.objects, filters);
+            QDEContentWrite(content, QDEWriteForPage | QDEWriteKeepRuns, nullptr, job_.objects,
+                            QDEPageContentReadFilters(get(page, atom::Contents)));
         QabDictPut(page, atom::Contents, written.stream);
         QabDictPut(page, atom::Resources, written.resources);
     }
