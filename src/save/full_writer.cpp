@@ -145,7 +145,7 @@ private:
                                                             {atom::Root, objects_->trailer.root},
                                                             {atom::ID, file_.id().makeArray()},
                                                             {atom::Encrypt, file_.security().dictionary()}});
-        QabWriteXrefFull(out_, objects_, body.offsets(), trailer, {.keepNewestOffset = true});
+        QabWriteXrefFull(out_, objects_, body.offsets(), trailer);
     }
 
     /// The stream takes the last number. Returns its position.
@@ -179,7 +179,7 @@ private:
         const QabObj root = objects_->trailer.root;
         const uint32_t table =
             QabWriteXrefFull(out_, objects_, offsets, makeTrailer(objects_, {{atom::Size, size}, {atom::Root, root}}),
-                             {.keepNewestOffset = true, .withStartxref = false, .excluded = &hidden});
+                             {.withStartxref = false, .excluded = &hidden});
         const TemporaryObj trailer = makeTrailer(objects_, {{atom::Size, size},
                                                             {atom::Root, root},
                                                             {atom::Info, info_},
@@ -187,7 +187,7 @@ private:
                                                             {atom::Prev, QabNewOffsetInteger(table)},
                                                             {atom::Encrypt, file_.security().dictionary()},
                                                             {atom::XRefStm, QabNewOffsetInteger(stream)}});
-        QabWriteXrefFull(out_, objects_, {}, trailer, {.keepNewestOffset = true});
+        QabWriteXrefFull(out_, objects_, {}, trailer);
     }
 
     /// Keeps the objects that nothing refers to, under the new key, for when the old file is gone.

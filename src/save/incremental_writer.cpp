@@ -95,7 +95,7 @@ private:
                                                             {atom::Prev, previousSection()},
                                                             {atom::ID, id_->makeArray()},
                                                             {atom::Encrypt, objects_->trailer.encrypt}});
-        QabWriteXrefIncr(out, objects_, offsets, trailer, {.keepNewestOffset = true});
+        QabWriteXrefIncr(out, objects_, offsets, trailer);
     }
 
     /// The stream takes the last number.

@@ -58,7 +58,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
                                                {atom::Info, QabObjCopyDirect(&doc, info)},
                                                {atom::ID, id},
                                                {atom::Encrypt, QabObjCopyDirect(&doc, encrypt)}}));
-    QabWriteXrefFull(out, &doc, offsets, trailer, {.keepNewestOffset = true});
+    QabWriteXrefFull(out, &doc, offsets, trailer);
     out.flush();
     loads.check();
     requireObjectsInPlace(doc);

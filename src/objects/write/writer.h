@@ -106,8 +106,6 @@ std::vector<std::pair<uint32_t, uint32_t>> listedNumbers(uint32_t count,
                                                          const std::function<bool(uint32_t number)>& isFree);
 
 struct XrefOptions {
-    /// Leaves the document's record of its newest section alone, as the save of a copy must.
-    bool keepNewestOffset = false;
     /// Off, a full table ends after its trailer.
     bool withStartxref = true;
     /// Numbers that a full table shows as free because only the stream of a hybrid file lists them.
@@ -120,8 +118,7 @@ uint32_t QabWriteXrefFull(OutputSink& out, QabDoc doc, std::span<const uint32_t>
 
 /// Writes the table of an update: the objects that were written or destroyed. Its offsets have the
 /// output's base added and the file's header offset taken off.
-uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
-                          const XrefOptions& options = {});
+uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer);
 
 /// Writes the table of one append to an autosave file; `previous` is that of the append before, or 0.
 uint32_t QabWriteXrefAutosave(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, uint32_t previous);

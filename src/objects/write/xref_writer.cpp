@@ -82,19 +82,16 @@ uint32_t QabWriteXrefFull(OutputSink& out, QabDoc doc, std::span<const uint32_t>
     }
     writeTrailer(out, trailer);
     if (options.withStartxref) writeStartxref(out, start);
-    if (!options.keepNewestOffset) doc->file.newestXrefOffset = start;
     return start;
 }
 
-uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer,
-                          const XrefOptions& options) {
+uint32_t QabWriteXrefIncr(OutputSink& out, QabDoc doc, std::span<const uint32_t> offsets, QabObj trailer) {
     const DocLock lock(doc->lock);
     const uint32_t start = QabDocWriteFormat(out, "xref\r");
     const uint32_t shift = out.base - doc->file.headerOffset;
     writeRuns(out, doc, offsets, shift);
     writeTrailer(out, trailer);
     writeStartxref(out, start + shift);
-    if (!options.keepNewestOffset) doc->file.newestXrefOffset = start + out.base;
     return start;
 }
 
