@@ -40,6 +40,7 @@ public:
 
     size_t position() const { return position_; }
     size_t remaining() const { return bytes_.size() - position_; }
+    ByteView rest() const { return bytes_.subspan(position_); }
 
     void seek(size_t position) {
         require(position <= bytes_.size(), onOverrun_);

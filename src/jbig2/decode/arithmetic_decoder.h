@@ -20,12 +20,7 @@ class ArithmeticDecoder {
 public:
     explicit ArithmeticDecoder(CodedData data);
 
-    bool decode(MQState& state) {
-        const uint32_t qe = uint32_t{mqTransitions[state].qe} << 16;
-        if (room_ < qe) return decodeAndRenormalise(state);
-        room_ -= qe;
-        return state & 1;
-    }
+    bool decode(MQState& state) { return Run(*this).decode(state); }
 
     /// The value of a field, or nothing for out of band.
     std::optional<int64_t> decodeInteger(IntegerContexts& contexts);

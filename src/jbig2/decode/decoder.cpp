@@ -166,7 +166,7 @@ void Decoder::decodeRegion(const Segment& segment) {
     const Place place(in);
     requireCredible(place);
     Bitmap region = bitmapOfSize(place.width, std::min(place.height, segment.rows.value_or(UINT32_MAX)), &memory_);
-    const CodedData data{segment.data.bytes.subspan(in.position()), segment.data.isCut};
+    const CodedData data{in.rest(), segment.data.isCut};
     const QUErrorCode failure = attempt([&] { drawRegion(segment, data, place, region); });
     if (isShown(segment.type)) {
         show(region, place, /*isWhole=*/failure == 0);
@@ -194,11 +194,11 @@ void Decoder::drawGeneric(CodedData data, Bitmap& region) {
     ByteReader in(data.bytes, error::BadObject);
     const GenericRegionFlags flags(in.u8());
     if (flags.isMmr) {
-        decodeMmr(data.bytes.subspan(in.position()), region);
+        decodeMmr(in.rest(), region);
         return;
     }
     GenericDecoder generic(flags.templateNumber, in, &memory_, flags.isExtended);
-    ArithmeticDecoder decoder({data.bytes.subspan(in.position()), data.isCut});
+    ArithmeticDecoder decoder({in.rest(), data.isCut});
     generic.decode(decoder, region, flags.isTypical);
 }
 
@@ -206,7 +206,7 @@ void Decoder::drawRefinement(const Segment& segment, CodedData data, const Place
     ByteReader in(data.bytes, error::BadObject);
     const uint8_t flags = in.u8();
     RefinementDecoder refinement(flags & 1, in, &memory_);
-    ArithmeticDecoder decoder({data.bytes.subspan(in.position()), data.isCut});
+    ArithmeticDecoder decoder({in.rest(), data.isCut});
     const bool isTypical = flags >> 1 & 1;
     if (const Bitmap* const reference = lastReferred<Bitmap>(segment))
         return refinement.decode(decoder, region, *reference, 0, 0, isTypical);
@@ -234,7 +234,7 @@ void Decoder::drawTextRegion(const Segment& segment, CodedData data, Bitmap& reg
     layout.instances = in.u32();
 
     const auto symbols = symbolsFor(segment);
-    data.bytes = data.bytes.subspan(in.position());
+    data.bytes = in.rest();
     if (!isHuffman) {
         ArithmeticSymbolReader reader(data, uint32_t(symbols.size()), &memory_);
         return drawText(reader, layout, symbols, refinement ? &*refinement : nullptr, region);

@@ -115,7 +115,7 @@ void decodePatterns(CodedData data, Patterns& patterns) {
     const int templateNumber = flags >> bitmapTemplateShift & 3;
     const int64_t width = segment.u8(), height = segment.u8(), count = segment.u32() + int64_t{1};
     require(width > 0 && height > 0, error::BadObject);
-    data.bytes = data.bytes.subspan(segment.position());
+    data.bytes = segment.rest();
 
     // All patterns lie side by side in one bitmap.
     Bitmap all = bitmapOfSize(count * width, height, memory);
@@ -144,7 +144,7 @@ void drawHalftone(CodedData data, const Patterns& patterns, Bitmap& target) {
     require(combination <= Combination::Replace, error::BadObject);
     if (flags >> 7) target.blacken();
     const Grid grid(segment, target);
-    data.bytes = data.bytes.subspan(segment.position());
+    data.bytes = segment.rest();
 
     HalftoneDrawing drawing(grid, patterns, target);
     const QUErrorCode failure = flags >> bitmapUsesMmrBit & 1

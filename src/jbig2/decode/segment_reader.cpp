@@ -46,7 +46,7 @@ Segment takeSegment(ByteView& data, Memory memory) {
     for (uint32_t& reference : segment.references) reference = references.number(width);
     in.skip(flags & hasLongPageNumber ? 4 : 1);
     const uint32_t length = in.u32();
-    data = data.subspan(in.position());
+    data = in.rest();
     if (length == unknownLength) {
         findEnd(segment, data);
         data = data.subspan(segment.data.bytes.size() + (segment.rows ? sizeof(uint32_t) : 0));

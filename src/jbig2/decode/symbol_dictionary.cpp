@@ -43,7 +43,7 @@ public:
         if (flags.usesContexts) learnFrom(previous);
         const uint32_t exportedSymbols = segment.u32();
         newSymbols_ = segment.u32();
-        data.bytes = data.bytes.subspan(segment.position());
+        data.bytes = segment.rest();
         checkCount(data.bytes.size());
         ScopeExit keepWhatIsSound([&, count = symbolCount()] { exportLast(exportedSymbols, count); });
 
