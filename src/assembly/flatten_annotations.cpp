@@ -139,11 +139,10 @@ private:
             data.insert(data.end(), bytes.begin(), bytes.end());
             data.push_back('\n');
         }
-        const QabObj form =
-            deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
-                                    {atom::Subtype, makeName(atom::Form)},
-                                    {atom::BBox, QDFixedRectToArray(objects, /*indirect=*/false, &page_->mediaBox)},
-                                    {atom::Resources, QabObjCopyDirect(objects, resources)}});
+        const QabObj form = deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
+                                                    {atom::Subtype, makeName(atom::Form)},
+                                                    {atom::BBox, QDFixedRectToArray(objects, &page_->mediaBox)},
+                                                    {atom::Resources, QabObjCopyDirect(objects, resources)}});
         VisitedSet finished;
         handDownResources(page_->object, resources, finished);
         OperatorWriter contents;

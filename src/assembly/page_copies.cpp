@@ -128,8 +128,8 @@ void copyInherited(Insertion& insertion, const InsertedPage& page) {
         if (!has(page.copy, key)) QabDictPut(page.copy, key, makeValue());
     };
     complete(atom::Rotate, [&] { return record->rotation ? makeInt(record->rotation) : nullObj; });
-    complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->cropBox); });
-    complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, /*indirect=*/false, &record->mediaBox); });
+    complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, &record->cropBox); });
+    complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, &record->mediaBox); });
     complete(atom::Resources, [&] { return copyInheritedResources(insertion, QDPageGetQabResources(record.get())); });
 }
 

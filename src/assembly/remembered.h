@@ -13,7 +13,7 @@ namespace nimbrel {
 /// An attachment of a document that holds what its changes have kept right, until anything else changes how pages,
 /// fields, annotations or structure elements are linked.
 ///
-///     auto& remembered = doc->attachments.obtain<Remembered<FormIndex>>(doc->objects);
+///     auto& remembered = rememberedBy<FormIndex>(doc);
 ///     remembered.open();
 ///     remembered.obtain([&] { return FormIndex(form); }).append(field);
 ///     remembered.keep();

@@ -55,10 +55,9 @@ bool QDDocHasPDFAOutputIntent(QDDoc doc) {
            });
 }
 
-bool QDDocTestSigFlags(QDDoc doc, bool appendOnly) {
-    constexpr int32_t signaturesExist = 1, appendOnlyFlag = 2;
-    const int32_t wanted = appendOnly ? signaturesExist | appendOnlyFlag : signaturesExist;
-    return doc && (getInt(get(catalogOf(doc), atom::AcroForm), "SigFlags"_atom).value_or(0) & wanted) == wanted;
+bool QDDocTestSigFlags(QDDoc doc) {
+    constexpr int32_t signaturesExist = 1, appendOnly = 2, both = signaturesExist | appendOnly;
+    return doc && (getInt(get(catalogOf(doc), atom::AcroForm), "SigFlags"_atom).value_or(0) & both) == both;
 }
 
 }  // namespace nimbrel

@@ -124,8 +124,8 @@ void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* da
 /// Whether the document's security lets pages be inserted, deleted and moved.
 bool QDDocCanModifyPages(QDDoc doc);
 
-/// Whether the form has signatures; with `appendOnly`, ones that any save but an incremental one would break.
-bool QDDocTestSigFlags(QDDoc doc, bool appendOnly);
+/// Whether the form has signatures that any save but an incremental one would break.
+bool QDDocTestSigFlags(QDDoc doc);
 
 /// Given to QDDocSetFlags, this sets SecurityState::pageEditAllowed and nothing else.
 inline constexpr uint32_t allowOnePageEdit = 0x8A110CF0;

@@ -29,12 +29,6 @@ Matrix readEntries(QabObj array, Read number) {
     return {number(array, 0), number(array, 1), number(array, 2), number(array, 3), number(array, 4), number(array, 5)};
 }
 
-QabObj makeFixedArray(QabDoc doc, bool indirect, std::initializer_list<QUFixed> numbers) {
-    const QabObj array = QabNewArray(doc, indirect, int32_t(numbers.size()));
-    for (const QUFixed number : numbers) append(array, makeFixed(number));
-    return array;
-}
-
 }  // namespace
 
 void QDArrayToFixedMatrix(QabObj array, QUFixedMatrix* matrix) {
@@ -58,9 +52,9 @@ std::optional<YRipRect> readRect(QabObj array) {
     return rect;
 }
 
-QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect) {
-    const QUFixedRect ordered = withOrderedSides(*rect);
-    return makeFixedArray(doc, indirect, {ordered.left, ordered.bottom, ordered.right, ordered.top});
+QabObj QDFixedRectToArray(QabDoc doc, const QUFixedRect* rect) {
+    const auto [left, top, right, bottom] = withOrderedSides(*rect);
+    return makeArray(doc, {makeFixed(left), makeFixed(bottom), makeFixed(right), makeFixed(top)});
 }
 
 }  // namespace nimbrel

@@ -22,6 +22,6 @@ FloatMatrix readMatrix(QabObj array);
 std::optional<YRipRect> readRect(QabObj array);
 
 /// [left bottom right top], with the sides ordered.
-QabObj QDFixedRectToArray(QabDoc doc, bool indirect, const QUFixedRect* rect);
+QabObj QDFixedRectToArray(QabDoc doc, const QUFixedRect* rect);
 
 }  // namespace nimbrel

@@ -52,7 +52,7 @@ bool fetchIfListed(QDDoc doc, std::optional<ObjectGroup> QDHintTables::*table) {
 void startRemoteBrowse(QDDoc doc) {
     doc->hints = std::make_unique<QDHintTables>(readHintTables(doc->objects));
     std::vector<QabObj> pages;
-    for (const ObjectGroup& page : doc->hints->pages) pages.push_back(QabDocMakeRef(doc->objects, page.firstObject, 0));
+    for (const ObjectGroup& page : doc->hints->pages) pages.push_back(QabDocMakeRef(doc->objects, page.firstObject));
     const auto count = int32_t(pages.size());
     doc->pageTable.reset(get(catalogOf(doc), atom::Pages), count, std::move(pages));
 }
@@ -88,12 +88,12 @@ bool QDDocRemoteFetchGroup(QDDoc doc, QUAtom which) {
 std::optional<QabObj> QDDocRemoteGetThumbObj(QDDoc doc, int32_t number) {
     if (!doc->hints || size_t(number) >= doc->hints->pages.size()) return std::nullopt;
     // Someone may have given the page another one.
-    if (QabObjIsChanged(QabDocMakeRef(doc->objects, doc->hints->pages[number].firstObject, 0))) return std::nullopt;
+    if (QabObjIsChanged(QabDocMakeRef(doc->objects, doc->hints->pages[number].firstObject))) return std::nullopt;
     auto& thumbnails = doc->hints->thumbnails;
     const auto thumbnail = std::ranges::lower_bound(thumbnails, uint32_t(number), {}, &QDHintTables::Thumbnail::page);
     if (thumbnail == thumbnails.end() || thumbnail->page != uint32_t(number)) return std::nullopt;
     require(fetch(doc, doc->hints->sharedByThumbnails) && fetch(doc, thumbnail->group), error::FileTimeout);
-    return QabDocMakeRef(doc->objects, thumbnail->group.firstObject, 0);
+    return QabDocMakeRef(doc->objects, thumbnail->group.firstObject);
 }
 
 }  // namespace nimbrel

@@ -14,9 +14,9 @@ namespace nimbrel {
 void QDFontEngineInit(const std::string& fontsFolder);
 void QDFontEngineFin();
 
-/// Runs substitution for a font, so that its substName and substType are known, and keeps no face open for it.
-/// An embedded font is left alone unless `force` is set.
-void QDRenderFontProbe(QDFont font, bool force);
+/// Runs substitution for a font that is not embedded, so that its substName and substType are known, and keeps no face
+/// open for it.
+void QDRenderFontProbe(QDFont font);
 
 /// The glyph name that a code has in the encoding of a font's embedded PostScript program; 0 when there is none.
 QUAtom glyphNameInProgram(QDFont font, uint8_t code);

@@ -100,9 +100,8 @@ inline YRipRect YRipMatrixTransformRect(const YRipRect& rect, const FloatMatrix&
 /// Whether lines along the axes stay along the axes.
 inline bool YRipMatrixIsRectilinear(const FloatMatrix& m) { return (m.a == 0 && m.d == 0) || (m.b == 0 && m.c == 0); }
 
-/// Places an annotation that does not turn with its page: the matrix scales by `sx` and `sy`, and turns the box about
-/// the top left corner of `rect`. `zoom` is 1 unless the annotation keeps its size too. Nullopt for a rotation that
-/// is no quarter turn.
-std::optional<FloatMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect, float sx, float sy, float zoom = 1);
+/// Places an annotation that does not turn with its page: the matrix turns the box about the top left corner of `rect`.
+/// Nullopt for a rotation that is no quarter turn.
+std::optional<FloatMatrix> QDPageRotationMatrix(int rotation, const YRipRect& rect);
 
 }  // namespace nimbrel

@@ -75,11 +75,10 @@ bool TileLattice::reachesTarget(const TilePosition& tile) const {
            tile.exact.y - tileSlack < target_.top && tile.exact.y + cellBox_.height() + tileSlack > target_.bottom;
 }
 
-YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const FloatMatrix& baseMatrix,
-                            const YRipIRect& area) {
+YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const YRipIRect& area) {
     const YRipRect wholeCell{0, std::trunc(cell.height()), std::trunc(cell.width()), 0};
     YRipRect needed{cell.width(), 0, 0, cell.height()};
-    const TileLattice lattice(desc, desc.matrix.then(baseMatrix), YRipIRectToFloat(area));
+    const TileLattice lattice(desc, desc.matrix, YRipIRectToFloat(area));
     lattice.forEach([&](const TilePosition& tile) {
         YRipRect shown;
         YRipRectIntersect(shown, YRipIRectToFloat(offsetRect(area, -tile.x, -tile.y)), wholeCell);

@@ -80,7 +80,6 @@ private:
 
 /// The part of a cell that any tile shows in `area`, in pixels from the left bottom corner of the cell's device
 /// rectangle `cell`. Its left is not below its right when no tile shows.
-YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const FloatMatrix& baseMatrix,
-                            const YRipIRect& area);
+YRipRect YRipCellNeededRect(const YRipRect& cell, const YRipPatternCellDesc& desc, const YRipIRect& area);
 
 }  // namespace nimbrel

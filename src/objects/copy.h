@@ -39,6 +39,6 @@ std::vector<bool> QabDocMarkReachable(QabDoc doc);
 std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info);
 
 /// Estimates the length of an object's written form. Below the top an indirect object is a reference.
-uint32_t QabObjTextLength(QabObj object, bool top = true);
+uint32_t QabObjTextLength(QabObj object);
 
 }  // namespace nimbrel

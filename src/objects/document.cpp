@@ -79,8 +79,8 @@ bool QabDocHasObjStreams(QabDoc doc) {
 
 bool QabDocGetPDFXFlag(QabDoc doc) { return doc && doc->isPdfX; }
 
-void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX) {
-    if (doc) doc->isPdfX = isPdfX;
+void QabDocSetPDFXFlag(QabDoc doc) {
+    if (doc) doc->isPdfX = true;
 }
 
 void QabDocSetInfoDict(QabDoc doc, QabObj info) {
@@ -112,8 +112,8 @@ uint32_t fileObjectCount(QabDoc doc) {
     return locked(doc, [&] { return doc->file.objectCount; });
 }
 
-QabObj QabDocMakeRef(QabDoc doc, uint32_t number, uint16_t generation) {
-    return QabDocIndexOf(doc) ? referenceTo(*doc, number, generation) : nullObj;
+QabObj QabDocMakeRef(QabDoc doc, uint32_t number) {
+    return QabDocIndexOf(doc) ? referenceTo(*doc, number, /*generation=*/0) : nullObj;
 }
 
 uint16_t QabDocGetObjGeneration(QabDoc doc, uint32_t number) {

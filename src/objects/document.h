@@ -74,7 +74,7 @@ void QabDocApplyCatalogVersion(QabDoc doc);
 bool QabDocIsLinearized(QabDoc doc);
 bool QabDocHasObjStreams(QabDoc doc);
 bool QabDocGetPDFXFlag(QabDoc doc);
-void QabDocSetPDFXFlag(QabDoc doc, bool isPdfX);
+void QabDocSetPDFXFlag(QabDoc doc);
 void QabDocSetInfoDict(QabDoc doc, QabObj info);
 /// The catalog's Metadata, if that is a stream.
 std::optional<QabObj> QabDocGetMetadataStream(QabDoc doc);
@@ -101,8 +101,8 @@ uint32_t QabDocGetObjCount(QabDoc doc);
 /// Objects from this number on were made after the file was opened.
 uint32_t fileObjectCount(QabDoc doc);
 inline QabObj QabDocGetObjByNum(QabDoc doc, uint32_t number) { return QabDocGetObjByID(doc, number); }
-/// A reference to an object that need not exist.
-QabObj QabDocMakeRef(QabDoc doc, uint32_t number, uint16_t generation);
+/// A reference to an object that need not exist, with generation 0.
+QabObj QabDocMakeRef(QabDoc doc, uint32_t number);
 uint16_t QabDocGetObjGeneration(QabDoc doc, uint32_t number);
 /// Whether the object was destroyed since the file was opened.
 bool QabDocObjIsFree(QabDoc doc, uint32_t number);

@@ -96,9 +96,7 @@ struct FileState {
     /// The memory that parsed objects and decoded object streams have taken, whether they were kept or not.
     uint64_t memoryTaken = 0;
 
-    // For the audit of space.
     uint64_t xrefBytes = 0;
-    uint64_t objectStreamRawBytes = 0;
     uint64_t objectStreamDecodedBytes = 0;
 
     /// A few compressed bytes can stand for millions of objects. From here on no composite object is loaded.

@@ -90,9 +90,8 @@ bool QabObjIsChanged(QabObj object) {
     return LockedState(object).exchange(QabObjEntry::Changed, DirectSlot::Changed, std::nullopt);
 }
 
-bool QabObjUpdateFlag(QabObj object, UpdateFlagOperation operation) {
-    const auto value = operation == UpdateFlagOperation::Clear ? std::optional(false) : std::nullopt;
-    return LockedState(object).exchange(QabObjEntry::Updated, DirectSlot::Updated, value);
+bool QabObjUpdateFlag(QabObj object) {
+    return LockedState(object).exchange(QabObjEntry::Updated, DirectSlot::Updated, false);
 }
 
 void QabObjSetMark(QabObj object, bool on) {

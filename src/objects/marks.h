@@ -20,10 +20,8 @@ bool QabDirectHasParent(QabObj object);
 void QabObjMarkChanged(QabObj object);
 bool QabObjIsChanged(QabObj object);
 
-enum class UpdateFlagOperation { Test, Clear };
-
-/// Returns whether the object has changed since the flag was last cleared.
-bool QabObjUpdateFlag(QabObj object, UpdateFlagOperation operation);
+/// Returns whether the object has changed since the last call.
+bool QabObjUpdateFlag(QabObj object);
 
 /// The save mark makes the writer report where it puts an object.
 void QabObjSetMark(QabObj object, bool on);

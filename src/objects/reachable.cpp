@@ -130,6 +130,6 @@ std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info) {
     return reachable;
 }
 
-uint32_t QabObjTextLength(QabObj object, bool top) { return TextMeter().measure(object, top); }
+uint32_t QabObjTextLength(QabObj object) { return TextMeter().measure(object, /*top=*/true); }
 
 }  // namespace nimbrel

@@ -13,7 +13,7 @@ namespace {
 
 void saveCopy(QDDoc doc, const QDDocCopyParams& copy) {
     constexpr PdfVersion leastVersion{1, 4};
-    const bool appendsOnly = QDDocTestSigFlags(doc, /*appendOnly=*/true);
+    const bool appendsOnly = QDDocTestSigFlags(doc);
     const uint16_t kind = appendsOnly ? QDSaveIncrementalToPath : QDSaveFull | QDSaveNewSecurity;
     const PdfVersion version = QabDocGetVersion(doc->objects) < leastVersion ? leastVersion : PdfVersion();
     QDDocSaveParams params{.size = sizeof params,

@@ -114,7 +114,7 @@ private:
     }
 
     const VisitedSet& orphans_;
-    std::unordered_map<ObjKey, std::unordered_set<QUAtom>, ObjKey::Hash> unused_;
+    std::unordered_map<ObjKey, std::unordered_set<QUAtom>> unused_;
     /// What content without a list of its own draws, from whichever other.
     std::unordered_set<QUAtom> borrowed_;
     NestedContents nested_;

@@ -86,7 +86,7 @@ int16_t QDDocPermRequest(QDDoc doc, int32_t object, int32_t operation, void* aut
         require(doc != nullptr);
 
         const KindRules rules = rulesFor(object);
-        const bool isSigned = complete([&] { return QDDocTestSigFlags(doc, /*appendOnly=*/true); });
+        const bool isSigned = complete([&] { return QDDocTestSigFlags(doc); });
         const bool breaksSignatures = isSigned && rules.deniedWhenSigned & of(operation);
         if (!doc->security.handler) {
             if (isSigned && rules.inapplicableWhenSigned & of(operation)) return QDPermNotApplicable;

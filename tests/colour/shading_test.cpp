@@ -240,10 +240,10 @@ TEST(ShadingArea, FollowsFromTheDictionary) {
     const TestPdf pdf;
     for (const auto& [entries, expected] : cases) {
         QUFixedRect rect{};
-        EXPECT_EQ(QDShadingGetBBox(pdf.parse("<</ShadingType " + entries + ">>"), nullptr, &rect, nullptr, true), 0u);
+        EXPECT_EQ(QDShadingGetBBox(pdf.parse("<</ShadingType " + entries + ">>"), nullptr, &rect), 0u);
         EXPECT_EQ((Levels{rect.left >> 16, rect.top >> 16, rect.right >> 16, rect.bottom >> 16}), expected) << entries;
     }
-    EXPECT_NE(QDShadingGetBBox(pdf.parse("<</ShadingType 2>>"), nullptr, nullptr, nullptr, true), 0u);
+    EXPECT_NE(QDShadingGetBBox(pdf.parse("<</ShadingType 2>>"), nullptr, nullptr), 0u);
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
         QDEFontRec& font = *as<QDEFontRec>(handle.get());
         GlyphCodes made;
         if (given.empty())
-            made = QDEFontStringToGlyphCodes(font, asBytes(unitsToBytes(text)), false, false);
+            made = QDEFontStringToGlyphCodes(font, asBytes(unitsToBytes(text)));
         else
             made.codes.assign(given.begin(), given.end());
 

@@ -49,8 +49,8 @@ TEST(TileLattice, WorkIsBoundedByTheTarget) {
 
 TEST(TileLattice, NeededPartOfALargeCell) {
     const YRipPatternCellDesc desc{.box = {0, 100, 100, 0}, .xStep = 200, .yStep = 200};
-    EXPECT_EQ(YRipCellNeededRect(desc.box, desc, {}, YRipIRect::at(230, -110, 20, 50)), (YRipRect{30, 100, 50, 90}));
-    EXPECT_LE(YRipCellNeededRect(desc.box, desc, {}, YRipIRect::at(120, 0, 20, 20)).width(), 0);
+    EXPECT_EQ(YRipCellNeededRect(desc.box, desc, YRipIRect::at(230, -110, 20, 50)), (YRipRect{30, 100, 50, 90}));
+    EXPECT_LE(YRipCellNeededRect(desc.box, desc, YRipIRect::at(120, 0, 20, 20)).width(), 0);
 }
 
 }  // namespace

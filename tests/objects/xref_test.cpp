@@ -263,7 +263,7 @@ TEST(Remote, RowsOfTheMainTableAreReadOnDemand) {
         EXPECT_TRUE(isStream(linearizationOf(doc.get()).hintStream));
         EXPECT_EQ(QabDocGetObjByID(doc.get(), 2).bits == 0, !QabDocHasObjStreams(doc.get()));
         for (uint32_t number = QabDocGetObjCount(whole.doc()) - 1; number > 0; --number)
-            EXPECT_EQ(QabObjTextLength(QabDocMakeRef(doc.get(), number, 0)), QabObjTextLength(whole.obj(number)));
+            EXPECT_EQ(QabObjTextLength(QabDocMakeRef(doc.get(), number)), QabObjTextLength(whole.obj(number)));
     }
     const TestFile plain(threePages());
     EXPECT_RAISES(error::NoHeader, QabDocOpenRemote(nullptr, {sizeof(QabDocOpenParams), 0, nullptr, plain.pathName()}));

@@ -114,7 +114,6 @@ private:
         }
         if (!function) return nullptr;
 
-        function->functionType = type;
         function->domain = fixedArrayOf(get(object, atom::Domain));
         function->range = fixedArrayOf(get(object, atom::Range));
         function->inputCount = int32_t(function->domain.size() / 2);

@@ -20,7 +20,6 @@ struct SampleGrid {
 
 /// A function that is ready to be evaluated, from any thread.
 struct QDFunctionRec {
-    int32_t functionType = 0;
     int32_t inputCount = 0;
     int32_t outputCount = 0;
     std::vector<QUFixed> domain;

@@ -52,12 +52,12 @@ Extent axialArea(QabObj shading) {
     return area;
 }
 
-Extent radialArea(QabObj shading, bool honourExtend) {
+Extent radialArea(QabObj shading) {
     const auto [x0, y0, r0, x1, y1, r1] = requiredNumbers<6>(shading, atom::Coords);
     Extent box{{std::min(x0 - r0, x1 - r1), std::min(y0 - r0, y1 - r1)},
                {std::max(x0 + r0, x1 + r1), std::max(y0 + r0, y1 + r1)}};
     const Extend extend(shading);
-    if (!honourExtend || (!extend.start && !extend.end)) return box;
+    if (!extend.start && !extend.end) return box;
     if ((extend.start && r0 > r1) || (extend.end && r1 > r0)) return unbounded;
 
     const bool isNested = std::abs(r1 - r0) >= YRipPointDistance({x0, y0}, {x1, y1});
@@ -92,11 +92,11 @@ QUFixedQuad functionArea(QabObj shading) {
     return corners;
 }
 
-std::optional<QUFixedQuad> areaOf(QabObj shading, bool honourRadialExtend) {
+std::optional<QUFixedQuad> areaOf(QabObj shading) {
     switch (ShadingType(QabIntegerValue(get(shading, atom::ShadingType)))) {
         case ShadingType::Function: return functionArea(shading);
         case ShadingType::Axial: return cornersOf(axialArea(shading));
-        case ShadingType::Radial: return cornersOf(radialArea(shading, honourRadialExtend));
+        case ShadingType::Radial: return cornersOf(radialArea(shading));
         case ShadingType::FreeForm:
         case ShadingType::Lattice:
         case ShadingType::Coons:
@@ -107,13 +107,9 @@ std::optional<QUFixedQuad> areaOf(QabObj shading, bool honourRadialExtend) {
 
 }  // namespace
 
-QUErrorCode QDShadingGetBBox(QabObj shading, const QUFixedMatrix* matrix, QUFixedRect* rect, QUFixedQuad* quad,
-                             bool honourRadialExtend) {
+QUErrorCode QDShadingGetBBox(QabObj shading, const QUFixedMatrix* matrix, QUFixedRect* rect) {
     return attempt([&] {
-        std::optional<QUFixedQuad> corners = areaOf(shading, honourRadialExtend);
-        if (!corners) return;
-        *rect = QUFixedMatrixTransformQuad(matrix, *corners);
-        if (quad) *quad = *corners;
+        if (std::optional<QUFixedQuad> corners = areaOf(shading)) *rect = QUFixedMatrixTransformQuad(matrix, *corners);
     });
 }
 

@@ -70,7 +70,7 @@ void paintShading(QDContentMachine& machine) {
 
     const QUFixedMatrix ctm = toFixed(machine.state().ctmReal);
     QUFixedRect area = toFixed(unboundedBox);
-    QDShadingGetBBox(shading, &ctm, &area, nullptr, /*honourRadialExtend=*/true);
+    QDShadingGetBBox(shading, &ctm, &area);
     auto& element = machine.displayList.append<ShadingElement>(QD_DL_SHADING);
     element.shading = shading;
     element.box = toRect(area);

@@ -65,7 +65,7 @@ std::optional<YRipRect> printedBoxOf(QabObj annot, int32_t rotation) {
     if (!rect || flags & QDAnnotHidden || !(flags & QDAnnotPrint) || isNull(normalAppearanceOf(annot)))
         return std::nullopt;
     const std::optional<FloatMatrix> upright =
-        flags & QDAnnotNoRotate ? QDPageRotationMatrix(rotation, *rect, 1, 1) : std::nullopt;
+        flags & QDAnnotNoRotate ? QDPageRotationMatrix(rotation, *rect) : std::nullopt;
     return upright ? YRipMatrixTransformRect({0, rect->height(), rect->width(), 0}, *upright) : *rect;
 }
 

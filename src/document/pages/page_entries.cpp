@@ -69,7 +69,7 @@ public:
 
 private:
     /// The pages that have an array besides the first.
-    using PageCounts = std::unordered_map<ObjKey, int32_t, ObjKey::Hash>;
+    using PageCounts = std::unordered_map<ObjKey, int32_t>;
 
     static PageCounts countFurtherPages(QDDoc doc) {
         const LossWatch losses;
@@ -193,10 +193,9 @@ QabObj QDPageCreateAnnot(QDPage page, QUAtom subtype, const QUFixedRect* rect) {
     return guarded([&] {
         require(page && rect);
         const QabDoc objects = page->doc->objects;
-        const QabObj annot =
-            makeIndirectDict(objects, {{atom::Type, makeName(atom::Annot)},
-                                       {atom::Subtype, makeName(subtype)},
-                                       {atom::Rect, QDFixedRectToArray(objects, /*indirect=*/false, rect)}});
+        const QabObj annot = makeIndirectDict(objects, {{atom::Type, makeName(atom::Annot)},
+                                                        {atom::Subtype, makeName(subtype)},
+                                                        {atom::Rect, QDFixedRectToArray(objects, rect)}});
         Notify_PDAnnotWasCreated(annot, page);
         return annot;
     });

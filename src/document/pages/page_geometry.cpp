@@ -28,7 +28,7 @@ std::optional<QUFixedRect> asBox(QabObj array) {
 }
 
 void writeBox(QDPageRec& page, QUAtom name, const QUFixedRect& box) {
-    QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, /*indirect=*/false, &box));
+    QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, &box));
 }
 
 QUFixedRect readMediaBox(QDPageRec& page) {

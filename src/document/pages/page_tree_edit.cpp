@@ -150,8 +150,8 @@ void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
 }  // namespace
 
 QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox) {
-    return makeIndirectDict(objects, {{atom::Type, makeName(atom::Page)},
-                                      {atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &mediaBox)}});
+    return makeIndirectDict(
+        objects, {{atom::Type, makeName(atom::Page)}, {atom::MediaBox, QDFixedRectToArray(objects, &mediaBox)}});
 }
 
 void setParent(QabObj kid, QabObj parent) {
@@ -213,10 +213,8 @@ void QDPageTreeUnlink(std::span<const QabObj> pages) {
 void QDPageMakeSelfContained(QDPage page) {
     const QabDoc objects = page->doc->objects;
     const QabObj dict = page->object;
-    if (!has(dict, atom::CropBox))
-        QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->cropBox));
-    if (!has(dict, atom::MediaBox))
-        QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, /*indirect=*/false, &page->mediaBox));
+    if (!has(dict, atom::CropBox)) QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, &page->cropBox));
+    if (!has(dict, atom::MediaBox)) QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, &page->mediaBox));
     if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
     if (!has(dict, atom::Resources))
         QabDictPut(dict, atom::Resources, QabObjCopyDirect(objects, QDPageGetQabResources(page)));

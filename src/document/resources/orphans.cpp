@@ -8,7 +8,7 @@ namespace {
 struct PossibleOrphans {
     VisitedSet xobjects;
     /// The lists that have been gone through, with what they have got since. Pages may share them.
-    std::unordered_map<ObjKey, std::vector<QabObj>, ObjKey::Hash> lists;
+    std::unordered_map<ObjKey, std::vector<QabObj>> lists;
 };
 
 }  // namespace

@@ -163,12 +163,12 @@ GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool s
     return result;
 }
 
-GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute) {
+GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string) {
     require(font.sysFont != nullptr);
-    const bool anyOrdering = ignoreOrdering || (font.flags & QDEFontAnyOrdering);
+    const bool anyOrdering = font.flags & QDEFontAnyOrdering;
     const QDCMapRec* cmap = font.encoding() ? font.encoding()->cmap.get() : nullptr;
     return glyphCodesOf(font, QDSysFontStringToUnicode(cmap, anyOrdering ? 0 : font.sysFont->ordering(), string),
-                        substitute);
+                        /*substitute=*/false);
 }
 
 }  // namespace nimbrel

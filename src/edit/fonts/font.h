@@ -111,7 +111,7 @@ struct GlyphCodes {
 /// Turns a text into the glyph numbers of a font that was made from an installed one. Characters that the font lacks
 /// are left out, or become full stops.
 GlyphCodes glyphCodesOf(const QDEFontRec& font, std::u16string_view text, bool substitute);
-/// The same for a string, whose characters are in the font's encoding.
-GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string, bool ignoreOrdering, bool substitute);
+/// The same for a string, whose characters are in the font's encoding. Those that the font lacks are left out.
+GlyphCodes QDEFontStringToGlyphCodes(QDEFontRec& font, ByteView string);
 
 }  // namespace nimbrel

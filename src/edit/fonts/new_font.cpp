@@ -134,7 +134,7 @@ QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs) {
                                   {atom::CapHeight, makeInt(attrs.capHeight)},
                                   {atom::Descent, makeInt(attrs.descent)},
                                   {atom::Flags, makeInt(int32_t(attrs.flags))},
-                                  {atom::FontBBox, QDFixedRectToArray(doc, /*indirect=*/false, &attrs.fontBBox)},
+                                  {atom::FontBBox, QDFixedRectToArray(doc, &attrs.fontBBox)},
                                   {atom::FontName, makeName(attrs.name)},
                                   {atom::ItalicAngle, makeInt(attrs.italicAngle)},
                                   {atom::StemV, makeInt(attrs.stemV)}});

@@ -67,7 +67,7 @@ bool hasYenSign(QDEFontRec& font) {
 void setCodes(QDETextItemRec& run, ByteView codes) {
     constexpr uint8_t yenSign = 0xA5;
     if (run.font->flags & QDEFontUnicodeText) {
-        GlyphCodes glyphs = QDEFontStringToGlyphCodes(*run.font, codes, /*ignoreOrdering=*/false, /*substitute=*/false);
+        GlyphCodes glyphs = QDEFontStringToGlyphCodes(*run.font, codes);
         run.codes = std::move(glyphs.codes);
         run.glyphTexts = std::move(glyphs.meanings);
         return;
@@ -100,11 +100,11 @@ GlyphCodes findGlyph(QDEFontRec& font, uint16_t code, uint32_t character) {
     if (code == 0) {
         std::u16string text;
         if (character != 0) appendUtf16(text, character);
-        return glyphCodesOf(font, text, false);
+        return glyphCodesOf(font, text, /*substitute=*/false);
     }
     Bytes string;
     appendBigEndian(string, code, code > 0xFF || hasTwoByteCodes(font) ? 2 : 1);
-    return QDEFontStringToGlyphCodes(font, string, /*ignoreOrdering=*/false, /*substitute=*/false);
+    return QDEFontStringToGlyphCodes(font, string);
 }
 
 /// `character` is 0 when it is not known.

@@ -18,7 +18,7 @@ constexpr size_t mostDirectResources = 32;
 QabObj formDict(QabDoc doc, const QDEContentAttrs* attributes) {
     const QabObj dict = makeDict(doc, {{atom::Subtype, makeName(atom::Form)}});
     if (!attributes) return dict;
-    QabDictPut(dict, atom::BBox, QDFixedRectToArray(doc, /*indirect=*/false, &attributes->formBBox));
+    QabDictPut(dict, atom::BBox, QDFixedRectToArray(doc, &attributes->formBBox));
     if (attributes->flags & QDEContentHasFormMatrix) {
         const auto [a, b, c, d, h, v] = attributes->formMatrix;
         const QabObj matrix = makeArray(doc);

@@ -100,7 +100,7 @@ void QDAnnotGetRect(QDAnnot annot, QUFixedRect* rect) {
 void QDAnnotSetRect(QDAnnot annot, const QUFixedRect* rect) {
     changeAnnot(annot, atom::Rect, [&] {
         require(rect != nullptr);
-        QabDictPut(annot, atom::Rect, QDFixedRectToArray(QabObjGetDoc(annot), /*indirect=*/false, rect));
+        QabDictPut(annot, atom::Rect, QDFixedRectToArray(QabObjGetDoc(annot), rect));
     });
 }
 

@@ -30,7 +30,7 @@ std::optional<FloatMatrix> appearanceFit(QDAnnot annot, QabObj form, int32_t rot
     const FloatMatrix toOrigin{sx, 0, 0, sy, -box->left * sx, -box->bottom * sy};
     const bool turns = !(getInt(annot, atom::F).value_or(0) & QDAnnotNoRotate);
     const FloatMatrix toPage{.e = rect->left, .f = rect->bottom};
-    return toOrigin.then(turns ? toPage : QDPageRotationMatrix(rotation, *rect, 1, 1).value_or(toPage));
+    return toOrigin.then(turns ? toPage : QDPageRotationMatrix(rotation, *rect).value_or(toPage));
 }
 
 }  // namespace nimbrel

@@ -70,7 +70,7 @@ void OptionalContent::indexGroups() {
 std::optional<QabObj> OptionalContent::takeChangedGroupArray() {
     const QabObj array = getArray(QDDocGetOCProperties(doc_), atom::OCGs).value_or(nullObj);
     const bool replaced = std::exchange(groupArray_, ObjKey(array)) != ObjKey(array);
-    const bool edited = isArray(array) && QabObjUpdateFlag(array, UpdateFlagOperation::Clear);
+    const bool edited = isArray(array) && QabObjUpdateFlag(array);
     return replaced || edited ? std::optional(array) : std::nullopt;
 }
 

@@ -104,7 +104,7 @@ void QDDocReadPDFXId(QDDoc doc) {
         if (!xmp.mayContain(key) && !has(existingInfoDict(doc), atomOf(key))) return;
         const std::string& text = xmp.packet().text();
         if (contains(text, key) && (contains(text, schema::pdfx.uri) || contains(text, schema::pdfxid.uri)))
-            QabDocSetPDFXFlag(doc->objects, true);
+            QabDocSetPDFXFlag(doc->objects);
     });
 }
 

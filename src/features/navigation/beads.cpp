@@ -129,7 +129,7 @@ void QDBeadGetRect(QDBead bead, QUFixedRect* rect) {
 void QDBeadSetRect(QDBead bead, const QUFixedRect* rect) {
     guarded([&] {
         require(rect != nullptr);
-        QabDictPut(bead, atom::R, QDFixedRectToArray(QabObjGetDoc(bead), /*indirect=*/false, rect));
+        QabDictPut(bead, atom::R, QDFixedRectToArray(QabObjGetDoc(bead), rect));
     });
 }
 

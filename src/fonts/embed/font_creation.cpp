@@ -197,7 +197,7 @@ int32_t FontObjAddUnicodeTbl(QabObj font, uint16_t* codes, char16_t* values, int
 int32_t YTFGetWidthFromUCodeStr(const char* fontName, const char16_t* values, int32_t count, uint16_t* widths) {
     return valueOr<int32_t>(0, [&] {
         const std::span units = hostArray(values, count);
-        const SysFontPtr font = units.empty() || !fontName ? nullptr : findByNameOrStandardName(fontName, nullptr);
+        const SysFontPtr font = units.empty() || !fontName ? nullptr : findByNameOrStandardName(fontName);
         if (font) std::ranges::copy(QDSysFontWidthFromUCodeStrCore(*font, {units.data(), units.size()}), widths);
         return units.empty() || font;
     });

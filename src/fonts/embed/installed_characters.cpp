@@ -94,10 +94,10 @@ std::vector<uint16_t> QDSysFontWidthFromUCodeStrCore(const YTFSysFontEntry& entr
     return widths;
 }
 
-SysFontPtr findByNameOrStandardName(std::string_view name, const void* owner) {
-    if (const SysFontPtr entry = YTFFindSysFontByName(name, owner)) return entry;
+SysFontPtr findByNameOrStandardName(std::string_view name) {
+    if (const SysFontPtr entry = YTFFindSysFontByName(name, nullptr)) return entry;
     const auto names = QDFontStdToShortName(atomOf(name), /*withSymbolic=*/true);
-    return names ? YTFFindSysFontByName(atomName(names->installedFont), owner) : nullptr;
+    return names ? YTFFindSysFontByName(atomName(names->installedFont), nullptr) : nullptr;
 }
 
 }  // namespace nimbrel

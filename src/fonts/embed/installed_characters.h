@@ -51,6 +51,6 @@ SysFontCode QDSysFontGetCodeWidth(const YTFSysFontEntry& entry, char32_t charact
 std::vector<uint16_t> QDSysFontWidthFromUCodeStrCore(const YTFSysFontEntry& entry, std::u16string_view text);
 
 /// Finds a font by its name or by the name of the standard font that it stands for.
-SysFontPtr findByNameOrStandardName(std::string_view name, const void* owner);
+SysFontPtr findByNameOrStandardName(std::string_view name);
 
 }  // namespace nimbrel

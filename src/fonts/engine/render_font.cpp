@@ -89,9 +89,9 @@ SysFontPtr QDFindSysFontForRenderFont(QDFont font) {
     return renderFont && renderFont->face ? renderFont->face->installedFont : nullptr;
 }
 
-void QDRenderFontProbe(QDFont font, bool force) {
+void QDRenderFontProbe(QDFont font) {
     const std::lock_guard lock(font->lock);
-    if (!font->renderFont && (force || !font->embedded)) QDRenderFontNew(*font);
+    if (!font->renderFont && !font->embedded) QDRenderFontNew(*font);
 }
 
 void QDRenderFontPurgeDoc(QabDoc document) {

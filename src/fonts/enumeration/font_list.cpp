@@ -51,7 +51,7 @@ public:
 
     static QUBool addFont(QDFont font, void*, void* context) {
         auto& list = *static_cast<FontList*>(context);
-        QDRenderFontProbe(font, /*force=*/false);
+        QDRenderFontProbe(font);
         list.add(font);
         return !list.cancel_ || !list.cancel_(list.cancelData_);
     }

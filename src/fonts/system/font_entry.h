@@ -36,7 +36,7 @@ struct SysFontNumbers {
     int32_t descent = 0;
     uint32_t reserved2 = 0;
     int32_t averageWidth = 0;
-    int32_t reservedMetric = 0;
+    uint32_t reserved3 = 0;
     uint32_t charset = 0;
     uint32_t weight = 0;
     uint32_t flags = 0;  ///< Those of a font descriptor.
@@ -47,7 +47,7 @@ struct SysFontNumbers {
     int32_t capHeight = 0;
     uint32_t stemWidth = 0;
     uint32_t embeddingAllowed = 0;
-    uint32_t reserved3 = 0;
+    uint32_t reserved4 = 0;
     uint32_t faceIndex = 0;
     uint32_t glyphCount = 0;
     uint32_t hasCFF = 0;
@@ -65,7 +65,7 @@ struct SysFontNumbers {
 };
 static_assert(sizeof(SysFontNumbers) == 136);
 
-enum class SysFontKind { Installed, OfDocument, OfHost, OfArchive };
+enum class SysFontKind { Installed, OfDocument, OfHost };
 
 struct SysFontCharacters;
 

@@ -107,11 +107,11 @@ std::vector<YTFSysFontEntry> scanFonts(std::span<const platform::InstalledFace> 
     return sortedWithoutDuplicates(std::move(scan.entries));
 }
 
-std::string YTFGetSysFontDisplayName(const YTFSysFontEntry& entry, std::string YTFSysFontEntry::*name) {
+std::string YTFGetSysFontDisplayName(const YTFSysFontEntry& entry) {
     const uint32_t hostLanguage = languageOfCodePage(QUGetACP());
     const bool native =
-        hostLanguage != language::English && (entry.language == hostLanguage || contains(entry.*name, "?"));
-    return native ? toCodePage(QUGetACP(), unitsFromBytes(entry.unicodeFullName), '.') : entry.*name;
+        hostLanguage != language::English && (entry.language == hostLanguage || contains(entry.displayName, "?"));
+    return native ? toCodePage(QUGetACP(), unitsFromBytes(entry.unicodeFullName), '.') : entry.displayName;
 }
 
 }  // namespace nimbrel

@@ -13,8 +13,7 @@ namespace nimbrel {
 std::vector<YTFSysFontEntry> scanFonts(std::span<const platform::InstalledFace> listed, const std::string& folder,
                                        const std::string& cachePath);
 
-/// The name under which a host sees an entry: `name`, or for a font of the host's own CJK language its native name.
-std::string YTFGetSysFontDisplayName(const YTFSysFontEntry& entry,
-                                     std::string YTFSysFontEntry::*name = &YTFSysFontEntry::displayName);
+/// The name under which a host sees an entry. A font of the host's own CJK language has its native one.
+std::string YTFGetSysFontDisplayName(const YTFSysFontEntry& entry);
 
 }  // namespace nimbrel

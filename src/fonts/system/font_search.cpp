@@ -2,14 +2,11 @@
 
 #include <nimbrel/fonts.h>
 
-#include <cmath>
-
 #include "fonts/cmap/collections.h"
 #include "fonts/system/installed_fonts.h"
 #include "fonts/system/languages.h"
 #include "fonts/system/style_names.h"
 #include "support/ascii.h"
-#include "support/checked.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
@@ -21,7 +18,6 @@ bool isAdmitted(const YTFSysFontEntry& entry, const void* owner, SysFontSearchFl
     switch (entry.kind) {
         case SysFontKind::OfDocument: return entry.owner == owner;
         case SysFontKind::OfHost: return flags.includeAdded || !cjkCodePageOf(entry.language);
-        case SysFontKind::OfArchive: return flags.includeAdded;
         default: return true;
     }
 }
@@ -89,21 +85,7 @@ InstalledFontChoice findByWideName(std::u16string_view name) {
 
 // ---- By character collection ----
 
-/// Each metric costs its weight times its relative deviation.
-int32_t scoreByMetrics(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
-    constexpr int32_t mainWeight = 1000, fourthWeight = 900, perfectScore = 3 * mainWeight + fourthWeight;  // given
-    const auto deviation = [](double wanted, double found) { return std::abs(wanted - found) / wanted; };
-    const double penalty = mainWeight * deviation(request.averageWidth, entry.averageWidth) +
-                           mainWeight * deviation(request.ascent, entry.ascent) +
-                           mainWeight * deviation(request.descent, entry.descent) +
-                           fourthWeight * deviation(request.fourthMetric, entry.reservedMetric);
-    return perfectScore - saturate<int16_t>(penalty);
-}
-
 int32_t YTFSysFontMatchScore(const YTFSysFontRequest& request, const YTFSysFontEntry& entry) {
-    if (request.ascent && request.descent && request.averageWidth && request.fourthMetric)
-        return scoreByMetrics(request, entry);
-
     constexpr int32_t samePitch = 200, otherPitch = 60, sameFamily = 400, neutralFamily = 250;  // given
     const auto familyOf = [](uint32_t pitchAndFamily) {
         const uint32_t family = pitchAndFamily & fontFamily::Mask;

@@ -8,7 +8,7 @@ namespace nimbrel {
 enum class SysFontMatch { Exact = 10, Approximate = 11, None = 12 };
 
 struct SysFontSearchFlags {
-    /// Admits the fonts of the archives, and the CJK fonts that the host added.
+    /// Admits the CJK fonts that the host added.
     bool includeAdded = false;
     /// Lets a family name stand for the name of one of its faces.
     bool matchFamily = false;
@@ -19,13 +19,9 @@ struct YTFSysFontRequest {
     std::optional<std::u16string> wideName;  ///< When set, it is searched for in place of `name`.
     const void* owner = nullptr;             ///< Whose added fonts may be used.
 
-    // For a CJK font that no name finds. Metrics are in 1/1000 em, and count only when none is 0.
+    // For a CJK font that no name finds.
     QUAtom ordering = 0;
     uint32_t pitchAndFamily = 0;
-    int32_t ascent = 0;
-    int32_t descent = 0;
-    int32_t averageWidth = 0;
-    int32_t fourthMetric = 0;
 };
 
 struct InstalledFontChoice {

@@ -81,7 +81,6 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
     if (!isNew) return;
     stored->second.shrink_to_fit();
     const QabObj stream = QabDocGetObjByID(&doc, number);
-    file.objectStreamRawBytes += std::max(getInt(stream, atom::Length).value_or(0), 0);
     file.objectStreamDecodedBytes += stored->second.size() - getInt(stream, atom::First).value_or(0);
     for (const auto [memberNumber, offset] : decoded.members) {
         QabObjEntry* entry = doc.entries.find(memberNumber);

@@ -29,7 +29,7 @@ YRipIRect neededPixels(YRipPatternCellDesc desc, const FloatMatrix& toDevice, YR
     if (deviceBox.width() < 1) deviceBox = {0, deviceBox.top, 1, deviceBox.bottom};
     if (deviceBox.height() < 1) deviceBox = {deviceBox.left, 1, deviceBox.right, 0};
     desc.matrix = toDevice;
-    const YRipIRect needed = roundRectOut(YRipCellNeededRect(deviceBox, desc, {}, area));
+    const YRipIRect needed = roundRectOut(YRipCellNeededRect(deviceBox, desc, area));
     return YRipIRectIsEmpty(needed) ? YRipIRect::at(0, 0, 1, 1) : needed;
 }
 

@@ -48,7 +48,7 @@ public:
         uint32_t resourceNumber;
     };
     /// By their contents, since a page may set a pattern anew for each of its shapes.
-    std::unordered_map<ObjKey, PatternCell, ObjKey::Hash> patternCells;
+    std::unordered_map<ObjKey, PatternCell> patternCells;
 
 private:
     void fillArea(const YRipIRect& area, PackedPixel pixel) override;

@@ -20,8 +20,7 @@ void makeGeometryExplicit(QDDoc doc, QabObj dict) {
     if (!getArray(dict, atom::MediaBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::MediaBox);
         QabDictPut(dict, atom::MediaBox,
-                   isArray(inherited) ? directCopyOf(inherited)
-                                      : QDFixedRectToArray(objects, /*indirect=*/false, &page.mediaBox));
+                   isArray(inherited) ? directCopyOf(inherited) : QDFixedRectToArray(objects, &page.mediaBox));
     }
     if (!getArray(dict, atom::CropBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::CropBox);

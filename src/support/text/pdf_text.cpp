@@ -121,10 +121,8 @@ std::string QUMultiByteToUTF16BE(CodePage codePage, std::string_view bytes) {
     return std::string(bigEndianMark) + unitsToBytes(fromCodePage(codePage, bytes));
 }
 
-std::string QUFormatPDFDate(DateStyle style) {
+std::string QUFormatPDFDate() {
     const LocalTime now = localTimeNow();
-    if (style == DateStyle::Display)
-        return formatted("%4d/%02d/%02d %02d:%02d", now.year, now.month, now.day, now.hour, now.minute);
     const int offset = std::abs(now.bias);
     return formatted("D:%4d%02d%02d%02d%02d%02d%c%02d'%02d'", now.year, now.month, now.day, now.hour, now.minute,
                      now.second, now.bias < 0 ? '+' : '-', offset / 60, offset % 60);

@@ -30,13 +30,8 @@ std::string unitsToBytes(std::u16string_view units, std::endian order = std::end
 /// Converts text of a code page to UTF-16BE behind a mark.
 std::string QUMultiByteToUTF16BE(uint32_t codePage, std::string_view bytes);
 
-enum class DateStyle {
-    Pdf,      ///< D:20240131235959+01'00'
-    Display,  ///< 2024/01/31 23:59
-};
-
-/// The present local time.
-std::string QUFormatPDFDate(DateStyle style = DateStyle::Pdf);
+/// The present local time: D:20240131235959+01'00'.
+std::string QUFormatPDFDate();
 
 /// 0 for Sunday; `month` is 1 to 12.
 int QUDayOfWeek(int year, int month, int day);
