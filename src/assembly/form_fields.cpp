@@ -10,7 +10,6 @@
 #include "support/call_bounds.h"
 #include "support/error.h"
 #include "support/format.h"
-#include "support/limits.h"
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {

@@ -19,7 +19,6 @@
 #include "document/resources/resource_copies.h"
 #include "support/call_bounds.h"
 #include "support/files/waiting.h"
-#include "support/memory.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {

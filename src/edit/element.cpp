@@ -4,7 +4,6 @@
 
 #include "edit/content.h"
 #include "edit/resources/colour_space.h"
-#include "support/atoms.h"
 #include "support/memory.h"
 
 namespace nimbrel {

@@ -7,7 +7,6 @@
 #include "edit/images/image.h"
 #include "edit/resources/ext_gstate.h"
 #include "objects/change_count.h"
-#include "objects/copy.h"
 
 namespace nimbrel {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "ciphers/md5.h"
 #include "objects/closing.h"
-#include "objects/copy.h"
 #include "objects/marks.h"
 #include "objects/read/loader.h"
 #include "support/error.h"

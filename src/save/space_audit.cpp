@@ -1,5 +1,4 @@
 // Tells what the bytes of a document's file are spent on.
-#include <nimbrel/memory.h>
 #include <nimbrel/pages.h>
 
 #include <numeric>

@@ -1,6 +1,5 @@
 #include "text/measured_font.h"
 
-#include "document/number_arrays.h"
 #include "fonts/font_record.h"
 #include "fonts/standard_fonts.h"
 #include "geometry/public_types.h"

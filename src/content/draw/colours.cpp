@@ -2,7 +2,6 @@
 
 #include "colour/colour_context.h"
 #include "content/draw/forms.h"
-#include "content/ext_gstate.h"
 #include "document/resources/color_components.h"
 #include "support/preferences.h"
 

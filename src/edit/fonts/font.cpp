@@ -4,7 +4,6 @@
 
 #include "document/number_arrays.h"
 #include "edit/errors.h"
-#include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/installed_characters.h"
 #include "fonts/font_record.h"

@@ -1,6 +1,5 @@
 // Fonts made from installed ones. Such a font has its dictionary in the scratch document, with all its widths. Each
 // document that its text is written into gets a copy, which is completed for the codes that are used there.
-#include "edit/errors.h"
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"

@@ -2,7 +2,6 @@
 #include "edit/fonts/new_font.h"
 
 #include "document/number_arrays.h"
-#include "edit/errors.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"

@@ -8,7 +8,6 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"
-#include "fonts/glyph_names.h"
 #include "fonts/system/installed_fonts.h"
 #include "fonts/system/languages.h"
 #include "fonts/system/sfnt_face.h"

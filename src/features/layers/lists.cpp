@@ -1,7 +1,6 @@
 #include "features/layers/lists.h"
 
 #include "document/document.h"
-#include "support/call_bounds.h"
 #include "support/text/text.h"
 
 namespace nimbrel {

@@ -1,5 +1,4 @@
 // The list of a document's fonts, as a host shows it among the document's properties.
-#include <nimbrel/memory.h>
 #include <nimbrel/pages.h>
 #include <nimbrel/resources.h>
 

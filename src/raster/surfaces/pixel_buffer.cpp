@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "raster/surfaces/samples.h"
-
 namespace nimbrel {
 
 void YRipPixelBufferInit(YRipPixelBuffer& buffer, const QCColorSpaceRec* colorSpace, int32_t components, int32_t width,
