@@ -612,7 +612,9 @@ void saveAny(Host& host) {
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
     const QUErrorCode code = caught([&] { save(host, document, file, kind, isCopy ? QDSaveCopy : 0); });
-    if (code == QUErrAfterSave) return close(host, doc);
+    // A file that takes no more bytes while it is overwritten cannot be put back.
+    const bool isDamaged = code && overwrites && shortage.what == Scarce::Writes;
+    if (code == QUErrAfterSave || isDamaged) return close(host, doc);
     raiseIf(code);
     host.saved = {doc, file};
     if (isCopy) return;

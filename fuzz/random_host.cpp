@@ -46,8 +46,11 @@ Bytes inputOfSeed(unsigned seed) {
     return input;
 }
 
+/// Without the copies that the library keeps of files that it could not put back.
 size_t entriesOf(const std::string& folder) {
-    return size_t(std::ranges::distance(std::filesystem::directory_iterator(folder)));
+    return size_t(std::ranges::count_if(std::filesystem::directory_iterator(folder), [](const auto& entry) {
+        return !entry.path().native().ends_with(".backup.pdf");
+    }));
 }
 
 void expectNone(size_t count, const char* what) {

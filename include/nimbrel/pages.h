@@ -56,7 +56,7 @@ NIMBREL_API QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* 
  *  and what the logical structure says about them. A form that loses fields also loses its XFA data, which repeat them.
  *  Bookmarks and named destinations stay, and lead nowhere.
  *  Raises QUErrPagesInUse while one of them is acquired. Later errors leave the document usable, with
- *  the pages in it or not. */
+ *  the pages in it or not. Pages that are still there may have lost fields or structure; delete them once more. */
 NIMBREL_API void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor,
                                   void* monitorData);
 

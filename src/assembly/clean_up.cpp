@@ -158,7 +158,7 @@ std::vector<QabObj> CleanUp::annotationsLeavingWith(std::span<const QabObj> page
     return annots;
 }
 
-void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots) {
+void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots, const std::function<void()>& replaceThem) {
     VisitedSet leaving;
     for (const QabObj annot : annots) {
         leaving.insert(annot);
@@ -167,38 +167,45 @@ void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots) {
     const QabObj list = get(page->object, atom::Annots);
     std::vector<QabObj> listed = elementsOf(list);
     std::erase_if(listed, [&](QabObj annot) { return !leaving.contains(annot); });
-    if (listed.empty()) return;
-    const std::vector<QabObj> homeless = annotationUses().takeOff(list, std::move(listed));
+    std::vector<QabObj> homeless;
+    if (!listed.empty()) {
+        homeless = annotationUses().takeOff(list, std::move(listed));
+        forget({}, homeless);
+    }
+    replaceThem();
     // From the end, so that the indices still to come hold and little has to move.
     for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;)
         if (leaving.contains(QDPageGetAnnot(page, index))) QDPageRemoveAnnot(page, index);
-    destroy({}, homeless);
+    for (const QabObj annot : homeless) QabObjDestroy(annot);
 }
 
-void CleanUp::destroy(std::span<const QabObj> pages, std::span<const QabObj> annots) {
-    // They have gone already, so what is damaged cannot stop their removal.
+void CleanUp::forget(std::span<const QabObj> pages, std::span<const QabObj> annots) {
+    const LossWatch losses;
+    // What is damaged cannot keep them in the document.
     attempt([&] { QDPageDestroyBeads(pages); });
     attempt([&] { QDPageRemoveWidgetFields(doc_, annots); });
     attempt([&] {
         if (PageReferences* references = structure()) references->QDSElementRemovePageRefs(pages, annots);
     });
-    // What still refers to them must not keep them in the file.
-    for (const QabObj page : pages) QabObjDestroy(page);
-    for (const QabObj annot : annots) QabObjDestroy(annot);
+    losses.check();
 }
 
 void CleanUp::removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf) {
+    const LossWatch losses;
     forgetPrivateData(page);
     attempt([&] {
         if (PageReferences* references = structure()) references->removeContents(page, lossOf);
     });
+    losses.check();
 }
 
 void CleanUp::exchangeContents(QabObj page) {
+    const LossWatch losses;
     forgetPrivateData(page);
     attempt([&] {
         if (PageReferences* references = structure()) references->exchangeContents(page);
     });
+    losses.check();
 }
 
 void CleanUp::moveContents(QabObj page, QabObj form) {

@@ -31,11 +31,14 @@ public:
     /// The annotations that nothing may lead to any more without `pages`. Those that are on other pages too stay.
     std::vector<QabObj> annotationsLeavingWith(std::span<const QabObj> pages);
 
-    /// Destroys pages that have left the page tree and annotations that are on no page, and whatever depends on them.
-    void destroy(std::span<const QabObj> pages, std::span<const QabObj> annots);
+    /// Takes out whatever depends on pages, and on annotations that are on no other page. To be called before these
+    /// leave: without the memory for it, it fails, and the next attempt still finds the rest.
+    void forget(std::span<const QabObj> pages, std::span<const QabObj> annots);
 
-    /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other.
-    void removeAnnotations(QDPage page, std::span<const QabObj> annots);
+    /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other. `replaceThem` puts
+    /// there what is to show in their place.
+    void removeAnnotations(
+        QDPage page, std::span<const QabObj> annots, const std::function<void()>& replaceThem = [] {});
 
     /// For a page whose contents have lost items of the structure tree, or parts of them.
     void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);

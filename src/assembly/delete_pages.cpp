@@ -13,6 +13,7 @@
 #include "features/layers/page_groups.h"
 #include "support/atoms.h"
 #include "support/call_bounds.h"
+#include "support/complete.h"
 #include "support/plugins/notifications.h"
 
 namespace nimbrel {
@@ -48,11 +49,17 @@ void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
     const std::vector<QabObj> annots = cleanUp.annotationsLeavingWith(pages);
     const Uninterrupted deletion;
+    cleanUp.forget(pages, annots);
+    removeThreadsWithoutBeads(doc);
     for (const QabObj page : pages) noteOrphans(doc, QDDictGetInherited(page, atom::Resources));
     QDPageTreeUnlink(pages);
+    // What still refers to them must not keep them in the file, whether the rest succeeds or not.
+    const ScopeExit destroy([&] {
+        for (const QabObj page : pages) QabObjDestroy(page);
+        for (const QabObj annot : annots) QabObjDestroy(annot);
+    });
     for (const QabObj page : pages) QDPageDiscardQDEContent(doc, page);
     edit.erased(first, int32_t(pages.size()));
-    cleanUp.destroy(pages, annots);
 }
 
 void deletePages(QDDoc doc, int32_t first, int32_t last) {
@@ -61,7 +68,6 @@ void deletePages(QDDoc doc, int32_t first, int32_t last) {
     cleanUp.begin();
     removePages(doc, first, last, cleanUp);
     QDDocSetFlags(doc, QDDocFlagChanged);
-    removeThreadsWithoutBeads(doc);
     cleanUp.finish();
 }
 
@@ -78,7 +84,7 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
         requirePages();
 
         const auto deleteWithLayers = [&] {
-            const std::vector<QDOCG> unused = QDDocGetOCGsOnlyInPageRange(doc, first, last);
+            const std::vector<QDOCG> unused = complete([&] { return QDDocGetOCGsOnlyInPageRange(doc, first, last); });
             if (unused.empty()) return deletePages(doc, first, last);
             const QDOCConfig config = QDDocGetOCConfig(doc);
             runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },

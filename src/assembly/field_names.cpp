@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "support/call_bounds.h"
+#include "support/complete.h"
 #include "support/error.h"
 #include "support/limits.h"
 #include "support/text/pdf_text.h"
@@ -90,17 +90,20 @@ void FieldNames::replace(QabObj parent, const std::u16string& name, QabObj forme
 QabObj FieldNames::kidsOf(QabObj parent) const { return isNull(parent) ? topFields_ : get(parent, atom::Kids); }
 
 FieldNames::Names& FieldNames::namesIn(QabObj parent) {
-    const auto [entry, isNew] = names_.try_emplace(ObjKey(parent));
-    Names& names = entry->second;
-    if (!isNew) return names;
-    for (int32_t position = 0; const QabObj kid : elementsOf(kidsOf(parent))) {
-        if (const auto name = getString(kid, atom::T)) {
-            payForName(*name);
-            names.try_emplace(decodePdfText(*name).unicode, Kid{kid, position});
-        }
-        ++position;
-    }
-    return names;
+    if (const auto known = names_.find(ObjKey(parent)); known != names_.end()) return known->second;
+    return names_
+        .try_emplace(ObjKey(parent), complete([&] {
+                         Names names;
+                         for (int32_t position = 0; const QabObj kid : elementsOf(kidsOf(parent))) {
+                             if (const auto name = getString(kid, atom::T)) {
+                                 payForName(*name);
+                                 names.try_emplace(decodePdfText(*name).unicode, Kid{kid, position});
+                             }
+                             ++position;
+                         }
+                         return names;
+                     }))
+        .first->second;
 }
 
 }  // namespace nimbrel

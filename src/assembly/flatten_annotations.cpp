@@ -168,12 +168,12 @@ private:
     OperatorWriter operators_{{.decimals = OperatorWriter::asFloat}};
 };
 
-void QDPageRemoveFlattenedAnnots(QDPage page, std::span<const int32_t> indices, uint16_t mode, CleanUp& cleanUp) {
+std::vector<QabObj> annotationsToRemove(QDPage page, std::span<const int32_t> indices, uint16_t mode) {
     std::vector<QabObj> leaving;
     if (mode == QDFlattenRemoveAll) leaving = elementsOf(get(page->object, atom::Annots));
     if (mode == QDFlattenRemoveListed)
         for (const int32_t index : indices) leaving.push_back(QDPageGetAnnot(page, index));
-    cleanUp.removeAnnotations(page, leaving);
+    return leaving;
 }
 
 void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uint16_t removeMode) {
@@ -186,8 +186,7 @@ void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uin
         const bool isHidden = QDAnnotGetFlags(annot) & (QDAnnotHidden | QDAnnotNoView);
         if (!(isHidden && skipHidden)) content.add(annot);
     }
-    content.putOnPage();
-    QDPageRemoveFlattenedAnnots(page, indices, removeMode, cleanUp);
+    cleanUp.removeAnnotations(page, annotationsToRemove(page, indices, removeMode), [&] { content.putOnPage(); });
     cleanUp.finish();
 }
 

@@ -8,6 +8,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "edit/form.h"
+#include "edit/page_contents.h"
 #include "features/layers/page_groups.h"
 #include "features/layers/records.h"
 #include "features/layers/visibility.h"
@@ -32,12 +33,18 @@ bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     if (!refersToLayers(resources)) return true;
     for (const QabObj pattern : layeredPatternsBelow(resources))
         if (!flattenPattern(pattern, resources, context)) return false;
+    // After a failure, the page still has its layers, and so should its elements.
+    ScopeExit readAgain([&] {
+        if (!isContentHeld(page)) QDPageDiscardQDEContent(page->doc, page->object);
+    });
     auto& content = checked<QDEContentRec>(QDPageAcquireQDEContent(page));
     const ScopeExit release([&] { QDPageReleaseQDEContent(page); });
     const DescribedContent before(content);
-    if (!QDEContentFlattenOC(&content, context) || !QDPageSetQDEContent(page)) return false;
+    if (!QDEContentFlattenOC(&content, context)) return false;
     const DescribedContent after(content);
     cleanUp.removeContents(page->object, [&](QabObj item) { return after.lossOf(item, before); });
+    if (!QDPageSetQDEContent(page)) return false;
+    readAgain.dismiss();
     return true;
 }
 

@@ -1,5 +1,7 @@
 #include "assembly/page_copies.h"
 
+#include <algorithm>
+
 #include "assembly/open_links.h"
 #include "document/document.h"
 #include "document/number_arrays.h"
@@ -88,11 +90,18 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     }
     const size_t linksBefore = insertion.copies.openLinks.size();
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
-    auto widget = page.widgets.begin();
+    // The page may have changed since its widgets were copied, or have been unreadable then.
+    std::span widgets = page.widgets;
+    const auto copyOfWidget = [&](QabObj annot) {
+        const auto widget = std::ranges::find(widgets, ObjKey(annot), [](const auto& it) { return ObjKey(it.source); });
+        if (widget == widgets.end()) return nullObj;
+        widgets = {widget + 1, widgets.end()};
+        return widget->copy;
+    };
     for (const QabObj annot : annotationsOf(page.source)) {
         if (isNull(annot)) continue;
         require(isDict(annot), error::ExpectedDict);
-        const QabObj copy = isWidget(annot) ? (widget++)->copy : copyAnnotation(insertion, annot);
+        const QabObj copy = isWidget(annot) ? copyOfWidget(annot) : copyAnnotation(insertion, annot);
         if (isNull(copy)) continue;
         if (page.isRepeated) {
             QabDictPut(copy, atom::P, page.copy);

@@ -7,6 +7,7 @@
 
 #include "document/document.h"
 #include "objects/change_count.h"
+#include "support/complete.h"
 
 namespace nimbrel {
 
@@ -33,7 +34,7 @@ public:
 
     template <class Make>
     T& obtain(Make make) {
-        return value_ ? *value_ : value_.emplace(make());
+        return value_ ? *value_ : value_.emplace(complete(make));
     }
 
     void objectsRenumbered(const ObjectRenumbering&) { value_.reset(); }

@@ -81,9 +81,9 @@ void replacePages(Replacement& replacement) {
         const QabObj oldResources = QDPageGetQabResources(page.get());
         handDownResources(page->object, oldResources, haveResources);
         noteOrphans(doc, oldResources);
+        if (ObjKey(page->object) != ObjKey(look.source)) replacement.cleanUp.exchangeContents(page->object);
         exchangeContents(page.get(), look.contents, look.resources);
         noteOrphans(doc, look.resources);
-        if (ObjKey(page->object) != ObjKey(look.source)) replacement.cleanUp.exchangeContents(page->object);
         QDPageDiscardQDEContent(doc, page->object);
 
         QDPageSetRotate(page.get(), look.rotation);

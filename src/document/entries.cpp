@@ -29,9 +29,8 @@ void LeavingObjects::takeOutOf(QabObj array) const {
             if (QabArrayContains(array, object)) QabArrayRemove(array, object);
         return;
     }
-    std::vector<bool> keep;
-    for (const QabObj element : elementsOf(array)) keep.push_back(!contains(element));
-    keepElements(array, keep);
+    for (size_t index = lengthOf(array); index-- > 0;)
+        if (contains(at(array, index))) QabArrayRemoveNth(array, int32_t(index));
 }
 
 QabObj obtainDict(QabObj parent, QUAtom key, Storage storage) {

@@ -1,17 +1,23 @@
 // A moment without descriptors or memory may cost a call, but nothing that comes after it.
 #include <fcntl.h>
+#include <nimbrel/annotations.h>
 #include <nimbrel/assembly.h>
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/library.h>
+#include <nimbrel/optional_content.h>
 
 #include <cerrno>
 #include <cstdarg>
 #include <cstdlib>
+#include <functional>
 #include <new>
+#include <set>
 
 #include "common/picture.h"
+#include "common/secrets.h"
 #include "common/varied_page.h"
+#include "document/resources/orphans.h"
 
 /// The call of `open` at 0 fails, and all others go on. Those for fontconfig's own files are not counted: it gets by
 /// without any one of them.
@@ -76,6 +82,29 @@ TEST(Shortage, OfDescriptorsCostsNoLaterDraw) {
     EXPECT_GT(failures, 10);
 }
 
+DocPtr open(const TestFile& file) { return DocPtr(QDDocOpen(file.pathName(), nullptr, nullptr, false)); }
+
+/// Makes a call without memory, and returns the code that it fails with.
+using ShortCall = std::function<QUErrorCode(const std::function<void()>& call)>;
+
+/// Runs a test that makes one call, again and again: each time without another block of those that the call asks for,
+/// first alone and then with all that follow.
+void lackEachBlock(const std::function<void(const ShortCall& callShort)>& test) {
+    for (const bool lasts : {false, true}) {
+        bool isOver = false;
+        for (int turn = 0; !isOver && !testing::Test::HasFatalFailure(); ++turn) {
+            SCOPED_TRACE(formatted("without block %d%s", turn, lasts ? " and all others" : ""));
+            test([&](const std::function<void()>& call) {
+                shortageLasts = lasts;
+                blocksToFailure = turn;
+                const QUErrorCode failure = attempt(call);
+                isOver = std::exchange(blocksToFailure, -1) > 0;
+                return failure;
+            });
+        }
+    }
+}
+
 /// Two pages that show their name and the number of what a layer hides.
 Objects layeredPages(const std::string& name) {
     const std::string page = "<</Type/Page/Parent 2 0 R/Contents ";
@@ -100,9 +129,17 @@ std::string shownBy(QDDoc doc) {
     return words;
 }
 
+/// Writes the elements of the first page after a change.
+void writeBack(QDDoc doc, void (*change)(QDEContent content)) {
+    const PagePtr page(QDDocAcquirePage(doc, 0));
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    const ScopeExit release([&] { QDPageReleaseQDEContent(page.get()); });
+    change(content);
+    require(QDPageSetQDEContent(page.get()), error::Internal);
+}
+
 TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
     const TestFile file(buildPdf(layeredPages("A"))), otherFile(buildPdf(layeredPages("B")));
-    const auto open = [](const TestFile& file) { return DocPtr(QDDocOpen(file.pathName(), nullptr, nullptr, false)); };
     const struct {
         const char* name;
         void (*run)(QDDoc doc, QDDoc other);
@@ -120,12 +157,14 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
         {"delete", [](QDDoc doc, QDDoc) { QDDocDeletePages(doc, 0, 0, nullptr, nullptr); }, "A2 "},
         {"move", [](QDDoc doc, QDDoc) { QDDocMovePage(doc, 1, 0); }, "A2 A1 "},
         {"write",
+         [](QDDoc doc, QDDoc) { writeBack(doc, [](QDEContent content) { QDEContentRemoveElem(content, 0); }); },
+         " A2 "},
+        {"remove",
          [](QDDoc doc, QDDoc) {
-             const PagePtr page(QDDocAcquirePage(doc, 0));
-             const QDEContent content = QDPageAcquireQDEContent(page.get());
-             const ScopeExit release([&] { QDPageReleaseQDEContent(page.get()); });
-             QDEContentRemoveElem(content, 0);
-             require(QDPageSetQDEContent(page.get()), error::Internal);
+             writeBack(doc, [](QDEContent) {});
+             QDPageRemoveQabContents(acquirePage(doc, 0).get());
+             // The page's elements are at hand, and must not bring the contents back.
+             writeBack(doc, [](QDEContent) {});
          },
          " A2 "},
         {"flatten", [](QDDoc doc, QDDoc) { require(QDDocFlattenOC(doc, QDDocGetOCContext(doc)), error::Internal); },
@@ -133,24 +172,99 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
     };
     const DocPtr other = open(otherFile);
     for (const auto& call : calls) {
+        SCOPED_TRACE(call.name);
         const bool opens = &call == calls;
-        for (const bool lasts : {false, true}) {
-            for (int turn = 0; blocksToFailure < 0; ++turn) {
-                SCOPED_TRACE(formatted("%s without block %d%s", call.name, turn, lasts ? " and all others" : ""));
-                DocPtr doc = opens ? nullptr : open(file);
-                shortageLasts = lasts;
-                blocksToFailure = turn;
-                const QUErrorCode failure = attempt([&] {
-                    if (opens) doc = open(file);
-                    call.run(doc.get(), other.get());
-                });
-                const bool isOver = std::exchange(blocksToFailure, -1) > 0;
-                const std::string shown = doc ? shownBy(doc.get()) : call.result;
-                ASSERT_TRUE(shown == call.result || (failure != 0 && shown == "A1 A2 ")) << shown;
-                if (isOver) break;
-            }
-        }
+        lackEachBlock([&](const ShortCall& callShort) {
+            DocPtr doc = opens ? nullptr : open(file);
+            const QUErrorCode failure = callShort([&] {
+                if (opens) doc = open(file);
+                call.run(doc.get(), other.get());
+            });
+            const std::string shown = doc ? shownBy(doc.get()) : call.result;
+            ASSERT_TRUE(shown == call.result || (failure != 0 && shown == "A1 A2 ")) << shown;
+        });
     }
+}
+
+/// The secrets in what the catalog leads to, and how many pictures a full save is to look after.
+std::string secretsIn(QDDoc doc) {
+    std::set<std::string> secrets;
+    VisitedSet visited;
+    for (std::vector<QabObj> pending = {catalogOf(doc)}; !pending.empty();) {
+        const QabObj object = pending.back();
+        pending.pop_back();
+        if (QabObjIsIndirect(object) && !visited.insert(object)) continue;
+        for (const char* secret : {"SecretField", "SecretNote", "SecretText"})
+            if (asString(object).value_or("").find(secret) != std::string::npos ||
+                asText(readStream(object, 1 << 16).value_or(Bytes())).find(secret) != std::string::npos)
+                secrets.insert(secret);
+        for (const QabObj element : elementsOf(object)) pending.push_back(element);
+        for (const auto& [key, value] : pairsOf(object)) pending.push_back(value);
+    }
+    std::string all = formatted("%zu", orphansOf(doc).size());
+    for (const std::string& secret : secrets) all += ' ' + secret;
+    return all;
+}
+
+TEST(Shortage, OfMemoryKeepsNothingOfWhatHasLeftOnceTheCallIsRepeated) {
+    const TestFile file(buildPdf(pagesWithSecrets())), otherFile(buildPdf(numberedPages(1)));
+    const DocPtr other = open(otherFile);
+    const struct {
+        const char* name;
+        void (*run)(QDDoc doc, QDDoc other);
+    } calls[] = {
+        {"delete", [](QDDoc doc, QDDoc) { QDDocDeletePages(doc, 1, 1, nullptr, nullptr); }},
+        {"replace",
+         [](QDDoc doc, QDDoc other) { QDDocReplacePages(doc, 1, other, 0, 1, 0, nullptr, nullptr, nullptr, nullptr); }},
+        {"flatten layers",
+         [](QDDoc doc, QDDoc) { require(QDDocFlattenOC(doc, QDDocGetOCContext(doc)), error::Internal); }},
+        {"flatten annotations",
+         [](QDDoc doc, QDDoc) {
+             QDPageAnnotationFlattenAll(acquirePage(doc, 1).get(), nullptr, 0, false, QDFlattenRemoveListed);
+         }},
+        {"exchange contents", [](QDDoc doc, QDDoc) { QDPageRemoveQabContents(acquirePage(doc, 1).get()); }},
+    };
+    for (const auto& call : calls) {
+        SCOPED_TRACE(call.name);
+        DocPtr doc = open(file);
+        call.run(doc.get(), other.get());
+        const std::string expected = secretsIn(doc.get());
+        lackEachBlock([&](const ShortCall& callShort) {
+            doc = nullptr;
+            doc = open(file);
+            const QUErrorCode failure = callShort([&] { call.run(doc.get(), other.get()); });
+            if (failure && QDDocGetNumPages(doc.get()) == 2) call.run(doc.get(), other.get());
+            ASSERT_EQ(secretsIn(doc.get()), expected);
+        });
+    }
+}
+
+/// A page with a field, and a note that hides it by its name.
+Objects pageWithField(const std::string& kind) {
+    Objects objects = numberedPages(1, "/AcroForm<</Fields[5 0 R]>>");
+    objects[2].insert(2, "/Annots[5 0 R 6 0 R]");
+    objects.push_back("<</Subtype/Widget/T(Name)/Rect[0 0 9 9]/FT/" + kind + ">>");
+    objects.push_back("<</Subtype/Text/Rect[0 0 9 9]/A<</S/Hide/T(Name)>>>>");
+    return objects;
+}
+
+TEST(Shortage, OfMemoryInAnInsertionSpoilsNoLaterOne) {
+    const TestFile file(buildPdf(pageWithField("Tx"))), otherFile(buildPdf(pageWithField("Btn")));
+    lackEachBlock([&](const ShortCall& callShort) {
+        const DocPtr source = open(file);
+        const auto insert = [&](QDDoc doc) {
+            QDDocInsertPages(doc, 0, source.get(), 0, QDAllPages, 0, nullptr, nullptr, nullptr, nullptr);
+        };
+        DocPtr doc = open(otherFile);
+        callShort([&] { insert(doc.get()); });
+        doc = nullptr;
+        doc = open(otherFile);
+        insert(doc.get());
+        // The form has another field of that name.
+        const QabObj annots = get(QDDocGetPageObjByNum(doc.get(), 1), atom::Annots);
+        ASSERT_EQ(getString(at(annots, 0), atom::T), "Name_0001");
+        ASSERT_EQ(getString(get(at(annots, 1), atom::A), atom::T), "Name_0001");
+    });
 }
 
 }  // namespace

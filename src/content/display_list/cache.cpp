@@ -147,8 +147,10 @@ void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_pt
     if (!lock.state() || lock.state()->invalidations != ticket) return;
     cache.erasePage(key.page);
     const ObjKey page(key.page->object);
-    cache.entries.push_front({doc->objects, page, ObjKey(key.contents), key.region, list});
-    cache.byPage[page] = cache.entries.begin();
+    // Without memory for its place, the list must not stay.
+    QDDisplayListCache::Entries entry = {{doc->objects, page, ObjKey(key.contents), key.region, list}};
+    cache.byPage[page] = entry.begin();
+    cache.entries.splice(cache.entries.begin(), entry);
     cache.bytes += list->byteCount();
     while (cache.bytes > cache.budget) cache.erase(std::prev(cache.entries.end()));
 }

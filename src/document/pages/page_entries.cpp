@@ -34,10 +34,13 @@ void forget(QDPage page, EditableContent content) {
 }
 
 /// Lets go of what only the old contents show, and of the thumbnail that shows them.
-void contentsExchanged(QDPage page) {
-    noteOrphans(page->doc, QDPageGetQabResources(page));
-    QabDictRemove(page->object, atom::Thumb);
-    forget(page, EditableContent::IsOutdated);
+void exchangeContents(QDPage page, int16_t kind, QabObj contents) {
+    changePage(page, kind, [&] {
+        noteOrphans(page->doc, QDPageGetQabResources(page));
+        QabDictPut(page->object, atom::Contents, contents);
+        QabDictRemove(page->object, atom::Thumb);
+        forget(page, EditableContent::IsOutdated);
+    });
 }
 
 QabObj dictOf(QDPage page) {
@@ -230,21 +233,11 @@ void QDPageRemoveAnnot(QDPage page, int32_t index) {
 }
 
 void QDPageAddQabContents(QDPage page, QabObj contents) {
-    guarded([&] {
-        changePage(page, QDPageContentsSet, [&] {
-            QabDictPut(page->object, atom::Contents, contents);
-            contentsExchanged(page);
-        });
-    });
+    guarded([&] { exchangeContents(page, QDPageContentsSet, contents); });
 }
 
 void QDPageRemoveQabContents(QDPage page) {
-    guarded([&] {
-        changePage(page, QDPageContentsRemoved, [&] {
-            QabDictRemove(page->object, atom::Contents);
-            contentsExchanged(page);
-        });
-    });
+    guarded([&] { exchangeContents(page, QDPageContentsRemoved, nullObj); });
 }
 
 void QDPageAddQabResource(QDPage page, const char* category, const char* name, QabObj resource) {

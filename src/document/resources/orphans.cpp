@@ -17,10 +17,13 @@ void noteOrphans(QDDoc doc, QabObj resources) {
     const QabObj list = get(resources, atom::XObject);
     if (!isDict(list)) return;
     auto& known = doc->attachments.obtain<PossibleOrphans>();
-    const auto [entry, isNew] = known.lists.try_emplace(ObjKey(list));
-    if (isNew)
+    if (const auto added = known.lists.find(ObjKey(list)); added != known.lists.end()) {
+        for (const QabObj xobject : added->second) known.xobjects.insert(xobject);
+        added->second.clear();
+    } else {
         for (const auto& [name, xobject] : pairsOf(list)) known.xobjects.insert(xobject);
-    for (const QabObj xobject : std::exchange(entry->second, {})) known.xobjects.insert(xobject);
+        known.lists.try_emplace(ObjKey(list));
+    }
 }
 
 void noteAddedXObject(QabObj list, QabObj xobject) {

@@ -9,6 +9,7 @@
 #include "document/trees/sorted_tree.h"
 #include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 
@@ -125,7 +126,8 @@ PageReferences::PageReferences(QabObj root) : root_(root) {
                 pending.push_back(kid);
             }
         }
-        if (std::ranges::count(keep, false) > 0) OneOrMany(node, atom::K).keepOnly(keep);
+        // What cannot be read for the moment only seems to be null.
+        if (std::ranges::count(keep, false) > 0 && !hasLost()) OneOrMany(node, atom::K).keepOnly(keep);
     }
 }
 
@@ -148,18 +150,8 @@ void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPag
         const bool isGone = leaving.contains(QDSKidGetPage(element, item)) || leaving.contains(get(item, atom::Obj));
         return isGone ? Loss::Whole : Loss::None;
     };
-    std::vector<QabObj> losers = remove(places, lossOf, parents);
-    parents.finish();
-    for (const QabObj place : places) {
-        const auto references = elements_.extract(ObjKey(place));
-        if (!references) continue;
-        for (const QabObj element : references.mapped()) {
-            if (!leaving.contains(get(element, atom::Pg))) continue;
-            QabDictRemove(element, atom::Pg);
-            losers.push_back(element);
-        }
-    }
-    removeEmpty(std::move(losers));
+    remove(places, leaving, lossOf, parents);
+    for (const QabObj place : places) elements_.erase(ObjKey(place));
 }
 
 void PageReferences::removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf) {
@@ -167,9 +159,7 @@ void PageReferences::removeContents(QabObj page, const std::function<Loss(QabObj
     const auto lossOnPage = [&](QabObj element, QabObj item) {
         return ObjKey(QDSKidGetPage(element, item)) == ObjKey(page) ? lossOf(item) : Loss::None;
     };
-    std::vector<QabObj> losers = remove({&page, 1}, lossOnPage, parents);
-    parents.finish();
-    removeEmpty(std::move(losers));
+    remove({&page, 1}, LeavingObjects({}), lossOnPage, parents);
 }
 
 void PageReferences::exchangeContents(QabObj page) {
@@ -207,28 +197,39 @@ void PageReferences::moveContents(QabObj page, QabObj form) {
     }
 }
 
-std::vector<QabObj> PageReferences::remove(std::span<const QabObj> places, const LossOfItem& lossOf,
-                                           ParentRemoval& parents) const {
+void PageReferences::remove(std::span<const QabObj> places, const LeavingObjects& leaving, const LossOfItem& lossOf,
+                            ParentRemoval& parents) const {
     VisitedSet examined, reworded;
     std::vector<QabObj> losers;
+    std::vector<std::vector<QabObj>> lostKids;
     for (const QabObj place : places) {
         const auto references = elements_.find(ObjKey(place));
         if (references == elements_.end()) continue;
         for (const QabObj element : references->second) {
             if (!examined.insert(element)) continue;
-            std::vector<bool> keep;
+            std::vector<QabObj> lost;
             for (const QabObj kid : listOf(get(element, atom::K))) {
                 const Loss loss = isContentItem(kid) ? lossOf(element, kid) : Loss::None;
-                keep.push_back(loss != Loss::Whole);
-                if (loss == Loss::Whole) parents.remove(element, kid);
                 if (loss != Loss::None && !isDict(get(kid, atom::Obj))) forgetWording(element, reworded);
+                if (loss != Loss::Whole) continue;
+                parents.remove(element, kid);
+                lost.push_back(kid);
             }
-            if (std::ranges::count(keep, false) == 0) continue;
-            OneOrMany(element, atom::K).keepOnly(keep);
+            if (lost.empty() && !leaving.contains(get(element, atom::Pg))) continue;
             losers.push_back(element);
+            lostKids.push_back(std::move(lost));
         }
     }
-    return losers;
+    // The texts go first. If memory runs out meanwhile, the next attempt still finds the elements by what they lose.
+    forgetTexts(losers, [&](QabObj element, QabObj item) {
+        return !isContentItem(item) || lossOf(element, item) != Loss::Whole;
+    });
+    parents.finish();
+    for (size_t i = 0; i < losers.size(); ++i) {
+        OneOrMany(losers[i], atom::K).removeAll(LeavingObjects(lostKids[i]));
+        if (leaving.contains(get(losers[i], atom::Pg))) QabDictRemove(losers[i], atom::Pg);
+    }
+    removeEmpty(std::move(losers));
 }
 
 void PageReferences::forgetWording(QabObj element, VisitedSet& examined) const {
@@ -250,7 +251,6 @@ void PageReferences::forgetTexts(std::span<const QabObj> elements, const ItemTes
 }
 
 void PageReferences::removeEmpty(std::vector<QabObj> elements) const {
-    forgetTexts(elements, [](QabObj, QabObj) { return true; });
     std::erase_if(elements, [](QabObj element) { return has(element, atom::K); });
     VisitedSet removed;
     while (!elements.empty()) {

@@ -10,6 +10,7 @@
 
 namespace nimbrel {
 
+class LeavingObjects;
 class ParentRemoval;
 
 /// How much of a content item has left its page.
@@ -43,15 +44,15 @@ private:
 
     void add(QabObj place, QabObj element);
     bool isBelowRoot(QabObj element) const;
-    /// Takes out the items that are lost, and returns the elements that had them. It looks at those that refer to
-    /// `places`.
-    std::vector<QabObj> remove(std::span<const QabObj> places, const LossOfItem& lossOf, ParentRemoval& parents) const;
+    /// Takes out the items that are lost and what is `leaving`. It looks at the elements that refer to `places`.
+    void remove(std::span<const QabObj> places, const LeavingObjects& leaving, const LossOfItem& lossOf,
+                ParentRemoval& parents) const;
     /// Takes what stands for its content word by word off an element and off those that it is in, up to one of
     /// `examined`.
     void forgetWording(QabObj element, VisitedSet& examined) const;
     /// Takes all texts off elements below which no item is left, and off the elements that they are in.
     void forgetTexts(std::span<const QabObj> elements, const ItemTest& isLeft) const;
-    /// The same, and removes those that have no kids either. Kids of the root stay.
+    /// Removes those that have no kids. Kids of the root stay.
     void removeEmpty(std::vector<QabObj> elements) const;
 
     QabObj root_;

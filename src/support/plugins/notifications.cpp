@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory_resource>
 #include <mutex>
 #include <vector>
 
@@ -36,9 +37,9 @@ public:
         newestFirst_.fill({});
     }
 
-    std::vector<QUNotifyNode> snapshot(int32_t id) {
+    std::pmr::vector<QUNotifyNode> snapshot(int32_t id, std::pmr::memory_resource& room) {
         const std::lock_guard lock(lock_);
-        return newestFirst_[id];
+        return {newestFirst_[id].begin(), newestFirst_[id].end(), &room};
     }
 
     bool holds(int32_t id, const QUNotifyNode& node) {
@@ -66,8 +67,11 @@ void dispatch(int32_t id, Argument... arguments) {
     };
     const LossWatch toldToNobody;  // What a host's procedure meets is not the call's affair.
     attempt([&] {
+        // The library listens too, and has to hear of changes also when there is no memory.
+        std::array<QUNotifyNode, 16> usualRoom;
+        std::pmr::monotonic_buffer_resource room(usualRoom.data(), sizeof usualRoom);
         auto& registry = immortal<Registry>();
-        for (const QUNotifyNode& node : registry.snapshot(id))
+        for (const QUNotifyNode& node : registry.snapshot(id, room))
             if (registry.holds(id, node))
                 attempt([&] {
                     const HostTurn turn;
