@@ -174,6 +174,8 @@ TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
          simpleFont("Type1", "Test", width + descriptor(4, program))},
         {simpleFont("TrueType", "Test", aIsOmega + descriptor(4, program)),
          simpleFont("Type1", "Test", aIsOmega + descriptor(4, program))},
+        {simpleFont("Type1", "Test", width + "/Encoding<</Differences[97/uni03B1]>>" + descriptor(32, program)),
+         simpleFont("Type1", "Test", width + "/Encoding<</Differences[97/alpha]>>" + descriptor(32, program))},
         {simpleFont("TrueType", "Arial", aIsOmega + descriptor(4)),
          simpleFont("TrueType", "Arial", aIsOmega + descriptor(32))},
         {simpleFont("Type1", "Absent", width + descriptor(QDFontSerif)),

@@ -76,7 +76,7 @@ private:
 
     uint32_t byUnicodeOf(QUAtom name) const {
         const char16_t value = QDGlyphNameToUnicode(atomName(name));
-        return value ? character(value) : 0;
+        return value ? glyphOfCharacter(face_, value) : 0;
     }
 
     bool carriesName(uint32_t glyph) const {

@@ -181,6 +181,14 @@ uint32_t glyphInByteCharmaps(QDFontFaceRec& record, uint8_t code) {
     return glyph;
 }
 
+uint32_t glyphOfCharacter(QDFontFaceRec& record, char16_t character) {
+    const FT_CharMap current = record.face->charmap;
+    FT_Select_Charmap(record.face, FT_ENCODING_UNICODE);  // without one, the current charmap stays
+    const uint32_t glyph = FT_Get_Char_Index(record.face, character);
+    record.face->charmap = current;
+    return glyph;
+}
+
 uint32_t QDFontFaceGetVerticalGlyph(QDFontFaceRec& face, uint32_t glyph) {
     if (glyph == 0) return 0;
     if (!face.verticalPairs) face.verticalPairs = QDFontFaceBuildVerticalTables(face);

@@ -149,6 +149,9 @@ uint32_t QDFontFaceGetGlyphIndex(const QDFontFaceRec& face, uint32_t code);
 /// A one-byte code through whichever charmap of the face that is not Unicode has it; else 0.
 uint32_t glyphInByteCharmaps(QDFontFaceRec& face, uint8_t code);
 
+/// A Unicode value through the face's Unicode charmap, even when another is selected.
+uint32_t glyphOfCharacter(QDFontFaceRec& face, char16_t character);
+
 uint32_t QDFontFaceGetVerticalGlyph(QDFontFaceRec& face, uint32_t glyph);
 
 }  // namespace nimbrel
