@@ -289,6 +289,12 @@ TEST(Painting, ShapesItsStrokesAsAsked) {
     expectPixels(onePage("20 w 0 50.5 m 100 50.5 l S"), {{50, 55, white}}, QDDrawThinLines);
 }
 
+TEST(Painting, FillsTheThinBarsOfALongPathWhole) {
+    std::string bars = "1 0 0 rg ";
+    for (double y = 40; y < 60; y += .4) bars += formatted("10 %g m 90 %g l 90 %g l 10 %g l h ", y, y, y + .4, y + .4);
+    expectPixels(onePage(bars + "f"), {{20, 50, red}, {80, 50, red}});
+}
+
 TEST(Painting, ReplacesColours) {
     const TestDoc doc(
         onePage(".98 g 0 0 9 9 re f .02 g 10 0 9 9 re f .5 g q 20 0 9 9 re f BT/F 100 Tf 50 0 Td(I)Tj ET Q",

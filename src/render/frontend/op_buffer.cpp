@@ -22,16 +22,19 @@ std::optional<FloatPoint> droppingTolerance(const YRipState& state, size_t buffe
     return std::min(xScale, yScale) > smallestScale && isThin ? std::optional(tolerance) : std::nullopt;
 }
 
-/// Appends lines, holding back those that end near the last point. Only the last of such a run is kept.
+/// Appends lines, holding back those that end near the last point. Of such a run only the last is kept, where the path
+/// ends or jumps away from it: that is a corner, and a thin bar without it would be a triangle.
 class LineThinner {
 public:
     LineThinner(YRipPath& path, std::optional<FloatPoint> tolerance) : path_(path), tolerance_(tolerance) {}
 
     void lineTo(float x, float y) {
-        if (isNearLastPoint({x, y})) {
-            pending_ = FloatPoint{x, y};
+        const FloatPoint point{x, y};
+        if (tolerance_ && !YRipPathIsEmpty(path_) && isNear(point, path_.elements.back().end)) {
+            pending_ = point;
         } else {
-            pending_.reset();
+            if (pending_ && isNear(point, *pending_)) pending_.reset();
+            endRun();
             YRipPathLineTo(path_, x, y);
         }
     }
@@ -42,9 +45,8 @@ public:
     }
 
 private:
-    bool isNearLastPoint(FloatPoint point) const {
-        if (!tolerance_ || YRipPathIsEmpty(path_)) return false;
-        const FloatPoint offset = point - path_.elements.back().end;
+    bool isNear(FloatPoint point, FloatPoint other) const {
+        const FloatPoint offset = point - other;
         return std::abs(offset.x) <= tolerance_->x && std::abs(offset.y) <= tolerance_->y;
     }
 
