@@ -85,13 +85,26 @@ Document& openFile(Host& host, const std::string& contents, bool repair) {
     return host.adopt(CALL(QDDocOpenEx2, path.get(), fileSys, nullptr, nullptr, repair, false), file);
 }
 
+void close(Host& host, QDDoc doc) {
+    host.forgetObjects(doc);
+    host.copiedIsOwn |= host.copiedOn.erase(doc) > 0;
+    if (host.onScreen && host.onScreen->document.handle == doc) host.onScreen.reset();
+    // The document is closed even when that raises.
+    caught([&] { CALL(QDDocClose, doc); });
+    std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
+    documentNames.erase(doc);
+}
+
 void openRealFile(Host& host) {
     constexpr int mostPages = 4;
     const std::string& original = realFiles[size_t(host.pick(realFiles.size()))];
     Document& document = openFile(host, readFile(original), /*repair=*/true);
     trace(shown(document.handle) + " is " + original);
-    if (QDDocGetNumPages(document.handle) > mostPages)
-        CALL(QDDocDeletePages, document.handle, mostPages, int(QDLastPage), nullptr, nullptr);
+    const QUErrorCode code = caught([&] {
+        if (QDDocGetNumPages(document.handle) > mostPages)
+            CALL(QDDocDeletePages, document.handle, mostPages, int(QDLastPage), nullptr, nullptr);
+    });
+    if (code) return close(host, document.handle);
     const int family = host.newNumber();
     for (int i = 0; i < QDDocGetNumPages(document.handle); ++i)
         document.pages.push_back({viewOf(document.handle, i), family});
@@ -121,16 +134,6 @@ void create(Host& host) {
     const QUFixedRect box{0, units(100), units(100), 0};
     const PagePtr page(CALL(QDDocCreatePage, document.handle, int(QDLastPage), &box));
     document.pages.push_back({viewOf(document.handle, 0), host.newNumber()});
-}
-
-void close(Host& host, QDDoc doc) {
-    host.forgetObjects(doc);
-    host.copiedIsOwn |= host.copiedOn.erase(doc) > 0;
-    if (host.onScreen && host.onScreen->document.handle == doc) host.onScreen.reset();
-    // The document is closed even when that raises.
-    caught([&] { CALL(QDDocClose, doc); });
-    std::erase_if(host.documents, [&](const Document& document) { return document.handle == doc; });
-    documentNames.erase(doc);
 }
 
 void closeAny(Host& host) { close(host, host.anyDocument().handle); }

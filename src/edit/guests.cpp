@@ -39,11 +39,9 @@ QabObj GuestResources::adopt(QabObj resource) {
     const QabDoc owner = QabObjGetDocOrNull(resource);
     if (owner == target_) return QabObjIsIndirect(resource) ? resource : QabObjCopy(resource, target_, /*deep=*/false);
     const bool isHosts = owner == QDEScratchDocGet();
-    if (reuse_ && isNull(copies_.find(resource))) {
-        // What a host has made is one object, on however many pages it is put.
-        if (isHosts) reuse_->offer(resource);
-        reuse_->offerFor({resource});
-    }
+    // What a host has made is one object, on however many pages it is put.
+    if (reuse_ && isHosts) reuse_->offer(resource);
+    if (reuse_) reuse_->offerFor({resource});
     const QabObj copy = QDObjDeepCopy(copies_, resource);
     if (isHosts && QabObjIsIndirect(copy))
         standIns_.push_back({ObjKey(resource), versionOf(resource), QDEWrapperCacheLookup<QDEXObjectRec>(copy)});

@@ -151,6 +151,32 @@ TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     EXPECT_TRUE(std::ranges::any_of(onFirst, [&](const DictPair& entry) { return QabObjEqual(entry.value, third); }));
 }
 
+TEST(GuestElements, StayOneObjectWithWhatIsInThem) {
+    const auto form = QDEObjNew<QDEFormRec>();
+    form->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(
+        makeStream(QDEScratchDocGet(), {}, makeDict(QDEScratchDocGet(), {{atom::Subtype, makeName(atom::Form)}})));
+    const ElementPtr image = [] {
+        const TestDoc closing(pageWithPictures());
+        return copyOf(QDEContentGetElem(QDPageAcquireQDEContent(closing.page().get()), 0));
+    }();
+    const auto content = QDEObjNew<QDEContentRec>();
+    content->elements.push_back(image);
+    QDEFormSetContent(form.get(), content.get());
+
+    const TestDoc doc(numberedPages(2));
+    std::vector<QabObj> drawn;
+    for (const int32_t number : {0, 1}) {
+        const PagePtr page = doc.page(number);
+        for (const ElementPtr& element : {ElementPtr(form), image})
+            QDEContentAddElem(QDPageAcquireQDEContent(page.get()), INT32_MAX, element.get());
+        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+        for (const auto& [name, xobject] : pairsOf(get(get(page->object, atom::Resources), atom::XObject)))
+            drawn.push_back(xobject);
+    }
+    ASSERT_EQ(drawn.size(), 4u);
+    EXPECT_TRUE(QabObjEqual(drawn[0], drawn[2]) && QabObjEqual(drawn[1], drawn[3]));
+}
+
 TEST(GuestElements, OnAPageThatIsHeldShowWhatAnotherHasChanged) {
     const std::function<void(QDEContent)> changes[] = {
         [](QDEContent content) { QDEImageRedact(QDEContentGetElem(content, 0), nullptr); },

@@ -27,6 +27,7 @@ void ResourceReuse::offerFor(std::vector<QabObj> resources) {
 bool ResourceReuse::offer(QabObj resource) {
     if (!QabObjIsIndirect(resource)) return false;
     met_.push_back(resource);
+    if (!isNull(copies_.find(resource))) return true;
     const auto known = known_.find(ObjKey(resource));
     // Either may have changed since, and another document may have taken the source's place.
     if (known == known_.end() || !comparison_.areEqual(resource, known->second)) return false;
