@@ -83,17 +83,6 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
         const auto requirePages = [&] { require(first >= 0 && first <= last && last < QDDocGetNumPages(doc)); };
         requirePages();
 
-        const auto deleteWithLayers = [&] {
-            const std::vector<QDOCG> unused = complete([&] { return QDDocGetOCGsOnlyInPageRange(doc, first, last); });
-            if (unused.empty()) return deletePages(doc, first, last);
-            const QDOCConfig config = QDDocGetOCConfig(doc);
-            runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
-                         [&] {
-                             deletePages(doc, first, last);
-                             QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), unused);
-                         },
-                         [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
-        };
         runAnnounced(
             [&] {
                 Notify_PDDocWillChangePages(doc, QDPagesDeleted, first, last);
@@ -104,7 +93,8 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
                 const Progress progress(monitor, monitorData, last - first + 1);
                 requirePages();
                 QDDocStopRemoteBrowse(doc);
-                deleteWithLayers();
+                changeWithGroups(doc, complete([&] { return QDDocGetOCGsOnlyInPageRange(doc, first, last); }),
+                                 [&] { deletePages(doc, first, last); });
             },
             [&](QUErrorCode failure) {
                 Notify_PDDocDidDeletePages(doc, first, last, failure);

@@ -99,18 +99,13 @@ void replaceWithLayers(Replacement& replacement, const LossWatch& losses) {
     const QDDoc doc = replacement.doc;
     const int32_t first = replacement.first;
     std::vector<QDOCG> leaving = QDDocGetOCGsOnlyInPageRange(doc, first, replacement.last());
-    const auto replaceAll = [&] {
+    changeWithGroups(doc, leaving, [&] {
         // A page must not show its new contents before their hidden layers are off.
         if (doc != replacement.source) QDDocMergeOptionalContent(doc, replacement.source, replacement.copies);
         losses.check();
         replacePages(replacement);
         removeUsedGroups(leaving, doc, first, replacement.last());
-        QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(QDDocGetOCConfig(doc)), "Order"_atom), leaving);
-    };
-    if (leaving.empty()) return replaceAll();
-    const QDOCConfig config = QDDocGetOCConfig(doc);
-    runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); }, replaceAll,
-                 [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
+    });
 }
 
 }  // namespace

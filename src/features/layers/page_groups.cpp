@@ -1,6 +1,7 @@
 #include "features/layers/page_groups.h"
 
 #include <array>
+#include <span>
 
 #include "document/document.h"
 #include "document/pages/inherited.h"
@@ -8,6 +9,7 @@
 #include "features/layers/lists.h"
 #include "features/layers/records.h"
 #include "support/limits.h"
+#include "support/plugins/notifications.h"
 
 namespace nimbrel {
 namespace {
@@ -128,6 +130,11 @@ private:
     VisitedSet leaving_, cleaned_;
 };
 
+/// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.
+void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups) {
+    if (isArray(order)) OrderCleaner(groups).clean(order);
+}
+
 std::vector<QDOCG> groupsUsedBy(QabObj page) {
     GroupSearch search;
     search.searchPage(page);
@@ -177,8 +184,15 @@ std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t
     return groups;
 }
 
-void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups) {
-    if (isArray(order)) OrderCleaner(groups).clean(order);
+void changeWithGroups(QDDoc doc, const std::vector<QDOCG>& groups, const std::function<void()>& change) {
+    if (groups.empty()) return change();
+    const QDOCConfig config = QDDocGetOCConfig(doc);
+    runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
+                 [&] {
+                     change();
+                     QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), groups);
+                 },
+                 [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
 }
 
 }  // namespace nimbrel

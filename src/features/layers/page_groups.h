@@ -3,7 +3,7 @@
 
 #include <nimbrel/optional_content.h>
 
-#include <span>
+#include <functional>
 #include <vector>
 
 namespace nimbrel {
@@ -20,7 +20,8 @@ void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int3
 /// The groups that pages in the range use, and no others.
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last);
 
-/// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.
-void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups);
+/// Runs a change of the only pages that use some groups, and announces it. Those that it leaves in `groups` go out of
+/// the list that viewers show.
+void changeWithGroups(QDDoc doc, const std::vector<QDOCG>& groups, const std::function<void()>& change);
 
 }  // namespace nimbrel
