@@ -14,11 +14,7 @@ constexpr uint32_t formats[] = {QDPixelsRGB24,  QDPixelsRGB24,    QDPixelsGray8,
                                 QDPixelsRGB555, QDPixelsHalftone, QDPixelsMono};
 
 void draw(QDPage page, size_t variant) {
-    const QUFixedRect& box = page->cropBox;
-    const double longerSide = std::max(double(box.right) - box.left, double(box.top) - box.bottom) / QUFixedOne;
-    const auto scale = float(bitmapSide / std::max(longerSide, 1.0));
-    const QURealMatrix matrix{scale, 0, 0, scale, -scale * box.left / QUFixedOne, -scale * box.bottom / QUFixedOne};
-
+    const QURealMatrix matrix = intoSquare(page->cropBox, bitmapSide);
     QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = formats[variant % std::size(formats)]};
     desc.width = desc.height = bitmapSide;
     desc.stride = 4 * bitmapSide;

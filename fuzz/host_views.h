@@ -24,10 +24,7 @@ inline View viewOf(QDDoc doc, int number) {
         const PagePtr page(QDDocAcquirePage(doc, number));
         QUFixedRect box;
         QDPageGetCropBox(page.get(), &box);
-        const double side = std::max({double(box.right) - box.left, double(box.top) - box.bottom, 1.0}) / QUFixedOne;
-        const auto scale = float(pictureSide / side);
-        const QURealMatrix matrix{
-            scale, 0, 0, scale, -scale * float(box.left) / QUFixedOne, -scale * float(box.bottom) / QUFixedOne};
+        const QURealMatrix matrix = intoSquare(box, pictureSide);
         QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = QDPixelsRGB24};
         desc.width = desc.height = pictureSide;
         desc.stride = 3 * pictureSide;

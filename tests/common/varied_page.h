@@ -65,6 +65,13 @@ inline Objects variedPage(const VariedPrograms& programs = {}) {
                    "/OCProperties<</OCGs[16 0 R]/D<</OFF[16 0 R]>>>>");
 }
 
+/// Fits a page's box into a square picture with sides of that many pixels.
+inline QURealMatrix intoSquare(const QUFixedRect& box, int pixels) {
+    const double side = std::max({double(box.right) - box.left, double(box.top) - box.bottom, double(QUFixedOne)});
+    const auto scale = float(pixels * QUFixedOne / side);
+    return {scale, 0, 0, scale, -scale * float(box.left) / QUFixedOne, -scale * float(box.bottom) / QUFixedOne};
+}
+
 /// The bytes of all the words that the Unicode word finder gives for a page.
 inline std::string wordBytes(QDDoc doc, int32_t page) {
     const Owned<QDWordFinder, QDWordFinderDestroy> finder(QDDocCreateWordFinderUCS(doc, 0, 0, nullptr));
