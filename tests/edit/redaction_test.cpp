@@ -4,6 +4,7 @@
 
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "edit/images/image.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/path.h"
@@ -190,6 +191,22 @@ TEST(ImageRedaction, PaintsMasksAndForgetsAlternates) {
     EXPECT_EQ(decodedData(doc.obj(7)), "\xF0");
     EXPECT_FALSE(has(doc.obj(5), "Alternates"_atom));
     EXPECT_RAISES(QUErrBadParameter, QDEImageSubQuad(nullptr, quads, &redFill));
+}
+
+TEST(ImageRedaction, BearsMasksOfAnySize) {
+    const SmallBounds bounds({.milliseconds = 100});
+    const std::pair<const char*, QUErrorCode> cases[] = {
+        {"/Height 1", 0}, {"/Width 1", 0}, {"/Width 1/Height 2147483647", error::TooComplex}};
+    for (const auto& [size, expected] : cases) {
+        SCOPED_TRACE(size);
+        const TestDoc doc(onePage(
+            "", "",
+            {stream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 6 0 R", "ab"),
+             stream("/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray" + std::string(size), "a")}));
+        const QUFixedQuad quad = boxQuad(0, 0, 1, 1);
+        EXPECT_EQ(attempt([&] { QDEImageSubQuad(imageElement(doc.obj(5)).get(), &quad, &redFill); }), expected);
+        EXPECT_EQ(decodedData(doc.obj(5)), expected ? "ab" : "Mb");
+    }
 }
 
 TEST(ImageRedaction, RaisesForAnImageThatCannotBeRead) {

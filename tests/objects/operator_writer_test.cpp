@@ -34,7 +34,8 @@ TEST(OperatorWriter, WritesNumbersAsPlainRoundedDecimals) {
     std::string text;
     appendDecimal(text, -endless, 4);
     EXPECT_EQ(std::stod(text), -huge);
-    EXPECT_EQ(text.find_first_not_of("-0123456789"), text.npos);
+    EXPECT_EQ(text.find_first_not_of("-0123456789"), text.size() - 2) << "a number without a point is an integer";
+    EXPECT_TRUE(text.ends_with(".0"));
 }
 
 TEST(OperatorWriter, KeepsTheDigitsThatANumberHolds) {

@@ -2,6 +2,7 @@
 #include "edit/images/samples.h"
 #include "geometry/affine.h"
 #include "objects/copy.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -138,6 +139,7 @@ private:
         const double columnWidth = double(grid.size.width) / samples_.width;
         const auto last = int64_t(std::ceil((y_ + 1) * rowHeight - tolerance));
         for (auto row = int64_t(y_ * rowHeight + tolerance); row < last; ++row) {
+            checkTime();
             for (const Quad& area : grid.areas) {
                 const auto [left, right] = crossingOf(area, double(row) + tolerance, double(row) + 1 - tolerance);
                 if (left > right) continue;
@@ -150,6 +152,7 @@ private:
     void paint(double from, double to) {
         const auto bits = size_t(samples_.bits), pixelBits = bits * pixel_.size();
         const double end = std::min<double>({to, double(samples_.width), double(row_.size() * 8 / pixelBits)});
+        if (from >= end) return;
         for (auto x = size_t(std::max(from, 0.0)); x < end; ++x)
             for (size_t i = 0; i < pixel_.size(); ++i) putSample(x * pixelBits + i * bits, pixel_[i]);
     }
@@ -174,6 +177,7 @@ private:
 
 GridAreas areasOn(const QDEImageRec& image, GridSize size, std::span<const QUFixedQuad> quads) {
     GridAreas grid{size, {}};
+    if (size.width <= 0 || size.height <= 0) return grid;
     for (const QUFixedQuad& quad : quads)
         if (const auto area = placedOn(image, size.width, size.height, quad)) grid.areas.push_back(*area);
     return grid;

@@ -73,6 +73,8 @@ void appendDecimal(std::string& text, double value, int decimals, bool padded) {
 
     char digits[64];
     text.append(digits, std::to_chars(digits, digits + sizeof digits, magnitude, std::chars_format::fixed, 0).ptr);
+    // Without a point it would be an integer, and too large for one.
+    text += ".0";
 }
 
 OperatorWriter& OperatorWriter::integer(int64_t value) {
