@@ -134,7 +134,7 @@ NIMBREL_API QUErrorCode QUFileSysOpenFile(QUFileSys fileSys, QUPathName path, ui
 NIMBREL_API QUErrorCode QUFileClose(QUFile file);
 
 /** Reopens `file` in another mode, at position 0. After a failure it keeps its old mode. If it could not be opened at
- *  all any more, every use raises QUErrFileIO until it can be reopened. */
+ *  all any more, every use tries that again, and raises QUErrFileIO where it fails. */
 NIMBREL_API QUErrorCode QUFileReopen(QUFile file, uint16_t mode);
 
 /** Returns the bytes read: fewer than `count` at the end of the file. Raises QUErrFileIO, or

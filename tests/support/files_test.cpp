@@ -78,6 +78,21 @@ TEST(Files, AnOpenFileCannotBeOverwrittenUnderAnyName) {
     EXPECT_EQ(readFile(folder.file("b")), "stillnt");
 }
 
+TEST(Files, AHostsFileIsOpenedAgainOnceItCanBe) {
+    const TempFolder folder;
+    static bool refuses = false;
+    QUFileSysRec fileSys = *QUGetDefaultFileSys();
+    fileSys.open = [](QUPathName path, uint16_t mode, QUMDFile* handle) {
+        return refuses ? QUErrorCode(error::FileOpenFailed) : QUGetDefaultFileSys()->open(path, mode, handle);
+    };
+    const FilePtr file = openFile(&fileSys, pathTo(folder.write("a", "text")).get(), fileMode::Read);
+    refuses = true;
+    EXPECT_EQ(QUFileReopen(file.get(), fileMode::Update), QUErrorCode(error::FileOpenFailed));
+    EXPECT_RAISES(error::FileIO, QUFileGetEOF(file.get()));
+    refuses = false;
+    EXPECT_EQ(QUFileGetEOF(file.get()), 4u);
+}
+
 TEST(Files, FailuresGiveTheirCodes) {
     const TempFolder folder;
     EXPECT_RAISES(error::FileNotFound, openFile(nullptr, pathTo(folder.file("none")).get(), fileMode::Read));

@@ -21,7 +21,7 @@ struct QUFileRec {
     uint16_t mode;
     nimbrel::PathPtr path;
     QUMDFile handle = nullptr;
-    /// False once the file could not be reopened. Any value may be a host's handle, 0 too.
+    /// False while the file cannot be reopened. Any value may be a host's handle, 0 too.
     bool hasHandle = false;
     uint32_t flags = 0;
     uint32_t changes = 0;
@@ -73,8 +73,19 @@ Procedure slotOf(QUFile file, Procedure QUFileSysRec::*slot) {
     return file->fileSys->*slot;
 }
 
+QUErrorCode openOnHost(QUFile file, uint16_t mode) {
+    const QUErrorCode code = attempt([&] { raiseIf(file->fileSys->open(pathOf(file), mode, &file->handle)); });
+    file->hasHandle = code == 0;
+    return code;
+}
+
+/// A file that could not be reopened may be within reach again.
 QUMDFile handleOf(QUFile file) {
-    require(file->hasHandle, error::FileIO);
+    if (!file->hasHandle) {
+        const std::lock_guard lock(file->lock);
+        // Creating it once emptied the file, and must not do so again.
+        require(file->hasHandle || openOnHost(file, file->mode & ~QUFileModeCreate) == 0, error::FileIO);
+    }
     return file->handle;
 }
 
@@ -134,17 +145,9 @@ void reopenOnHost(QUFile file, uint16_t mode) {
     const std::lock_guard lock(file->lock);
     if (file->hasHandle) raiseIf(slotOf(file, &QUFileSysRec::close)(file->handle));
     file->hasHandle = false;
-    const auto openIn = [file](uint16_t wanted) {
-        const QUErrorCode code = attempt([&] { raiseIf(file->fileSys->open(pathOf(file), wanted, &file->handle)); });
-        file->hasHandle = code == 0;
-        return code;
-    };
-    const QUErrorCode failure = openIn(mode);
-    if (failure == 0)
-        file->mode = mode;
-    else
-        openIn(file->mode & ~QUFileModeCreate);  // Which once emptied the file, and must not do so again.
-    attempt([&] { QUFileSetPos(file, 0); });
+    const QUErrorCode failure = openOnHost(file, mode);
+    if (failure == 0) file->mode = mode;
+    attempt([&] { QUFileSetPos(file, 0); });  // In the old mode after a failure.
     raiseIf(failure);
 }
 
