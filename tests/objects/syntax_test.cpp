@@ -9,7 +9,7 @@ TEST(Syntax, ValuesReadAndWriteBack) {
     const std::pair<std::string, std::string> cases[] = {
         {"[1 0 R 2]", "[ 1 0 R 2]"},
         {"[0 0 R 99 0 R 1 5 R]", "[null null null]"},
-        {"<< /A 1 /A 2 >>", "<</ 1/A 2>>"},
+        {"<< /A 1 /B 2 /A 3 /B 4 >>", "<</ 1/A 3/B 4>>"},
         {"<</Type /Page /Count 5 /Gone null>>", "<</Type/Page/Count 5>>"},
         {"[<41 4> <4 1> <4x1> <> ()]", "[(A@)(A)(A)()()]"},
         {"(a\\)b(c)\\101\\7777\\\r\n\r\n\\q)",

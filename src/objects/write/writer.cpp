@@ -2,6 +2,7 @@
 #include "objects/write/writer.h"
 
 #include <charconv>
+#include <utility>
 
 #include "objects/document_record.h"
 #include "objects/write/prepared_stream.h"
@@ -155,8 +156,11 @@ private:
     void writeDict(std::span<const DictPair> pairs) {
         out_.write(pairs.empty() && renumbers() ? "<< " : "<<");
         const bool hasClearContents = cipher_ && isSignature(pairs);
+        bool hasEmptyName = false;
         for (const auto& [key, value] : pairs) {
             if (isNull(value)) continue;
+            // The earlier pairs of repeated keys all have this name, which must not be repeated in turn.
+            if (key == atom::Empty && std::exchange(hasEmptyName, true)) continue;
             writeName(key);
             writesSignature_ = hasClearContents && key == atom::Contents;
             writeMember(value);
