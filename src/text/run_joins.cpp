@@ -52,13 +52,20 @@ bool isSqueezed(const CollectedRun& run) {
     return std::abs(run.emOnPage() - run.style->size) > tolerance * run.style->size;
 }
 
+bool areEvenlySpaced(const CollectedRun& run, const CollectedRun& previous) {
+    return run.isEvenlySpaced && run.continuesTextOf(previous);
+}
+
 /// About half a space: most fonts have one of a quarter of an em, and those with wide spaces, such as typewriter fonts,
 /// one of 0.6 em or more. Between squeezed words the spaces are those of the picture.
 double widestGapInWord(const CollectedRun& run, const CollectedRun& previous) {
     constexpr double gapsPerEm = 8, wideGapsPerEm = 3;  // given
+    constexpr double justifiedGapsPerEm = 5;            // wide spaces get narrow on a justified line
     const bool hasWideSpaces = run.font->hasWideSpace && previous.font->hasWideSpace &&
                                (run.continuesTextOf(previous) || !(isSqueezed(run) || isSqueezed(previous)));
-    return previous.emOnPage() / (hasWideSpaces ? wideGapsPerEm : gapsPerEm) * run.font->glyphScale;
+    const bool isJustified = areEvenlySpaced(run, previous) && !(run.isSingleLetter() && previous.isSingleLetter());
+    const double perEm = !hasWideSpaces ? gapsPerEm : isJustified ? justifiedGapsPerEm : wideGapsPerEm;
+    return previous.emOnPage() / perEm * run.font->glyphScale;
 }
 
 /// Whether their capitals share some height. A caption below a large number is near it, but not on its line.
@@ -113,6 +120,12 @@ bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool 
     const double excess = gapIn(step, run, previous) - widestGapInWord(run, previous);
     if (excess < 0) return true;
     return allowResize && excess < allowanceForResize(run, previous) && !leavesRoomForSpace(step, run, previous);
+}
+
+bool isSpreadLetter(const CollectedRun& run, const CollectedRun& previous) {
+    constexpr double widestSpread = 0.16;  // em
+    return areEvenlySpaced(run, previous) && run.isSingleLetter() && previous.isSingleLetter() &&
+           gapIn(stepTo(run, previous), run, previous) < widestSpread * previous.emOnPage() * run.font->glyphScale;
 }
 
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous) {

@@ -9,6 +9,9 @@ namespace nimbrel {
 /// so that a word keeps its subscripts and its small capitals; it never bridges a space.
 bool followsClosely(const CollectedRun& run, const CollectedRun& previous, bool allowResize);
 
+/// Both are single glyphs of an evenly spaced row, as the letters of a word are in listings that put them on columns.
+bool isSpreadLetter(const CollectedRun& run, const CollectedRun& previous);
+
 /// The run starts with a glyph of no width, such as an accent, within an em of the end of the previous run.
 bool startsWithMarkOn(const CollectedRun& run, const CollectedRun& previous);
 

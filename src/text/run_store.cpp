@@ -56,6 +56,15 @@ void deriveVerticalWidths(const CollectedRun& run, std::span<int16_t> widths) {
         widths[i] = int16_t((int64_t(run.positionAt(i + 2)) - run.positions[i]) * 1000 / QUFixedOne);
 }
 
+/// Whether the string stands as far from the one before it as the next from it, or the one before from its own.
+bool isEvenlySpaced(std::span<const GlyphRun> strings, size_t index) {
+    constexpr QUFixed tolerance = fixedOf(0.004);
+    const auto isAsFar = [&](size_t other) {
+        return distance(strings[other].advanceBefore, strings[index].advanceBefore) <= tolerance;
+    };
+    return index > 0 && ((index > 1 && isAsFar(index - 1)) || (index + 1 < strings.size() && isAsFar(index + 1)));
+}
+
 }  // namespace
 
 size_t RunStore::StyleIdentity::operator()(const QDStyleRec* style) const {
@@ -104,7 +113,7 @@ void RunStore::QDTextCollectorAddRuns(const TextElement& text, const QDContentGS
     const bool tagged = state.mcid >= 0 && origin.structParent >= 0;
     const size_t count = text.count;
     Arena& arena = collector_.arena;
-    const CollectedRun element = {
+    CollectedRun element = {
         .matrix = toFixed(text.vertical ? columnToLine.then(matrix) : matrix),
         .codes = arena.copy<uint8_t>({text.codes, count}).data(),
         .positions = arena.copy<QUFixed>({text.positions, count}).data(),
@@ -120,7 +129,10 @@ void RunStore::QDTextCollectorAddRuns(const TextElement& text, const QDContentGS
         .form = origin.form,
         .inAnnotation = origin.inAnnotation,
     };
-    for (const GlyphRun& string : text.runs) addString(element, string, text.vertical);
+    for (size_t i = 0; i < text.runs.size(); ++i) {
+        element.isEvenlySpaced = isEvenlySpaced(text.runs, i);
+        addString(element, text.runs[i], text.vertical);
+    }
 }
 
 void RunStore::addString(const CollectedRun& element, const GlyphRun& string, bool vertical) {

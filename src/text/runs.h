@@ -53,6 +53,8 @@ struct CollectedRun {
     /// The object number of the form that shows the run; 0 for the page.
     uint32_t form;
     bool inAnnotation;
+    /// A neighbour in the same operator is as far away from its own: a sign of spread letters, or of justified words.
+    bool isEvenlySpaced;
 
     ByteView bytes() const { return {codes, size_t(count)}; }
     /// `index` may be `count`.
@@ -63,6 +65,7 @@ struct CollectedRun {
     }
     /// In composite fonts, with the spacing that follows it.
     QUFixed endOfLastGlyph() const { return font->isComposite ? end : endOfGlyph(count - 1); }
+    bool isSingleLetter() const { return count == (font->isComposite ? 2 : 1); }
     QUFixedPoint pointAt(int32_t index) const { return mapPoint(matrix, positions[index]); }
     /// The length of an em along the line, on the page. Runs of one style may be squeezed differently.
     double emOnPage() const { return std::hypot(matrix.a, matrix.b); }

@@ -75,10 +75,18 @@ private:
             goesOn = resumeAfterHyphen(run) || followsClosely(run, previous, /*allowResize=*/false);
             gapFollows = false;
         } else if (alike) {
-            goesOn = followsClosely(run, previous, /*allowResize=*/true);
+            goesOn = followsClosely(run, previous, /*allowResize=*/true) ||
+                     (isSpreadLetter(run, previous) && state_ == Letters && startsWithLetterOrDigit(run));
         }
 
         if (!goesOn && !startsWithMarkOn(run, previous)) endWord(gapFollows);
+    }
+
+    bool startsWithLetterOrDigit(const CollectedRun& run) {
+        GlyphReader& reader = readerOf(*run.font);
+        const ByteView code = run.bytes().first(reader.lengthOfCode(run.bytes()));
+        const CharClass charClass = reader.read(code, reader.isCJKFont()).charClass;
+        return charClass == CharClass::Letter || charClass == CharClass::Ligature || charClass == CharClass::Digit;
     }
 
     bool startsBelowAccent(const CollectedRun& run) const {
