@@ -1,6 +1,7 @@
 #include <random>
 
 #include "ciphers/md5.h"
+#include "common/small_bounds.h"
 #include "objects/copy.h"
 #include "objects/object_text.h"
 #include "objects/read/remote.h"
@@ -252,6 +253,21 @@ TEST(Revisions, AreListedNewestFirstWithTheirLabels) {
     const auto count = [](QabDoc, uint32_t, void* total) -> QUBool { return ++*static_cast<int*>(total); };
     EXPECT_TRUE(QabDocEnumEOFs(OpenedPdf(rewritten(threePages(), "--linearize")).doc(), count, &ends));
     EXPECT_EQ(ends, 1);
+}
+
+/// The marker is then searched for from every section to the end of the file.
+TEST(Revisions, AreGivenUpWhenNoneHasAnEndOfItsOwn) {
+    std::string text = threePages();
+    size_t newest = text.rfind("xref\n0");
+    for (int i = 0; i < 3000; ++i) {
+        const size_t previous = std::exchange(newest, text.size());
+        text += formatted("xref\n0 0\ntrailer<</Size 1/Root 1 0 R/Prev %zu>>\n", previous);
+    }
+    text += std::string(size_t(4) << 20, ' ') + formatted("\nstartxref\n%zu\n%%%%EOF", newest);
+    const OpenedPdf pdf(text);
+    const SmallBounds bounds({.milliseconds = 100});
+    const auto ignore = [](QabDoc, uint32_t, void*) -> QUBool { return true; };
+    EXPECT_EQ(attempt([&] { QabDocEnumEOFs(pdf.doc(), ignore, nullptr); }), error::TooComplex);
 }
 
 TEST(Remote, RowsOfTheMainTableAreReadOnDemand) {

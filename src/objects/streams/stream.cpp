@@ -5,6 +5,7 @@
 #include "objects/copy.h"
 #include "objects/document_record.h"
 #include "objects/marks.h"
+#include "support/call_bounds.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -88,6 +89,7 @@ bool QabFileMatchKeywordAt(QUFile file, uint64_t offset, std::string_view keywor
 std::optional<uint64_t> findInFile(QUFile file, uint64_t start, std::string_view text) {
     std::array<uint8_t, 8192> block;
     for (uint64_t offset = start;; offset += block.size() - text.size()) {
+        checkTime();
         const size_t count = readFileAt(file, offset, block);
         if (const size_t found = asText(block).substr(0, count).find(text); found != text.npos) return offset + found;
         if (count < block.size()) return std::nullopt;
