@@ -182,10 +182,15 @@ void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots, con
 void CleanUp::forget(std::span<const QabObj> pages, std::span<const QabObj> annots) {
     const LossWatch losses;
     // What is damaged cannot keep them in the document.
+    PageReferences* references = nullptr;
+    attempt([&] { references = structure(); });
+    losses.check();
+    // The structure may take too long to read. The rest costs less, and must not stop half-way.
+    const Uninterrupted removal;
     attempt([&] { QDPageDestroyBeads(pages); });
     attempt([&] { QDPageRemoveWidgetFields(doc_, annots); });
     attempt([&] {
-        if (PageReferences* references = structure()) references->QDSElementRemovePageRefs(pages, annots);
+        if (references) references->QDSElementRemovePageRefs(pages, annots);
     });
     losses.check();
 }

@@ -95,13 +95,20 @@ public:
         if (layer) operators_.endMarked();
     }
 
+    /// Reads the page's own content, which may take too long, and changes nothing.
+    void prepare() {
+        if (operators_.empty()) return;
+        openSaves_ = countOpenSaves(page_);
+        if (!openSaves_) formerContents_ = contentsAsForm();
+    }
+
     /// Draws all that was added after the page's content.
     void putOnPage() {
         if (operators_.empty()) return;
-        if (const auto openSaves = countOpenSaves(page_))
-            QDPageWrapContents(*openSaves);
+        if (openSaves_)
+            QDPageWrapContents(*openSaves_);
         else
-            moveContentsIntoForm();
+            drawContentsAsForm();
         QDPageNotifyContentsDidChange(page_);
     }
 
@@ -129,29 +136,31 @@ private:
         QabDictPut(page_->object, atom::Contents, contents);
     }
 
-    /// A fault in a form ends that form alone.
-    void moveContentsIntoForm() {
+    QabObj contentsAsForm() const {
         const QabDoc objects = page_->doc->objects;
-        const QabObj resources = QDPageGetQabResources(page_);
         Bytes data;
         for (const QabObj part : listOf(get(page_->object, atom::Contents))) {
             const Bytes bytes = decodeContent(part).bytes;
             data.insert(data.end(), bytes.begin(), bytes.end());
             data.push_back('\n');
         }
-        const QabObj form = deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
-                                                    {atom::Subtype, makeName(atom::Form)},
-                                                    {atom::BBox, QDFixedRectToArray(objects, &page_->mediaBox)},
-                                                    {atom::Resources, QabObjCopyDirect(objects, resources)}});
+        return deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
+                                       {atom::Subtype, makeName(atom::Form)},
+                                       {atom::BBox, QDFixedRectToArray(objects, &page_->mediaBox)},
+                                       {atom::Resources, QabObjCopyDirect(objects, QDPageGetQabResources(page_))}});
+    }
+
+    /// A fault in a form ends that form alone.
+    void drawContentsAsForm() {
         VisitedSet finished;
-        handDownResources(page_->object, resources, finished);
+        handDownResources(page_->object, QDPageGetQabResources(page_), finished);
         OperatorWriter contents;
-        contents.invoke(names_.nameOf(atom::XObject, "Content", form));
-        const QabObj newResources = makeDict(objects);
+        contents.invoke(names_.nameOf(atom::XObject, "Content", formerContents_));
+        const QabObj newResources = makeDict(page_->doc->objects);
         names_.putInto(newResources);
         QabDictPut(page_->object, atom::Resources, newResources);
         QabDictPut(page_->object, atom::Contents, deflated(contents.text() + operators_.text()));
-        cleanUp_.moveContents(page_->object, form);
+        cleanUp_.moveContents(page_->object, formerContents_);
     }
 
     QabObj deflated(std::string_view data, std::initializer_list<DictPair> entries = {}) const {
@@ -166,6 +175,8 @@ private:
     ResourceNamer names_;
     /// A scale may have to fit thousands of units into a few points.
     OperatorWriter operators_{{.decimals = OperatorWriter::asFloat}};
+    std::optional<size_t> openSaves_;
+    QabObj formerContents_ = nullObj;
 };
 
 std::vector<QabObj> annotationsToRemove(QDPage page, std::span<const int32_t> indices, uint16_t mode) {
@@ -186,6 +197,7 @@ void flatten(QDPage page, std::span<const int32_t> indices, bool skipHidden, uin
         const bool isHidden = QDAnnotGetFlags(annot) & (QDAnnotHidden | QDAnnotNoView);
         if (!(isHidden && skipHidden)) content.add(annot);
     }
+    content.prepare();
     cleanUp.removeAnnotations(page, annotationsToRemove(page, indices, removeMode), [&] { content.putOnPage(); });
     cleanUp.finish();
 }

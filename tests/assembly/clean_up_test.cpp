@@ -49,6 +49,24 @@ TEST(CleanUp, LeavesNothingOfWhatHasLeft) {
     }
 }
 
+/// Each element has the next one and an item on the second page.
+TEST(CleanUp, EndsInAStructureAsDeepAsItIsLong) {
+    constexpr int depth = 20'000, root = 7;
+    Objects objects = numberedPages(2, "/StructTreeRoot 7 0 R");
+    objects.resize(root - 1);
+    objects.push_back("<</Type/StructTreeRoot/K 8 0 R>>");
+    for (int number = root + 1; number <= root + depth; ++number)
+        objects.push_back(
+            formatted("<</S/P/P %d 0 R/Alt(Kept)/K[%d 0 R<</Type/MCR/Pg 5 0 R/MCID 0>>]>>", number - 1, number + 1));
+    objects.push_back("<</S/P/P " + std::to_string(root + depth) + " 0 R/Pg 3 0 R/K 0>>");
+    const TestDoc doc(objects);
+    QDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+    for (const int number : {root + 1, root + depth}) {
+        EXPECT_TRUE(QabObjEqual(get(doc.obj(number), atom::K), doc.obj(number + 1)));
+        EXPECT_TRUE(has(doc.obj(number), atom::Alt));
+    }
+}
+
 TEST(CleanUp, LeavesFormerContentsOutOfDocumentsThatGetThePages) {
     Objects objects = numberedPages(2);
     objects[2].insert(2, "/Resources 7 0 R");

@@ -64,12 +64,13 @@ private:
 
 namespace {
 
-/// Whether elements have content of one kind below them. It passes only once over those that have none.
+/// Whether elements have content of one kind below them. What it has found out about one spares the search of others.
 class ContentSearch {
 public:
     explicit ContentSearch(PageReferences::ItemTest counts) : counts_(std::move(counts)) {}
 
     bool findsBelow(QabObj element) {
+        if (fertile_.contains(ObjKey(element))) return true;
         struct Step {
             QabObj element;
             int32_t kid = 0;
@@ -92,7 +93,10 @@ public:
             const QabObj kid = kids.at(step.kid++);
             // What has no structure type may be an item that does not say so.
             const bool isItem = isContentItem(kid) || (isDict(kid) && !has(kid, atom::S));
-            if (isItem && counts_(step.element, kid)) return true;
+            if (isItem ? counts_(step.element, kid) : fertile_.contains(ObjKey(kid))) {
+                for (const Step& above : path) fertile_.emplace(above.element);
+                return true;
+            }
             if (isDict(kid) && !isItem) enter(kid);
         }
         barren_.merge(visited);
@@ -101,7 +105,7 @@ public:
 
 private:
     PageReferences::ItemTest counts_;
-    std::unordered_set<ObjKey> barren_;
+    std::unordered_set<ObjKey> barren_, fertile_;
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "common/picture.h"
 #include "common/saved_copy.h"
+#include "common/small_bounds.h"
 #include "features/annotations/annotation_list.h"
 #include "objects/object_text.h"
 
@@ -78,6 +79,17 @@ TEST(Flattening, ShowsBehindContentThatBreaksOff) {
         EXPECT_EQ(drawPage(doc).at(10, 10), blue) << fault;
         EXPECT_TRUE(isStream(get(get(doc.obj(7), atom::K), atom::Stm))) << fault;
     }
+}
+
+TEST(Flattening, ThatFailsLeavesTheFormItsFields) {
+    std::string endless;
+    for (int i = 0; i < 500'000; ++i) endless += "0 0 m 9 9 l S ";
+    const TestDoc doc(onePage(endless, "", {redForm, annot("Widget", "/T(Name)/FT/Tx/AP<</N 5 0 R>>")},
+                              "/Annots[6 0 R]", "/AcroForm<</Fields[6 0 R]>>"));
+    const SmallBounds bounds({.milliseconds = 20});
+    EXPECT_RAISES(error::TooComplex,
+                  QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll));
+    EXPECT_EQ(lengthOf(get(get(catalogOf(doc), atom::AcroForm), atom::Fields)), 1u);
 }
 
 TEST(Flattening, LeavesThePageLookingAsItDid) {
