@@ -58,20 +58,24 @@ public:
     explicit WidgetRemoval(QabObj form) : topFields_(get(form, atom::Fields)), calculated_(get(form, "CO"_atom)) {}
 
     void run(const std::vector<QabObj>& widgets) {
-        std::vector<QabObj> emptied = leave(widgets, /*areWidgets=*/true);
+        std::vector<QabObj> emptied = leave(widgets, /*areWidgets=*/true), fields;
         while (!emptied.empty()) {
-            std::vector<QabObj> fields = leave(emptied, /*areWidgets=*/false);
-            // Actions of other pages may still name them.
-            for (const QabObj field : emptied) QabObjDestroy(field);
-            emptied = std::move(fields);
+            fields.insert(fields.end(), emptied.begin(), emptied.end());
+            emptied = leave(emptied, /*areWidgets=*/false);
         }
+        if (isArray(calculated_)) {
+            std::vector<QabObj> leaving = widgets;
+            leaving.insert(leaving.end(), fields.begin(), fields.end());
+            LeavingObjects(leaving).takeOutOf(calculated_);
+        }
+        // Actions of other pages may still name them.
+        for (const QabObj field : fields) QabObjDestroy(field);
     }
 
 private:
     /// Passes once over the kids of each field that loses any, and returns the fields that are left empty.
     std::vector<QabObj> leave(const std::vector<QabObj>& leaving, bool areWidgets) {
         const LeavingObjects leavers(leaving);
-        if (isArray(calculated_)) leavers.takeOutOf(calculated_);
         VisitedSet passed;
         std::vector<QabObj> emptied;
         for (const QabObj kid : leaving) {
