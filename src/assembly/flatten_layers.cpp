@@ -42,8 +42,10 @@ bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     const DescribedContent before(content);
     if (!QDEContentFlattenOC(&content, context)) return false;
     const DescribedContent after(content);
-    cleanUp.removeContents(page->object, [&](QabObj item) { return after.lossOf(item, before); });
-    if (!QDPageSetQDEContent(page)) return false;
+    const auto forgetLosses = [&] {
+        cleanUp.removeContents(page->object, [&](QabObj item) { return after.lossOf(item, before); });
+    };
+    if (attempt([&] { writeContents(page, forgetLosses); }) != 0) return false;
     readAgain.dismiss();
     return true;
 }

@@ -186,10 +186,16 @@ std::vector<ObjKey> pagesMissingResource(QDDoc doc, QUAtom name) {
     return list ? list->pagesMissing(name) : std::vector<ObjKey>();
 }
 
-void writeContents(QDPage page, QDEPageContentRecord& record) {
+}  // namespace
+
+void writeContents(QDPage page, const std::function<void()>& beforeChange) {
+    QDEPageContentRecord* const held = findRecord(page);
+    require(held && !held->outdated);
+    QDEPageContentRecord& record = *held;
     record.hasOthersObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
     auto written = QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object),
                                    record.filters);
+    beforeChange();
     pageRecordsOf(page->doc).handDownResources(page);
     noteOrphans(page->doc, QDPageGetQabResources(page));
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
@@ -201,8 +207,6 @@ void writeContents(QDPage page, QDEPageContentRecord& record) {
     record.content->standIns = std::move(written.standIns);
     announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
 }
-
-}  // namespace
 
 void QDEPageRecordListInit() {
     listen(QUNotifyPDPageContentsDidChangeEarly, contentsChanged);
@@ -289,11 +293,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
 }
 
 QUBool QDPageSetQDEContent(QDPage page) {
-    return attempt([&] {
-               QDEPageContentRecord* record = findRecord(page);
-               require(record && !record->outdated);
-               writeContents(page, *record);
-           }) == 0;
+    return attempt([&] { writeContents(page); }) == 0;
 }
 
 void QDPageQDEContentWasChanged(QDPage page) {

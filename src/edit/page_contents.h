@@ -4,6 +4,7 @@
 #include <nimbrel/content_images.h>
 #include <nimbrel/pages.h>
 
+#include <functional>
 #include <vector>
 
 #include "edit/content.h"
@@ -28,6 +29,11 @@ std::vector<QDEFilterSpec> QDEPageContentReadFilters(QabObj contents);
 
 /// Whether a host holds the content of a page, with changes that may not be meant for a file yet.
 bool isContentHeld(QDPage page);
+
+/// Writes the content that is held back to its page. `beforeChange` is called when everything is written but not on the
+/// page yet, and only a shortage of memory can still keep it from there.
+void writeContents(
+    QDPage page, const std::function<void()>& beforeChange = [] {});
 
 /// Gives a page other contents and resources, or fails and leaves it as it was.
 void exchangeContents(QDPage page, QabObj contents, QabObj resources);
