@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "features/navigation/beads.h"
 #include "support/atoms.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 
@@ -163,6 +164,7 @@ std::vector<QabObj> CleanUp::annotationsLeavingWith(std::span<const QabObj> page
 }
 
 void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots, const std::function<void()>& replaceThem) {
+    requireComplete();  // They may have been chosen by what could not be read.
     VisitedSet leaving;
     for (const QabObj annot : annots) {
         leaving.insert(annot);

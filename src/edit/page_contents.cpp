@@ -236,9 +236,11 @@ void exchangeContents(QDPage page, QabObj contents, QabObj resources) {
 }
 
 Ref<QDEContentRec> readPageContent(QabObj page) {
-    const QabObj contents = get(page, atom::Contents);
-    return QDEContentParse(isArray(contents) || isStream(contents) ? contents : nullObj,
-                           QDDictGetInherited(page, atom::Resources));
+    const LossWatch losses;
+    const QabObj contents = get(page, atom::Contents), resources = QDDictGetInherited(page, atom::Resources);
+    const bool hasContents = isArray(contents) || isStream(contents);
+    losses.check();  // What cannot be read for the moment seems to be missing.
+    return QDEContentParse(hasContents ? contents : nullObj, resources);
 }
 
 std::vector<QDEFilterSpec> QDEPageContentReadFilters(QabObj contents) {

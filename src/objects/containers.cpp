@@ -21,7 +21,7 @@ public:
 
     /// A direct composite has one container, and cannot contain itself.
     void checkUnattached(QabObj item) const {
-        requireArrived();
+        requireComplete();
         const DirectSlot* itemSlot = slotOf(locked_.doc(), item);
         if (!itemSlot) return;
         require(itemSlot->parent.bits == 0, error::AlreadyInContainer);

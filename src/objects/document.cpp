@@ -84,7 +84,7 @@ void QabDocSetPDFXFlag(QabDoc doc) {
 }
 
 void QabDocSetInfoDict(QabDoc doc, QabObj info) {
-    requireArrived();
+    requireComplete();
     locked(doc, [&] { doc->trailer.info = info; });
 }
 

@@ -102,6 +102,9 @@ SaveTarget::SaveTarget(const SaveJob& job)
 
 void SaveTarget::checkOtherFile() {
     existed_ = exists(fileSys_, path_.get());
+    const ScopeExit removeAgain([&] {
+        if (!existed_) QUFileSysRemoveFile(fileSys_, renamedTo_ ? renamedTo_.get() : path_.get());
+    });
     if (existed_) {
         const QUErrorCode refusal = tryToOpen(fileSys_, path_.get(), fileMode::Update);
         require(refusal == 0, isSharingViolation(refusal) ? refusal : error::CannotWrite);
@@ -110,7 +113,6 @@ void SaveTarget::checkOtherFile() {
         raiseIf(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
     }
     renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
-    if (!existed_) QUFileSysRemoveFile(fileSys_, renamedTo_ ? renamedTo_.get() : path_.get());
 }
 
 void SaveTarget::openOutput() {

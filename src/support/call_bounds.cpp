@@ -140,14 +140,15 @@ void countMemory(int64_t bytes) noexcept { callBounds.bytes += bytes; }
 void returnMemory(int64_t bytes) noexcept { callBounds.bytes -= bytes; }
 
 void rememberLoss(QUErrorCode code) noexcept {
-    // Without a watch, what is beyond some limit may count as damage, but neither time, nor the memory of the moment,
-    // nor a web server must decide what a call leaves out.
-    const bool isTold =
-        callBounds.lossWatches > 0
-            ? isPassing(code)
-            : code == error::FileTimeout || (isBound(code) && (callBounds.isOver || callBounds.wasRefusedMemory));
-    if (isTold) callBounds.lost = code;
+    // Without a watch, what is beyond some limit may count as damage, but neither time nor the memory of the moment
+    // must decide what a call leaves out.
+    const bool isDamage =
+        callBounds.lossWatches == 0 && isBound(code) && !callBounds.isOver && !callBounds.wasRefusedMemory;
+    if (!isPassing(code) || isDamage) return;
+    if (!isReadFailure(code) || callBounds.lost == 0) callBounds.lost = code;
 }
+
+QUErrorCode lossOfCall() noexcept { return isReadFailure(callBounds.lost) ? 0 : callBounds.lost; }
 
 LossWatch::LossWatch() noexcept : lostBefore_(std::exchange(callBounds.lost, 0)) { ++callBounds.lossWatches; }
 

@@ -101,6 +101,10 @@ void countMemory(int64_t bytes) noexcept;
 /// or a file that could not be read for a moment. A call that has met a bound, or was refused memory, fails at its end.
 void rememberLoss(QUErrorCode code) noexcept;
 
+/// What a call is to fail with at its end; 0 for nothing. A failed read is not enough, since a page is drawn as far as
+/// its file can be read.
+QUErrorCode lossOfCall() noexcept;
+
 /// Is told of such failures in place of the call. What was made meanwhile may lack something, and must not be kept for
 /// other calls.
 class LossWatch {

@@ -59,7 +59,7 @@ public:
     LibraryFrame& operator=(const LibraryFrame&) = delete;
 
     /// Fails if a host's call began with this frame, and has met a bound. It may have gone on without what that cost.
-    void finish() const { raiseIf(before_ == NewestFrame::Ours ? 0 : callBounds.lost); }
+    void finish() const { raiseIf(before_ == NewestFrame::Ours ? 0 : lossOfCall()); }
 
 private:
     size_t hostFrames_;

@@ -121,7 +121,7 @@ LibraryFrame::~LibraryFrame() {
     while (hostFrames.size() > hostFrames_) hostFrames.pop();
     newestFrame = before_;
     if (before_ == NewestFrame::Ours) return;
-    if (callBounds.lost != 0 && std::uncaught_exceptions() > 0) lossMet = callBounds.lost;
+    if (std::uncaught_exceptions() > 0 && lossOfCall() != 0) lossMet = lossOfCall();
     callBounds = outerBounds_;
 }
 

@@ -2,8 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
-
-#include "support/error.h"
+#include <new>
 
 void* QUmalloc(uint32_t size) { return std::calloc(size ? size : 4, 1); }
 void* QUrealloc(void* block, uint32_t size) { return std::realloc(block, size); }
@@ -12,9 +11,8 @@ void QUfree(void* block) { std::free(block); }
 namespace nimbrel {
 
 void* blockForHost(size_t size) {
-    void* block = size <= UINT32_MAX ? QUmalloc(uint32_t(size)) : nullptr;
-    require(block, error::OutOfMemory);
-    return block;
+    void* const block = size <= UINT32_MAX ? QUmalloc(uint32_t(size)) : nullptr;
+    return block ? block : throw std::bad_alloc();
 }
 
 char* copyForHost(std::string_view bytes) {

@@ -54,5 +54,23 @@ TEST(ReadError, CostsNoLaterDraw) {
     EXPECT_GT(failures, 10);
 }
 
+TEST(ReadError, CostsAnEditedPageNothing) {
+    static FailingReads hosts;
+    const TestFile file(buildPdf(spreadPage()));
+    const Picture expected = drawPage(spreadPage());
+    for (int turn = 0; hosts.countdown < 0; ++turn) {
+        SCOPED_TRACE(turn);
+        const DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+        const PagePtr page = acquirePage(doc.get(), 0);
+        const QabObj font = parseObject(doc->objects, "<</Type/Font>>");
+        hosts.countdown = turn;
+        const QUErrorCode failure = attempt([&] { QDPageAddQabResource(page.get(), "Font", "New", font); });
+        const bool isOver = std::exchange(hosts.countdown, -1) >= 0;
+        ASSERT_EQ(drawPage(doc.get()).differences(expected.pixels), 0u);
+        ASSERT_EQ(has(get(QDPageGetQabResources(page.get()), atom::Font), atomOf("New")), failure == 0);
+        if (isOver) break;
+    }
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -2,10 +2,12 @@
 #include <fcntl.h>
 #include <nimbrel/annotations.h>
 #include <nimbrel/assembly.h>
+#include <nimbrel/bookmarks.h>
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/library.h>
 #include <nimbrel/optional_content.h>
+#include <nimbrel/trees.h>
 
 #include <cerrno>
 #include <cstdarg>
@@ -18,6 +20,7 @@
 #include "common/secrets.h"
 #include "common/varied_page.h"
 #include "document/resources/orphans.h"
+#include "support/text/text.h"
 
 /// The call of `open` at 0 fails, and all others go on. Those for fontconfig's own files are not counted: it gets by
 /// without any one of them.
@@ -265,6 +268,58 @@ TEST(Shortage, OfMemoryInAnInsertionSpoilsNoLaterOne) {
         ASSERT_EQ(getString(at(annots, 0), atom::T), "Name_0001");
         ASSERT_EQ(getString(get(at(annots, 1), atom::A), atom::T), "Name_0001");
     });
+}
+
+/// A list of names that is full, and an outline with an item that has no children yet.
+Objects pageWithLists() {
+    std::string names;
+    for (int i = 10; i < 74; ++i) names += formatted("(%d)[%d]", i, i);
+    Objects objects = numberedPages(1, "/Names<</Dests<</Names[" + names + "]>>>>/Outlines 5 0 R");
+    objects.push_back("<</First 6 0 R/Last 6 0 R/Count 1>>");
+    objects.push_back("<</Title(Old)/Parent 5 0 R>>");
+    return objects;
+}
+
+/// How many names are found, the titles of the outline with its counts, and the number of layers.
+std::string listsOf(QDDoc doc) {
+    int found = 0;
+    for (int i = 10; i < 75; ++i)
+        found += QDNameTreeGet(QDDocGetNameTree(doc, atom::Dests), formatted("%d", i).c_str(), 2, nullptr);
+    const QDBookmark root = QDDocGetBookmarkRoot(doc), item = QDBookmarkGetFirstChild(root);
+    std::string lists = formatted("%d names, %d", found, QDBookmarkGetCount(root));
+    for (const QDBookmark mark : {item, QDBookmarkGetFirstChild(item)})
+        lists += ' ' + std::string(getString(mark, atom::Title).value_or("none"));
+    return lists + formatted(", %d layers", QDDocGetNumOCGs(doc));
+}
+
+TEST(Shortage, OfMemoryLosesNothingThatADocumentLists) {
+    const TestFile file(buildPdf(pageWithLists()));
+    const struct {
+        const char* name;
+        void (*run)(QDDoc doc);
+        const char* result;
+    } calls[] = {
+        {"name",
+         [](QDDoc doc) {
+             QDNameTreePut(QDDocGetNameTree(doc, atom::Dests), makeString(doc->objects, "74"), makeInt(0));
+         },
+         "65 names, 1 Old none, 0 layers"},
+        {"bookmark",
+         [](QDDoc doc) { QDBookmarkAddNewChild(QDBookmarkGetFirstChild(QDDocGetBookmarkRoot(doc)), "New"); },
+         "64 names, 2 Old New, 0 layers"},
+        {"layer", [](QDDoc doc) { QDOCGCreate(doc, makeText(u"New").get()); }, "64 names, 1 Old none, 1 layers"},
+    };
+    for (const auto& call : calls) {
+        SCOPED_TRACE(call.name);
+        lackEachBlock([&](const ShortCall& callShort) {
+            const DocPtr doc = open(file);
+            if (callShort([&] { call.run(doc.get()); })) {
+                ASSERT_EQ(listsOf(doc.get()), "64 names, 1 Old none, 0 layers");
+                call.run(doc.get());
+            }
+            ASSERT_EQ(listsOf(doc.get()), call.result);
+        });
+    }
 }
 
 }  // namespace

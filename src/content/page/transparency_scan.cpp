@@ -89,10 +89,14 @@ public:
     bool usesTransparency(QabObj resources, TransparencyScanOptions options) {
         const Question question{ObjKey(resources), options.withFonts, options.colorKeyMasks, objectChangeCount};
         if (const std::lock_guard lock(lock_); question_ == question) return answer_;
-        const LossWatch looking;
-        const bool answer = QDResourcesUseTransparency(resources, options);
+        bool answer = false;
+        const QUErrorCode loss = attempt([&] {
+            const LossWatch looking;
+            answer = QDResourcesUseTransparency(resources, options);
+            looking.check();
+        });
         // After a bound or a failed read there may be more to find the next time.
-        if (attempt([&] { looking.check(); })) return answer;
+        if (loss) return answer;
         const std::lock_guard lock(lock_);
         question_ = question;
         return answer_ = answer;

@@ -98,11 +98,12 @@ bool PageTable::holds(int32_t number, QabObj page) {
 
 void PageTable::indexNext() {
     const std::optional<QabObj> page = find(indexed_);
-    const int32_t number = indexed_++;
-    if (!page) return;
-    // A page that the tree lists twice keeps its first number.
-    const auto [entry, isNew] = numbers_.emplace(ObjKey(*page), number);
-    if (!isNew && !(entry->second < number && holds(entry->second, *page))) entry->second = number;
+    if (page) {
+        // A page that the tree lists twice keeps its first number.
+        const auto [entry, isNew] = numbers_.emplace(ObjKey(*page), indexed_);
+        if (!isNew && !(entry->second < indexed_ && holds(entry->second, *page))) entry->second = indexed_;
+    }
+    ++indexed_;  // Without memory for it, the page is not passed over.
 }
 
 int32_t PageTable::numberOf(QabObj page) {

@@ -5,6 +5,7 @@
 
 #include "document/entries.h"
 #include "support/call_bounds.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -77,39 +78,64 @@ public:
         }
     }
 
+    /// Widens the limits, if the node has any, to a key that it is going to hold.
+    void admit(Key added) {
+        const QabObj limits = get(dict_, atom::Limits);
+        for (const Limit which : {Lower, Upper}) {
+            const std::optional<Key> end = limit(which);
+            if (end && (which == Lower ? added < *end : *end < added))
+                QabArrayPut(limits, which, Keys::make(QabObjGetDoc(dict_), added));
+        }
+    }
+
     bool isFull() const { return (isLeaf() ? pairCount() : kidCount()) >= fullNode; }
 
-    /// Moves the upper half of what the node holds into a new one.
-    QabObj splitOff() {
+    /// Moves the upper half of what the node holds into a new one, which becomes the kid `index` of its parent.
+    QabObj splitOff(QabObj parentsKids, size_t index) {
         const QabDoc doc = QabObjGetDoc(dict_);
         const QabObj lower = get(dict_, contentEntry()), upper = makeArray(doc);
         const std::vector<QabObj> elements = elementsOf(lower);
         const size_t middle = elements.size() / 4 * 2;
-        for (size_t index = elements.size(); index-- > middle;) QabArrayRemoveNth(lower, int32_t(index));
-        for (const QabObj element : std::span(elements).subspan(middle)) append(upper, element);
-        if (!isArray(get(dict_, atom::Limits))) QabDictPut(dict_, atom::Limits, makeArray(doc));
-        updateLimits();
-        return makeNode(doc, contentEntry(), upper);
+        const QabObj lowerLimits = limitsOf(std::span(elements).first(middle));
+        for (size_t i = middle; i < elements.size(); ++i) append(upper, makeInt(0));
+        const QabObj node = makeIndirectDict(
+            doc, {{contentEntry(), upper}, {atom::Limits, limitsOf(std::span(elements).subspan(middle))}});
+        if (!has(dict_, atom::Limits)) QabDictPut(dict_, atom::Limits, makeArray(doc));
+        QabArrayInsert(parentsKids, int32_t(index), node);
+        // From here on nothing takes memory, so no pair gets lost.
+        QabDictPut(dict_, atom::Limits, lowerLimits);
+        for (size_t i = elements.size(); i-- > middle;) {
+            QabArrayRemoveNth(lower, int32_t(i));
+            QabArrayPut(upper, int32_t(i - middle), elements[i]);
+        }
+        return node;
     }
 
-    /// Puts what the root holds into two new nodes.
-    void splitRoot() {
+    /// Puts what the root holds into a node of its own, which can be split.
+    void deepen() {
         const QabDoc doc = QabObjGetDoc(dict_);
         const QUAtom entry = contentEntry();
         const QabObj content = get(dict_, entry);
-        QabDictRemove(dict_, entry);
-        const QabObj lower = makeNode(doc, entry, content);
-        const QabObj upper = Node(lower).splitOff();
-        QabDictPut(dict_, atom::Kids, makeArray(doc, {lower, upper}));
+        const QabObj node = makeIndirectDict(doc, {{entry, makeInt(0)}, {atom::Limits, limitsOf(elementsOf(content))}});
+        QabDictPut(dict_, atom::Kids, makeArray(doc, {node}));
+        if (entry != atom::Kids) QabDictRemove(dict_, entry);
+        QabDictPut(node, entry, content);
     }
 
 private:
     QUAtom contentEntry() const { return isLeaf() ? Keys::pairsEntry : atom::Kids; }
 
-    static QabObj makeNode(QabDoc doc, QUAtom entry, QabObj content) {
-        const QabObj node = makeIndirectDict(doc, {{entry, content}, {atom::Limits, makeArray(doc)}});
-        Node(node).updateLimits();
-        return node;
+    /// The limits of a node that holds some of this one's elements.
+    QabObj limitsOf(std::span<const QabObj> elements) const {
+        const QabDoc doc = QabObjGetDoc(dict_);
+        const QabObj limits = makeArray(doc);
+        for (const Limit which : {Lower, Upper}) {
+            const size_t last = isLeaf() ? elements.size() / 2 * 2 - 2 : elements.size() - 1;
+            const QabObj end = elements[which == Lower ? 0 : last];
+            const std::optional<Key> key = isLeaf() ? Keys::read(end) : Node(end).limit(which);
+            if (key) QabArrayPut(limits, which, Keys::make(doc, *key));
+        }
+        return limits;
     }
 
     QabObj dict_;
@@ -157,10 +183,9 @@ std::optional<QabObj> searchLeaves(QabObj root, typename Keys::Key key, Admits a
 template <class Keys>
 void splitEndOf(Path& path, typename Keys::Key key) {
     Node<Keys> node(path.back().node);
-    if (path.size() == 1) return node.splitRoot();
+    if (path.size() == 1) return node.deepen();
     Step& parent = path[path.size() - 2];
-    const QabObj upper = node.splitOff();
-    QabArrayInsert(Node<Keys>(parent.node).kids(), int32_t(parent.kid + 1), upper);
+    const QabObj upper = node.splitOff(Node<Keys>(parent.node).kids(), parent.kid + 1);
     if (!node.endsBefore(key)) return;
     ++parent.kid;
     path.back().node = upper;
@@ -248,6 +273,8 @@ void SortedTree<Keys>::put(QabObj keyObject, QabObj value) {
     const Node<Keys> leaf(path.back().node);
     if (const auto pair = leaf.findByScanning(*key)) return QabArrayPut(leaf.pairs(), int32_t(2 * *pair + 1), value);
 
+    // First, since a pair beyond the limits would not be found.
+    for (const Step& step : path) Node<Keys>(step.node).admit(*key);
     const auto position = int32_t(2 * leaf.lowerBound(*key));
     QabArrayInsert(leaf.pairs(), position, keyObject);
     ScopeExit keepPairsWhole([&] { QabArrayRemoveNth(leaf.pairs(), position); });
@@ -266,7 +293,10 @@ QabObj SortedTree<Keys>::remove(Key key) {
             if (!pair) pair = leaf.findByScanning(key);
             return pair.has_value();
         });
-    if (!pair) return nullObj;
+    if (!pair) {
+        requireComplete();
+        return nullObj;
+    }
 
     const Node<Keys> leaf(path.back().node);
     const QabObj removed = at(leaf.pairs(), 2 * *pair);

@@ -80,7 +80,7 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
                                    const InheritedText& inherited) {
     Ref<QDEContentRec> parsed;
     if (isNull(contents)) {
-        requireArrived();
+        requireComplete();
         parsed = QDEObjNew<QDEContentRec>();
     } else {
         const LossWatch losses;

@@ -50,11 +50,12 @@ std::vector<GroupState> autoStateChanges(QDOCContext context, QDOCConfig config,
 using namespace nimbrel;
 
 QDOCG* QDOCContextFindAutoStateChanges(QDOCContext context, QDOCConfig config, QUAtom event) {
-    return valueOr<QDOCG*>(nullptr, [&] {
+    const auto find = [&] {
         std::vector<QDOCG> groups;
         for (const GroupState change : autoStateChanges(context, config, event)) groups.push_back(change.group);
         return listForHostOrNull(groups);
-    });
+    };
+    return valueOr(GroupListPtr(), find).release();
 }
 
 QUBool QDOCContextApplyAutoStateChanges(QDOCContext context, QDOCConfig config, QUAtom event) {

@@ -10,8 +10,6 @@
 namespace nimbrel {
 namespace {
 
-using GroupListPtr = Owned<QDOCG*, QUfree>;
-
 /// By QDOCBaseState... code.
 constexpr std::array<std::string_view, 3> baseStateNames = {"OFF", "ON", "Unchanged"};
 
@@ -97,8 +95,9 @@ QDOCConfig QDOCConfigCreate(QDDoc doc) {
         OptionalContent& content = optionalContentOf(doc);
         // A direct dictionary could not be found again after a save that renumbers the objects.
         const QabObj dict = makeIndirectDict(doc->objects);
+        const QDOCConfig config = content.addConfig(dict);
         addToArray(obtainOCProperties(doc), "Configs"_atom, dict);
-        return content.addConfig(dict);
+        return config;
     });
 }
 

@@ -19,7 +19,10 @@ QabObj makeGroupDict(QDDoc doc, QUText name) {
 QDOCG QDDocAddOCG(QDDoc doc, QabObj dict) {
     OptionalContent& content = optionalContentOf(doc);
     addToArray(obtainOCProperties(doc), atom::OCGs, dict);
-    return content.addGroup(dict);
+    ScopeExit unlist([&] { removeFromArray(get(QDDocGetOCProperties(doc), atom::OCGs), dict); });
+    const QDOCG group = content.addGroup(dict);
+    unlist.dismiss();
+    return group;
 }
 
 }  // namespace

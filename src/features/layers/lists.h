@@ -11,6 +11,7 @@
 
 #include "support/error.h"
 #include "support/memory.h"
+#include "support/ownership.h"
 
 namespace nimbrel {
 
@@ -30,8 +31,10 @@ Entry* listForHost(const std::vector<Entry>& entries, Entry terminator = {}) {
     return list;
 }
 
-inline QDOCG* listForHostOrNull(const std::vector<QDOCG>& groups) {
-    return groups.empty() ? nullptr : listForHost(groups);
+using GroupListPtr = Owned<QDOCG*, QUfree>;
+
+inline GroupListPtr listForHostOrNull(const std::vector<QDOCG>& groups) {
+    return GroupListPtr(groups.empty() ? nullptr : listForHost(groups));
 }
 
 /// Keeps the first of equal entries.

@@ -202,7 +202,7 @@ using namespace nimbrel;
 QDOCG* QDPageGetOCGs(QDPage page) {
     return guarded([&] {
         require(page != nullptr);
-        return valueOr<QDOCG*>(nullptr, [&] { return listForHostOrNull(groupsUsedBy(page->object)); });
+        return valueOr(GroupListPtr(), [&] { return listForHostOrNull(groupsUsedBy(page->object)); });
     });
 }
 

@@ -48,8 +48,12 @@ QDOCG OptionalContent::findGroup(QabObj dict) const {
 QDOCG OptionalContent::addGroup(QabObj dict) {
     const QDOCG twin = findGroup(dict);
     groups_.push_back(std::make_unique<QDOCGRec>(QDOCMDRec{dict, doc_}, twin ? twin->stateIndex : nextStateIndex_++));
-    liveGroups_.insert(groups_.back().get());
-    return groupByDict_[ObjKey(dict)] = groups_.back().get();
+    const QDOCG group = groups_.back().get();
+    ScopeExit takeBack([&] { removeGroup(group); });
+    liveGroups_.insert(group);
+    groupByDict_[ObjKey(dict)] = group;
+    takeBack.dismiss();
+    return group;
 }
 
 void OptionalContent::removeGroup(QDOCG group) {

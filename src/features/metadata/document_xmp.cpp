@@ -43,7 +43,7 @@ std::string withDates(std::string_view packet, std::string_view date) {
 DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
     const auto stream = QabDocGetMetadataStream(doc->objects);
     const auto data = stream ? readStream(*stream, limit::xmpBytes) : std::nullopt;
-    requireArrived();
+    requireComplete();
     if (!stream) return;
     if (data) streamData_ = asText(*data);
     // Until it has been parsed. Only a blank stream is known to hold nothing worth keeping.
@@ -68,7 +68,7 @@ XmpPacket& DocumentXmp::packet() {
 }
 
 void DocumentXmp::replacePacket(XmpPacket packet) {
-    requireArrived();
+    requireComplete();
     packet_ = std::move(packet);
     std::string().swap(streamData_);
 }

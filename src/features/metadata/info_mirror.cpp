@@ -107,7 +107,7 @@ void QDDocSetInfo(QDDoc doc, const char* key, const char* value, int32_t length)
         const std::string_view text = value ? std::string_view(value, length) : "";
         const QabObj info = obtainInfoDict(doc);
         if (getString(info, atomOf(key)) == text) return;
-        QabDictPut(info, atomOf(key), makeString(doc->objects, text));
         QDDocSyncInfoKeyToXMP(doc, atomOf(key), text);
+        QabDictPut(info, atomOf(key), makeString(doc->objects, text));
     });
 }

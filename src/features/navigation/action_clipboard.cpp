@@ -85,7 +85,8 @@ QUBool QDActionCanCopy(QDAction action) {
 
 QDActionClipboardData* QDActionCopy(QDAction action) {
     if (isNull(action)) return nullptr;
-    return valueOr<QDActionClipboardData*>(nullptr, [&] { return QDActionCopyChain(action); });
+    using Chain = Owned<QDActionClipboardData*, QDActionDestroyClipboardData>;
+    return valueOr(Chain(), [&] { return Chain(QDActionCopyChain(action)); }).release();
 }
 
 QUBool QDActionCanPaste(QDDoc doc, const QDActionClipboardData* data) {

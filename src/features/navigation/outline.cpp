@@ -3,6 +3,7 @@
 
 #include "document/document.h"
 #include "support/files/read_watch.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -69,6 +70,7 @@ private:
     }
 
     static void mendCount(const Level& level) {
+        requireComplete();  // Children that cannot be read for the moment count too.
         const int64_t count = countOf(level.item) < 0 ? -level.total : level.total;
         if (count == 0)
             QabDictRemove(level.item, atom::Count);

@@ -13,15 +13,19 @@ namespace {
 /// Returns that one; the null object when all are open.
 template <class Visit>
 QDBookmark forEachCountingAncestor(QDBookmark item, Visit visit) {
+    // All are found before the first is changed, which takes no memory.
     VisitedSet visited;
     visited.insert(item);
-    for (QDBookmark node = QDBookmarkGetParent(item); !isNull(node) && visited.insert(node);
+    std::vector<QDBookmark> nodes;
+    bool isClosed = false;
+    for (QDBookmark node = QDBookmarkGetParent(item); !isClosed && !isNull(node) && visited.insert(node);
          node = QDBookmarkGetParent(node)) {
-        const bool closed = countOf(node) < 0;
-        if (!visit(node)) break;
-        if (closed) return node;
+        nodes.push_back(node);
+        isClosed = countOf(node) < 0;
     }
-    return nullObj;
+    for (const QDBookmark node : nodes)
+        if (!visit(node)) return nullObj;
+    return isClosed ? nodes.back() : nullObj;
 }
 
 /// The count of an item that has gained or lost lines, and stays as open or closed as it is.
@@ -93,10 +97,17 @@ void close(const Gap& gap) {
         QabDictPut(gap.parent, atom::Last, gap.before);
 }
 
-void fill(const Gap& gap, QDBookmark item) {
+/// Links an item and counts its lines, unless the parent has no count that says whether it is open.
+void insert(const Gap& gap, QDBookmark item, bool isCounted = true) {
+    ScopeExit takeOut([&] {
+        close(gap);
+        for (const QUAtom link : {atom::Parent, atom::Prev, atom::Next}) QabDictRemove(item, link);
+    });
     QabDictPut(item, atom::Parent, gap.parent);
     close({gap.parent, gap.before, item});
     close({gap.parent, item, gap.after});
+    if (isCounted) countInserted(item);
+    takeOut.dismiss();
 }
 
 bool isLinked(QDBookmark item) { return has(item, atom::Parent) || has(item, atom::Prev) || has(item, atom::Next); }
@@ -117,26 +128,24 @@ void addSibling(QDBookmark sibling, QDBookmark added, Gap (*gapBeside)(QDBookmar
     prepareInsertion(sibling, added);
     const Gap gap = gapBeside(sibling);
     if (!canAdopt(gap.parent, added)) return;
-    fill(gap, added);
-    if (!storedCountOf(gap.parent)) return;
-    countInserted(added);
-    Notify_PDBookmarkDidChangePosition(added);
+    const bool isCounted = storedCountOf(gap.parent).has_value();
+    insert(gap, added, isCounted);
+    if (isCounted) Notify_PDBookmarkDidChangePosition(added);
 }
 
 QDBookmark addNewItem(const Gap& gap, const char* title) {
     const QDBookmark item = makeIndirectDict(QabObjGetDoc(gap.parent));
-    fill(gap, item);
     QDBookmarkSetTitle(item, title, QDBookmarkTitleLength(title));
-    countInserted(item);
+    insert(gap, item);
     Notify_PDBookmarkWasCreated(item);
     Notify_PDBookmarkDidChangePosition(item);
     return item;
 }
 
 void addSubtree(QDBookmark parent, QDBookmark added, const char* title) {
-    QDBookmarkAddChild(parent, added);
     QDBookmarkSetTitle(added, title, QDBookmarkTitleLength(title));
     QabDictPut(added, atom::Dest, makeArray(QabObjGetDoc(added), {nullObj, makeInt(0), makeInt(0), makeInt(1)}));
+    QDBookmarkAddChild(parent, added);
 }
 
 }  // namespace
@@ -180,8 +189,7 @@ void QDBookmarkAddChild(QDBookmark parent, QDBookmark added) {
         prepareInsertion(parent, added);
         const QDBookmark first = QDBookmarkGetFirstChild(parent);
         if (!canAdopt(parent, added)) return;
-        fill({parent, nullObj, first}, added);
-        countInserted(added);
+        insert({parent, nullObj, first}, added);
         Notify_PDBookmarkDidChangePosition(added);
     });
 }

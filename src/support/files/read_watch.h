@@ -7,10 +7,12 @@
 
 namespace nimbrel {
 
+constexpr bool isReadFailure(QUErrorCode code) { return code == error::FileIO || code == error::TempFileOpen; }
+
 /// Whether a failure says nothing about what the file holds: it is that of a bound, of reading the file, or of making a
 /// temporary one. The next call may do better, so nothing that was made meanwhile may be kept for it.
 constexpr bool isPassing(QUErrorCode code) {
-    return isBound(code) || code == error::FileIO || code == error::FileTimeout || code == error::TempFileOpen;
+    return isBound(code) || isReadFailure(code) || code == error::FileTimeout;
 }
 
 class ReadWatch {

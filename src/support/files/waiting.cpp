@@ -2,6 +2,7 @@
 
 #include "platform/system.h"
 #include "support/error.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
@@ -86,5 +87,11 @@ void waitFor(std::function<void()> wait) {
 bool isWaitPostponed() { return postponed && postponed->isNeeded(); }
 
 void requireArrived() { require(!isWaitPostponed() && callBounds.lost != error::FileTimeout, error::FileTimeout); }
+
+void requireComplete() {
+    requireArrived();
+    // A call whose time is over may still have to finish what it has begun.
+    raiseIf(callBounds.lost == error::TooComplex ? 0 : callBounds.lost);
+}
 
 }  // namespace nimbrel

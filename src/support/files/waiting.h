@@ -29,6 +29,10 @@ bool isWaitPostponed();
 /// changing anything that outlives them.
 void requireArrived();
 
+/// Fails also if the call has gone on without something for want of memory, or since a file could not be read. Call it
+/// before putting anything into a document: what is out of reach for the moment looks as if it were missing.
+void requireComplete();
+
 /// The part of `waitingUnlocked` that does not depend on its body.
 class PostponedWait {
 public:
