@@ -206,6 +206,9 @@ TEST(ImageRedaction, BearsMasksOfAnySize) {
         const QUFixedQuad quad = boxQuad(0, 0, 1, 1);
         EXPECT_EQ(attempt([&] { QDEImageSubQuad(imageElement(doc.obj(5)).get(), &quad, &redFill); }), expected);
         EXPECT_EQ(decodedData(doc.obj(5)), expected ? "ab" : "Mb");
+        if (expected) {
+            EXPECT_EQ(decodedData(doc.obj(6)), "a");
+        }
     }
 }
 

@@ -183,29 +183,50 @@ GridAreas areasOn(const QDEImageRec& image, GridSize size, std::span<const QUFix
     return grid;
 }
 
-/// Paints every sample that an area touches, and all that lie under such samples of `masks`. `pixelOf` gives the
-/// samples to paint with. Returns the size of the image's own grid.
-template <class PixelOf>
-GridSize paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, std::span<const GridSize> masks,
-                   PixelOf pixelOf) {
-    const ImageSamples samples = openSamples(image);
-    const GridSize size{samples.width, samples.height};
-    std::vector<GridAreas> grids{areasOn(image, size, quads)};
-    for (const GridSize& mask : masks) grids.push_back(areasOn(image, mask, quads));
-    PaintedRows rows(samples, std::move(grids), pixelOf(samples));
-    storeSamples(image, samples, rows);
-    return size;
+GridSize sizeOf(const ImageSamples& samples) { return {samples.width, samples.height}; }
+
+/// A mask with new samples, which are still to be stored.
+struct PaintedMask {
+    Ref<QDEImageRec> mask;
+    ImageSamples samples;
+    Bytes rows;
+};
+
+/// Makes an image show wherever it is painted over.
+PaintedMask paintMask(const QDEImageRec& image, QabObj stream, double opaque, std::span<const QUFixedQuad> quads) {
+    const auto mask = imageOf(stream, QDEColorSpaceFromFamily(atom::DeviceGray));
+    mask->setMatrix(image.realMatrix);
+    ImageSamples samples = openSamples(*mask);
+    Bytes rows =
+        PaintedRows(samples, {areasOn(*mask, sizeOf(samples), quads)}, encoded(*mask, samples, {opaque})).readAll();
+    return {mask, std::move(samples), std::move(rows)};
 }
 
-/// Makes an image show wherever it is painted over. Adds the size of the mask, if there is one, to `masks`.
-void paintMask(const QDEImageRec& image, QUAtom key, double opaque, std::span<const QUFixedQuad> quads,
-               std::vector<GridSize>& masks) {
-    const auto stream = image.xobject ? getStream(image.xobject->object, key) : std::nullopt;
-    if (!stream) return;
-    const auto mask = imageOf(*stream, QDEColorSpaceFromFamily(atom::DeviceGray));
-    mask->setMatrix(image.realMatrix);
-    masks.push_back(
-        paintOver(*mask, quads, {}, [&](const ImageSamples& samples) { return encoded(*mask, samples, {opaque}); }));
+/// Paints every sample that an area touches, and all that lie under such samples of the masks. What can fail for what
+/// an image or a mask holds comes before the first change.
+void paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, const QDEImageFillColor* color) {
+    ScopeExit restoreSpace([&, space = image.colorSpace] { image.colorSpace = space; });
+    const QabObj stream = image.xobject ? image.xobject->object : nullObj, opacity = opacityInData(image);
+    ScopeExit discardOpacity([&] { QabObjDestroy(opacity); });
+    std::vector<PaintedMask> masks;
+    if (const QabObj mask = isNull(opacity) ? get(stream, atom::SMask) : opacity; isStream(mask))
+        masks.push_back(paintMask(image, mask, /*opaque=*/1, quads));
+    if (const auto mask = getStream(stream, "Mask"_atom)) masks.push_back(paintMask(image, *mask, /*opaque=*/0, quads));
+
+    const ImageSamples samples = openSamples(image);
+    std::vector<GridAreas> grids{areasOn(image, sizeOf(samples), quads)};
+    for (const PaintedMask& mask : masks) grids.push_back(areasOn(image, sizeOf(mask.samples), quads));
+    PaintedRows rows(samples, std::move(grids), QDEImageFillSample(image, samples, color));
+    storeSamples(image, samples, rows);
+    restoreSpace.dismiss();
+
+    const Uninterrupted untilMasksAreStored;
+    for (const PaintedMask& mask : masks) {
+        MemoryStream maskRows(mask.rows);
+        storeSamples(*mask.mask, mask.samples, maskRows);
+    }
+    if (!isNull(opacity)) QabDictPut(stream, atom::SMask, opacity);
+    discardOpacity.dismiss();
 }
 
 }  // namespace
@@ -232,13 +253,7 @@ int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count
             if (results) results[i] = applies;
             if (applies) applied.push_back(quads[i]);
         }
-        if (applied.empty()) return 1;
-        separateOpacity(record);
-        std::vector<GridSize> masks;
-        paintMask(record, atom::SMask, /*opaque=*/1, applied, masks);
-        paintMask(record, "Mask"_atom, /*opaque=*/0, applied, masks);
-        paintOver(record, applied, masks,
-                  [&](const ImageSamples& samples) { return QDEImageFillSample(record, samples, color); });
+        if (!applied.empty()) paintOver(record, applied, color);
         return 1;
     });
 }

@@ -75,10 +75,10 @@ ImageSamples openSamples(QDEImageRec& image) {
     return samples;
 }
 
-void separateOpacity(const QDEImageRec& image) {
+QabObj opacityInData(const QDEImageRec& image) {
     constexpr int32_t opacityIsInData = 1;
     const QabObj stream = image.dictionary();
-    if (getInt(stream, "SMaskInData"_atom) != opacityIsInData) return;
+    if (getInt(stream, "SMaskInData"_atom) != opacityIsInData) return nullObj;
     const StreamPtr encoded = openJpxData(stream);
     const auto decoder = QUJpxDecoderOpen(*encoded);
     require(decoder != nullptr);
@@ -86,20 +86,19 @@ void separateOpacity(const QDEImageRec& image) {
     // It follows the colours.
     const uint32_t channels = decoder->numChannels();
     const uint32_t colours = image.colorSpace ? componentsOf(image.colorSpace.get()) : channels - 1;
-    if (colours >= channels) return;
+    if (colours >= channels) return nullObj;
     const Bytes pixels = decoder->readAll(checkedSize(decoder->width(), decoder->height(), channels));
     Bytes opacity;
     for (size_t i = colours; i < pixels.size(); i += channels) opacity.push_back(pixels[i]);
     const QabDoc doc = QabObjGetDoc(stream);
-    QabDictPut(stream, atom::SMask,
-               makeStream(doc, opacity,
-                          makeDict(doc, {{atom::Type, makeName(atom::XObject)},
-                                         {atom::Subtype, makeName(atom::Image)},
-                                         {atom::Width, makeInt(int32_t(decoder->width()))},
-                                         {atom::Height, makeInt(int32_t(decoder->height()))},
-                                         {atom::ColorSpace, makeName(atom::DeviceGray)},
-                                         {atom::BitsPerComponent, makeInt(8)},
-                                         {atom::Filter, makeName(atom::FlateDecode)}})));
+    return makeStream(doc, opacity,
+                      makeDict(doc, {{atom::Type, makeName(atom::XObject)},
+                                     {atom::Subtype, makeName(atom::Image)},
+                                     {atom::Width, makeInt(int32_t(decoder->width()))},
+                                     {atom::Height, makeInt(int32_t(decoder->height()))},
+                                     {atom::ColorSpace, makeName(atom::DeviceGray)},
+                                     {atom::BitsPerComponent, makeInt(8)},
+                                     {atom::Filter, makeName(atom::FlateDecode)}}));
 }
 
 void storeSamples(QDEImageRec& image, const ImageSamples& samples, Stream& rows) {

@@ -21,8 +21,8 @@ struct ImageSamples {
 /// Data of JPEG and JPEG 2000 know their own size, and the image takes on a colour space that fits them.
 ImageSamples openSamples(QDEImageRec& image);
 
-/// Moves the opacity that JPEG 2000 data may hold into a soft mask, where it outlasts them.
-void separateOpacity(const QDEImageRec& image);
+/// A new soft mask with the opacity that JPEG 2000 data may hold, for when these are replaced. Null without any.
+QabObj opacityInData(const QDEImageRec& image);
 
 /// Replaces the data of an image, which `samples` describes, by those that `rows` delivers.
 void storeSamples(QDEImageRec& image, const ImageSamples& samples, Stream& rows);
