@@ -171,7 +171,7 @@ private:
 
     QDPage page_;
     CleanUp& cleanUp_;
-    CopyTable copies_;
+    OwnCopies copies_;
     ResourceNamer names_;
     /// A scale may have to fit thousands of units into a few points.
     OperatorWriter operators_{{.decimals = OperatorWriter::asFloat}};

@@ -28,10 +28,10 @@ bool flattenPattern(QabObj pattern, QabObj resources, QDOCContext context) {
     return true;
 }
 
-bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
+bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp, LayerSearch& layers) {
     const QabObj resources = QDPageGetQabResources(page);
-    if (!refersToLayers(resources)) return true;
-    for (const QabObj pattern : layeredPatternsBelow(resources))
+    if (!layers.refersToLayers(resources)) return true;
+    for (const QabObj pattern : layers.newPatternsBelow(resources))
         if (!flattenPattern(pattern, resources, context)) return false;
     // After a failure, the page still has its layers, and so should its elements.
     ScopeExit readAgain([&] {
@@ -50,8 +50,8 @@ bool flattenContents(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     return true;
 }
 
-bool flattenAppearance(QabObj stream, QDOCContext context) {
-    if (!refersToLayers(stream)) return true;
+bool flattenAppearance(QabObj stream, QDOCContext context, LayerSearch& layers) {
+    if (!layers.refersToLayers(stream)) return true;
     const Ref<QDEFormRec> form = formOf(stream, nullObj);
     const auto content = QDEObjNew<QDEContentRec>();
     content->elements.push_back(form);
@@ -60,25 +60,26 @@ bool flattenAppearance(QabObj stream, QDOCContext context) {
     QDEContentRec& rest = content->elements.empty() ? *content : *form->obtainContent();
     QDEFormUpdateFromContent(*form, rest, /*newBox=*/false);
     QabDictRemove(stream, atom::OC);
+    layers.forget(stream);
     return true;
 }
 
-bool flattenAppearances(QDAnnot annot, QDOCContext context) {
+bool flattenAppearances(QDAnnot annot, QDOCContext context, LayerSearch& layers) {
     for (const DictPair& mode : pairsOf(get(annot, atom::AP))) {
-        if (isStream(mode.value) && !flattenAppearance(mode.value, context)) return false;
+        if (isStream(mode.value) && !flattenAppearance(mode.value, context, layers)) return false;
         for (const DictPair& state : pairsOf(isDict(mode.value) ? mode.value : nullObj))
-            if (isStream(state.value) && !flattenAppearance(state.value, context)) return false;
+            if (isStream(state.value) && !flattenAppearance(state.value, context, layers)) return false;
     }
     return true;
 }
 
-bool flattenAnnots(QDPage page, QDOCContext context, CleanUp& cleanUp) {
+bool flattenAnnots(QDPage page, QDOCContext context, CleanUp& cleanUp, LayerSearch& layers) {
     const QabObj annots = get(page->object, atom::Annots);
-    if (!refersToLayers(annots)) return true;
+    if (!layers.refersToLayers(annots)) return true;
     std::vector<QabObj> hidden;
     for (const QDAnnot annot : elementsOf(annots)) {
         if (QDAnnotIsCurrentlyVisible(annot, context)) {
-            if (!flattenAppearances(annot, context)) return false;
+            if (!flattenAppearances(annot, context, layers)) return false;
             if (has(annot, atom::OC)) QDAnnotRemoveOCMD(annot);
         } else {
             hidden.push_back(annot);
@@ -86,6 +87,17 @@ bool flattenAnnots(QDPage page, QDOCContext context, CleanUp& cleanUp) {
     }
     cleanUp.removeAnnotations(page, hidden);
     return true;
+}
+
+bool flattenPage(QDPage page, QDOCContext context, LayerSearch& layers) {
+    const OCContextPtr states(context ? QDOCContextMakeCopy(context)
+                                      : QDOCContextNew(QDOCInitOn, nullptr, nullptr, page->doc));
+    CleanUp cleanUp(page->doc);
+    cleanUp.begin();
+    const bool isFlat =
+        flattenContents(page, states.get(), cleanUp, layers) && flattenAnnots(page, states.get(), cleanUp, layers);
+    cleanUp.finish();
+    return isFlat;
 }
 
 }  // namespace
@@ -96,13 +108,8 @@ using namespace nimbrel;
 QUBool QDPageFlattenOC(QDPage page, QDOCContext context) {
     return guarded([&] {
         require(page != nullptr);
-        const OCContextPtr states(context ? QDOCContextMakeCopy(context)
-                                          : QDOCContextNew(QDOCInitOn, nullptr, nullptr, page->doc));
-        CleanUp cleanUp(page->doc);
-        cleanUp.begin();
-        const bool isFlat = flattenContents(page, states.get(), cleanUp) && flattenAnnots(page, states.get(), cleanUp);
-        cleanUp.finish();
-        return isFlat;
+        LayerSearch layers;
+        return flattenPage(page, context, layers);
     });
 }
 
@@ -112,8 +119,10 @@ QUBool QDDocFlattenOC(QDDoc doc, QDOCContext context) {
         runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCFlattened, nullptr); },
                      [&] {
                          const LossWatch losses;
+                         LayerSearch layers;
                          for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number)
-                             require(QDPageFlattenOC(acquirePage(doc, number).get(), context), error::InvalidObject);
+                             require(flattenPage(acquirePage(doc, number).get(), context, layers),
+                                     error::InvalidObject);
                          // What could not be read for the moment has kept its layers.
                          losses.check();
                          QabDictRemove(catalogOf(doc), "OCProperties"_atom);

@@ -106,7 +106,7 @@ QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
         if (page.isRepeated) {
             QabDictPut(copy, atom::P, page.copy);
             // The widgets were copied before this page, with the appearances of the first ones.
-            CopyTable appearances;
+            OwnCopies appearances;
             if (isWidget(annot)) QabDictPut(copy, atom::AP, ownCopyOf(get(copy, atom::AP), appearances));
         }
         append(array, copy);

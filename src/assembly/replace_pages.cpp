@@ -38,7 +38,7 @@ struct Replacement {
     ResourceReuse resources{doc, copies};
     CleanUp cleanUp{doc};
     /// Of what pages of the same document draw.
-    CopyTable ownCopies{};
+    OwnCopies ownCopies{};
     std::vector<Look> looks{};
 
     int32_t last() const { return first + count - 1; }

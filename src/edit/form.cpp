@@ -265,7 +265,7 @@ void QDEFormSetContent(QDEForm form, QDEContent content) {
 QDEForm QDEFormCreateClone(QDEForm form) {
     return guarded([&] {
         const auto& source = checked<QDEFormRec>(form);
-        CopyTable copies;
+        OwnCopies copies;
         auto clone = formOf(ownCopyOf(source.xobject->object, copies), source.resources);
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;

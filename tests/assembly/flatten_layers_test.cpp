@@ -3,6 +3,7 @@
 
 #include "common/picture.h"
 #include "common/saved_copy.h"
+#include "features/layers/page_groups.h"
 #include "features/layers/visibility.h"
 
 namespace nimbrel::test {
@@ -14,7 +15,8 @@ std::string annot(int left, std::string_view entries) {
 }
 
 /// Two layers, of which the second (6) is off, on two pages: in the contents, in a form that both draw, in a
-/// pattern, and in annotations of the first page. Each part has a place of its own.
+/// pattern, and in annotations of the first page. Each part has a place of its own. An annotation of the second page
+/// shares its appearance with one of the first.
 Objects layeredPages(std::string_view secondContents) {
     const std::string box = "/BBox[0 0 100 100]";
     const std::string layers =
@@ -22,7 +24,7 @@ Objects layeredPages(std::string_view secondContents) {
     return {"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]/Order[5 0 R 6 0 R]>>>>>>",
             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]" + layers + ">>",
             "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[10 0 R 11 0 R 12 0 R 13 0 R]>>",
-            "<</Type/Page/Parent 2 0 R/Contents 8 0 R>>",
+            "<</Type/Page/Parent 2 0 R/Contents 8 0 R/Annots[18 0 R]>>",
             "<</Type/OCG/Name(On)>>",
             "<</Type/OCG/Name(Off)>>",
             stream("",
@@ -38,7 +40,8 @@ Objects layeredPages(std::string_view secondContents) {
             form("0 0 100 100 re f", box + "/OC 6 0 R"),
             form("/OC/Off BDC 0 0 100 100 re f EMC 0 0 50 50 re f", box + layers),
             stream("/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20" + layers,
-                   "/OC/On BDC 0 0 10 10 re f EMC/OC/Off BDC 10 10 10 10 re f EMC")};
+                   "/OC/On BDC 0 0 10 10 re f EMC/OC/Off BDC 10 10 10 10 re f EMC"),
+            annot(60, "/AP<</N 16 0 R>>/OC 5 0 R")};
 }
 
 TEST(FlatteningLayers, KeepsWhatShowsAndRemovesTheRest) {
@@ -51,6 +54,9 @@ TEST(FlatteningLayers, KeepsWhatShowsAndRemovesTheRest) {
     EXPECT_EQ(QDDocGetNumOCGs(doc), 0);
     EXPECT_EQ(lengthOf(get(doc.obj(3), atom::Annots)), 3U);
     EXPECT_FALSE(has(doc.obj(10), atom::OC));
+    for (const uint32_t page : {3, 4})
+        for (const QUAtom key : {atom::Resources, atom::Annots})
+            EXPECT_FALSE(LayerSearch().refersToLayers(get(doc.obj(page), key)));
 
     // What a host still holds can be asked, and the new context is as good as a copy.
     EXPECT_FALSE(QDOCGGetCurrentState(off, former));

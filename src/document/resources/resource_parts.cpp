@@ -68,18 +68,17 @@ ResourceParts partsOf(std::vector<QabObj> pending, VisitedSet& visited) {
     return parts;
 }
 
-QabObj ownCopyOf(QabObj resource, CopyTable& copies) {
+QabObj ownCopyOf(QabObj resource, OwnCopies& copies) {
     if (isNull(resource)) return nullObj;
-    VisitedSet visited;
-    const ResourceParts parts = partsOf({resource}, visited);
+    const ResourceParts parts = partsOf({resource}, copies.visited);
     for (const auto* shared : {&parts.constant, &parts.foreign})
-        for (const QabObj part : *shared) copies.QabCopyTblAdd(part, part);
+        for (const QabObj part : *shared) copies.table.QabCopyTblAdd(part, part);
     const QabDoc doc = QabObjGetDoc(resource);
-    const QabObj copy = QabCopyTblLookup(copies, resource, doc);
+    const QabObj copy = QabCopyTblLookup(copies.table, resource, doc);
     // The logical structure describes the original.
     for (const QabObj part : parts.editable)
         for (const QUAtom key : {atom::StructParent, atom::StructParents})
-            if (has(part, key)) QabDictRemove(QabCopyTblLookup(copies, part, doc), key);
+            if (has(part, key)) QabDictRemove(QabCopyTblLookup(copies.table, part, doc), key);
     return copy;
 }
 

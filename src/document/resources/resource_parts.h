@@ -21,8 +21,14 @@ struct ResourceParts {
 /// Goes through resources, or through any objects that stand among them. What `visited` has is left out.
 ResourceParts partsOf(std::vector<QabObj> resources, VisitedSet& visited);
 
+/// What ownCopyOf has copied, and what it has gone through for that.
+struct OwnCopies {
+    CopyTable table;
+    VisitedSet visited;
+};
+
 /// A copy in the same document, of resources or of an object that stands among them. It has nothing in common with the
 /// original that calls can change. Copies that share `copies` go on sharing what their originals share.
-QabObj ownCopyOf(QabObj resource, CopyTable& copies);
+QabObj ownCopyOf(QabObj resource, OwnCopies& copies);
 
 }  // namespace nimbrel

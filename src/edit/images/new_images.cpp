@@ -128,7 +128,7 @@ QDEImage QDEImageCreateClone(QDEImage image) {
         if (!source.xobject) return nullptr;
         return valueOr<Ref<QDEImageRec>>(nullptr, [&] {
             auto clone = copyOf(source, QDECopyState);
-            CopyTable copies;
+            OwnCopies copies;
             clone->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(ownCopyOf(source.xobject->object, copies));
             if (source.clip) clone->clip = source.clip->copy();
             return clone;

@@ -14,45 +14,14 @@
 namespace nimbrel {
 namespace {
 
-/// Visits everything through which pages can refer to a group, the groups included.
-class GroupSearch {
-public:
-    bool reached(QDOCG group) const { return visited_.contains(group->dict); }
-    /// All that was reached, what is nearest first.
-    const std::vector<QabObj>& objects() const { return objects_; }
-
-    void searchPage(QabObj page) {
-        searchFrom(QDDictGetInherited(page, atom::Resources));
-        searchFrom(get(page, atom::Annots));
-    }
-
-    void searchFrom(QabObj object) {
-        follow(object);
-        while (next_ < objects_.size()) search(objects_[next_++]);
-    }
-
-private:
-    void follow(QabObj object) {
-        if ((isDictOrStream(object) || isArray(object)) && visited_.insert(object)) objects_.push_back(object);
-    }
-
-    void followValues(QabObj dict) {
-        if (!isDict(dict) || !listed_.insert(dict)) return;
-        for (const DictPair& pair : pairsOf(dict)) follow(pair.value);
-    }
-
-    void search(QabObj object) {
-        for (const QabObj element : elementsOf(object)) follow(element);
-        for (const QUAtom key : {atom::OC, atom::OCGs, "VE"_atom, atom::Resources}) follow(get(object, key));
-        for (const QUAtom key : {"Properties"_atom, atom::XObject, atom::Pattern, atom::AP})
-            followValues(get(object, key));
-        for (const DictPair& appearance : pairsOf(get(object, atom::AP))) followValues(appearance.value);
-    }
-
-    std::vector<QabObj> objects_;
-    size_t next_ = 0;
-    VisitedSet visited_, listed_;
-};
+/// Calls `follow` with what may be a layer or lead to one, and `followValues` with dictionaries of such objects.
+template <class Follow, class FollowValues>
+void forEachLink(QabObj object, Follow follow, FollowValues followValues) {
+    for (const QabObj element : elementsOf(object)) follow(element);
+    for (const QUAtom key : {atom::OC, atom::OCGs, "VE"_atom, atom::Resources}) follow(get(object, key));
+    for (const QUAtom key : {"Properties"_atom, atom::XObject, atom::Pattern, atom::AP}) followValues(get(object, key));
+    for (const DictPair& appearance : pairsOf(get(object, atom::AP))) followValues(appearance.value);
+}
 
 /// Puts one group in the place of another wherever pages refer to it.
 class GroupReplacement {
@@ -146,18 +115,61 @@ std::vector<QDOCG> groupsUsedBy(QabObj page) {
 
 }  // namespace
 
-bool refersToLayers(QabObj object) {
-    GroupSearch search;
-    search.searchFrom(object);
-    return std::ranges::any_of(search.objects(),
-                               [](QabObj reached) { return isGroupDict(reached) || isMembershipDict(reached); });
+void GroupSearch::searchPage(QabObj page) {
+    searchFrom(QDDictGetInherited(page, atom::Resources));
+    searchFrom(get(page, atom::Annots));
 }
 
-std::vector<QabObj> layeredPatternsBelow(QabObj resources) {
-    GroupSearch search;
-    search.searchFrom(resources);
-    std::vector<QabObj> patterns = search.objects();
-    std::erase_if(patterns, [](QabObj object) {
+void GroupSearch::searchFrom(QabObj start) {
+    const auto follow = [this](QabObj object) {
+        if ((isDictOrStream(object) || isArray(object)) && visited_.insert(object)) objects_.push_back(object);
+    };
+    const auto followValues = [&](QabObj dict) {
+        if (!isDict(dict) || !listed_.insert(dict)) return;
+        for (const DictPair& pair : pairsOf(dict)) follow(pair.value);
+    };
+    follow(start);
+    while (next_ < objects_.size()) forEachLink(objects_[next_++], follow, followValues);
+}
+
+bool LayerSearch::refersToLayers(QabObj start) {
+    struct Step {
+        QabObj object;
+        Known* known;
+        size_t from;
+    };
+    std::vector<Step> steps;
+    size_t next = 0;
+    const auto add = [&](QabObj object, Known& known) {
+        if (!isDictOrStream(object) && !isArray(object)) return;
+        if (known.layered.contains(object) || known.plain.insert(object)) steps.push_back({object, &known, next});
+    };
+    const auto follow = [&](QabObj object) { add(object, objects_); };
+    const auto followValues = [&](QabObj dict) { add(dict, lists_); };
+    follow(start);
+    for (; next < steps.size(); ++next) {
+        const auto [object, known, from] = steps[next];
+        if (known->layered.contains(object) || isGroupDict(object) || isMembershipDict(object)) break;
+        if (known == &objects_)
+            forEachLink(object, follow, followValues);
+        else
+            for (const DictPair& pair : pairsOf(object)) follow(pair.value);
+    }
+    if (next == steps.size()) return false;
+
+    // The others have not been followed to their ends.
+    for (const Step& step : steps) step.known->plain.erase(step.object);
+    for (size_t step = next;; step = steps[step].from) {
+        steps[step].known->layered.insert(steps[step].object);
+        if (step == 0) return true;
+    }
+}
+
+std::vector<QabObj> LayerSearch::newPatternsBelow(QabObj resources) {
+    const size_t before = reached_.objects().size();
+    reached_.searchFrom(resources);
+    std::vector<QabObj> patterns(reached_.objects().begin() + before, reached_.objects().end());
+    std::erase_if(patterns, [&](QabObj object) {
         return !isStream(object) || !has(object, atom::PatternType) || !refersToLayers(object);
     });
     return patterns;
@@ -168,9 +180,9 @@ void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int3
     // The search ends early once every group has been reached.
     for (int32_t number = first; number <= last && !groups.empty(); ++number) {
         search.searchPage(QDDocGetPageObjByNum(doc, number));
-        while (!groups.empty() && search.reached(groups.back())) groups.pop_back();
+        while (!groups.empty() && search.reached(groups.back()->dict)) groups.pop_back();
     }
-    std::erase_if(groups, [&](QDOCG group) { return search.reached(group); });
+    std::erase_if(groups, [&](QDOCG group) { return search.reached(group->dict); });
 }
 
 std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t last) {
@@ -178,7 +190,7 @@ std::vector<QDOCG> QDDocGetOCGsOnlyInPageRange(QDDoc doc, int32_t first, int32_t
     if (groups.empty()) return groups;
     GroupSearch search;
     for (int32_t number = first; number <= last; ++number) search.searchPage(QDDocGetPageObjByNum(doc, number));
-    std::erase_if(groups, [&](QDOCG group) { return !search.reached(group); });
+    std::erase_if(groups, [&](QDOCG group) { return !search.reached(group->dict); });
     removeUsedGroups(groups, doc, 0, first - 1);
     removeUsedGroups(groups, doc, last + 1, QDDocGetNumPages(doc) - 1);
     return groups;

@@ -6,13 +6,46 @@
 #include <functional>
 #include <vector>
 
+#include "objects/access.h"
+
 namespace nimbrel {
 
-/// Whether a page's resources, its annotations or an XObject name any layer.
-bool refersToLayers(QabObj object);
+/// Visits everything through which pages can refer to a group, the groups included.
+class GroupSearch {
+public:
+    void searchPage(QabObj page);
+    void searchFrom(QabObj start);
 
-/// The tiling patterns that the resources of a page lead to and that name any layer.
-std::vector<QabObj> layeredPatternsBelow(QabObj resources);
+    bool reached(QabObj object) const { return visited_.contains(object); }
+    /// All that was reached, what is nearest first.
+    const std::vector<QabObj>& objects() const { return objects_; }
+
+private:
+    std::vector<QabObj> objects_;
+    size_t next_ = 0;
+    VisitedSet visited_, listed_;
+};
+
+/// Tells what names any layer, for an operation that takes layers away. It looks once at what pages share.
+class LayerSearch {
+public:
+    /// For a page's resources, its annotations or an XObject. What has named a layer before still counts.
+    bool refersToLayers(QabObj object);
+    /// Has an object looked at again that names no layer any more.
+    void forget(QabObj object) { objects_.layered.erase(object); }
+
+    /// The tiling patterns that the resources of a page lead to and that name any layer, but for those that it has
+    /// returned before.
+    std::vector<QabObj> newPatternsBelow(QabObj resources);
+
+private:
+    struct Known {
+        VisitedSet plain, layered;
+    };
+    /// Apart, the dictionaries of which only the values count.
+    Known objects_, lists_;
+    GroupSearch reached_;
+};
 
 /// Takes those groups out of a list that any of the pages uses.
 void removeUsedGroups(std::vector<QDOCG>& groups, QDDoc doc, int32_t first, int32_t last);
