@@ -210,11 +210,11 @@ void CleanUp::removeContents(QabObj page, const std::function<Loss(QabObj item)>
     losses.check();
 }
 
-void CleanUp::exchangeContents(QabObj page) {
+void CleanUp::exchangeContents(std::span<const QabObj> pages) {
     const LossWatch losses;
-    forgetPrivateData(page);
+    std::ranges::for_each(pages, forgetPrivateData);
     attempt([&] {
-        if (PageReferences* references = structure()) references->exchangeContents(page);
+        if (PageReferences* references = structure()) references->exchangeContents(pages);
     });
     losses.check();
 }

@@ -43,8 +43,8 @@ public:
     /// For a page whose contents have lost items of the structure tree, or parts of them.
     void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
 
-    /// For a page that has got other contents.
-    void exchangeContents(QabObj page);
+    /// For pages that get other contents.
+    void exchangeContents(std::span<const QabObj> pages);
 
     /// For a page whose contents a form draws now, and nothing else does.
     void moveContents(QabObj page, QabObj form);

@@ -74,6 +74,14 @@ void copyLooks(Replacement& replacement, const Progress& progress, QDCancelProc 
 
 void replacePages(Replacement& replacement) {
     const QDDoc doc = replacement.doc;
+    std::vector<QabObj> exchanged;
+    for (int32_t number = replacement.first; const Look& look : replacement.looks) {
+        const QabObj page = QDDocGetPageObjByNum(doc, number++);
+        require(!isNull(page), error::InvalidObject);
+        if (ObjKey(page) != ObjKey(look.source)) exchanged.push_back(page);
+    }
+    replacement.cleanUp.exchangeContents(exchanged);
+
     VisitedSet haveResources;
     for (int32_t number = replacement.first; const Look& look : replacement.looks) {
         const PagePtr page = acquirePage(doc, number++);
@@ -81,7 +89,6 @@ void replacePages(Replacement& replacement) {
         const QabObj oldResources = QDPageGetQabResources(page.get());
         handDownResources(page->object, oldResources, haveResources);
         noteOrphans(doc, oldResources);
-        if (ObjKey(page->object) != ObjKey(look.source)) replacement.cleanUp.exchangeContents(page->object);
         exchangeContents(page.get(), look.contents, look.resources);
         noteOrphans(doc, look.resources);
         QDPageDiscardQDEContent(doc, page->object);

@@ -166,15 +166,24 @@ void PageReferences::removeContents(QabObj page, const std::function<Loss(QabObj
     remove({&page, 1}, LeavingObjects({}), lossOnPage, parents);
 }
 
-void PageReferences::exchangeContents(QabObj page) {
-    removeContents(page, [](QabObj item) {
+void PageReferences::exchangeContents(std::span<const QabObj> pages) {
+    VisitedSet exchanging;
+    std::vector<QabObj> elements;
+    for (const QabObj page : pages) {
+        exchanging.insert(page);
+        exchanged_.insert(page);
+        const auto references = elements_.find(ObjKey(page));
+        if (references == elements_.end()) continue;
+        elements.insert(elements.end(), references->second.begin(), references->second.end());
+    }
+    ParentRemoval parents(root_);
+    const auto lossOf = [&](QabObj element, QabObj item) {
+        if (!exchanging.contains(QDSKidGetPage(element, item))) return Loss::None;
         if (isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm))) return Loss::Whole;
         return isMarkedContent(item) ? Loss::Part : Loss::None;
-    });
-    exchanged_.insert(page);
-    const auto references = elements_.find(ObjKey(page));
-    if (references == elements_.end()) return;
-    forgetTexts(references->second, [&](QabObj element, QabObj item) {
+    };
+    remove(pages, LeavingObjects({}), lossOf, parents);
+    forgetTexts(elements, [&](QabObj element, QabObj item) {
         return !isMarkedContent(item) || !exchanged_.contains(QDSKidGetPage(element, item));
     });
 }

@@ -30,9 +30,9 @@ public:
     /// For a page that has lost marked content, forms or images.
     void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
 
-    /// For a page that has got other contents. Its marked content keeps its elements, which lose the texts that stood
-    /// for the old contents; the old forms and images go.
-    void exchangeContents(QabObj page);
+    /// For pages that get other contents. Their marked content keeps its elements, which lose the texts that stood for
+    /// the old contents; the old forms and images go.
+    void exchangeContents(std::span<const QabObj> pages);
 
     /// For a page whose own marked content is in a form now.
     void moveContents(QabObj page, QabObj form);
