@@ -141,16 +141,17 @@ XmlNode XmpPacket::obtainDescription(XmlNamespace space) {
 /// Leaves exactly one node of that name. An attribute cannot hold an array, and then gives way to an element.
 XmlNode XmpPacket::prepareProperty(XmlNamespace space, std::string_view name, bool needsElement) {
     const PropertyName key(space.uri, name);
-    std::optional<XmlNode> property = findProperty(space.uri, name);
-    if (property && !(needsElement && property->isAttribute())) {
-        properties_.erase(properties_.lower_bound(key));
-    } else {
+    auto [kept, end] = properties_.equal_range(key);
+    if (kept == end || (needsElement && kept->second.isAttribute())) {
         require(isXmlName(name), error::NotXmp);
-        property = obtainDescription(space).appendElement(space, name);
+        XmlNode element = obtainDescription(space).appendElement(space, name);
+        ScopeExit takeOut([&] { element.remove(); });
+        kept = properties_.emplace_hint(kept, key, element);
+        takeOut.dismiss();
     }
-    removeProperty(space.uri, name);
-    properties_.emplace(key, *property);
-    return *property;
+    std::for_each(std::next(kept), end, [](auto& entry) { entry.second.remove(); });
+    properties_.erase(std::next(kept), end);
+    return kept->second;
 }
 
 void XmpPacket::removeProperty(std::string_view namespaceUri, std::string_view name) {
