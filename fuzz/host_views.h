@@ -72,7 +72,8 @@ inline std::string listsOf(QDDoc doc) {
         const PagePtr page(QDDocAcquirePage(doc, i));
         for (const QabObj note : elementsOf(get(QDPageGetQabObj(page.get()), atom::Annots))) {
             if (has(note, atom::Dest)) lists += formatted(" page %d to %d", i, targetOf(doc, note));
-            for (QabObj field = note; !isNull(field); field = get(field, atom::Parent))
+            VisitedSet above;
+            for (QabObj field = note; !isNull(field) && above.insert(field); field = get(field, atom::Parent))
                 for (const QUAtom key : {atom::T, atom::V})
                     lists += ' ' + std::string(getString(field, key).value_or(""));
         }
