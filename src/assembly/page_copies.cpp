@@ -55,7 +55,10 @@ public:
     }
 
     ~RepeatedPage() {
-        for (const auto& [source, copy] : firstCopies_) copies_.set(source, copy);
+        // It may lack the memory, and the insertion then fails at its end.
+        attempt([&] {
+            for (const auto& [source, copy] : firstCopies_) copies_.set(source, copy);
+        });
     }
 
     RepeatedPage(const RepeatedPage&) = delete;

@@ -14,6 +14,7 @@
 #include "objects/handle.h"
 #include "objects/marks.h"
 #include "objects/streams/temporary_data.h"
+#include "support/call_bounds.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -30,8 +31,9 @@ public:
         unshare(wrapper);
         const std::lock_guard lock(lock_);
         all_.erase(&wrapper);
-        if (handle::isIndirect(wrapper.object) && QabObjGetDocOrNull(wrapper.object) == scratchDoc_)
-            left_.push_back(wrapper.object);
+        if (!handle::isIndirect(wrapper.object) || QabObjGetDocOrNull(wrapper.object) != scratchDoc_) return;
+        const LossWatch toldToNobody;  // An object that is not noted takes memory, and nothing else.
+        attempt([&] { left_.push_back(wrapper.object); });
     }
 
     /// The objects of the scratch document whose wrappers have gone since the last call.

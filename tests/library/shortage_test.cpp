@@ -154,6 +154,12 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
              QDDocInsertPages(doc, 0, other, 0, QDAllPages, 0, nullptr, nullptr, nullptr, nullptr);
          },
          "A1 B1 B2 A2 "},
+        {"insert twice",
+         [](QDDoc doc, QDDoc other) {
+             const int32_t pages[] = {0, 0};
+             QDDocInsertPagesExt2(doc, 0, other, pages, 2, false, nullptr, nullptr, nullptr, nullptr);
+         },
+         "A1 B1 B1 A2 "},
         {"replace",
          [](QDDoc doc, QDDoc other) { QDDocReplacePages(doc, 0, other, 0, 1, 0, nullptr, nullptr, nullptr, nullptr); },
          "B1 A2 "},

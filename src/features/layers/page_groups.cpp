@@ -8,6 +8,7 @@
 #include "document/pages/page.h"
 #include "features/layers/lists.h"
 #include "features/layers/records.h"
+#include "support/files/waiting.h"
 #include "support/limits.h"
 #include "support/plugins/notifications.h"
 
@@ -244,6 +245,7 @@ void QDDocReplaceOCG(QDOCG oldGroup, QDOCG newGroup) {
                 if (affected) QDPageNotifyContentsDidChange(page.get());
             });
         }
+        requireComplete();  // A page that could not be read still names the old group.
         QabObj order = nullObj;
         QDOCConfigGetOCGOrder(QDDocGetOCConfig(doc), &order);
         QDOCOrderRemoveOCGs(order, std::array{oldGroup});
