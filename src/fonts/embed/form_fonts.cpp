@@ -1,5 +1,7 @@
 #include <nimbrel/form_fonts.h>
 
+#include <memory>
+
 #include "fonts/embed/default_resources.h"
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/short_names.h"
@@ -231,34 +233,35 @@ QUFixedRect boxOf(const FormFontRequest& request) {
     return metrics.fontBBox;
 }
 
-QDPelandiFormFontRes recordOf(const FontGroup& group) {
+/// What the record owns goes into it piece by piece, so that nothing is left behind when memory runs out.
+void fillRecord(const FontGroup& group, QDPelandiFormFontRes& record) {
     const auto& [page, main, fallback] = group;
     const auto sizeOf = [](const FontPart& part) { return int32_t(part.units.size()); };
     // Where there is no font, the codes and widths are zeros.
     const auto arrayOf = [](const FontPart& part, const std::vector<uint16_t>& values) {
         return arrayForHost(values, /*spare=*/part.units.size() - values.size());
     };
-    return {
+    record = {
         .codePage = uint16_t(page),
         .count = sizeOf(main),
         .filled = sizeOf(main),
-        .units = arrayForHost(main.units),
-        .codes = arrayOf(main, main.codes),
-        .widths = arrayOf(main, main.widths),
         .font = main.font.dict,
         .embedded = main.embedded,
         .name = main.font.name,
         .kind = main.kind,
         .fallbackCount = sizeOf(fallback),
         .fallbackFilled = sizeOf(fallback),
-        .fallbackUnits = arrayForHost(fallback.units),
-        .fallbackCodes = arrayOf(fallback, fallback.codes),
-        .fallbackWidths = arrayOf(fallback, fallback.widths),
         .fallbackFont = fallback.font.dict,
         .fallbackEmbedded = fallback.embedded,
         .fallbackName = fallback.font.name,
         .fallbackKind = fallback.kind,
     };
+    record.units = arrayForHost(main.units);
+    record.codes = arrayOf(main, main.codes);
+    record.widths = arrayOf(main, main.widths);
+    record.fallbackUnits = arrayForHost(fallback.units);
+    record.fallbackCodes = arrayOf(fallback, fallback.codes);
+    record.fallbackWidths = arrayOf(fallback, fallback.widths);
 }
 
 }  // namespace
@@ -274,8 +277,12 @@ QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document, const char*
         const FormFontRequest request = requestFor(document, fontName, addToDR, embed);
         const std::u16string units = charactersOfText({text, text ? size_t(std::max(length, 0)) : 0}, textForm);
         const std::vector<FontGroup> groups = QDPelandiFormBuildFontRes(sortByCodePage(units, request.page), request);
-        auto* records = allocateForHost<QDPelandiFormFontRes>(groups.size());
-        std::ranges::transform(groups, records, recordOf);
+        auto release = [size = int32_t(groups.size())](QDPelandiFormFontRes* records) {
+            QDPelandiFormReleaseFontRes(records, size);
+        };
+        std::unique_ptr<QDPelandiFormFontRes, decltype(release)> records(
+            allocateForHost<QDPelandiFormFontRes>(groups.size()), release);
+        for (size_t i = 0; i < groups.size(); ++i) fillRecord(groups[i], records.get()[i]);
         setIfGiven(box, boxOf(request));
         *count = int32_t(groups.size());
         return records;
