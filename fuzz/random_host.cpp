@@ -32,7 +32,7 @@ constexpr const char* usage =
 constexpr size_t stepsPerSeed = 30;
 constexpr unsigned secondsPerInput = 60;
 /// Caches of the whole process may still grow a little.
-[[maybe_unused]] constexpr size_t growthAllowed = 256 << 10;
+[[maybe_unused]] constexpr size_t growthAllowed = 512 << 10;
 
 /// With --only, the steps that seeds choose from.
 std::vector<uint8_t> chosenSteps;

@@ -31,7 +31,7 @@ public:
         unshare(wrapper);
         const std::lock_guard lock(lock_);
         all_.erase(&wrapper);
-        if (!handle::isIndirect(wrapper.object) || QabObjGetDocOrNull(wrapper.object) != scratchDoc_) return;
+        if (QabObjGetDocOrNull(wrapper.object) != scratchDoc_) return;
         const LossWatch toldToNobody;  // An object that is not noted takes memory, and nothing else.
         attempt([&] { left_.push_back(wrapper.object); });
     }
@@ -121,6 +121,8 @@ struct ScratchDocument {
     std::shared_ptr<DocumentFonts> fonts;
     /// The size of its temporary file at which to look for what nobody uses any more.
     uint64_t sizeToTidy = 0;
+    /// The same for its objects.
+    uint32_t objectsToTidy = 0;
     std::atomic_flag isTidying;
 };
 
@@ -134,12 +136,21 @@ void destroyUnused(QabDoc doc, const std::vector<QabObj>& left) {
         for (const QabObj object : objects) append(start, object);
         return indirectObjectsFrom(start);
     };
-    const std::vector<QabObj> candidates = reachableFrom(left);
+    std::vector<QabObj> inUse;
+    VisitedSet wrapped;
+    for (const Ref<Wrapper>& wrapper : cache().of(doc)) {
+        wrapped.insert(wrapper->object);
+        QabDocCollectRefs(wrapper->object, inUse);
+    }
+    std::vector<QabObj> indirect;
+    for (const QabObj object : left) {
+        QabDocCollectRefs(object, indirect);
+        if (!wrapped.contains(object) && !QabDirectHasParent(object)) destroyIfDirect(object);
+    }
+    const std::vector<QabObj> candidates = reachableFrom(indirect);
     VisitedSet unused;
     for (const QabObj object : candidates) unused.insert(object);
 
-    std::vector<QabObj> inUse;
-    for (const Ref<Wrapper>& wrapper : cache().of(doc)) QabDocCollectRefs(wrapper->object, inUse);
     for (uint32_t number = 1; number < QabDocGetObjCount(doc); ++number)
         if (const QabObj object = QabDocGetObjByNum(doc, number); !isNull(object) && !unused.contains(object))
             inUse.push_back(object);
@@ -148,16 +159,23 @@ void destroyUnused(QabDoc doc, const std::vector<QabObj>& left) {
         if (unused.contains(object)) QabObjDestroyDeep(object);
 }
 
-/// The temporary file only grows by itself, and must not reach 4 GiB. Nobody waits for this.
+/// Objects stay by themselves, and there are numbers for 16 million. The temporary file only grows, and must not reach
+/// 4 GiB. Nobody waits for this.
 void tidy(ScratchDocument& scratch, QabDoc doc) {
     constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
+    constexpr uint32_t leastObjects = 500;
     if (scratch.isTidying.test_and_set()) return;
     const ScopeExit done([&] { scratch.isTidying.clear(); });
-    if (temporaryDataSize(doc) < std::max(scratch.sizeToTidy, leastGrowth)) return;
+    const bool hasMuchData = temporaryDataSize(doc) >= std::max(scratch.sizeToTidy, leastGrowth);
+    if (!hasMuchData && numbersInUse(doc) < std::max(scratch.objectsToTidy, leastObjects)) return;
     attempt([&] {
         destroyUnused(doc, cache().takeLeft());
-        dropUnusedTemporaryData(doc);
+        dropRecordsOfDestroyed(doc);
+        reuseFreeNumbers(doc);
+        if (hasMuchData) dropUnusedTemporaryData(doc);
     });
+    scratch.objectsToTidy = 2 * numbersInUse(doc);
+    if (!hasMuchData) return;
     const uint64_t size = temporaryDataSize(doc);
     scratch.sizeToTidy = size + std::min(std::clamp(size, leastGrowth, mostGrowth), (mostSize - size) / 2);
 }

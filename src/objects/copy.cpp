@@ -88,7 +88,8 @@ private:
     }
 
     QabObj reserve(QabKind kind) {
-        return handle::indirect(destination_->slot, kind, handle::number(addIndirectObject(*destination_, {})), 0);
+        const QabObj object = addIndirectObject(*destination_, {});
+        return handle::indirect(destination_->slot, kind, handle::number(object), handle::generation(object));
     }
 
     QabObj copyStreamData(QabObj source) {

@@ -163,12 +163,15 @@ QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {
 }
 
 QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body) {
-    const uint32_t number = doc.entries.count();
+    const bool isReused = !doc.freeNumbers.empty();
+    const uint32_t number = isReused ? doc.freeNumbers.back() : doc.entries.count();
+    if (isReused) doc.freeNumbers.pop_back();
     const QabKind kind = kindOf(body);
-    doc.entries.obtain(number).flags = QabObjEntry::Used | QabObjEntry::Changed;
+    QabObjEntry& entry = doc.entries.obtain(number);
+    entry.flags = QabObjEntry::Used | QabObjEntry::Changed;
     replaceBody(doc, number, std::move(body));
     QabDocMarkDirty(&doc, true);
-    return handle::indirect(doc.slot, kind, number, 0);
+    return handle::indirect(doc.slot, kind, number, entry.generation);
 }
 
 void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body) {

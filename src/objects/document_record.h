@@ -160,6 +160,8 @@ struct QabDocRec {
     bool isPdfX = false;
     bool dirty = false;
     bool touched = false;
+    /// Those of destroyed objects, which new ones take first. See reuseFreeNumbers.
+    std::vector<uint32_t> freeNumbers;
     /// Rises with every change of an indirect object, also one that leaves the document clean.
     uint64_t changeCount = 0;
     uint64_t linkChangeCount = 0;

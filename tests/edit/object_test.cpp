@@ -111,6 +111,9 @@ TEST(ContentObjects, LeaveNoDataBehind) {
     for (int i = 0; i < 3; ++i) newStream(large);
     EXPECT_FALSE(QabObjIsValid(first));
     EXPECT_LE(temporaryDataSize(QDEScratchDocGet()), 2 * large.size() + 100);
+    // There are numbers for 16 million objects only.
+    for (int i = 0; i < 20'000; ++i) newStream("");
+    EXPECT_LT(QabDocGetObjCount(QDEScratchDocGet()), 10'000u);
     EXPECT_EQ(asText(*readStream(image->object, 9)), "image");
     EXPECT_EQ(asText(*readStream(get(image->object, atom::SMask), 9)), "mask");
 }

@@ -1,5 +1,7 @@
 // A host that runs for long must not grow, not even by memory that the library could still reach.
 #include <malloc.h>
+#include <nimbrel/content_elements.h>
+#include <nimbrel/content_pages.h>
 #include <nimbrel/content_system_fonts.h>
 
 #include <filesystem>
@@ -41,8 +43,7 @@ protected:
     }
 
     /// The first rounds fill the caches and are not counted.
-    void expectNoGrowth(int rounds, const auto& round, int64_t slackMappings = 0) {
-        constexpr int64_t slackBytes = 16 << 10;
+    void expectNoGrowth(int rounds, const auto& round, int64_t slackMappings = 0, int64_t slackBytes = 16 << 10) {
         for (int i = 0; i < rounds / 5; ++i) round();
         const Footprint before = Footprint::now();
         for (int i = 0; i < rounds; ++i) round();
@@ -89,6 +90,26 @@ TEST_F(Growth, NoneFromMakingFontsOfInstalledOnes) {
             QDEFontCreateFromSysFontAndEncoding(QDFindSysFont(&query, sizeof query, 0), encoding.get(), 0, 0));
         EXPECT_GT(QDEFontSumWidths(font.get(), asBytes("A").data(), 1), 0);
     });
+}
+
+TEST_F(Growth, NoneFromCarryingElementsToOtherDocuments) {
+    // What they leave behind is looked through now and then.
+    constexpr int64_t leftovers = 2 << 20;
+    const auto carry = [&] {
+        std::vector<Owned<QDEElement, QDERelease>> elements;
+        {
+            const TestDoc source(file_, Repair::Refused);
+            const QDEContent content = QDPageAcquireQDEContent(source.page().get());
+            for (int32_t index = 0; index < QDEContentGetNumElems(content); ++index)
+                elements.emplace_back(QDEElementCopy(QDEContentGetElem(content, index), QDECopyState));
+        }
+        const TestDoc doc;
+        const PagePtr page = doc.page();
+        const QDEContent content = QDPageAcquireQDEContent(page.get());
+        for (const auto& element : elements) QDEContentAddElem(content, INT32_MAX, element.get());
+        EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    };
+    expectNoGrowth(1500, carry, /*slackMappings=*/0, leftovers);
 }
 
 TEST_F(Growth, NoneFromStoppingAndStarting) {

@@ -2,8 +2,11 @@
 
 #include <list>
 #include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "objects/access.h"
+#include "objects/marks.h"
 #include "support/brief_lock.h"
 #include "support/complete.h"
 #include "support/ownership.h"
@@ -40,6 +43,24 @@ public:
         std::shared_ptr<void> record = std::move(*position.mapped());
         records_.erase(position.mapped());
         return record;
+    }
+
+    /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock.
+    std::vector<std::shared_ptr<void>> takeDestroyed() {
+        const BriefLock lock(lock_);
+        std::unordered_set<const void*> destroyed;
+        std::erase_if(positions_, [&](const auto& entry) {
+            const bool isGone = !QabObjIsValid(entry.first.first.object());
+            if (isGone) destroyed.insert(entry.second->get());
+            return isGone;
+        });
+        std::vector<std::shared_ptr<void>> taken;
+        for (auto record = records_.end(); record != records_.begin();) {
+            if (!destroyed.contains((--record)->get())) continue;
+            taken.push_back(std::move(*record));
+            record = records_.erase(record);
+        }
+        return taken;
     }
 
 private:
@@ -99,6 +120,10 @@ QabObj findResource(QabObj resources, QUAtom category, QUAtom name) {
     const QabObj resource = get(entries, name);
     require(isDictOrStream(resource), error::FontResourceMissing);
     return resource;
+}
+
+void dropRecordsOfDestroyed(QabDoc doc) {
+    for (std::shared_ptr<void>& record : immortal<QDResCache>().recordsOf(doc)->takeDestroyed()) record.reset();
 }
 
 void QDResCachePurgeDoc(QabDoc doc) { immortal<QDResCache>().take(doc); }

@@ -39,6 +39,9 @@ void dropCachedRecord(QabObj object) {
 /// category. Fails when the category has no dictionary or stream of that name.
 QabObj findResource(QabObj resources, QUAtom category, QUAtom name);
 
+/// Drops the records of all objects that have been destroyed, for a document in which that happens all the time.
+void dropRecordsOfDestroyed(QabDoc doc);
+
 /// Drops every record of the document, newest first.
 void QDResCachePurgeDoc(QabDoc doc);
 
