@@ -48,15 +48,15 @@ public:
     /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock.
     std::vector<std::shared_ptr<void>> takeDestroyed() {
         const BriefLock lock(lock_);
-        std::unordered_set<const void*> destroyed;
+        std::unordered_set<const std::shared_ptr<void>*> destroyed;
         std::erase_if(positions_, [&](const auto& entry) {
             const bool isGone = !QabObjIsValid(entry.first.first.object());
-            if (isGone) destroyed.insert(entry.second->get());
+            if (isGone) destroyed.insert(&*entry.second);
             return isGone;
         });
         std::vector<std::shared_ptr<void>> taken;
         for (auto record = records_.end(); record != records_.begin();) {
-            if (!destroyed.contains((--record)->get())) continue;
+            if (!destroyed.contains(&*--record)) continue;
             taken.push_back(std::move(*record));
             record = records_.erase(record);
         }
