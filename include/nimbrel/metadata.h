@@ -14,7 +14,7 @@ enum {
 };
 
 /** Returns the document's packet. Without a usable one in the file, it is made from the Info dictionary; saves then
- *  leave an unusable one as it is, until the packet or a property is set. */
+ *  leave an unusable one as it is, until the packet, a property or an entry of Info is set. */
 NIMBREL_API QUText QDDocGetXAPMetadata(QDDoc doc);
 
 /** Replaces the packet. A null document or text is ignored. Raises QUErrNotXmp for a text that is not well-formed XML

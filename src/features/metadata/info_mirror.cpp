@@ -38,11 +38,12 @@ bool allowsCustomProperties(QDDoc doc) {
     return !QDDocHasPDFAOutputIntent(doc) || QabDocGetVersion(doc->objects).major >= 2;
 }
 
-std::vector<Property> propertiesMirroring(QUAtom infoKey, std::string_view value, bool withCustom) {
+/// An empty value removes them.
+std::vector<Property> propertiesMirroring(DocumentXmp& xmp, QUAtom infoKey, std::string_view value, bool mayAddCustom) {
     const std::string_view key = atomName(infoKey);
     if (key == "CreationDate" || key == "ModDate") {
         const std::string date = QabPDFDateToXMPDate(value);
-        if (date.empty()) return {};
+        if (date.empty() && !value.empty()) return {};
         return {{schema::xmp, key == "ModDate" ? "ModifyDate" : "CreateDate", date}};
     }
     const std::string text = toUtf8(decodePdfText(value).unicode);
@@ -53,8 +54,9 @@ std::vector<Property> propertiesMirroring(QUAtom infoKey, std::string_view value
     if (key == "Producer") return {{schema::pdf, "Producer", text}};
     if (key == "Creator") return {{schema::xmp, "CreatorTool", text}};
     if (key == "Trapped") return {{schema::pdf, "Trapped", "Unknown"}};
-    if (!withCustom) return {};
-    return {{schema::pdfx, escapedXmlName(key), text}};
+    const std::string name = escapedXmlName(key);
+    if (!mayAddCustom && !xmp.packet().hasProperty(schema::pdfx.uri, name)) return {};
+    return {{schema::pdfx, name, text}};
 }
 
 bool isOlderThan(DocumentXmp& xmp, std::string_view infoDate) {
@@ -69,7 +71,9 @@ bool isOlderThan(DocumentXmp& xmp, std::string_view infoDate) {
 
 void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value) {
     attempt([&] {
-        for (const Property& property : propertiesMirroring(key, value, allowsCustomProperties(doc))) {
+        // A stream that nobody can parse may still say what the host has just removed.
+        xmpOf(doc).supersedeStream();
+        for (const Property& property : propertiesMirroring(xmpOf(doc), key, value, allowsCustomProperties(doc))) {
             xmpOf(doc).setProperty(property.space, property.name, property.value);
             xmpOf(doc).announceChange();
         }
@@ -83,14 +87,14 @@ void QDDocSyncXMPFromInfo(QDDoc doc) {
         if (!isOlderThan(xmp, getString(info, atom::ModDate).value_or(""))) return;
 
         const KeepDirtyState unchanged(doc->objects);
-        const bool withCustom = allowsCustomProperties(doc);
+        const bool mayAddCustom = allowsCustomProperties(doc);
         size_t budget = limit::xmpBytes;
         for (const DictPair& entry : pairsOf(info)) {
             // Any number of keys may share one long string.
             const auto value = asString(entry.value);
             if (!value || value->size() > budget) continue;
             budget -= value->size();
-            for (const Property& property : propertiesMirroring(entry.key, *value, withCustom))
+            for (const Property& property : propertiesMirroring(xmp, entry.key, *value, mayAddCustom))
                 attempt([&] { xmp.setProperty(property.space, property.name, property.value); });
         }
         xmp.announceChange();

@@ -1,7 +1,5 @@
 #include "features/metadata/packet_text.h"
 
-#include <nimbrel/library.h>
-
 #include "document/document.h"
 #include "document/info.h"
 #include "features/metadata/dates.h"
@@ -177,8 +175,7 @@ std::optional<std::string_view> findPacket(std::string_view streamData) {
 std::string QabDocBuildXMPPacket(QDDoc doc, std::string_view streamData) {
     const QabObj info = existingInfoDict(doc);
     const std::string header =
-        formatted("<x:xmpmeta xmlns:x=\"%s\" x:xmptk=\"Nimbrel Library " NIMBREL_VERSION "\">\r\n",
-                  token::xmpMetaNamespace) +
+        formatted("<x:xmpmeta xmlns:x=\"%s\" x:xmptk=\"Nimbrel Library\">\r\n", token::xmpMetaNamespace) +
         formatted("<rdf:RDF xmlns:rdf=\"%s\">\r\n", token::rdfNamespace);
     return header + pdfaBlock(streamData) + pdfBlock(info) + xmpBlock(info) + dublinCoreBlock(info) +
            mediaManagementBlock(doc) + pdfxBlocks(info) + "</rdf:RDF>\r\n</x:xmpmeta>\r\n";

@@ -20,6 +20,9 @@ public:
 
     /// The items of an array are joined by "; ". Empty when there is no such property.
     std::string QDXMPGetProperty(std::string_view namespaceUri, std::string_view name) const;
+    bool hasProperty(std::string_view namespaceUri, std::string_view name) const {
+        return findProperty(namespaceUri, name).has_value();
+    }
 
     /// An empty value removes the property. Throws, and changes nothing, when the packet has no rdf:RDF or a name
     /// cannot stand in XML.

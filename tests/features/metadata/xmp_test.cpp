@@ -179,14 +179,32 @@ TEST(Xmp, ALargePacketSurvivesANewTitle) {
 }
 
 TEST(Xmp, AnUnreadablePacketIsKeptUntilTheHostSetsMetadata) {
-    const std::string broken = packetOf("<open>");
-    const XmpDoc doc(broken, "/Producer(info)");
-    QDDocSetInfo(doc, "Title", "New", 3);
+    const std::string broken = packetOf(described(schema::pdf, "<pdf:Producer>\xE9</pdf:Producer>"));
+    const XmpDoc doc(broken, "/Producer(info)/Title(Old)");
     EXPECT_EQ(doc.property(schema::pdf, "Producer"), "info");
     EXPECT_EQ(doc.savedPacket(), broken + "\n");
 
-    doc.set(schema::pdf, "Producer", "host");
-    EXPECT_EQ(XmpDoc(doc.savedPacket()).property(schema::dc, "title"), "New");
+    const XmpDoc changed(broken, "/Producer(info)/Title(Old)");
+    changed.set(schema::pdf, "Producer", "host");
+    EXPECT_EQ(XmpDoc(changed.savedPacket()).property(schema::dc, "title"), "Old");
+
+    QDDocSetInfo(doc, "Title", nullptr, 0);
+    const XmpDoc saved(doc.savedPacket());
+    EXPECT_EQ(saved.property(schema::pdf, "Producer"), "info");
+    EXPECT_EQ(saved.property(schema::dc, "title"), "");
+}
+
+TEST(Xmp, PdfaPacketsLoseAndUpdateEntriesOfTheHostButGetNone) {
+    const XmpDoc doc(packetOf(described(schema::pdfx, "<pdfx:Company>A</pdfx:Company><pdfx:Client>B</pdfx:Client>")),
+                     "/Company(A)/Client(B)");
+    QabDictPut(catalogOf(doc), "OutputIntents"_atom, doc.parse("[<</S/GTS_PDFA1>>]"));
+    QDDocSetInfo(doc, "Company", nullptr, 0);
+    QDDocSetInfo(doc, "Client", "C", 1);
+    QDDocSetInfo(doc, "Manager", "D", 1);
+    const std::string packet = doc.packet();
+    EXPECT_FALSE(contains(packet, "Company"));
+    EXPECT_TRUE(contains(packet, ">C<"));
+    EXPECT_FALSE(contains(packet, "Manager"));
 }
 
 TEST(Xmp, HostileTextsAreRefused) {
