@@ -1,6 +1,7 @@
 // Compares objects by content, and the objects of two revisions of a file.
 #include "objects/copy.h"
 #include "objects/document_record.h"
+#include "objects/same_content.h"
 #include "support/checked.h"
 #include "support/memory.h"
 
@@ -15,7 +16,7 @@ public:
         switch (kindOf(a)) {
             case QabNull: return true;
             case QabInteger: return asInt(a) == asInt(b);
-            case QabReal: return QabFixedValue(a) == QabFixedValue(b);
+            case QabReal: return realsEqual(a, b);
             case QabBoolean: return asBool(a) == asBool(b);
             case QabName: return asName(a) == asName(b);
             case QabString: return asString(a) == asString(b);

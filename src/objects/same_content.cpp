@@ -17,13 +17,12 @@ bool QDOptStreamDataEqual(QabObj a, QabOpenMode modeOfA, QabObj b, QabOpenMode m
     return haveSameData(*first, *second);
 }
 
-/// Reals count as equal when their 16.16 values are, as far as that form holds them.
+}  // namespace
+
 bool realsEqual(QabObj a, QabObj b) {
     constexpr float largestFixed = 32767;
     return std::abs(*asNumber(a)) < largestFixed ? asFixed(a) == asFixed(b) : asNumber(a) == asNumber(b);
 }
-
-}  // namespace
 
 bool ContentComparison::areEqual(QabObj a, QabObj b) {
     equalSoFar_.clear();

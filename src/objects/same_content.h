@@ -8,6 +8,9 @@
 
 namespace nimbrel {
 
+/// Whether the 16.16 values of two reals are the same, or their own where they are beyond that form.
+bool realsEqual(QabObj a, QabObj b);
+
 /// Another stream with the same data, and the last changes of both when that was found.
 struct EqualStream {
     ObjKey stream;

@@ -104,6 +104,8 @@ TEST(Compare, ByContent) {
     const TestPdf pdf({"1", "1", stream("", "")});
     const std::tuple<const char*, const char*, bool> cases[] = {
         {"<</A[1.00001 1 0 R]/B/C>>", "<</B/C/A[1.000011 1 0 R]>>", true},
+        {"[352777.77 -1234567890.5]", "[352777.77 -1234567890.5]", true},
+        {"352777.77", "352777.8", false},
         {"<FEFF0041>", "<FEFF0042>", false},
         {"[1 0 R]", "[2 0 R]", false},
         {"[1 0 R]", "[1]", false},

@@ -63,7 +63,7 @@ inline Objects richDocument() {
         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 100 100]>>",
         page(6, "/StructParents 0"),
         page(7, "/Annots[19 0 R]"),
-        page(8, "/Thumb 20 0 R"),
+        page(8, "/Thumb 20 0 R/Scale 352777.77"),
         contents("one"),
         contents("two"),
         contents("three"),
