@@ -139,7 +139,7 @@ NIMBREL_API void QDTextAnnotSetOpen(QDAnnot annot, QUBool open);
 /** Returns the link's action, or else its destination. Raises QUErrBadAction when it has neither. */
 NIMBREL_API QDAction QDLinkAnnotGetAction(QDAnnot annot);
 
-/** Sets the link's action and removes its destination. */
+/** Sets the link's action or destination and removes the other. */
 NIMBREL_API void QDLinkAnnotSetAction(QDAnnot annot, QDAction action);
 
 /** Removes the link's action, or else its destination. */

@@ -70,7 +70,7 @@ NIMBREL_API void QDBookmarkSetTitle(QDBookmark bookmark, const char* bytes, int3
 /** Returns the item's action, or else its destination, or else the null object. */
 NIMBREL_API QDAction QDBookmarkGetAction(QDBookmark bookmark);
 
-/** Sets the item's action and removes its destination. */
+/** Sets the item's action or destination and removes the other. */
 NIMBREL_API void QDBookmarkSetAction(QDBookmark bookmark, QDAction action);
 
 /** Removes the item's action, or else its destination. */

@@ -2,12 +2,11 @@
 #include <nimbrel/actions.h>
 
 #include "document/document.h"
+#include "features/navigation/link_entries.h"
 #include "objects/access.h"
 
 namespace nimbrel {
 namespace {
-
-bool isDestination(QabObj object) { return isName(object) || isString(object) || isArray(object); }
 
 QDAction newActionWith(QDDoc doc, QUAtom subtype, QUAtom key, QabObj value) {
     const QDAction action = QDActionNew(doc, subtype);

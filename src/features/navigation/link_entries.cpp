@@ -11,9 +11,12 @@ QUAtom targetKeyOf(QabObj owner) { return has(owner, atom::A) ? atom::A : atom::
 
 QDAction targetOf(QabObj owner) { return QabDictGet(owner, targetKeyOf(owner)); }
 
+bool isDestination(QabObj object) { return isName(object) || isString(object) || isArray(object); }
+
 void setTarget(QabObj owner, QDAction action) {
-    QabDictPut(owner, atom::A, action);
-    QabDictRemove(owner, atom::Dest);
+    const bool isPlace = isDestination(action);
+    QabDictPut(owner, isPlace ? atom::Dest : atom::A, action);
+    QabDictRemove(owner, isPlace ? atom::A : atom::Dest);
 }
 
 void removeTarget(QabObj owner) { QabDictRemove(owner, targetKeyOf(owner)); }

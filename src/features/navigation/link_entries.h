@@ -7,7 +7,9 @@ namespace nimbrel {
 
 /// The action, or else the destination, or else the null object.
 QDAction targetOf(QabObj owner);
-/// Sets the action, which takes the place of any destination.
+/// Whether it is a place to go to, and not a dictionary that says what to do.
+bool isDestination(QabObj object);
+/// Sets the action or destination, which takes the place of either.
 void setTarget(QabObj owner, QDAction action);
 /// Removes what targetOf answers.
 void removeTarget(QabObj owner);

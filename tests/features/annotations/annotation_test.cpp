@@ -107,6 +107,10 @@ TEST(Links, HaveAnActionOrElseADestinationAndABorder) {
     QDLinkAnnotRemoveAction(link);
     EXPECT_EQ(textOf(QDLinkAnnotGetAction(link)), "/there");
     QDLinkAnnotSetAction(link, QDActionNew(doc, atomOf("Named")));
+    EXPECT_FALSE(has(link, atom::Dest));
+    QDLinkAnnotSetAction(link, doc.parse("[3 0 R/Fit]"));
+    EXPECT_TRUE(has(link, atom::Dest));
+    EXPECT_FALSE(has(link, atom::A));
     QDLinkAnnotRemoveAction(link);
     EXPECT_RAISES(error::BadAction, QDLinkAnnotGetAction(link));
 
