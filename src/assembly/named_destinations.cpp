@@ -26,7 +26,7 @@ constexpr size_t namesPerBranch = 8192;  // given
 constexpr size_t entriesRebuiltPerPut = 16;
 
 struct QDNameEntry {
-    /// The bytes belong to a string of one of the documents, or to a list of new names.
+    /// The bytes belong to a string of one of the documents, to an atom, or to a list of new names.
     std::string_view name;
     QabObj key, value;
 };
@@ -61,9 +61,8 @@ std::vector<QDNameEntry> QDNameTreeFlatten(QabObj tree) {
         if (!visited.insert(names)) return;
         const std::vector<QabObj> pairs = elementsOf(names);
         for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
-            const std::optional<std::string_view> name = asString(pairs[i]);
-            require(name.has_value(), error::ExpectedString);
-            entries.push_back({*name, pairs[i], pairs[i + 1]});
+            // Nothing can lead to an entry without a name.
+            if (const auto name = NameKeys::read(pairs[i])) entries.push_back({*name, pairs[i], pairs[i + 1]});
         }
     });
     QDNameEntriesSort(entries);

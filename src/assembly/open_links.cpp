@@ -56,7 +56,7 @@ private:
     void buildIndex() {
         index_.emplace();
         NameTree(QDDocGetNameTree(doc_, atom::Dests)).enumerate([&](QabObj key, QabObj value) {
-            if (const auto name = asString(key)) index_->emplace(decodePdfText(*name).unicode, value);
+            if (const auto name = NameKeys::read(key)) index_->emplace(decodePdfText(*name).unicode, value);
             return true;
         });
     }

@@ -152,10 +152,10 @@ TEST(NamedDestinations, ReachTheirOwnPagesAfterAClash) {
     }
 }
 
-TEST(NamedDestinations, MayStandInANodeAndItsKids) {
+TEST(NamedDestinations, MayStandInANodeAndItsKidsAndHaveNamesAsKeys) {
     Objects target = withNames("", "");
     target.back() = "<</Names[(c)[3 0 R/Fit]]/Kids[<</Names[(a)[3 0 R/Fit]]>>]>>";
-    const TestDoc doc(target), source(withNames("", "(b)[3 0 R/Fit]"));
+    const TestDoc doc(target), source(withNames("", "/b[3 0 R/Fit]null 1"));
     insert(doc, QDLastPage, source, QDInsertAll);
     EXPECT_EQ(namesOf(doc, atom::Dests), "a b c ");
 }

@@ -20,7 +20,7 @@ std::optional<QabObj> searchExhaustively(const NameTree& tree, std::string_view 
     const std::u16string soughtText = decodePdfText(sought).unicode;
     std::optional<QabObj> found;
     tree.enumerate([&](QabObj key, QabObj value) {
-        const std::optional<std::string_view> bytes = asString(key);
+        const std::optional<std::string_view> bytes = NameKeys::read(key);
         if (bytes == sought || (bytes && !found && decodePdfText(*bytes).unicode == soughtText)) found = value;
         return bytes != sought;
     });
@@ -74,6 +74,7 @@ QabObj QDNameTreeLookup(QDNameTree tree, const char* key, int32_t length) {
 
 void QDNameTreePut(QDNameTree tree, QabObj key, QabObj value) {
     guarded([&] {
+        require(isString(key), error::ExpectedString);
         NameTree(tree).put(key, value);
         Notify_PDNameTreeNameAdded(tree, key, value);
     });

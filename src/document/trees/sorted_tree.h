@@ -16,7 +16,11 @@ struct NameKeys {
     static constexpr bool indirectRootPairs = false;
     static constexpr QUErrorCode wrongKind = error::ExpectedString;
 
-    static std::optional<Key> read(QabObj key) { return asString(key); }
+    /// Some programs write names where the strings belong.
+    static std::optional<Key> read(QabObj key) {
+        const auto name = asName(key);
+        return name ? atomName(*name) : asString(key);
+    }
     static QabObj make(QabDoc doc, Key key) { return makeString(doc, key); }
 };
 
