@@ -124,6 +124,13 @@ TEST(MergedStructure, GetsKeysAndClassesOfItsOwn) {
     const TestDoc untagged(objects);
     insert(doc, untagged, 2, 1);
     EXPECT_FALSE(has(QDDocGetPageObjByNum(doc, 5), atom::StructParents));
+
+    // Pages may have kept the keys of a structure that the document has lost.
+    objects = numberedPages(1);
+    objects[2].insert(2, "/StructParents 0");
+    const TestDoc formerlyTagged(objects);
+    insert(formerlyTagged, source, 0, 1);
+    EXPECT_EQ(getInt(QDDocGetPageObjByNum(formerlyTagged, 1), atom::StructParents), 1);
 }
 
 TEST(MergedStructure, OfHostileFilesIsNoLargerThanTheFile) {

@@ -1,7 +1,10 @@
 #include "features/structure/parent_tree.h"
 
+#include <nimbrel/pages.h>
+
 #include <algorithm>
 
+#include "document/document.h"
 #include "document/trees/sorted_tree.h"
 #include "features/structure/conventions.h"
 
@@ -35,6 +38,23 @@ int32_t keyAbove(QDNumTree tree) {
     return int32_t(above);
 }
 
+/// A key that is above those which pages and annotations have kept from a structure that the document has lost.
+int32_t keyAboveFormerOnes(QDDoc doc) {
+    int64_t above = 0;
+    const auto pass = [&](QabObj holder, QUAtom entry) {
+        above = std::max(above, int64_t(getInt(holder, entry).value_or(-1)) + 1);
+    };
+    VisitedSet lists;
+    for (int32_t number = 0, count = doc ? QDDocGetNumPages(doc) : 0; number < count; ++number) {
+        const QabObj page = valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); });
+        pass(page, atom::StructParents);
+        const QabObj annots = get(page, atom::Annots);
+        if (!lists.insert(annots)) continue;
+        for (const QabObj annot : elementsOf(annots)) pass(annot, atom::StructParent);
+    }
+    return above < INT32_MAX ? int32_t(above) : 0;
+}
+
 }  // namespace
 
 QDNumTree QDSGetParentTree(QabObj object) { return getDict(validRootOf(object), atom::ParentTree).value_or(nullObj); }
@@ -55,7 +75,13 @@ QabObj ParentTreeReader::find(int32_t key) {
 }
 
 int32_t nextParentTreeKey(QabObj root) {
-    if (!getDict(root, atom::ParentTree)) QabDictPut(root, atom::ParentTree, makeIndirectDict(QabObjGetDoc(root)));
+    if (!getDict(root, atom::ParentTree)) {
+        const QabDoc doc = QabObjGetDoc(root);
+        const int32_t noted = getInt(root, atom::ParentTreeNextKey).value_or(0);
+        const int32_t unused = std::max(noted, keyAboveFormerOnes(QabDocGetClientDoc(doc)));
+        QabDictPut(root, atom::ParentTreeNextKey, makeInt(unused));
+        QabDictPut(root, atom::ParentTree, makeIndirectDict(doc));
+    }
     const QDNumTree tree = get(root, atom::ParentTree);
     const int32_t next = getInt(root, atom::ParentTreeNextKey).value_or(-1);
     const bool isFree = next >= 0 && next < INT32_MAX && next > lastKeyOf(tree) && !NumberTree(tree).search(next);
