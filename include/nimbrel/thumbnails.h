@@ -20,7 +20,8 @@ NIMBREL_API int32_t QDThumbGet(QDDoc doc, int32_t index, int32_t* width, int32_t
  *  over it. Returns the null object for any other family. */
 NIMBREL_API QabObj QDThumbGetColorSpace(QDDoc doc, QUAtom family, int32_t hival, const uint8_t* table);
 
-/** Sets the thumbnail. In an Indexed space each pixel takes a near colour of the table. */
+/** Sets the thumbnail. In an Indexed space each pixel takes a near colour of the table. It is stored with 8 bits per
+ *  component, whatever `bitsPerComponent` says. */
 NIMBREL_API void QDThumbSet(QDDoc doc, int32_t index, int32_t width, int32_t height, const uint8_t* pixels,
                             QabObj colorSpace, int32_t bitsPerComponent);
 

@@ -169,8 +169,9 @@ TEST(Thumbnail, IsQuantizedToAPaletteOfAnySize) {
     const TestDoc doc;
     const uint8_t palette[] = {0, 0, 0, 32, 32, 32, 250, 0, 0};
     const uint8_t pixels[] = {30, 30, 30, 31, 31, 31, 255, 255, 255};
-    QDThumbSet(doc, 0, 3, 1, pixels, QDThumbGetColorSpace(doc, atom::DeviceRGB, 2, palette), 8);
+    QDThumbSet(doc, 0, 3, 1, pixels, QDThumbGetColorSpace(doc, atom::DeviceRGB, 2, palette), 4);
     EXPECT_EQ(thumbPixels(doc), Bytes(palette, palette + 9));
+    EXPECT_EQ(getInt(get(doc.obj(3), atom::Thumb), atom::BitsPerComponent), 8);
     QDDocDeleteThumbs(doc, 0, 0);
     EXPECT_FALSE(QDThumbIsValid(doc, 0));
 }

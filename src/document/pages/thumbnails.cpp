@@ -152,7 +152,7 @@ QabObj QDThumbGetColorSpace(QDDoc doc, QUAtom family, int32_t hival, const uint8
 }
 
 void QDThumbSet(QDDoc doc, int32_t index, int32_t width, int32_t height, const uint8_t* pixels, QabObj colorSpace,
-                int32_t bitsPerComponent) {
+                int32_t) {
     guarded([&] {
         const QUAtom family = colorSpaceFamily(colorSpace);
         if (family != atom::DeviceRGB && family != atom::Indexed) return;
@@ -165,7 +165,7 @@ void QDThumbSet(QDDoc doc, int32_t index, int32_t width, int32_t height, const u
                                                {atom::Height, makeInt(height)},
                                                {atom::Filter, makeName(atom::FlateDecode)},
                                                {atom::ColorSpace, QabObjCopyDirect(objects, colorSpace)},
-                                               {atom::BitsPerComponent, makeInt(bitsPerComponent)}});
+                                               {atom::BitsPerComponent, makeInt(8)}});
         QabDictPut(page, atom::Thumb, makeStream(objects, samples, dict));
     });
 }
