@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "assembly/field_names.h"
 #include "assembly/field_values.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
@@ -80,7 +81,7 @@ private:
         VisitedSet passed;
         std::vector<QabObj> emptied;
         for (const QabObj kid : leaving) {
-            const QabObj parent = getDict(kid, atom::Parent).value_or(nullObj);
+            const QabObj parent = parentFieldOf(kid);
             const QabObj kids = isNull(parent) ? topFields_ : get(parent, atom::Kids);
             // In a damaged file, fields may share an array of kids.
             if (!passed.insert(parent) || (isArray(kids) && !passed.insert(kids))) continue;

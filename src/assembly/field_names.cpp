@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/cross_copy.h"
 #include "support/complete.h"
 #include "support/error.h"
 #include "support/limits.h"
@@ -47,6 +48,11 @@ FieldName fieldNameFromText(std::string_view text) {
             name.back() += unit;
     }
     return name;
+}
+
+QabObj parentFieldOf(QabObj field) {
+    const QabObj parent = get(field, atom::Parent);
+    return isDict(parent) && !isInPageTree(parent) ? parent : nullObj;
 }
 
 QabObj terminalFieldOf(QabObj widget) {

@@ -19,6 +19,9 @@ FieldName QDFieldGetFullName(QabObj field);
 std::string fieldNameAsText(const FieldName& name);
 FieldName fieldNameFromText(std::string_view text);
 
+/// The field that a field or widget is in. Null for a top-level one, in which some files name the page instead.
+QabObj parentFieldOf(QabObj field);
+
 /// The nearest dictionary that has a name, from the widget up.
 QabObj terminalFieldOf(QabObj widget);
 

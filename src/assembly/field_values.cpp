@@ -5,6 +5,7 @@
 #include <charconv>
 #include <unordered_map>
 
+#include "assembly/field_names.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "objects/copy.h"
@@ -86,18 +87,18 @@ std::optional<int32_t> optionNumberOf(QUAtom state) {
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-/// The option of a kid. A field has one for each; other files count by the states.
-std::optional<std::string_view> optionOf(QabObj options, QabObj kids, int32_t kid) {
-    const std::optional<int32_t> number =
-        lengthOf(options) == lengthOf(kids) ? std::nullopt : optionNumberOf(QDWidgetGetOnState(at(kids, kid)));
-    return asString(at(options, number.value_or(kid)));
+/// The option of a widget that is kid `index` of so many. A field has one for each; other files count by the states,
+/// and some fields do not list their widgets, whose index is then -1.
+std::optional<std::string_view> optionOf(QabObj options, QabObj widget, int32_t index, size_t kidCount) {
+    const bool haveOneEach = index >= 0 && lengthOf(options) == kidCount;
+    return asString(at(options, haveOneEach ? index : optionNumberOf(QDWidgetGetOnState(widget)).value_or(index)));
 }
 
 /// Names the state of a widget after its option.
 void nameStateByOption(QabObj target, QabObj widget, QabObj options) {
     const QUAtom state = QDWidgetGetOnState(widget);
-    const QabObj siblings = get(get(widget, atom::Parent), atom::Kids);
-    const auto option = optionOf(options, siblings, QDArrayFindObj(siblings, widget));
+    const QabObj siblings = get(parentFieldOf(widget), atom::Kids);
+    const auto option = optionOf(options, widget, QDArrayFindObj(siblings, widget), lengthOf(siblings));
     if (state == QUAtomNull || !option || option->empty()) return;
 
     const QabDoc objects = QabObjGetDocOrNull(target);
@@ -235,7 +236,7 @@ void payForActions(const std::vector<DictPair>& actions) { takeMemory(int64_t(ac
 /// Copies the actions of a widget and of its field, which may both have some.
 QabObj copyActions(QDCopyTable& copies, QabDoc objects, QabObj widget) {
     const QabObj copy = makeDict(objects);
-    for (const QabObj holder : {widget, get(widget, atom::Parent)}) {
+    for (const QabObj holder : {widget, parentFieldOf(widget)}) {
         const std::vector<DictPair> actions = pairsOf(get(holder, atom::AA));
         payForActions(actions);
         for (const auto& [key, action] : actions)
@@ -264,16 +265,16 @@ void moveFieldActions(QabObj widget, QabObj field) {
 
 // The keys of a field and its widgets
 
-/// The keys that a field has for all its widgets, beside its type and flags.
+/// The keys that a field has for all its widgets, beside its type and flags. How its text looks is each widget's own
+/// affair.
 std::vector<QUAtom> sharedKeys(FieldKind kind) {
     switch (kind) {
-        case FieldKind::PushButton: return {atom::T, atom::DA};
+        case FieldKind::PushButton: return {atom::T};
         case FieldKind::CheckBox:
-        case FieldKind::RadioButton: return {atom::T, atom::DA, atom::DV, atom::V};
+        case FieldKind::RadioButton: return {atom::T, atom::DV, atom::V};
         case FieldKind::ComboBox:
-        case FieldKind::ListBox: return {atom::T, atom::DA, atom::I, atom::DV, atom::V, atom::Opt};
-        case FieldKind::Text:
-            return {atom::T, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::Q, "DataPrep"_atom};
+        case FieldKind::ListBox: return {atom::T, atom::I, atom::DV, atom::V, atom::Opt};
+        case FieldKind::Text: return {atom::T, atom::DV, atom::V, atom::MaxLen, atom::RV, "DataPrep"_atom};
         default: return {};
     }
 }
@@ -286,8 +287,7 @@ std::vector<QUAtom> surplusKeys(FieldKind kind) {
         case FieldKind::RadioButton: return {atom::T, atom::FT, atom::DV, atom::V, atom::Opt};
         case FieldKind::ComboBox:
         case FieldKind::ListBox: return {atom::T, atom::FT, atom::Ff, atom::I, atom::DV, atom::V, atom::Opt};
-        case FieldKind::Text:
-            return {atom::T, atom::FT, atom::Ff, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::Q};
+        case FieldKind::Text: return {atom::T, atom::FT, atom::Ff, atom::DV, atom::V, atom::MaxLen, atom::RV};
         default: return {};
     }
 }
@@ -310,7 +310,7 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
         if (key != atom::Parent && key != atom::T && key != atom::AA)
             QabDictPut(target, key, QDObjDeepCopy(copies, value));
 
-    const QabObj parent = get(widget, atom::Parent);
+    const QabObj parent = parentFieldOf(widget);
     if (has(widget, atom::AA) || has(parent, atom::AA))
         QabDictPut(target, atom::AA, copyActions(copies, QabObjGetDoc(target), widget));
     const QabObj options = type.isChoiceOfStates() ? QDDictGetInherited(parent, atom::Opt) : nullObj;
@@ -352,7 +352,7 @@ void removeButtons(QabObj field, const LeavingObjects& leaving) {
         QUAtom newState = state;
         if (isArray(options)) {
             if (optionNumberOf(state)) newState = atomOf(std::to_string(lengthOf(optionsLeft)));
-            append(optionsLeft, makeString(objects, optionOf(options, kids, index).value_or("")));
+            append(optionsLeft, makeString(objects, optionOf(options, kid, index, count).value_or("")));
         }
         // Widgets that go on and off together have one state.
         newState = newStates.try_emplace(state, newState).first->second;

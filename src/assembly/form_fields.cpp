@@ -125,7 +125,7 @@ private:
 
     /// Puts a new field in the place of one that is its own widget, which becomes the new one's first kid.
     QabObj splitOffWidget(QabObj widget, const std::u16string& name, const FieldType& type) {
-        const QabObj parent = getDict(widget, atom::Parent).value_or(nullObj);
+        const QabObj parent = parentFieldOf(widget);
         const QabObj field = makeIndirectDict(objects_, {{atom::Parent, parent}, {atom::Kids, makeArray(objects_)}});
         names_.replace(parent, name, widget, field);
         order_.replace(widget, field);

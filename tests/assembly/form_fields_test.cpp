@@ -1,8 +1,10 @@
 // The form fields of inserted pages.
+#include <nimbrel/annotations.h>
 #include <nimbrel/assembly.h>
 
 #include "common/saved_copy.h"
 #include "common/small_bounds.h"
+#include "document/pages/inherited.h"
 #include "objects/object_text.h"
 #include "platform/code_page_conversion.h"
 #include "support/text/pdf_text.h"
@@ -90,6 +92,9 @@ TEST(InsertedFields, TakeTheirPlaceByName) {
               {"/T(a)/FT/Tx/V(1)", "/T(c)/Kids[7 0 R 8 0 R]", "/T(d)/FT/Tx/V(2)/Parent 6 0 R",
                "/T(e)/FT/Tx/V(3)/Parent 6 0 R", "/T(c_0001)/Kids[10 0 R]", "/T(e)/FT/Tx/V(4)/Parent 9 0 R"}),
          "a{b:Tx} c:Tx a_0001:Tx=(1) c_0002{d:Tx=(2) e:Tx=(3)} c_0001{e:Tx=(4)}", 4},
+        // Some widgets name their page as their parent.
+        {form("5 0 R", {text + "old)/Parent 3 0 R"}), form("5 0 R", {text + "new)/Parent 3 0 R"}), "Name:Tx=(old){w w}",
+         1},
         // No name, and no type.
         {numberedPages(1), form("5 0 R 6 0 R 7 0 R", {"/FT/Tx", "/T(e)", "/T(f)/FT/Tx"}), "f:Tx", 1},
     };
@@ -163,11 +168,14 @@ TEST(InsertedFields, KeepWhatButtonsHaveChosen) {
         return form("5 0 R", widgets);
     };
     const std::string radio = "/Ff 32768";
+    Objects unlisted = group(radio + "/Opt[(x)(y)(z)]", {"0", "1", "2"}, "1");
+    unlisted[4] = replaced(unlisted[4], "6 0 R 7 0 R 8 0 R", "");
     const std::pair<Objects, std::string> cases[] = {
         {group(radio, {"x", "y", "z"}, "y"), "r:Btn=/1[(x)(y)(z)]{Off 1 Off}"},
         {group(radio, {"2", "0", "1"}, "0"), "r:Btn=/1[(2)(0)(1)]{Off 1 Off}"},
         {group(radio + "/Opt[(x)(x)(y)]", {"0", "1", "2"}, "1"), "r:Btn=/1[(x)(x)(y)]{Off 1 Off}"},
         {group(radio + "/Opt[(x)<FEFF03B1>(z)]", {"0", "1", "2"}, "1"), "r:Btn=/1[(x)(\xFE\xFF\x3\xB1)(z)]{Off 1 Off}"},
+        {unlisted, "r:Btn=/1[(x)(y)(z)]{Off 1 Off}"},
     };
     for (const auto& [objects, fields] : cases) {
         const TestDoc doc(numberedPages(1)), source(objects);
@@ -238,6 +246,25 @@ TEST(InsertedFields, KeepTheActionsOfFieldsAndWidgets) {
     };
     EXPECT_EQ(actionsIn(doc), "<</K(k)/C(c)>><</E(e)>><</E(e)>>");
     EXPECT_EQ(actionsIn(other), "<</K(own)/C(c)>><</X(x)>><</E(e)>><</E(e)>>");
+}
+
+TEST(InsertedFields, KeepTheLookOfEachWidget) {
+    const TestDoc doc(form("5 0 R", {text + ")/Q 1/DA(old)"}));
+    const TestDoc source(
+        form("5 0 R", {"/FT/Tx/T(Name)/DA(field)/Kids[6 0 R 7 0 R]", "/Parent 5 0 R/Q 2/DA(own)", "/Parent 5 0 R"}));
+    append(doc, source);
+    std::string looks;
+    for (const int32_t page : {0, 1})
+        for (const QabObj widget : elementsOf(get(QDDocGetPageObjByNum(doc, page), atom::Annots)))
+            looks += textOf(QDDictGetInherited(widget, atom::Q)) + textOf(QDDictGetInherited(widget, atom::DA)) + " ";
+    EXPECT_EQ(looks, "1(old) 2(own) null(field) ");
+}
+
+TEST(FlattenedFields, LeaveThePageThatTheyNameAsTheirParent) {
+    const TestDoc doc(form("5 0 R", {text + "old)/Parent 3 0 R"}));
+    QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, false, QDFlattenRemoveAll);
+    EXPECT_EQ(describeForm(doc), "");
+    EXPECT_TRUE(isDict(doc.obj(3)));
 }
 
 TEST(InsertedFields, BringSignaturesUnderNamesOfTheirOwn) {
