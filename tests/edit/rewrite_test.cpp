@@ -87,6 +87,8 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
          "1 0 0 rg BT .01 0 0 .01 60 60 Tm /F 2000 Tf (A) Tj ET"},
         {"patterns have colours of their own",
          "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Squares scn 50 50 50 50 re f"},
+        {"a missing pattern paints nothing",
+         "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Missing scn 50 50 50 50 re f /Pattern cs 0 50 50 50 re f"},
         {"a text need not end", "1 0 0 rg BT /F 30 Tf 10 10 Td (A) Tj"},
         {"names are escaped", "/a#20b MP /a#2Fb <</c#20d(\\()>> BDC /Relative#43olorimetric ri 0 0 50 50 re f EMC"},
         {"inline images",
@@ -174,6 +176,7 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
         "10 10 30 10 re B q 1 0 0 rg 1 w 10 25 30 10 re B Q 10 40 30 10 re B q /Half gs 10 55 30 10 re B Q 10 70 30 10 "
         "re B",
         "BT /F 20 Tf 10 10 Td (ab) Tj 1 0 0 rg (c) Tj 0 40 Td 0 Tr 0 Tc (abc) Tj ET BT /F 20 Tf 10 80 Td (abc) Tj ET",
+        "q .5 0 0 .5 0 0 cm BT /F 60 Tf 10 20 Td 1 Tr (ab) Tj 1 w 0 80 Td (c) Tj ET Q BT /F 1 Tf 40 0 0 40 5 60 Tm (a) Tj ET",
         "q 0 0 0 rg 0 G 10 10 20 20 re B Q q BT 7 Tr /F 60 Tf 10 30 Td (A) Tj ET 0 0 100 100 re f Q BT /F 20 Tf 60 60 "
         "Td (a) Tj ET"};
     for (const char* content : contents) {

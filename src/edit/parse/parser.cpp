@@ -49,6 +49,7 @@ QDEParser::QDEParser(QabObj contents, QabObj resources, bool keepEmptyTexts, con
       content(contents),
       operands(resources),
       resources(doc, resources),
+      isForm_(isName(get(contents, atom::Subtype), atom::Form)),
       keepEmptyTexts_(keepEmptyTexts),
       joinsTexts_(wantsJoinedTexts(doc)) {
     states_.emplace_back(this->resources.deviceSpace(atom::DeviceGray));
@@ -236,7 +237,20 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
     const RunGeometry geometry(*run, now.font->codes);
     lineAdvance = lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
     run->gstate = now.forText();
+    if (inheritsLines() && run->gstate != now.forElement()) {
+        // What is inherited cannot be scaled here.
+        run->gstate = now.forElement();
+        run->strokeMatrix = toReal(now.ctm);
+    }
     addRun(std::move(run));
+}
+
+/// Whether the text is outlined with a pen or dashes that a form takes from whoever draws it.
+bool QDEParser::inheritsLines() {
+    constexpr uint32_t lines = QDELineWidthSet | QDEDashSet;
+    const TextMode painting = paintingOf(TextMode{state().text.renderMode});
+    return isForm_ && (painting == TextMode::Stroke || painting == TextMode::FillAndStroke) &&
+           (state().paint().setFlags & lines) != lines;
 }
 
 void QDEParser::addRun(Ref<QDETextItemRec> run) {

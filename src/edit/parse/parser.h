@@ -68,6 +68,7 @@ private:
     void runOperator(std::string_view keyword);
     void append(Ref<QDEElementRec> element);
     void narrowClip(Ref<QDEElementRec> element);
+    bool inheritsLines();
     void addRun(Ref<QDETextItemRec> run);
     void finishRuns();
     bool joinsLastText(const QDETextRec& text);
@@ -79,6 +80,7 @@ private:
     std::vector<size_t> openMarks_;
 
     bool inText_ = false;
+    const bool isForm_;
     const bool keepEmptyTexts_;
     /// The runs since the last element; null when there are none.
     Ref<QDETextRec> text_;

@@ -256,12 +256,14 @@ void StateWriter::writeColor(const QDEColorSpec& color, const QDEColorSpec* inFo
         return;
     }
 
-    if (!inForce || inForce->space != color.space) {
+    const auto* pattern = as<QDEPatternRec>(color.value.pattern);
+    // Only the operator that sets the space takes a pattern away again.
+    const bool losesPattern = space.family == atom::Pattern && !pattern;
+    if (!inForce || inForce->space != color.space || losesPattern) {
         const bool isPattern = isName(space.object, atom::Pattern);
         out_.name(isPattern ? QUAtom(atom::Pattern) : resources_.nameOf(atom::ColorSpace, "CS", space.object));
         out_.op(isStroke ? "CS" : "cs");
     }
-    const auto* pattern = as<QDEPatternRec>(color.value.pattern);
     if (space.family == atom::Pattern) {
         constexpr int uncoloured = 2;
         if (!pattern) return;
