@@ -1,6 +1,7 @@
 // Rectangles, lines, paths, images and clips.
 #include "document/resources/xobject.h"
 #include "drawing/painting.h"
+#include "edit/content.h"
 #include "edit/images/image.h"
 #include "edit/paths/path.h"
 #include "render/frontend/front.h"
@@ -50,7 +51,13 @@ void drawShape(VyrDrawContextRec& context, const QDEGraphicState* state, uint32_
     drawPath(context, *path);
 }
 
-void clipToElement(YRipRenderer& renderer, const QDEElementRec& element, const QDEPathRec* path) {
+void clipToElement(YRipRenderer& renderer, QDEElementRec& element) {
+    if (const QDEContentRec* content = contentIn(element)) {
+        const ContentLevel level;
+        for (const Ref<QDEElementRec>& part : content->elements) clipToElement(renderer, *part);
+        return;
+    }
+    const auto* path = as<QDEPathRec>(&element);
     YRipSetCTM(renderer, toMatrix(element.realMatrix));
     if (!path || path->segments.empty()) return;
     appendPath(renderer, *path);
@@ -124,8 +131,7 @@ void VyrSetClip(VyrDrawContext context, QDEClip clip) {
         if (elements.empty()) return;
         YRipGSave(*context->renderer);
         ++context->clipDepth;
-        for (const Ref<QDEElementRec>& element : elements)
-            clipToElement(*context->renderer, *element, as<QDEPathRec>(element.get()));
+        for (const Ref<QDEElementRec>& element : elements) clipToElement(*context->renderer, *element);
     });
 }
 

@@ -97,6 +97,17 @@ struct QDEContainerRec final : nimbrel::MarkedElement {
     nimbrel::Ref<QDEElementRec> copy(uint32_t flags) const override;
 };
 
+namespace nimbrel {
+
+/// What a container or a group holds; null for any other element.
+inline QDEContentRec* contentIn(QDEElementRec& element) {
+    const auto* container = as<QDEContainerRec>(&element);
+    const auto* group = container ? container->group.get() : as<QDEGroupRec>(&element);
+    return group ? group->content.get() : nullptr;
+}
+
+}  // namespace nimbrel
+
 /// A marked-content point.
 struct QDEPlaceRec final : nimbrel::MarkedElement {
     static constexpr QDEType kind = QDETypePlace;

@@ -64,10 +64,8 @@ bool fits(QDEElementRec& element, const QUFixedRect& box) {
 void addContentTo(QUFixedRect& box, const std::optional<QUFixedRect>& oldBox, const QDEContentRec& content) {
     const ContentLevel level;
     for (const auto& element : content.elements) {
-        const auto* container = as<QDEContainerRec>(element.get());
-        const QDEGroupRec* group = container ? container->group.get() : as<QDEGroupRec>(element.get());
-        if (group && group->content)
-            addContentTo(box, oldBox, *group->content);
+        if (const QDEContentRec* inner = contentIn(*element))
+            addContentTo(box, oldBox, *inner);
         else if (!oldBox || !fits(*element, *oldBox))
             box = united(box, clipped(roomFor(*element), *element));
     }

@@ -105,12 +105,6 @@ private:
                (inner && std::ranges::any_of(inner->elements, [&](auto& kid) { return bringsGuests(*kid); }));
     }
 
-    static QDEContentRec* contentIn(QDEElementRec& element) {
-        const auto* container = as<QDEContainerRec>(&element);
-        const auto* group = container ? container->group.get() : as<QDEGroupRec>(&element);
-        return group ? group->content.get() : nullptr;
-    }
-
     void settle(GStatePtr& state) {
         if (!state) return;
         auto& [old, settled] = states_[state.get()];

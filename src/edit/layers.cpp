@@ -22,9 +22,7 @@ bool findEnclosingLayers(const QDEContentRec& content, const QDEElementRec& elem
     const auto isAt = [&](size_t index) {
         QDEElementRec& candidate = *content.elements[index];
         if (&candidate == &element) return true;
-        const auto* container = as<QDEContainerRec>(&candidate);
-        const auto* group = as<QDEGroupRec>(&candidate);
-        const QDEContentRec* inner = container ? container->content() : group ? group->content.get() : nullptr;
+        const QDEContentRec* inner = contentIn(candidate);
         if (!inner) return false;
         layers.push_back(layerOf(candidate));
         if (findEnclosingLayers(*inner, element, layers)) return true;

@@ -44,10 +44,7 @@ private:
     bool scan(QDEElementRec* element) {
         if (auto* path = as<QDEPathRec>(element))
             return path->segments.size() > shortPathWords && QDOptReboxPath(*path);
-        if (const auto* container = as<QDEContainerRec>(element))
-            return container->content() && QDOptScanPageContent(*container->content());
-        if (const auto* group = as<QDEGroupRec>(element))
-            return group->content.get() && QDOptScanPageContent(*group->content);
+        if (const QDEContentRec* inner = contentIn(*element)) return QDOptScanPageContent(*inner);
         if (const auto* form = as<QDEFormRec>(element)) drawn_.insert(form->xobject->object);
         if (const auto* image = as<QDEImageRec>(element); image && image->xobject.get()) {
             drawn_.insert(image->xobject->object);

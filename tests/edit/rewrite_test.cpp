@@ -20,6 +20,8 @@ void rewrite(const TestDoc& doc) {
     QDPageReleaseQDEContent(page.get());
 }
 
+std::string rendering(const std::string& path) { return run("pdftoppm -r 72 " + path).output; }
+
 /// The words of the page, each with its place.
 std::string wordsOf(const TestDoc& doc) {
     const Owned<QDWordFinder, QDWordFinderDestroy> finder(QDDocCreateWordFinderUCS(doc, 0, 0, nullptr));
@@ -88,7 +90,8 @@ TEST(Rewriting, LeavesPagesAsTheyLook) {
         {"patterns have colours of their own",
          "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Squares scn 50 50 50 50 re f"},
         {"a missing pattern paints nothing",
-         "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Missing scn 50 50 50 50 re f /Pattern cs 0 50 50 50 re f"},
+         "/Uncoloured cs 1 0 0 /Squares scn 0 0 50 50 re f 0 0 1 /Missing scn 50 50 50 50 re f /Pattern cs 0 50 50 50 "
+         "re f"},
         {"a text need not end", "1 0 0 rg BT /F 30 Tf 10 10 Td (A) Tj"},
         {"names are escaped", "/a#20b MP /a#2Fb <</c#20d(\\()>> BDC /Relative#43olorimetric ri 0 0 50 50 re f EMC"},
         {"inline images",
@@ -133,12 +136,65 @@ TEST(Rewriting, KeepsLongDashPatterns) {
     const TestDoc doc(onePage(pattern + "] 0 d 0 10 m 99 10 l S q 2 0 0 2 0 0 cm BT/F 20 Tf 5 20 Td(A)Tj ET Q "
                                         "0 80 m 99 80 l S [3] 0 d 0 90 m 99 90 l S",
                               "/Font<</F 5 0 R>>", {resources[0]}));
-    const auto rendering = [](const std::string& path) { return run("pdftoppm -r 72 " + path).output; };
     const std::string before = rendering(doc.file().path());
     for (int round = 0; round < 2; ++round) {
         rewrite(doc);
         EXPECT_TRUE(rendering(SavedCopy(doc).path()) == before) << dataOf(get(doc.obj(3), atom::Contents));
     }
+}
+
+/// Viewers differ in whether letters clip that a hidden layer shows.
+TEST(Rewriting, ClipsToLettersOutsideOfTheLayersThatFollowThem) {
+    const TestDoc doc(
+        onePage("BT /F 90 Tf 7 Tr 10 10 Td (O) Tj ET /OC /Hidden BDC 0 0 50 50 re f EMC 1 0 0 rg 0 0 100 "
+                "100 re f",
+                "/Font<</F 5 0 R>>/Properties<</Hidden 6 0 R>>", {resources[0], "<</Type/OCG/Name(Hidden)>>"},
+                "/MediaBox[0 0 100 100]", "/OCProperties<</OCGs[6 0 R]/D<</OFF[6 0 R]>>>>"));
+    const std::string before = rendering(doc.file().path());
+    rewrite(doc);
+    EXPECT_TRUE(rendering(SavedCopy(doc).path()) == before) << dataOf(get(doc.obj(3), atom::Contents));
+}
+
+/// A clip may hold containers and groups, and they may have clips themselves.
+TEST(Rewriting, ClipsToAndWithinContainersAndGroups) {
+    const auto rectangle = [](float x, float y, float width, float height) {
+        auto path = QDEObjNew<QDEPathRec>();
+        path->add(QDERect, std::array{x, y, width, height});
+        path->paintOp = QDEPathFill;
+        return path;
+    };
+    const auto holding = [](auto holder, Ref<QDEElementRec> element) {
+        auto content = QDEObjNew<QDEContentRec>();
+        content->elements.push_back(std::move(element));
+        if constexpr (requires { holder->setContent(content); })
+            holder->setContent(content);
+        else
+            holder->content = content;
+        return holder;
+    };
+    const auto clipOf = [](Ref<QDEElementRec> element) {
+        auto clip = QDEObjNew<QDEClipRec>();
+        clip->elements.push_back(std::move(element));
+        return clip;
+    };
+    const TestDoc doc(onePage(""));
+    const PagePtr page = doc.page();
+    auto shape = rectangle(0, 0, 100, 100);
+    shape->clip = clipOf(holding(QDEObjNew<QDEContainerRec>("A"_atom), rectangle(0, 0, 80, 80)));
+    auto group = holding(QDEObjNew<QDEGroupRec>(), shape);
+    group->clip = clipOf(rectangle(20, 0, 80, 100));
+    auto container = holding(QDEObjNew<QDEContainerRec>("B"_atom), group);
+    container->clip = clipOf(holding(QDEObjNew<QDEGroupRec>(), rectangle(0, 20, 100, 80)));
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    QDEContentAddElem(content, -1, container.get());
+    QDEContentAddElem(content, 0, rectangle(0, 0, 10, 10).get());
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
+
+    const Picture picture = drawPage(doc);
+    for (const auto& [x, y, color] :
+         {std::tuple{50, 50, black}, {10, 50, white}, {50, 10, white}, {90, 50, white}, {50, 90, white}, {5, 5, black}})
+        EXPECT_EQ(picture.at(x, y), color) << x << ' ' << y;
 }
 
 TEST(Rewriting, MakesAFormWithTheGivenEntries) {
@@ -176,7 +232,8 @@ TEST(Rewriting, LeavesToFormsWhatTheyInherit) {
         "10 10 30 10 re B q 1 0 0 rg 1 w 10 25 30 10 re B Q 10 40 30 10 re B q /Half gs 10 55 30 10 re B Q 10 70 30 10 "
         "re B",
         "BT /F 20 Tf 10 10 Td (ab) Tj 1 0 0 rg (c) Tj 0 40 Td 0 Tr 0 Tc (abc) Tj ET BT /F 20 Tf 10 80 Td (abc) Tj ET",
-        "q .5 0 0 .5 0 0 cm BT /F 60 Tf 10 20 Td 1 Tr (ab) Tj 1 w 0 80 Td (c) Tj ET Q BT /F 1 Tf 40 0 0 40 5 60 Tm (a) Tj ET",
+        "q .5 0 0 .5 0 0 cm BT /F 60 Tf 10 20 Td 1 Tr (ab) Tj 1 w 0 80 Td (c) Tj ET Q BT /F 1 Tf 40 0 0 40 5 60 Tm (a) "
+        "Tj ET",
         "q 0 0 0 rg 0 G 10 10 20 20 re B Q q BT 7 Tr /F 60 Tf 10 30 Td (A) Tj ET 0 0 100 100 re f Q BT /F 20 Tf 60 60 "
         "Td (a) Tj ET"};
     for (const char* content : contents) {

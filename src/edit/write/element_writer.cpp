@@ -49,6 +49,12 @@ void writeMappedSegments(OperatorWriter& out, const QDEPathRec& path) {
     });
 }
 
+Ref<QDEClipRec> bothOf(const QDEClipRec& outer, const QDEClipRec& inner) {
+    auto both = QDEObjNew<QDEClipRec>(outer);
+    for (const Ref<QDEElementRec>& element : inner.elements) both->elements.push_back(element);
+    return both;
+}
+
 }  // namespace
 
 ElementWriter::ElementWriter(uint32_t flags, QabDoc target, const std::vector<StandIn>& standIns)
@@ -73,22 +79,29 @@ void ElementWriter::QDEWriteElem(QDEElementRec& element) {
         case QDETypeShading: return QDEWriteShading(static_cast<const QDEShadingRec&>(element));
         case QDETypePlace: return QDEWritePlace(static_cast<const QDEPlaceRec&>(element));
         case QDETypeContainer: return QDEWriteContainer(static_cast<const QDEContainerRec&>(element));
-        case QDETypeGroup:
-            if (const auto& content = static_cast<const QDEGroupRec&>(element).content) QDEContentWriteElems(*content);
-            return;
+        case QDETypeGroup: return writeHeld(element, contentIn(element));
         default: return;  // Marks without a counterpart, and operators that were not understood.
     }
 }
 
 // Clips
 
-void ElementWriter::enterClip(const QDEClipRec* clip) {
+void ElementWriter::enterClip(const QDEElementRec& element) {
+    Ref<QDEClipRec> clip = element.clip ? element.clip : holdersClip_;
+    if (element.clip && holdersClip_) clip = bothOf(*holdersClip_, *element.clip);
     const size_t inForce = state_.enterClip(clip);
     if (clip)
         for (size_t i = inForce; i < clip->elements.size(); ++i) QDEWriteClipElem(*clip->elements[i]);
+    // Some viewers do not clip to letters that are in a hidden layer, so the clip comes first.
+    writeBegun();
 }
 
 void ElementWriter::QDEWriteClipElem(QDEElementRec& element) {
+    if (const QDEContentRec* content = contentIn(element)) {
+        const ContentLevel level;
+        for (const Ref<QDEElementRec>& part : content->elements) QDEWriteClipElem(*part);
+        return;
+    }
     if (const auto* text = as<QDETextRec>(&element)) return texts_.writeClippingText(*text);
     const auto* path = as<QDEPathRec>(&element);
     if (!path || path->segments.empty()) return;
@@ -101,16 +114,17 @@ void ElementWriter::QDEWriteClipElem(QDEElementRec& element) {
 void ElementWriter::writeText(QDETextRec& text) {
     if (!(flags_ & QDEWriteKeepRuns)) QDETextMergeRuns(text);
     if (text.runs.empty()) {
+        writeBegun();
         if (flags_ & writeKind) out_.op("BT").op("ET");
         return;
     }
-    enterClip(text.clip.get());
+    enterClip(text);
     texts_.QDEWriteText(text);
 }
 
 void ElementWriter::QDEWritePath(const QDEPathRec& path) {
     if (path.segments.empty()) return;
-    enterClip(path.clip.get());
+    enterClip(path);
     const bool fills = path.paintOp & (QDEPathFill | QDEPathEvenOddFill);
     state_.enter({.matrix = path.realMatrix,
                   .graphics = state_.stateOf(path.gstate),
@@ -121,7 +135,7 @@ void ElementWriter::QDEWritePath(const QDEPathRec& path) {
 
 void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
     if (!form.xobject) return;
-    enterClip(form.clip.get());
+    enterClip(form);
     state_.enter({.matrix = form.realMatrix,
                   .graphics = state_.stateOf(form.gstate),
                   .painted = allFields,
@@ -135,14 +149,14 @@ void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
 
 void ElementWriter::QDEWriteShading(const QDEShadingRec& shading) {
     if (!shading.shading) return;
-    enterClip(shading.clip.get());
+    enterClip(shading);
     state_.enter(
         {.matrix = shading.realMatrix, .graphics = state_.stateOf(shading.gstate), .painted = QDERenderIntentSet});
     out_.name(resources_.nameOf(atom::Shading, "Sh", shading.shading->object)).op("sh");
 }
 
 void ElementWriter::QDEWriteImage(QDEImageRec& image) {
-    enterClip(image.clip.get());
+    enterClip(image);
     const bool isStencil = attributesOf(image).flags & QDEImageIsMask;
     state_.enter({.matrix = image.realMatrix,
                   .graphics = state_.stateOf(image.gstate),
@@ -156,13 +170,27 @@ void ElementWriter::QDEWriteImage(QDEImageRec& image) {
 // Marked content
 
 void ElementWriter::QDEWritePlace(const QDEPlaceRec& place) {
+    writeBegun();
     if (place.tag != 0 && place.tag != QUAtomNull) writeMark(place, "MP", "DP");
 }
 
 void ElementWriter::QDEWriteContainer(const QDEContainerRec& container) {
-    writeMark(container, "BMC", "BDC");
-    if (const QDEContentRec* content = container.content()) QDEContentWriteElems(*content);
+    begun_.push_back(&container);
+    writeHeld(container, container.content());
+    writeBegun();
     out_.endMarked();
+}
+
+void ElementWriter::writeBegun() {
+    for (const QDEContainerRec* container : std::exchange(begun_, {})) writeMark(*container, "BMC", "BDC");
+}
+
+void ElementWriter::writeHeld(const QDEElementRec& holder, const QDEContentRec* content) {
+    if (!content) return;
+    const Ref<QDEClipRec> around = holdersClip_;
+    if (holder.clip) holdersClip_ = around ? bothOf(*around, *holder.clip) : holder.clip;
+    QDEContentWriteElems(*content);
+    holdersClip_ = around;
 }
 
 void ElementWriter::writeMark(const MarkedElement& mark, const char* bareName, const char* nameWithList) {

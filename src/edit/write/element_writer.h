@@ -37,10 +37,13 @@ private:
     void QDEWriteShading(const QDEShadingRec& shading);
     void QDEWritePlace(const QDEPlaceRec& place);
     void QDEWriteContainer(const QDEContainerRec& container);
+    /// Writes what a container or a group holds, within its clip.
+    void writeHeld(const QDEElementRec& holder, const QDEContentRec* content);
     /// The operator depends on whether there is a property list.
     void writeMark(const MarkedElement& mark, const char* bareName, const char* nameWithList);
+    void writeBegun();
 
-    void enterClip(const QDEClipRec* clip);
+    void enterClip(const QDEElementRec& element);
     void QDEWriteClipElem(QDEElementRec& element);
 
     const uint32_t flags_;
@@ -50,6 +53,10 @@ private:
     ResourceNamer resources_;
     StateWriter state_;
     TextWriter texts_;
+    /// That of the containers and groups around; null for none.
+    Ref<QDEClipRec> holdersClip_;
+    /// The containers that have begun, but have nothing in them so far.
+    std::vector<const QDEContainerRec*> begun_;
 };
 
 }  // namespace nimbrel

@@ -121,16 +121,16 @@ void StateWriter::finish() {
     while (levels_.size() > 1) pop();
 }
 
-size_t StateWriter::enterClip(const QDEClipRec* clip) {
+size_t StateWriter::enterClip(Ref<QDEClipRec> clip) {
     if (clip && clip->elements.empty()) clip = nullptr;
     const size_t count = clip ? clip->elements.size() : 0;
     if (clip == top().clip) return count;
 
     if (top().isTemporary) pop();
-    while (top().clip && !isPrefix(*top().clip, clip)) pop();
+    while (top().clip && !isPrefix(*top().clip, clip.get())) pop();
     const size_t inForce = top().clip ? top().clip->elements.size() : 0;
     if (count > inForce) push();
-    top().clip = clip;
+    top().clip = std::move(clip);
     return inForce;
 }
 

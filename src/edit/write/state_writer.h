@@ -40,7 +40,7 @@ enum class StartState { Known, Inherited };
 /// One level of q and Q.
 struct QDEWriterLevel {
     /// What the elements at this level are clipped to; null for nothing.
-    const QDEClipRec* clip = nullptr;
+    Ref<QDEClipRec> clip;
     /// Whether the level is there for a matrix, an extended graphics state or fields that are inherited outside. Only
     /// the innermost level can be, and it is left before the clip changes.
     bool isTemporary = false;
@@ -63,7 +63,7 @@ public:
 
     /// Changes levels until elements are clipped to `clip`, and returns how many elements of it are in force by then.
     /// The caller writes the others, in the space of the content.
-    size_t enterClip(const QDEClipRec* clip);
+    size_t enterClip(Ref<QDEClipRec> clip);
 
     /// Puts the needed state in force, outside of text objects.
     void enter(const NeededState& needed);
