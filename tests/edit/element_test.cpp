@@ -133,6 +133,11 @@ TEST(Elements, CopiesShareStatesAndLayersButNotDirectProperties) {
     const QDEElement copiedPath = QDEContentGetElem(QDEContainerGetContent(QDEContentGetElem(copy.get(), 0)), 0);
     EXPECT_NE(copiedPath, path.get());
     EXPECT_EQ(QDEElementGetClip(copiedPath), clip.get());
+
+    QDEElementSetGState(path.get(), defaultGState().get(), sizeof(QDEGraphicState));
+    const Object bare(QDEElementCopy(path.get(), QDECopyBarePath | QDECopyState));
+    EXPECT_FALSE(QDEElementHasGState(bare.get(), nullptr, 0));
+    EXPECT_EQ(QDEElementGetClip(bare.get()), clip.get());
 }
 
 TEST(Elements, ClipsTakeWhatCanClipAndCopyItBare) {

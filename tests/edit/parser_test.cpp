@@ -98,6 +98,7 @@ TEST(ContentParser, MakesElements) {
         {"BT/F 9 Tf(a)Tj/Span<</MCID 0>>BDC(b)Tj EMC[(a)9(b)]TJ()Tj 0 0 m S(a)' ET BT ET",
          "(a) Span<(b)> (a)(b) P1 (a)"},
         {"BT[9]TJ/F 9 Tf(a)Tj q 0 0 9 9 re W n(b)Tj Q(a)Tj ET(b)Tj BT(a)Tj", "(a) (b)[1] (a) (b) (a)"},
+        {"BT/F 9 Tf(a)Tj(b)]TJ(c)Tj ET", "(a)(c)"},
         // All that a text object adds to the clip is one element of it, from the end on.
         {"BT/F 9 Tf 7 Tr(a)Tj/Span BMC 5 Tr(b)Tj EMC ET 0 0 m S", "Span<(b)> P1[1]"},
     };
@@ -109,6 +110,7 @@ TEST(ContentParser, FailsWhereAPageCannotBeUnderstood) {
         {"1 2 3 cm", error::TooFewOperands},
         {"(x) 0 m", error::WrongOperandType},
         {"BT(a)Tj ET", error::WrongOperandType},
+        {"BT/F 9 Tf TJ ET", error::TooFewOperands},
         {"3 0 d", error::BadDash},
     };
     for (const auto& [content, code] : cases) EXPECT_RAISES(code, ParsedPage{content}) << content;

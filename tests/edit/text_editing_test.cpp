@@ -226,9 +226,9 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         return Object(QDEFontCreateFromQabObj(&dict));
     };
     const Object winAnsi = simpleFont("WinAnsiEncoding"), mac = simpleFont("MacRomanEncoding"),
-                 japanese = cidFont("90ms-RKSJ-H", "Japan1"), chinese = cidFont("GBK-EUC-H", "GB1"),
-                 unicode = cidFont("UniJIS-UCS2-H", "Japan1"), jis = cidFont("H", "Japan1"),
-                 identity = cidFont("Identity-H", "Identity"),
+                 standard = simpleFont("StandardEncoding"), japanese = cidFont("90ms-RKSJ-H", "Japan1"),
+                 chinese = cidFont("GBK-EUC-H", "GB1"), unicode = cidFont("UniJIS-UCS2-H", "Japan1"),
+                 jis = cidFont("H", "Japan1"), identity = cidFont("Identity-H", "Identity"),
                  sans = installed("Liberation Sans", atom::Identity_H, QDEFontUnicodeText | QDEFontAnyOrdering);
     const QabObj numbered = pdf.parse(std::string(simple) + "WinAnsiEncoding>>");
     QabDictPut(numbered, atom::ToUnicode,
@@ -250,6 +250,7 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         bool lossy = false;
     } cases[] = {
         {"one encoding", winAnsi, winAnsi, "a\x80\x81", "a\x80\x81"},
+        {"a ligature beside a letter that WinAnsi lacks", standard, standard, "\xAE\xE8", "\xAE\xE8"},
         {"two encodings", winAnsi, mac, "a\xE9\xD0", "a\x8E\xD0"},
         {"codes that a map explains", subset, winAnsi, "\1", "a"},
         {"a map that only has another mu", subset, winAnsi, "b\xB5", "b\xB5"},

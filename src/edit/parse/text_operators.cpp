@@ -68,7 +68,11 @@ void showString(QDEParser& parser) { show(parser, parser.operands.pop()); }
 void showArray(QDEParser& parser) {
     if (isShownNowhere(parser)) return;
     const auto pieces = parser.operands.topArray();
-    require(pieces.has_value(), error::WrongOperandType);
+    if (!pieces) {
+        require(parser.operands.top(1).front().type == Operand::ArrayEnd, error::WrongOperandType);
+        // The array has no beginning, and so there is nothing to show.
+        return parser.operands.drop(parser.operands.size());
+    }
     double thousandths = 0;
     for (const Operand& piece : *pieces) {
         require(piece.isNumber() || piece.isString(), error::WrongOperandType);

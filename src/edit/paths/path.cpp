@@ -83,7 +83,7 @@ QUFixedQuad QDEPathRec::quad() {
 
 Ref<QDEElementRec> QDEPathRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
-    if (!(flags & QDECopyBarePath)) copy->gstate = gstate;
+    copy->gstate = flags & QDECopyBarePath ? nullptr : gstate;
     return copy;
 }
 

@@ -126,7 +126,9 @@ bool isMisread(const QDFontRec& font, ByteView codes, std::span<const std::u16st
     const Bytes encoded = recodeBetween(font.encoding, atom::WinAnsiEncoding, codes);
     const auto glyphOf = [](uint8_t code) { return QDEncodingGetGlyphName(atom::WinAnsiEncoding, code); };
     for (size_t i = 0; i < codes.size(); ++i) {
-        if (!isInWinAnsi(texts[i])) continue;
+        // A ligature is named after the letters in it.
+        const auto spelled = atomName(QDEncodingGetGlyphName(font.encoding, codes[i]));
+        if (!isInWinAnsi(texts[i]) || (texts[i].size() > 1 && std::ranges::equal(spelled, texts[i]))) continue;
         const std::string read = toCodePage(codePage::Western, texts[i]);
         if (read.size() != 1 || glyphOf(uint8_t(read.front())) != glyphOf(encoded[i])) return true;
     }
