@@ -14,10 +14,10 @@ enum {
     QDFormCodesTwoBytes = 2, /**< The glyph numbers. */
 };
 
-/** The characters of one code page. Those that the chosen font lacks are under the names with "fallback", with another
- *  font. The arrays have `count` elements each, with the widths in thousandths of the text size. */
+/** The characters of one code page. Those that the chosen font does not show there are under the names with "fallback",
+ *  with another font. The arrays have `count` elements each, with the widths in thousandths of the text size. */
 typedef struct QDPelandiFormFontRes {
-    uint16_t codePage; /**< 1200 for characters that the chosen font has outside its own code page. */
+    uint16_t codePage; /**< 1200 for characters that a font has outside its own code page. */
     int32_t count, filled;
     char16_t* units;
     uint16_t* codes;

@@ -62,6 +62,9 @@ TEST(FormFonts, ShareATextOutAmongFonts) {
         {"Helv", {u"banana\n\u20AC", "1252 Helv 1:abn\u20AC; "}},
         {"Helv", {u"ab\u3042", "1252 Helv 1:ab; 932 !NotoSansCJKJP 0:\u3042; "}},
         {"Helv", {u"a\u03BB", "1200  2:\u03BB; 1252 Helv 1:a; "}},
+        // The code pages 950 and 949 have these, but not the CMaps of their fonts.
+        {"Helv", {u"\u6642\uFF5E\uFFE5", "950 !NotoSansCJKTC 0:\u6642; 932 !NotoSansCJKJP 0:\uFF5E\uFFE5; "}},
+        {"Noto Sans CJK KR", {u"\uBD80\u20AC", "1252 !LiberationSans 1:\u20AC; 949 Noto Sans CJK KR 0:\uBD80; "}},
         {"LiberationSans", {u"ab", "1252 LiberationSans 1:ab; "}},
         {"Unknown", {u"ab", "1252 Arial 1:ab; "}},
     };

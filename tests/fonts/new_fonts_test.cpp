@@ -131,13 +131,15 @@ TEST(NewFonts, StandardAndUnembeddedOnesAreDescribedByTheirEncodings) {
     params.encoding = atom::UniJIS_UCS2_H;
     ASSERT_EQ(QDFontObjCreateWithParams(&params), 1);
     EXPECT_EQ(params.languageId, 1041u);
-    showText(doc, params.fontObject, {"\x65\xE5\x00\x69", 4});
-    // An "i" is narrow.
+    showText(doc, params.fontObject, {"\x65\xE5\x00\x69\x00\x5F", 6});
+    // The last two share their CIDs with combining marks, which have no width.
     const QDFont font = QDFontFromQabObj(params.fontObject);
-    int16_t width = 0;
-    QDFontGetCodeWidth(font, 'i', &width, false);
-    EXPECT_EQ(width, 275);
-    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " - | head -1").output, "\u65E5i\n");
+    for (const auto& [unit, expected] : {std::pair(u'i', 275), {u'`', 606}, {u'\u25EF', 1000}}) {
+        int16_t width = 0;
+        QDFontGetCodeWidth(font, unit, &width, false);
+        EXPECT_EQ(width, expected);
+    }
+    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " - | head -1").output, "\u65E5i_\n");
 }
 
 TEST(NewFonts, NameTheSymbolsOfTheirPrograms) {
@@ -220,6 +222,9 @@ TEST(InstalledCharacters, AreMeasuredByCodeOrByGlyph) {
     EXPECT_EQ(YTFGetWidthFromUCodeStr("No Such Font", u"a", 1, widths), 0);
     EXPECT_EQ(atomName(YTFGetNameFromUnicodeName(u"Liberation Sans Bold")), "LiberationSans-Bold");
     EXPECT_EQ(YTFGetNameFromUnicodeName(u"No Such Font"), QUAtomNull);
+
+    const SysFontCharacters& japanese = charactersOf(*YTFFindSysFontByName("Noto Sans CJK JP", nullptr));
+    EXPECT_EQ(japanese.findGlyph(japanese.find(u'\u2F47')->glyph)->unit, u'\u65E5') << "and not the radical";
 }
 
 }  // namespace

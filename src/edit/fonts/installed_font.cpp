@@ -2,7 +2,6 @@
 // document that its text is written into gets a copy, which is completed for the codes that are used there.
 #include "edit/fonts/new_font.h"
 #include "fonts/cmap/cmap_registry.h"
-#include "fonts/cmap/collections.h"
 #include "fonts/embed/cid_widths.h"
 #include "fonts/embed/differences.h"
 #include "fonts/embed/font_dictionaries.h"
@@ -62,16 +61,6 @@ std::vector<CIDWidth> widthsByGlyph(const YTFSysFontEntry& entry) {
     return widths;
 }
 
-std::vector<CIDWidth> widthsByCID(const YTFSysFontEntry& entry, const QDCMapRec& cmap) {
-    std::vector<CIDWidth> widths;
-    for (const auto& [unit, glyph, width] : charactersOf(entry).all) {
-        if (unit >= codeCount16) break;
-        const uint16_t cid = cidOfCharacter(cmap, cmap.ordering, char16_t(unit));
-        if (cid != noCID && width != SysFontCharacters::defaultWidth) widths.push_back({cid, int16_t(width)});
-    }
-    return widths;
-}
-
 std::vector<CodeText> charactersByGlyph(const YTFSysFontEntry& entry) {
     const SysFontCharacters& characters = charactersOf(entry);
     std::vector<CodeText> texts;
@@ -99,7 +88,8 @@ void describeType0(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descrip
     QabDictPut(font, atom::Encoding, makeName(recipe.cmap));
     QabDictPut(font, atom::DescendantFonts, makeArray(doc, {cidFont}));
     if (recipe.isVertical()) return;
-    const QabObj widths = QDEFontBuildCIDWidthsArray(doc, cmap ? widthsByCID(entry, *cmap) : widthsByGlyph(entry));
+    const QabObj widths = cmap ? QDFontBuildWArrayFromPairs(doc, charactersOf(entry).all, cmap)
+                               : QDEFontBuildCIDWidthsArray(doc, widthsByGlyph(entry));
     if (!isNull(widths)) QabDictPut(cidFont, atom::W, widths);
     if (!cmap) QabDictPut(font, atom::ToUnicode, QDEFontBuildToUnicodeStream(doc, charactersByGlyph(entry)));
 }

@@ -303,16 +303,11 @@ void QDSysFontGetType0Widths(QDSysFont font, QUBool* hasDefaultWidth, int32_t* d
         const QDSysFontRec& record = checked<QDSysFontRec>(font);
         require(record.ordering() != 0, error::NoFontWidths);
         const CMapPtr cmap = QDCMapGetByName(QDSysFontGetEncodingName(record));
-        const CodePage page = QDCMapOrderingToCodePage(record.ordering());
-        std::vector<CIDWidth> list;
-        for (const auto& [unit, glyph, width] : charactersOf(*record.entry).all) {
-            const auto code = unit < codeCount16 ? encodeCharacter(page, char16_t(unit)) : std::nullopt;
-            const uint16_t cid = cmap && code ? cmap->cidOf({*code, uint8_t(*code > 0xFF ? 2 : 1)}) : noCID;
-            if (cid != noCID && width != SysFontCharacters::defaultWidth) list.push_back({cid, int16_t(width)});
-        }
         setIfGiven(hasDefaultWidth, true);
         setIfGiven(defaultWidth, SysFontCharacters::defaultWidth);
-        setIfGiven(widths, QDEFontBuildCIDWidthsArray(QDEScratchDocGet(), std::move(list)));
+        setIfGiven(widths,
+                   cmap ? QDFontBuildWArrayFromPairs(QDEScratchDocGet(), charactersOf(*record.entry).all, cmap.get())
+                        : nullObj);
     });
 }
 

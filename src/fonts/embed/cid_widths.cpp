@@ -1,5 +1,9 @@
 #include "fonts/embed/cid_widths.h"
 
+#include <map>
+
+#include "fonts/cmap/collections.h"
+
 namespace nimbrel {
 
 QabObj QDFontEncodeWArray(QabDoc doc, std::span<const CIDWidth> widths) {
@@ -31,6 +35,20 @@ QabObj QDEFontBuildCIDWidthsArray(QabDoc doc, std::vector<CIDWidth> widths) {
     const auto repeated = std::ranges::unique(widths, {}, &CIDWidth::cid);
     widths.erase(repeated.begin(), repeated.end());
     return QDFontEncodeWArray(doc, widths);
+}
+
+QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, const QDCMapRec* cmap) {
+    std::map<uint16_t, uint16_t> widths;
+    for (const auto& [unit, glyph, width] : characters) {
+        const uint16_t cid = !cmap                ? glyph
+                             : unit < codeCount16 ? cidOfCharacter(*cmap, cmap->ordering, char16_t(unit))
+                                                  : noCID;
+        if (cid != 0 && cid != noCID) widths[cid] = std::max(widths[cid], width);
+    }
+    std::vector<CIDWidth> list;
+    for (const auto& [cid, width] : widths)
+        if (width != SysFontCharacters::defaultWidth) list.push_back({cid, int16_t(width)});
+    return QDFontEncodeWArray(doc, list);
 }
 
 }  // namespace nimbrel

@@ -2,8 +2,6 @@
 
 #include <nimbrel/fonts.h>
 
-#include <map>
-
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/embed/cid_widths.h"
 #include "fonts/embed/differences.h"
@@ -31,30 +29,6 @@ std::shared_ptr<const SfntFace> openFace(const YTFSysFontEntry& font) {
 
 // ---- Composite fonts ----
 
-/// The CMap for Unicode text in a language; 0 for a language whose fonts are simple.
-QUAtom unicodeCMapFor(uint32_t language) {
-    switch (language) {
-        case language::TraditionalChinese: return atom::UniCNS_UCS2_H;
-        case language::Japanese: return atom::UniJIS_UCS2_H;
-        case language::Korean: return atom::UniKS_UCS2_H;
-        case language::SimplifiedChinese: return atom::UniGB_UCS2_H;
-        default: return 0;
-    }
-}
-
-/// The widths that differ from the default, by the CIDs that the CMap gives the characters. Without one, these are the
-/// glyphs.
-QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, const QDCMapRec* cmap) {
-    std::map<uint16_t, int16_t> widths;
-    for (const auto& [unit, glyph, width] : characters) {
-        const uint16_t cid = !cmap ? glyph : unit < codeCount16 ? cmap->cidOf({unit, 2}) : noCID;
-        if (cid != 0 && cid != noCID && width != SysFontCharacters::defaultWidth) widths[cid] = int16_t(width);
-    }
-    std::vector<CIDWidth> list;
-    for (const auto& [cid, width] : widths) list.push_back({cid, width});
-    return QDFontEncodeWArray(doc, list);
-}
-
 QabObj makeToUnicode(QabDoc doc, std::span<const SysFontCharacter> characters) {
     std::vector<CodeText> texts;
     for (const SysFontCharacter& character : characters) {
@@ -63,6 +37,14 @@ QabObj makeToUnicode(QabDoc doc, std::span<const SysFontCharacter> characters) {
         appendUtf16(texts.back().text, character.unit);
     }
     return QDFontBuildToUnicodeCMap(doc, texts);
+}
+
+/// For codes that are UTF-16. Without it, readers go by the CIDs, which characters may share.
+QabObj makeIdentityToUnicode(QabDoc doc) {
+    std::vector<CodeText> texts;
+    for (uint32_t unit = 1; unit < codeCount16; ++unit)
+        if (!isHighSurrogate(unit) && !isLowSurrogate(unit)) texts.push_back({uint16_t(unit), {char16_t(unit)}});
+    return QDEFontBuildToUnicodeStream(doc, texts);
 }
 
 /// The font and its descendant, which is still to be described further.
@@ -130,6 +112,16 @@ QabObj makeDocEncoding(QabDoc doc) {
 
 }  // namespace
 
+QUAtom unicodeCMapFor(uint32_t language) {
+    switch (language) {
+        case language::TraditionalChinese: return atom::UniCNS_UCS2_H;
+        case language::Japanese: return atom::UniJIS_UCS2_H;
+        case language::Korean: return atom::UniKS_UCS2_H;
+        case language::SimplifiedChinese: return atom::UniGB_UCS2_H;
+        default: return 0;
+    }
+}
+
 bool needsCIDFont(const YTFSysFontEntry& font) {
     const auto face = font.hasCFF ? SfntFace::open(font.path, font.faceIndex) : nullptr;
     return face && isCidKeyed(*face);
@@ -177,6 +169,7 @@ QabObj QDFontObjCreateCIDDict(QabDoc doc, QUAtom name, const YTFSysFontEntry& fo
     const QabObj widths = QDFontBuildWArrayFromPairs(doc, charactersOf(font).all, cmap.get());
     if (!isNull(widths)) QabDictPut(made.cidFont, atom::W, widths);
     QabDictPut(made.font, atom::Name, makeName(name));
+    QabDictPut(made.font, atom::ToUnicode, makeIdentityToUnicode(doc));
     return made.font;
 }
 

@@ -10,6 +10,9 @@ namespace nimbrel {
 /// A CIDSystemInfo dictionary. An atom that is QUAtomNull gives the values of a font of its own.
 QabObj QDEFontBuildCIDSystemInfo(QabDoc doc, QUAtom registry, QUAtom ordering, int32_t supplement);
 
+/// The CMap for Unicode text in a language; 0 for a language whose fonts are simple.
+QUAtom unicodeCMapFor(uint32_t language);
+
 enum class GlyphSet { Symbolic, Latin };
 
 /// Without a font program.

@@ -2,13 +2,17 @@
 
 #include <memory>
 
+#include "fonts/cmap/cmap_registry.h"
+#include "fonts/cmap/collections.h"
 #include "fonts/embed/default_resources.h"
 #include "fonts/embed/font_dictionaries.h"
 #include "fonts/embed/short_names.h"
 #include "fonts/encodings.h"
+#include "fonts/font_widths.h"
 #include "fonts/standard_fonts.h"
 #include "fonts/system/font_search.h"
 #include "fonts/system/installed_fonts.h"
+#include "fonts/system/languages.h"
 #include "support/memory.h"
 #include "support/text/code_pages.h"
 #include "support/text/pdf_text.h"
@@ -31,21 +35,6 @@ std::vector<CodePage> candidatePages(CodePage preferred) {
     pages.insert(pages.end(), std::begin(others), std::end(others));
     if (preferred == codePage::Western) pages.insert(pages.end(), cjk.begin(), cjk.end());
     return pages;
-}
-
-struct Character {
-    char16_t unit;
-    CodePage page;  ///< 0 when no code page has it.
-};
-
-std::vector<Character> sortByCodePage(std::u16string_view units, CodePage preferred) {
-    const std::vector<CodePage> pages = candidatePages(preferred);
-    std::vector<Character> characters;
-    for (const char16_t unit : units) {
-        const auto page = std::ranges::find_if(pages, [&](CodePage page) { return QUCodePageCanEncode(page, unit); });
-        characters.push_back({unit, page == pages.end() ? 0 : *page});
-    }
-    return characters;
 }
 
 /// The code in PDFDocEncoding of a character that Windows code page 1252 has too; 0 for any other.
@@ -75,6 +64,7 @@ struct FontPart {
 struct FontGroup {
     CodePage page;
     FontPart main, fallback;
+    SysFontPtr fallbackFont;
 };
 
 /// The font that was asked for, and what may be done to the document.
@@ -115,13 +105,15 @@ void useInstalledFont(FontPart& part, CodePage page, const FormFontRequest& requ
     part.kind = kind == FormFontKind::UnicodeCMap ? QDFormCodesUnicode
                 : kind == FormFontKind::Latin     ? QDFormCodesOneByte
                                                   : QDFormCodesTwoBytes;
-    const bool unicode = kind == FormFontKind::UnicodeCMap;
-    const bool oneWidth = unicode && !has(at(get(part.font.dict, atom::DescendantFonts), 0), atom::W);
+    const auto record = QDFontRecNew(part.font.dict);
+    const uint8_t codeLength = kind == FormFontKind::Latin ? 1 : 2;
     for (const char16_t unit : part.units) {
-        const auto [width, code] =
-            QDSysFontGetCodeWidth(font, unit, kind == FormFontKind::Latin ? atom::TrueType : atom::Type0);
-        part.codes.push_back(unicode ? unit : code);
-        part.widths.push_back(oneWidth ? SysFontCharacters::defaultWidth : width);
+        const QUAtom subtype = kind == FormFontKind::Latin ? atom::TrueType : atom::Type0;
+        const uint16_t code =
+            kind == FormFontKind::UnicodeCMap ? unit : QDSysFontGetCodeWidth(font, unit, subtype).code;
+        part.codes.push_back(code);
+        // Characters that share a CID have one width.
+        part.widths.push_back(uint16_t(QDFontGetCodeWidthCore(record.get(), {code, codeLength}).thousandths));
     }
 }
 
@@ -136,52 +128,91 @@ SysFontPtr fallbackFontFor(CodePage page) {
 
 // ---- Sharing the characters out ----
 
-std::vector<FontGroup> groupCharacters(std::vector<Character> characters, const FormFontRequest& request) {
+/// What text of a code page is shown with.
+struct PageFont {
+    CodePage page;
+    SysFontPtr font;
+    CMapPtr cmap = QDCMapGetByName(unicodeCMapFor(languageOfCodePage(page)));  ///< Of a CJK code page.
+
+    uint16_t cidOf(char16_t unit) const { return cmap ? cmap->cidOf({unit, 2}) : 0; }
+
+    /// The CMaps lack some characters of their code pages.
+    bool hasCode(char16_t unit) const { return QUCodePageCanEncode(page, unit) && cidOf(unit) != noCID; }
+
+    /// Viewers may look for the glyph by the CID, which can be that of another character.
+    bool hasGlyph(char16_t unit) const {
+        const auto has = [&](char32_t unit) { return YTFSysFontHasUnicode(*font, char16_t(unit)); };
+        return font && has(unit) &&
+               (!cmap || has(firstCharacter(QDCMapOrderingCIDToUnicode(cmap->ordering, cidOf(unit)))));
+    }
+};
+
+/// For a character that the chosen font has not, or not in text of its code page. One that no font shows here may be
+/// shown elsewhere.
+PageFont chooseFallback(char16_t unit, std::span<const PageFont> usual, const FormFontRequest& request) {
+    for (const PageFont& fallback : usual)
+        if (fallback.hasCode(unit) && fallback.hasGlyph(unit)) return fallback;
+    if (const PageFont main{unicodePage, request.installed}; main.hasGlyph(unit)) return main;
+    if (const SysFontPtr other = request.embed ? largestFontWith(unit) : nullptr) return {unicodePage, other};
+    const auto written = std::ranges::find_if(usual, [&](const PageFont& fallback) { return fallback.hasCode(unit); });
+    return written != usual.end() ? *written : PageFont{0, fallbackFontFor(0)};
+}
+
+std::vector<FontGroup> groupCharacters(std::u16string_view units, const FormFontRequest& request) {
     std::vector<FontGroup> groups;
-    const auto groupOf = [&](CodePage page) -> FontGroup& {
-        const auto known = std::ranges::find(groups, page, &FontGroup::page);
-        return known != groups.end() ? *known : groups.emplace_back(FontGroup{page, {}, {}});
+    const auto groupOf = [&](CodePage page, const SysFontPtr& fallback = nullptr) -> FontGroup& {
+        const auto known = std::ranges::find_if(groups, [&](const FontGroup& group) {
+            return group.page == page && (!fallback || !group.fallbackFont || group.fallbackFont == fallback);
+        });
+        FontGroup& group = known != groups.end() ? *known : groups.emplace_back(FontGroup{page, {}, {}, nullptr});
+        if (fallback) group.fallbackFont = fallback;
+        return group;
     };
-    const YTFSysFontEntry& font = *request.installed;
-    const auto inWinAnsi = [](const Character& c) { return encodeCharacter(codePage::Western, c.unit).has_value(); };
-    const bool allWinAnsi = std::ranges::all_of(characters, inWinAnsi);
-    const bool byCodePage = allWinAnsi || (!YTFSysFontHasPrivateUse(font) && request.page != codePage::Western);
-    if (!byCodePage) groupOf(unicodePage);
-    for (auto& [unit, page] : characters) {
-        const bool hasGlyph = YTFSysFontHasUnicode(font, unit);
-        if (!byCodePage && hasGlyph) page = unicodePage;
-        const bool inMainFont = hasGlyph && (!byCodePage || page == request.page);
-        FontGroup& group = groupOf(page);
-        (inMainFont ? group.main : group.fallback).units += unit;
+    const auto inWinAnsi = [](char16_t unit) { return encodeCharacter(codePage::Western, unit).has_value(); };
+    const bool byCodePage = std::ranges::all_of(units, inWinAnsi) ||
+                            (!YTFSysFontHasPrivateUse(*request.installed) && request.page != codePage::Western);
+    const PageFont main{byCodePage ? request.page : unicodePage, request.installed};
+    if (!byCodePage) groupOf(main.page);
+
+    std::vector<PageFont> usual;
+    for (const char16_t unit : units) {
+        if (main.hasGlyph(unit) && (!byCodePage || main.hasCode(unit))) {
+            groupOf(main.page).main.units += unit;
+            continue;
+        }
+        if (usual.empty())
+            for (const CodePage page : candidatePages(request.page)) usual.push_back({page, fallbackFontFor(page)});
+        const PageFont fallback = chooseFallback(unit, usual, request);
+        groupOf(fallback.page, fallback.font).fallback.units += unit;
     }
     return groups;
 }
 
 /// A standard font shows what it can, and an installed one the rest.
-std::vector<FontGroup> QDPelandiFormBuildFontRes(std::vector<Character> characters, FormFontRequest request) {
-    FontGroup standard{codePage::Western, {}, {}};
+std::vector<FontGroup> QDPelandiFormBuildFontRes(std::u16string units, FormFontRequest request) {
+    FontGroup standard{codePage::Western, {}, {}, nullptr};
     if (!request.installed) {
         const bool symbolic = isStandardSymbolFont(request.name);
-        const auto rest = std::ranges::stable_partition(characters, [&](const Character& c) {
-            return c.page == codePage::Western && (symbolic ? c.unit <= '~' : docCodeOf(c.unit) != 0);
-        });
-        for (const Character& c : std::span(characters.begin(), rest.begin())) standard.main.units += c.unit;
-        if (!standard.main.units.empty() || rest.empty()) useStandardFont(standard.main, request);
-        if (rest.empty()) return {standard};
-        characters.assign(rest.begin(), rest.end());
+        const auto rest = std::ranges::stable_partition(
+            units, [&](char16_t unit) { return symbolic ? unit <= '~' : docCodeOf(unit) != 0; });
+        standard.main.units.assign(units.begin(), rest.begin());
+        units.erase(units.begin(), rest.begin());
+        if (!standard.main.units.empty() || units.empty()) useStandardFont(standard.main, request);
+        if (units.empty()) return {standard};
         const auto names = QDFontStdToShortName(request.name, /*withSymbolic=*/true);
         request.name = names ? names->installedFont : atom::Arial;
         request.installed = YTFFindSysFontByName(atomName(request.name), request.doc);
         if (!request.installed) return {standard};
     }
 
-    std::vector<FontGroup> groups = groupCharacters(std::move(characters), request);
-    for (auto& [page, main, fallback] : groups) {
+    std::vector<FontGroup> groups = groupCharacters(units, request);
+    for (auto& [page, main, fallback, fallbackFont] : groups) {
         useInstalledFont(main, page, request);
+        if (!fallbackFont) continue;
         FormFontRequest other = request;
-        if (fallback.units.empty() || !(other.installed = fallbackFontFor(page))) continue;
-        other.name = atomOf(other.installed->styledName);
-        other.page = YTFGetSysFontCodePage(*other.installed);
+        other.installed = fallbackFont;
+        other.name = atomOf(fallbackFont->styledName);
+        other.page = YTFGetSysFontCodePage(*fallbackFont);
         useInstalledFont(fallback, page, other);
     }
     if (standard.main.units.empty()) return groups;
@@ -235,7 +266,7 @@ QUFixedRect boxOf(const FormFontRequest& request) {
 
 /// What the record owns goes into it piece by piece, so that nothing is left behind when memory runs out.
 void fillRecord(const FontGroup& group, QDPelandiFormFontRes& record) {
-    const auto& [page, main, fallback] = group;
+    const auto& [page, main, fallback, fallbackFont] = group;
     const auto sizeOf = [](const FontPart& part) { return int32_t(part.units.size()); };
     // Where there is no font, the codes and widths are zeros.
     const auto arrayOf = [](const FontPart& part, const std::vector<uint16_t>& values) {
@@ -276,7 +307,7 @@ QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document, const char*
         require(document && count, error::BadParameter);
         const FormFontRequest request = requestFor(document, fontName, addToDR, embed);
         const std::u16string units = charactersOfText({text, text ? size_t(std::max(length, 0)) : 0}, textForm);
-        const std::vector<FontGroup> groups = QDPelandiFormBuildFontRes(sortByCodePage(units, request.page), request);
+        const std::vector<FontGroup> groups = QDPelandiFormBuildFontRes(units, request);
         auto release = [size = int32_t(groups.size())](QDPelandiFormFontRes* records) {
             QDPelandiFormReleaseFontRes(records, size);
         };
@@ -320,8 +351,11 @@ QabObj QDPelandiFormCreateFont(QabDoc document, QUAtom fontName) {
 void QDGetCodePageFromUnicodeString(const char16_t* units, int32_t count, uint16_t preferredCodePage,
                                     uint16_t* codePages) {
     guarded([&] {
-        const std::span text = hostArray(units, count);
-        for (const Character& character : sortByCodePage({text.data(), text.size()}, preferredCodePage))
-            *codePages++ = uint16_t(character.page);
+        const std::vector<CodePage> pages = candidatePages(preferredCodePage);
+        for (const char16_t unit : hostArray(units, count)) {
+            const auto page =
+                std::ranges::find_if(pages, [&](CodePage page) { return QUCodePageCanEncode(page, unit); });
+            *codePages++ = page == pages.end() ? 0 : uint16_t(*page);
+        }
     });
 }

@@ -12,6 +12,9 @@
 namespace nimbrel {
 namespace {
 
+/// Fonts show radicals with the glyphs of ordinary characters, which are what a text nearly always means.
+bool isRadical(char32_t unit) { return unit >= 0x2E80 && unit <= 0x2FDF; }
+
 SysFontCharacters readCharacters(const YTFSysFontEntry& entry) {
     constexpr size_t firstPrintable = 32;
     SysFontCharacters characters;
@@ -25,7 +28,9 @@ SysFontCharacters readCharacters(const YTFSysFontEntry& entry) {
     for (const auto& [character, glyph] : supplementaryCharacters(*face))
         characters.all.push_back({character, glyph, face->widthInThousandths(glyph)});
     for (size_t i = 0; i < characters.all.size(); ++i) characters.byGlyph.push_back(uint32_t(i));
-    std::ranges::stable_sort(characters.byGlyph, {}, [&](uint32_t i) { return characters.all[i].glyph; });
+    std::ranges::stable_sort(characters.byGlyph, {}, [&](uint32_t i) {
+        return std::pair(characters.all[i].glyph, isRadical(characters.all[i].unit));
+    });
 
     auto& widths = characters.widthsByWinAnsi;
     for (size_t code = 0; code < widths.size(); ++code)
@@ -57,7 +62,9 @@ std::vector<SysFontCharacter> selectCharacters(const YTFSysFontEntry& entry, con
     const auto face = wanted.areGlyphs ? SfntFace::open(entry.path, entry.faceIndex) : nullptr;
     std::vector<SysFontCharacter> selected;
     std::bitset<codeCount16> seen;
-    for (const uint16_t code : wanted.codes) {
+    std::vector<uint16_t> codes(wanted.codes.begin(), wanted.codes.end());
+    if (!wanted.areGlyphs) std::ranges::stable_partition(codes, [](uint16_t unit) { return !isRadical(unit); });
+    for (const uint16_t code : codes) {
         const SysFontCharacter* found = wanted.areGlyphs ? characters.findGlyph(code) : characters.find(code);
         // A ligature or a variant has no character of its own.
         const auto character = found  ? std::optional(*found)

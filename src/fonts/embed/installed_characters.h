@@ -22,7 +22,7 @@ struct SysFontCharacters {
     std::array<uint16_t, 256> widthsByWinAnsi{};  ///< Of the codes of a simple font.
 
     const SysFontCharacter* find(char32_t unit) const;
-    /// The first character of a glyph.
+    /// The first character of a glyph that is no radical, if there is one.
     const SysFontCharacter* findGlyph(uint16_t glyph) const;
 };
 

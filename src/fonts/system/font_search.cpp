@@ -194,6 +194,18 @@ std::string closerLookAlikeOf(std::string_view key) {
     return {};
 }
 
+SysFontPtr largestFontWith(char16_t unit) {
+    if (unit >= u'\uE000' && unit <= u'\uF8FF') return nullptr;
+    const LockedSysFonts fonts;
+    SysFontPtr largest;
+    const auto rank = [](const YTFSysFontEntry& entry) {
+        return std::tuple(entry.italicAngle == 0 && entry.weight == fontWeight::Regular, entry.glyphCount);
+    };
+    for (const auto& entry : fonts->installed)
+        if ((!largest || rank(*entry) > rank(*largest)) && YTFSysFontHasUnicode(*entry, unit)) largest = entry;
+    return largest;
+}
+
 SysFontPtr YTFGetCJKFallbackFont(uint32_t page) {
     if (!codePage::isDoubleByte(page)) return nullptr;
     const LockedSysFonts fonts;

@@ -45,6 +45,9 @@ std::string aliasOf(std::string_view key);
 /// "LiberationSansBold" gives "NimbusSans-Bold".
 std::string closerLookAlikeOf(std::string_view key);
 
+/// The largest upright font that has a character; null for one of private use, which means something else in each font.
+SysFontPtr largestFontWith(char16_t unit);
+
 /// The usual font of a CJK code page, or else the largest of its language; null for any other code page.
 SysFontPtr YTFGetCJKFallbackFont(uint32_t codePage);
 
