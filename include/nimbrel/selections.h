@@ -1,5 +1,6 @@
 /* Selections of words on a page. A word's index is its place, in content order, among the words that a Unicode finder
- * sees in the document's optional-content context. The caller frees a new selection with QDTextSelectDestroy. */
+ * sees in the document's optional-content context. The caller frees a new selection with QDTextSelectDestroy. One whose
+ * page or document has gone selects nothing. */
 #ifndef NIMBREL_SELECTIONS_H
 #define NIMBREL_SELECTIONS_H
 
@@ -45,10 +46,10 @@ NIMBREL_API QDTextSelect QDWordCreateTextSelect(QDPage page, const QDWord* words
 /** Frees the selection and all that are chained after it. */
 NIMBREL_API void QDTextSelectDestroy(QDTextSelect selection);
 
-/** Returns the document; null for a null selection. */
+/** Returns the document; null for a null selection, and once the document has closed. */
 NIMBREL_API QDDoc QDTextSelectGetDoc(QDTextSelect selection);
 
-/** Returns the number that the page has now; -1 for a null selection. */
+/** Returns the number that the page has now; -1 for a null selection, and once the page has gone. */
 NIMBREL_API int32_t QDTextSelectGetPage(QDTextSelect selection);
 
 /** Returns the next selection of a chain, or null. */

@@ -15,6 +15,13 @@ using Ranges = std::vector<QDTextSelectRange>;
 /// An attachment of the document: the page handles of its selections, which a host may destroy after closing it.
 class SelectedPages {
 public:
+    SelectedPages() = default;
+    SelectedPages(const SelectedPages&) = delete;
+    /// The handles of a closed document may come to mean pages of the next.
+    ~SelectedPages() {
+        for (const auto& [key, handle] : handles_) *handle = nullObj;
+    }
+
     std::shared_ptr<const QabObj> track(QabObj page) {
         auto& handle = handles_[ObjKey(page)];
         if (!handle) handle = std::make_shared<QabObj>(page);

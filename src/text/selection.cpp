@@ -3,6 +3,8 @@
 
 #include <nimbrel/pages.h>
 
+#include "objects/access.h"
+
 namespace nimbrel {
 namespace {
 
@@ -15,6 +17,7 @@ void forEachSelectedWord(QDTextSelect selection, Visit visit) {
     if (!selection) return;
     guarded([&] {
         const int32_t page = QDTextSelectGetPage(selection);
+        if (page < 0) return;
         const SelectableWords words(selection->doc, page);
         std::vector<int32_t> times(words.count());
         for (const QDTextSelectRange& range : selection->ranges)
@@ -57,7 +60,9 @@ void QDTextSelectDestroy(QDTextSelect selection) {
     for (std::unique_ptr<QDTextSelectRec> doomed(selection); doomed;) doomed.reset(doomed->next);
 }
 
-QDDoc QDTextSelectGetDoc(QDTextSelect selection) { return selection ? selection->doc : nullptr; }
+QDDoc QDTextSelectGetDoc(QDTextSelect selection) {
+    return selection && !isNull(*selection->page) ? selection->doc : nullptr;
+}
 
 int32_t QDTextSelectGetPage(QDTextSelect selection) { return selection ? QDPageNumFromQabObj(*selection->page) : -1; }
 
@@ -77,9 +82,9 @@ void QDTextSelectGetBoundingRect(QDTextSelect selection, QUFixedRect* rect) {
     *rect = noBox;
     if (!selection) return;
     guarded([&] {
-        if (!selection->bounds)
-            selection->bounds =
-                SelectableWords(selection->doc, QDTextSelectGetPage(selection)).boundsOf(selection->ranges);
+        const int32_t page = QDTextSelectGetPage(selection);
+        if (page < 0) return;
+        if (!selection->bounds) selection->bounds = SelectableWords(selection->doc, page).boundsOf(selection->ranges);
         *rect = *selection->bounds;
     });
 }

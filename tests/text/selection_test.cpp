@@ -89,5 +89,20 @@ TEST_F(Selections, AreMadeOfRangesAndOfWords) {
     EXPECT_EQ(quads, 3);
 }
 
+/// A viewer may paint once more when a tab has closed, and another document may have its place by then.
+TEST(ClosedDocuments, LeaveSelectionsWithNothingInThem) {
+    auto closing = std::make_unique<TextPage>(PageSpec{show("(one two)Tj")});
+    const QUFixedRect everything = {0, 500 * QUFixedOne, 500 * QUFixedOne, 0};
+    const Selection selection(QDDocCreateTextSelect(closing->doc, 0, &everything));
+    ASSERT_EQ(selectedText(selection), "one two ");
+    closing.reset();
+    const TextPage next({show("(three four)Tj")});
+    EXPECT_EQ(selectedText(selection), "");
+    EXPECT_EQ(QDTextSelectGetDoc(selection.get()), nullptr);
+    QUFixedRect bounds;
+    QDTextSelectGetBoundingRect(selection.get(), &bounds);
+    EXPECT_GT(bounds.left, bounds.right);
+}
+
 }  // namespace
 }  // namespace nimbrel::test
