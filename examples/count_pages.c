@@ -6,6 +6,7 @@
 int main(int argc, char** argv) {
     if (argc != 3 || CoreLibInit(argv[1]) != 0) return 2;
     QUPathName path = QUPathFromPlatformPath(argv[2]);
+    volatile int status = 1;
 
     jmp_buf context;
     QCPushExceptionFrame(context, RestorePlugInFrame);
@@ -13,6 +14,7 @@ int main(int argc, char** argv) {
         QDDoc doc = QDDocOpen(path, NULL, NULL, /*repair=*/1);
         printf("Pages: %d\n", QDDocGetNumPages(doc));
         QDDocClose(doc);
+        status = 0;
     } else {
         char message[256] = "";
         puts(QUGetErrorString(QCGetExceptionErrorCode(), message, sizeof message));
@@ -20,5 +22,6 @@ int main(int argc, char** argv) {
     QCPopExceptionFrame();
 
     QUFileSysReleasePath(NULL, path);
-    return CoreLibFin();
+    CoreLibFin();
+    return status;
 }

@@ -17,6 +17,9 @@ cc -std=c11 -Wall -Wextra -Werror examples/make_document.c -o "$scratch/make_doc
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir nimbrel) \
     "$scratch/make_document" "$(pkg-config --variable=resourcedir nimbrel)" "$scratch/made.pdf"
 
+LD_LIBRARY_PATH=$(pkg-config --variable=libdir nimbrel) \
+    python3 examples/count_pages.py "$(pkg-config --variable=resourcedir nimbrel)" "$scratch/made.pdf"
+
 cat >"$scratch/CMakeLists.txt" <<END
 cmake_minimum_required(VERSION 3.25)
 project(Host C)

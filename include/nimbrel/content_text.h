@@ -133,10 +133,15 @@ NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
 
 /* Removing and replacing text. What follows in the same run moves up, so split the run first to keep it in its place.
  *
- * To leave nothing of a text in the file, look for it in three more places. Where it clips (render modes 4 to 7), the
- * clips of later elements hold a copy: see QDEElementGetClip. The properties of the containers around it may repeat it
- * as ActualText, Alt or E: see QDEContainerGetDict. So may the structure elements that describe it: see
- * QDSElementSetActualText and QDSElementSetAlt. */
+ * To leave nothing of a text in the file, look for it wherever a document may repeat it, and then save with QDSaveFull:
+ *
+ * - Where it clips (render modes 4 to 7), the clips of later elements hold a copy: see QDEElementGetClip.
+ * - The containers around it may have it as ActualText, Alt or E: see QDEContainerGetDict. So may the structure
+ *   elements that describe it: see QDSElementSetActualText, QDSElementSetAlt and QDSElementSetTitle.
+ * - Forms that the page draws, and other pages: see QDEFormGetContent.
+ * - Annotations have it in Contents and in their appearances, and fields of a form as their values.
+ * - The title and other information, which the metadata repeat: see QDDocSetInfo and QDDocSetXAPMetadata.
+ * - Bookmarks, names of layers, and attached files: see QDBookmarkSetTitle and QDDocGetNameTree. */
 
 /** Removes runs or characters. Runs that the text does not have are ignored. */
 NIMBREL_API void QDETextRemove(QDEText text, uint32_t flags, int32_t index, int32_t count);

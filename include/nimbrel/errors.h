@@ -12,8 +12,13 @@
  *         ... QCGetExceptionErrorCode() tells what happened ...
  *     }
  *
- * Without a frame the failing function returns 0 or null. A C++ host may push a handler that throws.
- * A host's callback may raise, or let an error pass: the library cleans up on the way out. */
+ * Every way out of the block needs its pop, a `return` too. Without a frame the failing function returns 0 or null.
+ * A C++ host may push a handler that throws.
+ *
+ * A host's callback may raise, or let an error pass: the library cleans up on the way out. While the callback runs, the
+ * newest frame is the library's, and its handler throws a C++ exception. C and C++ let that pass. In any other
+ * language, and wherever a handler returns, a callback pushes and pops a frame of its own around its calls of the
+ * library. A C++ exception of the host's own that leaves a callback arrives as QUErrInternal. */
 #ifndef NIMBREL_ERRORS_H
 #define NIMBREL_ERRORS_H
 

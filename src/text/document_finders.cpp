@@ -1,6 +1,7 @@
 // The word finders of a document: their lives, and the changes of pages that make their lists stale.
 
 #include <list>
+#include <mutex>
 
 #include "document/document.h"
 #include "document/pages/page.h"
@@ -13,6 +14,8 @@ namespace {
 
 /// An attachment of the document, so that closing frees the finders.
 struct DocumentFinders {
+    /// Threads that search different pages make and destroy finders at once.
+    std::mutex lock;
     std::optional<QDWordFinderRec> own;
     /// Those that hosts have made.
     std::list<QDWordFinderRec> listed;
@@ -26,13 +29,16 @@ DocumentFinders& findersOf(QDDoc doc) {
 }
 
 QDWordFinder QDWordFinderNew(QDDoc doc, Alphabet alphabet, uint16_t algorithmVersion) {
-    return &findersOf(doc).listed.emplace_front(QDWordFinderRec{doc, std::move(alphabet), algorithmVersion});
+    DocumentFinders& finders = findersOf(doc);
+    const std::lock_guard lock(finders.lock);
+    return &finders.listed.emplace_front(QDWordFinderRec{doc, std::move(alphabet), algorithmVersion});
 }
 
 /// A negative first page stands for all pages.
 void QDWordFinderMarkPageStale(QDDoc doc, int32_t first, int32_t last) {
     DocumentFinders* finders = doc ? doc->attachments.find<DocumentFinders>() : nullptr;
     if (!finders) return;
+    const std::lock_guard lock(finders->lock);
     for (QDWordFinderRec& finder : finders->listed)
         finder.stale |= first < 0 || (finder.page >= first && finder.page <= last);
 }
@@ -82,6 +88,7 @@ void QDWordFinderRegisterHooks() {
 void detachWordListsFromFonts(QDDoc doc) {
     DocumentFinders* finders = doc->attachments.find<DocumentFinders>();
     if (!finders) return;
+    const std::lock_guard lock(finders->lock);
     if (finders->own) detachFromFonts(*finders->own);
     std::ranges::for_each(finders->listed, detachFromFonts);
 }
@@ -102,15 +109,22 @@ QDWordFinder QDDocCreateWordFinderUCS(QDDoc doc, uint16_t algorithmVersion, uint
 
 QDWordFinder QDDocGetWordFinder(QDDoc doc, uint16_t) {
     return guarded([&] {
-        std::optional<QDWordFinderRec>& own = findersOf(doc).own;
+        DocumentFinders& finders = findersOf(doc);
+        const std::lock_guard lock(finders.lock);
+        std::optional<QDWordFinderRec>& own = finders.own;
         if (!own) own = QDWordFinderRec{.doc = doc, .alphabet = Alphabet(nullptr, nullptr, nullptr)};
         return &*own;
     });
 }
 
 void QDWordFinderDestroy(QDWordFinder finder) {
-    if (finder)
-        findersOf(finder->doc).listed.remove_if([&](const QDWordFinderRec& listed) { return &listed == finder; });
+    if (!finder) return;
+    DocumentFinders& finders = findersOf(finder->doc);
+    // The words are freed without the lock.
+    std::list<QDWordFinderRec> removed;
+    const std::lock_guard lock(finders.lock);
+    const auto found = std::ranges::find(finders.listed, finder, [](const QDWordFinderRec& each) { return &each; });
+    if (found != finders.listed.end()) removed.splice(removed.end(), finders.listed, found);
 }
 
 uint16_t QDWordFinderGetLatestAlgVersion(QDWordFinder finder) { return finder->algorithmVersion; }

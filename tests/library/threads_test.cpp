@@ -75,7 +75,7 @@ TEST(Threads, AThreadThatIsEndingCanStillWork) {
     EXPECT_TRUE(last == first);
 }
 
-TEST(Threads, PagesOfOneDocumentAreDrawnAsTheyAreAlone) {
+TEST(Threads, PagesOfOneDocumentAreDrawnAndSearchedAsTheyAreAlone) {
     Objects objects = variedPage();
     std::string kids;
     for (int i = 0; i < threadCount; ++i) {
@@ -86,14 +86,19 @@ TEST(Threads, PagesOfOneDocumentAreDrawnAsTheyAreAlone) {
 
     const TestDoc doc(objects);
     std::vector<Bytes> pixels(threadCount);
+    std::vector<std::string> words(threadCount);
     inParallel([&](int number) {
+        // Others may be drawing the page that one searches.
+        words[number] = wordBytes(doc, (number + 1) % threadCount);
         const PagePtr page = doc.page(number);
         Picture picture(page.get());
         picture.draw(page.get());
         pixels[number] = picture.pixels;
     });
-    const Picture alone = drawPage(variedPage());
+    const TestDoc single(variedPage());
+    const Picture alone = drawPage(single);
     for (const Bytes& drawn : pixels) EXPECT_EQ(alone.differences(drawn), 0u);
+    for (const std::string& found : words) EXPECT_EQ(found, wordBytes(single, 0));
 }
 
 using Object = Owned<QDEObject, QDERelease>;
