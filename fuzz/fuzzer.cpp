@@ -14,7 +14,7 @@ constexpr uint32_t formats[] = {QDPixelsRGB24,  QDPixelsRGB24,    QDPixelsGray8,
                                 QDPixelsRGB555, QDPixelsHalftone, QDPixelsMono};
 
 void draw(QDPage page, size_t variant) {
-    const QURealMatrix matrix = intoSquare(page->cropBox, bitmapSide);
+    const QURealMatrix matrix = intoSquare(geometryOf(page).cropBox, bitmapSide);
     QDBitmapDesc desc{.size = sizeof desc, .pixelFormat = formats[variant % std::size(formats)]};
     desc.width = desc.height = bitmapSide;
     desc.stride = 4 * bitmapSide;

@@ -86,8 +86,9 @@ public:
           }) {}
 
     void add(QDAnnot annot) {
-        const QabObj form = QDAnnotGetFlattenForm(annot, page_->rotation);
-        const std::optional<FloatMatrix> fit = placementOf(annot, form, page_->rotation);
+        const int16_t rotation = geometryOf(page_).rotation;
+        const QabObj form = QDAnnotGetFlattenForm(annot, rotation);
+        const std::optional<FloatMatrix> fit = placementOf(annot, form, rotation);
         if (!fit) return;
         const auto layer = getDict(annot, atom::OC);
         if (layer) operators_.beginMarked(atom::OC, names_.nameOf("Properties"_atom, "AnnOC", *layer));
@@ -138,6 +139,7 @@ private:
 
     QabObj contentsAsForm() const {
         const QabDoc objects = page_->doc->objects;
+        const QUFixedRect mediaBox = geometryOf(page_).mediaBox;
         Bytes data;
         for (const QabObj part : listOf(get(page_->object, atom::Contents))) {
             const Bytes bytes = decodeContent(part).bytes;
@@ -146,7 +148,7 @@ private:
         }
         return deflated(asText(data), {{atom::Type, makeName(atom::XObject)},
                                        {atom::Subtype, makeName(atom::Form)},
-                                       {atom::BBox, QDFixedRectToArray(objects, &page_->mediaBox)},
+                                       {atom::BBox, QDFixedRectToArray(objects, &mediaBox)},
                                        {atom::Resources, QabObjCopyDirect(objects, QDPageGetQabResources(page_))}});
     }
 

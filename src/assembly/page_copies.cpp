@@ -139,9 +139,10 @@ void copyInherited(Insertion& insertion, const InsertedPage& page) {
     const auto complete = [&](QUAtom key, auto makeValue) {
         if (!has(page.copy, key)) QabDictPut(page.copy, key, makeValue());
     };
-    complete(atom::Rotate, [&] { return record->rotation ? makeInt(record->rotation) : nullObj; });
-    complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, &record->cropBox); });
-    complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, &record->mediaBox); });
+    const PageGeometry geometry = geometryOf(record.get());
+    complete(atom::Rotate, [&] { return geometry.rotation ? makeInt(geometry.rotation) : nullObj; });
+    complete(atom::CropBox, [&] { return QDFixedRectToArray(objects, &geometry.cropBox); });
+    complete(atom::MediaBox, [&] { return QDFixedRectToArray(objects, &geometry.mediaBox); });
     complete(atom::Resources, [&] { return copyInheritedResources(insertion, QDPageGetQabResources(record.get())); });
 }
 

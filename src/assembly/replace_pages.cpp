@@ -24,8 +24,7 @@ namespace {
 /// What a page gets from another.
 struct Look {
     QabObj source, contents, resources, thumbnail;
-    int16_t rotation;
-    QUFixedRect mediaBox, cropBox;
+    PageGeometry geometry;
 };
 
 struct Replacement {
@@ -52,13 +51,9 @@ Look copyLook(Replacement& replacement, int32_t number) {
     const bool isOwn = replacement.doc == replacement.source;
     if (!isOwn) replacement.resources.offerTo(source);
     const auto copyOf = [&](QabObj value) { return QDObjDeepCopy(replacement.copies, value); };
-    return {source,
-            copyOf(get(source, atom::Contents)),
-            isOwn ? ownCopyOf(resources, replacement.ownCopies) : copyOf(resources),
-            copyOf(get(source, atom::Thumb)),
-            page->rotation,
-            page->mediaBox,
-            page->cropBox};
+    return {source, copyOf(get(source, atom::Contents)),
+            isOwn ? ownCopyOf(resources, replacement.ownCopies) : copyOf(resources), copyOf(get(source, atom::Thumb)),
+            geometryOf(page.get())};
 }
 
 /// A host that cancels it still gets the pages that are ready.
@@ -93,9 +88,9 @@ void replacePages(Replacement& replacement) {
         noteOrphans(doc, look.resources);
         QDPageDiscardQDEContent(doc, page->object);
 
-        QDPageSetRotate(page.get(), look.rotation);
-        QDPageSetMediaBox(page.get(), &look.mediaBox);
-        QDPageSetCropBox(page.get(), &look.cropBox);
+        QDPageSetRotate(page.get(), look.geometry.rotation);
+        QDPageSetMediaBox(page.get(), &look.geometry.mediaBox);
+        QDPageSetCropBox(page.get(), &look.geometry.cropBox);
         QabDictPut(page->object, atom::Thumb, look.thumbnail);
         QDPageNotifyContentsDidChange(page.get());
     }

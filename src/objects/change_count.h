@@ -12,8 +12,7 @@ namespace nimbrel {
 inline constinit std::atomic<uint64_t> objectChangeCount = 0;
 
 /// What the count was, but for its high bits, when an indirect object or anything within it last changed, or its
-/// document was last opened or saved. Two calls return the same only for an object that is still there and says the
-/// same.
+/// document was opened. Two calls return the same only for an object that is still there and says the same.
 uint32_t lastChangeOf(QabObj object);
 
 /// Rises when a change may alter where the pages, fields, annotations and structure elements of one document are found,

@@ -4,6 +4,7 @@
 #include "objects/closing.h"
 #include "objects/marks.h"
 #include "objects/read/loader.h"
+#include "objects/sources.h"
 #include "support/error.h"
 #include "support/files/protected_files.h"
 #include "support/files/url_file_system.h"
@@ -61,6 +62,7 @@ void DocCloser::operator()(QabDoc doc) const noexcept {
     const auto slot = QabDocIndexOf(doc);
     if (!slot) return;
     documentTable[*slot] = nullptr;
+    sourcesHaveChanged(*doc);
     closing.reset(doc);
     forgetCopiesOf(*doc);
 }
@@ -126,6 +128,7 @@ QUFile temporaryFileOf(QabDocRec& doc, size_t nested) {
 
 void forgetObjects(QabDocRec& doc) {
     doc.entries = {};
+    sourcesHaveChanged(doc);
     doc.directs.freeAll();
     doc.trailer = {};
     doc.file = {.length = doc.file.length, .headerOffset = doc.file.headerOffset};
@@ -146,12 +149,15 @@ DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
 }
 
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
-    if (DirectSlot* slot = slotOf(doc, object)) return &slot->body;
-    QabObjEntry* entry = entryOf(doc, object);
-    if (!entry || entry->body) return entry ? entry->body.get() : nullptr;
-    attempt([&] { loadAsItArrives(doc, handle::number(object)); });
-    entry = entryOf(doc, object);
-    return entry ? entry->body.get() : nullptr;
+    DirectSlot* slot = slotOf(doc, object);
+    QabObjEntry* entry = slot ? nullptr : entryOf(doc, object);
+    if (entry && !entry->body) {
+        attempt([&] { loadAsItArrives(doc, handle::number(object)); });
+        entry = entryOf(doc, object);
+    }
+    if (SourceReader* reader = SourceReader::current()) [[unlikely]]
+        reader->note(doc, object);
+    return slot ? &slot->body : entry ? entry->body.get() : nullptr;
 }
 
 QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {

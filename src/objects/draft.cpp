@@ -3,6 +3,7 @@
 #include "objects/copy.h"
 #include "objects/idle_tick.h"
 #include "objects/marks.h"
+#include "objects/sources.h"
 #include "objects/write/writer.h"
 #include "support/checked.h"
 
@@ -50,6 +51,7 @@ void Draft::exchange() noexcept {
     std::swap(doc_.touchedLocks, other_.touchedLocks);
     std::swap(doc_.dirty, other_.dirty);
     isInPlace_ = !isInPlace_;
+    sourcesHaveChanged(doc_);
     // A listener would find the draft.
     QabIdleTickSuspensions += isInPlace_ ? 1 : -1;
     // A number that one has given to a new object means no other object in the other one. A failure is remembered, and
@@ -121,7 +123,8 @@ void Draft::adoptChanges() {
     const KeepDirtyState noChange(&doc_);
     other_.entries.forEachUsed([&](uint32_t number, QabObjEntry& saved) {
         QabObjEntry* own = doc_.entries.findUsed(number);
-        if (!saved.has(QabObjEntry::Updated) || !saved.body || !own || !own->body || isUnsaved(*own)) return;
+        if (!saved.has(QabObjEntry::Updated) || !saved.body || !own || isUnsaved(*own)) return;
+        if (!own->body) return void(own->lastChange = saved.lastChange);  // It is going to be read from the new file.
         const uint16_t flags = own->flags;
         const QabObj object = referenceTo(doc_, number, own->generation);
         DictBody* dict = std::get_if<DictBody>(saved.body.get());

@@ -2,6 +2,7 @@
 
 #include "objects/change_count.h"
 #include "objects/document_record.h"
+#include "objects/sources.h"
 #include "support/call_bounds.h"
 #include "support/error.h"
 
@@ -33,6 +34,11 @@ struct LockedState {
     DirectSlot* slot = nullptr;
 };
 
+void noteChange(const QabDocRec& doc, QabObjEntry& entry) {
+    entry.lastChange = uint32_t(objectChangeCount);
+    if (entry.has(QabObjEntry::Watched)) sourcesHaveChanged(doc);
+}
+
 /// Frees one object and hands over its body, whose members are untouched.
 QabObjBody takeOut(QabDocRec& doc, QabObj object) {
     QabObjBody body;
@@ -41,9 +47,13 @@ QabObjBody takeOut(QabDocRec& doc, QabObj object) {
         doc.directs.free(handle::number(object));
     } else if (QabObjEntry* entry = entryOf(doc, object)) {
         if (entry->body) body = std::move(*entry->body);
-        *entry = {.offset = QabObjEntry::noOffset, .generation = uint16_t(entry->generation + 1)};
         ++doc.linkChangeCount;
         QabDocMarkDirty(&doc, true);
+        noteChange(doc, *entry);
+        // The next object of this number is another one from the start.
+        *entry = {.offset = QabObjEntry::noOffset,
+                  .generation = uint16_t(entry->generation + 1),
+                  .lastChange = entry->lastChange};
     }
     return body;
 }
@@ -76,7 +86,7 @@ void QabObjMarkChanged(QabObj object) {
         entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
         entry->set(QabObjEntry::AutoSaved, false);
         QabDocMarkDirty(state.doc, true);
-        entry->lastChange = uint32_t(objectChangeCount);
+        noteChange(*state.doc, *entry);
     }
 }
 

@@ -35,6 +35,7 @@ QabObjEntry& EntryTable::obtain(uint32_t number) {
 
 EntryTable EntryTable::unloadedCopy() const {
     EntryTable copy;
+    copy.madeAt = madeAt;
     copy.growTo(count_);
     for (size_t i = 0; i < pages_.size(); ++i) {
         if (!pages_[i]) continue;
@@ -48,7 +49,8 @@ EntryTable EntryTable::unloadedCopy() const {
                                     .index = entry.index,
                                     .generation = entry.generation,
                                     .flags = entry.flags,
-                                    .kind = isExpanded ? QabObjEntry::Kind::Compressed : entry.kind};
+                                    .kind = isExpanded ? QabObjEntry::Kind::Compressed : entry.kind,
+                                    .lastChange = entry.lastChange};
         }
     }
     return copy;

@@ -18,6 +18,7 @@ struct QabObjEntry {
         DataReplaced = 0x080,  ///< a stream whose data are no longer those of the file
         XrefStream = 0x100,
         Updated = 0x200,  ///< changed since QabObjUpdateFlag last cleared this
+        Watched = 0x400,  ///< something was read from it that asks whether it has changed
     };
 
     enum class Kind : uint8_t {

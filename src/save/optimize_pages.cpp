@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "document/pages/inherited.h"
-#include "document/pages/page_geometry.h"
+#include "document/pages/page.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
 #include "edit/page_contents.h"
@@ -128,9 +128,8 @@ private:
 
     void scanAndChange(QabObj page, QabObj resources) {
         QDPageRec record{.doc = job_.doc, .object = page};
-        readPageGeometry(record);
         const Ref<QDEContentRec> content = readContents(page);
-        PageScan scan(job_.imageUses, record.cropBox, getNumber(page, "UserUnit"_atom).value_or(1));
+        PageScan scan(job_.imageUses, geometryOf(&record).cropBox, getNumber(page, "UserUnit"_atom).value_or(1));
         // Contents that are written anew come with just the resources that they use.
         if (!scan.QDOptScanPageContent(*content) || attempt([&] { writeContents(page, *content); }) != 0)
             removeUnused(page, resources, scan);

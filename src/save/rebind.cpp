@@ -39,7 +39,7 @@ private:
 /// Until a page is read again, no call takes it for a blank one.
 void forgetPages(QDDoc doc) {
     doc->pageCache.forEach([](QDPage page) {
-        page->object = nullObj;
+        page->setObject(nullObj);
         page->awaitsFile = true;
     });
 }

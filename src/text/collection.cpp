@@ -115,7 +115,7 @@ void QDTextCollectorAnnotText(Collection& collection, QDPage page, QabObj annot)
     const uint32_t flags = getInt(annot, atom::F).value_or(0);
     if (flags & (QDAnnotHidden | QDAnnotNoView)) return;
     const QabObj form = normalAppearanceOf(annot);
-    const std::optional<FloatMatrix> fit = appearanceFit(annot, form, page->rotation);
+    const std::optional<FloatMatrix> fit = appearanceFit(annot, form, geometryOf(page).rotation);
     if (!fit || !isXObjectShown(collection.layers, annot) || !isXObjectShown(collection.layers, form)) return;
 
     const RunningStream running(collection.nesting);

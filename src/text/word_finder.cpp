@@ -23,11 +23,12 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     if (visibility) context.reset(QDOCContextMakeCopy(*visibility ? *visibility : QDDocGetOCContext(finder->doc)));
 
     const LossWatch losses;
+    const PageGeometry geometry = geometryOf(page);
     WordList list{.collector = QDPageCollectText(page, context.get())};
     QDTextRunsOrder(*list.collector);
     attempt([&] { untagUnknownRuns(finder->doc, *list.collector); });
-    QDWordFinderBuildWords(finder, list, page->cropBox);
-    dropRepeatsAndSort(list, page->rotation);
+    QDWordFinderBuildWords(finder, list, geometry.cropBox);
+    dropRepeatsAndSort(list, geometry.rotation);
     markGapsAndLineEnds(list.words);
     reorderRightToLeft(list);
     losses.check();
@@ -40,8 +41,9 @@ void dropList(QDWordFinder finder) {
 }
 
 bool holdsAllWordsOf(QDWordFinder finder, QDPage page) {
+    const QUFixedRect cropBox = geometryOf(page).cropBox;
     return !finder->stale && finder->page == page->number && ObjKey(finder->pageObject) == ObjKey(page->object) &&
-           std::memcmp(&finder->cropBox, &page->cropBox, sizeof page->cropBox) == 0;
+           std::memcmp(&finder->cropBox, &cropBox, sizeof cropBox) == 0;
 }
 
 /// False for a bad page number, which leaves the finder as it is. A page that cannot be read leaves it empty; one that
@@ -55,7 +57,7 @@ bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibi
         finder->list = findWords(finder, page.get(), visibility);
         finder->page = number;
         finder->pageObject = page->object;
-        finder->cropBox = page->cropBox;
+        finder->cropBox = geometryOf(page.get()).cropBox;
         finder->stale = visibility.has_value();
     });
     if (failure) dropList(finder);

@@ -154,8 +154,8 @@ TEST(InsertPages, LookAsInTheirSource) {
         insertListed(*target, *source, {0, 0});
         for (const int32_t number : {count, count + 1}) {
             const PagePtr page = target->page(number);
-            EXPECT_EQ(page->rotation, rotation);
-            EXPECT_EQ(page->mediaBox.right, 100 * QUFixedOne);
+            EXPECT_EQ(geometryOf(page.get()).rotation, rotation);
+            EXPECT_EQ(geometryOf(page.get()).mediaBox.right, 100 * QUFixedOne);
             EXPECT_TRUE(isDict(get(get(QDPageGetQabResources(page.get()), atom::Font), atom::F)));
         }
     }

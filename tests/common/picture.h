@@ -35,8 +35,8 @@ public:
         QUFixedMatrix fixed;
         QDPageGetDefaultMatrix(page, &fixed);
         matrix = QUFixedMatrixToReal(fixed);
-        QUFixedRect box;
-        QUFixedMatrixTransformRect(&box, &fixed, &page->cropBox);
+        QUFixedRect box = geometryOf(page).cropBox;
+        QUFixedMatrixTransformRect(&box, &fixed, &box);
         desc.width = box.right / QUFixedOne;
         desc.height = box.top / QUFixedOne;
         desc.stride = 3 * desc.width;

@@ -499,6 +499,16 @@ TEST(PageQueries, MeasureTheContent) {
     EXPECT_EQ(boundsOf("q 0 0 30 30 re W n 20 20 50 50 re f 60 60 9 9 re f Q"), "20 20 30 30");
     EXPECT_EQ(boundsOf("/X Do"), "10 10 28 28");
     EXPECT_EQ(boundsOf("1 0 0 1 5 0 cm /X Do /Blank Do", true), "17 12 21 16");
+
+    const TestDoc doc(onePage("20 20 30 30 re f"));
+    const PagePtr page = doc.page();
+    QUFixedRect box;
+    for (const auto& [cropBox, bounds] :
+         {std::pair("[0 0 100 100]", "20 20 50 50"), {"[60 60 80 80]", "60 60 80 80"}}) {
+        QabDictPut(page->object, atom::CropBox, doc.parse(cropBox));
+        QDPageGetBBox(page.get(), &box);
+        EXPECT_EQ(textOf(box), bounds);
+    }
 }
 
 TEST(PageQueries, FindTransparency) {

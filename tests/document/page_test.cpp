@@ -10,6 +10,8 @@
 namespace nimbrel::test {
 namespace {
 
+constexpr QUFixedRect unitBox = {0, QUFixedOne, QUFixedOne, 0};
+
 Objects pageUnder(std::string_view nodeEntries, std::string_view pageEntries) {
     return {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1" + std::string(nodeEntries) + ">>",
             "<</Type/Page/Parent 2 0 R" + std::string(pageEntries) + ">>"};
@@ -38,9 +40,21 @@ TEST(Page, BoxesAndRotationAgreeWithPdfinfo) {
             EXPECT_NE(witness.find(boxLine(page.get(), box)), witness.npos) << boxLine(page.get(), box) << witness;
         EXPECT_NE(witness.find(formatted("Page rot:        %d\n", QDPageGetRotate(page.get()))), witness.npos)
             << witness;
-        EXPECT_FALSE(page->artBox);
+        EXPECT_FALSE(geometryOf(page.get()).artBox);
     }
-    EXPECT_EQ(TestDoc(pageUnder("", "/CropBox[10 10 10 20]")).page()->cropBox.right, 13 * QUFixedOne);
+    EXPECT_EQ(geometryOf(TestDoc(pageUnder("", "/CropBox[10 10 10 20]")).page().get()).cropBox.right, 13 * QUFixedOne);
+}
+
+TEST(Page, BoxesAndRotationFollowThePageAndItsAncestors) {
+    const TestDoc doc(pageUnder("/MediaBox[0 0 300 400]", "/CropBox[0 0 50 50]/Rotate 90"));
+    const PagePtr page = doc.page();
+    EXPECT_EQ(geometryOf(page.get()).cropBox.right, 50 * QUFixedOne);
+    QabDictRemove(page->object, atom::CropBox);
+    QabDictRemove(page->object, atom::Rotate);
+    EXPECT_EQ(geometryOf(page.get()).cropBox.right, 300 * QUFixedOne);
+    EXPECT_EQ(QDPageGetRotate(page.get()), 0);
+    QabArrayPut(get(doc.obj(2), atom::MediaBox), 2, makeInt(200));
+    EXPECT_EQ(geometryOf(page.get()).cropBox.right, 200 * QUFixedOne);
 }
 
 TEST(Page, MatricesMapTheCropBoxOntoTheRotatedSheet) {
@@ -88,7 +102,7 @@ TEST(Page, AnnotationsGoWhereTheyAreAskedTo) {
     const TestDoc doc;
     const PagePtr page = doc.page();
     const auto add = [&](int32_t after, QUAtom subtype) {
-        return QDPageAddNewAnnot(page.get(), after, subtype, &page->cropBox);
+        return QDPageAddNewAnnot(page.get(), after, subtype, &unitBox);
     };
     const QabObj middle = add(5, atom::Link), first = add(-1, atom::Popup), last = add(-2, atom::Text);
     EXPECT_EQ(QDPageGetAnnotIndex(page.get(), first), 0);
@@ -105,7 +119,7 @@ TEST(Page, AnAnnotationWithoutAnArrayStaysWhenAnotherIsAdded) {
     for (const char* annots : {"/Annots 5 0 R", "/Annots<</Subtype/Square>>"}) {
         const TestDoc doc(onePage("", "", {"<</Subtype/Square>>"}, annots));
         const PagePtr page = doc.page();
-        QDPageAddNewAnnot(page.get(), -2, atom::Link, &page->cropBox);
+        QDPageAddNewAnnot(page.get(), -2, atom::Link, &unitBox);
         EXPECT_EQ(QDPageGetNumAnnots(page.get()), 2);
         EXPECT_TRUE(isName(get(QDPageGetAnnot(page.get(), 0), atom::Subtype), atom::Square));
     }
@@ -119,7 +133,7 @@ TEST(Page, AnnotationsOfAnArrayThatPagesShareStayOnTheOthers) {
     const TestDoc doc(objects);
     const PagePtr first = doc.page(0), second = doc.page(1), third = doc.page(2);
     const QabObj square = QDPageGetAnnot(first.get(), 1);
-    const QabObj added = QDPageAddNewAnnot(first.get(), 0, atom::Link, &first->cropBox);
+    const QabObj added = QDPageAddNewAnnot(first.get(), 0, atom::Link, &unitBox);
     QDPageRemoveAnnot(second.get(), 0);
     EXPECT_EQ(QDPageGetNumAnnots(first.get()), 3);
     EXPECT_EQ(QDPageGetAnnotIndex(first.get(), added), 1);

@@ -17,7 +17,7 @@ std::string pageOfWidth(int width) { return formatted("<</Type/Page/MediaBox[0 0
 std::vector<int> widthsOf(QDDoc doc) {
     std::vector<int> widths;
     for (int32_t i = 0; i < QDDocGetNumPages(doc); ++i)
-        widths.push_back(acquirePage(doc, i)->mediaBox.right / QUFixedOne);
+        widths.push_back(geometryOf(acquirePage(doc, i).get()).mediaBox.right / QUFixedOne);
     return widths;
 }
 
@@ -61,7 +61,7 @@ TEST(PageTree, ALookUpEndsWhereADeepCountIsTooLarge) {
         const TestDoc doc(objects);
         ASSERT_EQ(QDDocGetNumPages(doc), 600);
         EXPECT_RAISES(error::BadRoot, QDDocGetPageObjByNum(doc, 599));
-        EXPECT_EQ(doc.page(599)->mediaBox.right, 100 * QUFixedOne);
+        EXPECT_EQ(geometryOf(doc.page(599).get()).mediaBox.right, 100 * QUFixedOne);
         EXPECT_EQ(QDPageNumFromQabObj(doc.obj(6)), 0);
         EXPECT_EQ(QDPageNumFromQabObj(doc.obj(5)), -1);
     }
@@ -185,15 +185,15 @@ TEST(PageTree, AMovedPageKeepsItsBoxesAndSharesWhatItInherited) {
     const QUFixedRect larger = {0, 200 * QUFixedOne, 200 * QUFixedOne, 0};
     const QUFixedRect beyondAndUpsideDown = {0, 0, 999 << 16, 999 << 16};
     QDPageSetMediaBox(doc.page(1).get(), &larger);
-    EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
+    EXPECT_EQ(geometryOf(doc.page(1).get()).cropBox.right, larger.right);
     QDPageSetCropBox(doc.page(1).get(), &beyondAndUpsideDown);
-    EXPECT_EQ(doc.page(1)->cropBox.right, larger.right);
-    EXPECT_EQ(doc.page(1)->cropBox.top, larger.top);
+    EXPECT_EQ(geometryOf(doc.page(1).get()).cropBox.right, larger.right);
+    EXPECT_EQ(geometryOf(doc.page(1).get()).cropBox.top, larger.top);
     QDDocMovePage(doc, QDBeforeFirstPage, 1);
 
     const PagePtr moved = doc.page(0);
     const QabObj resources = get(moved->object, atom::Resources);
-    EXPECT_EQ(moved->cropBox.right, larger.right);
+    EXPECT_EQ(geometryOf(moved.get()).cropBox.right, larger.right);
     EXPECT_TRUE(QabObjEqual(get(get(resources, atom::Font), atom::F), doc.obj(6)));
     EXPECT_TRUE(QabObjEqual(get(get(resources, "Properties"_atom), atom::L), doc.obj(7)));
 }

@@ -83,7 +83,7 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest
         if (!isDrawn(annot, flags)) continue;
         const QabObj form = valueOr(nullObj, [&] { return appearanceOf(annot, request); });
         if (!isStream(form)) continue;
-        if (const auto matrix = placementOf(annot, form, page->rotation, request.zoom))
+        if (const auto matrix = placementOf(annot, form, geometryOf(page).rotation, request.zoom))
             appearances.push_back({annot, form, *matrix});
     }
     return appearances;

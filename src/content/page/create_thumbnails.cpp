@@ -26,7 +26,7 @@ struct ThumbSize {
 };
 
 /// At the largest scale, in steps down from an eighth, that keeps both sides below the limit.
-ThumbSize thumbSizeOf(const QDPageRec& page) {
+ThumbSize thumbSizeOf(const PageGeometry& page) {
     const auto side = [](QUFixed low, QUFixed high, QUFixed scale) {
         return int32_t(std::abs(int64_t(high) - low) * scale >> 32);
     };
@@ -39,7 +39,7 @@ ThumbSize thumbSizeOf(const QDPageRec& page) {
 }
 
 QUBool QDDocDefaultThumbRender(QDPage page, QUFixed scale, int32_t width, int32_t height, uint8_t* pixels, void*) {
-    require(page->rotation % 90 == 0, error::Internal);
+    require(geometryOf(page).rotation % 90 == 0, error::Internal);
     QUFixedMatrix matrix;
     QDPageGetDefaultMatrix(page, &matrix);
     const QUFixedMatrix shrink = {scale, 0, 0, scale, 0, 0};
@@ -51,7 +51,7 @@ QUBool QDDocDefaultThumbRender(QDPage page, QUFixed scale, int32_t width, int32_
 
 /// False when the server ends the run.
 bool createThumb(QDPage page, const QDThumbCreationServer& server, void* serverData, QabObj colorSpace) {
-    const auto [scale, width, height] = thumbSizeOf(*page);
+    const auto [scale, width, height] = thumbSizeOf(geometryOf(page));
     if (width == 0 || height == 0) return true;
     Bytes pixels(size_t(width) * height * rgbBytes, 0xFF);
     if (server.notifyPage) server.notifyPage(page->number, serverData);

@@ -21,7 +21,9 @@ bool needsCompositing(QDPage page, const DrawingRequest& request) {
 }
 
 std::vector<YRipRect> clipRectsOf(QDPage page, const DrawingRequest& request) {
-    return request.rects.empty() ? toRects(&page->cropBox) : request.rects;
+    if (!request.rects.empty()) return request.rects;
+    const QUFixedRect cropBox = geometryOf(page).cropBox;
+    return toRects(&cropBox);
 }
 
 /// False when the host has aborted.
@@ -58,7 +60,7 @@ ContentSource contentSourceOf(QDPage page) {
     return {.doc = page->doc->objects,
             .contents = get(page->object, atom::Contents),
             .resources = QDPageGetQabResources(page),
-            .region = toRect(page->cropBox),
+            .region = toRect(geometryOf(page).cropBox),
             .owner = page};
 }
 
@@ -78,6 +80,7 @@ void PageDrawing::beginContent(PassMode pass) {
     Painter* painter = context_.painter();
     if (!painter || request_.flags & QDDrawFieldsOnly || !has(page_->object, atom::Contents)) return;
     painter->save();
+    cropBox_ = geometryOf(page_).cropBox;
     QDContentPlayState& play = content_.emplace(contentSourceOf(page_), *painter).playState();
     play.cullRects = request_.rects;
     play.playFlags = request_.flags;
@@ -110,7 +113,7 @@ PlayResult PageDrawing::play(uint32_t timeBudget) {
     if (content_) {
         const PlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
-        if (result == Finished && !hasLost()) page_->contentBounds.set(toFixed(content_->box()));
+        if (result == Finished && !hasLost()) page_->contentBounds.set(cropBox_, toFixed(content_->box()));
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;

@@ -97,7 +97,7 @@ int32_t QDPageDrawToPrinterCore(QDPage page, DeviceContext& printer, DrawingRequ
     if (!printShapes(page, request, psLevel)) return stopped;
 
     request.printer = nullptr;
-    if (request.rects.empty()) request.rects = {toRect(page->cropBox)};
+    if (request.rects.empty()) request.rects = {toRect(geometryOf(page).cropBox)};
     const YRipRect wanted = YRipMatrixTransformRect(request.rects.front(), request.matrix);
     const int32_t result = printPicture(page, request, areaOfPicture(draw.remainder, wanted, printer), printer);
     losses.check();

@@ -101,9 +101,10 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
 
         require(matrix);
         progress->surface = QDSurfaceFromBitmapDesc(options, buffer);
+        const QUFixedRect cropBox = geometryOf(page).cropBox;
         const DrawingRequest request{.matrix = toMatrix(*matrix),
                                      .flags = flags,
-                                     .rects = rects ? toRects(rects, count) : toRects(&page->cropBox),
+                                     .rects = rects ? toRects(rects, count) : toRects(&cropBox),
                                      .options = options,
                                      .abortProc = abortProc,
                                      .abortData = abortData,

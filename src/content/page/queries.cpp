@@ -11,13 +11,13 @@ using namespace nimbrel;
 
 namespace {
 
-void measureContent(QDPage page) {
+std::optional<QUFixedRect> measureContent(QDPage page) {
     const LossWatch losses;
     QDDrawCallbacks drawNothing;
     QDContentContext context(contentSourceOf(page), drawNothing);
     const PlayResult result = context.execute();
     losses.check();
-    if (result == PlayResult::Finished) page->contentBounds.set(toFixed(context.box()));
+    return result == PlayResult::Finished ? std::optional(toFixed(context.box())) : std::nullopt;
 }
 
 void storeUserUnit(QDPage page, QUFixed size) {
@@ -32,12 +32,13 @@ void storeUserUnit(QDPage page, QUFixed size) {
 void QDPageGetBBox(QDPage page, QUFixedRect* box) {
     guarded([&] {
         require(page && box);
-        if (!page->contentBounds.get() && has(page->object, atom::Contents)) measureContent(page);
-        const QUFixedRect bounds = page->contentBounds.get().value_or(QUFixedRect{});
-        if (bounds.left < bounds.right && bounds.bottom < bounds.top)
-            QUFixedRectIntersect(*box, bounds, page->cropBox);
-        else
-            *box = page->cropBox;
+        const QUFixedRect cropBox = geometryOf(page).cropBox;
+        std::optional<QUFixedRect> bounds = page->contentBounds.get(cropBox);
+        if (!bounds && has(page->object, atom::Contents))
+            page->contentBounds.set(cropBox, bounds = measureContent(page));
+        *box = cropBox;
+        if (bounds && bounds->left < bounds->right && bounds->bottom < bounds->top)
+            QUFixedRectIntersect(*box, *bounds, cropBox);
     });
 }
 

@@ -6,7 +6,6 @@
 #include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
-#include "document/pages/page_geometry.h"
 #include "document/remote.h"
 #include "support/atoms.h"
 #include "support/files/read_watch.h"
@@ -14,8 +13,6 @@
 
 namespace nimbrel {
 namespace {
-
-constexpr QUFixedRect placeholderBox = {0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
 
 bool fileIsUnreadable(QDDoc doc) {
     if (doc->attachments.find<DamagedFile>()) return true;
@@ -37,9 +34,7 @@ bool buildOrStandIn(QDDoc doc, int32_t number, QDPage page) {
 
     page->doc = doc;
     page->number = number;
-    page->object = nullObj;
-    page->mediaBox = page->cropBox = placeholderBox;
-    page->rotation = 0;
+    page->setObject(nullObj);
     return false;
 }
 
@@ -71,9 +66,9 @@ void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page) {
     require(isDict(object), error::ExpectedDict);
     page->doc = doc;
     page->number = number;
-    page->object = object;
+    page->setObject(object);
     page->contentBounds.reset();
-    readPageGeometry(*page);
+    geometryOf(page);
 }
 
 void changePage(QDPage page, int16_t kind, const std::function<void()>& change) {

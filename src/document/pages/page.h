@@ -3,32 +3,46 @@
 
 #include <nimbrel/pages.h>
 
+#include <cstring>
 #include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 #include "objects/access.h"
+#include "objects/sources.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
 
-/// The bounds of what a page draws. Threads that draw one page at once may all measure them.
+/// The bounds of what a page draws within its crop box. Threads that draw one page at once may all measure them.
 class ContentBounds {
 public:
-    std::optional<QUFixedRect> get() const {
+    std::optional<QUFixedRect> get(const QUFixedRect& cropBox) const {
         const std::lock_guard lock(lock_);
-        return bounds_;
+        return std::memcmp(&cropBox_, &cropBox, sizeof cropBox) == 0 ? bounds_ : std::nullopt;
     }
-    void set(std::optional<QUFixedRect> bounds) {
+    void set(const QUFixedRect& cropBox, std::optional<QUFixedRect> bounds) {
         const std::lock_guard lock(lock_);
+        cropBox_ = cropBox;
         bounds_ = bounds;
     }
-    void reset() { set(std::nullopt); }
+    void reset() { set({}, std::nullopt); }
 
 private:
     mutable std::mutex lock_;
+    QUFixedRect cropBox_{};
     std::optional<QUFixedRect> bounds_;
+};
+
+/// The boxes and the rotation of a page, its own or inherited.
+struct PageGeometry {
+    QUFixedRect mediaBox{};
+    QUFixedRect cropBox{};
+    /// Present when the page's own dictionary has them.
+    std::optional<QUFixedRect> artBox, bleedBox, trimBox;
+    /// 0 to 359 degrees.
+    int16_t rotation = 0;
 };
 
 }  // namespace nimbrel
@@ -36,21 +50,22 @@ private:
 struct QDPageRec {
     QDDoc doc = nullptr;
     int32_t number = 0;
-    /// Null in a placeholder.
+    /// Null in a placeholder. Change it with setObject.
     QabObj object{};
     int32_t references = 0;
 
-    QUFixedRect mediaBox{};
-    QUFixedRect cropBox{};
-    /// Present when the page's own dictionary has them.
-    std::optional<QUFixedRect> artBox, bleedBox, trimBox;
-    /// 0 to 359 degrees.
-    int16_t rotation = 0;
+    /// Ask geometryOf.
+    nimbrel::UpToDate<nimbrel::PageGeometry> geometry;
 
     /// The bounds of what the page draws, from the last time that they were measured until its contents change.
     nimbrel::ContentBounds contentBounds;
     /// A placeholder that stands in only until the file can be read again.
     bool awaitsFile = false;
+
+    void setObject(QabObj newObject) {
+        object = newObject;
+        geometry.reread();
+    }
 };
 
 namespace nimbrel {
@@ -60,8 +75,11 @@ using PagePtr = Owned<QDPage, QDPageRelease>;
 
 inline PagePtr acquirePage(QDDoc doc, int32_t number) { return PagePtr(QDDocAcquirePage(doc, number)); }
 
-/// Reads the object, boxes and rotation of page `number` into a record.
+/// Finds the object of page `number` for a record. Fails if the page cannot be read.
 void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page);
+
+/// As the page's object has them now. A page without a media box is given one; a placeholder keeps what it had.
+PageGeometry geometryOf(QDPage page);
 
 inline bool QDPageIsInUse(QDPage page) { return page && page->references > 0; }
 

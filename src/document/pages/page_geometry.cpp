@@ -1,10 +1,11 @@
-#include "document/pages/page_geometry.h"
+// The boxes and the rotation of pages.
 
 #include <algorithm>
 
 #include "document/document.h"
 #include "document/number_arrays.h"
 #include "document/pages/inherited.h"
+#include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "geometry/public_types.h"
 #include "support/atoms.h"
@@ -27,11 +28,11 @@ std::optional<QUFixedRect> asBox(QabObj array) {
     return box;
 }
 
-void writeBox(QDPageRec& page, QUAtom name, const QUFixedRect& box) {
+void writeBox(const QDPageRec& page, QUAtom name, const QUFixedRect& box) {
     QabDictPut(page.object, name, QDFixedRectToArray(page.doc->objects, &box));
 }
 
-QUFixedRect readMediaBox(QDPageRec& page) {
+QUFixedRect readMediaBox(const QDPageRec& page) {
     const ReadWatch reads(page.doc->file);
     if (const auto box = asBox(QDDictGetInherited(page.object, atom::MediaBox))) return *box;
     raiseIf(reads.failure());
@@ -54,18 +55,18 @@ void normalizeSides(QUFixed& low, QUFixed& high) {
 }
 
 /// Null for any name but ArtBox, BleedBox and TrimBox.
-std::optional<QUFixedRect>* optionalBox(QDPageRec& page, QUAtom name) {
+std::optional<QUFixedRect>* optionalBox(PageGeometry& geometry, QUAtom name) {
     switch (name) {
-        case atom::ArtBox: return &page.artBox;
-        case atom::BleedBox: return &page.bleedBox;
-        case atom::TrimBox: return &page.trimBox;
+        case atom::ArtBox: return &geometry.artBox;
+        case atom::BleedBox: return &geometry.bleedBox;
+        case atom::TrimBox: return &geometry.trimBox;
         default: return nullptr;
     }
 }
 
 enum class YAxis { Up, Down };
 
-QUFixedMatrix pageMatrix(const QDPageRec& page, YAxis axis) {
+QUFixedMatrix pageMatrix(const PageGeometry& page, YAxis axis) {
     using Matrix = QUFixedMatrix;
     constexpr QUFixed one = QUFixedOne;
     const auto [left, top, right, bottom] = page.cropBox;
@@ -84,15 +85,26 @@ QUFixedMatrix pageMatrix(const QDPageRec& page, YAxis axis) {
 void getPageMatrix(QDPage page, YAxis axis, QUFixedMatrix* matrix) {
     guarded([&] {
         require(page != nullptr);
-        if (matrix) *matrix = pageMatrix(*page, axis);
+        if (matrix) *matrix = pageMatrix(geometryOf(page), axis);
     });
 }
 
 /// The crop box never reaches beyond the media box, whatever the file states, and is the same where that states none.
-void readCropBox(QDPageRec& page) {
-    const QUFixedRect stated = asBox(QDDictGetInherited(page.object, atom::CropBox)).value_or(page.mediaBox);
-    page.cropBox = common(unlessBlank(stated, page.mediaBox), page.mediaBox);
-    QDFixedRectNormalize(&page.cropBox);
+QUFixedRect readCropBox(QabObj page, const QUFixedRect& mediaBox) {
+    const QUFixedRect stated = asBox(QDDictGetInherited(page, atom::CropBox)).value_or(mediaBox);
+    QUFixedRect cropBox = common(unlessBlank(stated, mediaBox), mediaBox);
+    QDFixedRectNormalize(&cropBox);
+    return cropBox;
+}
+
+PageGeometry readGeometry(const QDPageRec& page) {
+    PageGeometry geometry{.rotation = inheritedRotation(page.object)};
+    geometry.mediaBox = unlessBlank(readMediaBox(page), defaultMediaBox);
+    geometry.cropBox = readCropBox(page.object, geometry.mediaBox);
+    QDFixedRectNormalize(&geometry.mediaBox);
+    for (const QUAtom name : {atom::ArtBox, atom::BleedBox, atom::TrimBox})
+        *optionalBox(geometry, name) = asBox(get(page.object, name));
+    return geometry;
 }
 
 }  // namespace
@@ -102,13 +114,12 @@ void QDFixedRectNormalize(QUFixedRect* box) {
     normalizeSides(box->bottom, box->top);
 }
 
-void readPageGeometry(QDPageRec& page) {
-    page.rotation = inheritedRotation(page.object);
-    page.mediaBox = unlessBlank(readMediaBox(page), defaultMediaBox);
-    readCropBox(page);
-    QDFixedRectNormalize(&page.mediaBox);
-    for (const QUAtom name : {atom::ArtBox, atom::BleedBox, atom::TrimBox})
-        *optionalBox(page, name) = asBox(get(page.object, name));
+PageGeometry geometryOf(QDPage page) {
+    constexpr QUFixedRect placeholderBox = {0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+    return page->geometry.get([&] {
+        if (isDict(page->object)) return readGeometry(*page);
+        return page->geometry.last().value_or(PageGeometry{placeholderBox, placeholderBox});
+    });
 }
 
 }  // namespace nimbrel
@@ -118,7 +129,7 @@ using namespace nimbrel;
 void QDPageGetMediaBox(QDPage page, QUFixedRect* box) {
     guarded([&] {
         require(page && box);
-        *box = page->mediaBox;
+        *box = geometryOf(page).mediaBox;
     });
 }
 
@@ -127,9 +138,10 @@ void QDPageGetCropBox(QDPage page, QUFixedRect* box) { QDPageGetBox(page, atom::
 QUBool QDPageGetBox(QDPage page, QUAtom name, QUFixedRect* box) {
     return guarded([&]() -> QUBool {
         require(page && box);
-        const auto* optional = optionalBox(*page, name);
+        PageGeometry geometry = geometryOf(page);
+        const auto* optional = optionalBox(geometry, name);
         const bool present = optional && optional->has_value();
-        *box = present ? **optional : page->cropBox;
+        *box = present ? **optional : geometry.cropBox;
         return present || name == atom::CropBox;
     });
 }
@@ -137,10 +149,7 @@ QUBool QDPageGetBox(QDPage page, QUAtom name, QUFixedRect* box) {
 void QDPageSetMediaBox(QDPage page, const QUFixedRect* box) {
     guarded([&] {
         require(box != nullptr);
-        announceAndChangePage(page, QDPageMediaBoxSet, [&] {
-            writeBox(*page, atom::MediaBox, *box);
-            readPageGeometry(*page);
-        });
+        announceAndChangePage(page, QDPageMediaBoxSet, [&] { writeBox(*page, atom::MediaBox, *box); });
     });
 }
 
@@ -149,26 +158,27 @@ void QDPageSetCropBox(QDPage page, const QUFixedRect* box) { QDPageSetBox(page, 
 void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
     guarded([&] {
         require(page && box);
-        require(name == atom::CropBox || optionalBox(*page, name), error::Internal);
+        PageGeometry names;
+        require(name == atom::CropBox || optionalBox(names, name), error::Internal);
         announceAndChangePage(page, QDPageBoxSet, [&] {
             writeBox(*page, name, *box);
-            readPageGeometry(*page);
             if (name == atom::CropBox) QabDictRemove(page->object, atom::Thumb);
         });
     });
 }
 
-int16_t QDPageGetRotate(QDPage page) { return page ? page->rotation : 0; }
+int16_t QDPageGetRotate(QDPage page) {
+    return guarded([&] { return page ? geometryOf(page).rotation : int16_t{0}; });
+}
 
 void QDPageSetRotate(QDPage page, int16_t degrees) {
     guarded([&] {
         announceAndChangePage(page, QDPageRotationSet, [&] {
             const int16_t rotation = reducedRotation(degrees);
-            if (rotation == page->rotation) return;
+            if (rotation == geometryOf(page).rotation) return;
             const bool needsEntry = rotation != 0 || inheritedRotation(get(page->object, atom::Parent)) != 0;
             QabDictPut(page->object, atom::Rotate, needsEntry ? makeInt(rotation) : nullObj);
             QabDictRemove(page->object, atom::Thumb);
-            page->rotation = rotation;
         });
     });
 }

@@ -213,9 +213,10 @@ void QDPageTreeUnlink(std::span<const QabObj> pages) {
 void QDPageMakeSelfContained(QDPage page) {
     const QabDoc objects = page->doc->objects;
     const QabObj dict = page->object;
-    if (!has(dict, atom::CropBox)) QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, &page->cropBox));
-    if (!has(dict, atom::MediaBox)) QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, &page->mediaBox));
-    if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(page->rotation));
+    const PageGeometry geometry = geometryOf(page);
+    if (!has(dict, atom::CropBox)) QabDictPut(dict, atom::CropBox, QDFixedRectToArray(objects, &geometry.cropBox));
+    if (!has(dict, atom::MediaBox)) QabDictPut(dict, atom::MediaBox, QDFixedRectToArray(objects, &geometry.mediaBox));
+    if (!has(dict, atom::Rotate)) QabDictPut(dict, atom::Rotate, makeInt(geometry.rotation));
     if (!has(dict, atom::Resources))
         QabDictPut(dict, atom::Resources, QabObjCopyDirect(objects, QDPageGetQabResources(page)));
 }

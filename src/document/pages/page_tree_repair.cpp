@@ -180,7 +180,7 @@ void QDDocRemapPageRecords(QDDoc doc) {
     PageTable& table = doc->pageTable;
     doc->pageCache.renumber(0, [&](QDPage page) {
         if (page->object.bits != nullObj.bits) return table.numberOf(page->object);
-        page->object = valueOr(nullObj, [&] { return table.page(page->number); });
+        page->setObject(valueOr(nullObj, [&] { return table.page(page->number); }));
         return page->number < table.size() ? page->number : -1;
     });
 }
@@ -234,7 +234,7 @@ bool separateRepeatedPages(QDDoc doc) {
     const std::lock_guard lock(doc->pageCache.lock);
     doc->pageTable.reset(root, doc->pageTable.size());
     for (const QDPage page : doc->pageCache.records())
-        if (!isNull(page->object)) page->object = valueOr(nullObj, [&] { return doc->pageTable.page(page->number); });
+        if (!isNull(page->object)) page->setObject(valueOr(nullObj, [&] { return doc->pageTable.page(page->number); }));
     return true;
 }
 

@@ -99,7 +99,7 @@ using namespace nimbrel;
 QDViewDest QDViewDestCreate(QDDoc doc, QDPage page, QUAtom fitType, const QUFixedRect* rect, QUFixed zoom) {
     return guarded([&] {
         require(doc && page);
-        const std::vector<Side> sides = storedSides(fitType, page->rotation);
+        const std::vector<Side> sides = storedSides(fitType, geometryOf(page).rotation);
         require(rect || sides.empty());
         const QabObj pageEntry = page->doc == doc ? page->object : makeInt(page->number);
         const QDViewDest dest = makeArray(doc->objects, {pageEntry, makeName(fitType)});

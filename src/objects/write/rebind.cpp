@@ -38,7 +38,8 @@ void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
     if (!stream) return;
     if (!entry.has(QabObjEntry::Changed)) {
         // Its data are read again from the place that the entry names.
-        old.flags = QabObjEntry::Used;
+        old.flags = entry.flags;
+        old.lastChange = entry.lastChange;
         old.body = std::move(entry.body);
     } else if (!isOwn(stream->file)) {
         stream->file = doc.source;
@@ -64,12 +65,14 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     readSavedFile(doc, *header);
     keepWhatIsLoaded.dismiss();
     doc.entries.growTo(oldEntries.count());
+    doc.entries.madeAt = oldEntries.madeAt;  // The objects say what they said.
 
     for (const uint32_t number : retained) retain(doc, doc.entries.obtain(number), *oldEntries.find(number));
     oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
         QabObjEntry* entry = doc.entries.findUsed(number);
         if (!entry) return;
-        entry->set(old.flags & QabObjEntry::Updated);
+        entry->set(old.flags & (QabObjEntry::Updated | QabObjEntry::Watched));
+        entry->lastChange = old.lastChange;
         if (!old.body || streamOf(old)) return;
         dropBody(*entry);
         entry->body = std::move(old.body);

@@ -2,7 +2,7 @@
 
 #include "document/number_arrays.h"
 #include "document/pages/inherited.h"
-#include "document/pages/page_geometry.h"
+#include "document/pages/page.h"
 #include "objects/copy.h"
 #include "objects/handle.h"
 #include "objects/marks.h"
@@ -16,17 +16,17 @@ namespace {
 void makeGeometryExplicit(QDDoc doc, QabObj dict) {
     const QabDoc objects = doc->objects;
     QDPageRec page{.doc = doc, .object = dict};
-    readPageGeometry(page);
+    const PageGeometry geometry = geometryOf(&page);
     if (!getArray(dict, atom::MediaBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::MediaBox);
         QabDictPut(dict, atom::MediaBox,
-                   isArray(inherited) ? directCopyOf(inherited) : QDFixedRectToArray(objects, &page.mediaBox));
+                   isArray(inherited) ? directCopyOf(inherited) : QDFixedRectToArray(objects, &geometry.mediaBox));
     }
     if (!getArray(dict, atom::CropBox)) {
         const QabObj inherited = QDDictGetInherited(dict, atom::CropBox);
         QabDictPut(dict, atom::CropBox, directCopyOf(isArray(inherited) ? inherited : get(dict, atom::MediaBox)));
     }
-    if (!isInteger(get(dict, atom::Rotate))) QabDictPut(dict, atom::Rotate, makeInt(page.rotation));
+    if (!isInteger(get(dict, atom::Rotate))) QabDictPut(dict, atom::Rotate, makeInt(geometry.rotation));
 }
 
 void QDLinInheritResources(QabDoc objects, QabObj page) {
