@@ -72,10 +72,10 @@ void addContentTo(QUFixedRect& box, const std::optional<QUFixedRect>& oldBox, co
 }
 
 /// The BBox for a form's new content. The old one stays where it can, since the appearance of an annotation is scaled
-/// by it. It is all zeros for a content that paints nothing, or whose extent cannot be told.
+/// by it. It is all zeros for a content that paints nothing.
 QUFixedRect boxFor(const QDEContentRec& content, const std::optional<QUFixedRect>& oldBox) {
     QUFixedRect box = oldBox.value_or(noBox);
-    attempt([&] { addContentTo(box, oldBox, content); });
+    addContentTo(box, oldBox, content);
     return isNoBox(box) ? QUFixedRect{} : box;
 }
 
@@ -143,7 +143,8 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     constexpr QUFixed far = 32000 * QUFixedOne;  // given
     QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
     const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
-    if (newBox) attrs.formBBox = boxFor(content, oldBox);
+    // Where the extent cannot be told, nothing is cut off.
+    if (newBox) attrs.formBBox = valueOr(attrs.formBBox, [&] { return boxFor(content, oldBox); });
 
     const bool isKnown = &content == form.knownContent();
     if (isKnown) settleGuests(content, doc);

@@ -127,17 +127,15 @@ auto guarded(Body body) {
     if constexpr (hasResult) return decltype(handedOver(body()))();
 }
 
+/// What `attempt` does, out of the compiler's sight. GCC 12 drops the old value of a variable that a call in `body` is
+/// to fill, also where that call fails and the old value is used after all.
+QUErrorCode attemptCall(void (*call)(const void* body), const void* body) noexcept;
+
 /// Runs `body` and returns the code it failed with, or 0. Also the way to call a host from a destructor.
 template <class Body>
 QUErrorCode attempt(Body&& body) noexcept {
-    try {
-        const LibraryFrame frame;
-        body();
-        frame.finish();
-        return 0;
-    } catch (...) {
-        return survivedErrorCode();
-    }
+    const auto run = [&body] { body(); };
+    return attemptCall([](const void* given) { (*static_cast<decltype(run)*>(given))(); }, &run);
 }
 
 /// The result of `body`, or `fallback` when it fails: for functions that answer a neutral value and never raise.

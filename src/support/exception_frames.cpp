@@ -110,6 +110,17 @@ QUErrorCode survivedErrorCode() noexcept {
     return code;
 }
 
+QUErrorCode attemptCall(void (*call)(const void* body), const void* body) noexcept {
+    try {
+        const LibraryFrame frame;
+        call(body);
+        frame.finish();
+        return 0;
+    } catch (...) {
+        return survivedErrorCode();
+    }
+}
+
 LibraryFrame::LibraryFrame() noexcept
     : hostFrames_(hostFrames.size()), before_(std::exchange(newestFrame, NewestFrame::Ours)) {
     if (before_ == NewestFrame::Ours) return;
