@@ -51,11 +51,11 @@ private:
 
 class ASCII85Decoder final : public FilterStage {
 public:
-    explicit ASCII85Decoder(StreamPtr source) : FilterStage(std::move(source)) {}
+    ASCII85Decoder(StreamPtr source, bool exactRead) : FilterStage(std::move(source), exactRead) {}
 
 private:
     bool advance(Bytes& out) override {
-        while (out.size() < portionSize) {
+        while (out.size() < readAhead()) {
             const int character = source().get();
             if (character >= '!' && character <= 'u') {
                 value_ = value_ * base + static_cast<uint32_t>(character - '!');
@@ -121,21 +121,11 @@ private:
 
 class ASCIIHexDecoder final : public FilterStage {
 public:
-    explicit ASCIIHexDecoder(StreamPtr source) : FilterStage(std::move(source)) {}
-
-    ~ASCIIHexDecoder() override {
-        if (ownsSource()) return;
-        try {
-            while (nextDigit() != End) {
-            }
-        } catch (...) {
-            // The source's next reader will meet the same failure.
-        }
-    }
+    ASCIIHexDecoder(StreamPtr source, bool exactRead) : FilterStage(std::move(source), exactRead) {}
 
 private:
     bool advance(Bytes& out) override {
-        while (out.size() < portionSize) {
+        while (out.size() < readAhead()) {
             const int high = nextDigit();
             if (high == End) return false;
             out.push_back(static_cast<uint8_t>(high << 4 | std::max(nextDigit(), 0)));
@@ -176,14 +166,18 @@ private:
 
 }  // namespace
 
-StreamPtr QUFilterOpenASCII85Decode(StreamPtr source) { return std::make_unique<ASCII85Decoder>(std::move(source)); }
+StreamPtr QUFilterOpenASCII85Decode(StreamPtr source, bool exactRead) {
+    return std::make_unique<ASCII85Decoder>(std::move(source), exactRead);
+}
 StreamPtr QUFilterOpenASCII85Encode(StreamPtr source) {
     return std::make_unique<ASCII85Encoder>(std::move(source), /*forPostScript=*/false);
 }
 StreamPtr openAscii85ForPostScript(StreamPtr source) {
     return std::make_unique<ASCII85Encoder>(std::move(source), /*forPostScript=*/true);
 }
-StreamPtr QUFilterOpenASCIIHexDecode(StreamPtr source) { return std::make_unique<ASCIIHexDecoder>(std::move(source)); }
+StreamPtr QUFilterOpenASCIIHexDecode(StreamPtr source, bool exactRead) {
+    return std::make_unique<ASCIIHexDecoder>(std::move(source), exactRead);
+}
 StreamPtr QUFilterOpenASCIIHexEncode(StreamPtr source) { return std::make_unique<ASCIIHexEncoder>(std::move(source)); }
 
 }  // namespace nimbrel

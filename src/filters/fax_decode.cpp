@@ -10,16 +10,15 @@ namespace {
 class FaxDecoder final : public FilterStage {
 public:
     FaxDecoder(StreamPtr input, const FaxParams& params, bool exactRead)
-        : FilterStage(std::move(input)),
+        : FilterStage(std::move(input), exactRead),
           params_(params),
-          readAhead_(exactRead ? 1 : portionSize),
           reader_(source(), params.columns),
           twoDimensional_(params.k < 0) {}
 
 private:
     bool advance(Bytes& out) override {
         bool more = rowsDone_ != 0 || findFirstRow();
-        while (more && out.size() < readAhead_) more = decodeRow(out) && findNextRow();
+        while (more && out.size() < readAhead()) more = decodeRow(out) && findNextRow();
         bits_.returnUnusedBytes();
         return more;
     }
@@ -81,7 +80,6 @@ private:
     }
 
     FaxParams params_;
-    size_t readAhead_;
     FaxReader reader_;
     FaxBits& bits_ = reader_.bits();
     int64_t rowsDone_ = 0;

@@ -22,7 +22,8 @@ unsigned codeWidth(unsigned highestCode) {
 
 class LZWDecoder final : public FilterStage {
 public:
-    LZWDecoder(StreamPtr source, bool earlyChange) : FilterStage(std::move(source)), earlyChange_(earlyChange) {
+    LZWDecoder(StreamPtr source, bool earlyChange, bool exactRead)
+        : FilterStage(std::move(source), exactRead), earlyChange_(earlyChange) {
         for (unsigned code = 0; code < clearCode; ++code) {
             const auto byte = static_cast<uint8_t>(code);
             table_[code] = {.prefix = 0, .length = 1, .first = byte, .last = byte};
@@ -38,10 +39,10 @@ private:
     };
 
     bool advance(Bytes& out) override {
-        out.resize(portionSize + tableSize);  // no string is longer than the table
+        out.resize(readAhead() + tableSize);  // no string is longer than the table
         size_t size = 0;
         bool more = true;
-        while (more && size < portionSize) {
+        while (more && size < readAhead()) {
             const unsigned code = readCode();
             if (code == clearCode) {
                 nextFree_ = firstFreeCode;
@@ -156,8 +157,8 @@ private:
 
 }  // namespace
 
-StreamPtr QUFilterOpenLZWDecode(StreamPtr source, bool earlyChange) {
-    return std::make_unique<LZWDecoder>(std::move(source), earlyChange);
+StreamPtr QUFilterOpenLZWDecode(StreamPtr source, bool earlyChange, bool exactRead) {
+    return std::make_unique<LZWDecoder>(std::move(source), earlyChange, exactRead);
 }
 
 StreamPtr QUFilterOpenLZWEncode(StreamPtr source) { return std::make_unique<LZWEncoder>(std::move(source)); }

@@ -5,7 +5,8 @@
 
 namespace nimbrel {
 
-StreamPtr QUFilterOpenLZWDecode(StreamPtr source, bool earlyChange = true);
+/// With `exactRead` no code is decoded before it is asked for, in case the end marker is missing.
+StreamPtr QUFilterOpenLZWDecode(StreamPtr source, bool earlyChange = true, bool exactRead = false);
 
 /// The output is for EarlyChange 1.
 StreamPtr QUFilterOpenLZWEncode(StreamPtr source);

@@ -16,6 +16,7 @@ struct RowLayout {
     size_t pixelSize;
     size_t rowBits;
     size_t rowSize;
+    bool exactRead;
 };
 
 std::optional<RowLayout> layoutOf(const PredictorParams& params) {
@@ -24,8 +25,9 @@ std::optional<RowLayout> layoutOf(const PredictorParams& params) {
     const auto colors = static_cast<uint64_t>(params.colors);
     const auto depth = static_cast<uint64_t>(params.bitsPerComponent);
     if (colors * depth > uint64_t{limit::filterRowBytes} * 8 / columns) return std::nullopt;
-    return RowLayout{colors, depth, (colors * depth + 7) / 8, colors * depth * columns,
-                     (colors * depth * columns + 7) / 8};
+    return RowLayout{
+        colors,          depth, (colors * depth + 7) / 8, colors * depth * columns, (colors * depth * columns + 7) / 8,
+        params.exactRead};
 }
 
 class TiffPredictor final : public FilterStage {
@@ -173,7 +175,7 @@ private:
         if (buffer_.empty()) {
             // Sized by the first row as it arrived, so that parameters alone claim no memory.
             stride_ = stored.size() - 1;
-            const size_t size = stride_ * (2 + blockSize / stride_);
+            const size_t size = stride_ * (2 + (layout_.exactRead ? 0 : blockSize / stride_));
             buffer_.resize(size);
         }
         uint8_t* const first = buffer_.data() + stride_;

@@ -9,6 +9,8 @@ struct PredictorParams {
     int32_t columns = 1;
     int32_t colors = 1;
     int32_t bitsPerComponent = 8;
+    /// No row is read before it is asked for.
+    bool exactRead = false;
 };
 
 /// Null when the parameters describe no row. Depths other than 1, 2, 4, 8 and 16 pass unchanged.

@@ -13,13 +13,12 @@ constexpr size_t runBias = 257;
 
 class RunLengthDecoder final : public FilterStage {
 public:
-    RunLengthDecoder(StreamPtr source, bool exactRead)
-        : FilterStage(std::move(source)), readAhead_(exactRead ? 1 : portionSize) {}
+    RunLengthDecoder(StreamPtr source, bool exactRead) : FilterStage(std::move(source), exactRead) {}
 
 private:
     bool advance(Bytes& out) override {
         for (int length = source().peekByte(); length != End; length = source().peekByte()) {
-            if (length != endMarker && out.size() >= readAhead_) return true;
+            if (length != endMarker && out.size() >= readAhead()) return true;
             source().consume(1);
             if (length == endMarker) break;
             if (length < endMarker) {
@@ -36,8 +35,6 @@ private:
         out.resize(start + count);
         out.resize(start + source().read(&out[start], count));
     }
-
-    size_t readAhead_;
 };
 
 class RunLengthEncoder final : public FilterStage {

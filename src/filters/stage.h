@@ -24,7 +24,9 @@ protected:
     /// About how much a stage should compute at once.
     static constexpr size_t portionSize = 16 * 1024;
 
-    explicit FilterStage(StreamPtr source) : source_(std::move(source)) {}
+    /// With `exactRead` the source goes on after the encoded data, whose end marker may be missing.
+    explicit FilterStage(StreamPtr source, bool exactRead = false)
+        : source_(std::move(source)), readAhead_(exactRead ? 1 : portionSize) {}
 
     /// Appends the next portion to `out`, and returns false when it was the last.
     virtual bool advance(Bytes& out) = 0;
@@ -38,7 +40,9 @@ protected:
     }
 
     Stream& source() { return *source_; }
-    bool ownsSource() const { return source_.get_deleter().owns; }
+
+    /// How much a decoder may compute before it is asked for more.
+    size_t readAhead() const { return readAhead_; }
 
 private:
     ByteView nextBlock() final {
@@ -52,6 +56,7 @@ private:
     }
 
     StreamPtr source_;
+    size_t readAhead_;
     Bytes portion_;
     bool ended_ = false;
 };

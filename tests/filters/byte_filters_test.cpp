@@ -21,11 +21,14 @@ struct Codec {
 
 const Codec flate{"Flate", [](StreamPtr in) { return QUFilterOpenFlateEncode(std::move(in)); },
                   QUFilterOpenFlateDecode};
-const Codec lzw{"LZW", QUFilterOpenLZWEncode, [](StreamPtr in) { return QUFilterOpenLZWDecode(std::move(in)); }};
+const Codec lzw{"LZW", QUFilterOpenLZWEncode,
+                [](StreamPtr in) { return QUFilterOpenLZWDecode(std::move(in), true, true); }};
 const Codec runLength{"RunLength", QUFilterOpenRunLengthEncode,
                       [](StreamPtr in) { return QUFilterOpenRunLengthDecode(std::move(in), true); }};
-const Codec ascii85{"ASCII85", QUFilterOpenASCII85Encode, QUFilterOpenASCII85Decode};
-const Codec asciiHex{"ASCIIHex", QUFilterOpenASCIIHexEncode, QUFilterOpenASCIIHexDecode};
+const Codec ascii85{"ASCII85", QUFilterOpenASCII85Encode,
+                    [](StreamPtr in) { return QUFilterOpenASCII85Decode(std::move(in), true); }};
+const Codec asciiHex{"ASCIIHex", QUFilterOpenASCIIHexEncode,
+                     [](StreamPtr in) { return QUFilterOpenASCIIHexDecode(std::move(in), true); }};
 
 TEST(ByteFilters, RoundTripAndLeaveWhatFollowsTheirData) {
     for (const Codec& codec : {flate, lzw, runLength, ascii85, asciiHex}) {

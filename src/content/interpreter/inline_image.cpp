@@ -1,5 +1,6 @@
 #include "content/interpreter/inline_image.h"
 
+#include "content/interpreter/operators.h"
 #include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/characters.h"
@@ -28,12 +29,60 @@ int32_t componentCount(QabObj space, QabObj resources) {
     return count > 0 ? count : QDColorSpaceNameNumComps(resources, family);
 }
 
+/// Whether the first word that is no operand is an operator.
+bool isContent(ByteView text) {
+    constexpr size_t enoughToTell = 256;
+    ContentLexer lexer(text.first(std::min(text.size(), enoughToTell)));
+    return valueOr(false, [&] {
+        ContentToken token = lexer.next();
+        while (token.kind != ContentToken::Kind::End && token.kind != ContentToken::Kind::Keyword) token = lexer.next();
+        return token.kind == ContentToken::Kind::End || findOperator(token.text);
+    });
+}
+
+/// The encoded data up to the first EI that stands alone and that content follows. All of `text` when there is none.
+ByteView dataBeforeEI(ByteView text) {
+    const auto isWhiteAt = [text](size_t at) { return at >= text.size() || isWhitespace(text[at]); };
+    const std::string_view characters = asText(text);
+    for (size_t at = 0; (at = characters.find("EI", at)) != characters.npos; ++at)
+        if (isWhiteAt(at - 1) && isWhiteAt(at + 2) && isContent(text.subspan(at + 2))) return text.first(at);
+    return text;
+}
+
+/// Whether an EI follows at once, or after what a filter leaves unread: an end marker or a checksum.
+bool isAtEI(ByteView text) {
+    constexpr size_t longestTrailer = 16;
+    const size_t before = dataBeforeEI(text).size();
+    return before <= longestTrailer && before < text.size();
+}
+
+Bytes decodeInlineImageData(Stream& source, const InlineImageLayout& layout) {
+    const StreamPtr decoded =
+        QUStmBuildDecodeChain(nullObj, borrow(source), layout.filter, layout.parms, {.exactRead = true});
+    return decoded ? decoded->readAll(layout.dataSize) : Bytes();
+}
+
 /// Reads and decodes the samples that follow ID. There are fewer than `dataSize` when the data ends early.
 Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
     if (!layout.isFiltered()) return content.readAll(layout.dataSize);
-    const StreamPtr decoded =
-        QUStmBuildDecodeChain(nullObj, borrow(content), layout.filter, layout.parms, {.exactRead = true});
-    return decoded ? decoded->readAll(layout.dataSize) : Bytes();
+    const ByteView atHand = content.peek(), encoded = dataBeforeEI(atHand);
+    if (encoded.size() == atHand.size()) return decodeInlineImageData(content, layout);
+
+    // Damaged data, or data without an end marker, must not take the content that follows for more of them.
+    MemoryStream source(encoded);
+    Bytes data = decodeInlineImageData(source, layout);
+    uint64_t consumed = source.position();
+    if (data.size() < layout.dataSize) {
+        // The data themselves may hold an EI, such as the comment of a JPEG image.
+        MemoryStream beyond(atHand);
+        Bytes whole = decodeInlineImageData(beyond, layout);
+        if (whole.size() == layout.dataSize && isAtEI(atHand.subspan(beyond.position()))) {
+            data = std::move(whole);
+            consumed = beyond.position();
+        }
+    }
+    content.consume(consumed);
+    return data;
 }
 
 bool nextTokenIsEI(Stream& content) {

@@ -91,12 +91,12 @@ void refuseRepeatedFlate(QabObj stream, const std::vector<FilterEntry>& entries)
     fail(error::ObjectTooComplex);
 }
 
-StreamPtr withPredictor(StreamPtr stage, QabObj parms) {
+StreamPtr withPredictor(StreamPtr stage, QabObj parms, bool exactRead) {
     constexpr int32_t tiff = 2, firstPng = 10, lastPng = 15;
     const int32_t predictor = getInt(parms, atom::Predictor).value_or(0);
     if (predictor != tiff && (predictor < firstPng || predictor > lastPng)) return stage;
 
-    PredictorParams layout;
+    PredictorParams layout{.exactRead = exactRead};
     layout.columns = getInt(parms, atom::Columns).value_or(layout.columns);
     layout.colors = getInt(parms, atom::Colors).value_or(layout.colors);
     layout.bitsPerComponent = getInt(parms, atom::BitsPerComponent).value_or(layout.bitsPerComponent);
@@ -159,15 +159,17 @@ StreamPtr openDecryptor(StreamPtr source, QabObj stream, QabObj parms) {
 
 StreamPtr openDecoder(StreamPtr source, const FilterEntry& entry, QabObj stream, const DecodeOptions& options) {
     const QabObj parms = entry.parms;
+    const bool exactRead = options.exactRead;
     switch (entry.filter) {
-        case Filter::Flate: return withPredictor(QUFilterOpenFlateDecode(std::move(source)), parms);
-        case Filter::Lzw:
-            return withPredictor(QUFilterOpenLZWDecode(std::move(source), getInt(parms, atom::EarlyChange) != 0),
-                                 parms);
-        case Filter::RunLength: return QUFilterOpenRunLengthDecode(std::move(source), options.exactRead);
-        case Filter::Ascii85: return QUFilterOpenASCII85Decode(std::move(source));
-        case Filter::AsciiHex: return QUFilterOpenASCIIHexDecode(std::move(source));
-        case Filter::Fax: return QUFilterOpenCCITTFaxDecode(std::move(source), faxParamsOf(parms), options.exactRead);
+        case Filter::Flate: return withPredictor(QUFilterOpenFlateDecode(std::move(source)), parms, exactRead);
+        case Filter::Lzw: {
+            const bool earlyChange = getInt(parms, atom::EarlyChange) != 0;
+            return withPredictor(QUFilterOpenLZWDecode(std::move(source), earlyChange, exactRead), parms, exactRead);
+        }
+        case Filter::RunLength: return QUFilterOpenRunLengthDecode(std::move(source), exactRead);
+        case Filter::Ascii85: return QUFilterOpenASCII85Decode(std::move(source), exactRead);
+        case Filter::AsciiHex: return QUFilterOpenASCIIHexDecode(std::move(source), exactRead);
+        case Filter::Fax: return QUFilterOpenCCITTFaxDecode(std::move(source), faxParamsOf(parms), exactRead);
         case Filter::Dct: return openDctDecoder(std::move(source), stream, parms, options);
         case Filter::Jbig2: return QUFilterOpenJBIG2Decode(std::move(source), stream, parms, options);
         case Filter::Jpx:
