@@ -6,6 +6,7 @@
 
 #include "colour/document_colour.h"
 #include "content/draw/colours.h"
+#include "objects/document.h"
 #include "render/backends/renderer_factory.h"
 #include "render/flatten/vector_renderers.h"
 
@@ -81,7 +82,7 @@ RenderContext::RenderContext(QabDoc doc, YRipDevice& device, const DrawingReques
                              std::span<const YRipRect> clipRects, bool transparency) {
     const bool lcd = QDGetPreference(QDPrefSmoothDrawing) && !transparency && !request.printer &&
                      request.options.pixelFormat != QDPixelsMask8;
-    session_.doc = doc;
+    session_.doc = doc ? doc : scratchDocument();
     session_.approximateBlending = request.approximateBlending;
     session_.poll = AbortPoll(request.abortProc, request.abortData);
     session_.client = {.flags = request.flags, .lcd = lcd, .transparency = transparency, .device = &device};
