@@ -283,6 +283,25 @@ TEST(Painting, LosesNoMoreThanTheObjectWithAFaultyColourOrFunction) {
                      {{10, 10, color}, {55, 10, white}, {70, 70, red}});
 }
 
+TEST(Painting, TakesPatternsThroughTransferFunctionsOnceAndMasksNever) {
+    const std::string invert = "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>";
+    const std::string resources =
+        "/Pattern<</C 5 0 R/U 6 0 R>>/ColorSpace<</P[/Pattern/DeviceRGB]>>"
+        "/ExtGState<</T<</TR " +
+        invert + ">>/I<</TR/Identity>>/M<</SMask<</S/Luminosity/G 7 0 R>>>>>>";
+    const Objects objects{tiling(1, 1, "1 0 0 rg 0 0 1 1 re f"), tiling(2, 1, "0 0 1 1 re f"),
+                          form("1 g 0 0 100 100 re f", "/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>")};
+    constexpr Color cyan{0x00FFFF};
+    for (const std::string mask : {"", " /M gs"}) {
+        const std::string patterns = mask +
+                                     " /T gs /P cs /C scn 0 0 50 50 re f 1 0 0 /U scn 50 0 50 50 re f"
+                                     " /I gs /C scn 0 50 50 50 re f /T gs 50 50 50 50 re f";
+        expectPixels(onePage(patterns, resources, objects),
+                     {{25, 25, cyan}, {75, 25, cyan}, {25, 75, red}, {75, 75, cyan}});
+    }
+    expectPixels(onePage("/T gs /M gs 1 0 0 rg 0 0 50 50 re f", resources, objects), {{25, 25, cyan}});
+}
+
 TEST(Painting, ShapesItsStrokesAsAsked) {
     expectPixels(onePage("20 w 2 j 20 20 m 20 80 l 80 80 l S"), {{12, 78, black}, {12, 88, white}});
     expectPixels(onePage("20 w [20] 10 d 0 50 m 100 50 l S"), {{5, 50, black}, {15, 50, white}, {35, 50, black}});

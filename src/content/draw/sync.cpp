@@ -45,7 +45,10 @@ void QDDrawApplyExtGState(const Painter& painter, QDContentGState& state, QabObj
     YRipSetBlendMode(renderer, QDBlendModeIndex(state.blendMode));
 
     const PendingExtGState pending = std::exchange(state.pending, {});
-    if (pending.transfer) YRipSetTransfer(renderer, *pending.transfer);
+    if (pending.transfer) {
+        YRipSetTransfer(renderer, *pending.transfer);
+        state.dirty |= dirty::Colors;  // A pattern's cell may be drawn already.
+    }
     if (pending.alphaIsShape) YRipSetAlphaIsShape(renderer, *pending.alphaIsShape);
     if (pending.smoothness) YRipSetSmoothness(renderer, *pending.smoothness);
     if (pending.strokeAdjust) YRipSetStrokeAdjust(renderer, *pending.strokeAdjust);

@@ -64,6 +64,7 @@ CellRenderer::CellRenderer(const PixelScope& parent, const YRipPatternCellDesc& 
                                             desc.paintType == PaintType::Colored),
                                 region.pixels.width(), region.pixels.height())),
       region_(region) {
+    state.transfer = nullptr;  // The finished tile is taken through the functions that are in force where it paints.
     if (!region.large) clipToBox(*this, desc.box);
 }
 

@@ -40,6 +40,7 @@ public:
                                     area.width(), area.height(), desc.knockout)),
           area_(area),
           rule_{desc.luminosity, backdropGray(desc), YRipTransferTableBuild(desc.transfer)} {
+        state.transfer = nullptr;
         clipToSlantedBox(desc.bbox);
     }
 

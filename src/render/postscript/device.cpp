@@ -81,8 +81,9 @@ YRipPSDevice::~YRipPSDevice() {
     });
 }
 
-const NativeShading* YRipPSDevice::nativeShading(const std::shared_ptr<YRipShading>& shading,
+const NativeShading* YRipPSDevice::nativeShading(const std::shared_ptr<YRipShading>& shading, const YRipState& state,
                                                  const FloatMatrix& matrix) {
+    if (state.transfer) return nullptr;
     // Printers take forever over a shading that is squeezed more than this.
     constexpr double mostSqueezed = 10'000;
     const auto [least, most] = std::minmax({matrix.xScale(), matrix.yScale()});

@@ -4,6 +4,7 @@
 
 #include "objects/access.h"
 #include "raster/surfaces/vector_device.h"
+#include "render/frontend/state.h"
 #include "render/postscript/images.h"
 #include "render/postscript/native_shading.h"
 
@@ -35,9 +36,10 @@ public:
     void drawImage(const YRipIRect& target, const DeviceImage& image, const DeviceMask* mask) override;
     void drawStencil(const YRipIRect& target, const DeviceMask& mask, PackedPixel pixel) override;
 
-    /// The shading as the printer paints it at this place of the program and through this matrix, or null. Valid until
-    /// the next call.
-    const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading, const FloatMatrix& matrix);
+    /// The shading as the printer paints it at this place of the program, in this state and through this matrix, or
+    /// null. Valid until the next call.
+    const NativeShading* nativeShading(const std::shared_ptr<YRipShading>& shading, const YRipState& state,
+                                       const FloatMatrix& matrix);
 
     PostScriptWriter out;
     const int32_t level;
@@ -45,6 +47,7 @@ public:
     /// The cell of a tiling pattern that the page's program has defined.
     struct PatternCell {
         FloatMatrix matrix;
+        std::shared_ptr<const TransferTables> transfer;  ///< that its colours have gone through
         uint32_t resourceNumber;
     };
     /// By their contents, since a page may set a pattern anew for each of its shapes.

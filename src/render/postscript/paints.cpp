@@ -6,23 +6,25 @@
 namespace nimbrel {
 namespace {
 
-double fractionOf(uint16_t component) { return component / double{fullComponent}; }
+void writeComponents(PostScriptWriter& out, const YRipRenderer& renderer, QCColorValue color) {
+    YRipApplyTransfer(renderer, renderer.params.colorSpace, color);
+    for (const size_t component : {0, 1, 2}) out.print(color[component] / double{fullComponent}, ' ');
+}
 
 }  // namespace
 
 void YRipPSSetSolidPaint(PostScriptWriter& out, const YRipRenderer& renderer, const QCColorValue& color) {
-    QCColorValue shown = color;
-    YRipApplyTransfer(renderer, renderer.params.colorSpace, shown);
-    out.print(fractionOf(shown[0]), ' ', fractionOf(shown[1]), ' ', fractionOf(shown[2]), " setrgbcolor\n");
+    writeComponents(out, renderer, color);
+    out.print("setrgbcolor\n");
 }
 
-bool YRipPSUseTilingPattern(PostScriptWriter& out, const YRipPaint& paint) {
+bool YRipPSUseTilingPattern(PostScriptWriter& out, const YRipRenderer& renderer, const YRipPaint& paint) {
     const PaintPattern& pattern = *paint.pattern;
     const auto* resource = dynamic_cast<const PatternResource*>(pattern.tile.get());
     if (!resource) return false;
     if (!pattern.isColored()) {
         out.print("/DeviceRGB setcolorspace\n");
-        for (const size_t component : {0, 1, 2}) out.print(fractionOf(paint.color[component]), ' ');
+        writeComponents(out, renderer, paint.color);
     }
     out.print("/P", resource->number, " /Pattern findresource\n");
     YRipPSGSave(out);
@@ -40,9 +42,9 @@ bool setPaint(YRipPSDevice& device, const PixelScope& scope, const YRipPaint& pa
     }
     const PaintPattern& pattern = *paint.pattern;
     if (!isInvertible(pattern.matrix)) return false;
-    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(device.out, paint);
+    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(device.out, scope.renderer(), paint);
     if (pattern.kind != PatternKind::Shading || !pattern.shading || YRipIRectIsEmpty(box)) return false;
-    if (const NativeShading* native = device.nativeShading(pattern.shading, pattern.matrix))
+    if (const NativeShading* native = device.nativeShading(pattern.shading, scope.renderer().state, pattern.matrix))
         YRipPSSetShadingPattern(device.out, *native, pattern.matrix);
     else
         YRipPSRasterTilePattern(device, scope, {*pattern.shading, pattern.matrix}, box);

@@ -17,7 +17,7 @@ struct PatternResource final : PatternTile {
 void YRipPSSetSolidPaint(PostScriptWriter& out, const YRipRenderer& renderer, const QCColorValue& color);
 
 /// False for a pattern whose cell is no resource.
-bool YRipPSUseTilingPattern(PostScriptWriter& out, const YRipPaint& paint);
+bool YRipPSUseTilingPattern(PostScriptWriter& out, const YRipRenderer& renderer, const YRipPaint& paint);
 
 /// Sets any paint, for whatever is painted within `box` next. False when that paints nothing.
 bool setPaint(YRipPSDevice& device, const PixelScope& scope, const YRipPaint& paint, const YRipIRect& box);

@@ -43,6 +43,10 @@ int32_t tilingTypeOf(const YRipPatternCellDesc& desc) {
     return desc.tilingType >= 1 && desc.tilingType <= 3 ? desc.tilingType : 1;
 }
 
+bool isSame(const std::shared_ptr<const TransferTables>& a, const std::shared_ptr<const TransferTables>& b) {
+    return a == b || (a && b && *a == *b);
+}
+
 /// Renders the content of a draw, or that of a pattern's cell, whose text is the procedure of a pattern resource.
 class PostScriptRenderer final : public OpaqueRenderer {
 public:
@@ -108,10 +112,11 @@ bool PostScriptRenderer::YRipPSApplyPatternPaint(const YRipPaint& paint, const Y
     }
     const PaintPattern& pattern = *paint.pattern;
     if (!isInvertible(pattern.matrix)) return false;
-    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(out_, paint);
+    if (pattern.kind == PatternKind::Tile) return YRipPSUseTilingPattern(out_, *this, paint);
     if (pattern.kind != PatternKind::Shading || !pattern.shading) return false;
     // The strings of an image would swell a cell.
-    const NativeShading* native = out_.isInProcedure() ? page_.nativeShading(pattern.shading, pattern.matrix) : nullptr;
+    const NativeShading* native =
+        out_.isInProcedure() ? page_.nativeShading(pattern.shading, state, pattern.matrix) : nullptr;
     if (native)
         YRipPSSetShadingPattern(out_, *native, pattern.matrix);
     else
@@ -192,7 +197,7 @@ bool PostScriptRenderer::shFill(QabObj dictionary) {
     if (!isInvertible(state.ctm)) return true;
     const std::shared_ptr<YRipShading> shading = shadingToPaint(colorContext, dictionary);
     if (!shading) return true;
-    if (const NativeShading* native = page_.nativeShading(shading, state.ctm))
+    if (const NativeShading* native = page_.nativeShading(shading, state, state.ctm))
         YRipPSShfill(out_, *native, state.ctm);
     else
         YRipPSRasterShading(page_, scope_, {*shading, state.ctm}, YRipPSClipBox());
@@ -251,9 +256,11 @@ std::optional<PaintPattern> PostScriptRenderer::tilingPattern(const YRipPatternC
     if (!hasArea || !isInvertible(toDevice) || !scope_.canNest()) return std::nullopt;
 
     const auto known = page_.patternCells.find(ObjKey(content));
-    const bool isDefined = known != page_.patternCells.end() && known->second.matrix == toDevice;
+    const bool isDefined = known != page_.patternCells.end() && known->second.matrix == toDevice &&
+                           isSame(known->second.transfer, state.transfer);
     const uint32_t number = isDefined ? known->second.resourceNumber : definePattern(desc, cellParams, run);
-    if (!isNull(content)) page_.patternCells.insert_or_assign(ObjKey(content), PatternCell{toDevice, number});
+    if (!isNull(content))
+        page_.patternCells.insert_or_assign(ObjKey(content), PatternCell{toDevice, state.transfer, number});
     return PaintPattern{.desc = desc, .tile = std::make_shared<PatternResource>(number)};
 }
 
