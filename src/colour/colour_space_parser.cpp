@@ -2,6 +2,7 @@
 #include "colour/colour_context.h"
 #include "colour/functions/function.h"
 #include "colour/profile_transform.h"
+#include "document/resources/color_components.h"
 #include "objects/streams/whole_stream.h"
 #include "support/checked.h"
 #include "support/complete.h"
@@ -85,7 +86,7 @@ private:
     }
 
     void readICCBased(QCColorSpaceRec& space, QabObj stream) {
-        space.iccComponents = checkedComponentCount(QabIntegerValue(get(stream, atom::N)));
+        space.iccComponents = checkedComponentCount(profileComponentCount(stream));
         space.iccDeclaredComponents = space.iccComponents;
         space.iccAlternate = has(stream, atom::Alternate) ? parse(get(stream, atom::Alternate))
                                                           : deviceSpaceWithComponents(&context_, space.iccComponents);

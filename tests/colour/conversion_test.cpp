@@ -37,6 +37,8 @@ protected:
         stream("/N 2", "no profile"),
         stream("/N 65", "no profile"),
         stream("/N 3", linearProfile),
+        stream("", linearProfile),
+        stream("/N 99", cmykProfile),
     };
     QCColorContext context;
 
@@ -82,6 +84,8 @@ TEST_F(Conversion, EveryFamilyReachesTheDeviceSpaces) {
         {"[/ICCBased 4 0 R]", {1, 0, 1}, {255, 0, 255}},
         {"[/ICCBased 5 0 R]", {100, 0, 0}, {255, 255, 255}},
         {"[/ICCBased 8 0 R]", {1, 1}, {0, 0, 0}},
+        {"[/ICCBased 11 0 R]", {0.5, 1, 0}, {188, 255, 0}, 1},
+        {"[/ICCBased 12 0 R]", {1, 1, 0, 0}, {46, 49, 146}, 1},
         {"[/I/RGB 2<FF000000FF00>]", {0.5}, {0, 255, 0}},
         {"[/Indexed/RGB 2<FF000000FF00>]", {9}, {0, 0, 0}},
         {"[/Indexed[/Lab<</Range[0 10 0 10]>>]0<FF0000>]", {0}, {255, 255, 255}},

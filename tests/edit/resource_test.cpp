@@ -16,7 +16,8 @@ using Object = Owned<QDEObject, QDERelease>;
 Object colorSpace(QabObj object) { return Object(QDEColorSpaceCreateFromQabObj(&object)); }
 
 TEST(ColorSpaces, CountTheirComponents) {
-    const TestPdf pdf({"<</Type/Catalog>>", stream("/N 4", ""), "[/Pattern 3 0 R]", stream("/N 1000000", "")});
+    const TestPdf pdf({"<</Type/Catalog>>", stream("/N 4", ""), "[/Pattern 3 0 R]", stream("/N 1000000", ""),
+                       stream("", std::string(16, ' ') + "GRAY" + std::string(108, ' '))});
     const struct {
         const char* space;
         int32_t components;
@@ -25,6 +26,7 @@ TEST(ColorSpaces, CountTheirComponents) {
         {"/Pattern", 1},
         {"[/Lab<<>>]", 3},
         {"[/ICCBased 2 0 R]", 4},
+        {"[/ICCBased 5 0 R]", 1},
         {"[/DeviceN[/A/B/C]/DeviceRGB null]", 3},
         {"[/Pattern/DeviceRGB]", 3},
         {"[/Pattern[/DeviceN[/A/B/C/D/E]/DeviceRGB null]]", 5},

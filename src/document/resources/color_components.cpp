@@ -23,7 +23,23 @@ int32_t fixedComponentCount(QUAtom family) {
     }
 }
 
+/// For the spaces that profiles in PDF may have (ISO 32000-1, 8.6.5.5), by the signature in the header.
+int32_t channelsOf(std::string_view signature) {
+    if (signature == "GRAY") return 1;
+    if (signature == "CMYK") return 4;
+    return signature == "RGB " || signature == "Lab " ? 3 : 0;
+}
+
 }  // namespace
+
+int32_t profileComponentCount(QabObj profile) {
+    constexpr int32_t mostChannels = 15;
+    constexpr size_t signaturePosition = 16, headerSize = 128;
+    const int32_t declared = getInt(profile, atom::N).value_or(0);
+    if (declared > 0 && declared <= mostChannels) return declared;
+    const Bytes header = readStream(profile, headerSize).value_or(Bytes{});
+    return header.size() < headerSize ? 0 : channelsOf(asText(header).substr(signaturePosition, 4));
+}
 
 QUAtom colorSpaceFamily(QabObj space) { return asName(isArray(space) ? at(space, 0) : space).value_or(0); }
 
@@ -33,7 +49,7 @@ int32_t QDColorSpaceFamilyNumComps(QUAtom family, QabObj space) {
         case atom::I:
         case atom::Separation: return 1;
         case atom::DeviceN: return isArray(at(space, 1)) ? int32_t(lengthOf(at(space, 1))) : 1;
-        case atom::ICCBased: return getInt(at(space, 1), atom::N).value_or(0);
+        case atom::ICCBased: return profileComponentCount(at(space, 1));
         default: return fixedComponentCount(family);
     }
 }

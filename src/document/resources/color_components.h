@@ -11,6 +11,9 @@ int32_t QDColorSpaceFamilyNumComps(QUAtom family, QabObj space);
 /// For a name or an array; 0 for any other object. Fails for an unknown family.
 int32_t QDColorSpaceNumComps(QabObj space);
 
+/// What N of an ICC profile's stream says, or else the profile itself; 0 when neither makes sense.
+int32_t profileComponentCount(QabObj profile);
+
 /// The name, or the name that opens the array; 0 for any other object.
 QUAtom colorSpaceFamily(QabObj space);
 
