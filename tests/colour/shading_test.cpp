@@ -142,7 +142,8 @@ TEST_F(Shading, MeshesOfEveryTypeDrawTheSameRectangle) {
     const std::string meshes[] = {
         mesh(4, bytes({1, 0, 0, 0, 0, 10, 10, 0, 3, 10, 40, 0, 3, 70, 10, 255, 5, 70, 40, 255, 0, 99})),
         mesh(4, bytes({0, 10, 40, 0, 0, 10, 10, 0, 0, 70, 10, 255, 2, 70, 40, 255}), ramp),
-        mesh(5, bytes({10, 10, 0, 40, 10, 128, 70, 10, 255, 10, 40, 0, 40, 40, 128, 70, 40, 255}), "/VerticesPerRow 3"),
+        mesh(5, bytes({10, 10, 0, 40, 10, 128, 70, 10, 255, 10, 40, 0, 40, 40, 128, 70, 40, 255, 9, 9, 9, 9}),
+             "/VerticesPerRow 3"),
         mesh(6, left + leftColors + right + rightColors + bytes({0, 1, 2})),
         mesh(7, left + bytes({20, 20, 20, 30, 30, 30, 30, 20}) + leftColors + right +
                     bytes({50, 30, 50, 20, 60, 20, 60, 30}) + rightColors),
@@ -220,7 +221,7 @@ TEST_F(Shading, FaultyOnesHaveNothingToDraw) {
     for (const std::string& object :
          {"<</ShadingType 8/ColorSpace/G" + ramp + ">>", "<</ShadingType 3/ColorSpace/G/Coords[0 0 1 1]" + ramp + ">>",
           std::string("<</ShadingType 1/ColorSpace/G>>"), mesh(4, bytes({3, 0, 0, 0})), mesh(4, bytes({0, 0, 0, 0})),
-          mesh(5, std::string(15, 0), "/VerticesPerRow 2"), mesh(5, std::string(12, 0), "/VerticesPerRow 0"),
+          mesh(5, std::string(11, 0), "/VerticesPerRow 2"), mesh(5, std::string(12, 0), "/VerticesPerRow 0"),
           mesh(6, std::string(19, 1)), mesh(7, std::string(36, 0))})
         EXPECT_FALSE(render({object})) << object;
 }

@@ -44,11 +44,19 @@ public:
     uint64_t bitsFor(size_t points, size_t colors) const;
 
     /// Only the low two bits of a flag count. A lattice has no flags, and gives 0.
-    uint32_t readFlag() { return YRipShadingReadBits(shading_.bitsPerFlag) & 3; }
+    uint32_t readFlag() {
+        const uint32_t flag = YRipShadingReadBits(shading_.bitsPerFlag);
+        flagsAreValid_ &= flag <= 3;
+        return flag & 3;
+    }
     FloatPoint readPoint();
     /// With functions, the only component is the place of the parameter between the ends of its Decode pair.
     QCColorValue readColor();
     void skipToByte() { position_ = (position_ + 7) / 8 * 8; }
+
+    bool isAtByte() const { return position_ % 8 == 0; }
+    /// Whether every byte has been read, and every flag was a valid one.
+    bool isUsedUp() const { return bitsLeft() == 0 && flagsAreValid_; }
 
 private:
     uint32_t YRipShadingReadBits(int32_t bits);
@@ -60,6 +68,7 @@ private:
     size_t valuesPerColor_;
     Bytes data_;
     uint64_t position_ = 0;
+    bool flagsAreValid_ = true;
 };
 
 }  // namespace nimbrel

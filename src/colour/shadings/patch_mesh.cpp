@@ -134,12 +134,16 @@ struct YRipShadingPatchList final : ShadingPainter {
         const uint32_t edge = reader.readFlag();
         const size_t sharedPoints = edge == 0 ? 0 : 4;
         const size_t sharedColors = edge == 0 ? 0 : 2;
-        if (bitsLeft < reader.bitsFor(pointCount - sharedPoints, 4 - sharedColors)) return false;
+        if (bitsLeft < reader.bitsFor(pointCount - sharedPoints, 4 - sharedColors)) {
+            isSound &= bitsLeft == 0 && reader.isUsedUp();
+            return false;
+        }
 
         YRipShadingPatch patch;
         for (size_t index = sharedPoints; index < pointCount; ++index)
             patch.points[streamOrder[index]] = reader.readPoint();
         for (size_t index = sharedColors; index < 4; ++index) patch.colors[index] = colors.add(reader.readColor());
+        isSound &= reader.isAtByte() && (edge == 0 || !patches.empty());
         if (edge != 0 && patches.empty()) return true;
 
         if (edge != 0) continueFrom(patches.back(), edge, patch);

@@ -13,6 +13,9 @@ public:
     virtual std::optional<Extent> extent(const Affine& matrix) const = 0;
 
     virtual void render(ShadingCanvas& canvas, const Affine& matrix, const ShadingColors& colors) = 0;
+
+    /// False for a mesh with damaged, missing or spare data, at which printers stop.
+    bool isSound = true;
 };
 
 // Each of these gives null when the shading has nothing to draw.

@@ -55,14 +55,20 @@ std::unique_ptr<ShadingPainter> YRipShadingMeshFreeFormInit(const YRipShading& s
     const Bytes flags = mesh->readVertices(reader);
 
     std::vector<Triangle>& triangles = mesh->triangles;
+    mesh->isSound = reader.isUsedUp();
     for (uint32_t vertex = 0; vertex < flags.size(); ++vertex) {
         if (flags[vertex] > OnThirdEdge) return nullptr;
         if (flags[vertex] == NewTriangle) {
-            if (vertex + 2 < flags.size()) triangles.push_back({vertex, vertex + 1, vertex + 2});
+            if (vertex + 2 < flags.size())
+                triangles.push_back({vertex, vertex + 1, vertex + 2});
+            else
+                mesh->isSound = false;
             vertex += 2;
         } else if (!triangles.empty()) {
             const Triangle last = triangles.back();
             triangles.push_back({flags[vertex] == OnSecondEdge ? last[1] : last[0], last[2], vertex});
+        } else {
+            mesh->isSound = false;
         }
     }
     return triangles.empty() ? nullptr : std::move(mesh);
@@ -72,9 +78,9 @@ std::unique_ptr<ShadingPainter> YRipShadingMeshLatticeInit(const YRipShading& sh
     if (shading.verticesPerRow < 2) return nullptr;
     MeshReader reader(shading);
     auto mesh = std::make_unique<YRipShadingMesh>(shading);
-    const size_t count = mesh->readVertices(reader).size();
     const auto perRow = uint32_t(shading.verticesPerRow);
-    if (reader.bitsLeft() > 0 || count % perRow != 0) return nullptr;
+    const size_t vertices = mesh->readVertices(reader).size(), count = vertices - vertices % perRow;
+    mesh->isSound = reader.isUsedUp() && count == vertices;
 
     for (uint32_t vertex = 0; vertex + perRow < count; ++vertex) {
         if (vertex % perRow == perRow - 1) continue;

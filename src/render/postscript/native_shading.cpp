@@ -2,6 +2,7 @@
 
 #include "colour/colour_space.h"
 #include "colour/shadings/shading.h"
+#include "colour/shadings/shading_painter.h"
 #include "render/postscript/translation.h"
 #include "support/call_bounds.h"
 #include "support/error.h"
@@ -20,6 +21,7 @@ void YRipPSWriteBoolArray(PostScriptWriter& out, QabObj array) {
 void writeMesh(PostScriptWriter& out, const YRipShading& shading) {
     constexpr int32_t fewestFlagBits = 2, mostFlagBits = 8, fewestVertices = 2;
     const QabObj dict = shading.dict;
+    require(shading.renderData && shading.renderData->isSound, error::BadShading);
     writeBitCount(out, dict, "BitsPerCoordinate"_atom, 32);
     writeBitCount(out, dict, atom::BitsPerComponent, 16);
     if (shading.shadingType == ShadingType::Lattice) {

@@ -305,6 +305,9 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
         spot + "12 0 R]>>",
         axial + "/Function<<" + gray + "/C0[1 0 0]/C1[0 0 1]/Domain[0 1]/Range[1 0 0 1 0 1]>>>>",
         axial + "/Function<<" + gray + "/C0[99999999999999999999 0 0]/C1[0 0 1]/Domain[0 1]>>>>",
+        "22 0 R",
+        "23 0 R",
+        "24 0 R",
     };
     const std::string sampled = "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]/BitsPerSample ";
     const std::string calculator = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]";
@@ -324,6 +327,14 @@ TEST(PostScriptPage, ShadingsThatPrintersRefuse) {
                           repeated(".5 .5 ", 10) + "]/Functions[" + repeated(part, 10) + "]>>");
         part = formatted("%d 0 R ", number);
     }
+    // Meshes with a byte too many, too few vertices at the end, and an edge that continues nothing.
+    const std::string triangle = std::string("\0\x10\x10\xFF\0\0\0\xF0\x20\0\xFF\0\0\x80\xE0\0\0\xFF", 18);
+    for (const std::string& data :
+         {triangle + "\n", triangle + triangle.substr(0, 12), "\x01" + triangle.substr(1, 5) + triangle})
+        objects.push_back(
+            stream("/ShadingType 4/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8"
+                   "/BitsPerFlag 8/Decode[0 120 0 120 0 1 0 1 0 1]",
+                   data));
     const auto drawAll = [&](YRipRenderer& renderer, const TestPdf& pdf) {
         int32_t index = 0;
         for (const std::string& text : shadings) {
