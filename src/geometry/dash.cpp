@@ -1,6 +1,5 @@
 #include "geometry/dash.h"
 
-#include <numbers>
 #include <numeric>
 
 #include "geometry/cubic.h"
@@ -74,8 +73,8 @@ private:
 class Reach {
 public:
     Reach(const YRipRect& visible, const StrokeState& state) : toDevice_(Affine::from(state.ctm)) {
-        // A skewed CTM stretches some directions more than either axis, and scanning adds a little.
-        const auto margin = static_cast<float>(std::numbers::sqrt2 * strokeReach(state) + 2);
+        constexpr double roomForScanning = 2;
+        const auto margin = static_cast<float>(strokeReach(state) + roomForScanning);
         box_ = widenRect(visible, margin, margin);
     }
 

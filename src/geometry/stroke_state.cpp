@@ -3,6 +3,15 @@
 #include <numbers>
 
 namespace nimbrel {
+namespace {
+
+/// The longest that a line of one user unit can be in pixels. A skewed matrix stretches some lines more than either
+/// axis.
+double largestStretch(const FloatMatrix& m) {
+    return (std::hypot(m.a + m.d, m.b - m.c) + std::hypot(m.a - m.d, m.b + m.c)) / 2;
+}
+
+}  // namespace
 
 double YRipDeviceLineWidth(const StrokeState& state, float width) {
     if (std::abs(width) <= negligible) return 0;
@@ -19,7 +28,7 @@ double strokeReach(const StrokeState& state) {
     const bool miterJoins = state.lineJoin != LineJoin::Round && state.lineJoin != LineJoin::Bevel;
     double factor = squareCaps ? std::numbers::sqrt2 : 1;
     if (miterJoins) factor = std::max<double>(factor, state.miterLimit);
-    return factor * std::abs(YRipDeviceLineWidth(state, state.lineWidth)) / 2;
+    return factor * std::abs(state.lineWidth) * largestStretch(state.ctm) / 2;
 }
 
 bool YRipDashIsInvisible(const StrokeState& state, bool antialias) {

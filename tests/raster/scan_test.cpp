@@ -149,6 +149,30 @@ TEST(Scan, CoversThePixelsOfATileAsThoseOfTheWholeDevice) {
     }
 }
 
+TEST(Scan, CoversTheFarCornerOfALargeDeviceLikeTheNearOne) {
+    constexpr int32_t side = 100'000, away = side - size;
+    const YRipSpanList clip = fillOf(pathOf("0 9 m 48 12 l 9 44 l"), {size, size});
+    YRipSpanList farClip;
+    for (const YRipSpan& span : clip.spans)
+        YRipSpanListAdd(farClip, span.y + away, span.xStart + away, span.xEnd + away, span.coverage);
+    std::mt19937 random(6);
+    for (int round = 0; round < 20; ++round) {
+        const YRipPath path = randomPath(random);
+        const bool antialias = round % 2 != 0, clipped = round % 4 > 1;
+        const YRipSpanList near = fillOf(path, {size, size, antialias, clipped ? &clip : nullptr});
+        YRipSpanList far;
+        YRipPathFillToSpans(path, FillRule::NonZero, {.e = away, .f = away},
+                            {side, side, antialias, clipped ? &farClip : nullptr}, far);
+        for (int32_t pixel = 0; pixel < size * size; ++pixel) {
+            const int32_t x = pixel % size, y = pixel / size;
+            ASSERT_EQ(coverageAt(far, away + x, away + y), coverageAt(near, x, y)) << textOf(path);
+        }
+    }
+    YRipSpanList line;
+    strokeToSpans(pathOf("9 20 m 90000 21 l"), {.lineWidth = 4}, {side, size, true}, line);
+    for (int32_t x = 9; x < 90'000; ++x) ASSERT_EQ(coverageAt(line, x, 20), fullCoverage) << x;
+}
+
 TEST(Scan, RectanglesGiveTheSameWithAndWithoutTheShortcut) {
     const YRipSpanList clip = fillOf(pathOf("3 3 m 45 9 l 20 44 l"), {size, size, true});
     std::mt19937 random(3);
@@ -249,6 +273,24 @@ TEST(Stroke, ALongPathScannedInBatchesEqualsItsWholeOutline) {
             for (int32_t x = span.xStart; x < span.xEnd; ++x)
                 difference[size_t(span.y) * target.width + x] += sign * span.coverage;
     for (const int cell : difference) ASSERT_LE(std::abs(cell), 32);
+}
+
+TEST(Stroke, ReachesNoFurtherThanItSays) {
+    const FloatMatrix matrices[] = {{1, 0, 0, 3, 0, 0}, {1, .5F, 1, -.5F, 0, 0}, {.2F, 1, -.3F, .9F, 0, 0}};
+    for (const FloatMatrix& ctm : matrices) {
+        for (const LineCap cap : {LineCap::Round, LineCap::Square}) {
+            const StrokeState pen{.ctm = ctm, .lineWidth = 10, .lineCap = cap, .lineJoin = LineJoin::Round};
+            YRipPath outline;
+            YRipStrokeToOutline(pathOf("-1 -1 m 0 0 l 1 -1 l"), outline, pen, true, true);
+            YRipRect box = emptyBox;
+            for (const FloatPoint corner : Polyline(outline, false).points) {
+                const FloatPoint point = ctm.map(corner);
+                includePoint(box, float(point.x), float(point.y));
+            }
+            const auto reach = float(strokeReach(pen)) + 0.1F;
+            EXPECT_TRUE(YRipBoxContains(widenRect(ctm.map(YRipRect{-1, 0, 1, -1}), reach, reach), box)) << ctm.a;
+        }
+    }
 }
 
 TEST(Stroke, CapsAndJoinsShapeTheCorners) {

@@ -38,7 +38,7 @@ template <int SampleShift>
 class Filler {
 public:
     void scan(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs) {
-        const YRipIRect bounds = scannableBounds(target);
+        const YRipIRect bounds = target.bounds();
         if (edges.chains.empty() || YRipIRectIsEmpty(bounds)) return;
         begin(edges, rule, bounds, outputs);
 

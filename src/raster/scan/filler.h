@@ -12,10 +12,7 @@ struct ScanOutputs {
     YRipSpanList* hairline = nullptr;
 };
 
-/// The target's pixels whose coordinates fit 16.16.
-inline YRipIRect scannableBounds(const ScanTarget& target) {
-    return YRipIRectIntersect(target.bounds(), YRipIRect::at(0, 0, maxDeviceCoordinate + 1, maxDeviceCoordinate + 1));
-}
+// The coordinates of the target's pixels must fit 16.16.
 
 /// Samples each pixel once.
 void YRipScanFillAliased(const YRipEdgeSet& edges, FillRule rule, const ScanTarget& target, ScanOutputs outputs);

@@ -75,8 +75,7 @@ void scanStroke(const YRipPath& path, const StrokePlan& plan, YRipSpanList& stro
 bool strokeCanShow(const YRipRenderer& renderer, const ScanTarget& target) {
     const YRipState& state = renderer.state;
     // A thin line on the border of two tiles is drawn in whole pixels, so it may belong to either.
-    const bool isWide = YRipDeviceLineWidth(state, state.lineWidth) > 1;
-    const float margin = isWide ? std::max(static_cast<float>(strokeReach(state)), 1.0f) : 1;
+    const float margin = std::max(static_cast<float>(strokeReach(state)), 1.0f);
     const YRipRect box = widenRect(YRipMatrixTransformRect(renderer.path.bbox, state.ctm), margin, margin);
     return YRipRectsOverlap(box, YRipIRectToFloat(target.bounds()));
 }
