@@ -54,12 +54,11 @@ bool isTooLongToReencode(QabObj stream) {
     return openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes) == limit::recompressedBytes;
 }
 
-/// Changes a stream for the better, or leaves it as it is where that would take too long.
+/// Changes a stream for the better, or leaves it as it is where it cannot be decoded, or where that would take too
+/// long.
 template <class Change>
 void improve(Change change) {
-    if (!hasTimeLeft()) return;
-    const QUErrorCode code = attempt(change);
-    if (!isBound(code)) raiseIf(code);
+    if (hasTimeLeft()) attempt(change);
 }
 
 void reencode(QabObj stream) {

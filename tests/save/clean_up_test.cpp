@@ -35,6 +35,8 @@ TEST(Recompression, TreatsEachFilterList) {
         {"/Filter/LZWDecode/DecodeParms<</EarlyChange 1>>", "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01", "/FlateDecode",
          " null", "-----A---B"},
         {"/Filter/ASCIIHexDecode", "6869>", "/FlateDecode", " null", "hi"},
+        {"/Filter/LZWDecode/DecodeParms<</Predictor 12/Columns 0>>", "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01",
+         "/LZWDecode", "<</Predictor 12/Columns 0>>", ""},
         {"/Filter/RunLengthDecode", "\x01hi\x80", "/RunLengthDecode", " null", "hi"},
         {"/Filter[/ASCIIHexDecode/DCTDecode]/DecodeParms[null<</K 1>>]", "6869>", "/DCTDecode", "<</K 1>>", ""},
         {"/Filter[/ASCIIHexDecode/CCITTFaxDecode]", "00>", "[/ASCIIHexDecode/CCITTFaxDecode]", " null", ""},
