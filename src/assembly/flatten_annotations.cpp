@@ -117,6 +117,8 @@ private:
     /// Annotations that stay may have the same appearance, here and on other pages. So the page gets a copy.
     QUAtom QDPageAddAnnotAppearance(QabObj appearance) {
         const QabObj form = ownCopyOf(appearance, copies_);
+        // The page's own resources may move into a form, with its contents.
+        inheritResources(form, QDPageGetQabResources(page_));
         QabDictPut(form, atom::Subtype, makeName(atom::Form));
         QabDictRemove(form, atom::Group);
         return names_.nameOf(atom::XObject, "AnnAp", form);

@@ -70,9 +70,10 @@ TEST(Flattening, ClosesWhatThePageLeavesOpen) {
 TEST(Flattening, ShowsBehindContentThatBreaksOff) {
     for (const char* fault : {"(never closed", "1 2 3 cm", "<</A", "BI/W 9/H 9/BPC 8/CS/G ID abc", "[1 2", "Q Q"}) {
         const TestDoc doc(onePage(
-            "0 0 1 rg 0 0 20 20 re f q .5 0 0 .5 0 0 cm/Figure<</MCID 0>>BDC " + std::string(fault), "",
-            {redForm, "<</Type/StructTreeRoot/K 7 0 R>>", "<</S/Figure/P 6 0 R/Pg 3 0 R/K 0>>"},
-            "/MediaBox[0 0 100 100]/StructParents 0/Annots[<</Subtype/Stamp/Rect[60 60 90 90]/AP<</N 5 0 R>>>>]",
+            "0 0 1 rg 0 0 20 20 re f q .5 0 0 .5 0 0 cm/Figure<</MCID 0>>BDC " + std::string(fault),
+            "/XObject<</X 5 0 R>>",
+            {redForm, "<</Type/StructTreeRoot/K 7 0 R>>", "<</S/Figure/P 6 0 R/Pg 3 0 R/K 0>>", form("/X Do")},
+            "/MediaBox[0 0 100 100]/StructParents 0/Annots[<</Subtype/Stamp/Rect[60 60 90 90]/AP<</N 8 0 R>>>>]",
             "/StructTreeRoot 6 0 R"));
         QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll);
         EXPECT_EQ(drawPage(doc).at(75, 75), red) << fault;
