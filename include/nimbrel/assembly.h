@@ -57,8 +57,7 @@ NIMBREL_API void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, co
 
 /** Gives `count` pages of `doc`, from `first` on, the contents, resources, rotation, boxes and thumbnails of as many
  *  pages of `source`, which may be the same document. They stay the same pages, with their annotations and all that
- *  refers to them. Elements of the logical structure lose the texts and attributes that described the old contents.
- *  `unused` has no effect.
+ *  refers to them. Only the forms and images of the old contents leave the logical structure. `unused` has no effect.
  *
  *  Raises QUErrNotPermitted unless pages of `doc` may be changed and `source` is open with its owner's rights, and
  *  QUErrBadParameter for pages that do not exist. When `cancel` answers true, or after an error, some pages are

@@ -116,11 +116,6 @@ bool isKnownElsewhere(QabObj annot) {
     return !isName(get(annot, atom::Subtype), atom::Link) || has(annot, atom::StructParent);
 }
 
-/// Programs keep pages in forms of their own beside the contents, which then say what these no longer do.
-void forgetPrivateData(QabObj page) {
-    if (has(page, "PieceInfo"_atom)) QabDictRemove(page, "PieceInfo"_atom);
-}
-
 }  // namespace
 
 CleanUp::CleanUp(QDDoc doc)
@@ -204,7 +199,8 @@ void CleanUp::forget(std::span<const QabObj> pages, std::span<const QabObj> anno
 
 void CleanUp::removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf) {
     const LossWatch losses;
-    forgetPrivateData(page);
+    // Programs keep pages in forms of their own beside the contents, which then say what these no longer do.
+    if (has(page, "PieceInfo"_atom)) QabDictRemove(page, "PieceInfo"_atom);
     attempt([&] {
         if (PageReferences* references = structure()) references->removeContents(page, lossOf);
     });
@@ -213,7 +209,6 @@ void CleanUp::removeContents(QabObj page, const std::function<Loss(QabObj item)>
 
 void CleanUp::exchangeContents(std::span<const QabObj> pages) {
     const LossWatch losses;
-    std::ranges::for_each(pages, forgetPrivateData);
     attempt([&] {
         if (PageReferences* references = structure()) references->exchangeContents(pages);
     });

@@ -29,12 +29,6 @@ TEST(CleanUp, LeavesNothingOfWhatHasLeft) {
     } cases[] = {
         {"nothing", [](QDDoc) {}, "SecretField SecretId SecretNote SecretText "},
         {"delete", [](QDDoc doc) { QDDocDeletePages(doc, 1, 1, nullptr, nullptr); }, ""},
-        {"replace",
-         [](QDDoc doc) {
-             const TestDoc source(numberedPages(1));
-             QDDocReplacePages(doc, 1, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
-         },
-         "SecretField SecretId SecretNote "},
         {"flatten layers", [](QDDoc doc) { EXPECT_TRUE(QDDocFlattenOC(doc, QDDocGetOCContext(doc))); }, ""},
         {"flatten annotations",
          [](QDDoc doc) {

@@ -231,19 +231,22 @@ TEST(ReplacedPages, StayTheSamePagesWithOtherContents) {
     EXPECT_EQ(textOfPages(doc), "Page 1 end New 1 end New 2 Page 4 ");
 }
 
-TEST(ReplacedPages, LeaveNothingOfTheirFormsInTheStructure) {
+TEST(ReplacedPages, TakeTheirFormsOutOfTheStructureAndNothingElse) {
     Objects objects = numberedPages(2, "/StructTreeRoot 7 0 R");
     objects[2].insert(2, "/StructParents 1/Resources<</XObject<</F 11 0 R>>>>");
-    const Objects nodes = {"<</Type/StructTreeRoot/K 8 0 R/ParentTree<</Nums[0[9 0 R]1[10 0 R]2 10 0 R]>>>>",
-                           "<</S/Sect/P 7 0 R/K[9 0 R 10 0 R]>>",
-                           "<</S/Figure/P 8 0 R/Alt(Secret)/K<</Type/MCR/Pg 3 0 R/Stm 11 0 R/MCID 0>>>>",
-                           "<</S/P/P 8 0 R/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>><</Type/MCR/Stm 11 0 R/MCID 7>>]>>",
-                           stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"),
-                           "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/StructParent 2>>"};
+    const Objects nodes = {
+        "<</Type/StructTreeRoot/K 8 0 R/ParentTree<</Nums[0[9 0 R]1[10 0 R]2 10 0 R]>>>>",
+        "<</S/Sect/P 7 0 R/T(Title)/K[9 0 R 10 0 R]>>",
+        "<</S/Figure/P 8 0 R/Alt(Secret)/K<</Type/MCR/Pg 3 0 R/Stm 11 0 R/MCID 0>>>>",
+        "<</S/P/P 8 0 R/ActualText(Text)/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>><</Type/MCR/Stm 11 0 R/MCID 7>>]>>",
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 9 9]/StructParents 0", "/P<</MCID 0>>BDC EMC"),
+        "<</Type/Annot/Subtype/Link/Rect[0 0 9 9]/StructParent 2>>"};
     objects.insert(objects.end(), nodes.begin(), nodes.end());
     const TestDoc doc(objects), source(numberedPages(1));
     replace(doc, 0, source, 0, 1);
-    EXPECT_EQ(textOf(get(doc.obj(8), atom::K)), "<</S/P/P 8 0 R/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>>]>>");
+    EXPECT_TRUE(has(doc.obj(8), atom::T));
+    EXPECT_EQ(textOf(get(doc.obj(8), atom::K)),
+              "<</S/P/P 8 0 R/ActualText(Text)/Pg 3 0 R/K[0<</Type/OBJR/Obj 12 0 R>>]>>");
     EXPECT_FALSE(QabDocMarkReachable(doc.objects())[11]);
 }
 

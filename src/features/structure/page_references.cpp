@@ -167,25 +167,13 @@ void PageReferences::removeContents(QabObj page, const std::function<Loss(QabObj
 }
 
 void PageReferences::exchangeContents(std::span<const QabObj> pages) {
-    VisitedSet exchanging;
-    std::vector<QabObj> elements;
-    for (const QabObj page : pages) {
-        exchanging.insert(page);
-        exchanged_.insert(page);
-        const auto references = elements_.find(ObjKey(page));
-        if (references == elements_.end()) continue;
-        elements.insert(elements.end(), references->second.begin(), references->second.end());
-    }
+    const LeavingObjects exchanging(pages);
     ParentRemoval parents(root_);
     const auto lossOf = [&](QabObj element, QabObj item) {
-        if (!exchanging.contains(QDSKidGetPage(element, item))) return Loss::None;
-        if (isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm))) return Loss::Whole;
-        return isMarkedContent(item) ? Loss::Part : Loss::None;
+        const bool isDrawn = isStream(get(item, isObjectReference(item) ? atom::Obj : atom::Stm));
+        return isDrawn && exchanging.contains(QDSKidGetPage(element, item)) ? Loss::Whole : Loss::None;
     };
-    remove(pages, LeavingObjects({}), lossOf, parents);
-    forgetTexts(elements, [&](QabObj element, QabObj item) {
-        return !isMarkedContent(item) || !exchanged_.contains(QDSKidGetPage(element, item));
-    });
+    remove(pages, LeavingObjects({}), lossOf, parents, Texts::Stay);
 }
 
 void PageReferences::moveContents(QabObj page, QabObj form) {
@@ -211,7 +199,7 @@ void PageReferences::moveContents(QabObj page, QabObj form) {
 }
 
 void PageReferences::remove(std::span<const QabObj> places, const LeavingObjects& leaving, const LossOfItem& lossOf,
-                            ParentRemoval& parents) const {
+                            ParentRemoval& parents, Texts texts) const {
     VisitedSet examined, reworded;
     std::vector<QabObj> losers;
     std::vector<std::vector<QabObj>> lostKids;
@@ -223,7 +211,8 @@ void PageReferences::remove(std::span<const QabObj> places, const LeavingObjects
             std::vector<QabObj> lost;
             for (const QabObj kid : listOf(get(element, atom::K))) {
                 const Loss loss = isContentItem(kid) ? lossOf(element, kid) : Loss::None;
-                if (loss != Loss::None && !isDict(get(kid, atom::Obj))) forgetWording(element, reworded);
+                if (texts == Texts::Go && loss != Loss::None && !isDict(get(kid, atom::Obj)))
+                    forgetWording(element, reworded);
                 if (loss != Loss::Whole) continue;
                 parents.remove(element, kid);
                 lost.push_back(kid);
@@ -234,9 +223,10 @@ void PageReferences::remove(std::span<const QabObj> places, const LeavingObjects
         }
     }
     // The texts go first. If memory runs out meanwhile, the next attempt still finds the elements by what they lose.
-    forgetTexts(losers, [&](QabObj element, QabObj item) {
-        return !isContentItem(item) || lossOf(element, item) != Loss::Whole;
-    });
+    if (texts == Texts::Go)
+        forgetTexts(losers, [&](QabObj element, QabObj item) {
+            return !isContentItem(item) || lossOf(element, item) != Loss::Whole;
+        });
     parents.finish();
     for (size_t i = 0; i < losers.size(); ++i) {
         OneOrMany(losers[i], atom::K).removeAll(LeavingObjects(lostKids[i]));

@@ -30,8 +30,7 @@ public:
     /// For a page that has lost marked content, forms or images.
     void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
 
-    /// For pages that get other contents. Their marked content keeps its elements, which lose the texts that stood for
-    /// the old contents; the old forms and images go.
+    /// For pages that get other contents, which may say the same. Only the old forms and images go.
     void exchangeContents(std::span<const QabObj> pages);
 
     /// For a page whose own marked content is in a form now.
@@ -44,9 +43,11 @@ private:
 
     void add(QabObj place, QabObj element);
     bool isBelowRoot(QabObj element) const;
-    /// Takes out the items that are lost and what is `leaving`. It looks at the elements that refer to `places`.
+    enum class Texts { Go, Stay };
+    /// Takes out the items that are lost and what is `leaving`, and the texts that stood for them. It looks at the
+    /// elements that refer to `places`.
     void remove(std::span<const QabObj> places, const LeavingObjects& leaving, const LossOfItem& lossOf,
-                ParentRemoval& parents) const;
+                ParentRemoval& parents, Texts texts = Texts::Go) const;
     /// Takes what stands for its content word by word off an element and off those that it is in, up to one of
     /// `examined`.
     void forgetWording(QabObj element, VisitedSet& examined) const;
@@ -57,8 +58,6 @@ private:
 
     QabObj root_;
     std::unordered_map<ObjKey, std::vector<QabObj>> elements_;
-    /// The pages that have got other contents.
-    VisitedSet exchanged_;
 };
 
 }  // namespace nimbrel
