@@ -167,7 +167,10 @@ void closeLinks(Insertion& insertion, const MergedNames& names) {
             if (merged != names.end() && merged->name == *name)
                 return makeString(doc, merged->newName.empty() ? *name : merged->newName);
         }
-        return copyIfCarried(insertion, destinations.find(link.value));
+        const QabObj place = destinations.find(link.value);
+        // The destination may know the name, if the page was once taken from there.
+        const bool isDefined = !isNull(pageNamedBy(insertion, place));
+        return isDefined ? copyIfCarried(insertion, place) : QDObjDeepCopy(insertion.copies, link.value);
     };
     // Copying a destination may add to the links.
     for (size_t index = 0; index < insertion.copies.openLinks.size(); ++index) {

@@ -192,15 +192,17 @@ TEST(InsertedLinks, MayNameTheirPagesByNumber) {
 
 TEST(NamedDestinations, AreResolvedWhenOnlySomePagesCome) {
     const TestDoc source(
-        withNames("<</Subtype/Link/Dest(here)>><</Subtype/Link/Dest(there)>><</Subtype/Link/Dest<FEFF00680065>>>",
+        withNames("<</Subtype/Link/Dest(here)>><</Subtype/Link/Dest(there)>><</Subtype/Link/Dest<FEFF00680065>>>"
+                  "<</Subtype/Link/Dest(own)>>",
                   "(he)[3 0 R/Fit](here)[3 0 R/Fit](there)[5 0 R/Fit]"));
-    const TestDoc doc(withNames("", "(here)[5 0 R/Fit]"));
+    const TestDoc doc(withNames("", "(here)[5 0 R/Fit](own)[5 0 R/Fit]"));
     insert(doc, QDLastPage, source, 0, 0, 1);
-    EXPECT_EQ(namesOf(doc, atom::Dests), "here ");
+    EXPECT_EQ(namesOf(doc, atom::Dests), "here own ");
     const QabObj links = get(QDDocGetPageObjByNum(doc, 2), atom::Annots);
     EXPECT_EQ(targetOf(doc, at(links, 0)), 2);
     EXPECT_FALSE(has(at(links, 1), atom::Dest));
     EXPECT_EQ(targetOf(doc, at(links, 2)), 2);
+    EXPECT_EQ(targetOf(doc, at(links, 3)), 1);
 }
 
 TEST(NamedDestinations, MakeATreeOfShortLeaves) {
