@@ -159,9 +159,9 @@ NIMBREL_API int32_t QDSysfontCheckGlyphContour(QDSysFont font, char16_t unit);
  *  which. Returns the size, and copies the bytes when `buffer` is not null. */
 NIMBREL_API int32_t QDSysFontGetVyrFont(QDSysFont font, uint8_t* buffer, QUBool* whole, QUBool partial);
 
-/** Embeds the whole of the installed font in a simple font of editable text, which takes on its descriptor. `flags` are
- *  those of QDFindSysFont. Raises QUErrBadParameter for a font that is a subset or has a CID font, and
- *  QUErrFontToEmbedNotFound when there is no such font. */
+/** Embeds the whole of the installed font in a simple font of editable text, which takes on its descriptor, and in the
+ *  documents that have text in that font already. `flags` are those of QDFindSysFont. Raises QUErrBadParameter for a
+ *  font that is a subset or has a CID font, and QUErrFontToEmbedNotFound when there is no such font. */
 NIMBREL_API void QDEmbedSysFontForQDEFont(QDEFont font, uint32_t flags);
 
 NIMBREL_END_C

@@ -10,6 +10,7 @@
 #include "fonts/to_unicode.h"
 #include "objects/marks.h"
 #include "platform/code_page_conversion.h"
+#include "support/ascii.h"
 #include "support/ownership.h"
 #include "support/text/pdf_text.h"
 
@@ -245,27 +246,44 @@ TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
     EXPECT_EQ(QDSysFontGetCreateFlags(findFont("Noto Sans CJK JP"), japanese.get()), 0);
 }
 
-TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
-    const TestPdf pdf{"<</Type/Font/Subtype/TrueType/BaseFont/LiberationSans>>",
-                      "<</Type/Font/Subtype/Type1/BaseFont/NotoSansCJKjp-Regular>>",
-                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
-    const auto fontOf = [&](uint32_t number) {
-        const QabObj dict = pdf.obj(number);
-        return Object(QDEFontCreateFromQabObj(&dict));
+TEST(InstalledFonts, ReadTheSameWhenAPageThatUsesThemGetsTheirPrograms) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/Type1/BaseFont/Helvetica", "i'"},
+        {"/Type1/BaseFont/Symbol", "ab"},
+        {"/TrueType/BaseFont/CourierNew/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600.5 600]", "Hello"},
+        {"/Type1/BaseFont/NotoSansCJKjp-Regular/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600 600]",
+         "ab"},
     };
-    const Object sans = fontOf(1), cjk = fontOf(2);
-    EXPECT_FALSE(QDEFontIsEmbedded(sans.get()));
-    QDEmbedSysFontForQDEFont(sans.get(), 0);
-    EXPECT_TRUE(QDEFontIsEmbedded(sans.get())) << "what is known of the font changes with it";
-    EXPECT_RAISES(error::CannotSubsetFont, QDEmbedSysFontForQDEFont(cjk.get(), 0));
-    const Object standard = fontOf(3);
-    QDEmbedSysFontForQDEFont(standard.get(), 0);
-    const QDFont record = QDFontFromQabObj(pdf.obj(3));
-    EXPECT_EQ(record->subtype, has(descriptorOf(pdf.obj(3)), atom::FontFile2) ? atom::TrueType : atom::Type1);
-    EXPECT_EQ(record->glyphNames['\''], atom::quoteright) << "its codes stay";
-    EXPECT_EQ(record->widths['i'], 222);
-    EXPECT_FALSE(has(pdf.obj(2), atom::FontDescriptor));
+    for (const auto& [entries, text] : cases) {
+        SCOPED_TRACE(entries);
+        const std::string flags = contains(entries, "Symbol") ? "4" : "32";
+        const TestDoc doc(textPage(formatted("BT/F 20 Tf 5 30 Td(%s)Tj ET", text),
+                                   {formatted("<</Type/Font/FontDescriptor 6 0 R/Subtype%s>>", entries),
+                                    "<</Type/FontDescriptor/MissingWidth 600/Flags " + flags + ">>"}));
+        const auto read = [&] { return run("pdftotext " + SavedCopy(doc).path() + " -").output; };
+        const std::string before = read();
+        const QabObj dict = doc.obj(5);
+        const QDFont record = QDFontFromQabObj(dict);
+        const auto widths = record->widths;
+        const Object font(QDEFontCreateFromQabObj(&dict));
+        EXPECT_FALSE(QDEFontIsEmbedded(font.get()));
+        QDEmbedSysFontForQDEFont(font.get(), 0);
+        EXPECT_TRUE(QDEFontIsEmbedded(font.get())) << "what is known of the font changes with it";
+        EXPECT_EQ(read(), before);
+        EXPECT_EQ(record->widths, widths);
+    }
+}
 
+TEST(InstalledFonts, AreEmbeddedIntoTheDocumentsThatShowThemAlready) {
+    const Object font(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0));
+    const TestDoc doc;
+    const QabObj copy = QDEFontGetDictForDoc(*as<QDEFontRec>(font.get()), doc.objects());
+    QDEmbedSysFontForQDEFont(font.get(), 0);
+    EXPECT_TRUE(has(descriptorOf(copy), atom::FontFile2));
+}
+
+TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
+    const TestPdf pdf;
     const auto japanese = QDCMapGetByName("90ms-RKSJ-H"_atom);
     const uint16_t cids[] = {1};
     const auto entry = std::make_shared<YTFSysFontEntry>();
@@ -305,6 +323,13 @@ TEST(ContentFonts, AreMadeFromAttributes) {
     QDEFontGetWidths(simple.get(), widths);
     EXPECT_EQ(widths['x'], width);
 
+    attrs = {.name = "LiberationSans"_atom, .type = atom::TrueType};
+    const QDEFontCreateParams params{
+        .attrs = &attrs, .attrsSize = sizeof attrs, .firstChar = ' ', .lastChar = '~', .baseEncoding = QUAtomNull};
+    const Object installed(QDEFontCreateWithParams(&params));
+    QDEFontGetWidths(installed.get(), widths);
+    EXPECT_EQ(widths['W'], 944) << "as the installed font has it";
+
     attrs = {.name = "Wide"_atom,
              .type = atom::Type0,
              .encoding = atom::UniJIS_UCS2_H,
@@ -343,10 +368,10 @@ TEST(ContentFonts, AreReadFromTheirDictionaries) {
     EXPECT_EQ(attrs.italicAngle, -12) << "a standard font needs no descriptor";
 
     const uint8_t codes[] = {2, 4, 6, 7, 9};
-    uint8_t text[8] = {};
-    EXPECT_EQ(QDEFontTranslateGlyphIdsToUnicode(font.get(), codes, sizeof codes, nullptr, 0), 6);
+    uint8_t text[12] = {};
+    EXPECT_EQ(QDEFontTranslateGlyphIdsToUnicode(font.get(), codes, sizeof codes, nullptr, 0), 12);
     EXPECT_EQ(QDEFontTranslateGlyphIdsToUnicode(font.get(), codes, sizeof codes, text, sizeof text), 0);
-    EXPECT_EQ(unitsFromBytes({reinterpret_cast<char*>(text), 6}), u"bBz") << "an entry of several units is left out";
+    EXPECT_EQ(unitsFromBytes({reinterpret_cast<char*>(text), 12}), u"bBffiz");
 }
 
 TEST(ContentFonts, OfType3HaveTheirWidthsInThousandthsWhateverTheirUnit) {

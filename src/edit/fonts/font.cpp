@@ -266,7 +266,10 @@ int32_t QDEFontTranslateGlyphIdsToUnicode(QDEFont font, const uint8_t* codes, in
             const size_t codeLength = std::min<size_t>(reader.next(rest).length, rest.size());
             const uint32_t code = bigEndianValue(rest.first(codeLength));
             const ToUnicodeEntry* found = toUnicode.entries.find(code);
-            if (found && found->text.size() == 1) units += char16_t(found->text[0] + (code - found->low));
+            if (found && !found->text.empty()) {
+                units += found->text;
+                units.back() = char16_t(units.back() + (code - found->low));
+            }
             rest = rest.subspan(codeLength);
         }
         const std::string bytes = unitsToBytes(units);

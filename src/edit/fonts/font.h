@@ -94,6 +94,9 @@ QDEFontAttrs attrsOf(QDEFontRec& font);
 /// The font dictionary that the text of a document refers to. A font made from an installed one gets a copy there.
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc);
 
+/// The font's dictionary and its copies.
+std::vector<QabObj> dictsOf(const QDEFontRec& font);
+
 /// Forgets the copies of fonts that a document has, before it closes.
 void QDEFontsDropDoc(QabDoc doc);
 

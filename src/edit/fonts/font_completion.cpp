@@ -213,6 +213,14 @@ QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
     return dict;
 }
 
+std::vector<QabObj> dictsOf(const QDEFontRec& font) {
+    std::vector<QabObj> dicts{font.object};
+    const std::lock_guard lock(copiedFonts().lock);
+    for (const auto& copy : font.copies)
+        if (isDict(copy->dict())) dicts.push_back(copy->dict());
+    return dicts;
+}
+
 void QDEFontsDropDoc(QabDoc doc) {
     std::vector<std::unique_ptr<FontInDocument>> dropped;  // They go after the lock.
     const std::lock_guard lock(copiedFonts().lock);

@@ -96,18 +96,6 @@ void describeType0(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descrip
 
 // ---- Simple fonts ----
 
-/// The encoding in the names of the font's own program.
-Ref<QDSysEncodingRec> encodingInProgram(const Recipe& recipe, std::span<const uint16_t, 256> glyphs) {
-    const QDSysEncodingRec& encoding = recipe.encoding;
-    CodeNames differences = encoding.differences.value_or(CodeNames{});
-    const CodeNames named = encoding.base == QUAtomNull ? differences : encoding.glyphNames();
-    const CodeNames found = differencesInProgram(*recipe.sysFont.entry, glyphs, named);
-    if (found == CodeNames{}) return Ref(&recipe.encoding);
-    for (size_t code = 0; code < found.size(); ++code)
-        if (found[code]) differences[code] = found[code];
-    return QDEObjNew<QDSysEncodingRec>(encoding.base, differences);
-}
-
 /// The codes whose glyph names tell readers nothing outside of the standard font of dingbats.
 std::vector<CodeText> dingbatsOf(const CodeNames& names) {
     std::vector<CodeText> texts;
@@ -120,17 +108,15 @@ std::vector<CodeText> dingbatsOf(const CodeNames& names) {
 void describeSimple(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descriptor) {
     const QabObj widths = makeArray(doc);
     const uint16_t missing = charactersOf(*recipe.sysFont.entry).widthsByWinAnsi[0];
-    std::array<uint16_t, 256> glyphs{};
-    for (size_t code = 0; const char16_t unit : recipe.encoding.units()) {
+    for (const char16_t unit : recipe.encoding.units()) {
         const SysFontCharacter* character = findCharacter(recipe.sysFont, unit);
         append(widths, makeInt(character ? character->width : missing));
-        glyphs[code++] = character ? character->glyph : 0;
     }
     QabDictPut(font, atom::FirstChar, makeInt(0));
     QabDictPut(font, atom::LastChar, makeInt(255));
     QabDictPut(font, atom::Widths, widths);
     QabDictPut(font, atom::FontDescriptor, descriptor);
-    const auto encoding = encodingInProgram(recipe, glyphs);
+    const auto encoding = encodingInProgram(recipe.sysFont, recipe.encoding);
     if (const QabObj entry = QDSysEncodingToEncodingObj(doc, *encoding); !isNull(entry))
         QabDictPut(font, atom::Encoding, entry);
     if (const std::vector<CodeText> dingbats = dingbatsOf(encoding->glyphNames()); !dingbats.empty())

@@ -104,7 +104,9 @@ QabObj makeSimpleFont(QabDoc doc, const QDEFontCreateParams& params, const QDEFo
     std::array<int16_t, 256> installed{};
     const auto similar = params.widths ? nullptr : QDFindSysFont(&attrs, 0, 0);
     if (similar) installed = QDSysFontComputeWidths(*as<QDSysFontRec>(similar));
-    const auto widths = widthsFor(params.widths ? params.widths : installed.data(), params.firstChar, params.lastChar);
+    auto widths = widthsFor(params.widths ? params.widths : installed.data(), params.firstChar, params.lastChar);
+    if (!params.widths && !widths.empty())
+        widths = std::span(installed).subspan(size_t(params.firstChar), widths.size());
     putWidths(font, params.firstChar, params.lastChar, widths);
     return font;
 }

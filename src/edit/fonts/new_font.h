@@ -9,6 +9,9 @@ namespace nimbrel {
 /// A FontDescriptor without a font program.
 QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs);
 
+/// The encoding in the names of the system font's own program.
+Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding);
+
 /// The whole program of a system font, or a subset that shows `codes`. One that only CID fonts can use is always cut
 /// down to the glyphs of the encoding.
 FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysEncodingRec& encoding,

@@ -4,6 +4,7 @@
 #include "fonts/cmap/collections.h"
 #include "fonts/embed/differences.h"
 #include "fonts/embed/font_dictionaries.h"
+#include "fonts/font_builder.h"
 #include "fonts/vertical_forms.h"
 
 namespace nimbrel {
@@ -30,26 +31,59 @@ QabObj makeCIDToGIDMap(QabDoc doc, std::span<const uint32_t> cids, std::span<con
     return makeStream(doc, map, makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}}));
 }
 
-/// Gives a font the type of its new program. What the old type left open, the encoding and the widths, is written down.
-void changeType(QabObj fontDict, QUAtom subtype) {
-    if (getName(fontDict, atom::Subtype) == subtype) return;
+/// Writes down what each code advances by, where the font leaves that to its descriptor or its name.
+void completeWidths(QabObj fontDict, const QDFontRec& font) {
+    const QabDoc doc = QabObjGetDoc(fontDict);
+    const auto [first, last, given] = QDFontReadWidthRange(fontDict);
+    const QabObj widths = makeArray(doc);
+    for (int32_t code = 0; code < 256; ++code) {
+        const QabObj width = code >= first && code <= last ? at(given, size_t(code - first)) : nullObj;
+        append(widths, isNumber(width) ? QabObjCopy(width, doc, /*deep=*/false) : makeInt(font.widths[code]));
+    }
+    QabDictPut(fontDict, atom::FirstChar, makeInt(0));
+    QabDictPut(fontDict, atom::LastChar, makeInt(255));
+    QabDictPut(fontDict, atom::Widths, widths);
+}
+
+/// Gives a simple font the whole program of a system font. Its codes go on to show the same.
+void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     const QabDoc doc = QabObjGetDoc(fontDict);
     const QDFontRec& font = *QDFontFromQabObj(fontDict);
-    if (!has(fontDict, atom::Encoding))
-        QabDictPut(fontDict, atom::Encoding,
-                   makeDict(doc, {{atom::Type, makeName(atom::Encoding)},
-                                  {atom::Differences, makeDifferences(doc, font.glyphNames)}}));
-    if (!has(fontDict, atom::Widths)) {
-        const QabObj widths = makeArray(doc);
-        for (const int width : font.widths) append(widths, makeInt(width));
-        QabDictPut(fontDict, atom::FirstChar, makeInt(0));
-        QabDictPut(fontDict, atom::LastChar, makeInt(255));
-        QabDictPut(fontDict, atom::Widths, widths);
-    }
-    QabDictPut(fontDict, atom::Subtype, makeName(subtype));
+    const bool symbolic = font.flags & QDFontSymbolic;
+    Ref<QDSysEncodingRec> encoding = encodingOf(fontDict);
+    if (encoding->base == QUAtomNull && !symbolic) encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
+    encoding = encodingInProgram(installed, *encoding);
+    const QabObj encodingEntry = QDSysEncodingToEncodingObj(doc, *encoding);
+    const FontFile file = QDSysFontEmbedStream(doc, installed, *encoding, std::nullopt);
+    const bool trueType = file.key == atom::FontFile2;
+
+    QDEFontAttrs attrs = attrsOf(installed);
+    attrs.name = font.baseFont;
+    attrs.flags &= ~uint32_t(QDFontSymbolic | QDFontNonsymbolic);
+    // Readers ignore the Encoding of a symbolic TrueType font.
+    attrs.flags |= symbolic && (!trueType || isNull(encodingEntry)) ? QDFontSymbolic : QDFontNonsymbolic;
+    const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrs);
+    QabDictPut(descriptor, file.key, file.stream);
+    completeWidths(fontDict, font);
+    if (!isNull(encodingEntry)) QabDictPut(fontDict, atom::Encoding, encodingEntry);
+    QabDictPut(fontDict, atom::FontDescriptor, descriptor);
+    QabDictPut(fontDict, atom::Subtype, makeName(trueType ? atom::TrueType : atom::Type1));
+    reread(fontDict);
 }
 
 }  // namespace
+
+Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding) {
+    std::array<uint16_t, 256> glyphs;
+    std::ranges::transform(encoding.units(), glyphs.begin(), [&](char16_t unit) { return glyphOf(font, unit); });
+    CodeNames differences = encoding.differences.value_or(CodeNames{});
+    const CodeNames named = encoding.base == QUAtomNull ? differences : encoding.glyphNames();
+    const CodeNames found = differencesInProgram(*font.entry, glyphs, named);
+    if (found == CodeNames{}) return Ref(&encoding);
+    for (size_t code = 0; code < found.size(); ++code)
+        if (found[code]) differences[code] = found[code];
+    return QDEObjNew<QDSysEncodingRec>(encoding.base, differences);
+}
 
 FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysEncodingRec& encoding,
                               std::optional<std::span<const uint16_t>> codes) {
@@ -66,8 +100,10 @@ FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysE
         return makeFontFile(doc, subsetWithNames(*face, glyphs), FontFileUse::SimpleFont);
     }
 
+    if (!codes) return makeFontFile(doc, wholeForSimpleFont(*face), FontFileUse::SimpleFont);
+
     std::vector<uint16_t> glyphs;
-    for (const uint16_t code : codes.value_or(std::span<const uint16_t>())) {
+    for (const uint16_t code : *codes) {
         const char16_t unit = units[code & 0xFF];
         glyphs.push_back(glyphOf(font, unit));
         // WinAnsiEncoding has an ordinary hyphen in the place of the soft one.
@@ -75,7 +111,7 @@ FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysE
         if (unit == softHyphen) glyphs.push_back(glyphOf(font, '-'));
     }
     // A subset for no glyphs would be the whole font.
-    if (codes && glyphs.empty()) glyphs.push_back(0);
+    if (glyphs.empty()) glyphs.push_back(0);
     return makeFontFile(doc, subsetForSimpleFont(*face, glyphs), FontFileUse::SimpleFont);
 }
 
@@ -115,13 +151,6 @@ void QDEmbedSysFontForQDEFont(QDEFont handle, uint32_t flags) {
         require(!(font.flags & QDEFontSubset) && !font.isComposite());
         const Ref<QDSysFontRec> installed = findSystemFontFor(font, flags);
         require(installed && installed->entry, error::FontToEmbedNotFound);
-        const QabDoc doc = QabObjGetDoc(font.object);
-        require(!needsCIDFont(*installed->entry), error::CannotSubsetFont);
-        const FontFile file = QDSysFontEmbedStream(doc, *installed, *font.encoding(), std::nullopt);
-        const QabObj descriptor = QDEFontBuildFontDescriptor(doc, attrsOf(*installed));
-        QabDictPut(descriptor, file.key, file.stream);
-        QabDictPut(font.object, atom::FontDescriptor, descriptor);
-        changeType(font.object, file.key == atom::FontFile2 ? atom::TrueType : atom::Type1);
-        reread(font.object);
+        for (const QabObj dict : dictsOf(font)) embedWhole(dict, *installed);
     });
 }

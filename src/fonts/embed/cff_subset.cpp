@@ -29,6 +29,8 @@ std::vector<KeptGlyph> QDCffCollectGlyphs(const QDCffParser& program, CharString
     return {kept.begin(), kept.end()};
 }
 
+constexpr uint8_t endchar = 14;
+
 /// Writes a program in which every offset is a number of the one form whose length does not depend on its value, so
 /// that it can be filled in once it is known.
 class SubsetWriter {
@@ -71,7 +73,7 @@ public:
 
         Bytes charset{0};
         std::vector<ByteView> names;
-        std::vector<Bytes> charStrings{charStrings_.readWithAdvance(0, 0)};
+        std::vector<Bytes> charStrings{{endchar}};
         for (const auto& [name, glyph, advance] : glyphs) {
             appendBigEndian(charset, standardStrings + names.size(), 2);
             names.push_back(asBytes(name));
@@ -189,8 +191,7 @@ private:
             pointHere(cff::Charset);
             append(program_.at(cff::Charset).part(0, program_.charset().size).bytes());
         }
-        static constexpr uint8_t endchar[] = {14};
-        std::vector<ByteView> charStrings(program_.glyphCount(), endchar);
+        std::vector<ByteView> charStrings(program_.glyphCount(), {&endchar, 1});
         const std::vector<Bytes> written = writtenCharStrings();
         for (size_t i = 0; i < kept_.size(); ++i) charStrings[kept_[i].glyph] = written[i];
         pointHere(cff::CharStrings);
@@ -276,6 +277,14 @@ Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<
     std::iota(all.begin(), all.end(), 0);
     SubsetWriter(parsed, all, {}).write();
     return {program.begin(), program.end()};
+}
+
+Bytes cffWithoutMissingGlyph(ByteView program) {
+    Bytes copy(program.begin(), program.end());
+    const QDCffParser parsed(program);
+    require(parsed.glyphCount() > 0 && !parsed.charStrings[0].empty(), error::CannotSubsetFont);
+    copy[size_t(parsed.charStrings[0].data() - program.data())] = endchar;
+    return copy;
 }
 
 Bytes nameCffGlyphs(ByteView program, std::span<const NamedGlyph> glyphs) {

@@ -17,12 +17,16 @@ bool isCidKeyedCff(ByteView program);
 /// as its CID the glyph number that it had, or else one of `cids`, which go with `glyphs` one to one.
 Bytes QDCffSubset(ByteView program, std::span<const uint16_t> glyphs, std::span<const uint32_t> cids);
 
+/// The whole program, in which glyph 0 draws nothing.
+Bytes cffWithoutMissingGlyph(ByteView program);
+
 struct NamedGlyph {
     std::string_view name;
     uint16_t glyph, advance;
 };
 
-/// The same of a CID-keyed program, with names by which a simple font finds the glyphs. The names must differ.
+/// A subset of a CID-keyed program, with names by which a simple font finds the glyphs. The names must differ. Any
+/// other name draws nothing.
 Bytes nameCffGlyphs(ByteView program, std::span<const NamedGlyph> glyphs);
 
 }  // namespace nimbrel

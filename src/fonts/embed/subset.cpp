@@ -29,6 +29,14 @@ Bytes trueTypeFile(const SfntFace& face, std::span<const std::string_view> tags,
     return joinSfntTables(face.directory().bytes.u32(0), tables);
 }
 
+SubsetFont wholeTrueType(const SfntFace& face, uint16_t firstGlyph) {
+    constexpr std::string_view tags[] = {"OS/2", "cmap", "cvt ", "fpgm", "head",
+                                         "hhea", "maxp", "name", "post", "prep"};
+    std::vector<uint16_t> glyphs(std::max(face.glyphCount(), firstGlyph) - firstGlyph);
+    std::iota(glyphs.begin(), glyphs.end(), firstGlyph);
+    return {trueTypeFile(face, tags, subsetOutlines(face, glyphs, /*alignment=*/1)), /*isCff=*/false};
+}
+
 /// The table with the characters of these glyphs alone, unless they are more than any simple font shows.
 Bytes cmapOf(const SfntFace& face, std::span<const uint16_t> glyphs) {
     constexpr size_t mostCharacters = 4096;
@@ -67,11 +75,12 @@ SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> g
         const OutlineTables kept = subsetOutlines(face, glyphs, /*alignment=*/1);
         return {trueTypeFile(face, tags, kept, cmapOf(face, glyphs)), /*isCff=*/false};
     }
-    constexpr std::string_view tags[] = {"OS/2", "cmap", "cvt ", "fpgm", "head",
-                                         "hhea", "maxp", "name", "post", "prep"};
-    std::vector<uint16_t> all(face.glyphCount());
-    std::iota(all.begin(), all.end(), 0);
-    return {trueTypeFile(face, tags, subsetOutlines(face, all, /*alignment=*/1)), /*isCff=*/false};
+    return wholeTrueType(face, /*firstGlyph=*/0);
+}
+
+SubsetFont wholeForSimpleFont(const SfntFace& face) {
+    if (hasCff(face)) return {cffWithoutMissingGlyph(cffOf(face)), /*isCff=*/true};
+    return wholeTrueType(face, /*firstGlyph=*/1);
 }
 
 SubsetFont subsetWithNames(const SfntFace& face, const std::map<std::string_view, uint16_t>& glyphs) {

@@ -26,7 +26,10 @@ SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyp
 /// whole font.
 SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
 
-/// The same for a face without glyph names: it gets these.
+/// The whole of a face that has glyph names or needs none, but for the box that stands for a missing glyph.
+SubsetFont wholeForSimpleFont(const SfntFace& face);
+
+/// A subset of a face without glyph names: it gets these.
 SubsetFont subsetWithNames(const SfntFace& face, const std::map<std::string_view, uint16_t>& glyphs);
 
 }  // namespace nimbrel
