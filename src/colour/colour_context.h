@@ -9,6 +9,7 @@
 
 #include "colour/colour_transform.h"
 #include "objects/access.h"
+#include "objects/sources.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
@@ -40,7 +41,13 @@ struct QCColorContext {
     size_t cacheNext = 0;
 
     /// The parsed records, by their object.
-    std::unordered_map<ObjKey, std::unique_ptr<QCColorSpaceRec>> spaces;
+    struct ParsedSpace {
+        std::unique_ptr<QCColorSpaceRec> record;
+        Sources sources;
+    };
+    std::unordered_map<ObjKey, ParsedSpace> spaces;
+    /// Those whose objects have changed since. What was made with them keeps their addresses.
+    std::vector<std::unique_ptr<QCColorSpaceRec>> outdated;
 
     /// The embedded profiles by their bytes, so that repeated ones share their transforms.
     std::unordered_map<std::string_view, std::shared_ptr<const Bytes>> profiles;

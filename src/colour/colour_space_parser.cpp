@@ -54,16 +54,24 @@ public:
         // Every array that names one profile stream is the same space.
         if (family == ColorFamily::ICCBased && isArray(object)) object = at(object, 1);
         const ObjKey key(object);
-        if (const auto known = context_.spaces.find(key); known != context_.spaces.end()) return known->second.get();
+        if (const auto known = context_.spaces.find(key);
+            known != context_.spaces.end() && known->second.sources.areUnchanged())
+            return known->second.record.get();
 
         const DepthGuard guard(depth_, limit::colourNesting, error::BadColorSpace);
-        auto space = complete([&] {
-            auto record = std::make_unique<QCColorSpaceRec>();
-            record->type = family;
-            readParameters(*record, object);
-            return record;
+        std::unique_ptr<QCColorSpaceRec> space;
+        Sources sources = Sources::of([&] {
+            space = complete([&] {
+                auto record = std::make_unique<QCColorSpaceRec>();
+                record->type = family;
+                readParameters(*record, object);
+                return record;
+            });
         });
-        return context_.spaces.emplace(key, std::move(space)).first->second.get();
+        QCColorContext::ParsedSpace& parsed = context_.spaces[key];
+        if (parsed.record) context_.outdated.push_back(std::move(parsed.record));
+        parsed = {std::move(space), std::move(sources)};
+        return parsed.record.get();
     }
 
 private:

@@ -196,10 +196,9 @@ void readSimpleFont(FontDetails& font, bool standard) {
 
 void QDFontRecClear(QDFontRec& font) {
     font.renderFont.reset();
-    font.descendant.reset();
-    font.widthsByCode.reset();
-    font.rankedCodePage.reset();
-    font.toUnicode.reset();
+    font.widthsByCode.reread();
+    font.rankedCodePage.reread();
+    font.toUnicode.reread();
     font.programEncoding.reset();
     font.glyphProcs.clear();
     static_cast<FontDetails&>(font) = {};

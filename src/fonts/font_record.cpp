@@ -17,16 +17,21 @@
 namespace nimbrel {
 namespace {
 
-std::unique_ptr<QDFontRec> makeDescendant(const QDFontRec& parent) {
-    auto descendant = std::make_unique<QDFontRec>();
-    static_cast<FontDetails&>(*descendant) = parent;
-    descendant->fontDict = descendantDictOf(parent);
-    descendant->descendantFonts = nullObj;
-    descendant->subtype = getName(descendant->fontDict, atom::Subtype).value_or(0);
-    descendant->baseFont = readBaseFont(descendant->fontDict);
-    descendant->documentFonts = parent.documentFonts;
-    descendant->toUnicode = parent.toUnicode;
-    return descendant;
+void describeDescendant(QDFontRec& descendant, const QDFontRec& parent) {
+    static_cast<FontDetails&>(descendant) = parent;
+    descendant.fontDict = descendantDictOf(parent);
+    descendant.descendantFonts = nullObj;
+    descendant.subtype = getName(descendant.fontDict, atom::Subtype).value_or(0);
+    descendant.baseFont = readBaseFont(descendant.fontDict);
+    descendant.givenToUnicode = parent.givenToUnicode;
+    descendant.givenInsteadOf = parent.givenInsteadOf;
+}
+
+void reread(QDFontRec& font) {
+    const std::lock_guard lock(font.lock);
+    QDFontRecBuild(font, font.fontDict);
+    if (font.givenMetrics) font.metrics = *font.givenMetrics;
+    if (font.descendant) describeDescendant(*font.descendant, font);
 }
 
 /// A box in glyph space. The numbers by which boxes are judged and replaced are given.
@@ -82,15 +87,9 @@ QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created) {
     if (!isDictOrStream(fontObject)) return nullptr;
     QDFont font = nullptr;
     const auto build = [&] { return QDFontRecNew(fontObject); };
-    require(attempt([&] { font = QDResCacheAcquire<QDFontRec>(fontObject, build, created).get(); }) == 0,
+    require(attempt([&] { font = QDResCacheAcquireInPlace<QDFontRec>(fontObject, build, reread, created).get(); }) == 0,
             error::SyntaxError);
     return font;
-}
-
-void QDFontRecRebuild(QabObj fontObject) {
-    bool created = false;
-    const QDFont font = QDResCacheAcquireFont(fontObject, &created);
-    if (font && !created) QDFontRecBuild(*font, fontObject);
 }
 
 void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> entries) {
@@ -99,8 +98,9 @@ void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> ent
     const auto toUnicode = std::make_shared<ToUnicodeMap>();
     toUnicode->setEntries(std::move(entries));
     const std::lock_guard lock(font->lock);
-    font->rankedCodePage.reset();
-    font->toUnicode = toUnicode;
+    font->rankedCodePage.reread();
+    font->givenToUnicode = toUnicode;
+    font->givenInsteadOf = font->toUnicodeObj;
 }
 
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
@@ -139,7 +139,9 @@ void QDFontGetMetrics(QDFont font, QDFontMetrics* metrics, int32_t size) {
 }
 
 void QDFontSetMetrics(QDFont font, const QDFontMetrics* metrics, int32_t size) {
-    if (metrics) std::memcpy(&font->metrics, metrics, metricsBytes(size));
+    if (!metrics) return;
+    std::memcpy(&font->metrics, metrics, metricsBytes(size));
+    font->givenMetrics = font->metrics;
 }
 
 uint16_t QDFontGetCharSet(QDFont font) { return font->charSet; }
@@ -153,7 +155,12 @@ int32_t QDFontGetCIDSystemSupplement(QDFont font) { return font->supplement; }
 QDFont QDFontGetDescendant(QDFont font) {
     return guarded([&] {
         const std::lock_guard lock(font->lock);
-        if (!font->descendant && isDict(descendantDictOf(*font))) font->descendant = makeDescendant(*font);
+        if (!font->descendant && isDict(descendantDictOf(*font))) {
+            auto descendant = std::make_unique<QDFontRec>();
+            describeDescendant(*descendant, *font);
+            descendant->documentFonts = font->documentFonts;
+            font->descendant = std::move(descendant);
+        }
         return font->descendant.get();
     });
 }

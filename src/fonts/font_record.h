@@ -1,7 +1,8 @@
 // The record behind a QDFont: what drawing and text extraction need of a font dictionary.
 //
-// A record is built once and then only read. What is costly and seldom needed (ToUnicode data, glyph procedures,
-// the descendant, the render font) is added on first use, under the record's lock.
+// A record is built once and then only read, until the font's objects change: then whoever looks it up next has it read
+// again in place, since hosts have its address. What is costly and seldom needed (ToUnicode data, glyph procedures, the
+// descendant, the render font) is added on first use, under the record's lock.
 #pragma once
 
 #include <nimbrel/fonts.h>
@@ -15,6 +16,7 @@
 #include "fonts/cmap/cmap.h"
 #include "fonts/encodings.h"
 #include "geometry/rect.h"
+#include "objects/sources.h"
 
 namespace nimbrel {
 
@@ -48,15 +50,22 @@ struct CIDFontTables {
     Bytes cidToGid;
 };
 
-/// One entry of a Type 3 font's CharProcs.
-struct GlyphProc {
-    QUAtom name = 0;
+/// The procedure of a Type 3 glyph.
+struct GlyphProgram {
     QabObj stream{};
-    bool loaded = false;
     Bytes bytes;                        ///< The decoded content.
     std::array<QUFixed, 6> operands{};  ///< Of the leading d0 or d1.
     bool uncoloured = false;            ///< It paints in the colour of the text.
     bool bad = false;                   ///< It is missing, empty or unreadable.
+};
+
+/// One entry of a Type 3 font's CharProcs.
+struct GlyphProc {
+    QUAtom name = 0;
+    QabObj stream{};
+    /// Read on first use.
+    std::shared_ptr<const GlyphProgram> program{};
+    Sources sources{};
 };
 
 /// The part of a record that is read from the dictionary. Names are atoms, 0 meaning none.
@@ -121,12 +130,17 @@ struct QDFontRec : nimbrel::FontDetails {
     /// Guards the members below.
     mutable std::recursive_mutex lock;
     mutable std::vector<nimbrel::GlyphProc> glyphProcs;  ///< Sorted by name.
-    mutable std::shared_ptr<const nimbrel::ToUnicodeMap> toUnicode;
-    mutable std::optional<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
-    mutable std::optional<std::array<uint16_t, 256>> widthsByCode;
+    mutable nimbrel::UpToDate<std::shared_ptr<const nimbrel::ToUnicodeMap>> toUnicode;
+    mutable nimbrel::UpToDate<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
+    mutable nimbrel::UpToDate<std::array<uint16_t, 256>> widthsByCode;
     mutable std::unique_ptr<nimbrel::CodeNames> programEncoding;
     std::unique_ptr<QDFontRec> descendant;
     std::shared_ptr<nimbrel::QDRenderFont> renderFont;
+
+    // What callers have put here, and no object says. It stays when the record is read again.
+    std::optional<QDFontMetrics> givenMetrics;
+    std::shared_ptr<const nimbrel::ToUnicodeMap> givenToUnicode;
+    QabObj givenInsteadOf{};  ///< The ToUnicode entry that it has taken the place of.
 };
 
 namespace nimbrel {
@@ -137,11 +151,7 @@ std::unique_ptr<QDFontRec> QDFontRecNew(QabObj fontObject);
 /// The cached record, built on first use; null for an object that is no dictionary.
 QDFont QDResCacheAcquireFont(QabObj fontObject, bool* created = nullptr);
 
-// Bringing a record up to date with a dictionary that has changed. First drop whatever was made with the record:
-// display lists, the render font and word lists.
-
-void QDFontRecRebuild(QabObj fontObject);
-/// Has the record read codes in this way, whatever the dictionary says.
+/// Has the record read codes in this way, until the dictionary gets another ToUnicode.
 void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> entries);
 
 // Accessors
@@ -168,7 +178,7 @@ float type3GlyphScale(const QDFontRec& font);
 /// line. In text that is `mirrored` top to bottom, below is above.
 YRipRect type3GlyphBox(const QDFontRec& font, bool mirrored);
 
-/// The procedure of a glyph, decoded on first use and valid as long as the record; null when there is none.
-const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName);
+/// The procedure of a glyph, decoded on first use; null when there is none.
+std::shared_ptr<const GlyphProgram> glyphProgramOf(const QDFontRec* font, QUAtom glyphName);
 
 }  // namespace nimbrel

@@ -73,9 +73,9 @@ std::optional<char16_t> firstUnitOf(const ToUnicodeEntry* entry, uint32_t code) 
 std::shared_ptr<const ToUnicodeMap> toUnicodeOf(const QDFontRec* font) {
     return waitingUnlocked([&] {
         const std::lock_guard lock(font->lock);
-        if (!font->toUnicode)
-            font->toUnicode = std::make_shared<ToUnicodeMap>(complete([&] { return readToUnicode(*font); }));
-        return font->toUnicode;
+        if (font->givenToUnicode && ObjKey(font->givenInsteadOf) == ObjKey(font->toUnicodeObj))
+            return font->givenToUnicode;
+        return font->toUnicode.get([&] { return std::make_shared<const ToUnicodeMap>(readToUnicode(*font)); });
     });
 }
 
@@ -98,8 +98,8 @@ std::optional<uint32_t> QDFontGetCodePage(const QDFontRec* font) {
     const auto toUnicode = toUnicodeOf(font);
     if (const auto page = standardCodePageOf(toUnicode->collection())) return page;
     if (font->codePage) return font->codePage;
-    if (!font->rankedCodePage) font->rankedCodePage = bestCodePageFor(*toUnicode);
-    return *font->rankedCodePage ? font->rankedCodePage : std::nullopt;
+    const uint32_t ranked = font->rankedCodePage.get([&] { return bestCodePageFor(*toUnicodeOf(font)); });
+    return ranked ? std::optional(ranked) : std::nullopt;
 }
 
 std::optional<char16_t> QDFontLookupToUnicode(const QDFontRec* font, uint32_t code) {

@@ -144,8 +144,7 @@ Widths widthsByCode(const QDFontRec* font) {
     if (font->cid) {
         return waitingUnlocked([&] {
             const std::lock_guard lock(font->lock);
-            if (!font->widthsByCode) font->widthsByCode = complete([&] { return compositeWidthsByCode(*font); });
-            return *font->widthsByCode;
+            return font->widthsByCode.get([&] { return compositeWidthsByCode(*font); });
         });
     }
     Widths widths = font->widths;

@@ -35,7 +35,7 @@ void readWidths(FontDetails& font) {
 }
 
 /// Reads the operands of the leading d0 or d1, and tells whether it is a complete d1.
-bool readWidthOperator(ContentLexer& lexer, GlyphProc& glyph) {
+bool readWidthOperator(ContentLexer& lexer, GlyphProgram& glyph) {
     constexpr int tokenLimit = 10;  // given
     size_t count = 0;
     for (int i = 0; i < tokenLimit; ++i) {
@@ -61,17 +61,17 @@ bool setsColour(ContentLexer& lexer) {
     return false;
 }
 
-void load(GlyphProc& glyph) {
-    const QUErrorCode failure = complete([&] {
-        return attempt([&] {
-            glyph.bytes = readWholeStream(glyph.stream, limit::programTextBytes).value_or(Bytes());
-            require(!glyph.bytes.empty());
-            ContentLexer lexer(glyph.bytes);
-            glyph.uncoloured = readWidthOperator(lexer, glyph) || !setsColour(lexer);
-        });
+std::shared_ptr<const GlyphProgram> readProgram(QabObj stream) {
+    return complete([&] {
+        const auto glyph = std::make_shared<GlyphProgram>(GlyphProgram{.stream = stream});
+        glyph->bad = attempt([&] {
+                         glyph->bytes = readWholeStream(stream, limit::programTextBytes).value_or(Bytes());
+                         require(!glyph->bytes.empty());
+                         ContentLexer lexer(glyph->bytes);
+                         glyph->uncoloured = readWidthOperator(lexer, *glyph) || !setsColour(lexer);
+                     }) != 0;
+        return glyph;
     });
-    glyph.loaded = true;
-    glyph.bad = failure != 0;
 }
 
 }  // namespace
@@ -109,13 +109,14 @@ YRipRect type3GlyphBox(const QDFontRec& font, bool mirrored) {
     return {usualBox.left * scale, usualBox.top * scale, usualBox.right * scale, usualBox.bottom * scale};
 }
 
-const GlyphProc* glyphProcOf(const QDFontRec* font, QUAtom glyphName) {
-    return waitingUnlocked([&]() -> const GlyphProc* {
+std::shared_ptr<const GlyphProgram> glyphProgramOf(const QDFontRec* font, QUAtom glyphName) {
+    return waitingUnlocked([&]() -> std::shared_ptr<const GlyphProgram> {
         const std::lock_guard lock(font->lock);
         const auto glyph = std::ranges::lower_bound(font->glyphProcs, glyphName, {}, &GlyphProc::name);
         if (glyph == font->glyphProcs.end() || glyph->name != glyphName) return nullptr;
-        if (!glyph->loaded) load(*glyph);
-        return &*glyph;
+        if (!glyph->sources.areUnchanged())
+            glyph->sources = Sources::of([&] { glyph->program = readProgram(glyph->stream); });
+        return glyph->program;
     });
 }
 

@@ -79,11 +79,11 @@ TEST(FontRecord, Type3WidthsAreExactAndGlyphsKnowWhetherTheyHaveColour) {
         stream("", "9 0 0 0 5 5 d1 1 0 0 rg"), stream("", "9 0 d0 1 0 0 rg"), stream("", "9 0 d0 f")};
     EXPECT_EQ(QDFontGetCodeWidth(font, 'a', nullptr, false), QUFixedOne);
     EXPECT_EQ(font.width('a'), 1000);
-    EXPECT_TRUE(glyphProcOf(font, atom::a)->uncoloured);
-    EXPECT_FALSE(glyphProcOf(font, atom::b)->uncoloured);
-    EXPECT_TRUE(glyphProcOf(font, atom::c)->uncoloured);
-    EXPECT_TRUE(glyphProcOf(font, atom::d)->bad);
-    EXPECT_EQ(glyphProcOf(font, atom::e), nullptr);
+    EXPECT_TRUE(glyphProgramOf(font, atom::a)->uncoloured);
+    EXPECT_FALSE(glyphProgramOf(font, atom::b)->uncoloured);
+    EXPECT_TRUE(glyphProgramOf(font, atom::c)->uncoloured);
+    EXPECT_TRUE(glyphProgramOf(font, atom::d)->bad);
+    EXPECT_EQ(glyphProgramOf(font, atom::e), nullptr);
 
     const TestFont inWholeEm{"<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[500]>>"};
     std::array<int16_t, 256> widths;

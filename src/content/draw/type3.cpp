@@ -29,7 +29,7 @@ QDContentGState startColoredGlyph(const QDContentGState& textState) {
             .blendMode = textState.blendMode};
 }
 
-void QDDrawType3Glyph(const Painter& invoker, const QDContentGState& textState, const GlyphProc& glyph,
+void QDDrawType3Glyph(const Painter& invoker, const QDContentGState& textState, const GlyphProgram& glyph,
                       QabObj resources, const FloatMatrix& glyphMatrix) {
     if (!invoker.running.mayInvoke(glyph.stream)) return;
 
@@ -60,7 +60,7 @@ void QDDrawType3Text(const Painter& painter, const QDContentGState& state, const
 
     const QabObj resources = resourcesOf(state.font->fontDict, pageResources);
     for (int32_t i = 0; i < text.count && !painter.session.poll.aborted(); ++i) {
-        const GlyphProc* glyph = glyphProcOf(state.font, text.glyphs[i]);
+        const auto glyph = glyphProgramOf(state.font, text.glyphs[i]);
         if (!glyph || glyph->bad) continue;
         const float along = toFloat(text.positions[i]);
         QDDrawType3Glyph(painter, state, *glyph, resources,

@@ -7,6 +7,7 @@
 #include "document/resources/color_components.h"
 #include "document/resources/resource_cache.h"
 #include "objects/access.h"
+#include "objects/sources.h"
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/cie.h"
@@ -87,7 +88,7 @@ std::shared_ptr<const QDIndexedLookup> readTable(QabObj base, int32_t hival, Qab
 /// The tables that were read from one object, by base and hival: several spaces may share a lookup.
 struct TablesOfObject {
     std::mutex lock;
-    std::map<std::pair<ObjKey, int32_t>, std::shared_ptr<const QDIndexedLookup>> tables;
+    std::map<std::pair<ObjKey, int32_t>, UpToDate<std::shared_ptr<const QDIndexedLookup>>> tables;
 };
 
 }  // namespace
@@ -102,10 +103,10 @@ std::shared_ptr<const QDIndexedLookup> QDColorSpaceCacheAcquireIndexed(QabObj in
     if (!QabObjIsIndirect(key)) return readTable(base, hival, lookup);
 
     const auto cached = QDResCacheAcquire<TablesOfObject>(key, [] { return std::make_shared<TablesOfObject>(); });
-    const std::lock_guard lock(cached->lock);
+    std::unique_lock lock(cached->lock);
     auto& table = cached->tables[{ObjKey(base), hival}];
-    if (!table) table = readTable(base, hival, lookup);
-    return table;
+    lock.unlock();
+    return table.get([&] { return readTable(base, hival, lookup); });
 }
 
 }  // namespace nimbrel

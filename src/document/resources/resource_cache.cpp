@@ -7,6 +7,7 @@
 
 #include "objects/access.h"
 #include "objects/marks.h"
+#include "objects/sources.h"
 #include "support/brief_lock.h"
 #include "support/complete.h"
 #include "support/ownership.h"
@@ -21,16 +22,29 @@ public:
         while (!records_.empty()) records_.pop_back();
     }
 
-    std::shared_ptr<void> acquire(QabObj object, const void* type, const std::function<std::shared_ptr<void>()>& build,
-                                  bool* created) {
+    std::shared_ptr<void> acquire(QabObj object, const void* type, const RecordReader& reader, bool* created) {
         const BriefLock lock(lock_);
         const Key key{ObjKey(object), type};
-        if (const auto found = positions_.find(key); found != positions_.end()) return *found->second;
+        if (const auto found = positions_.find(key); found != positions_.end()) {
+            // Reading may add records, which leaves this where it is.
+            Known& known = found->second;
+            const std::shared_ptr<void> record = *known.record;
+            if (known.sources.areUnchanged()) return record;
+            if (reader.reread) {
+                known.sources = Sources::of([&] {
+                    const LossWatch reading;
+                    reader.reread(record.get());
+                    reading.check();
+                });
+                return record;
+            }
+        }
 
-        std::shared_ptr<void> record = complete(build);
+        std::shared_ptr<void> record;
+        Sources sources = Sources::of([&] { record = complete(reader.build); });
         if (!record) return nullptr;
         records_.push_back(record);
-        positions_.insert_or_assign(key, std::prev(records_.end()));
+        positions_.insert_or_assign(key, Known{std::prev(records_.end()), std::move(sources)});
         if (created) *created = true;
         return record;
     }
@@ -40,8 +54,8 @@ public:
         const BriefLock lock(lock_);
         const auto position = positions_.extract({ObjKey(object), type});
         if (!position) return nullptr;
-        std::shared_ptr<void> record = std::move(*position.mapped());
-        records_.erase(position.mapped());
+        std::shared_ptr<void> record = std::move(*position.mapped().record);
+        records_.erase(position.mapped().record);
         return record;
     }
 
@@ -51,7 +65,7 @@ public:
         std::unordered_set<const std::shared_ptr<void>*> destroyed;
         std::erase_if(positions_, [&](const auto& entry) {
             const bool isGone = !QabObjIsValid(entry.first.first.object());
-            if (isGone) destroyed.insert(&*entry.second);
+            if (isGone) destroyed.insert(&*entry.second.record);
             return isGone;
         });
         std::vector<std::shared_ptr<void>> taken;
@@ -71,8 +85,13 @@ private:
 
     using Records = std::list<std::shared_ptr<void>>;
 
+    struct Known {
+        Records::iterator record;
+        Sources sources;
+    };
+
     std::recursive_mutex lock_;
-    std::unordered_map<Key, Records::iterator, KeyHash> positions_;
+    std::unordered_map<Key, Known, KeyHash> positions_;
     /// In the order in which they were finished, so a record comes after those that it was built from.
     Records records_;
 };
@@ -103,11 +122,10 @@ private:
 
 }  // namespace
 
-std::shared_ptr<void> acquireCachedRecord(QabObj object, const void* type,
-                                          const std::function<std::shared_ptr<void>()>& build, bool* created) {
+std::shared_ptr<void> acquireCachedRecord(QabObj object, const void* type, const RecordReader& reader, bool* created) {
     if (created) *created = false;
     const QabDoc doc = QabObjGetDocOrNull(object);
-    return doc ? immortal<QDResCache>().recordsOf(doc)->acquire(object, type, build, created) : build();
+    return doc ? immortal<QDResCache>().recordsOf(doc)->acquire(object, type, reader, created) : reader.build();
 }
 
 void dropCachedRecordOfType(QabObj object, const void* type) {

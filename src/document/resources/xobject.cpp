@@ -7,7 +7,6 @@
 #include "document/resources/color_components.h"
 #include "document/resources/resource_cache.h"
 #include "objects/access.h"
-#include "objects/marks.h"
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/memory.h"
@@ -29,34 +28,29 @@ void readImage(QDXObjectRec& image) {
     image.lookup = image.attrs.indexed ? QDColorSpaceCacheAcquireIndexed(image.attrs.colorSpace) : nullptr;
 }
 
+void readXObject(QDXObjectRec& xobject) {
+    xobject.subtype = getName(xobject.object, atom::Subtype).value_or(0);
+    require(xobject.subtype == atom::Form || xobject.subtype == atom::Image, error::UnknownXObjectType);
+    if (xobject.subtype == atom::Form)
+        readForm(xobject);
+    else
+        readImage(xobject);
+}
+
 std::unique_ptr<QDXObjectRec> QDXObjectNew(QabObj stream) {
     auto xobject = std::make_unique<QDXObjectRec>();
     xobject->object = stream;
-    xobject->subtype = getName(stream, atom::Subtype).value_or(0);
-    require(xobject->subtype == atom::Form || xobject->subtype == atom::Image, error::UnknownXObjectType);
-    if (xobject->subtype == atom::Form)
-        readForm(*xobject);
-    else
-        readImage(*xobject);
+    readXObject(*xobject);
     return xobject;
-}
-
-void QDXObjectRefresh(QDXObjectRec& xobject) {
-    if (xobject.subtype == atom::Form)
-        readForm(xobject);
-    else if (QabObjIsChanged(xobject.object))
-        readImage(xobject);
 }
 
 }  // namespace
 
 QDXObject acquireXObject(QabObj stream) {
     require(isDictOrStream(stream), error::UnknownXObjectType);
-    bool created = false;
-    const auto xobject = QDResCacheAcquire<QDXObjectRec>(
-        stream, [&] { return QDXObjectNew(stream); }, &created);
-    if (!created) QDXObjectRefresh(*xobject);
-    return xobject.get();
+    return QDResCacheAcquireInPlace<QDXObjectRec>(
+               stream, [&] { return QDXObjectNew(stream); }, readXObject)
+        .get();
 }
 
 QDXObject acquireXObject(QUAtom name, QabObj resources) {

@@ -198,7 +198,7 @@ void onCopy(QDEFont font, QabDoc doc, Operation operation) {
 
 void reread(QabObj fontDict) {
     dropUsersOfFonts(QabObjGetDoc(fontDict));
-    QDFontRecRebuild(fontDict);
+    QDResCacheAcquireFont(fontDict);
 }
 
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {

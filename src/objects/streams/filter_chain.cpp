@@ -120,14 +120,14 @@ StreamPtr openCached(const CachedStreamData& data) {
 }
 
 /// Keeps a page in the document's cache, compressed where that pays.
-void cachePage(QabObj stream, const Bytes& pixels) {
+void cachePage(QabObj stream, const Bytes& pixels, Sources sources) {
     constexpr int32_t fastestLevel = 1;
     constexpr size_t negligibleSize = 128 * 1024;
     const size_t worthwhile = std::min(pixels.size(), std::max(pixels.size() / 3, negligibleSize));
     const Bytes packed =
         QUFilterOpenFlateEncode(std::make_unique<MemoryStream>(pixels), fastestLevel)->readAll(worthwhile);
-    QabStmCacheAdd(
-        stream, {std::make_shared<const Bytes>(packed.size() < worthwhile ? packed : pixels), uint32_t(pixels.size())});
+    QabStmCacheAdd(stream, {std::make_shared<const Bytes>(packed.size() < worthwhile ? packed : pixels),
+                            uint32_t(pixels.size()), std::move(sources)});
 }
 
 StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms, const DecodeOptions& options) {
@@ -138,10 +138,15 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms,
     static thread_local int depth = 0;
     const DepthGuard guard(depth, limit::streamDependencies, error::ObjectTooComplex);
     const uint32_t start = QUGetTickCount();
-    const auto globals = getStream(parms, "JBIG2Globals"_atom);
-    auto page = decodeJbig2Page(*source, globals ? openStream(*globals).get() : nullptr);
+    std::optional<Jbig2Page> page;
+    Sources sources = Sources::of([&] {
+        if (cacheable) get(stream, atom::Filter);
+        const auto globals = getStream(parms, "JBIG2Globals"_atom);
+        page = decodeJbig2Page(*source, globals ? openStream(*globals).get() : nullptr);
+    });
     if (!page || (options.refuseBlanks && !page->isWhole)) return nullptr;
-    if (cacheable && page->isWhole && QUGetTickCount() - start >= slowMilliseconds) cachePage(stream, page->pixels);
+    if (cacheable && page->isWhole && QUGetTickCount() - start >= slowMilliseconds)
+        cachePage(stream, page->pixels, std::move(sources));
     return openBytes(std::move(page->pixels));
 }
 

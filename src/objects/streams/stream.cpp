@@ -128,7 +128,8 @@ std::optional<CachedStreamData> QabStmCacheLookup(QabObj stream) {
     if (!locked.as<QabStreamSource>()) return std::nullopt;
     const auto& cache = locked.doc().file.streamCache;
     const auto found = cache.find(handle::number(stream));
-    return found == cache.end() ? std::nullopt : std::optional(found->second);
+    const bool isKnown = found != cache.end() && found->second.sources.areUnchanged();
+    return isKnown ? std::optional(found->second) : std::nullopt;
 }
 
 void QabStmCacheAdd(QabObj stream, CachedStreamData data) {

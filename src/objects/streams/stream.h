@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/crypt.h"
+#include "objects/sources.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
@@ -74,6 +75,8 @@ struct CachedStreamData {
     std::shared_ptr<const Bytes> stored;
     /// Differs from the stored size when the data are kept compressed.
     uint32_t decodedLength = 0;
+    /// The stream, its parameters and whatever else they were decoded with.
+    Sources sources;
 };
 
 std::optional<CachedStreamData> QabStmCacheLookup(QabObj stream);
