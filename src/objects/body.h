@@ -56,6 +56,9 @@ public:
 
     /// Takes parsed pairs. The earlier of two pairs with one key stays, but under the empty name.
     explicit DictBody(std::span<const DictPair> pairs);
+    DictBody(const DictBody& other) : DictBody(other.pairs()) {}
+    DictBody(DictBody&&) noexcept = default;
+    DictBody& operator=(DictBody&&) noexcept = default;
 
     size_t size() const { return count_; }
     std::span<const DictPair> pairs() const {
@@ -120,6 +123,9 @@ private:
 /// Streams are few beside the other kinds, so their larger record lies apart.
 struct StreamBody {
     StreamBody(const QabStreamSource& newSource) : source(std::make_unique<QabStreamSource>(newSource)) {}
+    StreamBody(const StreamBody& other) : StreamBody(*other.source) {}
+    StreamBody(StreamBody&&) noexcept = default;
+    StreamBody& operator=(StreamBody&&) noexcept = default;
     std::unique_ptr<QabStreamSource> source;
 };
 

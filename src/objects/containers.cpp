@@ -67,7 +67,7 @@ private:
     }
 
 protected:
-    explicit Container(QabObj object) : locked_(object), handle_(locked_.dictHandle()) {}
+    Container(QabObj object, Purpose purpose) : locked_(object, purpose), handle_(locked_.dictHandle()) {}
 
     LockedBody locked_;
     QabObj handle_;
@@ -75,7 +75,9 @@ protected:
 
 class Array : public Container {
 public:
-    explicit Array(QabObj array) : Container(array) { require(locked_.as<ArrayBody>(), error::ExpectedArray); }
+    explicit Array(QabObj array, Purpose purpose = Purpose::Read) : Container(array, purpose) {
+        require(locked_.as<ArrayBody>(), error::ExpectedArray);
+    }
 
     ArrayBody& elements() const { return *locked_.as<ArrayBody>(); }
     bool holds(int32_t index) const { return index >= 0 && size_t(index) < elements().size(); }
@@ -96,7 +98,9 @@ public:
 
 class Dict : public Container {
 public:
-    explicit Dict(QabObj dict) : Container(dict), body_(locked_.dict()) { require(body_, error::ExpectedDict); }
+    explicit Dict(QabObj dict, Purpose purpose = Purpose::Read) : Container(dict, purpose), body_(locked_.dict()) {
+        require(body_, error::ExpectedDict);
+    }
 
     DictBody* operator->() const { return body_; }
 
@@ -128,7 +132,7 @@ QabObj QabArrayGet(QabObj array, int32_t index) {
 
 void QabArrayPut(QabObj array, int32_t index, QabObj item) {
     guarded([&] {
-        const Array target(array);
+        const Array target(array, Purpose::Change);
         target.checkDocument(item);
         require(index >= 0, error::ArrayBounds);
         if (target.holds(index)) return target.replace(target.elements()[index], item);
@@ -144,7 +148,7 @@ void QabArrayPut(QabObj array, int32_t index, QabObj item) {
 
 void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
     guarded([&] {
-        const Array target(array);
+        const Array target(array, Purpose::Change);
         target.checkDocument(item);
         target.checkUnattached(item);
         ArrayBody& elements = target.elements();
@@ -155,14 +159,14 @@ void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
 
 void QabArrayRemoveNth(QabObj array, int32_t index) {
     guarded([&] {
-        const Array target(array);
+        const Array target(array, Purpose::Change);
         if (target.holds(index)) target.erase(index);
     });
 }
 
 void QabArrayRemove(QabObj array, QabObj item) {
     guarded([&] {
-        const Array target(array);
+        const Array target(array, Purpose::Change);
         target.checkDocument(item);
         if (const auto found = target.find(item))
             target.erase(*found);
@@ -196,7 +200,7 @@ QUBool QabDictKnown(QabObj dict, QUAtom key) {
 void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
     guarded([&] {
         if (isNull(value)) return QabDictRemove(dict, key);
-        const Dict target(dict);
+        const Dict target(dict, Purpose::Change);
         target.checkDocument(value);
         if (QabObj* place = target->find(key)) return target.replace(*place, value, key);
 
@@ -208,15 +212,17 @@ void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
 
 void QabDictRemove(QabObj dict, QUAtom key) {
     guarded([&] {
-        const Dict target(dict);
+        const bool isThere = Dict(dict)->find(key);
         requireArrived();
-        if (const auto removed = target->remove(key)) target.exchanged(*removed, nullObj, key);
+        if (!isThere) return;
+        const Dict target(dict, Purpose::Change);
+        target.exchanged(*target->remove(key), nullObj, key);
     });
 }
 
 void QabDictClear(QabObj dict) {
     guarded([&] {
-        const Dict target(dict);
+        const Dict target(dict, Purpose::Change);
         for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj, pair.key);
     });
 }

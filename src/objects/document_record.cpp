@@ -123,7 +123,7 @@ void setSourceFile(QabDocRec& doc, FilePtr file) {
 QUFile temporaryFileOf(QabDocRec& doc, size_t nested) {
     while (doc.temporaryFiles.size() <= nested)
         doc.temporaryFiles.push_back(openTemporaryFileFor(QUFileGetFileSys(doc.source)));
-    return doc.temporaryFiles[nested].get();
+    return std::next(doc.temporaryFiles.begin(), ptrdiff_t(nested))->get();
 }
 
 void forgetObjects(QabDocRec& doc) {
@@ -160,6 +160,11 @@ QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
     return slot ? &slot->body : entry ? entry->body.get() : nullptr;
 }
 
+QabObjBody* bodyForChange(QabDocRec& doc, QabObj object) {
+    if (DirectSlot* slot = slotForChange(doc, object)) return &slot->body;
+    return findBody(doc, object) ? entryForChange(doc, object)->body.get() : nullptr;
+}
+
 QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {
     const uint32_t number = doc.directs.allocate(std::move(body));
     const DirectSlot& slot = doc.directs[number];
@@ -177,6 +182,8 @@ QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body) {
     entry.flags = QabObjEntry::Used | QabObjEntry::Changed;
     replaceBody(doc, number, std::move(body));
     QabDocMarkDirty(&doc, true);
+    // The number may have been that of another object, which a save had made and dropped.
+    entry.lastChange = uint32_t(objectChangeCount);
     return handle::indirect(doc.slot, kind, number, entry.generation);
 }
 
@@ -203,7 +210,7 @@ void dropBody(QabObjEntry& entry) {
 }
 
 void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container) {
-    if (DirectSlot* slot = slotOf(doc, member)) slot->parent = container;
+    if (DirectSlot* slot = slotForChange(doc, member)) slot->parent = container;
 }
 
 }  // namespace nimbrel

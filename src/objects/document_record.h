@@ -12,6 +12,7 @@
 #include "support/reentrant_mutex.h"
 
 #include <atomic>
+#include <list>
 
 namespace nimbrel {
 
@@ -139,7 +140,7 @@ struct QabDocRec {
     /// Of the source file, and of the streams that were made since. The bounds of calls grow with it.
     int64_t dataLength = 0;
     /// Hold the data of streams made through the interface. Reach them with temporaryFileOf.
-    std::vector<nimbrel::TemporaryFile> temporaryFiles;
+    std::list<nimbrel::TemporaryFile> temporaryFiles;
     /// Holds the objects that a save found unreachable but was asked to keep.
     nimbrel::TemporaryFile sideFile;
     /// Reads objects from the source file, keeping its last block for the next one.
@@ -224,6 +225,17 @@ DirectSlot* slotOf(QabDocRec& doc, QabObj object);
 /// The body of a composite or indirect object, which is loaded if need be; null if that fails.
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept;
 
+/// The same for a change. While a save prepares the document, they give what the save has of its own.
+inline QabObjEntry* entryForChange(QabDocRec& doc, QabObj object) {
+    QabObjEntry* entry = entryOf(doc, object);
+    return entry && doc.entries.drafts ? &doc.entries.obtain(handle::number(object)) : entry;
+}
+inline DirectSlot* slotForChange(QabDocRec& doc, QabObj object) {
+    DirectSlot* slot = slotOf(doc, object);
+    return slot && doc.directs.drafts ? &doc.directs.obtain(handle::number(object)) : slot;
+}
+QabObjBody* bodyForChange(QabDocRec& doc, QabObj object);
+
 /// Gives `body` a new slot, or the next object number, and makes it the container of its direct members.
 QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body);
 QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body);
@@ -244,6 +256,8 @@ inline QabObj referenceTo(const QabDocRec& doc, uint32_t number, uint16_t genera
     return handle::indirect(doc.slot, handle::referenceKind, number, generation);
 }
 
+enum class Purpose { Read, Change };
+
 /// The body of one object, with its document locked for as long as this lives.
 class LockedBody {
 public:
@@ -252,6 +266,12 @@ public:
         lockBriefly(doc_->lock);
         growBoundsWithFile(doc_->dataLength);
         body_ = findBody(*doc_, object);
+    }
+
+    LockedBody(QabObj object, Purpose purpose) : LockedBody(object) {
+        if (purpose == Purpose::Read || !body_ || !doc_->entries.drafts) return;
+        body_ = bodyForChange(*doc_, object);
+        if (const auto* stream = as<QabStreamSource>()) bodyForChange(*doc_, stream->dictionary);
     }
 
     ~LockedBody() {

@@ -5,22 +5,17 @@
 
 namespace nimbrel {
 
-/// A copy of a document's objects, in whose place it stands. A save prepares and writes the copy, and the document's
-/// own objects stay as they are. The handles of indirect objects are good for both.
+/// While this is in place, a document's objects change for a save alone. All handles are good for both the save and the
+/// document, which share whatever the save leaves as it is.
 class Draft {
 public:
-    enum class Purpose {
-        WholeFile,
-        Update  ///< Nothing will be written but what the file lacks.
-    };
-
-    Draft(QabDocRec& doc, Purpose purpose);
-    /// Puts the document's own objects back, if they are not there yet.
+    explicit Draft(QabDocRec& doc);
+    /// Drops all that the save has changed and made, unless the document has adopted it.
     ~Draft();
     Draft(const Draft&) = delete;
     Draft& operator=(const Draft&) = delete;
 
-    /// Puts the document's own objects back for as long as this lives, as a host expects to find them.
+    /// Has the document as it is without the save for as long as this lives, as a host expects to find it.
     class Aside {
     public:
         /// Without a draft in place there is nothing to put aside.
@@ -37,23 +32,15 @@ public:
         Draft* draft_;
     };
 
-    /// The document's own object that a marked direct object was copied from; any other object itself.
-    QabObj originalOf(QabObj object) const;
-
-    /// Puts the document's own objects back for good. The key and the lists of the save stay.
-    void finish();
-
-    /// Once the document has moved to the file of the draft: changes what it has loaded as the save has. Handles to all
-    /// that is the same stay valid.
-    void adoptChanges();
+    /// Makes the changes those of the document, for good. Nothing here can fail.
+    void adopt() noexcept;
 
 private:
-    /// What the copy has of its own.
+    /// What one of the two has, while the other is in place.
     struct State {
-        EntryTable entries;
         Trailer trailer;
-        FileState file;
-        std::vector<TemporaryFile> temporaryFiles;
+        std::unordered_map<uint32_t, CachedStreamData> streamCache;
+        std::list<TemporaryFile> temporaryFiles;
         CryptState saveCrypt;
         std::unordered_set<uint32_t> saveObjList;
         uint32_t metadataNumber = 0;
@@ -62,19 +49,14 @@ private:
         bool dirty = false;
     };
 
-    explicit Draft(QabDocRec& doc) : doc_(doc) {}
     void exchange() noexcept;
-    void copyEntries(Purpose purpose);
-    QabObjBody copyOf(const QabObjBody& body);
-    QabObj copyIfDirect(QabObj object);
-    void takeOver(QabObj own, DictBody& saved);
 
     QabDocRec& doc_;
-    /// The copy, or the document's own state while the copy stands in its place.
+    Drafts<QabObjEntry> entries_;
+    Drafts<DirectSlot> directs_;
     State other_;
+    uint32_t countBefore_;
     bool isInPlace_ = false;
-    int depth_ = 0;
-    std::unordered_map<ObjKey, QabObj> marked_;
 };
 
 }  // namespace nimbrel

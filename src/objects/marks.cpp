@@ -42,10 +42,10 @@ void noteChange(const QabDocRec& doc, QabObjEntry& entry) {
 /// Frees one object and hands over its body, whose members are untouched.
 QabObjBody takeOut(QabDocRec& doc, QabObj object) {
     QabObjBody body;
-    if (DirectSlot* slot = slotOf(doc, object)) {
+    if (DirectSlot* slot = slotForChange(doc, object)) {
         body = std::move(slot->body);
         doc.directs.free(handle::number(object));
-    } else if (QabObjEntry* entry = entryOf(doc, object)) {
+    } else if (QabObjEntry* entry = entryForChange(doc, object)) {
         if (entry->body) body = std::move(*entry->body);
         ++doc.linkChangeCount;
         QabDocMarkDirty(&doc, true);
@@ -53,6 +53,7 @@ QabObjBody takeOut(QabDocRec& doc, QabObj object) {
         // The next object of this number is another one from the start.
         *entry = {.offset = QabObjEntry::noOffset,
                   .generation = uint16_t(entry->generation + 1),
+                  .hasDraft = entry->hasDraft,
                   .lastChange = entry->lastChange};
     }
     return body;
@@ -78,11 +79,11 @@ bool QabDirectHasParent(QabObj object) {
 void QabObjMarkChanged(QabObj object) {
     const LockedState state(object);
     if (!state.doc) return;
-    for (DirectSlot* slot = state.slot; slot; slot = slotOf(*state.doc, object)) {
+    while (DirectSlot* slot = slotForChange(*state.doc, object)) {
         slot->flags |= DirectSlot::Changed | DirectSlot::Updated;
         object = slot->parent;
     }
-    if (QabObjEntry* entry = entryOf(*state.doc, object)) {
+    if (QabObjEntry* entry = entryForChange(*state.doc, object)) {
         entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
         entry->set(QabObjEntry::AutoSaved, false);
         QabDocMarkDirty(state.doc, true);
@@ -108,8 +109,8 @@ void QabObjSetMark(QabObj object, bool on) {
     LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, on);
 }
 
-bool QabObjTestClearMark(QabObj object) {
-    return LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, false);
+bool QabObjIsMarked(QabObj object) {
+    return LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, std::nullopt);
 }
 
 void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
@@ -133,13 +134,13 @@ void destroyIfDirect(QabObj object) noexcept {
     const LockedState state(object);
     if (!state.slot) return;
     QabDocRec& doc = *state.doc;
-    state.slot->parent = nullObj;
     attempt([&] {
+        slotForChange(doc, object)->parent = nullObj;
         // There can be millions of them. Each has a single container, so they wait for their turn in a list of parents.
         while (const DirectSlot* slot = slotOf(doc, object)) {
             QabObj next = slot->parent;
             forEachMember(slot->body, [&](QabObj member) {
-                if (DirectSlot* inner = slotOf(doc, member)) inner->parent = std::exchange(next, member);
+                if (DirectSlot* inner = slotForChange(doc, member)) inner->parent = std::exchange(next, member);
             });
             doc.directs.free(handle::number(object));
             object = next;

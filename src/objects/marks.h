@@ -25,7 +25,7 @@ bool QabObjUpdateFlag(QabObj object);
 
 /// The save mark makes the writer report where it puts an object.
 void QabObjSetMark(QabObj object, bool on);
-bool QabObjTestClearMark(QabObj object);
+bool QabObjIsMarked(QabObj object);
 
 /// Destroys an object with its direct members at every depth, and with its indirect ones if asked.
 void QabObjDestroyDeep(QabObj object, bool withIndirect = false) noexcept;

@@ -1,6 +1,7 @@
 #include "objects/tables.h"
 
 #include "objects/handle.h"
+#include "support/call_bounds.h"
 #include "support/error.h"
 
 namespace nimbrel {
@@ -30,60 +31,126 @@ QabObjEntry& EntryTable::obtain(uint32_t number) {
     growTo(uint64_t(number) + 1);
     auto& page = pages_[number / pageSize];
     if (!page) page = std::make_unique_for_overwrite<Page>();
-    return (*page)[number % pageSize];
+    QabObjEntry& entry = own(number);
+    if (!drafts) return entry;
+    if (const auto known = drafts->find(number); known != drafts->end()) return known->second;
+    QabObjEntry copy{.body = entry.body ? std::make_unique<QabObjBody>(*entry.body) : nullptr,
+                     .offset = entry.offset,
+                     .container = entry.container,
+                     .index = entry.index,
+                     .generation = entry.generation,
+                     .flags = entry.flags,
+                     .kind = entry.kind,
+                     .hasDraft = entry.hasDraft,
+                     .lastChange = entry.lastChange};
+    QabObjEntry& draft = drafts->emplace(number, std::move(copy)).first->second;
+    entry.hasDraft = true;
+    return draft;
 }
 
-EntryTable EntryTable::unloadedCopy() const {
-    EntryTable copy;
-    copy.madeAt = madeAt;
-    copy.growTo(count_);
-    for (size_t i = 0; i < pages_.size(); ++i) {
-        if (!pages_[i]) continue;
-        copy.pages_[i] = std::make_unique<Page>();
-        for (size_t j = 0; j < pageSize; ++j) {
-            const QabObjEntry& entry = (*pages_[i])[j];
-            // The decoded data of object streams are not the table's.
-            const bool isExpanded = entry.kind == QabObjEntry::Kind::Expanded;
-            (*copy.pages_[i])[j] = {.offset = entry.offset,
-                                    .container = entry.container,
-                                    .index = entry.index,
-                                    .generation = entry.generation,
-                                    .flags = entry.flags,
-                                    .kind = isExpanded ? QabObjEntry::Kind::Compressed : entry.kind,
-                                    .lastChange = entry.lastChange};
-        }
+QabObjEntry* EntryTable::draftOf(uint32_t number, QabObjEntry& own) const {
+    const auto found = drafts->find(number);
+    return found == drafts->end() ? &own : &found->second;
+}
+
+void EntryTable::adopt(Drafts<QabObjEntry>& drafts) noexcept {
+    for (auto& [number, draft] : drafts) {
+        draft.set(own(number).flags & QabObjEntry::Watched);
+        own(number) = std::move(draft);
     }
-    return copy;
+}
+
+void EntryTable::drop(const Drafts<QabObjEntry>& drafts, uint32_t countBefore) noexcept {
+    for (const auto& [number, draft] : drafts) {
+        own(number).hasDraft = draft.hasDraft;
+        own(number).set(draft.flags & QabObjEntry::Watched);
+    }
+    // The numbers that only the save has used are free again.
+    const auto wasNeverUsed = [&](uint32_t number) {
+        const QabObjEntry* entry = find(number);
+        return !entry || (!entry->used() && entry->offset == 0 && !entry->hasDraft);
+    };
+    while (count_ > countBefore && wasNeverUsed(count_ - 1)) --count_;
 }
 
 uint32_t QabObjTable::allocate(QabObjBody&& body) {
-    uint32_t number = end_;
-    if (freeSlots_.empty()) {
+    const bool isNew = freeSlots_.empty();
+    const uint32_t number = isNew ? end_ : freeSlots_.back();
+    if (isNew) {
         require(number <= handle::numberMask, error::TooComplex);
         if (number / pageSize == pages_.size()) pages_.push_back(std::make_unique_for_overwrite<Page>());
-        ++end_;
-    } else {
-        number = freeSlots_.back();
-        freeSlots_.pop_back();
     }
-    DirectSlot& slot = (*this)[number];
-    slot.body = std::move(body);
-    slot.flags = DirectSlot::Used;
+    DirectSlot* slot = &own(number);
+    if (drafts) {
+        slot = &drafts->try_emplace(number).first->second;
+        slot->generation = own(number).generation;
+        own(number).flags = DirectSlot::HasDraft;
+    }
+    slot->body = std::move(body);
+    slot->flags = DirectSlot::Used;
+    isNew ? void(++end_) : freeSlots_.pop_back();
     return number;
 }
 
 void QabObjTable::free(uint32_t number) {
-    DirectSlot& slot = (*this)[number];
-    slot.body = QabObj{};
-    slot.generation = uint16_t((slot.generation + 1) & handle::maxGeneration);
-    slot.flags = 0;
-    slot.parent = {};
-    freeSlots_.push_back(number);
+    constexpr auto release = [](DirectSlot& slot) {
+        slot.body = QabObj{};
+        slot.generation = uint16_t((slot.generation + 1) & handle::maxGeneration);
+        slot.flags &= DirectSlot::HasDraft;
+        slot.parent = {};
+    };
+    DirectSlot& slot = drafts ? obtain(number) : own(number);
+    release(slot);
+    if (drafts && !(own(number).flags & DirectSlot::Used)) {
+        // Nobody but the save has known of it.
+        own(number) = std::move(slot);
+        drafts->erase(number);
+    }
+    recycle(number);
 }
 
 void QabObjTable::freeAll() {
     for (uint32_t number = end_ - 1; number > 0; --number)
         if ((*this)[number].flags & DirectSlot::Used) free(number);
+}
+
+DirectSlot& QabObjTable::obtain(uint32_t number) {
+    DirectSlot& slot = own(number);
+    if (!drafts) return slot;
+    if (const auto known = drafts->find(number); known != drafts->end()) return known->second;
+    DirectSlot& draft = drafts->emplace(number, slot).first->second;
+    slot.flags |= DirectSlot::HasDraft;
+    return draft;
+}
+
+DirectSlot& QabObjTable::draftOf(uint32_t number, DirectSlot& own) const {
+    const auto found = drafts->find(number);
+    return found == drafts->end() ? own : found->second;
+}
+
+/// Without memory for it, the number is not used again.
+void QabObjTable::recycle(uint32_t number) noexcept {
+    if (own(number).flags & (DirectSlot::Used | DirectSlot::HasDraft)) return;
+    const LossWatch toldToNobody;
+    attempt([&] { freeSlots_.push_back(number); });
+}
+
+void QabObjTable::adopt(Drafts<DirectSlot>& drafts) noexcept {
+    for (auto& [number, draft] : drafts) {
+        own(number) = std::move(draft);
+        recycle(number);
+    }
+}
+
+void QabObjTable::drop(const Drafts<DirectSlot>& drafts) noexcept {
+    for (const auto& [number, draft] : drafts) {
+        DirectSlot& slot = own(number);
+        slot.flags = (slot.flags & ~DirectSlot::HasDraft) | (draft.flags & DirectSlot::HasDraft);
+        if (slot.flags & DirectSlot::Used) continue;
+        // No handle of the save may find the slot's next tenant.
+        slot.generation = uint16_t((draft.generation + 1) & handle::maxGeneration);
+        recycle(number);
+    }
 }
 
 }  // namespace nimbrel

@@ -6,6 +6,11 @@
 
 namespace nimbrel {
 
+/// The records of a table, by number, that a save has of its own. It prepares the document there, and the document
+/// keeps what it has.
+template <class Record>
+using Drafts = std::unordered_map<uint32_t, Record>;
+
 /// What is known of one object number.
 struct QabObjEntry {
     enum Flag : uint16_t {
@@ -38,6 +43,8 @@ struct QabObjEntry {
     uint16_t generation = 0;
     uint16_t flags = 0;
     Kind kind = Kind::Plain;
+    /// A save has an entry of its own for this number.
+    bool hasDraft = false;
     /// See lastChangeOf; 0 for none since the table was made.
     uint32_t lastChange = 0;
 
@@ -58,6 +65,9 @@ public:
     /// Tells its objects from those that had their numbers before, in the table of another file or document.
     uint32_t madeAt = uint32_t(++objectChangeCount);
 
+    /// While a save is at work: its own entries, which stand in for the document's.
+    Drafts<QabObjEntry>* drafts = nullptr;
+
     /// One more than the highest object number, those of new objects included.
     uint32_t count() const { return count_; }
 
@@ -68,7 +78,9 @@ public:
     QabObjEntry* find(uint32_t number) const {
         if (number == 0 || number >= count_) return nullptr;
         Page* page = pages_[number / pageSize].get();
-        return page ? &(*page)[number % pageSize] : nullptr;
+        if (!page) return nullptr;
+        QabObjEntry& entry = (*page)[number % pageSize];
+        return entry.hasDraft && drafts ? draftOf(number, entry) : &entry;
     }
 
     QabObjEntry* findUsed(uint32_t number) const {
@@ -76,11 +88,12 @@ public:
         return entry && entry->used() ? entry : nullptr;
     }
 
-    /// The entry of a number, raising the count if need be.
+    /// The entry of a number, for a change. Raises the count if need be.
     QabObjEntry& obtain(uint32_t number);
 
-    /// The same entries, none of which is loaded.
-    EntryTable unloadedCopy() const;
+    /// Ends a draft: the document gets the entries of the save, or keeps its own. Takes no memory.
+    void adopt(Drafts<QabObjEntry>& drafts) noexcept;
+    void drop(const Drafts<QabObjEntry>& drafts, uint32_t countBefore) noexcept;
 
     /// Calls `visit(number, entry)` for every entry in use, in number order. It may add objects.
     template <class Visit>
@@ -93,13 +106,22 @@ private:
     static constexpr uint32_t pageSize = 128;
     using Page = std::array<QabObjEntry, pageSize>;
 
+    QabObjEntry& own(uint32_t number) const { return (*pages_[number / pageSize])[number % pageSize]; }
+    QabObjEntry* draftOf(uint32_t number, QabObjEntry& own) const;
+
     std::vector<std::unique_ptr<Page>> pages_ = std::vector<std::unique_ptr<Page>>(1);
     uint32_t count_ = 1;
 };
 
 /// A direct string, array or dictionary.
 struct DirectSlot {
-    enum Flag : uint16_t { Used = 0x001, Changed = 0x008, SaveMark = 0x040, Updated = 0x100 };
+    enum Flag : uint16_t {
+        Used = 0x001,
+        HasDraft = 0x002,  ///< a save has a slot of its own for this number
+        Changed = 0x008,
+        SaveMark = 0x040,
+        Updated = 0x100
+    };
 
     [[no_unique_address]] QabObjBody body;
     uint16_t generation = 0;
@@ -113,12 +135,18 @@ static_assert(sizeof(DirectSlot) == 40, "a file can have millions of them");
 /// handle from the slot's next tenant.
 class QabObjTable {
 public:
+    /// While a save is at work: its own slots, which stand in for the document's.
+    Drafts<DirectSlot>* drafts = nullptr;
+
     /// Returns the number of a slot that now holds `body`; throws when handles have run out.
     uint32_t allocate(QabObjBody&& body);
     void free(uint32_t number);
     void freeAll();
 
-    DirectSlot& operator[](uint32_t number) const { return (*pages_[number / pageSize])[number % pageSize]; }
+    DirectSlot& operator[](uint32_t number) const {
+        DirectSlot& slot = own(number);
+        return slot.flags & DirectSlot::HasDraft && drafts ? draftOf(number, slot) : slot;
+    }
 
     DirectSlot* find(uint32_t number, uint16_t generation) const {
         if (number == 0 || number >= end_) return nullptr;
@@ -126,11 +154,23 @@ public:
         return (slot.flags & DirectSlot::Used) && slot.generation == generation ? &slot : nullptr;
     }
 
+    /// A slot that is in use, for a change.
+    DirectSlot& obtain(uint32_t number);
+
+    /// Ends a draft: the document gets the slots of the save, or keeps its own. Takes no memory.
+    void adopt(Drafts<DirectSlot>& drafts) noexcept;
+    void drop(const Drafts<DirectSlot>& drafts) noexcept;
+
 private:
     static constexpr uint32_t pageSize = 256;
     using Page = std::array<DirectSlot, pageSize>;
 
+    DirectSlot& own(uint32_t number) const { return (*pages_[number / pageSize])[number % pageSize]; }
+    DirectSlot& draftOf(uint32_t number, DirectSlot& own) const;
+    void recycle(uint32_t number) noexcept;
+
     std::vector<std::unique_ptr<Page>> pages_;
+    /// None of them has a draft.
     std::vector<uint32_t> freeSlots_;
     uint32_t end_ = 1;  // slot 0 is never handed out
 };

@@ -200,7 +200,7 @@ QUBool QabStringGetHexFlag(QabObj string) {
 
 QUBool QabStringSetHexFlag(QabObj string, QUBool hex) {
     return guarded([&] {
-        stringIn(LockedBody(string)).writeAsHex = hex;
+        stringIn(LockedBody(string, Purpose::Change)).writeAsHex = hex;
         return hex;
     });
 }

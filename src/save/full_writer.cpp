@@ -47,16 +47,16 @@ public:
           file_(job, chooseVersion(job)),
           out_(file_.output()),
           info_(job.tidies && isPdfA4(job.doc) ? nullObj : objects_->trailer.info) {
-        out_.objectWritten = job.objectWritten;
+        job.followMarkedObjects(out_);
     }
 
-    bool save() {
+    void save() {
         preparePages(job_);
         classify();
         writeFile();
         out_.flush();
         if (job_.keepsLeftOut) writeSideFile();
-        return file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
+        file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
     }
 
 private:
@@ -242,6 +242,6 @@ private:
 
 }  // namespace
 
-bool QDDocWriteFull(const SaveJob& job) { return FullWriter(job).save(); }
+void QDDocWriteFull(const SaveJob& job) { FullWriter(job).save(); }
 
 }  // namespace nimbrel

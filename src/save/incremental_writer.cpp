@@ -15,31 +15,29 @@ public:
     explicit IncrementalWriter(const SaveJob& job)
         : job_(job), objects_(job.objects), hasChanges_(QDDocGetFlags(job.doc) & QDDocFlagChanged) {}
 
-    bool saveInPlace() {
+    void saveInPlace() {
         const QUFile file = job_.doc->file;
         require(QUFileGetFileSys(file) == QUGetDefaultFileSys(), error::Internal);
         reopenForUpdate(job_.doc);
         const ScopeExit readOnlyAgain([&] { QUFileReopen(file, fileMode::Read); });
-        if (!hasChanges_) return true;
+        if (!hasChanges_) return;
 
         const uint32_t length = QUFileGetEOF(file);
         ScopeExit cutBack([&] { QUFileSetEOF(file, length); });
         appendUpdate(file, length);
-        if (job_.hostHasEdited) return false;
+        job_.prepareCommit();
         QUFileFlush(file);
         cutBack.dismiss();
         finish(nullptr);
-        return true;
     }
 
-    bool saveToOtherFile() {
+    void saveToOtherFile() {
         SaveTarget target(job_);
         const uint32_t length = copyFileContents(job_.doc->file, target.output());
         if (hasChanges_) appendUpdate(target.output(), length);
-        if (job_.hostHasEdited) return false;
+        job_.prepareCommit();
         target.commit();
         finish(&target);
-        return true;
     }
 
 private:
@@ -51,7 +49,7 @@ private:
         const auto count = QabDocGetObjCount(objects_);
 
         OutputSink out(file, position);
-        out.objectWritten = job_.objectWritten;
+        job_.followMarkedObjects(out);
         out.write("\r\n");
         BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
         writeChangedObjects(body, count);
@@ -61,7 +59,6 @@ private:
         else
             writeTable(out, body);
         out.flush();
-        job_.loads.check();
         written_ = std::move(body.placements());
     }
 
@@ -126,7 +123,7 @@ private:
     void finish(const SaveTarget* target) {
         if (job_.has(QDSaveCopy)) return;
         if (id_) id_->keep();
-        job_.draft->finish();
+        job_.draft->adopt();
         QDEDocReleasePageContents(objects_);
         const uint32_t lastingFlags = job_.tidies ? 0 : QDDocFlagNoNewInfo;
         moveToSavedFile(job_.doc, target, lastingFlags, [&] {
@@ -144,7 +141,7 @@ private:
 
 }  // namespace
 
-bool QDDocWriteIncremental(const SaveJob& job) {
+void QDDocWriteIncremental(const SaveJob& job) {
     const QUFileSys sourceFileSys = QUFileGetFileSys(job.doc->file);
     require(!job.updatesOnlyDefaultFileSys || sourceFileSys == QUGetDefaultFileSys(), error::Internal);
     if (job.has(QDSaveIncrementalToPath)) {

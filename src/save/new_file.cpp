@@ -10,14 +10,10 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
     makeTrailerEntriesIndirect(job.objects);
 }
 
-bool NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
+void NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
     constexpr uint32_t lastingFlags = keepReleasedContents | QDDocFlagNoNewInfo;
-    job_.loads.check();
-    if (job_.hostHasEdited) return false;
-    if (job_.has(QDSaveCopy)) {
-        target_.commit();
-        return true;
-    }
+    job_.prepareCommit();
+    if (job_.has(QDSaveCopy)) return target_.commit();
     {
         const Draft::Aside aside(job_.draft.get());
         QDEDocReleasePageContents(job_.objects);
@@ -25,9 +21,8 @@ bool NewFile::commit(const std::function<void()>& saveRest, const std::function<
     }
     target_.commit();
     id_.keep();
-    job_.draft->finish();
+    job_.draft->adopt();
     moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
-    return true;
 }
 
 void writeHeader(OutputSink& out, PdfVersion version) {

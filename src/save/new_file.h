@@ -21,10 +21,10 @@ public:
     const FileId& id() const { return id_; }
     const SaveSecurity& security() const { return security_; }
 
-    /// Puts the finished output in the target's place. Returns false instead if the host has edited meanwhile. Unless
-    /// the save is a copy, the document then moves there, and `rebindObjects` must bring its objects along. `saveRest`
-    /// is called while the document still has its old file, to take what somebody holds of that from there.
-    bool commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects);
+    /// Puts the finished output in the target's place. Unless the save is a copy, the document then moves there, and
+    /// `rebindObjects` must bring its objects along. `saveRest` is called while the document still has its old file, to
+    /// take what somebody holds of that from there.
+    void commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects);
 
 private:
     const SaveJob& job_;

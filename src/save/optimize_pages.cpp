@@ -121,8 +121,6 @@ private:
     /// What is remembered of resources in use has to be that of the document's own.
     Ref<QDEContentRec> readContents(QabObj page) const {
         const Draft::Aside aside(job_.draft.get());
-        // The document is no longer as it was when the draft was made.
-        require(!job_.hostHasEdited);
         return readPageContent(page);
     }
 

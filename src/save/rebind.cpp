@@ -97,7 +97,6 @@ void moveToSavedFile(QDDoc doc, const SaveTarget* target, uint32_t lastingFlags,
 void rebindSameNumbers(const SaveJob& job, std::span<const uint32_t> retained) {
     QDDisplayListCachePurgeDoc(job.objects);
     rebindKeepingObjects(*job.objects, retained);
-    job.draft->adoptChanges();
 }
 
 void rereadDocument(QDDoc doc) {

@@ -95,12 +95,7 @@ void callPreSaveProcedure(SaveJob& job) {
     if (params.size < sizeWithCallbacks || !params.preSaveProc) return;
     QDDocPreSaveRecord record{sizeof record, QDDocMarkObjectForSave};
     params.preSaveProc(job.doc, &record, params.preSaveClient);
-    if (!params.objectWrittenProc) return;
-    job.objectWritten = [&job, &params](QabObj object, uint32_t position, uint32_t length) {
-        job.reported.push_back(job.draft->originalOf(object));
-        const HostCall call(job);
-        params.objectWrittenProc(job.reported.back(), position, length, params.objectWrittenClient);
-    };
+    job.reportsObjects = params.objectWrittenProc;
 }
 
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
@@ -136,7 +131,7 @@ void makeDraft(SaveJob& job) {
             return true;
         });
     }
-    job.draft = std::make_unique<Draft>(*job.objects, isUpdate ? Draft::Purpose::Update : Draft::Purpose::WholeFile);
+    job.draft = std::make_unique<Draft>(*job.objects);
 }
 
 void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
@@ -153,25 +148,34 @@ void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
     }
 }
 
-bool runWriter(const SaveJob& job) {
+void runWriter(const SaveJob& job) {
     if (isIncremental(job.flags)) return QDDocWriteIncremental(job);
-    return job.linearizes ? QDDocWriteLinearized(job) : QDDocWriteFull(job);
+    job.linearizes ? QDDocWriteLinearized(job) : QDDocWriteFull(job);
 }
 
 /// False, with nothing saved, if a host has changed the document on the way.
 bool writeOnce(SaveJob& job, MetadataUpdate& metadata) {
-    makeDraft(job);
-    const ScopeExit dropDraft([&] { job.draft.reset(); });
-    prepareDraft(job, metadata);
-    return runWriter(job);
+    const QUErrorCode failure = attempt([&] {
+        makeDraft(job);
+        prepareDraft(job, metadata);
+        runWriter(job);
+    });
+    job.draft.reset();
+    if (job.hostHasEdited && failure != error::SaveCancelled) return false;
+    raiseIf(failure);
+    return true;
 }
 
 void write(SaveJob& job, MetadataUpdate& metadata) {
     if (writeOnce(job, metadata)) return;
     job.callsHost = job.hostHasEdited = false;
     job.imageUses.clear();
-    // Objects are still reported to the host, but have to stay as they are.
-    require(writeOnce(job, metadata));
+    job.reports.clear();
+    // New numbers would end the handles by which the host knows the objects that it is told of.
+    if (job.reportsObjects && std::exchange(job.linearizes, false)) job.params.flags &= ~QDSaveLinearized;
+    writeOnce(job, metadata);
+    // What the host changes now is for the next save.
+    job.sendReports();
 }
 
 /// For a document on a web server. Nothing waits for it later on.
@@ -209,7 +213,7 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
     else
         write(job, metadata);
 
-    for (const QabObj object : job.reported) QabObjSetMark(object, false);
+    for (const SaveJob::Report& report : job.reports) QabObjSetMark(report.object, false);
     if (job.optimizesImages()) doc->saveSettings.imageQualityPercent.reset();
     doc->saveSettings.revisionLabel.reset();
     if (job.has(QDSaveCopy)) return;

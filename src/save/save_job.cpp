@@ -8,16 +8,42 @@
 
 namespace nimbrel {
 
+template <class Call>
+void SaveJob::callHostAside(Call call) const {
+    {
+        const Draft::Aside aside(draft.get());
+        const uint64_t changesBefore = objects->changeCount;
+        const ScopeExit noteEdits([&] { hostHasEdited |= objects->changeCount != changesBefore; });
+        call();
+    }
+    require(!hostHasEdited);
+}
+
 void SaveJob::checkCancelled() const {
     if (!callsHost || !canBeCancelled || !params.cancelProc) return;
-    const HostCall call(*this);
-    require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled);
+    callHostAside([&] { require(!isCancelled(params.cancelProc, params.cancelClient), error::SaveCancelled); });
 }
 
 void SaveJob::setProgress(int32_t percent) const {
     if (!callsHost || !params.monitor || !params.monitor->setCurrentValue) return;
-    const HostCall call(*this);
-    params.monitor->setCurrentValue(percent, params.monitorClient);
+    callHostAside([&] { params.monitor->setCurrentValue(percent, params.monitorClient); });
+}
+
+void SaveJob::followMarkedObjects(OutputSink& out) const {
+    if (!reportsObjects) return;
+    out.objectWritten = [this](QabObj object, uint32_t position, uint32_t length) {
+        reports.push_back({object, position, length});
+    };
+}
+
+void SaveJob::sendReports() const {
+    for (const auto& [object, position, length] : reports)
+        params.objectWrittenProc(object, position, length, params.objectWrittenClient);
+}
+
+void SaveJob::prepareCommit() const {
+    loads.check();
+    if (callsHost) callHostAside([&] { sendReports(); });
 }
 
 void SaveJob::step(uint32_t number, uint32_t total) const {

@@ -9,6 +9,7 @@
 #include "objects/access.h"
 #include "objects/draft.h"
 #include "objects/load_watch.h"
+#include "objects/write/writer.h"
 #include "save/image_uses.h"
 
 namespace nimbrel {
@@ -47,8 +48,8 @@ struct SaveJob {
     bool updatesOnlyDefaultFileSys = false;
 
     std::optional<PdfVersion> requestedVersion = {};
-    /// Empty unless the host has marked objects.
-    std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten = {};
+    /// Whether the host has marked objects and wants to know where they are.
+    bool reportsObjects = false;
 
     /// What the save prepares and writes in place of the document's own objects.
     std::unique_ptr<Draft> draft = {};
@@ -67,36 +68,38 @@ struct SaveJob {
 
     /// Off while the file is written again, since a host's procedure has changed the document.
     bool callsHost = true;
-    /// Since the draft was made. What has been written may then lack objects, and is dropped.
+    /// Since the draft was made, which shares its objects with the document. What is written may then lack something.
     mutable bool hostHasEdited = false;
-    /// The marked objects that the host has been told of.
-    std::vector<QabObj> reported = {};
+
+    /// Where a marked object stands in the file.
+    struct Report {
+        QabObj object;
+        uint32_t position, length;
+    };
+    mutable std::vector<Report> reports = {};
 
     bool has(uint16_t flag) const { return (flags & flag) != 0; }
     bool hasOption(uint32_t option) const { return (options & option) != 0; }
     bool optimizesImages() const { return linearizes && has(QDSaveOptimize); }
+
+    /// Has `out` note the marked objects in `reports`.
+    void followMarkedObjects(OutputSink& out) const;
+    /// Tells the host of them.
+    void sendReports() const;
+    /// To be called when all is written. The host can change nothing any more.
+    void prepareCommit() const;
 
     /// Throws when the host wants the save to stop.
     void checkCancelled() const;
     void setProgress(int32_t percent) const;
     /// Checks for a cancel and reports the progress of a pass over `total` object numbers.
     void step(uint32_t number, uint32_t total) const;
-};
-
-/// While this lives, a host's procedure finds the document as it is without the save. What that changes is noticed,
-/// even if it is only a page that the host has had read.
-class HostCall {
-public:
-    explicit HostCall(const SaveJob& job)
-        : job_(job), aside_(job.draft.get()), changesBefore_(job.objects->changeCount) {}
-    ~HostCall() { job_.hostHasEdited |= job_.objects->changeCount != changesBefore_; }
-    HostCall(const HostCall&) = delete;
-    HostCall& operator=(const HostCall&) = delete;
 
 private:
-    const SaveJob& job_;
-    Draft::Aside aside_;
-    uint64_t changesBefore_;
+    /// Runs `call` on the document as it is without the save. Throws if the host has changed it, even if that was only
+    /// by having a page read.
+    template <class Call>
+    void callHostAside(Call call) const;
 };
 
 /// PDF/A-4 forbids the Info dictionary.

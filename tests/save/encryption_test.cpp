@@ -76,12 +76,23 @@ TEST(NewSecurity, OutlastsASaveOfTheObjectsAlone) {
 
 TEST(NewSecurity, OfAttachmentsAloneReachesThoseDeepInTheNameTree) {
     const TestDoc doc(richDocument());
-    chooseEncryption(doc).embeddedFilesOnly = true;
+    StdSecurityData& data = chooseEncryption(doc);
+    data.embeddedFilesOnly = data.userPasswordRequired = true;
+    std::strcpy(data.userPassword, "user");
     save(doc, "", QDSaveFull);
     const std::string saved = readFile(doc.file().path());
     EXPECT_TRUE(contains(saved, "(Bookmark)"));
     EXPECT_FALSE(contains(saved, "attached"));
     EXPECT_EQ(asText(readStream(doc.obj(18), 99).value()), "attached");
+
+    // Without the password they pass through as they are, however often that is.
+    const TestDoc locked(saved, Repair::Refused);
+    const std::string copy = locked.file().folder().file("copy.pdf");
+    for (const uint16_t flags : {QDSaveFull | QDSaveCopy, QDSaveFull | QDSaveCopy, int(QDSaveFull)}) {
+        const std::string& path = flags & QDSaveCopy ? copy : locked.file().path();
+        save(locked, path, flags);
+        EXPECT_EQ(run("qpdf --password=user --show-attachment=a " + path).output, "attached");
+    }
 }
 
 TEST(NewSecurity, ReachesAnInfoDictionaryInsideTheTrailer) {

@@ -44,6 +44,7 @@ Objects untidyDocument() {
 /// All that a host can learn of the objects, and the metadata.
 std::string stateOf(const TestDoc& doc) {
     OutputSink out;
+    out.write(formatted("%u numbers", QabDocGetObjCount(doc.objects())));
     for (uint32_t number = 1; number < QabDocGetObjCount(doc.objects()); ++number) {
         const QabObj object = doc.obj(number);
         if (isNull(object)) continue;

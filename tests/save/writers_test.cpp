@@ -236,6 +236,36 @@ TEST(Save, TellsTheHostWhereMarkedObjectsEndUp) {
     }
 }
 
+TEST(Save, LetsASignerNoteWhereTheSealStands) {
+    static int32_t latest;
+    for (const SaveKind& kind : everyKindOfSave) {
+        SCOPED_TRACE(kind.name);
+        const TestDoc doc(richDocument());
+        QDDocSaveParams params{.objectWrittenClient = doc.get()};
+        params.preSaveProc = [](QDDoc saved, QDDocPreSaveRecord* record, void*) {
+            const QabObj signature =
+                makeIndirectDict(saved->objects, {{atom::Type, makeName(atom::Sig)},
+                                                  {atom::ByteRange, makeInt(0)},
+                                                  {atom::Contents, makeString(saved->objects, "seal")}});
+            QabDictPut(catalogOf(saved), "Signature"_atom, signature);
+            record->markProc(get(signature, atom::Contents), true);
+        };
+        params.objectWrittenProc = [](QabObj, uint32_t offset, uint32_t, void* client) {
+            latest = int32_t(offset);
+            QabDictPut(get(catalogOf(static_cast<QDDoc>(client)), "Signature"_atom), atom::ByteRange, makeInt(latest));
+        };
+        const std::string& path = doc.file().path();
+        save(doc, "", kind.flags, kind.options, params);
+        EXPECT_EQ(readFile(path).substr(size_t(latest), 6), "(seal)");
+        EXPECT_TRUE(passesCheck(path));
+
+        // The last note is still to be saved.
+        save(doc, "", 0);
+        const TestDoc reopened(readFile(path), Repair::Refused);
+        EXPECT_EQ(getInt(get(catalogOf(reopened), "Signature"_atom), atom::ByteRange), latest);
+    }
+}
+
 TEST(Save, IsAnnouncedAndShowsItsProgress) {
     NotificationLog log;
     WATCH(log, PDDocWillSave);

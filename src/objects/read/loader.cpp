@@ -230,6 +230,7 @@ bool isDictUnloaded(QabObj object) {
         const DocLock lock(doc->lock);
         QabObjEntry* entry = entryOf(*doc, object);
         if (!entry || entry->body || !entry->inObjectStream()) return isDict(object);
+        const ReadingForDocument belongsToIt(*doc);
         std::optional<ByteView> bytes;
         attempt([&] { bytes = memberText(*doc, *entry); });
         if (!bytes) return false;
@@ -240,6 +241,7 @@ bool isDictUnloaded(QabObj object) {
 }
 
 void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
+    const ReadingForDocument belongsToIt(doc);
     QabObjEntry& entry = doc.entries.obtain(number);
     if (entry.body || entry.has(QabObjEntry::Loading)) return;
     require(!hasReadTooMuch(doc.file), error::TooComplex);

@@ -7,6 +7,26 @@
 
 namespace nimbrel {
 
+/// For what is read from the file. It belongs to the document, even while a save has its own objects in place.
+class ReadingForDocument {
+public:
+    explicit ReadingForDocument(QabDocRec& doc)
+        : doc_(doc),
+          entries_(std::exchange(doc.entries.drafts, nullptr)),
+          directs_(std::exchange(doc.directs.drafts, nullptr)) {}
+    ~ReadingForDocument() {
+        doc_.entries.drafts = entries_;
+        doc_.directs.drafts = directs_;
+    }
+    ReadingForDocument(const ReadingForDocument&) = delete;
+    ReadingForDocument& operator=(const ReadingForDocument&) = delete;
+
+private:
+    QabDocRec& doc_;
+    Drafts<QabObjEntry>* entries_;
+    Drafts<DirectSlot>* directs_;
+};
+
 /// Gives the entry of `number` its body, unless the object cannot be placed. A bad header and errors
 /// of reading throw and leave it unloaded, so that a later access tries again.
 void QabLoadIndirect(QabDocRec& doc, uint32_t number);

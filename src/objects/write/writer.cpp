@@ -182,7 +182,7 @@ private:
     }
 
     void reportIfMarked(QabObj object, uint32_t start) {
-        if (out_.objectWritten && QabObjTestClearMark(object))
+        if (out_.objectWritten && QabObjIsMarked(object))
             out_.objectWritten(object, start + out_.base, out_.position() - start);
     }
 

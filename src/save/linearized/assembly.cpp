@@ -53,7 +53,7 @@ public:
           body_(job.objects, out_, plan.size, file.security().encryption(), plan.numberMap) {}
 
     void run(ProgressTicker& progress) {
-        recordReports();
+        job_.followMarkedObjects(out_);
         writeBody(progress);
         insertHintStream();
         if (usesStreams_)
@@ -65,12 +65,6 @@ public:
     }
 
 private:
-    struct Report {
-        QabObj object;
-        uint32_t position;
-        uint32_t length;
-    };
-
     uint32_t firstPageRows() const { return plan_.size - plan_.linearizationNumber; }
     Placement& placementOf(uint32_t number) { return body_.placements()[number]; }
 
@@ -95,14 +89,6 @@ private:
     }
 
     // The body
-
-    void recordReports() {
-        if (!job_.objectWritten) return;
-        out_.objectWritten = [this](QabObj object, uint32_t position, uint32_t length) {
-            reports_.push_back({object, position, length});
-            job_.objectWritten(object, position, length);
-        };
-    }
 
     void writeBody(ProgressTicker& progress) {
         const auto writeSection = [&](const Section& section) {
@@ -151,9 +137,8 @@ private:
             placement.end += length;
         }
         placementOf(plan_.hintNumber) = {hintPosition_, hintPosition_ + length};
-        for (const Report& report : reports_)
-            if (report.position >= hintPosition_)
-                job_.objectWritten(report.object, report.position + length, report.length);
+        for (SaveJob::Report& report : job_.reports)
+            if (report.position >= hintPosition_) report.position += length;
     }
 
     // The cross-references of the later pages and the groups
@@ -266,8 +251,6 @@ private:
     uint32_t mainSection_ = 0;
     /// The linearization dictionary's T: the line end before the main table's first row, or the main stream.
     uint32_t firstMainRow_ = 0;
-    /// What the host was told before the body moved.
-    std::vector<Report> reports_;
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ bool areDistinctObjects(std::span<const QabObj> pages, QabObj catalog) {
 
 }  // namespace
 
-bool QDDocWriteLinearized(const SaveJob& job) {
+void QDDocWriteLinearized(const SaveJob& job) {
     const std::span<const QabObj> pages = job.pages;
     if (!areDistinctObjects(pages, catalogOf(job.doc))) {
         job.params.flags &= ~QDSaveLinearized;
@@ -51,8 +51,8 @@ bool QDDocWriteLinearized(const SaveJob& job) {
     const ObjectOrder order = orderObjects(request, progress);
     const NumberPlan plan = planNumbers(request, order);
     assembleLinearizedFile(job, file, request, order, plan, progress);
-    return file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
-                       [&] { rebindNewNumbers(job.doc, plan.numberMap); });
+    file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
+                [&] { rebindNewNumbers(job.doc, plan.numberMap); });
 }
 
 }  // namespace nimbrel
