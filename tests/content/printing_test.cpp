@@ -125,7 +125,9 @@ std::vector<Objects> opaquePages() {
              {"a slanted image", "q 70 70 -70 70 95 -40 cm/I Do Q"},
              {"a slanted stencil", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q"},
              {"a stencil with a tiling pattern", "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q"},
-             {"an image with a colour key", "q 80 0 0 80 0 0 cm/K Do Q"}})
+             {"an image with a colour key", "q 80 0 0 80 0 0 cm/K Do Q"},
+             {"such images that are huge and nearly flat",
+              "q 9e6 0 0 9e6 -6e6 -2e6 cm/K Do Q q 99 50 99 50.001 0 20 cm/K Do Q 1 0 0 rg 0 0 30 30 re f"}})
         pages.push_back(pageOf(content + " % " + label));
     return pages;
 }

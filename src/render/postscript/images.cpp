@@ -185,8 +185,10 @@ void YRipPSWriteImageMask(PostScriptWriter& out, const PostScriptMask& mask) {
 
 void YRipPSWriteMaskedImageL2(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask) {
     const std::string procedure = out.procedure([&] { YRipPSWriteImage(out, image); });
-    out.print("<< /PatternType 1 /TilingType 1 /PaintType 1 \n/BBox [0 0 1 1] /XStep 2 /YStep 2 /PaintProc {pop \n",
-              procedure, "} bind >> matrix makepattern setpattern\n");
+    // Printers look at every cell that could show, and under a nearly flat matrix, close ones are beyond number.
+    out.print(
+        "<< /PatternType 1 /TilingType 1 /PaintType 1 \n/BBox [0 0 1 1] /XStep 32767 /YStep 32767 /PaintProc {pop \n",
+        procedure, "} bind >> matrix makepattern setpattern\n");
     YRipPSWriteImageMask(out, mask);
 }
 
@@ -236,7 +238,11 @@ void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState
     if (!isMasked) return YRipPSWriteImage(out, picture);
 
     const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid);
-    writeMaskedImage(out, level, picture, maskOf(bits, image.maskGrid, image.maskInterpolate));
+    // In the way of level 3, printers take the longer the larger the whole image is, and then give up.
+    constexpr int32_t largestSide = 1 << 16;
+    const YRipIRect place = Extent::of(placeOf(image).map(rectangleCorners(0, 0, 1, 1))).roundedOut();
+    const bool isLarge = std::max(place.width(), place.height()) > largestSide;
+    writeMaskedImage(out, isLarge ? 2 : level, picture, maskOf(bits, image.maskGrid, image.maskInterpolate));
 }
 
 }  // namespace nimbrel
