@@ -139,7 +139,7 @@ typedef struct QDDocParams {
 } QDDocParams;
 static_assert(sizeof(QDDocParams) == 8, "hosts fill this record");
 
-/** Keeps the given settings for the next optimising save. */
+/** Keeps the given settings for the next optimising save. Later ones still go by the quality for JPEG images. */
 NIMBREL_API void QDDocSetDocParams(QDDoc doc, const QDDocParams* params);
 
 /** Keeps up to 2,048 bytes as the label of the revision that the next save writes. */

@@ -119,7 +119,9 @@ void QDDocSetTWFlag(QDDoc doc) {
 }
 
 void QDDocSetDocParams(QDDoc doc, const QDDocParams* params) {
-    if (doc && params && params->flags & QDDocParamQuality) doc->saveSettings.imageQualityPercent = params->quality;
+    if (!doc || !params || !(params->flags & QDDocParamQuality)) return;
+    doc->saveSettings.imageQualityPercent = params->quality;
+    doc->saveSettings.isQualityNew = true;
 }
 
 void QDDocSetNewRevisionLabel(QDDoc doc, const char* label, int32_t length) {

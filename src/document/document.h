@@ -50,7 +50,9 @@ struct SecurityState {
 /// What hosts and the open leave for the next save.
 struct SaveSettings {
     std::optional<std::string> revisionLabel;
-    std::optional<int32_t> imageQualityPercent;
+    int32_t imageQualityPercent = 0;
+    /// Whether the quality is meant for JPEG 2000 too, until an optimising save has gone by it.
+    bool isQualityNew = false;
     /// From the XMP packet; 0 when the file does not claim to be PDF/A.
     int32_t pdfaPart = 0;
     int32_t pdfaRevision = 0;

@@ -158,10 +158,7 @@ int64_t mostSampleBytes(const SaveJob& job) {
 
 class ImagesPass {
 public:
-    explicit ImagesPass(const SaveJob& job)
-        : job_(job),
-          qualityPercent_(job.doc->saveSettings.imageQualityPercent),
-          sampleBytesLeft_(mostSampleBytes(job)) {}
+    explicit ImagesPass(const SaveJob& job) : job_(job), sampleBytesLeft_(mostSampleBytes(job)) {}
 
     void recode(QabObj stream, const ImageUse& use) {
         const SourceImage image = describe(stream, use);
@@ -195,12 +192,13 @@ private:
 
     Quality quality() const {
         constexpr Quality usual = 0.333F, least = 0.05F, best = 0.95F;  // given
-        return qualityPercent_ ? std::clamp(float(*qualityPercent_) / 100, least, best) : usual;
+        const SaveSettings& settings = job_.doc->saveSettings;
+        return settings.isQualityNew ? std::clamp(float(settings.imageQualityPercent) / 100, least, best) : usual;
     }
 
     int32_t jpegQuality() const {
         constexpr int32_t worst = 25;  // given
-        const int32_t percent = qualityPercent_.value_or(0);
+        const int32_t percent = job_.doc->saveSettings.imageQualityPercent;
         return percent < 0 || percent > 100 ? jpegQualityNamed("Medium") : worst + percent * 6 / 10;
     }
 
@@ -277,7 +275,6 @@ private:
     }
 
     const SaveJob& job_;
-    std::optional<int32_t> qualityPercent_;
     int64_t sampleBytesLeft_;
     /// That of the JPEG images that the pass makes; 0 until it is asked for.
     uint32_t quantisation_ = 0;

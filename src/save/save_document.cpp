@@ -214,7 +214,7 @@ void saveDocument(QDDoc doc, QDDocSaveParams& params) {
         write(job, metadata);
 
     for (const SaveJob::Report& report : job.reports) QabObjSetMark(report.object, false);
-    if (job.optimizesImages()) doc->saveSettings.imageQualityPercent.reset();
+    if (job.optimizesImages()) doc->saveSettings.isQualityNew = false;
     doc->saveSettings.revisionLabel.reset();
     if (job.has(QDSaveCopy)) return;
     metadata.documentHasMoved();

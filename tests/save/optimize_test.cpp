@@ -199,6 +199,17 @@ TEST(OptimizingSave, LeavesAloneWhatTheLastOneHasMade) {
     }
 }
 
+TEST(OptimizingSave, KeepsJpegImagesAsGoodAsTheHostHasSaid) {
+    const TestDoc doc(onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>",
+                              {noise(300, 200, 1, "/BitsPerComponent 8/ColorSpace/DeviceGray")}));
+    const QDDocParams good{.flags = QDDocParamQuality, .quality = 90};
+    QDDocSetDocParams(doc, &good);
+    save(doc, "", optimized | QDSavePreferJpeg);
+    const Picture first = drawPage(doc);
+    save(doc, "", optimized | QDSavePreferJpeg);
+    EXPECT_EQ(drawPage(doc).differences(first.pixels), 0u);
+}
+
 TEST(OptimizingSave, RecodesJpeg2000BehindAnotherFilter) {
     const auto withImage = [](const std::string& image) {
         return onePage("90 0 0 90 5 5 cm /A Do", "/XObject<</A 5 0 R>>", {image});
