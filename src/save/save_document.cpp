@@ -119,10 +119,11 @@ void makeDraft(SaveJob& job) {
     const bool isUpdate = isIncremental(job.flags);
     const bool hasChanges = QDDocGetFlags(job.doc) & QDDocFlagChanged || job.doc->saveSettings.revisionLabel;
     if (isUpdate && hasChanges && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
+    if (!isUpdate) job.pages = pageObjectsOf(job.doc);
+    // Nobody could open the file.
+    const bool hasPages = isUpdate ? QDDocGetNumPages(job.doc) > 0 : std::ranges::any_of(job.pages, isDict);
+    require(hasPages, job.linearizes ? error::Internal : error::NoPages);
     if (!isUpdate) {
-        job.pages = pageObjectsOf(job.doc);
-        // Nobody could open the file.
-        require(std::ranges::any_of(job.pages, isDict), error::NoPages);
         for (QabObj& page : job.pages)
             if (!QabObjIsIndirect(page)) page = nullObj;
         const QabObj templates = get(get(catalogOf(job.doc), atom::Names), "Templates"_atom);

@@ -454,8 +454,14 @@ TEST(SaveTarget, KeepsLinksPermissionsAndDevices) {
 
 TEST(FailedSave, LeavesNoFileThatNobodyCanOpen) {
     const TestDoc loop({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[2 0 R]/Count 3>>", "null"});
-    for (const uint16_t flags : std::array<uint16_t, 2>{QDSaveFull, QDSaveFull | QDSaveLinearized})
-        EXPECT_RAISES(error::NoPages, save(loop, "", flags));
+    EXPECT_RAISES(error::NoPages, save(loop, "", QDSaveFull));
+    EXPECT_RAISES(error::Internal, save(loop, "", QDSaveFull | QDSaveLinearized));
+
+    const TestDoc emptied;
+    QDDocDeletePages(emptied, 0, 0, nullptr, nullptr);
+    const std::string before = readFile(emptied.file().path());
+    EXPECT_RAISES(error::NoPages, save(emptied, "", 0));
+    EXPECT_EQ(readFile(emptied.file().path()), before);
 }
 
 TEST(SaveTarget, MayBeTheOwnFileOnAHostsFileSystem) {

@@ -200,7 +200,7 @@ TEST(Save, MovesACreatedDocumentOutOfItsTemporaryFile) {
     const TempFolder folder;
     const DocPtr doc(QDDocCreate());
     const std::string temporary = QUFileSysGetPathString(nullptr, pathOf(doc->file));
-    EXPECT_RAISES(error::NoPages, save(doc.get(), folder.file("new.pdf"), QDSaveFull | QDSaveLinearized));
+    EXPECT_RAISES(error::NoPages, save(doc.get(), folder.file("new.pdf"), QDSaveFull));
     const QUFixedRect box{0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
     QDPageRelease(QDDocCreatePage(doc.get(), -1, &box));
     for (const int flags : {0, int(QDSaveFull)}) save(doc.get(), "", flags);
