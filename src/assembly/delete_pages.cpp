@@ -89,8 +89,10 @@ void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMo
                 Notify_PDDocWillDeletePages(doc, first, last);
             },
             [&] {
-                // The monitor may change the document too. So it is told only before the work and after it.
-                const Progress progress(monitor, monitorData, last - first + 1);
+                // The monitor may change the document too. So it hears of all steps before the work and after it.
+                const int32_t count = last - first + 1, step = std::max(1, count / 100);
+                const Progress progress(monitor, monitorData, count + count / 5);
+                for (int32_t page = 0; page < count; page += step) progress.set(page);
                 requirePages();
                 QDDocStopRemoteBrowse(doc);
                 changeWithGroups(doc, complete([&] { return QDDocGetOCGsOnlyInPageRange(doc, first, last); }),

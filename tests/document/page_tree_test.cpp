@@ -131,15 +131,20 @@ TEST(PageTree, RandomEditsKeepTheOrderThatOtherReadersSee) {
 }
 
 TEST(PageTree, AMonitorMayInsertPagesWhileOthersGo) {
-    const TestDoc doc(numberedPages(4));
-    QDDoc edited = doc;
-    const QDProgressMonitor monitor{
-        .size = sizeof monitor, .setCurrentValue = [](int32_t, void* data) {
-            QDPageRelease(QDDocCreatePage(*static_cast<QDDoc*>(data), QDLastPage, &smallBox));
-        }};
-    QDDocDeletePages(doc, 0, 1, &monitor, &edited);
-    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " -").output, textOfPages({3, 4, 0, 0}));
-    EXPECT_EQ(QDDocGetNumPages(doc), 4);
+    const TestDoc doc(numberedPages(7));
+    struct Host {
+        QDDoc doc;
+        std::vector<int32_t> values;
+    } host{doc, {}};
+    const QDProgressMonitor monitor{.size = sizeof monitor, .setCurrentValue = [](int32_t value, void* data) {
+                                        auto& [doc, values] = *static_cast<Host*>(data);
+                                        values.push_back(value);
+                                        QDPageRelease(QDDocCreatePage(doc, QDLastPage, &smallBox));
+                                    }};
+    QDDocDeletePages(doc, 0, 4, &monitor, &host);
+    EXPECT_EQ(host.values, (std::vector<int32_t>{0, 0, 1, 2, 3, 4, 6}));
+    EXPECT_EQ(run("pdftotext " + SavedCopy(doc).path() + " -").output, textOfPages({6, 7, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(QDDocGetNumPages(doc), 9);
 }
 
 TEST(PageTree, ANewDocumentGrowsSplitsAndEmptiesAgain) {
