@@ -31,7 +31,8 @@ static_assert(sizeof(QDPageStmToken) == 276, "hosts allocate this record");
 typedef void (*QDPageStmLongTokenProc)(const char* bytes, int32_t count, void* clientData);
 
 /** Reads the next token and returns the number of bytes it took from the stream; 0 at the end of the data. Without
- *  `longTokenProc` a long token is cut. Raises for a malformed string and a real that does not fit a QUFixed. */
+ *  `longTokenProc` a long token is cut. Raises QUErrTooComplex for one of more than 32,000 bytes with its
+ *  delimiters, and others for a malformed string and a real that does not fit a QUFixed. */
 NIMBREL_API uint32_t QDPageStmGetToken(QUStm stream, uint32_t reserved, QDPageStmLongTokenProc longTokenProc,
                                        void* clientData, QDPageStmToken* token);
 

@@ -86,6 +86,16 @@ TEST(ContentLexer, FillsAHostsTokenRecord) {
     EXPECT_EQ(received, 300);
     EXPECT_RAISES(error::NumberOutOfRange, next());
     EXPECT_EQ(next(), 0u);
+
+    for (const size_t length : {31'998, 31'999}) {
+        const std::string string = "(" + std::string(length, 'x') + ")";
+        MemoryStream longest(asBytes(string));
+        const auto read = [&] { return QDPageStmGetToken(&longest, 0, nullptr, nullptr, &token); };
+        if (length == 31'998)
+            EXPECT_EQ(read(), 32'000u);
+        else
+            EXPECT_RAISES(error::TooComplex, read());
+    }
 }
 
 }  // namespace

@@ -18,8 +18,6 @@ namespace {
 
 using Kind = ContentToken::Kind;
 
-/// Content has a bound of its own, but other streams may go on for ever.
-constexpr size_t longestToken = size_t(64) << 20;
 constexpr int endOfData = Stream::End;
 
 /// Each byte is in one class. A class is a bit, so that a set of classes is a mask.
@@ -117,13 +115,14 @@ private:
 /// A stream, whose words are gathered in a buffer.
 class StreamInput {
 public:
-    StreamInput(Stream& stream, std::string& buffer) : stream_(stream), word_(buffer) {}
+    StreamInput(Stream& stream, ContentLexState& state)
+        : stream_(stream), word_(state.scratch), longestToken_(state.longestToken) {}
 
     int peekByte() { return stream_.peekByte(); }
     int get() { return stream_.get(); }
     void beginWord() { word_.clear(); }
     void addToWord() {
-        require(word_.size() < longestToken, error::TooComplex);
+        require(word_.size() < longestToken_, error::TooComplex);
         word_.push_back(char(get()));
     }
     std::string_view word() const { return word_; }
@@ -131,6 +130,7 @@ public:
 private:
     Stream& stream_;
     std::string& word_;
+    size_t longestToken_;
 };
 
 /// Removes a leading sign and tells whether it was a minus.
@@ -306,7 +306,8 @@ private:
 
     void addToString(int byte) {
         require(byte != endOfData, error::UnterminatedString);
-        require(state_.scratch.size() < longestToken, error::TooComplex);
+        constexpr size_t delimiters = 2;
+        require(state_.scratch.size() + delimiters < state_.longestToken, error::TooComplex);
         state_.scratch.push_back(char(byte));
     }
 
@@ -362,7 +363,7 @@ ContentToken ContentLexer::next() {
 }
 
 ContentToken QDPageStmLex(Stream& stream, ContentLexState& state) {
-    StreamInput input(stream, state.scratch);
+    StreamInput input(stream, state);
     return Scanner(input, state).next();
 }
 
@@ -385,7 +386,8 @@ uint32_t QDPageStmGetToken(QUStm stream, uint32_t, QDPageStmLongTokenProc longTo
         if (!stream) return 0;
 
         const uint64_t start = stream->position();
-        ContentLexState state;
+        // Hosts may have a buffer of that size for long tokens.
+        ContentLexState state{.longestToken = 32'000};
         const ContentToken token = QDPageStmLex(*stream, state);
         switch (token.kind) {
             case Kind::End: return 0;

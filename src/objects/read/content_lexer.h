@@ -39,7 +39,9 @@ struct ContentLexState {
     HexPadding hexPadding = HexPadding::Back;
     /// The data ended inside a comment, which goes on in the next data.
     bool inComment = false;
-    std::string scratch;
+    /// With its delimiters. Content has a bound of its own, but other streams may go on for ever.
+    size_t longestToken = size_t(64) << 20;
+    std::string scratch{};
 };
 
 /// Reads the tokens of bytes in memory. Bytes that fit no token are skipped.
