@@ -83,6 +83,8 @@ private:
         for (const QabObj kid : leaving) {
             const QabObj parent = parentFieldOf(kid);
             const QabObj kids = isNull(parent) ? topFields_ : get(parent, atom::Kids);
+            // A field that does not list its widgets may have others.
+            if (!isNull(parent) && !isArray(kids)) continue;
             // In a damaged file, fields may share an array of kids.
             if (!passed.insert(parent) || (isArray(kids) && !passed.insert(kids))) continue;
             attempt([&] {

@@ -231,6 +231,17 @@ TEST(DeletedPages, LeaveNothingOfTheirAnnotationsAndForms) {
     EXPECT_FALSE(has(doc.obj(11), atom::K));
 }
 
+TEST(DeletedPages, LeaveTheFieldsThatDoNotListTheirWidgets) {
+    Objects objects = numberedPages(2, "/AcroForm<</Fields[7 0 R]>>");
+    objects[2].insert(2, "/Annots[8 0 R]");
+    objects[4].insert(2, "/Annots[9 0 R]");
+    objects.push_back("<</T(r)/FT/Btn/Ff 32768/Opt[(x)(y)]>>");
+    for (const char* state : {"0", "1"}) objects.push_back("<</Subtype/Widget/Parent 7 0 R" + states(state) + ">>");
+    const TestDoc doc(objects);
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_EQ(describeForm(doc), "r:Btn[(x)(y)]");
+}
+
 TEST(InsertedFields, KeepTheActionsOfFieldsAndWidgets) {
     const TestDoc source(form("5 0 R", {"/FT/Tx/T(t)/Kids[6 0 R]/AA<</K(k)/C(c)>>", "/Parent 5 0 R/AA<</E(e)>>"}));
     const TestDoc doc(numberedPages(1)), other(form("5 0 R", {"/FT/Tx/T(t)/AA<</K(own)/X(x)>>"}));
