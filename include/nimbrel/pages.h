@@ -121,8 +121,8 @@ NIMBREL_API void QDPageAddAnnot(QDPage page, int32_t after, QabObj annot);
 /** QDPageCreateAnnot followed by QDPageAddAnnot. */
 NIMBREL_API QabObj QDPageAddNewAnnot(QDPage page, int32_t after, QUAtom subtype, const QUFixedRect* rect);
 
-/** Takes annotation `index` off the page, without destroying it. It stays in the file as long as a reply or a pop-up
- *  refers to it; QabObjDestroy takes it out everywhere. */
+/** Takes annotation `index` off the page, without destroying it. It stays in the file as long as the form, the logical
+ *  structure, a reply or a pop-up refers to it; QabObjDestroy takes it out everywhere. */
 NIMBREL_API void QDPageRemoveAnnot(QDPage page, int32_t index);
 
 /* Contents and resources. A change of what a page shows has its editable content read again, without changes that were

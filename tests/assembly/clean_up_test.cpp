@@ -1,8 +1,11 @@
 // What a document keeps of pages, annotations and contents that have left it: nothing.
 #include <nimbrel/annotations.h>
 #include <nimbrel/assembly.h>
+#include <nimbrel/bookmarks.h>
 #include <nimbrel/optional_content.h>
 #include <nimbrel/save.h>
+#include <nimbrel/structure.h>
+#include <nimbrel/trees.h>
 
 #include "common/picture.h"
 #include "common/secrets.h"
@@ -41,6 +44,42 @@ TEST(CleanUp, LeavesNothingOfWhatHasLeft) {
         runOn(doc);
         EXPECT_EQ(secretsIn(doc), left) << operation;
     }
+}
+
+TEST(CleanUp, LeavesNothingOfWhatAHostRemoves) {
+    Objects objects = numberedPages(1,
+                                    "/Metadata 5 0 R/Names<</EmbeddedFiles<</Names[(SecretKey)6 0 R]>>>>/AcroForm"
+                                    "<</Fields[9 0 R]>>/Outlines 10 0 R/OCProperties<</OCGs[12 0 R]/D<<>>>>"
+                                    "/StructTreeRoot 13 0 R");
+    objects[2].insert(2, "/Annots[8 0 R 9 0 R]");
+    objects[3] = stream("", "(Kept)Tj");
+    const Objects described = {
+        // One byte of it makes the packet unreadable.
+        stream("/Type/Metadata/Subtype/XML", "<x:xmpmeta><Title>SecretTitle \xE9</Title></x:xmpmeta>"),
+        "<</Type/Filespec/F(SecretFile)/EF<</F 7 0 R>>>>",
+        stream("", "SecretData"),
+        "<</Subtype/Text/Contents(SecretNote)/Rect[0 0 9 9]>>",
+        "<</Subtype/Widget/FT/Tx/T(SecretField)/V(SecretValue)/Rect[0 0 9 9]>>",
+        "<</First 11 0 R/Last 11 0 R/Count 2>>",
+        "<</Title(SecretBookmark)/Parent 10 0 R/Next 15 0 R>>",
+        "<</Type/OCG/Name(SecretLayer)>>",
+        "<</Type/StructTreeRoot/K 14 0 R>>",
+        "<</S/P/P 13 0 R/Alt(SecretAlt)/K<</Type/OBJR/Pg 3 0 R/Obj 8 0 R>>>>",
+        "<</Title(Kept)/Parent 10 0 R/Prev 11 0 R/SE 14 0 R>>",
+        "<</Title(SecretTitle)/Company(SecretCompany)>>"};
+    objects.insert(objects.end(), described.begin(), described.end());
+    const TestDoc doc(objects, "/Root 1 0 R/Info 16 0 R");
+    EXPECT_EQ(secretsIn(doc),
+              "SecretAlt SecretBookmark SecretCompany SecretData SecretField SecretFile SecretKey SecretLayer "
+              "SecretNote SecretTitle SecretValue ");
+
+    for (const char* key : {"Title", "Company"}) QDDocSetInfo(doc, key, nullptr, 0);
+    QDDocRemoveNameTree(doc, "EmbeddedFiles"_atom);
+    QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, true, QDFlattenRemoveAll);
+    QDBookmarkDestroy(QDBookmarkGetFirstChild(QDDocGetBookmarkRoot(doc)));
+    QDOCGDestroy(QDOCGGetFromQabObj(doc.obj(12)));
+    QDDocRemoveStructTreeRoot(doc);
+    EXPECT_EQ(secretsIn(doc), "");
 }
 
 /// Each element has the next one and an item on the second page.

@@ -14,6 +14,18 @@ OneOrMany kidsOfRoot(QDSTreeRoot root) {
     return {root, atom::K, isDict};
 }
 
+/// Each of these links would keep the whole tree in the file.
+void removeLinksToElements(QabObj outline) {
+    VisitedSet visited;
+    for (std::vector<QabObj> pending = {outline}; !pending.empty();) {
+        const QabObj item = pending.back();
+        pending.pop_back();
+        if (!isDict(item) || !visited.insert(item)) continue;
+        if (has(item, "SE"_atom)) QabDictRemove(item, "SE"_atom);
+        for (const QUAtom link : {atom::Next, atom::First}) pending.push_back(get(item, link));
+    }
+}
+
 }  // namespace
 }  // namespace nimbrel
 
@@ -40,7 +52,12 @@ void QDDocCreateStructTreeRoot(QDDoc doc, QDSTreeRoot* root) {
 }
 
 void QDDocRemoveStructTreeRoot(QDDoc doc) {
-    guardedStructure([&] { QabDictRemove(catalogOf(doc), atom::StructTreeRoot); });
+    guardedStructure([&] {
+        const QabObj catalog = catalogOf(doc);
+        if (!has(catalog, atom::StructTreeRoot)) return;
+        removeLinksToElements(get(catalog, atom::Outlines));
+        QabDictRemove(catalog, atom::StructTreeRoot);
+    });
 }
 
 int32_t QDSTreeRootGetNumKids(QDSTreeRoot root) {
