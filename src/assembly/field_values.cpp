@@ -265,16 +265,16 @@ void moveFieldActions(QabObj widget, QabObj field) {
 
 // The keys of a field and its widgets
 
-/// The keys that a field has for all its widgets, beside its type and flags. How its text looks is each widget's own
-/// affair.
+/// The keys that a field has for all its widgets, beside its type and flags.
 std::vector<QUAtom> sharedKeys(FieldKind kind) {
     switch (kind) {
-        case FieldKind::PushButton: return {atom::T};
+        case FieldKind::PushButton: return {atom::T, atom::DA};
         case FieldKind::CheckBox:
-        case FieldKind::RadioButton: return {atom::T, atom::DV, atom::V};
+        case FieldKind::RadioButton: return {atom::T, atom::DA, atom::DV, atom::V};
         case FieldKind::ComboBox:
-        case FieldKind::ListBox: return {atom::T, atom::I, atom::DV, atom::V, atom::Opt};
-        case FieldKind::Text: return {atom::T, atom::DV, atom::V, atom::MaxLen, atom::RV, "DataPrep"_atom};
+        case FieldKind::ListBox: return {atom::T, atom::DA, atom::I, atom::DV, atom::V, atom::Opt};
+        case FieldKind::Text:
+            return {atom::T, atom::DA, atom::DV, atom::V, atom::MaxLen, atom::RV, atom::Q, "DataPrep"_atom};
         default: return {};
     }
 }
@@ -290,6 +290,14 @@ std::vector<QUAtom> surplusKeys(FieldKind kind) {
         case FieldKind::Text: return {atom::T, atom::FT, atom::Ff, atom::DV, atom::V, atom::MaxLen, atom::RV};
         default: return {};
     }
+}
+
+/// The font and the alignment of its text are a widget's own, where the field says otherwise.
+void joinLook(QabObj field, QabObj widget) {
+    if (getString(widget, atom::DA) == asString(QDDictGetInherited(field, atom::DA))) QabDictRemove(widget, atom::DA);
+    const int32_t alignment = getInt(widget, atom::Q).value_or(0);
+    const bool isShared = alignment == asInt(QDDictGetInherited(field, atom::Q)).value_or(0);
+    QabDictPut(widget, atom::Q, isShared ? nullObj : makeInt(alignment));
 }
 
 bool sharesFlags(FieldKind kind) { return kind != FieldKind::CheckBox; }
@@ -322,6 +330,7 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
             !(key == atom::Opt && type.isChoiceOfStates()))
             complete(key, value);
     for (const QUAtom key : inheritableKeys) complete(key, QDDictGetInherited(parent, key));
+    complete(atom::DA, get(get(QabDocGetRoot(QabObjGetDoc(widget)), atom::AcroForm), atom::DA));
     if (lengthOf(options) > 0) nameStateByOption(target, widget, options);
     if (type.isChoiceOfStates()) keepOwnSelection(target, widget);
 }
@@ -378,6 +387,7 @@ void joinWidget(QabObj field, QabObj widget, const FieldType& type, const Newcom
     }
     moveFieldActions(widget, field);
     for (const QUAtom key : surplusKeys(type.kind)) QabDictRemove(widget, key);
+    joinLook(field, widget);
     if (type.kind == FieldKind::Text && getInt(widget, "DataPrep"_atom) == getInt(field, "DataPrep"_atom))
         QabDictRemove(widget, "DataPrep"_atom);
     QabDictPut(widget, atom::Parent, field);

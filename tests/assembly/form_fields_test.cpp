@@ -268,7 +268,7 @@ TEST(InsertedFields, KeepTheLookOfEachWidget) {
     for (const int32_t page : {0, 1})
         for (const QabObj widget : elementsOf(get(QDDocGetPageObjByNum(doc, page), atom::Annots)))
             looks += textOf(QDDictGetInherited(widget, atom::Q)) + textOf(QDDictGetInherited(widget, atom::DA)) + " ";
-    EXPECT_EQ(looks, "1(old) 2(own) null(field) ");
+    EXPECT_EQ(looks, "1(old) 2(own) 0(field) ");
 }
 
 TEST(FlattenedFields, LeaveThePageThatTheyNameAsTheirParent) {
