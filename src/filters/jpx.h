@@ -14,6 +14,8 @@ struct JpxOptions {
     bool alpha = false;
     /// Applies the palette and converts to grey or RGB. Otherwise every component is a channel, as stored.
     bool convertColour = false;
+    /// Delivers no more than so many colours; an opacity comes after them. 0 for all.
+    int32_t mostColours = 0;
     /// How often the resolution may be halved; data with fewer levels are halved less often.
     int halvings = 0;
 };
@@ -39,7 +41,7 @@ std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions&
 
 /// Opens the samples at the depth that the image dictionary states; rows of depths below 8 are padded to whole
 /// bytes. Null for undecodable data and for depths above 8 other than 16.
-StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent);
+StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent, const JpxOptions& options = {});
 
 /// The number of channels behind a JPXDecode stage; 0 for any other stream.
 int32_t QUStmJpxGetNumChannels(Stream* stage);

@@ -226,6 +226,8 @@ public:
           colours_(image_.band().components.size()) {
         std::iota(colours_.begin(), colours_.end(), 0);
         if (options.convertColour) chooseChannels(options.alpha);
+        if (!convert_ && options.mostColours > 0 && std::cmp_less(options.mostColours, colours_.size()))
+            colours_.resize(size_t(options.mostColours));
     }
 
     uint32_t width() const override { return image_.width(); }
@@ -325,9 +327,9 @@ std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions&
     return std::make_unique<Decoder>(std::move(image), options);
 }
 
-StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent) {
+StreamPtr QUFilterOpenJPXDecode(StreamPtr source, int32_t bitsPerComponent, const JpxOptions& options) {
     if (bitsPerComponent < 1 || (bitsPerComponent > 8 && bitsPerComponent != 16)) return nullptr;
-    auto decoder = QUJpxDecoderOpen(*source);
+    auto decoder = QUJpxDecoderOpen(*source, options);
     if (!decoder) return nullptr;
     return std::make_unique<JpxStage>(std::move(decoder), bitsPerComponent);
 }

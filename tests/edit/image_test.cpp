@@ -1,6 +1,7 @@
 // Images as hosts make, read and change them.
 #include "edit/images/image.h"
 #include "common/document_fixture.h"
+#include "document/resources/xobject.h"
 #include "filters/jpx.h"
 #include "geometry/public_types.h"
 
@@ -29,6 +30,16 @@ ImagePtr newImage(uint32_t flags, std::string_view data, uint32_t dataFlags = 0,
     const auto rgb = QDEColorSpaceFromFamily(atom::DeviceRGB);
     return own(QDEImageCreate(&attrs, recordSize, &fixedIdentity, dataFlags, rgb.get(), nullptr, filters, nullptr,
                               data.data(), int32_t(data.size())));
+}
+
+TEST(ContentImages, TellTheDecodeArrayOfAnInlineImage) {
+    const auto image = newImage(0, "abcdef");
+    EXPECT_EQ(QDEImageGetDecodeArray(image.get(), nullptr, 0), 0);
+    const QUFixed inverted[] = {QUFixedOne, 0, QUFixedOne, 0, QUFixedOne, 0};
+    QDEImageSetDecodeArray(image.get(), inverted, 6);
+    QUFixed values[6];
+    EXPECT_EQ(QDEImageGetDecodeArray(image.get(), values, 6), 6);
+    EXPECT_TRUE(std::ranges::equal(values, inverted));
 }
 
 TEST(ContentImages, KeepTheirDataInAStreamOrInTheElement) {
@@ -85,6 +96,28 @@ TEST(ContentImages, StoreParametersThatDescribeTheirData) {
     MemoryStream rows(asBytes("\xF0\x0F\xFF\x01\x23\x45"));
     QDEImageSetDataStm(image.get(), 0, &fax, &rows);
     EXPECT_EQ(dataOf(image), "\xF0\x0F\xFF\x01\x23\x45");
+}
+
+/// The data have three channels, of which the dictionary counts one as a colour.
+TEST(ContentImages, LeaveTheOpacityInJpeg2000DataOut) {
+    Bytes pixels;
+    for (int i = 0; i < 16 * 16; ++i) pixels.insert(pixels.end(), {200, 100, 50});
+    const TestDoc doc(onePage("", "",
+                              {stream("/Subtype/Image/Width 16/Height 16/BitsPerComponent 8/Filter/JPXDecode"
+                                      "/ColorSpace/DeviceGray/SMaskInData 1",
+                                      asText(QUJpxEncode(16, 16, /*grey=*/false, 0, pixels)))}));
+    const QabObj object = doc.obj(5);
+    const std::string samples = dataOf(own(QDEImageCreateFromQabObj(&object, &fixedIdentity, nullptr, nullptr)));
+    ASSERT_EQ(samples.size(), 256u);
+    for (const char sample : samples) EXPECT_NEAR(uint8_t(sample), 200, 2);
+
+    std::string rows;
+    const auto keep = [](const char* row, int32_t length, void* out) -> QUBool {
+        static_cast<std::string*>(out)->append(row, length);
+        return true;
+    };
+    QDXObjectGetData(acquireXObject(object), keep, &rows);
+    EXPECT_EQ(rows, samples);
 }
 
 /// JPEG 2000 data say what samples they have; others don't.

@@ -5,6 +5,7 @@
 
 #include "document/number_arrays.h"
 #include "document/resources/color_components.h"
+#include "document/resources/image_samples.h"
 #include "document/resources/resource_cache.h"
 #include "objects/access.h"
 #include "support/atoms.h"
@@ -127,7 +128,7 @@ void QDXObjectGetData(QDXObject image, QUBool (*proc)(const char*, int32_t, void
         if (image->subtype != atom::Image) return;
         const QDImageAttrs& attrs = image->attrs;
         std::string row((checkedSize(attrs.width, componentCount(attrs), attrs.bitsPerComponent) + 7) / 8, '\0');
-        const StreamPtr data = openStream(image->object);
+        const StreamPtr data = openImageSamples(image->object, componentCount(attrs));
         for (bool more = true; more;) {
             const size_t length = data->read(row.data(), row.size());
             more = callHost(proc, row.data(), int32_t(length), clientData) && length == row.size() && length > 0;

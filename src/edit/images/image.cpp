@@ -97,11 +97,15 @@ QDEImageAttrs attributesOf(QDEImageRec& image) {
     return attrs;
 }
 
+int32_t sampleComponentsOf(QDEImageRec& image) {
+    const QDEColorSpaceRec* space = attributesOf(image).flags & QDEImageIsMask ? nullptr : spaceOf(image);
+    return space ? componentCount(space->object) : 1;
+}
+
 size_t dataLengthOf(QDEImageRec& image) {
     const QDEImageAttrs attrs = attributesOf(image);
-    const QDEColorSpaceRec* space = attrs.flags & QDEImageIsMask ? nullptr : spaceOf(image);
-    const int32_t components = space ? componentCount(space->object) : 1;
-    return checkedSize((checkedSize(attrs.width, attrs.bitsPerComponent, components) + 7) / 8, attrs.height);
+    const size_t rowBits = checkedSize(attrs.width, attrs.bitsPerComponent, sampleComponentsOf(image));
+    return checkedSize((rowBits + 7) / 8, attrs.height);
 }
 
 }  // namespace nimbrel
@@ -150,10 +154,17 @@ void QDEImageGetAttrs(QDEImage image, QDEImageAttrs* attrs, int32_t size) {
 
 int32_t QDEImageGetDecodeArray(QDEImage image, QUFixed* values, int32_t capacity) {
     return guarded([&] {
-        const std::vector<QabObj> decode = decodeArrayOf(checked<QDEImageRec>(image));
+        auto& record = checked<QDEImageRec>(image);
+        std::vector<QUFixed> decode;
+        if (!record.attributes)
+            std::ranges::transform(decodeArrayOf(record), std::back_inserter(decode), QabNumberToFixed);
+        else if (record.attributes->flags & QDEImageHasDecode)
+            decode.assign(
+                record.attributes->decode,
+                record.attributes->decode + std::min(2 * size_t(sampleComponentsOf(record)), attributeDecodeValues));
         if (!values) return int32_t(decode.size());
         const auto out = hostArray(values, std::min(capacity, int32_t(decode.size())));
-        std::ranges::transform(std::span(decode).first(out.size()), out.begin(), QabNumberToFixed);
+        std::ranges::copy(std::span(decode).first(out.size()), out.begin());
         return int32_t(out.size());
     });
 }

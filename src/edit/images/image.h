@@ -67,6 +67,9 @@ QDEImageAttrs attributesOf(QDEImageRec& image);
 /// Has every other element with the same image read its colour space again.
 void announceNewSamples(QDEImageRec& image);
 
+/// The components of a sample: one without a colour space.
+int32_t sampleComponentsOf(QDEImageRec& image);
+
 /// The length of the decoded data.
 size_t dataLengthOf(QDEImageRec& image);
 

@@ -1,4 +1,5 @@
 // The data and the masks of images.
+#include "document/resources/image_samples.h"
 #include "edit/images/filters.h"
 #include "edit/images/image.h"
 #include "objects/copy.h"
@@ -64,7 +65,9 @@ void QDEImageGetData(QDEImage image, uint32_t, void* data) {
         require(data != nullptr);
         auto& record = checked<QDEImageRec>(image);
         const size_t length = dataLengthOf(record);
-        const Bytes read = record.xobject ? openStream(record.xobject->object)->readAll(length) : Bytes();
+        const Bytes read = record.xobject
+                               ? openImageSamples(record.xobject->object, sampleComponentsOf(record))->readAll(length)
+                               : Bytes();
         const ByteView samples = record.xobject ? read : record.data;
         const size_t available = std::min(samples.size(), length);
         const auto out = std::span(static_cast<uint8_t*>(data), length);
