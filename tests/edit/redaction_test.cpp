@@ -245,6 +245,16 @@ TEST(ImageRedaction, DescribesTheSamplesOfJpeg2000Images) {
     EXPECT_EQ(decodedData(palette.obj(5)), std::string("\0\1\2\1", 4));
 }
 
+TEST(ImageRedaction, KeepsTheColourOfSamplesBeyondThePalette) {
+    const TestDoc doc(onePage("", "",
+                              {stream("/Subtype/Image/Width 4/Height 1/BitsPerComponent 4"
+                                      "/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]",
+                                      "\x01\x2F")}));
+    const QUFixedQuad first = boxQuad(0, 0, 1, 1);
+    EXPECT_EQ(QDEImageSubQuad(imageElement(doc.obj(5)).get(), &first, &redFill), 1);
+    EXPECT_EQ(decodedData(doc.obj(5)), "\x21\x11");
+}
+
 TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {
     Bytes pixels;
     for (int i = 0; i < 16 * 16; ++i) pixels.insert(pixels.end(), {200, 100, 50});

@@ -2,6 +2,7 @@
 #include "edit/images/samples.h"
 #include "geometry/affine.h"
 #include "objects/copy.h"
+#include "support/bit_field.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {
@@ -90,6 +91,20 @@ std::vector<uint32_t> QDEImageFillSample(QDEImageRec& image, const ImageSamples&
     return encoded(image, samples, {double(index)}, samples.highest());
 }
 
+/// What stands for each sample after a palette has grown beyond `last`: those above it have shown its colour, and still
+/// have to.
+std::vector<uint32_t> withinPalette(QDEImageRec& image, const ImageSamples& samples, int32_t last) {
+    const QDEImageAttrs attrs = attributesOf(image);
+    const bool isDecoded = attrs.flags & QDEImageHasDecode;
+    const double highest = samples.highest(), low = isDecoded ? QUFixedToFloat(attrs.decode[0]) : 0,
+                 high = isDecoded ? QUFixedToFloat(attrs.decode[1]) : highest;
+    const uint32_t lastSample = encoded(image, samples, {double(last)}, highest).front();
+    std::vector<uint32_t> shown(samples.highest() + size_t(1));
+    for (uint32_t sample = 0; sample < shown.size(); ++sample)
+        shown[sample] = std::round(low + sample * (high - low) / highest) > last ? lastSample : sample;
+    return shown;
+}
+
 // ---- Painting ----
 
 /// Maps a quadrilateral from the space of the content to that of the samples, whose rows run downwards.
@@ -122,13 +137,21 @@ struct GridAreas {
 /// area touches.
 class PaintedRows final : public Stream {
 public:
-    PaintedRows(const ImageSamples& samples, std::vector<GridAreas> grids, std::vector<uint32_t> pixel)
-        : samples_(samples), grids_(std::move(grids)), pixel_(std::move(pixel)) {}
+    /// Those of an image with a palette may first be replaced, by their value.
+    PaintedRows(const ImageSamples& samples, std::vector<GridAreas> grids, std::vector<uint32_t> pixel,
+                std::vector<uint32_t> replacements = {})
+        : samples_(samples),
+          grids_(std::move(grids)),
+          pixel_(std::move(pixel)),
+          replacements_(std::move(replacements)) {}
 
 private:
     ByteView nextBlock() override {
         if (y_ == samples_.height) return {};
         row_ = samples_.rows->readAll(samples_.rowSize());
+        const auto bits = size_t(samples_.bits);
+        for (size_t at = 0; !replacements_.empty() && at + bits <= row_.size() * 8; at += bits)
+            putSample(at, replacements_[readBitField(row_, at, samples_.bits)]);
         for (const GridAreas& grid : grids_) paint(grid);
         ++y_;
         return row_;
@@ -171,6 +194,7 @@ private:
     const ImageSamples& samples_;
     const std::vector<GridAreas> grids_;
     const std::vector<uint32_t> pixel_;
+    const std::vector<uint32_t> replacements_;
     Bytes row_;
     int32_t y_ = 0;
 };
@@ -216,7 +240,12 @@ void paintOver(QDEImageRec& image, std::span<const QUFixedQuad> quads, const QDE
     const ImageSamples samples = openSamples(image);
     std::vector<GridAreas> grids{areasOn(image, sizeOf(samples), quads)};
     for (const PaintedMask& mask : masks) grids.push_back(areasOn(image, sizeOf(mask.samples), quads));
-    PaintedRows rows(samples, std::move(grids), QDEImageFillSample(image, samples, color));
+    const Ref<QDEColorSpaceRec> spaceBefore = image.colorSpace;
+    std::vector<uint32_t> pixel = QDEImageFillSample(image, samples, color);
+    std::vector<uint32_t> replacements;
+    if (image.colorSpace.get() != spaceBefore.get())
+        replacements = withinPalette(image, samples, QDEColorSpaceGetHiVal(spaceBefore.get()));
+    PaintedRows rows(samples, std::move(grids), std::move(pixel), std::move(replacements));
     storeSamples(image, samples, rows);
     restoreSpace.dismiss();
 
