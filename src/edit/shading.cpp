@@ -29,7 +29,7 @@ using namespace nimbrel;
 QUFixedRect QDEShadingRec::boundingBox() {
     QUFixedRect area = noBox;
     // A damaged shading paints nothing.
-    if (QDShadingGetBBox(shading->object, &matrix, &area)) return noBox;
+    if (QDShadingGetBBox(shading->object, &matrix, &area, RadialExtend::Ignore)) return noBox;
     if (clip && !QUFixedRectIntersect(area, area, extentOf(*clip))) return nothing;
     return area;
 }

@@ -245,6 +245,11 @@ TEST(ShadingArea, FollowsFromTheDictionary) {
         EXPECT_EQ((Levels{rect.left >> 16, rect.top >> 16, rect.right >> 16, rect.bottom >> 16}), expected) << entries;
     }
     EXPECT_NE(QDShadingGetBBox(pdf.parse("<</ShadingType 2>>"), nullptr, nullptr), 0u);
+
+    QUFixedRect circles{};
+    QDShadingGetBBox(pdf.parse("<</ShadingType 3/Coords[0 0 10 0 0 50]/Extend[true true]>>"), nullptr, &circles,
+                     RadialExtend::Ignore);
+    EXPECT_EQ(circles.right >> 16, 50);
 }
 
 }  // namespace

@@ -52,12 +52,12 @@ Extent axialArea(QabObj shading) {
     return area;
 }
 
-Extent radialArea(QabObj shading) {
+Extent radialArea(QabObj shading, RadialExtend radialExtend) {
     const auto [x0, y0, r0, x1, y1, r1] = requiredNumbers<6>(shading, atom::Coords);
     Extent box{{std::min(x0 - r0, x1 - r1), std::min(y0 - r0, y1 - r1)},
                {std::max(x0 + r0, x1 + r1), std::max(y0 + r0, y1 + r1)}};
     const Extend extend(shading);
-    if (!extend.start && !extend.end) return box;
+    if (radialExtend == RadialExtend::Ignore || (!extend.start && !extend.end)) return box;
     if ((extend.start && r0 > r1) || (extend.end && r1 > r0)) return unbounded;
 
     const bool isNested = std::abs(r1 - r0) >= YRipPointDistance({x0, y0}, {x1, y1});
@@ -92,11 +92,11 @@ QUFixedQuad functionArea(QabObj shading) {
     return corners;
 }
 
-std::optional<QUFixedQuad> areaOf(QabObj shading) {
+std::optional<QUFixedQuad> areaOf(QabObj shading, RadialExtend radialExtend) {
     switch (ShadingType(QabIntegerValue(get(shading, atom::ShadingType)))) {
         case ShadingType::Function: return functionArea(shading);
         case ShadingType::Axial: return cornersOf(axialArea(shading));
-        case ShadingType::Radial: return cornersOf(radialArea(shading));
+        case ShadingType::Radial: return cornersOf(radialArea(shading, radialExtend));
         case ShadingType::FreeForm:
         case ShadingType::Lattice:
         case ShadingType::Coons:
@@ -107,9 +107,11 @@ std::optional<QUFixedQuad> areaOf(QabObj shading) {
 
 }  // namespace
 
-QUErrorCode QDShadingGetBBox(QabObj shading, const QUFixedMatrix* matrix, QUFixedRect* rect) {
+QUErrorCode QDShadingGetBBox(QabObj shading, const QUFixedMatrix* matrix, QUFixedRect* rect,
+                             RadialExtend radialExtend) {
     return attempt([&] {
-        if (std::optional<QUFixedQuad> corners = areaOf(shading)) *rect = QUFixedMatrixTransformQuad(matrix, *corners);
+        if (std::optional<QUFixedQuad> corners = areaOf(shading, radialExtend))
+            *rect = QUFixedMatrixTransformQuad(matrix, *corners);
     });
 }
 
