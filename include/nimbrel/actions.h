@@ -55,15 +55,15 @@ NIMBREL_API QDFileSpec QDActionGetFileSpec(QDAction action);
 typedef struct QDActionHandler QDActionHandler;
 struct QDActionHandler {
     void* slots0To1[2]; /**< the registrant's own */
-    QUAtom (*GetType)(QDActionHandler* handler);
-    QUBool (*CanCopy)(QDActionHandler* handler, QDAction action);
+    NIMBREL_PROC(QUAtom, GetType, QDActionHandler* handler);
+    NIMBREL_PROC(QUBool, CanCopy, QDActionHandler* handler, QDAction action);
     /** Returns data that stand for the action, and that may outlive its document. */
-    void* (*Copy)(QDActionHandler* handler, QDAction action);
-    QUBool (*CanPaste)(QDActionHandler* handler, QDDoc doc, void* data);
-    QDAction (*Paste)(QDActionHandler* handler, QDDoc doc, void* data);
-    void (*DestroyClipboardData)(QDActionHandler* handler, void* data);
+    NIMBREL_PROC(void*, Copy, QDActionHandler* handler, QDAction action);
+    NIMBREL_PROC(QUBool, CanPaste, QDActionHandler* handler, QDDoc doc, void* data);
+    NIMBREL_PROC(QDAction, Paste, QDActionHandler* handler, QDDoc doc, void* data);
+    NIMBREL_PROC(void, DestroyClipboardData, QDActionHandler* handler, void* data);
     /** Called when the library lets go of its action handlers. */
-    void (*Destroy)(QDActionHandler* handler);
+    NIMBREL_PROC(void, Destroy, QDActionHandler* handler);
 };
 static_assert(sizeof(QDActionHandler) == 9 * sizeof(void*), "hosts fill this record");
 

@@ -164,10 +164,10 @@ enum {
 typedef struct QDAnnotHandler QDAnnotHandler;
 struct QDAnnotHandler {
     void* slots0To1[2];
-    QUAtom (*GetType)(QDAnnotHandler* handler);
+    NIMBREL_PROC(QUAtom, GetType, QDAnnotHandler* handler);
     void* slots3To15[13];
     /** Returns a form, or the null object for the annotation's own. `rect` may be null, and so may this procedure. */
-    QabObj (*GetAppearance)(QDAnnotHandler* handler, QDAnnot annot, QUFixedRect* rect, uint32_t mode);
+    NIMBREL_PROC(QabObj, GetAppearance, QDAnnotHandler* handler, QDAnnot annot, QUFixedRect* rect, uint32_t mode);
 };
 static_assert(offsetof(QDAnnotHandler, GetAppearance) == 16 * sizeof(void*), "hosts fill this record");
 

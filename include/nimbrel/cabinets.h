@@ -50,8 +50,8 @@ typedef struct QUCabEntry {
 static_assert(sizeof(QUCabEntry) == 32, "hosts fill this record");
 
 /** Returns false to end the walk. */
-typedef QUBool (*QUCabEnumProc)(QUCab cab, const char* key, int16_t kind, void* clientData);
-typedef void (*QUCabPointerDestroyProc)(void* pointer, void* entry);
+typedef NIMBREL_PROC(QUBool, QUCabEnumProc, QUCab cab, const char* key, int16_t kind, void* clientData);
+typedef NIMBREL_PROC(void, QUCabPointerDestroyProc, void* pointer, void* entry);
 
 /** Returns an empty cabinet for QUCabDestroy. */
 NIMBREL_API QUCab QUCabNew(void);

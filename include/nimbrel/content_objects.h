@@ -100,7 +100,7 @@ NIMBREL_API void* QDEGetTag(QDEObject object, uint32_t clientID, uint32_t tag);
 NIMBREL_API void QDERemoveTag(QDEObject object, uint32_t clientID, uint32_t tag);
 
 /** Is given one object that is in use, and a line that tells its kind, its references and its address. */
-typedef int32_t (*QDELogDumpProc)(QDEObject object, const char* line, void* clientData);
+typedef NIMBREL_PROC(int32_t, QDELogDumpProc, QDEObject object, const char* line, void* clientData);
 
 /** Calls `proc` with each object that is in use, to find those that were never given back. Returns what the last call
  *  returned; 0 when there are none. */

@@ -25,7 +25,7 @@ NIMBREL_API QUBool QDPageSetQDEContent(QDPage page);
 NIMBREL_API void QDPageQDEContentWasChanged(QDPage page);
 
 /** Is told of a changed content. */
-typedef void (*QDPageQDEContentChangedProc)(QDPage page, QDEContent content);
+typedef NIMBREL_PROC(void, QDPageQDEContentChangedProc, QDPage page, QDEContent content);
 
 /** Registers a procedure until it is unregistered with the same `clientData`, which it is not given. */
 NIMBREL_API void QDPageRegisterForQDEContentChanged(QDPageQDEContentChangedProc proc, void* clientData);

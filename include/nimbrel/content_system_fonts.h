@@ -38,7 +38,7 @@ NIMBREL_API QDSysFont QDFindSysFontFromQDFont(QDFont font, int32_t* quality);
 NIMBREL_API QDSysFont QDFindSysFontForDoc(QUAtom name, QUBool bold, QUBool italic, QDDoc doc, QUBool* fromDocument);
 
 /** Receives one font, and how many there are. Return false to stop. */
-typedef QUBool (*QDSysFontEnumProc)(QDSysFont font, void* clientData, int32_t count);
+typedef NIMBREL_PROC(QUBool, QDSysFontEnumProc, QDSysFont font, void* clientData, int32_t count);
 
 /** Calls `proc` with each installed font that writes horizontally. */
 NIMBREL_API void QDEnumSysFonts(QDSysFontEnumProc proc, void* clientData);
@@ -47,7 +47,7 @@ NIMBREL_API void QDEnumSysFonts(QDSysFontEnumProc proc, void* clientData);
 NIMBREL_API void QDEnumSysFontsAll(QDSysFontEnumProc proc, void* clientData);
 
 /** Receives one font of a document. Return false to stop. */
-typedef QUBool (*QDDocSysFontEnumProc)(QDSysFont font, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDDocSysFontEnumProc, QDSysFont font, void* clientData);
 
 /** Calls `proc` with each font that a document has added. */
 NIMBREL_API void QDEnumSysFontsForDoc(QDDocSysFontEnumProc proc, QDDoc doc, void* clientData);

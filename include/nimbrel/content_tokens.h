@@ -28,7 +28,7 @@ typedef struct QDPageStmToken {
 static_assert(sizeof(QDPageStmToken) == 276, "hosts allocate this record");
 
 /** Receives a word (with a terminating zero, which is counted) or a string that is too long for the token record. */
-typedef void (*QDPageStmLongTokenProc)(const char* bytes, int32_t count, void* clientData);
+typedef NIMBREL_PROC(void, QDPageStmLongTokenProc, const char* bytes, int32_t count, void* clientData);
 
 /** Reads the next token and returns the number of bytes it took from the stream; 0 at the end of the data. Without
  *  `longTokenProc` a long token is cut. Raises QUErrTooComplex for one of more than 32,000 bytes with its
@@ -37,7 +37,7 @@ NIMBREL_API uint32_t QDPageStmGetToken(QUStm stream, uint32_t reserved, QDPageSt
                                        void* clientData, QDPageStmToken* token);
 
 /** Receives the decoded data of an inline image. */
-typedef void (*QDPageStmImageDataProc)(const uint8_t* data, uint32_t count, void* clientData);
+typedef NIMBREL_PROC(void, QDPageStmImageDataProc, const uint8_t* data, uint32_t count, void* clientData);
 
 /** Reads the inline image that follows a BI token, up to and including EI, and returns the number of bytes it took.
  *  `resources` supplies named colour spaces. The caller owns the direct dictionary stored in `imageDict`, also when

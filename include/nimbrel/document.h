@@ -9,19 +9,19 @@ NIMBREL_BEGIN_C
 /** Reports the progress of long work. Any procedure may be null. */
 typedef struct QDProgressMonitor {
     size_t size; /**< sizeof(QDProgressMonitor). */
-    void (*begin)(void* clientData);
-    void (*end)(void* clientData);
-    void (*setDuration)(int32_t duration, void* clientData);
-    void (*setCurrentValue)(int32_t value, void* clientData);
+    NIMBREL_PROC(void, begin, void* clientData);
+    NIMBREL_PROC(void, end, void* clientData);
+    NIMBREL_PROC(void, setDuration, int32_t duration, void* clientData);
+    NIMBREL_PROC(void, setCurrentValue, int32_t value, void* clientData);
 } QDProgressMonitor;
 static_assert(sizeof(QDProgressMonitor) == 40, "hosts fill this record");
 
 /** Answers true to stop the work in progress. */
-typedef QUBool (*QDCancelProc)(void* clientData);
+typedef NIMBREL_PROC(QUBool, QDCancelProc, void* clientData);
 
 /** Called when a document does not open without a password. Answers true once it has authorised the document. */
-typedef QUBool (*QDAuthProc)(QDDoc doc);
-typedef QUBool (*QDAuthProcEx)(QDDoc doc, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDAuthProc, QDDoc doc);
+typedef NIMBREL_PROC(QUBool, QDAuthProcEx, QDDoc doc, void* clientData);
 
 /* Opening and closing. Every document that is returned goes back through QDDocClose.
  *
@@ -77,7 +77,7 @@ NIMBREL_API void QDDocClose(QDDoc doc);
 NIMBREL_API void QDDocRelease(QDDoc doc);
 
 /** Calls `proc` for each open document until it answers false. */
-NIMBREL_API void QDEnumDocs(QUBool (*proc)(QDDoc doc, void* clientData), void* clientData);
+NIMBREL_API void QDEnumDocs(NIMBREL_PROC(QUBool, proc, QDDoc doc, void* clientData), void* clientData);
 
 /** Does nothing. */
 NIMBREL_API void QDDocReadAhead(QDDoc doc, uint32_t flags, void* clientData);

@@ -60,51 +60,52 @@ typedef struct QUPlatformPathRec {
  *  Strings that they return are freed with QUfree. A handle stays in use when `close` fails. */
 typedef struct QUFileSysRec {
     uint32_t size; /**< sizeof(QUFileSysRec). */
-    QUErrorCode (*open)(QUPathName path, uint16_t mode, QUMDFile* handle);
-    QUErrorCode (*close)(QUMDFile handle);
-    QUErrorCode (*flush)(QUMDFile handle);
-    QUErrorCode (*setPos)(QUMDFile handle, uint32_t position);
-    QUErrorCode (*getPos)(QUMDFile handle, uint32_t* position);
-    QUErrorCode (*setEOF)(QUMDFile handle, uint32_t length);
-    QUErrorCode (*getEOF)(QUMDFile handle, uint32_t* length);
+    NIMBREL_PROC(QUErrorCode, open, QUPathName path, uint16_t mode, QUMDFile* handle);
+    NIMBREL_PROC(QUErrorCode, close, QUMDFile handle);
+    NIMBREL_PROC(QUErrorCode, flush, QUMDFile handle);
+    NIMBREL_PROC(QUErrorCode, setPos, QUMDFile handle, uint32_t position);
+    NIMBREL_PROC(QUErrorCode, getPos, QUMDFile handle, uint32_t* position);
+    NIMBREL_PROC(QUErrorCode, setEOF, QUMDFile handle, uint32_t length);
+    NIMBREL_PROC(QUErrorCode, getEOF, QUMDFile handle, uint32_t* length);
     /** Returns the bytes read, of which 0 means the end of the file; a failure is a negative count or a code in
      *  `*error`. Reading and writing may do less than was asked for, and are then called again for the rest. */
-    int32_t (*read)(void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode* error);
-    int32_t (*write)(const void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode* error);
-    QUErrorCode (*remove)(QUPathName path);
+    NIMBREL_PROC(int32_t, read, void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle, QUErrorCode* error);
+    NIMBREL_PROC(int32_t, write, const void* buffer, int32_t itemSize, int32_t itemCount, QUMDFile handle,
+                 QUErrorCode* error);
+    NIMBREL_PROC(QUErrorCode, remove, QUPathName path);
     /** With a handle, the file is closed, moved and reopened for reading at its old position. */
-    QUErrorCode (*rename)(QUMDFile* handle, QUPathName oldPath, QUPathName newPath);
-    QUBool (*isSameFile)(QUMDFile reserved, QUPathName first, QUPathName second);
-    QUErrorCode (*getName)(QUPathName path, char* buffer, int32_t size);
-    QUPathName (*getTempPathName)(QUPathName sibling);
-    QUPathName (*copyPath)(QUPathName path);
-    char* (*diPathFromPath)(QUPathName path, QUPathName base);
-    QUPathName (*pathFromDIPath)(const char* diPath, QUPathName base);
-    void (*releasePath)(QUPathName path);
-    QUAtom (*getFileSysName)(void);
-    uint32_t (*getStorageFreeSpace)(QUPathName path);
+    NIMBREL_PROC(QUErrorCode, rename, QUMDFile* handle, QUPathName oldPath, QUPathName newPath);
+    NIMBREL_PROC(QUBool, isSameFile, QUMDFile reserved, QUPathName first, QUPathName second);
+    NIMBREL_PROC(QUErrorCode, getName, QUPathName path, char* buffer, int32_t size);
+    NIMBREL_PROC(QUPathName, getTempPathName, QUPathName sibling);
+    NIMBREL_PROC(QUPathName, copyPath, QUPathName path);
+    NIMBREL_PROC(char*, diPathFromPath, QUPathName path, QUPathName base);
+    NIMBREL_PROC(QUPathName, pathFromDIPath, const char* diPath, QUPathName base);
+    NIMBREL_PROC(void, releasePath, QUPathName path);
+    NIMBREL_PROC(QUAtom, getFileSysName, void);
+    NIMBREL_PROC(uint32_t, getStorageFreeSpace, QUPathName path);
     QUProc slot21;
-    QUBool (*isNotDiskFile)(QUMDFile handle);
+    NIMBREL_PROC(QUBool, isNotDiskFile, QUMDFile handle);
     QUProc slots23To28[6];
-    QUPathName (*createPathName)(QUAtom kind, const void* data, QUPathName base);
+    NIMBREL_PROC(QUPathName, createPathName, QUAtom kind, const void* data, QUPathName base);
     QUProc slots30To31[2];
-    QUErrorCode (*getItemProps)(QUPathName path, QUFileSysItemProps* props);
-    QUFolderIterator (*firstFolderItem)(QUPathName folder, QUFileSysItemProps* props, QUPathName* item);
-    QUBool (*nextFolderItem)(QUFolderIterator iterator, QUFileSysItemProps* props, QUPathName* item);
-    void (*destroyFolderIterator)(QUFolderIterator iterator);
+    NIMBREL_PROC(QUErrorCode, getItemProps, QUPathName path, QUFileSysItemProps* props);
+    NIMBREL_PROC(QUFolderIterator, firstFolderItem, QUPathName folder, QUFileSysItemProps* props, QUPathName* item);
+    NIMBREL_PROC(QUBool, nextFolderItem, QUFolderIterator iterator, QUFileSysItemProps* props, QUPathName* item);
+    NIMBREL_PROC(void, destroyFolderIterator, QUFolderIterator iterator);
     QUProc slot36;
-    char* (*urlFromPath)(QUPathName path);
-    QUPathName (*acquireParent)(QUPathName path);
+    NIMBREL_PROC(char*, urlFromPath, QUPathName path);
+    NIMBREL_PROC(QUPathName, acquireParent, QUPathName path);
     QUProc slots39To40[2];
-    char* (*displayStringFromPath)(QUPathName path);
+    NIMBREL_PROC(char*, displayStringFromPath, QUPathName path);
     QUProc slots42To49[8];
-    QUErrorCode (*acquirePlatformPath)(QUPathName path, QUAtom kind, QUPlatformPath* platformPath);
-    void (*releasePlatformPath)(QUPlatformPath platformPath);
+    NIMBREL_PROC(QUErrorCode, acquirePlatformPath, QUPathName path, QUAtom kind, QUPlatformPath* platformPath);
+    NIMBREL_PROC(void, releasePlatformPath, QUPlatformPath platformPath);
     QUProc slot52;
-    QUErrorCode (*displayQUTextFromPath)(QUPathName path, QUText text);
+    NIMBREL_PROC(QUErrorCode, displayQUTextFromPath, QUPathName path, QUText text);
     QUProc slots54To55[2];
-    QUErrorCode (*diPathFromPathAsQUText)(QUPathName path, QUPathName base, QUText text);
-    QUPathName (*pathFromDIPathQUText)(QUText diPath, QUPathName base);
+    NIMBREL_PROC(QUErrorCode, diPathFromPathAsQUText, QUPathName path, QUPathName base, QUText text);
+    NIMBREL_PROC(QUPathName, pathFromDIPathQUText, QUText diPath, QUPathName base);
     QUProc slots58To64[7];
 } QUFileSysRec;
 static_assert(sizeof(QUFileSysRec) == 520, "a size field and 64 slots");

@@ -59,7 +59,7 @@ static_assert(sizeof(QDFontError) == 8, "QDFontError is part of the binary inter
 enum { QDMaxFontErrors = 16 };
 
 /** Receives one glyph procedure. Its result is ignored. */
-typedef QUBool (*QDCharProcEnumProc)(const char* glyphName, QDCharProc charProc, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDCharProcEnumProc, const char* glyphName, QDCharProc charProc, void* clientData);
 
 /** Returns the record of a font dictionary, built on first use; null for an object that is no dictionary.
  *  Raises QUErrSyntaxError when the record cannot be built. */

@@ -13,10 +13,10 @@ typedef struct HFTServerRec* HFTServer;
 typedef void* QUExtension;
 
 /** Returns the server's table for a version, or null when it cannot serve that version. */
-typedef HFT (*HFTServerFillProc)(HFTServer server, uint32_t version, void* clientData);
-typedef void (*HFTServerDestroyProc)(HFTServer server, void* clientData);
+typedef NIMBREL_PROC(HFT, HFTServerFillProc, HFTServer server, uint32_t version, void* clientData);
+typedef NIMBREL_PROC(void, HFTServerDestroyProc, HFTServer server, void* clientData);
 /** Returns false to end the walk. */
-typedef QUBool (*QUExtensionEnumProc)(QUExtension extension, void* clientData);
+typedef NIMBREL_PROC(QUBool, QUExtensionEnumProc, QUExtension extension, void* clientData);
 
 /** The number of entries and the version of a table that is to be made. */
 typedef struct HFTDescriptor {

@@ -91,22 +91,22 @@ NIMBREL_API uint32_t QDPathGetPaintOp(QDGraphic path);
 /** Each procedure answers false to stop. */
 typedef struct QDPathEnumMonitor {
     size_t size;
-    QUBool (*moveTo)(const QUFixedPoint* point, void* clientData);
-    QUBool (*lineTo)(const QUFixedPoint* point, void* clientData);
-    QUBool (*curveTo)(const QUFixedPoint* control1, const QUFixedPoint* control2, const QUFixedPoint* end,
-                      void* clientData);
-    QUBool (*curveToV)(const QUFixedPoint* control2, const QUFixedPoint* end, void* clientData);
-    QUBool (*curveToY)(const QUFixedPoint* control1, const QUFixedPoint* end, void* clientData);
-    QUBool (*rect)(const QUFixedPoint* origin, const QUFixedPoint* size, void* clientData);
-    QUBool (*closePath)(void* clientData);
+    NIMBREL_PROC(QUBool, moveTo, const QUFixedPoint* point, void* clientData);
+    NIMBREL_PROC(QUBool, lineTo, const QUFixedPoint* point, void* clientData);
+    NIMBREL_PROC(QUBool, curveTo, const QUFixedPoint* control1, const QUFixedPoint* control2, const QUFixedPoint* end,
+                 void* clientData);
+    NIMBREL_PROC(QUBool, curveToV, const QUFixedPoint* control2, const QUFixedPoint* end, void* clientData);
+    NIMBREL_PROC(QUBool, curveToY, const QUFixedPoint* control1, const QUFixedPoint* end, void* clientData);
+    NIMBREL_PROC(QUBool, rect, const QUFixedPoint* origin, const QUFixedPoint* size, void* clientData);
+    NIMBREL_PROC(QUBool, closePath, void* clientData);
 } QDPathEnumMonitor;
 
 /** Reports a path's operations in user space. Returns how many operations and coordinates it has, or 0 when stopped. */
 NIMBREL_API uint32_t QDPathEnum(QDGraphic path, const QDPathEnumMonitor* monitor, void* clientData);
 
 /** Receives one string of a text, and the adjustment before it in em. Its result is ignored. */
-typedef QUBool (*QDTextEnumProc)(QDFont font, const char* bytes, int32_t count, QUFixed advanceBefore,
-                                 void* clientData);
+typedef NIMBREL_PROC(QUBool, QDTextEnumProc, QDFont font, const char* bytes, int32_t count, QUFixed advanceBefore,
+                     void* clientData);
 
 /** Reports the strings of a text. */
 NIMBREL_API void QDTextEnum(QDGraphic text, QDTextEnumProc proc, void* clientData);

@@ -30,7 +30,7 @@ enum {
 };
 
 /** Visits a member of an object, or an object of a document. Returning false ends the walk. */
-typedef QUBool (*QabObjEnumProc)(QabObj object, QabObj value, void* clientData);
+typedef NIMBREL_PROC(QUBool, QabObjEnumProc, QabObj object, QabObj value, void* clientData);
 
 /* Handles */
 
@@ -254,8 +254,9 @@ typedef struct QabRevision {
     void* clientData;
 } QabRevision;
 
-typedef QUBool (*QabDocEnumEOFsProc)(QabDoc doc, uint32_t offset, void* clientData); /**< False ends the walk. */
-typedef QUBool (*QabDocEnumRevisionProc)(QabDoc doc, const QabRevision* revision);   /**< False ends the walk. */
+/** These end the walk by returning false. */
+typedef NIMBREL_PROC(QUBool, QabDocEnumEOFsProc, QabDoc doc, uint32_t offset, void* clientData);
+typedef NIMBREL_PROC(QUBool, QabDocEnumRevisionProc, QabDoc doc, const QabRevision* revision);
 
 /** Makes QabDocCreate add an Info dictionary. */
 enum { QabDocCreateInfo = 1 };

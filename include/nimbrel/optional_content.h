@@ -34,8 +34,8 @@ enum { QDOCInitOff = 0, QDOCInitOn = 1, QDOCInitFromContext = 2, QDOCInitFromCon
 enum { QDOCDrawVisible = 0, QDOCDrawAll = 1, QDOCDrawNone = 2 };
 
 /** These return false to stop the enumeration. */
-typedef QUBool (*QDOCGEnumProc)(QDOCG group, void* clientData);
-typedef QUBool (*QDOCConfigEnumProc)(QDOCConfig config, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDOCGEnumProc, QDOCG group, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDOCConfigEnumProc, QDOCConfig config, void* clientData);
 
 /* Documents */
 

@@ -28,7 +28,7 @@ NIMBREL_API QUDeviceContext QUBitmapContextCreate(void* pixels, int32_t width, i
 NIMBREL_API void QUDeviceContextDelete(QUDeviceContext context);
 
 /** Takes `size` bytes of a job and returns 0, or an error code with which the job has failed. */
-typedef QUErrorCode (*QUJobOutputProc)(const void* bytes, int32_t size, void* clientData);
+typedef NIMBREL_PROC(QUErrorCode, QUJobOutputProc, const void* bytes, int32_t size, void* clientData);
 
 /** Returns a PostScript printer as a context, to draw on between QUPostScriptJobBeginPage and QUPostScriptJobEndPage.
  *  The job goes to `file`, or to `procedure` when that is null; both must last until QUPostScriptJobEnd, which frees

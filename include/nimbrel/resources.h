@@ -12,10 +12,10 @@ NIMBREL_BEGIN_C
 /** What to call for each kind of resource. Any procedure may be null. */
 typedef struct QDResourceEnumProcs {
     size_t size; /**< sizeof(QDResourceEnumProcs). */
-    QUBool (*font)(QDFont font, const char* name, void* clientData);
-    QUBool (*xobject)(QDXObject xobject, const char* name, void* clientData);
-    QUBool (*procSet)(const char* name, void* clientData);
-    QUBool (*colorSpace)(const char* name, QabObj colorSpace, void* clientData);
+    NIMBREL_PROC(QUBool, font, QDFont font, const char* name, void* clientData);
+    NIMBREL_PROC(QUBool, xobject, QDXObject xobject, const char* name, void* clientData);
+    NIMBREL_PROC(QUBool, procSet, const char* name, void* clientData);
+    NIMBREL_PROC(QUBool, colorSpace, const char* name, QabObj colorSpace, void* clientData);
 } QDResourceEnumProcs;
 static_assert(sizeof(QDResourceEnumProcs) == 40, "hosts fill this record");
 
@@ -27,7 +27,7 @@ NIMBREL_API void QDPageEnumResources(QDPage page, const QDResourceEnumProcs* pro
 NIMBREL_API void QDFormEnumResources(QDXObject form, const QDResourceEnumProcs* procs, void* clientData);
 
 /** Gets one resource; `reserved` is the null object. */
-typedef QUBool (*QDResourceProc)(QabObj resource, QabObj reserved, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDResourceProc, QabObj resource, QabObj reserved, void* clientData);
 
 /** Reports, once each, the resources of a category (or of all, for QUAtomNull) that pages `first` to `last` and their
  *  annotations use. It looks into the resources that it does not report. Raises QUErrBadParameter for a bad range. */
@@ -35,7 +35,7 @@ NIMBREL_API void QDDocEnumResources(QDDoc doc, int32_t first, int32_t last, QUAt
                                     void* clientData);
 
 /** Gets one font; `reserved` is null. */
-typedef QUBool (*QDFontEnumProc)(QDFont font, void* reserved, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDFontEnumProc, QDFont font, void* reserved, void* clientData);
 
 /** Reports, once each, the fonts of pages `first` to `last` with their forms, patterns, Type 3 fonts and annotations.
  *  `monitor` may be null. Raises QUErrBadParameter for a bad range. */

@@ -63,12 +63,12 @@ typedef struct QDDocPreSaveRecord {
 static_assert(sizeof(QDDocPreSaveRecord) == 16, "hosts read this record");
 
 /** Is called before anything is written; it may still change and mark objects. */
-typedef void (*QDDocPreSaveProc)(QDDoc doc, QDDocPreSaveRecord* record, void* clientData);
+typedef NIMBREL_PROC(void, QDDocPreSaveProc, QDDoc doc, QDDocPreSaveRecord* record, void* clientData);
 
 /** Is told where a marked object stands in the saved file, once that is complete. What it changes is still saved, in a
  *  file that is written once more and may have the object elsewhere. Then it is told again, and its changes wait for
  * the next save. */
-typedef void (*QDObjectWrittenProc)(QabObj object, uint32_t offset, uint32_t length, void* clientData);
+typedef NIMBREL_PROC(void, QDObjectWrittenProc, QabObj object, uint32_t offset, uint32_t length, void* clientData);
 
 /** Clear the record before filling it. A save may change `flags` and `fileSys` to what it really used. */
 typedef struct QDDocSaveParams {

@@ -68,36 +68,37 @@ enum { QDPermDenied = -1, QDPermGranted = 0, QDPermBadObject = 1, QDPermBadOpera
 /** How a handler grants access to a named crypt filter. */
 typedef struct QDCryptFilterAuthRecord {
     uint32_t size; /**< sizeof(QDCryptFilterAuthRecord). */
-    QUBool (*authorizeFilter)(QabDoc objects, QUAtom filter, QabObj encryptDict, QUBool encrypting, QUBool mayPrompt);
+    NIMBREL_PROC(QUBool, authorizeFilter, QabDoc objects, QUAtom filter, QabObj encryptDict, QUBool encrypting,
+                 QUBool mayPrompt);
 } QDCryptFilterAuthRecord;
 
 /** The procedures of a security handler. Any of them may be null. */
 typedef struct QDCryptHandler {
     uint32_t size; /**< sizeof(QDCryptHandler). */
     /** Returns the permissions that `authData` gives, of those wanted. */
-    uint32_t (*authorize)(QDDoc doc, void* authData, uint32_t wanted);
+    NIMBREL_PROC(uint32_t, authorize, QDDoc doc, void* authData, uint32_t wanted);
     QUProc slot2;
-    QUBool (*getAuthData)(QDDoc doc, uint32_t wanted, void** authData);
+    NIMBREL_PROC(QUBool, getAuthData, QDDoc doc, uint32_t wanted, void** authData);
     /** Reads an Encrypt dictionary; the null object asks for defaults. */
-    void* (*newSecurityData)(QDDoc doc, QabObj encryptDict);
+    NIMBREL_PROC(void*, newSecurityData, QDDoc doc, QabObj encryptDict);
     QUProc slot5;
-    QUBool (*updateSecurityData)(QDDoc doc, QUAtom* handler, void** securityData);
-    void (*getCryptKey)(QDDoc doc, char** key, int32_t* length, int32_t* lengthAgain);
-    void (*fillEncryptDict)(QDDoc doc, QabObj encryptDict);
+    NIMBREL_PROC(QUBool, updateSecurityData, QDDoc doc, QUAtom* handler, void** securityData);
+    NIMBREL_PROC(void, getCryptKey, QDDoc doc, char** key, int32_t* length, int32_t* lengthAgain);
+    NIMBREL_PROC(void, fillEncryptDict, QDDoc doc, QabObj encryptDict);
     /** Gives the permissions that the next save will grant. */
-    void (*getSecurityInfo)(QDDoc doc, uint32_t* permissions);
-    void (*freeSecurityData)(QDDoc doc, void* securityData);
-    void (*freeAuthData)(QDDoc doc, void* authData);
-    void (*freeCryptKey)(QDDoc doc, char* key);
-    void (*getCryptKeyEx)(QDDoc doc, char** key, int32_t* length, int32_t* method);
+    NIMBREL_PROC(void, getSecurityInfo, QDDoc doc, uint32_t* permissions);
+    NIMBREL_PROC(void, freeSecurityData, QDDoc doc, void* securityData);
+    NIMBREL_PROC(void, freeAuthData, QDDoc doc, void* authData);
+    NIMBREL_PROC(void, freeCryptKey, QDDoc doc, char* key);
+    NIMBREL_PROC(void, getCryptKeyEx, QDDoc doc, char** key, int32_t* length, int32_t* method);
     /** Answers a permission request. */
-    int16_t (*authorizeEx)(QDDoc doc, int32_t object, int32_t operation, void* authData);
-    QUBool (*getAuthDataEx)(QDDoc doc, int32_t object, int32_t operation, void** authData);
-    QUBool (*displaySecurityData)(QDDoc doc, QUAtom handler);
+    NIMBREL_PROC(int16_t, authorizeEx, QDDoc doc, int32_t object, int32_t operation, void* authData);
+    NIMBREL_PROC(QUBool, getAuthDataEx, QDDoc doc, int32_t object, int32_t operation, void** authData);
+    NIMBREL_PROC(QUBool, displaySecurityData, QDDoc doc, QUAtom handler);
     QUProc slots17To19[3];
     QDCryptFilterAuthRecord* cryptFilterAuth;
     QUProc slot21;
-    QUBool (*getEncryptMetadata)(QDDoc doc);
+    NIMBREL_PROC(QUBool, getEncryptMetadata, QDDoc doc);
     QUProc slot23;
 } QDCryptHandler;
 static_assert(sizeof(QDCryptHandler) == 192 && offsetof(QDCryptHandler, cryptFilterAuth) == 160,
@@ -107,20 +108,20 @@ static_assert(sizeof(QDCryptHandler) == 192 && offsetof(QDCryptHandler, cryptFil
 typedef struct QDCryptFilterProcs {
     uint32_t size; /**< sizeof(QDCryptFilterProcs); a record of another size has no `passThrough`. */
     /** Starts a string or stream of `length` bytes, and gives the length that it will have. */
-    QUBool (*beginEncrypt)(void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
+    NIMBREL_PROC(QUBool, beginEncrypt, void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
     /** Is called twice for each piece: without `output`, for the room that it needs, and then to fill it. */
-    QUBool (*encrypt)(void* clientData, QabDoc objects, QUBool lastPiece, const void* input, uint32_t length,
-                      void* output, uint32_t room, uint32_t* resultLength);
-    QUBool (*beginDecrypt)(void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
-    QUBool (*decrypt)(void* clientData, QabDoc objects, QUBool lastPiece, const void* input, uint32_t length,
-                      void* output, uint32_t room, uint32_t* resultLength);
+    NIMBREL_PROC(QUBool, encrypt, void* clientData, QabDoc objects, QUBool lastPiece, const void* input,
+                 uint32_t length, void* output, uint32_t room, uint32_t* resultLength);
+    NIMBREL_PROC(QUBool, beginDecrypt, void* clientData, QabDoc objects, uint32_t length, uint32_t* resultLength);
+    NIMBREL_PROC(QUBool, decrypt, void* clientData, QabDoc objects, QUBool lastPiece, const void* input,
+                 uint32_t length, void* output, uint32_t room, uint32_t* resultLength);
     /** Makes the state for one object. An update asks for the cipher that reads, with false, and then encrypts. */
-    void* (*newClientData)(QUBool forSave);
-    void (*freeClientData)(void* clientData);
+    NIMBREL_PROC(void*, newClientData, QUBool forSave);
+    NIMBREL_PROC(void, freeClientData, void* clientData);
     /** Is asked before a wrapped file is read. False opens the wrapper in place of what it protects. */
-    QUBool (*checkDocument)(QDDoc doc);
+    NIMBREL_PROC(QUBool, checkDocument, QDDoc doc);
     /** False lets a piece pass unchanged. `output` and `context` only tell pieces and objects apart. */
-    QUBool (*passThrough)(QabDoc objects, uint32_t length, void* output, void* context);
+    NIMBREL_PROC(QUBool, passThrough, QabDoc objects, uint32_t length, void* output, void* context);
 } QDCryptFilterProcs;
 static_assert(sizeof(QDCryptFilterProcs) == 72, "hosts fill this record");
 

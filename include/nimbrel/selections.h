@@ -68,8 +68,8 @@ NIMBREL_API void QDTextSelectGetRange(QDTextSelect selection, int32_t index, QDT
 NIMBREL_API void QDTextSelectGetBoundingRect(QDTextSelect selection, QUFixedRect* rect);
 
 /** Gets UTF-16 text, high byte first, in one style. Answers false to stop. */
-typedef QUBool (*QDTextSelectTextProc)(void* clientData, QDFont font, QUFixed size, const QDStyleColor* color,
-                                       const char* text, int32_t byteCount);
+typedef NIMBREL_PROC(QUBool, QDTextSelectTextProc, void* clientData, QDFont font, QUFixed size,
+                     const QDStyleColor* color, const char* text, int32_t byteCount);
 
 /** Calls `proc` with each stretch of one style of each selected word, once for every range that holds the word. Raises
  *  what `proc` raises. */
@@ -79,7 +79,7 @@ NIMBREL_API void QDTextSelectEnumText(QDTextSelect selection, QDTextSelectTextPr
 NIMBREL_API void QDTextSelectEnumTextUCS(QDTextSelect selection, QDTextSelectTextProc proc, void* clientData);
 
 /** Answers false to stop. */
-typedef QUBool (*QDTextSelectQuadProc)(void* clientData, int32_t page, const QUFixedQuad* quad);
+typedef NIMBREL_PROC(QUBool, QDTextSelectQuadProc, void* clientData, int32_t page, const QUFixedQuad* quad);
 
 /** Calls `proc` with each quad of each selected word, once for every range that holds the word. Raises what `proc`
  *  raises. */

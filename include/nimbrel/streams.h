@@ -7,7 +7,7 @@
 NIMBREL_BEGIN_C
 
 /** Stores up to `count` bytes in `buffer` and returns how many: fewer only at the end of the data. */
-typedef int32_t (*QUStmProc)(char* buffer, int32_t count, void* clientData);
+typedef NIMBREL_PROC(int32_t, QUStmProc, char* buffer, int32_t count, void* clientData);
 
 /** Opens a stream over a block of memory, which is not copied and must outlive the stream. */
 NIMBREL_API QUStm QUMemStmRdOpen(const void* data, uint32_t length);

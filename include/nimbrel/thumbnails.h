@@ -41,11 +41,11 @@ typedef struct QDThumbCreated {
 /** A host's part in QDDocCreateThumbs. Any procedure may be null. */
 typedef struct QDThumbCreationServer {
     size_t size; /**< sizeof(QDThumbCreationServer). */
-    void (*notifyPage)(int32_t index, void* clientData);
+    NIMBREL_PROC(void, notifyPage, int32_t index, void* clientData);
     /** Draws the page in the library's place. Answering false ends the whole run. */
-    QUBool (*getThumbData)(QDPage page, QUFixed scale, int32_t width, int32_t height, uint8_t* pixels,
-                           void* clientData);
-    void (*thumbCreated)(const QDThumbCreated* thumb, void* clientData);
+    NIMBREL_PROC(QUBool, getThumbData, QDPage page, QUFixed scale, int32_t width, int32_t height, uint8_t* pixels,
+                 void* clientData);
+    NIMBREL_PROC(void, thumbCreated, const QDThumbCreated* thumb, void* clientData);
 } QDThumbCreationServer;
 static_assert(sizeof(QDThumbCreationServer) == 32, "hosts fill this record");
 

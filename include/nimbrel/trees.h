@@ -14,7 +14,7 @@ typedef QabObj QDNumTree;
 typedef QabObj QDPageLabel;
 
 /** Gets one pair of a tree. */
-typedef QUBool (*QDTreeEnumProc)(QabObj key, QabObj value, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDTreeEnumProc, QabObj key, QabObj value, void* clientData);
 
 /* Name trees */
 

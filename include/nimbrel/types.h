@@ -17,6 +17,11 @@
 #define NIMBREL_END_C
 #endif
 
+/* A pointer to a procedure of the host's that the library calls. The library has a definition of its own. */
+#ifndef NIMBREL_PROC
+#define NIMBREL_PROC(Result, name, ...) Result (*name)(__VA_ARGS__)
+#endif
+
 /** False is 0; any other value is true. */
 typedef uint16_t QUBool;
 

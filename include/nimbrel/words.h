@@ -121,7 +121,7 @@ NIMBREL_API void QDWordFinderReleaseWordList(QDWordFinder finder, int32_t page);
 NIMBREL_API QDWord QDWordFinderGetNthWord(QDWordFinder finder, int32_t index);
 
 /** Answers false to stop. */
-typedef QUBool (*QDWordProc)(QDWordFinder finder, QDWord word, int32_t page, void* clientData);
+typedef NIMBREL_PROC(QUBool, QDWordProc, QDWordFinder finder, QDWord word, int32_t page, void* clientData);
 
 /** Acquires a page's words and calls `proc`, if given, with each in content order. Returns false when it was stopped,
  *  and for a bad page number. Raises what `proc` raises, and like QDWordFinderAcquireWordList. */

@@ -37,12 +37,13 @@ NIMBREL_API int32_t QDXObjectGetDataLength(QDXObject xobject);
 
 /** Calls `proc` with each filter's name and parameters until it answers false. */
 NIMBREL_API void QDXObjectEnumFilters(QDXObject xobject,
-                                      QUBool (*proc)(const char* filter, QabObj parms, void* clientData),
+                                      NIMBREL_PROC(QUBool, proc, const char* filter, QabObj parms, void* clientData),
                                       void* clientData);
 
 /** Calls `proc` with each decoded row of an image until it answers false. The last call has fewer bytes than a row,
  *  or none. */
-NIMBREL_API void QDXObjectGetData(QDXObject image, QUBool (*proc)(const char* row, int32_t length, void* clientData),
+NIMBREL_API void QDXObjectGetData(QDXObject image,
+                                  NIMBREL_PROC(QUBool, proc, const char* row, int32_t length, void* clientData),
                                   void* clientData);
 
 /** Copies the first `size` bytes of an image's attributes. */

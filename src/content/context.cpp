@@ -12,7 +12,7 @@ using enum PlayResult;
 AbortPoll::AbortPoll(QDCancelProc proc, void* data) : proc_(proc), data_(data), lastAsked_(QUGetTickCount()) {}
 
 bool AbortPoll::ask() {
-    aborted_ = aborted_ || (proc_ && callHost(proc_, data_));
+    aborted_ = aborted_ || (proc_ && proc_(data_));
     lastAsked_ = QUGetTickCount();
     return aborted_;
 }

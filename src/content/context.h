@@ -55,7 +55,7 @@ public:
     bool askIfDue();
 
     bool aborted() const { return aborted_; }
-    bool hasProcedure() const { return proc_; }
+    bool hasProcedure() const { return bool(proc_); }
 
 private:
     static constexpr uint32_t interval = 400;  // milliseconds, given

@@ -32,7 +32,7 @@ public:
     Progress& operator=(const Progress&) = delete;
 
     void set(int32_t value) const {
-        if (monitor_.setCurrentValue) callHost(monitor_.setCurrentValue, value, clientData_);
+        if (monitor_.setCurrentValue) monitor_.setCurrentValue(value, clientData_);
     }
 
 private:
@@ -47,7 +47,7 @@ inline bool isCancelled(QDCancelProc cancel, void* clientData) {
     if (!cancel) return false;
     ++QabIdleTickSuspensions;
     const ScopeExit resumeTicks([] { --QabIdleTickSuspensions; });
-    return callHost(cancel, clientData);
+    return cancel(clientData);
 }
 
 }  // namespace nimbrel

@@ -100,12 +100,12 @@ void ifNoDocumentIsOpen(void (*action)()) {
 
 using namespace nimbrel;
 
-void QDEnumDocs(QUBool (*proc)(QDDoc, void*), void* clientData) {
+void QDEnumDocs(HostProc<QUBool(QDDoc, void*)> proc, void* clientData) {
     guarded([&] {
         require(proc != nullptr);
         const std::lock_guard lock(registry().lock);
         // The procedure may close documents that it has not been given yet.
         for (const QDDoc doc : openDocuments())
-            if (QDDocIsRegistered(doc) && !callHost(proc, doc, clientData)) break;
+            if (QDDocIsRegistered(doc) && !proc(doc, clientData)) break;
     });
 }

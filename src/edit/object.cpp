@@ -183,7 +183,7 @@ int32_t QDELogDump(QDELogDumpProc proc, void* clientData) {
             });
         }
         int32_t result = 0;
-        for (const auto& [object, line] : lines) result = callHost(proc, object, line.c_str(), clientData);
+        for (const auto& [object, line] : lines) result = proc(object, line.c_str(), clientData);
         return result;
     });
 }

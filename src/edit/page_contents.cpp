@@ -307,12 +307,11 @@ void QDPageQDEContentWasChanged(QDPage page) {
 }
 
 void QDPageRegisterForQDEContentChanged(QDPageQDEContentChangedProc proc, void* clientData) {
-    __QVAppRegisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, reinterpret_cast<QUProc>(proc), nullptr);
+    __QVAppRegisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, QUProc(proc), nullptr);
 }
 
 void QDPageUnRegisterForQDEContentChanged(QDPageQDEContentChangedProc proc, void* clientData) {
-    __QVAppUnregisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, reinterpret_cast<QUProc>(proc),
-                                  nullptr);
+    __QVAppUnregisterNotification(QUNotifyPDPageQDEContentDidChange, clientData, QUProc(proc), nullptr);
 }
 
 QUBool QDPageGetQDEContentFlags(QDPage page, uint32_t* flags) {

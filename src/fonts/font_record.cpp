@@ -216,7 +216,7 @@ void QDFontEnumCharProcs(QDFont font, QDCharProcEnumProc proc, void* clientData)
     guarded([&] {
         for (size_t i = 0; proc && i < font->glyphProcs.size(); ++i) {
             QDCharProcRec charProc{font->fontDict, font->glyphProcs[i].stream};
-            callHost(proc, atomName(font->glyphProcs[i].name).data(), &charProc, clientData);
+            proc(atomName(font->glyphProcs[i].name).data(), &charProc, clientData);
         }
     });
 }

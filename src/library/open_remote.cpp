@@ -22,7 +22,7 @@ void download(QUFile file, QDCancelProc cancel = nullptr, void* clientData = nul
     Bytes block(downloadBlockBytes);
     for (uint64_t offset = 0, count = block.size(); count == block.size(); offset += count) {
         count = readFileAt(file, offset, block);
-        require(!cancel || !callHost(cancel, clientData), error::UserStop);
+        require(!cancel || !cancel(clientData), error::UserStop);
     }
 }
 

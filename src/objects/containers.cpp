@@ -281,11 +281,11 @@ QUBool QabDictGetXAPMetadata(QabObj dict, QUText* metadata) {
 QUBool QabObjEnum(QabObj object, QabObjEnumProc proc, void* clientData) {
     return guarded([&]() -> bool {
         require(proc != nullptr);
-        if (isStream(object)) return callHost(proc, QabStreamDict(object), nullObj, clientData);
+        if (isStream(object)) return proc(QabStreamDict(object), nullObj, clientData);
         for (const auto& [key, value] : pairsOf(object))
-            if (!isNull(value) && !callHost(proc, makeName(key), value, clientData)) return false;
+            if (!isNull(value) && !proc(makeName(key), value, clientData)) return false;
         for (const QabObj element : elementsOf(object))
-            if (!callHost(proc, element, nullObj, clientData)) return false;
+            if (!proc(element, nullObj, clientData)) return false;
         return true;
     });
 }

@@ -236,7 +236,7 @@ QUBool QabDocEnumIndirect(QabDoc doc, QabObjEnumProc proc, void* clientData) {
         require(proc != nullptr);
         for (uint32_t number = 1, count = QabDocGetObjCount(doc); number < count; ++number) {
             const QabObj object = QabDocGetObjByID(doc, number);
-            if (object.bits != 0 && !callHost(proc, object, nullObj, clientData)) return false;
+            if (object.bits != 0 && !proc(object, nullObj, clientData)) return false;
         }
         return true;
     });

@@ -94,7 +94,13 @@ void addTime(int64_t nanoseconds) noexcept {
     if (callBounds.deadline != INT64_MAX) callBounds.deadline += nanoseconds;
 }
 
-void skipTime() noexcept {
+CallBounds suspendBounds() noexcept {
+    lookAtClock();
+    return std::exchange(callBounds, {.fileLength = CallBounds::outsideCalls, .deadline = INT64_MAX});
+}
+
+void resumeBounds(const CallBounds& suspended) noexcept {
+    callBounds = suspended;
     const int64_t tick = coarseTime();
     if (tick == callBounds.tick) return;
     callBounds.tick = tick;

@@ -87,8 +87,9 @@ private:
 /// several times what a fast machine needs.
 void addTime(int64_t nanoseconds) noexcept;
 
-/// Leaves out of the call what the thread has done since the last look at the clock.
-void skipTime() noexcept;
+/// For a while in which nothing counts as the call's, neither time nor memory.
+CallBounds suspendBounds() noexcept;
+void resumeBounds(const CallBounds& suspended) noexcept;
 
 /// Counts memory against the call, and fails with error::OutOfMemory when it has more than it may. See also
 /// support/counted_memory.h.

@@ -67,27 +67,6 @@ private:
     CallBounds outerBounds_;  ///< Set for an outermost frame only.
 };
 
-/// While one lives, a host's procedure runs. Its time is not that of the running call, and what it calls has bounds of
-/// its own.
-class HostTurn {
-public:
-    HostTurn() noexcept;
-    ~HostTurn();
-    HostTurn(const HostTurn&) = delete;
-    HostTurn& operator=(const HostTurn&) = delete;
-
-private:
-    NewestFrame before_;
-    CallBounds callsBounds_;
-};
-
-/// Calls a procedure of a host.
-template <class Proc, class... Args>
-auto callHost(Proc proc, Args... args) {
-    const HostTurn turn;
-    return proc(args...);
-}
-
 /// The result of a body, or the handle that an owner holds.
 template <class Result>
 auto handedOver(Result result) {

@@ -136,16 +136,13 @@ LibraryFrame::~LibraryFrame() {
     callBounds = outerBounds_;
 }
 
-HostTurn::HostTurn() noexcept : before_(newestFrame) {
+HostTurn::HostTurn() noexcept : before_(newestFrame), callsBounds_(suspendBounds()) {
     if (before_ == NewestFrame::Ours) newestFrame = NewestFrame::OursInHostCode;
-    hasTimeLeft();
-    callsBounds_ = std::exchange(callBounds, {.fileLength = CallBounds::outsideCalls, .deadline = INT64_MAX});
 }
 
 HostTurn::~HostTurn() {
     newestFrame = before_;
-    callBounds = callsBounds_;
-    skipTime();
+    resumeBounds(callsBounds_);
 }
 
 void QUExceptionInit() {

@@ -36,8 +36,7 @@ bool reportText(QDWordRec& word, QDTextSelectTextProc proc, void* clientData) {
     for (size_t i = 0; i < styles.size(); ++i) {
         const auto [start, style] = styles[i];
         const int32_t end = i + 1 < styles.size() ? styles[i + 1].byteIndex : word.length();
-        if (!callHost(proc, clientData, style->font, style->size, &style->color, &text[start], end - start))
-            return false;
+        if (!proc(clientData, style->font, style->size, &style->color, &text[start], end - start)) return false;
     }
     return true;
 }
@@ -103,7 +102,7 @@ void QDTextSelectEnumQuads(QDTextSelect selection, QDTextSelectQuadProc proc, vo
     forEachSelectedWord(selection, [&](QDWordRec& word, int32_t page) {
         QUFixedQuad quad;
         for (int32_t i = 0; QDWordGetNthQuad(&word, i, &quad); ++i)
-            if (!callHost(proc, clientData, page, &quad)) return false;
+            if (!proc(clientData, page, &quad)) return false;
         return true;
     });
 }

@@ -83,7 +83,7 @@ QUBool enumerate(QDWordFinder finder, int32_t page, Visibility visibility, QDWor
         if (!QDWordFinderAcquirePageWordList(finder, page, visibility)) return false;
         // The procedure may release the list.
         for (size_t i = 0; proc && i < finder->list.words.size(); ++i)
-            if (!callHost(proc, finder, &finder->list.words[i], page, clientData)) return false;
+            if (!proc(finder, &finder->list.words[i], page, clientData)) return false;
         return true;
     });
 }

@@ -85,7 +85,7 @@ void QDTextEnum(QDGraphic text, QDTextEnumProc proc, void* clientData) {
         const auto& element = text->element.as<TextElement>();
         for (const GlyphRun& run : element.runs) {
             const std::string bytes(asText({element.codes + run.first, size_t(run.count)}));
-            callHost(proc, text->state.font, bytes.c_str(), run.count, run.advanceBefore, clientData);
+            proc(text->state.font, bytes.c_str(), run.count, run.advanceBefore, clientData);
         }
     });
 }

@@ -88,7 +88,7 @@ void QDDocCreateThumbs(QDDoc doc, int32_t first, int32_t last, const QDThumbCrea
                 if (!createThumb(acquirePage(doc, number).get(), server ? *server : QDThumbCreationServer{}, serverData,
                                  colorSpace))
                     break;
-                if (cancel && callHost(cancel, cancelData)) break;
+                if (cancel && cancel(cancelData)) break;
             }
         });
     });

@@ -28,7 +28,7 @@ private:
 
     void QDResEnumReport(QUAtom category, QabObj resource) {
         if (!stopped_ && wants(category) && !isNull(resource) && reported_.insert(resource))
-            stopped_ = !callHost(proc_, resource, nullObj, clientData_);
+            stopped_ = !proc_(resource, nullObj, clientData_);
     }
 
     void walkAnnotation(QabObj annot) {

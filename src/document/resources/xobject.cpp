@@ -111,18 +111,18 @@ void QDImageColorSpaceGetIndexLookup(QDXObject image, uint8_t* table, int32_t si
     if (image->lookup) copyAtMost(image->lookup->data(), image->lookup->size(), table, size);
 }
 
-void QDXObjectEnumFilters(QDXObject xobject, QUBool (*proc)(const char*, QabObj, void*), void* clientData) {
+void QDXObjectEnumFilters(QDXObject xobject, HostProc<QUBool(const char*, QabObj, void*)> proc, void* clientData) {
     guarded([&] {
         require(xobject && proc);
         const std::vector<QabObj> filters = listOf(get(xobject->object, atom::Filter));
         std::vector<QabObj> parameters = listOf(get(xobject->object, atom::DecodeParms));
         parameters.resize(filters.size());
         for (size_t i = 0; i < filters.size(); ++i)
-            if (!callHost(proc, atomName(QabNameValue(filters[i])).data(), parameters[i], clientData)) break;
+            if (!proc(atomName(QabNameValue(filters[i])).data(), parameters[i], clientData)) break;
     });
 }
 
-void QDXObjectGetData(QDXObject image, QUBool (*proc)(const char*, int32_t, void*), void* clientData) {
+void QDXObjectGetData(QDXObject image, HostProc<QUBool(const char*, int32_t, void*)> proc, void* clientData) {
     guarded([&] {
         require(image && proc);
         if (image->subtype != atom::Image) return;
@@ -131,7 +131,7 @@ void QDXObjectGetData(QDXObject image, QUBool (*proc)(const char*, int32_t, void
         const StreamPtr data = openImageSamples(image->object, componentCount(attrs));
         for (bool more = true; more;) {
             const size_t length = data->read(row.data(), row.size());
-            more = callHost(proc, row.data(), int32_t(length), clientData) && length == row.size() && length > 0;
+            more = proc(row.data(), int32_t(length), clientData) && length == row.size() && length > 0;
         }
     });
 }

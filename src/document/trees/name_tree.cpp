@@ -86,8 +86,8 @@ void QDNameTreeRemove(QDNameTree tree, const char* key, int32_t length) {
 
 QUBool QDNameTreeEnum(QDNameTree tree, QDTreeEnumProc proc, void* clientData) {
     return guarded([&] {
-        return !proc || NameTree(tree).enumerate(
-                            [&](QabObj key, QabObj value) { return callHost(proc, key, value, clientData); });
+        return !proc ||
+               NameTree(tree).enumerate([&](QabObj key, QabObj value) { return proc(key, value, clientData); });
     });
 }
 

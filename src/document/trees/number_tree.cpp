@@ -43,7 +43,7 @@ void QDNumTreeEnum(QDNumTree tree, QDTreeEnumProc proc, void* clientData) {
     guarded([&] {
         attempt([&] {
             NumberTree(tree).enumerate([&](QabObj key, QabObj value) {
-                callHost(proc, key, value, clientData);
+                proc(key, value, clientData);
                 return true;
             });
         });

@@ -131,8 +131,7 @@ Ref<QDSysFontRec> findLike(const QDFontRec& font, int32_t& quality) {
 void enumerateInstalled(QDSysFontEnumProc proc, void* clientData, bool withVertical) {
     const auto fonts = systemFontsOf(FontOwner::System);
     for (const auto& font : fonts)
-        if (proc && (withVertical || !font->vertical) && !callHost(proc, font.get(), clientData, int32_t(fonts.size())))
-            return;
+        if (proc && (withVertical || !font->vertical) && !proc(font.get(), clientData, int32_t(fonts.size()))) return;
 }
 
 }  // namespace
@@ -229,6 +228,6 @@ void QDEnumSysFontsForDoc(QDDocSysFontEnumProc proc, QDDoc doc, void* clientData
     guarded([&] {
         if (!proc || !doc) return;
         for (const auto& font : systemFontsOf(FontOwner::Document, doc->objects))
-            if (!callHost(proc, font.get(), clientData)) return;
+            if (!proc(font.get(), clientData)) return;
     });
 }

@@ -15,7 +15,7 @@ namespace {
 /// The viewer's own record for a subtype, as far as we look into it.
 struct ViewerAnnotHandler {
     void* slots0To12[13];
-    int32_t (*getOrderKey)(ViewerAnnotHandler* handler, QDAnnot annot);
+    HostProc<int32_t(ViewerAnnotHandler* handler, QDAnnot annot)> getOrderKey;
 };
 
 constexpr uint32_t viewerHandlerSelector = 25;

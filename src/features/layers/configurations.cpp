@@ -84,9 +84,9 @@ void QDDocEnumOCConfigs(QDDoc doc, QDOCConfigEnumProc proc, void* clientData) {
     if (!proc) return;
     guarded([&] {
         OptionalContent& content = optionalContentOf(doc);
-        if (isDict(content.defaultConfig()->dict()) && !callHost(proc, content.defaultConfig(), clientData)) return;
+        if (isDict(content.defaultConfig()->dict()) && !proc(content.defaultConfig(), clientData)) return;
         for (const QabObj dict : elementsOf(get(QDDocGetOCProperties(doc), "Configs"_atom)))
-            if (!callHost(proc, content.obtainConfig(dict), clientData)) return;
+            if (!proc(content.obtainConfig(dict), clientData)) return;
     });
 }
 

@@ -51,7 +51,7 @@ void QDDocEnumOCGs(QDDoc doc, QDOCGEnumProc proc, void* clientData) {
         const OptionalContent& content = optionalContentOf(doc);
         // The procedure may destroy groups, also ones that are still to come.
         for (const QDOCG group : content.groups())
-            if (content.holds(group) && !callHost(proc, group, clientData)) return;
+            if (content.holds(group) && !proc(group, clientData)) return;
     });
 }
 

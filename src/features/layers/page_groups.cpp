@@ -225,7 +225,7 @@ void QDPageEnumOCGs(QDPage page, QDOCGEnumProc proc, void* clientData) {
         require(page != nullptr);
         attempt([&] {
             for (const QDOCG group : groupsUsedBy(page->object))
-                if (optionalContentOf(page->doc).holds(group) && !callHost(proc, group, clientData)) return;
+                if (optionalContentOf(page->doc).holds(group) && !proc(group, clientData)) return;
         });
     });
 }

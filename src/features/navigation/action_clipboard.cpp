@@ -40,7 +40,7 @@ ActionChain chainOf(QDAction first) {
 
 /// Calls one procedure of the subtype's handler. The result is zero when there is no such handler or procedure.
 template <class Result, class... Parameters>
-Result callHandler(QUAtom subtype, Result (*QDActionHandler::*procedure)(QDActionHandler*, Parameters...),
+Result callHandler(QUAtom subtype, HostProc<Result(QDActionHandler*, Parameters...)> QDActionHandler::*procedure,
                    Parameters... arguments) {
     QDActionHandler* handler = QDGetActionHandlerByType(subtype);
     return handler && handler->*procedure ? (handler->*procedure)(handler, arguments...) : Result();

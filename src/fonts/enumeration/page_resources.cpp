@@ -17,18 +17,17 @@ namespace {
 bool enumerateCategory(QabObj resources, DictPair category, const QDResourceEnumProcs& procs, void* clientData) {
     const auto text = [](QUAtom name) { return atomName(name).data(); };
     if (category.key == atom::ProcSet && procs.procSet)
-        return std::ranges::all_of(elementsOf(category.value), [&](QabObj name) {
-            return callHost(procs.procSet, text(QabNameValue(name)), clientData);
-        });
+        return std::ranges::all_of(elementsOf(category.value),
+                                   [&](QabObj name) { return procs.procSet(text(QabNameValue(name)), clientData); });
 
     return std::ranges::all_of(pairsOf(category.value), [&](const DictPair& entry) -> bool {
         if (isNull(entry.value)) return true;
         if (category.key == atom::ColorSpace && procs.colorSpace)
-            return callHost(procs.colorSpace, text(entry.key), entry.value, clientData);
+            return procs.colorSpace(text(entry.key), entry.value, clientData);
         if (category.key == atom::Font && procs.font)
-            return callHost(procs.font, QDResCacheAcquireFont(entry.key, resources), text(entry.key), clientData);
+            return procs.font(QDResCacheAcquireFont(entry.key, resources), text(entry.key), clientData);
         if (category.key == atom::XObject && procs.xobject)
-            return callHost(procs.xobject, acquireXObject(entry.key, resources), text(entry.key), clientData);
+            return procs.xobject(acquireXObject(entry.key, resources), text(entry.key), clientData);
         return true;
     });
 }

@@ -67,7 +67,7 @@ private:
         bool created = false;
         const QDFont font = QDResCacheAcquireFont(name, resources, &created);
         if (created) doc_->attachments.obtain<LoadedFonts>().dicts.push_back(font->fontDict);
-        if (font && seen_.insert(font).second) stopped_ = !callHost(proc_, font, nullptr, clientData_);
+        if (font && seen_.insert(font).second) stopped_ = !proc_(font, nullptr, clientData_);
     }
 
     QDDoc doc_;
@@ -103,8 +103,7 @@ int32_t QDDocEnumLoadedFonts(QDDoc doc, QDFontEnumProc proc, void* clientData) {
         require(doc && proc);
         const std::vector<QabObj> dicts = doc->attachments.obtain<LoadedFonts>().dicts;
         for (const QabObj dict : dicts)
-            if (const QDFont font = QDResCacheAcquireFont(dict); font && !callHost(proc, font, nullptr, clientData))
-                return 0;
+            if (const QDFont font = QDResCacheAcquireFont(dict); font && !proc(font, nullptr, clientData)) return 0;
         return int32_t(dicts.size());
     });
 }

@@ -102,9 +102,8 @@ bool reportRevision(QabDoc doc, QabObj info, uint32_t end, QabDocEnumRevisionPro
 
 QUBool QabDocEnumEOFs(QabDoc doc, QabDocEnumEOFsProc proc, void* clientData) {
     return guarded([&] {
-        return doc && proc && std::ranges::all_of(revisionEnds(doc), [&](uint32_t end) {
-                   return callHost(proc, doc, end, clientData);
-               });
+        return doc && proc &&
+               std::ranges::all_of(revisionEnds(doc), [&](uint32_t end) { return proc(doc, end, clientData); });
     });
 }
 

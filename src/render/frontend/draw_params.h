@@ -21,11 +21,11 @@ struct PrinterDraw {
 
 /// The settings of one draw. Every renderer keeps its own copy.
 struct QDDrawParams {
-    FloatMatrix baseMatrix;                       ///< the draw's user space to device pixels
-    const QCColorSpaceRec* colorSpace = nullptr;  ///< what is painted in; null for the device's own space
-    bool directDraw = false;                      ///< the content needs no transparency compositing
-    bool backdrop = false;                        ///< paint over what the target holds, not over white
-    QUBool (*cancelProc)(void* data) = nullptr;   ///< answers true to stop
+    FloatMatrix baseMatrix;                             ///< the draw's user space to device pixels
+    const QCColorSpaceRec* colorSpace = nullptr;        ///< what is painted in; null for the device's own space
+    bool directDraw = false;                            ///< the content needs no transparency compositing
+    bool backdrop = false;                              ///< paint over what the target holds, not over white
+    HostProc<QUBool(void* data)> cancelProc = nullptr;  ///< answers true to stop
     void* cancelData = nullptr;
     bool textAntialias = false;
     bool antialias = false;

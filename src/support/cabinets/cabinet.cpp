@@ -215,7 +215,7 @@ int32_t QUCabGetType(QUCab cab, const char* key) {
 
 QUBool QUCabEnum(QUCab cab, QUCabEnumProc procedure, void* clientData) {
     return guarded([&] {
-        require(procedure);
+        require(procedure != nullptr);
         // The procedure may change the cabinet, so each key is looked up afresh.
         return std::ranges::all_of(liveCabinet(cab).keysInWalkOrder(), [&](std::string_view key) {
             const int32_t kind = QUCabGetType(cab, key.data());

@@ -95,7 +95,7 @@ void position(QUFile file, Procedure QUFileSysRec::*slot, Argument argument) {
     require(procedure(handleOf(file), argument) == 0, error::FileIO);
 }
 
-uint32_t measure(QUFile file, QUErrorCode (*QUFileSysRec::*slot)(QUMDFile, uint32_t*)) {
+uint32_t measure(QUFile file, decltype(QUFileSysRec::getPos) QUFileSysRec::*slot) {
     uint32_t value = 0;
     position(file, slot, &value);
     return value;

@@ -56,8 +56,8 @@ bool runUnlessStopped(std::function<bool()> isStopped, const std::function<void(
     return true;
 }
 
-bool runUnlessStopped(QUBool (*isStopped)(void* data), void* data, const std::function<void()>& work) {
-    if (isStopped) return runUnlessStopped([=] { return callHost(isStopped, data) != 0; }, work);
+bool runUnlessStopped(HostProc<QUBool(void* data)> isStopped, void* data, const std::function<void()>& work) {
+    if (isStopped) return runUnlessStopped([=] { return isStopped(data) != 0; }, work);
     work();
     return true;
 }

@@ -11,7 +11,7 @@ namespace nimbrel {
 
 /// Runs `work`. While that waits for something, a host's procedure, which may be null, is asked a few times a second
 /// whether to stop; after a yes all waits fail. Returns false when the work has failed for that reason.
-bool runUnlessStopped(QUBool (*isStopped)(void* data), void* data, const std::function<void()>& work);
+bool runUnlessStopped(HostProc<QUBool(void* data)> isStopped, void* data, const std::function<void()>& work);
 bool runUnlessStopped(std::function<bool()> isStopped, const std::function<void()>& work);
 
 /// For whatever waits. It asks the host only when that is due.

@@ -13,7 +13,7 @@ QUProc hostEntry(HostTable table, uint32_t selector);
 
 /// The same with its type: hostProcedure<QUAtom()>(HostTable::Viewer, 9).
 template <class Signature>
-Signature* hostProcedure(HostTable table, uint32_t selector) {
+HostProc<Signature> hostProcedure(HostTable table, uint32_t selector) {
     return reinterpret_cast<Signature*>(hostEntry(table, selector));
 }
 
