@@ -8,6 +8,7 @@
 #include "features/structure/one_or_many.h"
 #include "features/structure/parent_tree.h"
 #include "objects/copy.h"
+#include "objects/marks.h"
 
 namespace nimbrel {
 namespace {
@@ -23,10 +24,10 @@ PropertyList ownCopyOf(const PropertyList& properties) {
     TemporaryObj copy(directCopyOf(properties.object()));
     std::vector<QabObj> references;
     QabDocCollectRefs(copy, references);
-    if (!references.empty()) return PropertyList(copy.release());
+    if (!references.empty()) return PropertyList::ofNew(copy.release());
     const QabDoc scratch = QDEScratchDocGet();
     const QabObj list = isDict(copy) ? QabObjCopy(copy, scratch, /*deep=*/false) : makeDict(scratch);
-    return PropertyList(list, std::make_shared<const InlineObject>(list));
+    return PropertyList(list, ownBundle(list));
 }
 
 void setMcid(QDEContainerRec& container, int32_t mcid) {

@@ -83,7 +83,7 @@ void QDEContainerRec::setContent(Ref<QDEContentRec> content) {
 Ref<QDEElementRec> QDEContainerRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
     copy->properties = properties.copy();
-    if (const QDEContentRec* inner = content()) copy->setContent(inner->copy());
+    if (group) copy->group = Ref(as<QDEGroupRec>(group->copy(flags).get()));
     return copy;
 }
 

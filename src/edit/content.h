@@ -33,7 +33,7 @@ struct QDEContentRec final : QDEObjectRec {
     /// Where an element was last looked for.
     mutable size_t lastFound = 0;
     /// Hosts may hand the property list of one element on to another, so the content keeps them all.
-    std::vector<nimbrel::InlineObjectPtr> inlineObjects;
+    std::vector<nimbrel::Ref<nimbrel::Bundle>> inlineObjects;
     /// What the resources put in the place of the device spaces; null for nothing.
     nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
     /// The names that the content uses and its resources lack.

@@ -9,7 +9,7 @@ Ref<QDEElementRec> QDEImageRec::copy(uint32_t flags) const {
     auto copy = copyOf(*this, flags);
     if (isDict(inlineDict)) {
         copy->inlineDict = QabObjCopy(inlineDict, QDEScratchDocGet(), /*deep=*/true);
-        copy->dictOwner = std::make_shared<const InlineObject>(copy->inlineDict);
+        copy->dictOwner = ownBundle(copy->inlineDict);
     }
     return copy;
 }

@@ -131,6 +131,7 @@ void QDEElementSetGState(QDEElement element, const QDEGraphicState* state, int32
 
 QDEElement QDEElementCopy(QDEElement element, uint32_t flags) {
     return guarded([&]() -> Ref<QDEObjectRec> {
+        const NewBundle made;
         if (const auto* content = as<QDEContentRec>(&checked<QDEObjectRec>(element))) return content->copy();
         return checked<QDEElementRec>(element).copy(flags);
     });

@@ -139,6 +139,7 @@ QDEContentAttrs attributesOf(QabObj form) {
 
 void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool newBox) {
     const QabObj stream = form.xobject->object;
+    const NewBundle made(stream);
     const QabDoc doc = QabObjGetDoc(stream);
     constexpr QUFixed far = 32000 * QUFixedOne;  // given
     QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
@@ -186,10 +187,12 @@ using namespace nimbrel;
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
     const uint32_t version = xobject->contentVersion;
     if (!content_ || contentVersion_ != version) {
+        const NewBundle made;
         if (const auto own = getDict(xobject->object, atom::Resources)) resources = *own;
         // In a content that a host has made, texts without runs are kept.
         auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0, text);
         parsed->attributes = attributesOf(xobject->object);
+        if (!isNull(parsed->attributes.xuid)) xobject->handOut();
         if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
         content_ = std::move(parsed);
         contentVersion_ = version;
@@ -242,6 +245,7 @@ QUFixedQuad QDEFormRec::quad() {
 QDEForm QDEFormCreateFromQabObj(const QabObj* xobject, const QabObj* resources, const QUFixedMatrix* matrix) {
     return guarded([&] {
         require(xobject && matrix);
+        const NewBundle made;
         auto form = formOf(*xobject, resources ? *resources : nullObj);
         form->setMatrix(*matrix);
         return form;
@@ -249,7 +253,7 @@ QDEForm QDEFormCreateFromQabObj(const QabObj* xobject, const QabObj* resources, 
 }
 
 void QDEFormGetQabObj(QDEForm form, QabObj* xobject) {
-    guarded([&] { setIfGiven(xobject, checked<QDEFormRec>(form).xobject->object); });
+    guarded([&] { setIfGiven(xobject, checked<QDEFormRec>(form).xobject->handOut()); });
 }
 
 QDEContent QDEFormGetContent(QDEForm form) {
@@ -264,6 +268,7 @@ void QDEFormSetContent(QDEForm form, QDEContent content) {
 QDEForm QDEFormCreateClone(QDEForm form) {
     return guarded([&] {
         const auto& source = checked<QDEFormRec>(form);
+        const NewBundle made;
         OwnCopies copies;
         auto clone = formOf(ownCopyOf(source.xobject->object, copies), source.resources);
         clone->setMatrix(source.realMatrix);
@@ -287,6 +292,7 @@ QDEXGroup QDEFormAcquireXGroup(QDEForm form) {
 void QDEFormSetXGroup(QDEForm form, QDEXGroup group) {
     guarded([&] {
         const QabObj stream = checked<QDEFormRec>(form).xobject->object;
+        const NewBundle made(stream);
         const QabObj dictionary = checked<QDEXGroupRec>(group).object;
         if (ObjKey(get(stream, atom::Group)) == ObjKey(dictionary)) return;
         QabDictPut(stream, atom::Group, storableIn(QabObjGetDoc(stream), dictionary));

@@ -94,7 +94,7 @@ void QDEElementRemoveOCMD(QDEElement element) {
         const QabObj layer = layerOf(record);
         if (isNull(layer)) return;
         if (auto* container = as<QDEContainerRec>(&record)) {
-            if (isLayerDict(layer)) container->properties = PropertyList(makeDict(QabObjGetDoc(layer)));
+            if (isLayerDict(layer)) container->properties = PropertyList::ofNew(makeDict(QabObjGetDoc(layer)));
         } else {
             QabDictRemove(xobjectOf(record), atom::OC);
         }

@@ -25,7 +25,7 @@ QUBool getProperties(QDEElement element, QabObj* dict, QUBool* isInline) {
         const PropertyList& properties = checked<MarkedElement>(element).properties;
         setIfGiven(isInline, properties.isInline());
         if (isNull(properties.object())) return false;
-        setIfGiven(dict, properties.object());
+        setIfGiven(dict, properties.handOut());
         return true;
     });
 }

@@ -70,7 +70,7 @@ void startRegistry() {
 using namespace nimbrel;
 
 QDEObjectRec::QDEObjectRec(QDEType type) : type(type) {
-    if (type != QDETypeTextItem) QDEObjRegister();
+    if (type != QDETypeTextItem && type != hiddenType) QDEObjRegister();
 }
 
 void* QDEObjectRec::operator new(size_t size) { return CountingAllocator<std::byte>().allocate(size); }

@@ -25,6 +25,9 @@ struct Tag {
     void* value;
 };
 
+/// The type of what no host ever sees.
+inline constexpr QDEType hiddenType = UINT32_MAX;
+
 }  // namespace nimbrel
 
 /// The record behind every handle of editable content.

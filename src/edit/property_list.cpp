@@ -25,8 +25,14 @@ PropertyList PropertyList::without(std::initializer_list<QUAtom> keys) const {
 
 PropertyList PropertyList::ownCopy() const {
     const QabObj copied = directCopyOf(object());
-    return owner_ ? PropertyList(copied, std::make_shared<const InlineObject>(copied))
-                  : PropertyList(copied, isInline_);
+    return owner_ ? PropertyList(copied, ownBundle(copied)) : ofNew(copied, isInline_);
+}
+
+PropertyList PropertyList::ofNew(QabObj list, bool isInline) {
+    PropertyList made;
+    made.isInline_ = isInline;
+    made.shared_ = ownWrapper<QDEXObjectRec>(list);
+    return made;
 }
 
 }  // namespace nimbrel

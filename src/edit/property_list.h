@@ -1,7 +1,6 @@
 // The property lists of marked content.
 #pragma once
 
-#include "edit/inline_object.h"
 #include "edit/resources/xobject.h"
 
 namespace nimbrel {
@@ -12,11 +11,15 @@ public:
     PropertyList() = default;
     /// A list that belongs to a document, or the null object.
     explicit PropertyList(QabObj list, bool isInline = false);
+    /// A new direct list, of whatever document, that goes with its last user.
+    static PropertyList ofNew(QabObj list, bool isInline = false);
     /// A list that was read from a content stream.
-    PropertyList(QabObj list, InlineObjectPtr owner) : isInline_(true), inline_(list), owner_(std::move(owner)) {}
+    PropertyList(QabObj list, Ref<Bundle> owner) : isInline_(true), inline_(list), owner_(std::move(owner)) {}
 
     /// The null object for none.
     QabObj object() const { return shared_ ? shared_->object : inline_; }
+    /// The same for a host. One that stands in a content stream goes with the elements that have it.
+    QabObj handOut() const { return shared_ ? shared_->handOut() : inline_; }
     /// Whether the list stands in the content stream and not among the resources.
     bool isInline() const { return isInline_; }
 
@@ -31,7 +34,7 @@ private:
     bool isInline_ = false;
     Ref<QDEXObjectRec> shared_;
     QabObj inline_{};
-    InlineObjectPtr owner_;
+    Ref<Bundle> owner_;
 };
 
 }  // namespace nimbrel

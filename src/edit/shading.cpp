@@ -47,14 +47,19 @@ Ref<QDEShadingRec> nimbrel::shadingOf(QabObj dictionary) {
 QDEShading QDEShadingCreateFromQabObj(const QabObj* shading, const QUFixedMatrix* matrix) {
     return guarded([&] {
         require(shading && matrix);
-        // A host may destroy a direct dictionary.
-        const bool isSafe = QabObjIsIndirect(*shading);
-        auto element = shadingOf(isSafe ? *shading : QabObjCopy(*shading, QDEScratchDocGet(), /*deep=*/true));
+        const NewBundle made;
+        QabObj dictionary = *shading;
+        Ref<Bundle> owner;
+        if (!QabObjIsIndirect(dictionary)) {  // A host may destroy it.
+            dictionary = QabObjCopy(dictionary, QDEScratchDocGet(), /*deep=*/true);
+            owner = ownBundle(dictionary);
+        }
+        auto element = shadingOf(dictionary);
         element->setMatrix(*matrix);
         return element;
     });
 }
 
 void QDEShadingGetQabObj(QDEShading shading, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDEShadingRec>(shading).shading->object); });
+    guarded([&] { setIfGiven(object, checked<QDEShadingRec>(shading).shading->handOut()); });
 }

@@ -4,7 +4,7 @@
 #include <nimbrel/objects.h>
 
 #include "document/attachments.h"
-#include "edit/object.h"
+#include "edit/scratch.h"
 
 namespace nimbrel {
 
@@ -14,9 +14,22 @@ struct Wrapper : QDEObjectRec {
     ~Wrapper() override;
 
     QabObj object;
+    /// What keeps the object.
+    Ref<Bundle> bundle;
 
-    /// Puts a copy in the place of the object. A wrapper that keeps parts of the object fetches them anew.
-    virtual void QDEObjRebind(QabObj copy) { object = copy; }
+    /// The object for a host.
+    QabObj handOut() const {
+        keepForHost(bundle);
+        return object;
+    }
+
+    /// A wrapper that keeps parts of the object fetches them anew.
+    virtual void objectReplaced() {}
+
+    /// For the time in which the wrappers of a document's objects get others: the next of these, and whether this one
+    /// is shared.
+    Ref<Wrapper> next;
+    bool isShared = false;
 
 protected:
     Wrapper(QDEType type, QabObj object);
@@ -41,15 +54,20 @@ Ref<T> wrapperFor(QabObj object) {
     return QabObjIsIndirect(object) ? QDEWrapperCacheLookup<T>(object) : QDEObjNew<T>(object);
 }
 
+/// The wrapper of a new direct object, which goes with it.
+template <class T>
+Ref<T> ownWrapper(QabObj direct) {
+    Ref<Bundle> bundle = ownBundle(direct);
+    auto wrapper = QDEObjNew<T>(direct);
+    wrapper->bundle = std::move(bundle);
+    return wrapper;
+}
+
 /// Moves the wrappers of a document's objects to copies in the scratch document, before those objects go. With `stays`,
-/// only those for which it answers false.
+/// only those for which it answers false. What there is no memory to copy is lost, and becomes the null object.
 void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays = nullptr);
 
 /// Follows the objects of a document to their new numbers.
 void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering);
-
-/// Owns the objects of elements that belong to no document yet. It is made on first use.
-QabDoc QDEScratchDocGet();
-void endScratchDoc();
 
 }  // namespace nimbrel

@@ -128,17 +128,8 @@ bool QabDocObjIsFree(QabDoc doc, uint32_t number) {
     return entry && entry->flags == 0 && entry->offset == QabObjEntry::noOffset;
 }
 
-void reuseFreeNumbers(QabDoc doc) {
-    const DocLock lock(doc->lock);
-    doc->freeNumbers.clear();
-    for (uint32_t number = 1; number < doc->entries.count(); ++number) {
-        const QabObjEntry* entry = doc->entries.find(number);
-        if (entry && !entry->used() && entry->generation < handle::maxGeneration) doc->freeNumbers.push_back(number);
-    }
-}
-
-uint32_t numbersInUse(QabDoc doc) {
-    return locked(doc, [&] { return uint32_t(doc->entries.count() - doc->freeNumbers.size()); });
+void setKeeper(QabDoc doc, ObjectKeeper* keeper) {
+    locked(doc, [&] { doc->keeper = keeper; });
 }
 
 uint64_t linkChangeCountOf(QabDoc doc) {

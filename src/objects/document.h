@@ -106,10 +106,6 @@ QabObj QabDocMakeRef(QabDoc doc, uint32_t number);
 uint16_t QabDocGetObjGeneration(QabDoc doc, uint32_t number);
 /// Whether the object was destroyed since the file was opened.
 bool QabDocObjIsFree(QabDoc doc, uint32_t number);
-/// Has new objects take the numbers of those that have been destroyed, with the next generation. For a document that
-/// is never saved.
-void reuseFreeNumbers(QabDoc doc);
-uint32_t numbersInUse(QabDoc doc);
 
 // The dirty flag, and the touched flag that lets the first change be announced only once
 

@@ -174,17 +174,19 @@ QabObj addDirectObject(QabDocRec& doc, QabObjBody&& body) {
 }
 
 QabObj addIndirectObject(QabDocRec& doc, QabObjBody&& body) {
-    const bool isReused = !doc.freeNumbers.empty();
-    const uint32_t number = isReused ? doc.freeNumbers.back() : doc.entries.count();
-    if (isReused) doc.freeNumbers.pop_back();
-    const QabKind kind = kindOf(body);
+    const bool isReused = doc.firstFreeNumber != 0;
+    const uint32_t number = isReused ? doc.firstFreeNumber : doc.entries.count();
     QabObjEntry& entry = doc.entries.obtain(number);
+    if (isReused) doc.firstFreeNumber = std::exchange(entry.index, 0);
     entry.flags = QabObjEntry::Used | QabObjEntry::Changed;
+    const QabObj object = handle::indirect(doc.slot, kindOf(body), number, entry.generation);
+    // What a host makes while it delivers data is its own.
+    if (doc.keeper && doc.openStores == 0) doc.keeper->made(object);
     replaceBody(doc, number, std::move(body));
     QabDocMarkDirty(&doc, true);
-    // The number may have been that of another object, which a save had made and dropped.
+    // The number may have been that of another object.
     entry.lastChange = uint32_t(objectChangeCount);
-    return handle::indirect(doc.slot, kind, number, entry.generation);
+    return object;
 }
 
 void replaceBody(QabDocRec& doc, uint32_t number, QabObjBody&& body) {
@@ -211,6 +213,7 @@ void dropBody(QabObjEntry& entry) {
 
 void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container) {
     if (DirectSlot* slot = slotForChange(doc, member)) slot->parent = container;
+    if (doc.keeper && container.bits != 0) doc.keeper->stored(member, container);
 }
 
 }  // namespace nimbrel

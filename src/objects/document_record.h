@@ -4,6 +4,7 @@
 #include "objects/copy_table.h"
 #include "objects/document.h"
 #include "objects/handle.h"
+#include "objects/keeper.h"
 #include "objects/read/remote.h"
 #include "objects/tables.h"
 #include "support/brief_lock.h"
@@ -161,8 +162,10 @@ struct QabDocRec {
     bool isPdfX = false;
     bool dirty = false;
     bool touched = false;
-    /// Those of destroyed objects, which new ones take first. See reuseFreeNumbers.
-    std::vector<uint32_t> freeNumbers;
+    /// Null for most.
+    nimbrel::ObjectKeeper* keeper = nullptr;
+    /// That of an object which its keeper has destroyed; the entry's index is the next one, and 0 ends the list.
+    uint32_t firstFreeNumber = 0;
     /// Rises with every change of an indirect object, also one that leaves the document clean.
     uint64_t changeCount = 0;
     uint64_t linkChangeCount = 0;

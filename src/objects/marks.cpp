@@ -55,6 +55,10 @@ QabObjBody takeOut(QabDocRec& doc, QabObj object) {
                   .generation = uint16_t(entry->generation + 1),
                   .hasDraft = entry->hasDraft,
                   .lastChange = entry->lastChange};
+        const uint32_t number = handle::number(object);
+        doc.file.streamCache.erase(number);
+        if (doc.keeper && entry->generation <= handle::maxGeneration)
+            entry->index = std::exchange(doc.firstFreeNumber, number);
     }
     return body;
 }
@@ -74,6 +78,24 @@ bool QabObjBelongsToDoc(QabDoc doc, QabObj object) {
 bool QabDirectHasParent(QabObj object) {
     const LockedState state(object);
     return state.slot && state.slot->parent.bits != 0;
+}
+
+QabObj outermostOf(QabObj object) {
+    const LockedState state(object);
+    for (const DirectSlot* slot = state.slot; slot && slot->parent.bits != 0; slot = slotOf(*state.doc, object))
+        object = slot->parent;
+    return object;
+}
+
+void forEachReference(QabObj object, const std::function<void(QabObj)>& visit, int depth) noexcept {
+    const LockedBody locked(object);
+    if (!locked.body() || depth > limit::nesting) return;
+    forEachMember(*locked.body(), [&](QabObj member) {
+        if (handle::isIndirect(member))
+            visit(member);
+        else if (handle::isDirectComposite(member))
+            forEachReference(member, visit, depth + 1);
+    });
 }
 
 void QabObjMarkChanged(QabObj object) {
@@ -113,20 +135,11 @@ bool QabObjIsMarked(QabObj object) {
     return LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, std::nullopt);
 }
 
-void QabObjDestroyDeep(QabObj object, bool withIndirect) noexcept {
+void QabObjDestroyDeep(QabObj object) noexcept {
     const LockedState state(object);
     if (!state.doc) return;
     const LossWatch toldToNobody;  // What stays behind takes memory, and nothing else.
-    attempt([&] {
-        for (std::vector<QabObj> pending{object}; !pending.empty();) {
-            const QabObjBody body = takeOut(*state.doc, pending.back());
-            pending.pop_back();
-            forEachMember(body, [&](QabObj member) {
-                if (handle::isIndirect(member) ? withIndirect : handle::isDirectComposite(member))
-                    pending.push_back(member);
-            });
-        }
-    });
+    attempt([&] { forEachMember(takeOut(*state.doc, object), destroyIfDirect); });
 }
 
 void destroyIfDirect(QabObj object) noexcept {

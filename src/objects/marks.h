@@ -3,6 +3,7 @@
 
 #include <nimbrel/objects.h>
 
+#include <functional>
 #include <utility>
 
 namespace nimbrel {
@@ -16,6 +17,13 @@ bool QabObjBelongsToDoc(QabDoc doc, QabObj object);
 /// Whether a direct composite is in a container, and so must be copied to go into another.
 bool QabDirectHasParent(QabObj object);
 
+/// What a direct object is in at the outermost, be that indirect or not; an object that is in no container itself.
+QabObj outermostOf(QabObj object);
+
+/// Calls `visit` with each reference that an array, a dictionary or a stream holds, in direct members at any depth too.
+/// It takes no memory, and leaves out what is nested deeper than a file can have it.
+void forEachReference(QabObj object, const std::function<void(QabObj)>& visit, int depth = 0) noexcept;
+
 /// Marks an object and its containers as changed; reaching an indirect one makes the document dirty.
 void QabObjMarkChanged(QabObj object);
 bool QabObjIsChanged(QabObj object);
@@ -27,8 +35,8 @@ bool QabObjUpdateFlag(QabObj object);
 void QabObjSetMark(QabObj object, bool on);
 bool QabObjIsMarked(QabObj object);
 
-/// Destroys an object with its direct members at every depth, and with its indirect ones if asked.
-void QabObjDestroyDeep(QabObj object, bool withIndirect = false) noexcept;
+/// Destroys an object with its direct members at every depth.
+void QabObjDestroyDeep(QabObj object) noexcept;
 
 /// QabObjDestroyDeep for a direct object; an indirect one is left alone.
 void destroyIfDirect(QabObj object) noexcept;

@@ -131,6 +131,8 @@ DirectSlot& QabObjTable::draftOf(uint32_t number, DirectSlot& own) const {
 /// Without memory for it, the number is not used again.
 void QabObjTable::recycle(uint32_t number) noexcept {
     if (own(number).flags & (DirectSlot::Used | DirectSlot::HasDraft)) return;
+    // Once a slot has had all its generations, the handles of the first would name its next tenant.
+    if (own(number).generation == 0) return;
     const LossWatch toldToNobody;
     attempt([&] { freeSlots_.push_back(number); });
 }

@@ -132,6 +132,7 @@ TEST(Elements, CopiesShareStatesAndLayersButNotDirectProperties) {
 
     const QDEElement copiedPath = QDEContentGetElem(QDEContainerGetContent(QDEContentGetElem(copy.get(), 0)), 0);
     EXPECT_NE(copiedPath, path.get());
+    EXPECT_EQ(QDEContainerGetContent(QDEContentGetElem(content.get(), 0)), inner.get());
     EXPECT_EQ(QDEElementGetClip(copiedPath), clip.get());
 
     QDEElementSetGState(path.get(), defaultGState().get(), sizeof(QDEGraphicState));

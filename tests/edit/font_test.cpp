@@ -226,10 +226,8 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
     }
     EXPECT_TRUE(font.copies.empty()) << "a document that closes takes its fonts along";
 
-    const QabObj dict = font.object;
     const QDFont record = QDEFontGetFontByDoc(handle.get(), nullptr);
     handle.reset();
-    EXPECT_FALSE(QabObjIsValid(dict));
     EXPECT_EQ(QDFontGetSubtype(record), atom::Type0) << "a host may still hold the record";
 }
 

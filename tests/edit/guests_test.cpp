@@ -88,6 +88,24 @@ TEST(GuestElements, AreChangedWhereTheyAre) {
     }
 }
 
+TEST(GuestElements, KeepThePropertyListsThatTheyShare) {
+    const auto newContainer = [](QabObj list) {
+        return ElementPtr::adopt(static_cast<QDEElementRec*>(QDEContainerCreate(atom::P, &list, true)));
+    };
+    ElementPtr made;
+    {
+        const TestDoc closing(onePage("/P<</MCID 3>>BDC 0 0 9 9 re f EMC"));
+        QabObj list;
+        QDEContainerGetDict(QDEContentGetElem(QDPageAcquireQDEContent(closing.page().get()), 0), &list, nullptr);
+        made = newContainer(list);
+        newContainer(list);
+        EXPECT_EQ(getInt(list, atom::MCID), 3) << "another that had it has gone";
+    }
+    QabObj list;
+    QDEContainerGetDict(made.get(), &list, nullptr);
+    EXPECT_EQ(getInt(list, atom::MCID), 3);
+}
+
 TEST(GuestElements, ThatBelongToAPageGoOnDoingSo) {
     const TestDoc source(pageWithPictures()), doc;
     const ElementPtr image(

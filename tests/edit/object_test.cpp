@@ -9,6 +9,7 @@
 #include "edit/resources/colour_space.h"
 #include "edit/resources/ext_gstate.h"
 #include "edit/resources/xobject.h"
+#include "objects/marks.h"
 #include "objects/streams/temporary_data.h"
 
 namespace nimbrel::test {
@@ -99,23 +100,55 @@ TEST(ContentObjects, WrappersOutliveTheirDocument) {
     EXPECT_EQ(QDEWrapperCacheLookup<QDEExtGStateRec>(shared->object), shared);
 }
 
-/// What others refer to stays.
+Ref<QDEXObjectRec> newStream(const std::string& data) {
+    const NewBundle made;
+    return QDEWrapperCacheLookup<QDEXObjectRec>(makeStream(QDEScratchDocGet(), asBytes(data)));
+}
+
 TEST(ContentObjects, LeaveNoDataBehind) {
-    const auto newStream = [](const std::string& data) {
-        return QDEWrapperCacheLookup<QDEXObjectRec>(makeStream(QDEScratchDocGet(), asBytes(data)));
-    };
     const auto image = newStream("image");
-    QabDictPut(image->object, atom::SMask, newStream("mask")->object);
     const std::string large(40 << 20, 'x');
-    const QabObj first = newStream(large)->object;
-    for (int i = 0; i < 3; ++i) newStream(large);
-    EXPECT_FALSE(QabObjIsValid(first));
+    for (int i = 0; i < 4; ++i) newStream(large);
     EXPECT_LE(temporaryDataSize(QDEScratchDocGet()), 2 * large.size() + 100);
     // There are numbers for 16 million objects only.
-    for (int i = 0; i < 20'000; ++i) newStream("");
-    EXPECT_LT(QabDocGetObjCount(QDEScratchDocGet()), 10'000u);
+    const uint32_t numbers = QabDocGetObjCount(QDEScratchDocGet());
+    for (int i = 0; i < 5000; ++i) newStream("");
+    EXPECT_LE(QabDocGetObjCount(QDEScratchDocGet()), numbers + 10);
     EXPECT_EQ(asText(*readStream(image->object, 9)), "image");
+}
+
+/// With the object that it refers to.
+TEST(ContentObjects, StayWhileAHostMayNameThem) {
+    const auto putMask = [](QabObj image, QabObj mask) { QabDictPut(image, atom::SMask, mask); };
+    QabObj left, named;
+    {
+        const auto image = newStream("image"), mask = newStream("mask"), known = newStream("known");
+        putMask(image->object, mask->object);
+        putMask(known->object, newStream("its mask")->object);
+        left = image->object;
+        named = known->handOut();
+    }
+    EXPECT_FALSE(QabObjIsValid(left));
+    EXPECT_EQ(asText(*readStream(named, 9)), "known");
+    EXPECT_EQ(asText(*readStream(get(named, atom::SMask), 9)), "its mask");
+
+    // A host may put one into another, and let go of the first.
+    const auto image = newStream("image");
+    putMask(image->object, newStream("mask")->handOut());
     EXPECT_EQ(asText(*readStream(get(image->object, atom::SMask), 9)), "mask");
+}
+
+TEST(ContentObjects, StayWhileOthersReferToThem) {
+    const auto image = newStream("image");
+    QabObj first;
+    for (int i = 0; i < 3; ++i) {
+        const NewBundle made(image->object);
+        const auto mask = newStream("mask");
+        if (i == 0) first = mask->object;
+        QabDictPut(image->object, atom::SMask, makeArray(QDEScratchDocGet(), {mask->object}));
+    }
+    EXPECT_FALSE(QabObjIsValid(first));
+    EXPECT_EQ(asText(*readStream(at(get(image->object, atom::SMask), 0), 9)), "mask");
 }
 
 TEST(ContentObjects, EqualGraphicsStatesAreOneRecordThatHoldsItsObjects) {

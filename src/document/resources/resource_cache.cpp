@@ -49,19 +49,13 @@ public:
         return record;
     }
 
-    /// What this takes out is destroyed by the caller, outside the lock.
-    std::shared_ptr<void> take(QabObj object, const void* type) {
-        const BriefLock lock(lock_);
-        const auto position = positions_.extract({ObjKey(object), type});
-        if (!position) return nullptr;
-        std::shared_ptr<void> record = std::move(*position.mapped().record);
-        records_.erase(position.mapped().record);
-        return record;
-    }
-
-    /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock.
+    /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock. It
+    /// goes through all of them, and so does that seldom when there are many.
     std::vector<std::shared_ptr<void>> takeDestroyed() {
-        const BriefLock lock(lock_);
+        constexpr size_t recordsPerCall = 8;
+        const std::unique_lock lock(lock_, std::try_to_lock);  // Whoever is at work here may wait for the caller.
+        if (!lock || ++callsSinceTaken_ * recordsPerCall < positions_.size()) return {};
+        callsSinceTaken_ = 0;
         std::unordered_set<const std::shared_ptr<void>*> destroyed;
         std::erase_if(positions_, [&](const auto& entry) {
             const bool isGone = !QabObjIsValid(entry.first.first.object());
@@ -94,6 +88,7 @@ private:
     std::unordered_map<Key, Known, KeyHash> positions_;
     /// In the order in which they were finished, so a record comes after those that it was built from.
     Records records_;
+    size_t callsSinceTaken_ = 0;
 };
 
 class QDResCache {
@@ -126,10 +121,6 @@ std::shared_ptr<void> acquireCachedRecord(QabObj object, const void* type, const
     if (created) *created = false;
     const QabDoc doc = QabObjGetDocOrNull(object);
     return doc ? immortal<QDResCache>().recordsOf(doc)->acquire(object, type, reader, created) : reader.build();
-}
-
-void dropCachedRecordOfType(QabObj object, const void* type) {
-    if (const QabDoc doc = QabObjGetDocOrNull(object)) immortal<QDResCache>().recordsOf(doc)->take(object, type);
 }
 
 QabObj findResource(QabObj resources, QUAtom category, QUAtom name) {

@@ -40,20 +40,11 @@ std::shared_ptr<Record> QDResCacheAcquireInPlace(QabObj object, Build build, Rer
     return std::static_pointer_cast<Record>(acquireCachedRecord(object, typeTag<const Record>(), reader, created));
 }
 
-/// The untyped body of dropCachedRecord.
-void dropCachedRecordOfType(QabObj object, const void* type);
-
-/// Drops the record of that type for an object that is about to go, and that nothing else uses any more.
-template <class Record>
-void dropCachedRecord(QabObj object) {
-    dropCachedRecordOfType(object, typeTag<const Record>());
-}
-
 /// The object that `resources` list under a category (Font or XObject) and a name; null when they lack the whole
 /// category. Fails when the category has no dictionary or stream of that name.
 QabObj findResource(QabObj resources, QUAtom category, QUAtom name);
 
-/// Drops the records of all objects that have been destroyed, for a document in which that happens all the time.
+/// For a document in which objects are destroyed all the time. Sooner or later it drops their records.
 void dropRecordsOfDestroyed(QabDoc doc);
 
 /// Drops every record of the document, newest first.

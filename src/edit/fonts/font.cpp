@@ -69,11 +69,6 @@ const Ref<QDSysEncodingRec>& QDEFontRec::encoding() {
     return encoding_;
 }
 
-void QDEFontRec::QDEObjRebind(QabObj copy) {
-    object = copy;
-    encoding_ = nullptr;
-}
-
 bool QDEFontRec::isComposite() const { return getName(object, atom::Subtype) == atom::Type0; }
 
 bool QDEFontRec::hasGlyphCodes() const {
@@ -180,11 +175,7 @@ QDEFont QDEFontCreateFromQabObj(const QabObj* dictionary) {
 }
 
 void QDEFontGetQabObj(QDEFont font, QabObj* dictionary) {
-    guarded([&] {
-        QDEFontRec& record = checked<QDEFontRec>(font);
-        record.isKnownToHost = true;
-        setIfGiven(dictionary, record.object);
-    });
+    guarded([&] { setIfGiven(dictionary, checked<QDEFontRec>(font).handOut()); });
 }
 
 QDSysFont QDEFontGetSysFont(QDEFont font) {

@@ -45,6 +45,8 @@ struct FontInDocument {
     std::bitset<codeCount16> used;           ///< Glyph numbers, CIDs or bytes.
     std::map<uint16_t, GlyphMeaning> texts;  ///< What hosts have said that glyphs stand for.
     bool textsAreStale = false;              ///< Codes were used since ToUnicode was written.
+
+    std::unique_ptr<FontInDocument> next;  ///< Of those that go with a document.
 };
 
 }  // namespace nimbrel
@@ -60,14 +62,13 @@ struct QDEFontRec final : nimbrel::Wrapper {
     const nimbrel::Ref<QDSysEncodingRec>& encoding();
     void setEncoding(nimbrel::Ref<QDSysEncodingRec> encoding) { encoding_ = std::move(encoding); }
 
-    void QDEObjRebind(QabObj copy) override;
+    void objectReplaced() override { encoding_ = nullptr; }
 
     // A font made from an installed one has its dictionary in the scratch document, and a copy in each document that
     // uses it.
     nimbrel::Ref<QDSysFontRec> sysFont;
     uint32_t flags = 0;  ///< QDEFontEmbed and its fellows; 0 for a font that a document has.
     std::vector<std::unique_ptr<nimbrel::FontInDocument>> copies;
-    std::atomic<bool> isKnownToHost = false;  ///< A host may hold the record of the dictionary, which then has to stay.
 
     bool isComposite() const;
     /// Whether the codes are glyph numbers.

@@ -222,12 +222,19 @@ std::vector<QabObj> dictsOf(const QDEFontRec& font) {
 }
 
 void QDEFontsDropDoc(QabDoc doc) {
-    std::vector<std::unique_ptr<FontInDocument>> dropped;  // They go after the lock.
-    const std::lock_guard lock(copiedFonts().lock);
-    for (QDEFontRec* font : copiedFonts().fonts)
-        for (auto& copy : font->copies)
-            if (copy->doc == doc) dropped.push_back(std::move(copy));
-    for (QDEFontRec* font : copiedFonts().fonts) std::erase(font->copies, nullptr);
+    std::unique_ptr<FontInDocument> dropped;  // They go after the lock.
+    {
+        const std::lock_guard lock(copiedFonts().lock);
+        for (QDEFontRec* font : copiedFonts().fonts) {
+            for (auto& copy : font->copies) {
+                if (copy->doc != doc) continue;
+                copy->next = std::move(dropped);
+                dropped = std::move(copy);
+            }
+            std::erase(font->copies, nullptr);
+        }
+    }
+    while (dropped) dropped = std::move(dropped->next);
 }
 
 void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::span<const GlyphMeaning> texts) {
@@ -252,14 +259,8 @@ void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::spa
 using namespace nimbrel;
 
 QDEFontRec::~QDEFontRec() {
-    {
-        const std::lock_guard lock(copiedFonts().lock);
-        copiedFonts().fonts.erase(this);
-    }
-    if (!sysFont) return;
-    // Nothing else refers to the objects of a font that was made from an installed one.
-    if (!isKnownToHost) dropCachedRecord<QDFontRec>(object);
-    QabObjDestroyDeep(object, /*withIndirect=*/true);
+    const std::lock_guard lock(copiedFonts().lock);
+    copiedFonts().fonts.erase(this);
 }
 
 void QDEFontEmbedNow(QDEFont font, QabDoc doc) {
@@ -303,8 +304,7 @@ QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
         QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
         if (!record) return QDFont(nullptr);
         const FontInDocument* copy = QDEFontFindBinding(*record, doc);
-        record->isKnownToHost = true;
-        return QDFontFromQabObj(copy ? copy->dict() : record->object);
+        return QDFontFromQabObj(copy ? copy->dict() : record->handOut());
     });
 }
 

@@ -134,6 +134,7 @@ QUAtom nameFor(const Recipe& recipe) {
 }
 
 Ref<QDEFontRec> makeFont(const Recipe& recipe) {
+    const NewBundle made;
     const QabDoc doc = QDEScratchDocGet();
     QDEFontAttrs attrs = attrsOf(recipe.sysFont);
     attrs.name = nameFor(recipe);

@@ -150,6 +150,7 @@ QDEFont QDEFontCreate(const QDEFontAttrs* given, uint32_t size, int32_t firstCha
                       int32_t length1, int32_t length2, int32_t length3) {
     return guarded([&] {
         require(given != nullptr);
+        const NewBundle made;
         const QDEFontAttrs attrs = recordFromHost(*given, size);
         const QabDoc doc = QDEScratchDocGet();
         QDFontMetrics standard;
@@ -172,6 +173,7 @@ QDEFont QDEFontCreateCID(const QDEFontAttrs* given, uint32_t size, const uint16_
                          int32_t defaultWidth) {
     return guarded([&]() -> Ref<QDEFontRec> {
         if (!given || size == 0) return nullptr;
+        const NewBundle made;
         const QDEFontAttrs attrs = recordFromHost(*given, size);
         const QabDoc doc = QDEScratchDocGet();
         const QabObj cidFont = makeCIDFont(doc, attrs, QDEFontBuildFontDescriptor(doc, attrs));
@@ -191,6 +193,7 @@ QDEFont QDEFontCreateCID(const QDEFontAttrs* given, uint32_t size, const uint16_
 QDEFont QDEFontCreateWithParams(const QDEFontCreateParams* params) {
     return guarded([&] {
         require(params && params->attrs);
+        const NewBundle made;
         if (params->attrs->flags == 0) params->attrs->flags = QDFontNonsymbolic;
         const QDEFontAttrs attrs = recordFromHost(*params->attrs, params->attrsSize);
         const QabDoc doc = targetOf(*params);

@@ -151,6 +151,7 @@ void QDSysFontAddDRFont(QabObj fontDict, QUAtom baseFont) {
     const Ref<QDSysFontRec> font = QDEObjNew<QDSysFontRec>();
     font->owner = FontOwner::Document;
     font->doc = QabObjGetDoc(fontDict);
+    const NewBundle made;
     font->fontDict = QDEWrapperCacheLookup<QDEXObjectRec>(QabObjCopy(fontDict, QDEScratchDocGet(), /*deep=*/true));
     font->styledName = font->postScriptName = font->spacedName = baseFont;
     const auto family = getString(descriptor, "FontFamily"_atom);
@@ -187,13 +188,15 @@ std::vector<Ref<QDSysFontRec>> systemFontsOf(FontOwner owner, QabDoc doc) {
 
 void QDSysFontReleaseForDoc(QabDoc doc) {
     YTFSysFontRemoveOwnerFonts(doc);
-    FontList released;  // They go after the lock.
-    const std::lock_guard lock(list().lock);
-    FontList* const fonts = list().fonts.find();
-    if (!fonts) return;
-    const auto kept = std::ranges::stable_partition(*fonts, [&](const auto& font) { return font->doc != doc; });
-    std::ranges::move(kept, std::back_inserter(released));
-    fonts->erase(kept.begin(), kept.end());
+    for (Ref<QDSysFontRec> released;; released = nullptr) {  // Each goes after the lock.
+        const std::lock_guard lock(list().lock);
+        FontList* const fonts = list().fonts.find();
+        if (!fonts) return;
+        const auto found = std::ranges::find(*fonts, doc, [](const auto& font) { return font->doc; });
+        if (found == fonts->end()) return;
+        released = std::move(*found);
+        fonts->erase(found);
+    }
 }
 
 void QDSysFontPurgeTempFiles() {

@@ -134,7 +134,10 @@ QUBool QDEImageIsQabObj(QDEImage image) {
 }
 
 void QDEImageGetQabObj(QDEImage image, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDEImageRec>(image).dictionary()); });
+    guarded([&] {
+        const auto& record = checked<QDEImageRec>(image);
+        setIfGiven(object, record.xobject ? record.xobject->handOut() : record.inlineDict);
+    });
 }
 
 QDEColorSpace QDEImageGetColorSpace(QDEImage image) {
@@ -186,7 +189,9 @@ void QDEImageSetDecodeArray(QDEImage image, const QUFixed* values, int32_t count
 
 int32_t QDEImageGetFilterArray(QDEImage image, QDEFilterArray* filters) {
     return guarded([&] {
-        const std::vector<QDEFilterSpec> found = filtersOf(checked<QDEImageRec>(image));
+        const auto& record = checked<QDEImageRec>(image);
+        const std::vector<QDEFilterSpec> found = filtersOf(record);
+        if (filters && record.xobject) record.xobject->handOut();
         if (filters) std::ranges::copy(found, filters->filters);
         return int32_t(found.size());
     });

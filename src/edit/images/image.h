@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "edit/element.h"
-#include "edit/inline_object.h"
 #include "edit/resources/colour_space.h"
 #include "edit/resources/xobject.h"
 #include "support/bytes.h"
@@ -21,7 +20,7 @@ struct QDEImageRec final : nimbrel::PaintedElement {
     nimbrel::Ref<QDEXObjectRec> xobject;
     /// The dictionary of an inline image that was read from a page; its keys may be abbreviated.
     QabObj inlineDict{};
-    nimbrel::InlineObjectPtr dictOwner;
+    nimbrel::Ref<nimbrel::Bundle> dictOwner;
     /// What a host has made an inline image from.
     std::optional<QDEImageAttrs> attributes;
     std::vector<QDEFilterSpec> filters;

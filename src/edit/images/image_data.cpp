@@ -28,6 +28,7 @@ void describeSamples(QDEImageRec& image) {
 }
 
 void replaceData(QDEImageRec& image, uint32_t dataFlags, const QDEFilterArray* filters, Stream& source) {
+    const NewBundle made(image.dictionary());
     const QabObj stream = image.xobject->object;
     const bool encoded = dataFlags == QDEImageDataEncoded;
     if (encoded && !filters) return QabStreamReplaceData(stream, &source, 0, nullObj, nullObj, /*encode=*/false, -1);
@@ -44,6 +45,7 @@ void replaceData(QDEImageRec& image, uint32_t dataFlags, const QDEFilterArray* f
 void setMask(QDEImage image, QUAtom key, QDEImage mask) {
     guarded([&] {
         const QabObj stream = externalImage(image).xobject->object;
+        const NewBundle made(stream);
         QabDictPut(stream, key, storableIn(QabObjGetDoc(stream), externalImage(mask).xobject->object));
     });
 }

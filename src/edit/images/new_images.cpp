@@ -87,6 +87,7 @@ QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, const QUFixedM
                         const void* data, int32_t length) {
     return guarded([&] {
         require(attrs && matrix && (source || data));
+        const NewBundle made;
         auto image = QDEObjNew<QDEImageRec>();
         image->attributes = recordFromHost(*attrs, size);
         image->colorSpace = Ref(&checked<QDEColorSpaceRec>(space));
@@ -127,6 +128,7 @@ QDEImage QDEImageCreateClone(QDEImage image) {
         auto& source = checked<QDEImageRec>(image);
         if (!source.xobject) return nullptr;
         return valueOr<Ref<QDEImageRec>>(nullptr, [&] {
+            const NewBundle made;
             auto clone = copyOf(source, QDECopyState);
             OwnCopies copies;
             clone->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(ownCopyOf(source.xobject->object, copies));

@@ -56,8 +56,7 @@ int32_t indexOf(QDEImageRec& image, const QDEImageFillColor& color, uint32_t hig
     const QabObj larger = directCopyOf(image.colorSpace->object);
     QabArrayPut(larger, 2, makeInt(last + 1));
     QabArrayPut(larger, 3, makeString(QabObjGetDoc(larger), asText(table)));
-    image.colorSpace = QDEObjNew<QDEColorSpaceRec>(larger);
-    image.colorSpace->owner = std::make_shared<const InlineObject>(larger);
+    image.colorSpace = ownWrapper<QDEColorSpaceRec>(larger);
     return last + 1;
 }
 
@@ -282,7 +281,9 @@ int32_t QDEImageSubQuad2(QDEImage image, const QUFixedQuad* quads, int32_t count
             if (results) results[i] = applies;
             if (applies) applied.push_back(quads[i]);
         }
-        if (!applied.empty()) paintOver(record, applied, color);
+        if (applied.empty()) return 1;
+        const NewBundle made(record.dictionary());
+        paintOver(record, applied, color);
         return 1;
     });
 }
@@ -301,6 +302,7 @@ void QDEImageRedact(QDEImage image, const QUFixed* color) {
             record.filters.clear();
             return;
         }
+        const NewBundle made(record.dictionary());
         const QabObj stream = record.xobject->object;
         MemoryStream source(pixel);
         QabStreamReplaceData(stream, &source, 0, nullObj, nullObj, /*encode=*/false, -1);

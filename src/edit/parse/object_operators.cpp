@@ -27,11 +27,7 @@ Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
 Ref<QDEColorSpaceRec> inlineSpace(QDEParser& parser, const QDEImageRec& image) {
     const QabObj space = get(image.inlineDict, atom::CS, atom::ColorSpace);
     if (isNull(space)) return QDEColorSpaceFromFamily(atom::DeviceGray);
-    if (isArray(space)) {
-        auto own = QDEObjNew<QDEColorSpaceRec>(space);
-        if (!own->owner) own->owner = image.dictOwner;
-        return own;
-    }
+    if (isArray(space)) return QDEObjNew<QDEColorSpaceRec>(space);
     const auto name = asName(space);
     if (!name) return nullptr;
     return isDeviceFamily(fullFamilyName(*name)) ? QDEColorSpaceFromFamily(*name)

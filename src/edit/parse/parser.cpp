@@ -122,9 +122,7 @@ void QDEParser::append(Ref<QDEElementRec> element) {
     elements_.push_back(std::move(element));
 }
 
-InlineObjectPtr QDEParser::keep(QabObj object) {
-    return inlineObjects_.emplace_back(std::make_shared<const InlineObject>(object));
-}
+Ref<Bundle> QDEParser::keep(QabObj object) { return inlineObjects_.emplace_back(ownBundle(object)); }
 
 void QDEParser::add(Ref<QDEElementRec> element) {
     finishRuns();

@@ -49,7 +49,7 @@ public:
     void QDEParserTextRun(std::string_view string, std::optional<FloatPoint> adjustment = std::nullopt);
 
     /// Owns a direct object of the content, on behalf of all of its elements.
-    InlineObjectPtr keep(QabObj object);
+    Ref<Bundle> keep(QabObj object);
 
     const QabDoc doc;
     ContentReader content;
@@ -75,7 +75,7 @@ private:
 
     std::vector<QDEParseGState> states_;
     std::vector<Ref<QDEElementRec>> elements_;
-    std::vector<InlineObjectPtr> inlineObjects_;
+    std::vector<Ref<Bundle>> inlineObjects_;
     /// Where the open marked-content sequences begin in the list.
     std::vector<size_t> openMarks_;
 

@@ -110,7 +110,7 @@ QDEColorSpaceRec::QDEColorSpaceRec(QabObj object)
     : Wrapper(kind, object), family(fullFamilyName(colorSpaceFamily(object))) {
     if (!isArray(object) || !isName(at(object, 0), atom::I)) return;
     this->object = QDEColorSpaceExpandInline(object);
-    owner = std::make_shared<const InlineObject>(this->object);
+    bundle = ownBundle(this->object);
 }
 
 QDEColorSpace QDEColorSpaceCreateFromQabObj(const QabObj* object) {
@@ -128,7 +128,7 @@ QDEColorSpace QDEColorSpaceCreateFromName(QUAtom name) {
 }
 
 void QDEColorSpaceGetQabObj(QDEColorSpace space, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDEColorSpaceRec>(space).object); });
+    guarded([&] { setIfGiven(object, checked<QDEColorSpaceRec>(space).handOut()); });
 }
 
 QUAtom QDEColorSpaceGetName(QDEColorSpace space) {
@@ -176,7 +176,7 @@ QDEPattern QDEPatternCreate(const QabObj* object) {
 }
 
 void QDEPatternGetQabObj(QDEPattern pattern, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDEPatternRec>(pattern).object); });
+    guarded([&] { setIfGiven(object, checked<QDEPatternRec>(pattern).handOut()); });
 }
 
 QDEDeviceNColors QDEDeviceNColorsCreate(const QUFixed* values, int32_t count) {

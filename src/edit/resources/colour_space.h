@@ -5,7 +5,6 @@
 
 #include <vector>
 
-#include "edit/inline_object.h"
 #include "edit/wrapper.h"
 
 /// Stands for a colour-space name or array.
@@ -15,8 +14,6 @@ struct QDEColorSpaceRec final : nimbrel::Wrapper {
 
     /// The name of the family in full, also where the object abbreviates it; 0 when the object is no colour space.
     QUAtom family = 0;
-    /// Holds the object of a space that was read from an inline image.
-    nimbrel::InlineObjectPtr owner;
 };
 
 struct QDEPatternRec final : nimbrel::Wrapper {

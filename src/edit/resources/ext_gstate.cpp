@@ -52,7 +52,7 @@ QDEExtGState QDEExtGStateCreateNew(QabDoc doc) {
 }
 
 void QDEExtGStateGetQabObj(QDEExtGState state, QabObj* dictionary) {
-    guarded([&] { setIfGiven(dictionary, checked<QDEExtGStateRec>(state).object); });
+    guarded([&] { setIfGiven(dictionary, checked<QDEExtGStateRec>(state).handOut()); });
 }
 
 QUFixed QDEExtGStateGetOpacityFill(QDEExtGState state) { return getOpacity(state, atom::ca); }
@@ -93,6 +93,7 @@ QDESoftMask QDEExtGStateAcquireSoftMask(QDEExtGState state) {
 void QDEExtGStateSetSoftMask(QDEExtGState state, QDESoftMask mask) {
     guarded([&] {
         auto& record = checked<QDEExtGStateRec>(state);
+        const NewBundle made(record.object);
         const QabObj object = checked<QDESoftMaskRec>(mask).object;
         QabDictPut(record.object, atom::SMask, storableIn(QabObjGetDoc(record.object), object));
         record.maskMatrix.reset();

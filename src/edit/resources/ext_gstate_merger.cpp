@@ -111,9 +111,9 @@ Ref<QDEExtGStateRec> ExtGStateMerger::mergedState(const QDEExtGStateRec& current
     writeObjectValue(text, merged);
     auto& state = merged_[keyOf(std::string(text.buffered()), maskMatrix)];
     if (state) {
-        QabObjDestroyDeep(merged, /*withIndirect=*/false);
+        QabObjDestroyDeep(merged);
     } else {
-        state = QDEObjNew<QDEExtGStateRec>(merged);
+        state = ownWrapper<QDEExtGStateRec>(merged);
         state->maskMatrix = maskMatrix;
     }
     return state;

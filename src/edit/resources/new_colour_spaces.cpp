@@ -119,6 +119,7 @@ QDEColorSpace QDEColorSpaceCreate(QUAtom family, const QDEColorSpaceParams* para
         if (isDeviceFamily(family) || (family == atom::Pattern && !hasParameters))
             return colorSpaceOf(makeName(family));
         require(hasParameters);
+        const NewBundle made;
         const QabObj space = QabNewArray(QDEScratchDocGet(), /*indirect=*/true, 0);
         append(space, makeName(family));
         for (const QabObj parameter : parametersOf(family, *params)) append(space, parameter);

@@ -48,7 +48,7 @@ QDESoftMask QDESoftMaskCreate(QabDoc doc, int32_t maskKind, QDEForm form) {
 }
 
 void QDESoftMaskGetQabObj(QDESoftMask mask, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDESoftMaskRec>(mask).object); });
+    guarded([&] { setIfGiven(object, checked<QDESoftMaskRec>(mask).handOut()); });
 }
 
 QUAtom QDESoftMaskGetName(QDESoftMask mask) {
@@ -77,7 +77,10 @@ void QDESoftMaskSetBackdropColor(QDESoftMask mask, const QUFixed* values, int32_
 }
 
 QabObj QDESoftMaskGetTransferFunction(QDESoftMask mask) {
-    return guarded([&] { return get(dictionaryOf(mask), atom::TR); });
+    return guarded([&] {
+        checked<QDESoftMaskRec>(mask).handOut();
+        return get(dictionaryOf(mask), atom::TR);
+    });
 }
 
 void QDESoftMaskSetTransferFunction(QDESoftMask mask, QabObj function) {
@@ -90,6 +93,7 @@ void QDESoftMaskSetTransferFunction(QDESoftMask mask, QabObj function) {
 void QDESoftMaskSetXGroup(QDESoftMask mask, QDEForm form) {
     guarded([&] {
         const QabObj dictionary = dictionaryOf(mask);
+        const NewBundle made(dictionary);
         if (!isNull(dictionary)) QabDictPut(dictionary, atom::G, groupFor(QabObjGetDoc(dictionary), form));
     });
 }

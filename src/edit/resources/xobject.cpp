@@ -16,7 +16,7 @@ QDEXObject QDEXObjectCreate(const QabObj* object) {
 }
 
 void QDEXObjectGetQabObj(QDEXObject xobject, QabObj* object) {
-    guarded([&] { setIfGiven(object, checked<QDEXObjectRec>(xobject).object); });
+    guarded([&] { setIfGiven(object, checked<QDEXObjectRec>(xobject).handOut()); });
 }
 
 QDEXGroup QDEXGroupCreate(QabDoc doc, int32_t groupKind) {
@@ -35,7 +35,7 @@ QDEXGroup QDEXGroupCreateFromQabObj(const QabObj* dictionary) {
 }
 
 void QDEXGroupGetQabObj(QDEXGroup group, QabObj* dictionary) {
-    guarded([&] { setIfGiven(dictionary, checked<QDEXGroupRec>(group).object); });
+    guarded([&] { setIfGiven(dictionary, checked<QDEXGroupRec>(group).handOut()); });
 }
 
 QUBool QDEXGroupGetIsolated(QDEXGroup group) {
@@ -64,6 +64,7 @@ QDEColorSpace QDEXGroupAcquireColorSpace(QDEXGroup group) {
 void QDEXGroupSetColorSpace(QDEXGroup group, QDEColorSpace space) {
     guarded([&] {
         const QabObj dictionary = checked<QDEXGroupRec>(group).object;
+        const NewBundle made(dictionary);
         const QabDoc doc = QabObjGetDoc(dictionary);
         QabObj object = checked<QDEColorSpaceRec>(space).object;
         const bool canShare = isName(object) || (QabObjIsIndirect(object) && QabObjGetDocOrNull(object) == doc);
