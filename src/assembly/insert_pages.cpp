@@ -13,6 +13,7 @@
 #include "assembly/named_destinations.h"
 #include "assembly/open_links.h"
 #include "assembly/page_copies.h"
+#include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/progress.h"
 #include "document/remote.h"
@@ -48,6 +49,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     const LossWatch losses;
     const auto fetch = [&] {
         fetchWhole(insertion.source);
+        requireSoundFile(insertion.source);
         QDDocStopRemoteBrowse(insertion.destination);
     };
     if (!runUnlessStopped(host.cancel, host.cancelData, fetch)) return false;

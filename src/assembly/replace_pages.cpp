@@ -3,6 +3,7 @@
 
 #include "assembly/clean_up.h"
 #include "assembly/merge_layers.h"
+#include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
@@ -130,6 +131,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const LossWatch losses;
                          const auto fetch = [&] {
                              fetchWhole(source);
+                             requireSoundFile(source);
                              QDDocStopRemoteBrowse(doc);
                          };
                          if (!runUnlessStopped(cancel, cancelData, fetch)) return;

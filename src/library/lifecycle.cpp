@@ -27,6 +27,7 @@
 #include "support/cabinets/cabinet.h"
 #include "support/error.h"
 #include "support/files/file.h"
+#include "support/files/path_text.h"
 #include "support/files/url_file_system.h"
 #include "support/ownership.h"
 #include "support/plugins/function_tables.h"
@@ -38,7 +39,8 @@
 namespace nimbrel {
 namespace {
 
-/// The resource sub-folders end in a slash; they are empty when no resource folder was given.
+/// The resource sub-folders end in a slash; they are empty when no resource folder was given. What is in them is read
+/// when it is needed, and the host may stand elsewhere by then.
 struct Folders {
     std::string table, fonts, codemap;
     const char* temporary;
@@ -46,6 +48,7 @@ struct Folders {
 
 Folders CoreLibBuildResourceDirs(std::string resources, const char* temporary) {
     if (resources.empty()) return {.temporary = temporary};
+    resources = pathText::absolute(resources);
     if (!resources.ends_with('/')) resources += '/';
     return {resources + "table/", resources + "fonts/", resources + "codemap/", temporary};
 }

@@ -100,8 +100,8 @@ void SourceSeal::check(QUFile file) const {
     if (!file) return;
     const uint32_t length = QUFileGetEOF(file);
     require(length >= length_, error::FileIO);
-    if (!ends_ || changesOf(file) != ownChanges_) return;
-    require(length == length_ && digestOfEnds(file, length) == *ends_, error::FileIO);
+    if (changesOf(file) != ownChanges_) return;
+    require(length == length_ && (!ends_ || digestOfEnds(file, length) == *ends_), error::FileIO);
 }
 
 void setSourceFile(QabDocRec& doc, QUFile file) {
@@ -111,6 +111,7 @@ void setSourceFile(QabDocRec& doc, QUFile file) {
     doc.source = file;
     doc.sourceSeal = seal;
     doc.dataLength = file ? QUFileGetEOF(file) : 0;
+    if (file) expectLength(file, uint32_t(doc.dataLength));
     growBoundsWithFile(doc.dataLength);
     doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
 }

@@ -117,7 +117,8 @@ struct FileState {
 
 struct AutoSaveState {
     std::string path;
-    bool startsNewFile = false;
+    /// What the file holds so far; 0 for one that has yet to be made.
+    uint32_t length = 0;
     uint32_t previousSection = 0;
 };
 

@@ -17,6 +17,7 @@ struct QabObjEntry {
         Used = 0x001,
         Loading = 0x002,       ///< its body is being read; reaching it again means a loop
         Changed = 0x004,       ///< differs from the file
+        Unreadable = 0x008,    ///< what the file has for it is no value, and counts as null
         RowUnread = 0x010,     ///< in a file that is still arriving, its cross-reference row is not read yet
         SaveMark = 0x020,      ///< the writer reports where it puts the object
         AutoSaved = 0x040,     ///< the autosave file has its present state

@@ -4,7 +4,9 @@
 
 #include <cinttypes>
 #include <cstdio>
+#include <tuple>
 
+#include "platform/files.h"
 #include "platform/shared_library.h"
 #include "platform/system.h"
 
@@ -86,6 +88,16 @@ public:
         set(CURLOPT_WRITEFUNCTION, &Connection::receive);
         set(CURLOPT_WRITEDATA, this);
     }
+
+    /// Closing a connection that a forked process has from its parent would end it for the parent too.
+    ~Connection() {
+        if (isOwn()) return;
+        std::ignore = handle_.release();
+        std::ignore = multi_.release();
+    }
+
+    /// Whether this process has made it. Two that share one would take each other's answers.
+    bool isOwn() const { return process_ == platform::processId(); }
 
     enum class Method { Head, Get };
 
@@ -205,6 +217,7 @@ private:
     };
 
     const Curl& curl_;
+    const int32_t process_ = platform::processId();
     bool (*const isStopped_)();
     char noCacheText_[17] = "Pragma: no-cache";
     curl_slist noCache_ = {noCacheText_, nullptr};
@@ -218,6 +231,7 @@ class HttpResource::BorrowedConnection {
 public:
     explicit BorrowedConnection(HttpResource& resource) : resource_(resource) {
         const std::lock_guard lock(resource.lock_);
+        std::erase_if(resource.idle_, [](const auto& idle) { return !idle->isOwn(); });
         if (!resource.idle_.empty()) {
             connection_ = std::move(resource.idle_.back());
             resource.idle_.pop_back();
@@ -239,7 +253,9 @@ private:
     std::unique_ptr<Connection> connection_;
 };
 
-HttpResource::HttpResource(std::string url, bool (*isStopped)()) : url_(std::move(url)), isStopped_(isStopped) {
+HttpResource::HttpResource(std::string_view url, bool (*isStopped)()) : isStopped_(isStopped) {
+    // libcurl encodes other characters by itself.
+    for (const char c : url) c == ' ' ? url_ += "%20" : url_ += c;
     // Whoever opens a URL learns at once when there is no library for it.
     Curl::instance();
 }

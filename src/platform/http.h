@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace nimbrel {
@@ -19,7 +20,7 @@ class HttpResource {
 public:
     /// Throws when there is no library for web servers. `isStopped` is asked again and again while a thread waits for
     /// the server. True ends the request.
-    HttpResource(std::string url, bool (*isStopped)());
+    HttpResource(std::string_view url, bool (*isStopped)());
     ~HttpResource();
 
     /// Known without a request once anything has been fetched.
@@ -48,7 +49,7 @@ private:
     Version version();
     void learn(const Connection& answer, std::optional<uint64_t> length);
 
-    const std::string url_;
+    std::string url_;
     bool (*const isStopped_)();
     std::mutex lock_;
     Version version_;

@@ -93,6 +93,8 @@ SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use)
         require(use == Use::Copy, error::CannotWrite);
     } else {
         checkOtherFile();
+        // What another program has put where the document's file was is not the host's to replace.
+        require(path || !existed_, error::CannotOpenForWriting);
     }
     openOutput();
 }
@@ -102,17 +104,21 @@ SaveTarget::SaveTarget(const SaveJob& job)
 
 void SaveTarget::checkOtherFile() {
     existed_ = exists(fileSys_, path_.get());
-    const ScopeExit removeAgain([&] {
-        if (!existed_) QUFileSysRemoveFile(fileSys_, renamedTo_ ? renamedTo_.get() : path_.get());
-    });
     if (existed_) {
         const QUErrorCode refusal = tryToOpen(fileSys_, path_.get(), fileMode::Update);
         require(refusal == 0, isSharingViolation(refusal) ? refusal : error::CannotWrite);
-    } else {
-        // Creating the file for a moment gives the file system's own reason why it cannot be, before any work is done.
-        raiseIf(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
+        renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
+        return;
     }
+    // Creating the file for a moment gives the file system's own reason why it cannot be, before any work is done.
+    raiseIf(tryToOpen(fileSys_, path_.get(), fileMode::UpdateNew));
+    const ScopeExit removeAgain([&] { removeNewFile(); });
     renamedTo_ = resolvedLocalPath(fileSys_, path_.get());
+}
+
+void SaveTarget::removeNewFile() const {
+    const PathPtr resolved = resolvedLocalPath(fileSys_, path_.get());
+    QUFileSysRemoveFile(fileSys_, resolved ? resolved.get() : path_.get());
 }
 
 void SaveTarget::openOutput() {
@@ -164,10 +170,10 @@ void SaveTarget::copyOntoTarget(QUFile finished) {
     }
 
     const bool holdsData = existed_ && !isDeviceOrPipe(fileSys_, path_.get());
-    ScopeExit removePartial([&] {
-        if (!existed_) QUFileSysRemoveFile(fileSys_, path_.get());
-    });
     FilePtr target = openFile(fileSys_, path_.get(), holdsData ? fileMode::Update : fileMode::UpdateNew);
+    ScopeExit removePartial([&] {
+        if (!existed_) removeNewFile();
+    });
     if (holdsData) return overwrite(target.get(), finished);
     copyFileContents(finished, target.get());
     raiseIf(QUFileClose(target.release()));

@@ -36,6 +36,8 @@ public:
 
 private:
     void checkOtherFile();
+    /// The file that this has made at the path, and not the link that may lead there.
+    void removeNewFile() const;
     void openOutput();
     bool renameOntoTarget(QUPathName finished) const;
     void copyOntoTarget(QUFile finished);

@@ -66,10 +66,11 @@ TEST(PageContents, AreWrittenBackWithTheirChanges) {
 
     // A failure changes nothing.
     const QabObj written = get(page->object, atom::Contents);
-    const QUAtom unknown = "Nonsense"_atom;
-    QDPageSetQDEContentFilters(page.get(), 1, &unknown);
-    EXPECT_FALSE(QDPageSetQDEContent(page.get()));
-    EXPECT_TRUE(QabObjEqual(get(page->object, atom::Contents), written));
+    for (const std::vector<QUAtom>& unreadable : {std::vector{"Nonsense"_atom}, std::vector{flate, flate}}) {
+        QDPageSetQDEContentFilters(page.get(), int32_t(unreadable.size()), unreadable.data());
+        EXPECT_FALSE(QDPageSetQDEContent(page.get()));
+        EXPECT_TRUE(QabObjEqual(get(page->object, atom::Contents), written));
+    }
     QDPageReleaseQDEContent(page.get());
 }
 

@@ -1,4 +1,7 @@
 // A file that cannot be read for a moment may cost a draw, but nothing that comes after it.
+#include <filesystem>
+#include <fstream>
+
 #include "common/failing_reads.h"
 #include "common/picture.h"
 
@@ -52,6 +55,22 @@ TEST(ReadError, CostsNoLaterDraw) {
     }
     hosts.countdown = -1;
     EXPECT_GT(failures, 10);
+}
+
+TEST(ReadError, IsMetWhereTheFileIsCutForAMoment) {
+    const std::string bytes = buildPdf(spreadPage());
+    const Picture expected = drawPage(spreadPage());
+    FailingReads hosts;
+    for (const QUFileSys fileSys : {QUGetDefaultFileSys(), static_cast<QUFileSys>(&hosts)}) {
+        const TestFile file(bytes);
+        const DocPtr doc(QDDocOpen(file.pathName(), fileSys, nullptr, false));
+        const PagePtr page = acquirePage(doc.get(), 0);
+        Picture picture(page.get());
+        std::filesystem::resize_file(file.path(), 0);
+        EXPECT_RAISES(error::FileIO, picture.draw(page.get()));
+        std::ofstream(file.path()) << bytes;
+        EXPECT_EQ(drawPage(doc.get()).differences(expected.pixels), 0u);
+    }
 }
 
 TEST(ReadError, CostsAnEditedPageNothing) {

@@ -102,6 +102,28 @@ TEST(Loading, ObjectsThatAreReferencesOrEmpty) {
     for (const uint32_t number : {4, 6, 7, 8}) EXPECT_TRUE(isNull(pdf.obj(number))) << number;
 }
 
+TEST(Loading, FaultsOfSyntaxCostNoMoreThanThemselves) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"<</F/AAAAAA+Arial,Unicode MS/B 1>>", "<</F/AAAAAA+Arial,Unicode/B 1>>"},
+        {"<</Rotate 0 0/B 1>>", "<</Rotate 0/B 1>>"},
+        {"<</Type MCR/K[x 1]/B 1>>", "<</Type/MCR/K[/x 1]/B 1>>"},
+        {"<</A/B/C>>", "<</A/B>>"},
+        {"<</A 1>/B<x41>/D 2 } ] R/E 3>>", "<</A 1/B(A)/D 2/E 3>>"},
+        {"<</A 0.5" + std::string(20000, '0') + "/B 1>>", "<</A 0.5/B 1>>"},
+        {"<</A[1 2/B 1>>", "<</A[1 2/B 1]>>"},
+        {"<</A 1/B[2 3 0 R", "<</A 1/B[2 3 0 R]>>"},
+        {"junk <</A 1>>", "<</A 1>>"},
+        {"<</A(b\\(c :-( )/B(d(e)f)/C 1>>", "<</A(b\\(c :-\\( )/B(d\\(e\\)f)/C 1>>"},
+    };
+    for (const auto& [value, read] : cases) {
+        const TestPdf pdf({value, "<<>>", stream("", "\x01) x (")});
+        EXPECT_EQ(textOf(pdf.obj(1)), read);
+    }
+    for (const char* value :
+         {"<</A 1/Length 3>> >>\nstream\nabc\nendstream", "<</A 1/Length 3\nstream\nabc\nendstream"})
+        EXPECT_EQ(dataOf(TestPdf({value}).obj(1)), "abc") << value;
+}
+
 TEST(Loading, WrongStreamLengthsAreMendedWithoutDirtying) {
     const std::pair<std::string, std::string> cases[] = {
         {"<</Length 2>>stream\nabcdefghijkle\r\nendstream", "abcdefghijkle"},

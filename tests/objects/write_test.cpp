@@ -1,6 +1,8 @@
 #include <nimbrel/streams.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "common/sample_data.h"
 #include "objects/marks.h"
 #include "objects/object_text.h"
@@ -166,6 +168,40 @@ TEST(Autosave, ReplaysChangesOverSeveralAppendsAndRecoveries) {
         QabDictPut(pdf.obj(5), atom::N, makeInt(5));
         QabDocAutoSave(pdf.doc());
     }
+}
+
+TEST(Autosave, OutlastsWhatHappensToItsFile) {
+    const std::string original = buildPdf(withCatalog({"[1]"}));
+    const TempFolder folder;
+    const std::string path = folder.file("autosave");
+    const auto recovered = [&] {
+        const OpenedPdf pdf(original);
+        QabDocAutoSaveRecover(pdf.doc(), path, false);
+        return textOf(pdf.obj(3));
+    };
+    const OpenedPdf pdf(original);
+    QabDocSetAutoSavePath(pdf.doc(), path);
+    append(pdf.obj(3), makeInt(2));
+    QabDocAutoSave(pdf.doc());
+    const std::string first = readFile(path);
+
+    // Neither the process that ended here nor the attachment leads recovery astray.
+    append(pdf.obj(3), makeStream(pdf.doc(), asBytes(original)));
+    QabDocAutoSave(pdf.doc());
+    EXPECT_EQ(recovered(), "[1 2 4 0 R]");
+    const std::string second = readFile(path);
+    folder.write("autosave", second.substr(0, second.rfind("xref\r4")));
+    EXPECT_EQ(recovered(), "[1 2]");
+
+    for (const std::string_view left : {"", first.c_str()}) {
+        folder.write("autosave", left);
+        QabDocAutoSave(pdf.doc());
+        EXPECT_EQ(recovered(), "[1 2 4 0 R]") << left.size();
+    }
+    std::filesystem::remove(path);
+    append(pdf.obj(3), makeInt(5));
+    QabDocAutoSave(pdf.doc());
+    EXPECT_EQ(recovered(), "[1 2 4 0 R 5]");
 }
 
 TEST(Autosave, DestroyedObjectsStayDestroyed) {

@@ -177,6 +177,21 @@ TEST(Repair, FindsWhatAWrongRowHides) {
     }
 }
 
+TEST(Repair, NoFullSaveDropsWhatCannotBeRead) {
+    const std::string tooDeep = std::string(600, '[') + std::string(600, ']');
+    FileBuilder broken;
+    std::vector<FileBuilder::Row> rows = {broken.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
+                                          broken.add(2, "<</Kids[]/Count 0>>"),
+                                          broken.add(3, stream("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", "junk")),
+                                          {4, 2, 3}};
+    broken.xrefStream(5, rows);
+    for (const std::string& file : {buildPdf(withCatalog({tooDeep})), buildPdf(withCatalog({"}"})), broken.text}) {
+        const OpenedPdf pdf(file);
+        EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr));
+        EXPECT_EQ(readFile(pdf.file().path()), file);
+    }
+}
+
 TEST(Repair, ReadsADamagedTrailerAsFarAsItGoes) {
     const std::string good = withoutStartxref(buildPdf(withCatalog({"(found)"})));
     for (const char* damage : {"/ID[<12><34>]/X}>>", "/X(unclosed>>", "/X>>", "/X<zz>>>", "", "/X[<</Y 1"}) {

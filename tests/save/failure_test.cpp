@@ -338,17 +338,24 @@ TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
     }
 }
 
-TEST(SaveTarget, ThatAnotherProgramHasReplacedOrRemovedCostsNoEdit) {
+TEST(SaveTarget, ThatAnotherProgramHasReplacedOrRemovedCostsNeitherAnEditNorThatFile) {
     const std::string seenBefore = asOthersSee(TestDoc(richDocument()).file().path());
     for (const std::string meddling : {"rm $F", "echo other >$F.new; mv $F.new $F"}) {
         for (const uint16_t flags : {QDSaveFull, QDSaveIncrementalToPath}) {
             const TestDoc doc(richDocument());
+            const std::string path = doc.file().path();
             edit(doc);
-            run("F=" + doc.file().path() + "; " + meddling);
+            run("F=" + path + "; " + meddling);
             EXPECT_RAISES(error::CannotOpenForWriting, save(doc, "", 0));
-            save(doc, "", flags);
-            expectEditsIn(doc.file().path());
-            EXPECT_EQ(asOthersSee(doc.file().path()), seenBefore);
+            const bool isReplaced = std::filesystem::exists(path);
+            if (isReplaced) {
+                EXPECT_RAISES(error::CannotOpenForWriting, save(doc, "", flags));
+                EXPECT_RAISES(error::CannotOpenForWriting, QabDocSaveToFile(doc.objects(), nullptr, 0, nullptr));
+                EXPECT_EQ(readFile(path), "other\n");
+            }
+            save(doc, isReplaced ? path : "", flags);
+            expectEditsIn(path);
+            EXPECT_EQ(asOthersSee(path), seenBefore);
         }
     }
 
@@ -445,6 +452,11 @@ TEST(SaveTarget, KeepsLinksPermissionsAndDevices) {
     EXPECT_EQ(run("stat -c '%F %a' " + link + " " + real).output, "symbolic link 777\nregular file 640\n");
     EXPECT_EQ(run("stat -c '%u %g' " + real).output, owner);
     EXPECT_TRUE(passesCheck(real));
+
+    const std::string away = doc.file().folder().file("away.pdf");
+    ASSERT_EQ(symlink("not/mounted.pdf", away.c_str()), 0);
+    EXPECT_NE(attempt([&] { save(doc, away, QDSaveFull | QDSaveCopy); }), 0u);
+    EXPECT_TRUE(std::filesystem::is_symlink(away));
 
     const std::string pipe = doc.file().folder().file("pipe");
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);

@@ -1,4 +1,5 @@
 // What a host holds, or another program does, while documents are saved: nothing may be lost in silence.
+#include <nimbrel/assembly.h>
 #include <nimbrel/metadata.h>
 
 #include <fstream>
@@ -75,6 +76,8 @@ TEST(Sequence, AFileThatAnotherProgramHasWrittenToIsLeftAlone) {
         other[other.size() - 1] = ' ';
         std::ofstream(path) << other;
         EXPECT_RAISES(error::FileIO, save(doc, "", flags));
+        const TestDoc taker;
+        EXPECT_RAISES(error::FileIO, QDDocInsertPages(taker, 0, doc, 0, 1, 0, nullptr, nullptr, nullptr, nullptr));
     }
 
     const TestDoc doc(richDocument());

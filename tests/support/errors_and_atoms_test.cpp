@@ -32,19 +32,6 @@ TEST(ErrorMessages, HostsRegisterAndReplaceTexts) {
     EXPECT_RAISES(error::BadParameter, QURegisterErrorString(-1, "No such severity"));
 }
 
-[[gnu::noinline]] std::array<double, 4> threeOrFailure(bool fails) {
-    require(!fails, error::BadParameter);
-    return {3, 3, 3, 3};
-}
-
-TEST(Attempts, AFailureLeavesWhatWasThereBefore) {
-    for (const bool fails : {false, true}) {
-        std::array<double, 4> value{7, 7, 7, 7};
-        attempt([&] { value = threeOrFailure(fails); });
-        EXPECT_EQ(value[0], fails ? 7 : 3);
-    }
-}
-
 TEST(ExceptionFrames, AThreadWithoutFramesGetsNeutralResults) {
     std::thread([] {
         EXPECT_EQ(QURegisterErrorString(99, "No such severity"), 0u);

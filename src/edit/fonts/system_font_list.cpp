@@ -11,6 +11,7 @@
 #include "fonts/system/languages.h"
 #include "objects/streams/whole_stream.h"
 #include "support/files/file.h"
+#include "support/files/path_text.h"
 #include "support/limits.h"
 #include "support/made_once.h"
 #include "support/ownership.h"
@@ -230,6 +231,7 @@ void QDSysFontAddVyrFont(const char* fontPath) {
         require(fontPath != nullptr);
         QDSysFontRec owned;
         owned.owner = FontOwner::Host;
-        addFile(fontPath, owned);
+        // The font is read when it is used, and the host may stand elsewhere by then.
+        addFile(pathText::absolute(fontPath), owned);
     });
 }

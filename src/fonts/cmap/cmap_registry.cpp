@@ -24,7 +24,7 @@ namespace {
 struct CMapRegistry {
     std::recursive_mutex lock;
     std::string folder;
-    MadeOnce<std::unordered_map<std::string, std::string>> filesByLowerName;
+    std::unordered_map<std::string, std::string> filesByLowerName;
     std::unordered_map<QUAtom, CMapPtr> cmaps;
     std::unordered_map<QUAtom, MadeOnce<std::shared_ptr<const QDCIDToUnicodeRec>>> collections;
     uint32_t embeddedCount = 0;
@@ -32,23 +32,19 @@ struct CMapRegistry {
 
     /// Nothing for a file that is missing or empty.
     std::optional<std::string> pathOf(std::string_view name) {
-        const auto& files = filesByLowerName.get([this] { return listFiles(); });
-        const auto found = files.find(lowerAscii(name));
-        if (found == files.end()) return std::nullopt;
+        const auto found = filesByLowerName.find(lowerAscii(name));
+        if (found == filesByLowerName.end()) return std::nullopt;
         std::string path = folder + found->second;
         const auto info = platform::itemInfo(path.c_str());
         return info && info->isRegular && info->size > 0 ? std::optional(std::move(path)) : std::nullopt;
     }
 
-private:
-    std::unordered_map<std::string, std::string> listFiles() const {
-        std::unordered_map<std::string, std::string> files;
+    void listFiles() {
         for (const std::string& name : platform::namesIn(folder)) {
-            files.emplace(lowerAscii(name), name);
-            if (name == "UniJIS-UTF16-H") files.emplace("unijis2004-utf16-h", name);
-            if (name == "UniJIS-UTF16-V") files.emplace("unijis2004-utf16-v", name);
+            filesByLowerName.emplace(lowerAscii(name), name);
+            if (name == "UniJIS-UTF16-H") filesByLowerName.emplace("unijis2004-utf16-h", name);
+            if (name == "UniJIS-UTF16-V") filesByLowerName.emplace("unijis2004-utf16-v", name);
         }
-        return files;
     }
 };
 
@@ -140,12 +136,14 @@ void QDCMapInit(std::string codemapFolder) {
     const std::lock_guard lock(registry().lock);
     QDCMapFin();
     registry().folder = std::move(codemapFolder);
+    registry().listFiles();
+    require(!registry().filesByLowerName.empty(), error::FileNotFound);
 }
 
 void QDCMapFin() {
     const std::lock_guard lock(registry().lock);
     registry().folder.clear();
-    registry().filesByLowerName.forget();
+    registry().filesByLowerName.clear();
     registry().cmaps.clear();
     registry().collections.clear();
     registry().embeddedCount = 0;

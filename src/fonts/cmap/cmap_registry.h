@@ -9,7 +9,7 @@
 
 namespace nimbrel {
 
-/// Only remembers the folder, which ends in a slash. It is listed when a CMap is first looked for.
+/// Lists the folder, whose name ends in a slash, and fails if there is nothing in it.
 void QDCMapInit(std::string codemapFolder);
 void QDCMapFin();
 void QDCMapReleaseForDoc(QabDoc document);

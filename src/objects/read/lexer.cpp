@@ -58,7 +58,8 @@ QabToken QabLexNumber(std::string_view word) {
 QabToken keywordToken(std::string_view word) {
     if (word == "R") return {QabToken::Reference};
     if (word == "obj") return {QabToken::Obj};
-    if (word == "endobj" || word == "null") return scalarToken(nullObj);
+    if (word == "endobj") return {QabToken::EndObj};
+    if (word == "null") return scalarToken(nullObj);
     if (word == "true" || word == "false") return scalarToken(makeBool(word == "true"));
     if (word == "stream") return {QabToken::StreamStart};
     if (word == "ID") return {QabToken::ImageData};
@@ -124,11 +125,12 @@ std::optional<std::string_view> QabLexer::scanWord() {
         bool escaped = false;
         for (; length < block.size() && isRegular(block[length]); ++length) escaped |= block[length] == '#';
         source_.consume(length);
-        if (text_.size() + length > maxWordLength) return std::nullopt;
+        const size_t kept = std::min(length, maxWordLength - text_.size());
+        if (kept < length && !passesOverDamage()) return std::nullopt;
 
         const bool complete = length < block.size();
-        if (complete && !escaped && text_.empty()) return asText(block.first(length));
-        text_ += asText(block.first(length));
+        if (complete && !escaped && text_.empty()) return asText(block.first(kept));
+        text_ += asText(block.first(kept));
         if (complete) break;
     }
     text_.resize(QabNameDecodeEscapes(text_.data(), text_.size()));
@@ -146,8 +148,10 @@ QabToken QabLexer::scanNumberOrKeyword() {
     const char first = word->empty() ? ' ' : word->front();
     if (isDigit(first) || first == '-' || first == '+' || first == '.') return QabLexNumber(*word);
 
-    const QabToken token = keywordToken(*word);
-    if (token.kind == QabToken::StreamStart) skipLine();
+    QabToken token = keywordToken(*word);
+    if (token.kind == QabToken::Other && passesOverDamage()) token.word = atomOf(*word);
+    isBeforeData_ = token.kind == QabToken::StreamStart;
+    if (isBeforeData_) skipLine();
     if (token.kind == QabToken::ImageData) {
         const int separator = source_.peekByte();
         if (separator != Stream::End && isWhitespace(separator)) source_.consume(1);
@@ -160,15 +164,27 @@ QabToken QabLexer::scanLiteralString() {
     isHexText_ = false;
     for (size_t depth = 0;;) {
         const int byte = source_.get();
-        if (byte == Stream::End) return {};
+        if (byte == Stream::End) {
+            hasRunOver_ = true;
+            return {};
+        }
         if (byte == '\\') {
             if (const auto escaped = QDPageStmReadEscape(source_)) text_ += char(*escaped);
             continue;
         }
         if (byte == '(') ++depth;
-        if (byte == ')' && depth-- == 0) return {QabToken::String};
+        if (byte == ')' && (depth-- == 0 || (damage_ == Damage::InStringsAsWell && isBeforeNextEntry()))) {
+            hasRunOver_ |= contains(text_, "endobj");
+            return {QabToken::String};
+        }
         text_ += char(byte);
     }
+}
+
+bool QabLexer::isBeforeNextEntry() {
+    const std::string_view rest = asText(source_.peek());
+    const auto next = std::ranges::find_if_not(rest, isWhitespace);
+    return next == rest.end() || *next == '/' || *next == '>' || *next == ']';
 }
 
 /// Only the first digit of a pair is checked; junk before the second is passed over.
@@ -180,7 +196,7 @@ QabToken QabLexer::scanHexString() {
         if (byte == Stream::End) return {};
         const int digit = QabHexDigitValue(byte);
         if (digit < 0) {
-            require(pairIsOpen || isWhitespace(byte), error::BadHexString);
+            require(pairIsOpen || isWhitespace(byte) || passesOverDamage(), error::BadHexString);
             continue;
         }
         if (pairIsOpen)

@@ -18,6 +18,10 @@ constexpr uint64_t longestLikelyHeader = 1024;
 struct Definition {
     QabObjBody body;
     uint32_t refersTo = 0;
+    /// Faults of syntax have kept the value, or a part of it, from being read.
+    bool isDamaged = false;
+    /// The keyword stream has ended the value.
+    bool isBeforeData = false;
 };
 
 bool isObject(QabObj reference, uint32_t number) {
@@ -30,13 +34,23 @@ bool skipReferenceTail(QabLexer& lexer) {
     return lexer.QabLexSkipWhite() == 'R' && lexer.QabLexScan().kind == QabToken::Reference;
 }
 
+bool startsValue(const QabToken& token) {
+    return token.kind == QabToken::Scalar || token.kind == QabToken::String || token.kind == QabToken::ArrayOpen ||
+           token.kind == QabToken::DictOpen;
+}
+
 Definition parseValue(QabDocRec& doc, QabLexer& lexer, uint32_t number, const ParseOptions& options) {
-    const QabToken first = lexer.QabLexScan();
+    QabToken first = lexer.QabLexScan();
+    if (first.endsObject()) return {.isDamaged = lexer.hasRunOver()};
+    while (lexer.passesOverDamage() && !first.endsObject() && !startsValue(first)) first = lexer.QabLexScan();
+    if (!startsValue(first)) return {.isDamaged = true};
     if (first.whole && skipReferenceTail(lexer)) return {.refersTo = *first.asUnsigned()};
     // The permission bits of the Encrypt dictionary keep all 32 bits also as an object of their own.
     if (first.whole && !isInteger(first.scalar) && isObject(get(doc.trailer.encrypt, atom::P), number))
         return {makeInt(int32_t(*first.whole))};
-    return {QabParseIndirect(&doc, lexer, first, options)};
+    Definition definition{QabParseIndirect(&doc, lexer, first, options)};
+    definition.isDamaged = first.kind != QabToken::Scalar && kindOf(definition.body) == QabNull;
+    return definition;
 }
 
 /// Unlike a failure to read, it would be met again the next time.
@@ -54,24 +68,41 @@ std::optional<ObjectId> scanObjectHeader(QabLexer& lexer) {
     return ObjectId{*number.asUnsigned(), uint16_t(generation)};
 }
 
-/// Bad syntax makes the object null.
-Definition readValue(QabDocRec& doc, Stream& source, uint32_t number, ParseOptions options) {
+/// `start` returns the source at the start of the value. What is damaged is read a second time, as far as it goes.
+template <class Start>
+Definition readValue(QabDocRec& doc, Start start, uint32_t number, ParseOptions options) {
     options.isLoaded = true;
-    const uint64_t start = source.position();
-    QabLexer lexer(source);
-    Definition definition;
-    const QUErrorCode code = attempt([&] { definition = parseValue(doc, lexer, number, options); });
-    doc.file.bytesLoaded += source.position() - start;
-    require(!code || isSyntaxFault(code), code);
-    return definition;
+    for (Damage damage = Damage::Fails;;) {
+        Stream& source = start();
+        const uint64_t position = source.position();
+        QabLexer lexer(source, damage);
+        Definition definition;
+        const QUErrorCode code = attempt([&] { definition = parseValue(doc, lexer, number, options); });
+        doc.file.bytesLoaded += source.position() - position;
+        require(!code || isSyntaxFault(code), code);
+        definition.isDamaged |= code != 0 || (lexer.passesOverDamage() && lexer.hasRunOver());
+        definition.isBeforeData = lexer.isBeforeData();
+        if (!definition.isDamaged || lexer.passesOverDamage()) return definition;
+        damage = lexer.hasRunOver() ? Damage::InStringsAsWell : Damage::PassedOver;
+    }
 }
 
 Definition readValueOrStream(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, ObjectId id,
                              const ParseOptions& options) {
+    const auto start = [&, offset = reader.offset()]() -> Stream& {
+        reader.seek(offset);
+        return reader;
+    };
+    Definition definition = readValue(doc, start, id.number, options);
+    if (kindOf(definition.body) != QabDict) return definition;
     QabLexer lexer(reader);
-    Definition definition = readValue(doc, reader, id.number, options);
-    if (kindOf(definition.body) == QabDict && lexer.QabLexSkipWhite() == 's' &&
-        lexer.QabLexScan().kind == QabToken::StreamStart) {
+    const auto isNext = [&](char start, QabToken::Kind kind) {
+        return lexer.QabLexSkipWhite() == start && lexer.QabLexScan().kind == kind;
+    };
+    // Some dictionaries have a closer too many.
+    while (!definition.isBeforeData && isNext('>', QabToken::DictClose)) {
+    }
+    if (definition.isBeforeData || isNext('s', QabToken::StreamStart)) {
         const QabObj dictionary = addDirectObject(doc, std::move(definition.body));
         definition.body = QabStreamSource{dictionary, file, uint32_t(reader.offset()), id};
     }
@@ -133,8 +164,8 @@ std::optional<ByteView> memberText(QabDocRec& doc, QabObjEntry& entry) {
 std::optional<Definition> readFromObjectStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry) {
     const std::optional<ByteView> bytes = memberText(doc, entry);
     if (!bytes) return std::nullopt;
-    MemoryStream text(*bytes);
-    return readValue(doc, text, number,
+    std::optional<MemoryStream> text;
+    return readValue(doc, [&]() -> Stream& { return text.emplace(*bytes); }, number,
                      {.knownNumbers = KnownNumbers::OfFile, .isSecurityData = isObject(doc.trailer.id, number)});
 }
 
@@ -153,12 +184,12 @@ std::optional<Definition> readDefinition(QabDocRec& doc, uint32_t number) {
 }
 
 /// Follows objects whose whole value is a reference. One that leads nowhere, or in a circle, is null.
-std::optional<QabObjBody> readBody(QabDocRec& doc, uint32_t number) {
+std::optional<Definition> followedDefinition(QabDocRec& doc, uint32_t number) {
     auto definition = readDefinition(doc, number);
     if (!definition) return std::nullopt;
     for (int steps = 0; definition && definition->refersTo != 0 && steps < limit::loadDepth; ++steps)
         definition = readDefinition(doc, definition->refersTo);
-    return definition ? std::move(definition->body) : QabObjBody();
+    return definition ? std::move(definition) : Definition();
 }
 
 /// Whether endstream stands at `offset`, or up to four bytes behind it.
@@ -250,10 +281,11 @@ void QabLoadIndirect(QabDocRec& doc, uint32_t number) {
     const ScopeExit done([&] { entry.set(QabObjEntry::Loading, false); });
 
     const uint32_t lostBefore = doc.file.lostReferences;
-    auto body = readBody(doc, number);
+    auto definition = followedDefinition(doc, number);
     requireArrived();
-    if (!body) return;
-    replaceBody(doc, number, std::move(*body));
+    if (!definition) return;
+    replaceBody(doc, number, std::move(definition->body));
+    entry.set(QabObjEntry::Unreadable, definition->isDamaged);
     // New objects may take the numbers that the file lacks. So that its old text does not come to refer to them, an
     // update writes the object again.
     if (doc.file.lostReferences != lostBefore) entry.set(QabObjEntry::Changed);

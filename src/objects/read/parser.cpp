@@ -22,42 +22,22 @@ size_t memoryFor(const QabToken& token) {
 class Assembler {
 public:
     Assembler(QabDocRec& doc, QabLexer& lexer, const ParseOptions& options)
-        : doc_(doc), lexer_(lexer), options_(options) {
+        : doc_(doc), lexer_(lexer), options_(options), passesOverDamage_(lexer.passesOverDamage()) {
         members_.reserve(usualMemberCount);
         levels_.reserve(usualDepth);
     }
 
     ~Assembler() { dropFrom(0); }
 
-    /// Reads up to the closer that matches `opener`. The body is null if something else ends the composite.
+    /// Reads up to the closer that matches `opener`. If something else ends the composite, the body is null, or what
+    /// there was before that.
     QabObjBody assemble(const QabToken& opener) {
         for (QabToken token = opener;; token = lexer_.QabLexScan()) {
             if (options_.isLoaded) doc_.file.takeMemory(memoryFor(token));
-            switch (token.kind) {
-                case QabToken::Scalar: members_.push_back(scalarOf(token)); break;
-                case QabToken::String: members_.push_back(takeString()); break;
-                case QabToken::ArrayOpen: open(QabArray); break;
-                case QabToken::DictOpen: open(QabDict); break;
-                case QabToken::Reference:
-                    if (!joinReference()) return {};
-                    break;
-                case QabToken::ArrayClose:
-                case QabToken::DictClose: {
-                    QabObjBody body = close(token.kind == QabToken::DictClose ? QabDict : QabArray);
-                    if (levels_.empty()) return body;
-                    members_.push_back(addDirectObject(doc_, std::move(body)));
-                    break;
-                }
-                default: return {};
-            }
+            if (token.endsObject()) return passesOverDamage_ ? closeAll(token) : QabObjBody();
+            if (!take(token) && !passesOverDamage_) return {};
+            if (levels_.empty()) return std::move(whole_);
         }
-    }
-
-    /// Like `assemble`, for a dictionary that may be damaged: then it has the entries before the damage.
-    QabObjBody assembleAsFarAsItGoes(const QabToken& opener) {
-        QabObjBody body;
-        attempt([&] { body = assemble(opener); });
-        return levels_.empty() ? std::move(body) : takeEntries();
     }
 
     /// Makes an object of the string that the lexer has just read.
@@ -80,33 +60,90 @@ private:
     struct Level {
         QabKind kind;
         size_t firstMember;
+        /// In a dictionary, where the next key has its place.
+        size_t nextKey;
     };
 
-    void open(QabKind kind) {
-        require(levels_.size() < limit::nesting, error::ObjectTooComplex);
-        levels_.push_back({kind, members_.size()});
+    /// False for a token that does not belong where it stands.
+    bool take(const QabToken& token) {
+        switch (token.kind) {
+            case QabToken::Scalar: return add(scalarOf(token));
+            case QabToken::String: return add(takeString());
+            case QabToken::ArrayOpen: return open(QabArray);
+            case QabToken::DictOpen: return open(QabDict);
+            case QabToken::Reference: return joinReference();
+            case QabToken::ArrayClose: return closeTo(QabArray);
+            case QabToken::DictClose: return closeTo(QabDict);
+            default:
+                // A name without its slash.
+                if (token.word != QUAtomNull && !awaitsKey()) add(makeName(token.word));
+                return false;
+        }
     }
 
-    /// A closer also ends the composites of the other kind that were left open inside its own.
-    QabObjBody close(QabKind kind) {
-        while (levels_.size() > 1 && levels_.back().kind != kind) {
-            members_.insert(members_.begin() + levels_.back().firstMember, nullObj);
-            levels_.pop_back();
+    bool open(QabKind kind) {
+        require(levels_.size() < limit::nesting, error::ObjectTooComplex);
+        levels_.push_back({kind, members_.size(), members_.size()});
+        return true;
+    }
+
+    bool awaitsKey() const { return levels_.back().kind == QabDict && members_.size() >= levels_.back().nextKey; }
+
+    bool add(QabObj member) {
+        if (handle::kind(member) == QabName && awaitsKey()) {
+            dropStrays();
+            levels_.back().nextKey += 2;
         }
+        members_.push_back(member);
+        return true;
+    }
+
+    /// Drops what stands between a value and the next key.
+    void dropStrays() {
+        const size_t nextKey = levels_.back().nextKey;
+        require(members_.size() == nextKey || passesOverDamage_, error::BadDict);
+        dropFrom(nextKey);
+    }
+
+    /// Also closes the composites of the other kind that were left open inside.
+    bool closeTo(QabKind kind) {
+        if (std::ranges::find(levels_, kind, &Level::kind) == levels_.end()) return false;
+        while (levels_.back().kind != kind) close();
+        close();
+        return true;
+    }
+
+    /// The object ends, though not all of its composites do.
+    QabObjBody closeAll(const QabToken& end) {
+        constexpr size_t labelSize = 2;
         const size_t first = levels_.back().firstMember;
-        const auto members = std::span(members_).subspan(first);
+        if (end.kind == QabToken::Obj) dropFrom(std::max(members_.size(), first + labelSize) - labelSize);
+        while (!levels_.empty()) close();
+        return std::move(whole_);
+    }
+
+    void close() {
+        const auto [kind, first, nextKey] = levels_.back();
+        if (kind == QabDict && !awaitsKey()) {
+            require(passesOverDamage_, error::BadDict);
+            members_.push_back(nullObj);
+        }
+        if (kind == QabDict) dropStrays();
         decryptUnlessSignature(kind, first);
+        const auto members = std::span(members_).subspan(first);
         QabObjBody body = kind == QabDict ? QabObjBody(QabLexMakeDict(members))
                                           : QabObjBody(ArrayBody(members.begin(), members.end()));
         members_.resize(first);
         levels_.pop_back();
-        return body;
+        if (levels_.empty())
+            whole_ = std::move(body);
+        else
+            add(addDirectObject(doc_, std::move(body)));
     }
 
     /// Deciphers the strings that were left as they are since the member `first`.
     void decryptUnlessSignature(QabKind kind, size_t first) {
         for (; !undecided_.empty() && undecided_.back() >= first; undecided_.pop_back()) {
-            if (undecided_.back() >= members_.size()) continue;
             std::vector<DictPair> entries;
             for (size_t i = first; kind == QabDict && i + 1 < members_.size(); i += 2)
                 entries.push_back({handle::value(members_[i]), members_[i + 1]});
@@ -119,23 +156,9 @@ private:
     }
 
     static DictBody QabLexMakeDict(std::span<const QabObj> members) {
-        require(members.size() % 2 == 0, error::BadDict);
         std::vector<DictPair> pairs(members.size() / 2);
-        for (size_t i = 0; i < pairs.size(); ++i) {
-            require(handle::kind(members[2 * i]) == QabName, error::BadDict);
-            pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
-        }
+        for (size_t i = 0; i < pairs.size(); ++i) pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
         return DictBody(pairs);
-    }
-
-    /// The whole entries that the outermost dictionary has so far.
-    QabObjBody takeEntries() {
-        if (levels_.size() > 1) dropFrom(levels_[1].firstMember);
-        levels_.resize(1);
-        size_t end = 0;
-        while (end + 1 < members_.size() && handle::kind(members_[end]) == QabName) end += 2;
-        dropFrom(end);
-        return close(QabDict);
     }
 
     /// Turns the last two members into a reference, which is null if no such object can exist.
@@ -143,6 +166,7 @@ private:
         if (members_.size() < levels_.back().firstMember + 2) return false;
         const QabObj number = members_.end()[-2];
         const QabObj generation = members_.back();
+        if (handle::kind(number) == QabName || handle::kind(generation) == QabName) return false;
         dropFrom(members_.size() - 2);
 
         const bool possible = handle::kind(number) == QabInteger && handle::kind(generation) == QabInteger &&
@@ -185,15 +209,19 @@ private:
         for (size_t i = first; i < members_.size(); ++i)
             if (handle::isDirectComposite(members_[i])) QabObjDestroyDeep(members_[i]);
         members_.resize(first);
+        while (!undecided_.empty() && undecided_.back() >= first) undecided_.pop_back();
     }
 
     QabDocRec& doc_;
     QabLexer& lexer_;
     const ParseOptions& options_;
+    const bool passesOverDamage_;
     std::vector<QabObj> members_;
     std::vector<Level> levels_;
     /// Which members are enciphered if their dictionary is no signature.
     std::vector<size_t> undecided_;
+    /// The composite, once it is closed.
+    QabObjBody whole_;
 };
 
 QabObj parseInlineImageDict(QabDocRec& doc, Stream& source) {
@@ -227,8 +255,6 @@ QabObj QabParseObj(QabDoc doc, QabLexer& lexer, const ParseOptions& options) {
 }
 
 QabObjBody QabParseIndirect(QabDoc doc, QabLexer& lexer, const QabToken& first, const ParseOptions& options) {
-    if (first.kind == QabToken::DictOpen && options.mayBeDamaged)
-        return Assembler(*doc, lexer, options).assembleAsFarAsItGoes(first);
     if (opensComposite(first)) return Assembler(*doc, lexer, options).assemble(first);
     if (first.kind != QabToken::String) return first.scalar;
     std::string& bytes = lexer.text();

@@ -26,8 +26,6 @@ struct ParseOptions {
     bool isSecurityData = false;
     /// The value is a trailer or a linearization dictionary, whose integers are unsigned offsets.
     bool isTrailer = false;
-    /// A dictionary that breaks off or has a syntax error is read up to there.
-    bool mayBeDamaged = false;
     /// The value stays in memory as an object of the file, and counts against what those may take.
     bool isLoaded = false;
 };

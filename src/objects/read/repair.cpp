@@ -138,10 +138,9 @@ std::vector<TemporaryObj> readTrailers(QabDocRec& doc, const Findings& found) {
         attempt([&] {
             doc.reader.seek(position);
             const StreamPtr text = openLimited(borrow(doc.reader), maxTrailerBytes);
-            QabLexer lexer(*text);
+            QabLexer lexer(*text, Damage::PassedOver);
             if (lexer.QabLexSkipWhite() != '<') return;
-            TemporaryObj trailer(
-                QabParseObj(&doc, lexer, {.knownNumbers = KnownNumbers::Any, .isTrailer = true, .mayBeDamaged = true}));
+            TemporaryObj trailer(QabParseObj(&doc, lexer, {.knownNumbers = KnownNumbers::Any, .isTrailer = true}));
             if (isDict(trailer)) trailers.push_back(std::move(trailer));
         });
     }
@@ -209,9 +208,13 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
 }
 
 void requireObjectsInPlace(QabDocRec& doc) {
+    // What a repair has not found is lost already.
+    if (doc.file.repaired || !doc.source) return;
     doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
-        if (entry.body || entry.kind != QabObjEntry::Kind::Plain || !doc.source) return;
-        const auto position = scannedPosition(doc, number);
+        require(!entry.has(QabObjEntry::Unreadable), error::NeedsRepair);
+        if (entry.body) return;
+        if (entry.inObjectStream()) return require(!doc.entries.findUsed(entry.container), error::NeedsRepair);
+        const auto position = entry.kind == QabObjEntry::Kind::Plain ? scannedPosition(doc, number) : std::nullopt;
         require(!position || position == entry.offset, error::NeedsRepair);
     });
 }

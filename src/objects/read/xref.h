@@ -21,6 +21,9 @@ struct XrefSection {
     std::optional<uint32_t> offsetAt(QUAtom key) const;
 };
 
+/// Where the last keyword startxref before `searchEnd` stands.
+std::optional<uint32_t> lastStartxref(QUFileRangeReader& reader, uint32_t searchEnd);
+
 /// The offset that follows the last startxref before `searchEnd`; nullopt if there is no such keyword.
 /// Throws if no integer follows it.
 std::optional<uint32_t> QabFindStartxref(QUFileRangeReader& reader, uint32_t searchEnd);
@@ -56,8 +59,8 @@ void QabXrefRepairScan(QabDocRec& doc);
 /// Where an object's header stands, by a scan of the whole file, which is made once; nullopt if there is none.
 std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
 
-/// For when all objects are loaded: throws if the file has one elsewhere than its cross-reference row says. A save
-/// would take it for null.
+/// For when all objects are loaded: throws if the file has one elsewhere than its cross-reference row says, or one that
+/// could not be read. A save would take it for null.
 void requireObjectsInPlace(QabDocRec& doc);
 
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.

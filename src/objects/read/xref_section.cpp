@@ -11,6 +11,8 @@ namespace {
 
 constexpr ParseOptions trailerOptions{.knownNumbers = KnownNumbers::Any, .isTrailer = true};
 
+constexpr std::string_view startxref = "startxref";
+
 /// A row without its line end.
 constexpr size_t rowTextSize = 18;
 
@@ -68,22 +70,25 @@ std::optional<uint32_t> XrefSection::offsetAt(QUAtom key) const {
     return isInteger(value) && asInt(value) != 0 ? std::optional(uint32_t(*asInt(value))) : std::nullopt;
 }
 
-std::optional<uint32_t> QabFindStartxref(QUFileRangeReader& reader, uint32_t searchEnd) {
-    constexpr std::string_view keyword = "startxref";
+std::optional<uint32_t> lastStartxref(QUFileRangeReader& reader, uint32_t searchEnd) {
     std::array<uint8_t, 2048> block;
     for (uint64_t end = searchEnd;;) {
         const uint64_t start = end - std::min<uint64_t>(end, block.size());
         reader.seek(start);
-        const size_t found = asText(ByteView(block.data(), reader.read(block.data(), end - start))).rfind(keyword);
-        if (found != std::string_view::npos) {
-            reader.seek(start + found + keyword.size());
-            const auto offset = QabLexer(reader).QabLexScan().asUnsigned();
-            require(offset.has_value(), error::ExpectedNumber);
-            return offset;
-        }
+        const size_t found = asText(ByteView(block.data(), reader.read(block.data(), end - start))).rfind(startxref);
+        if (found != std::string_view::npos) return uint32_t(start + found);
         if (start == 0) return std::nullopt;
-        end = start + keyword.size();
+        end = start + startxref.size();
     }
+}
+
+std::optional<uint32_t> QabFindStartxref(QUFileRangeReader& reader, uint32_t searchEnd) {
+    const auto keyword = lastStartxref(reader, searchEnd);
+    if (!keyword) return std::nullopt;
+    reader.seek(uint64_t(*keyword) + startxref.size());
+    const auto offset = QabLexer(reader).QabLexScan().asUnsigned();
+    require(offset.has_value(), error::ExpectedNumber);
+    return offset;
 }
 
 XrefSection readXrefSection(QabDocRec& doc, QUFile file, QUFileRangeReader& reader, uint64_t position) {

@@ -74,6 +74,11 @@ FaxParams faxParamsOf(QabObj parms) {
             .endOfBlock = getBool(parms, atom::EndOfBlock).value_or(defaults.endOfBlock)};
 }
 
+/// Data that are deflated more than once are never read, since a few bytes of them can stand for any amount.
+bool repeatsFlate(const std::vector<FilterEntry>& entries) {
+    return std::ranges::count(entries, Filter::Flate, &FilterEntry::filter) > 1;
+}
+
 // Decoding
 
 bool isImageCodec(Filter filter) {
@@ -85,7 +90,7 @@ constexpr uint64_t chainedFilterBytes = uint64_t{1} << 28;
 
 void refuseRepeatedFlate(QabObj stream, const std::vector<FilterEntry>& entries) {
     constexpr int32_t repeatedFlateWarning = 4;
-    if (std::ranges::count(entries, Filter::Flate, &FilterEntry::filter) <= 1) return;
+    if (!repeatsFlate(entries)) return;
     const QabDoc doc = QabObjGetDocOrNull(stream);
     Notify_PDDocStreamWarning(doc ? QabDocGetClientDoc(doc) : nullptr, repeatedFlateWarning, nullptr);
     fail(error::ObjectTooComplex);
@@ -308,6 +313,7 @@ StreamPtr QUStmBuildDecodeChain(QabObj stream, StreamPtr source, QabObj filter, 
 
 StreamPtr QUStmBuildEncodeChain(StreamPtr source, QabObj filter, QabObj parms, uint32_t byteLimit) {
     const std::vector<FilterEntry> entries = readFilterList(filter, parms);
+    require(!repeatsFlate(entries), error::ObjectTooComplex);
     if (byteLimit != NoByteLimit && !entries.empty() && entries.back().filter == Filter::Flate)
         source = openLimited(std::move(source), byteLimit);
     for (auto entry = entries.rbegin(); source && entry != entries.rend(); ++entry)

@@ -12,12 +12,13 @@ namespace nimbrel {
 namespace {
 
 constexpr size_t maxPathLength = 511;
+constexpr uint32_t lineEndSize = 1;
 
 bool isNewToAutoSave(const QabObjEntry& entry) { return isUnsaved(entry) && !entry.has(QabObjEntry::AutoSaved); }
 
 /// A new autosave file has none of what earlier ones were given.
 void startAutoSaveAfresh(QabDocRec& doc) {
-    doc.autoSave.startsNewFile = true;
+    doc.autoSave.length = doc.autoSave.previousSection = 0;
     doc.entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
 }
 
@@ -26,15 +27,14 @@ PathPtr pathFrom(const std::string& text) {
     return PathPtr(QUPathFromPlatformPath(text.c_str()));
 }
 
-FilePtr openForAppend(AutoSaveState& state) {
-    const PathPtr path = pathFrom(state.path);
-    QUFile existing = nullptr;
-    if (!state.startsNewFile && QUFileSysOpenFile(nullptr, path.get(), fileMode::Update, &existing) == 0)
-        return FilePtr(existing);
-    FilePtr created = openFile(nullptr, path.get(), fileMode::UpdateNew);
-    state.startsNewFile = false;
-    state.previousSection = 0;
-    return created;
+FilePtr openAutoSave(const AutoSaveState& state, uint16_t mode) {
+    return openFile(nullptr, pathFrom(state.path).get(), mode);
+}
+
+/// Those who clean up folders of temporary files may have removed the file, or emptied it.
+bool isStillWhole(const AutoSaveState& state) {
+    return state.length == 0 ||
+           valueOr(false, [&] { return QUFileGetEOF(openAutoSave(state, fileMode::Read).get()) >= state.length; });
 }
 
 /// Data that the document's file still has are left out. All is under the file's own key.
@@ -60,18 +60,32 @@ public:
     /// Returns the position of the newest section.
     uint32_t replayAll(bool keep) {
         if (!doc_.file.repaired) dropChangesSinceOpening();
-        const auto newest = QabFindStartxref(reader_, QUFileGetEOF(file_));
-        require(newest.has_value(), error::ExpectedNumber);
-        for (const auto& [number, row] : listRecords(*newest)) {
+        const uint32_t newest = newestSection();
+        for (const auto& [number, row] : listRecords(newest)) {
             if (row.type == XrefRow::InUse) QabAutoSaveReplayObj(number, row.offset, keep);
             if (row.type == XrefRow::Free) QabObjDestroy(QabDocGetObjByID(&doc_, number));
         }
-        const XrefSection section = readXrefSection(doc_, file_, reader_, *newest);
+        const XrefSection section = readXrefSection(doc_, file_, reader_, newest);
         if (const QabObj info = get(section.trailer, atom::Info); isDict(info)) doc_.trailer.info = info;
-        return *newest;
+        return newest;
     }
 
 private:
+    /// Behind it may be the start of one that was never finished, with attachments that have the keyword in their data.
+    uint32_t newestSection() {
+        for (uint32_t end = QUFileGetEOF(file_);;) {
+            checkTime();
+            const auto keyword = lastStartxref(reader_, end);
+            require(keyword.has_value(), error::ExpectedNumber);
+            const auto isWhole = [&](uint32_t section) {
+                return readXrefSection(doc_, file_, reader_, section).end + lineEndSize == *keyword;
+            };
+            const auto offset = valueOr<std::optional<uint32_t>>({}, [&] { return QabFindStartxref(reader_, end); });
+            if (offset && valueOr(false, [&] { return isWhole(*offset); })) return *offset;
+            end = *keyword;
+        }
+    }
+
     /// New objects would share their numbers with those of the autosave file.
     void dropChangesSinceOpening() {
         const auto isNew = [this](QabObj object) {
@@ -179,17 +193,22 @@ void QabDocSetAutoSavePath(QabDoc doc, std::string_view path) {
 
 void QabDocAutoSave(QabDoc doc) {
     const DocLock lock(doc->lock);
+    AutoSaveState& state = doc->autoSave;
+    if (!isStillWhole(state)) startAutoSaveAfresh(*doc);
     if (!QabDocHasChanges(doc)) return;
-    const FilePtr file = openForAppend(doc->autoSave);
-    OutputSink out(file.get(), QUFileGetEOF(file.get()));
+    const FilePtr file = openAutoSave(state, state.length == 0 ? fileMode::UpdateNew : fileMode::Update);
+    ScopeExit cutBack([&] { QUFileSetEOF(file.get(), state.length); });
+    OutputSink out(file.get(), state.length);
     std::vector<uint32_t> offsets(doc->entries.count(), notWritten);
     doc->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
         if (isNewToAutoSave(entry)) offsets[number] = writeRecord(out, *doc, number, entry);
     });
-    const uint32_t section = QabWriteXrefAutosave(out, doc, offsets, doc->autoSave.previousSection);
+    const uint32_t section = QabWriteXrefAutosave(out, doc, offsets, state.previousSection);
     out.flush();
+    cutBack.dismiss();
 
-    doc->autoSave.previousSection = section;
+    state.previousSection = section;
+    state.length = out.position();
     for (uint32_t number = 1; number < offsets.size(); ++number)
         if (offsets[number] != notWritten) doc->entries.obtain(number).set(QabObjEntry::AutoSaved);
 }
@@ -197,10 +216,7 @@ void QabDocAutoSave(QabDoc doc) {
 void emptyAutoSave(QabDocRec& doc) {
     if (doc.autoSave.path.empty()) return;
     startAutoSaveAfresh(doc);
-    attempt([&] {
-        const FilePtr file = openFile(nullptr, pathFrom(doc.autoSave.path).get(), fileMode::Update);
-        QUFileSetEOF(file.get(), 0);
-    });
+    attempt([&] { QUFileSetEOF(openAutoSave(doc.autoSave, fileMode::Update).get(), 0); });
 }
 
 void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
@@ -208,11 +224,11 @@ void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
     const FilePtr file = openFile(nullptr, pathFrom(std::string(path)).get(), fileMode::Read);
     if (QUFileGetEOF(file.get()) == 0) {
         // The document has been saved since.
-        if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = true};
+        if (keep) doc->autoSave = {.path = std::string(path)};
         return;
     }
     const uint32_t newestSection = Recovery(*doc, file.get()).replayAll(keep);
-    if (keep) doc->autoSave = {.path = std::string(path), .startsNewFile = false, .previousSection = newestSection};
+    if (keep) doc->autoSave = {std::string(path), QUFileGetEOF(file.get()), newestSection};
 }
 
 }  // namespace nimbrel

@@ -6,6 +6,7 @@
 #include "objects/read/xref.h"
 #include "objects/write/rebind.h"
 #include "objects/write/writer.h"
+#include "support/files/local_file_system.h"
 
 using namespace nimbrel;
 
@@ -72,6 +73,9 @@ void saveToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params
 }
 
 void requireWritable(QUFile file) {
+    // Reopening goes by the path, where another program may have put its own file.
+    require(QUFileGetFileSys(file) != localFileSystem() || isLocalFileAt(file, pathOf(file)),
+            error::CannotOpenForWriting);
     const uint16_t mode = modeOf(file) & fileMode::Update;
     require(QUFileReopen(file, fileMode::Update) == 0 && QUFileReopen(file, mode) == 0, error::AlreadyOpen);
 }

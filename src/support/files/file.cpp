@@ -28,6 +28,8 @@ struct QUFileRec {
     bool readFailed = false;
     std::atomic<uint32_t> readFailures = 0;
     std::atomic<QUErrorCode> lastReadFailure = 0;
+    /// See expectLength.
+    std::atomic<uint32_t> expectedLength = 0;
     /// The process that removes it; 0 for what is no temporary file.
     int32_t temporaryOf = 0;
 
@@ -111,16 +113,18 @@ uint32_t measure(QUFile file, decltype(QUFileSysRec::getPos) QUFileSysRec::*slot
 int32_t countOf(size_t size) { return int32_t(std::min<size_t>(size, INT32_MAX)); }
 
 size_t readAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
-    if (file->fileSys == localFileSystem()) {
-        size_t count = 0;
-        if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
-        return count;
-    }
     if (file->fileSys == QUURLFileSysNew()) return readUrlAt(file->handle, offset, out);
-    const std::lock_guard lock(file->lock);
-    const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
-    QUFileSetPos(file, uint32_t(offset));
-    return QUFileRead(file, out.data(), countOf(out.size()));
+    size_t count = 0;
+    if (file->fileSys == localFileSystem()) {
+        if (!readLocalFileAt(file->handle, offset, out, count)) failRead(file);
+    } else {
+        const std::lock_guard lock(file->lock);
+        const ScopeExit restore([file, former = QUFileGetPos(file)] { QUFileSetPos(file, former); });
+        QUFileSetPos(file, uint32_t(offset));
+        count = QUFileRead(file, out.data(), countOf(out.size()));
+    }
+    if (count < out.size() && offset + count < file->expectedLength) failRead(file);
+    return count;
 }
 
 void reopenLocally(QUFile file, uint16_t mode) {
@@ -202,7 +206,7 @@ size_t readFileAt(QUFile file, uint64_t offset, std::span<uint8_t> out) {
     }
 }
 
-FileBytes::FileBytes(QUFile file) : file_(file), fileSys_(file->fileSys) {
+FileBytes::FileBytes(QUFile file) : file_(file), fileSys_(file->fileSys), expectedLength_(file->expectedLength) {
     if (fileSys_ == localFileSystem()) own_ = duplicateLocalHandle(file->handle);
     if (fileSys_ == QUURLFileSysNew()) own_ = duplicateUrlHandle(file->handle);
 }
@@ -215,7 +219,8 @@ size_t FileBytes::readAt(uint64_t offset, std::span<uint8_t> out) {
     if (offset >= UINT32_MAX) return 0;
     if (own_ && fileSys_ == QUURLFileSysNew()) return readFromServer(offset, out);
     size_t count = 0;
-    if (!gone_ && own_ && readLocalFileAt(own_, offset, out, count)) return count;
+    if (!gone_ && own_ && readLocalFileAt(own_, offset, out, count))
+        if (count == out.size() || offset + count >= expectedLength_) return count;
     const std::lock_guard lock(lock_);
     require(file_ && !gone_, error::FileIO);
     return readFileAt(file_, offset, out);
@@ -242,6 +247,8 @@ std::shared_ptr<FileBytes> bytesOf(QUFile file) {
     if (!file->bytes) file->bytes = std::make_shared<FileBytes>(file);
     return file->bytes;
 }
+
+void expectLength(QUFile file, uint32_t length) { file->expectedLength = length; }
 
 void endReadersOf(QUFile file) {
     const std::lock_guard lock(file->lock);
@@ -382,6 +389,7 @@ QUErrorCode QUFileReopen(QUFile file, uint16_t mode) {
         require(file && file->fileSys->open, error::NotImplemented);
         if (mode == file->mode && file->hasHandle) return QUFileSetPos(file, 0);
         if (mode & QUFileModeWrite) leaveFileOfAnotherProcess(file);
+        if (mode & QUFileModeCreate) file->expectedLength = 0;
         file->fileSys == localFileSystem() ? reopenLocally(file, mode) : reopenOnHost(file, mode);
     });
 }
@@ -432,6 +440,7 @@ void QUFileSetEOF(QUFile file, uint32_t length) {
     guarded([&] {
         if (file) leaveFileOfAnotherProcess(file);
         position(file, &QUFileSysRec::setEOF, length);
+        file->expectedLength = std::min(file->expectedLength.load(), length);
         ++file->changes;
     });
 }

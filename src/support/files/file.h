@@ -72,8 +72,12 @@ private:
     QUFile file_;  ///< null once it has closed
     QUFileSys fileSys_;
     QUMDFile own_ = nullptr;  ///< of a file system that reads at any offset, or null
+    uint32_t expectedLength_;
     std::atomic<bool> gone_ = false;
 };
+
+/// From now on, reading fails where the file ends before that length: another program is just writing it anew.
+void expectLength(QUFile file, uint32_t length);
 
 /// All readers of one file share these.
 std::shared_ptr<FileBytes> bytesOf(QUFile file);
