@@ -18,7 +18,7 @@ void checkProgram(const SubsetFont& font) {
     }
     const TempFolder folder;
     const auto face = SfntFace::open(folder.write("subset", asText(font.program)), 0);
-    if (!face || attempt([&] { subsetForSimpleFont(*face, {}); }) != 0) std::abort();
+    if (!face || attempt([&] { fileForSimpleFont(*face, {}); }) != 0) std::abort();
 }
 
 }  // namespace
@@ -42,7 +42,7 @@ void fuzz(ByteView input) {
     attempt([&] { checkProgram(subsetForCIDFont(*face, glyphs)); });
     attempt([&] { checkProgram(subsetForCIDFont(*face, glyphs, cids)); });
     attempt([&] { checkProgram(subsetForSimpleFont(*face, glyphs)); });
-    attempt([&] { checkProgram(subsetForSimpleFont(*face, {})); });
+    attempt([&] { checkProgram(fileForSimpleFont(*face, {})); });
 }
 
 }  // namespace nimbrel::test

@@ -10,6 +10,7 @@
 #include "support/atoms.h"
 #include "support/format.h"
 #include "support/format_tokens.h"
+#include "support/ownership.h"
 
 namespace nimbrel {
 namespace {
@@ -23,12 +24,18 @@ QUAtom readSubtype(QabObj dict) {
     return has(dict, atom::DescendantFonts) ? atom::Type0 : atom::MMType1;
 }
 
-/// An unnamed font is numbered by its object: a running count would add atoms with every document opened. Direct
-/// objects have numbers of their own.
-QUAtom readType3Name(QabObj dict) {
-    const auto name = getName(dict, atom::Name);
-    return name ? *name : atomOf(formatted(QabObjIsIndirect(dict) ? "T3Font_%u" : "T3Font_0_%u", QabObjGetID(dict)));
+QUAtom readType3Name(QDFontRec& font, QabObj dict) {
+    if (const auto name = getName(dict, atom::Name)) return *name;
+    if (!font.number) font.number = std::make_unique<FontNumber>();
+    return atomOf(formatted("T3Font_%u", font.number->value));
 }
+
+struct FontNumbers {
+    std::mutex lock;
+    std::vector<bool> taken;
+};
+
+FontNumbers& fontNumbers() { return immortal<FontNumbers>(); }
 
 /// The encoding of a font that names none; 0 leaves it to the font program.
 QUAtom defaultEncoding(QUAtom baseFont, bool standard, uint32_t descriptorFlags) {
@@ -140,7 +147,7 @@ void readType0Font(FontDetails& font) {
 
     const auto codePage = standardCodePageOf(font.ordering);
     font.codePage = codePage.value_or(0);
-    font.identityCID = !codePage && (font.encoding == atom::Identity_H || font.encoding == atom::Identity_V);
+    font.identityCID = !codePage && font.cmap && !font.cmap->unicodeKeyed;
 }
 
 // ---- Simple fonts ----
@@ -206,6 +213,22 @@ void QDFontRecClear(QDFontRec& font) {
 
 }  // namespace
 
+FontNumber::FontNumber() {
+    const std::lock_guard lock(fontNumbers().lock);
+    std::vector<bool>& taken = fontNumbers().taken;
+    const auto free = std::ranges::find(taken, false);
+    value = uint32_t(free - taken.begin());
+    if (free == taken.end())
+        taken.push_back(true);
+    else
+        *free = true;
+}
+
+FontNumber::~FontNumber() {
+    const std::lock_guard lock(fontNumbers().lock);
+    fontNumbers().taken[value] = false;
+}
+
 QUAtom readBaseFont(QabObj fontDict) {
     if (const auto text = getString(fontDict, atom::BaseFont)) return atomOf(*text);
     return getName(fontDict, atom::BaseFont).value_or(0);
@@ -241,7 +264,7 @@ void QDFontRecBuild(QDFontRec& font, QabObj fontDict) {
     font.subtype = readSubtype(fontDict);
     const bool type3 = font.subtype == atom::Type3;
     font.baseFont = type3 ? 0 : readBaseFont(fontDict);
-    font.name = type3 ? readType3Name(fontDict) : font.baseFont;
+    font.name = type3 ? readType3Name(font, fontDict) : font.baseFont;
     font.cidSystemInfo = "Unknown"_atom;
     font.toUnicodeObj = get(fontDict, atom::ToUnicode);
 

@@ -68,6 +68,15 @@ struct GlyphProc {
     Sources sources{};
 };
 
+/// The lowest number that no other living font has.
+struct FontNumber {
+    FontNumber();
+    ~FontNumber();
+    FontNumber(const FontNumber&) = delete;
+
+    uint32_t value;
+};
+
 /// The part of a record that is read from the dictionary. Names are atoms, 0 meaning none.
 struct FontDetails {
     QabObj fontDict{};
@@ -103,7 +112,7 @@ struct FontDetails {
     QUAtom registry = 0;
     QUAtom ordering = 0;
     int32_t supplement = 0;
-    bool identityCID = false;  ///< The codes are the glyph numbers of one particular font program.
+    bool identityCID = false;  ///< The CIDs are the glyph numbers of one particular font program.
     std::shared_ptr<const CIDFontTables> cid;
     QUFixed dw2Position = 0;
     QUFixed dw2Advance = 0;
@@ -126,6 +135,7 @@ struct FontDetails {
 
 struct QDFontRec : nimbrel::FontDetails {
     std::shared_ptr<nimbrel::DocumentFonts> documentFonts;
+    std::unique_ptr<const nimbrel::FontNumber> number;  ///< Of a Type 3 font without a name.
 
     /// Guards the members below.
     mutable std::recursive_mutex lock;

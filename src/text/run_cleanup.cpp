@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "objects/access.h"
 #include "objects/peek.h"
+#include "text/glyph_reader.h"
 #include "text/runs.h"
 
 namespace nimbrel {
@@ -29,6 +30,14 @@ int32_t firstJumpInComposite(const CollectedRun& run) {
     return run.count;
 }
 
+/// Where a subset has a letter at the code of the space, word spacing after that letter can be all that parts two
+/// words.
+bool isSpacedLikeWord(const CollectedRun& run, int32_t glyph) {
+    constexpr QUFixed narrowestSpace = fixedOf(0.125);
+    return run.codes[glyph] == ' ' && int64_t(run.positions[glyph + 1]) - run.endOfGlyph(glyph) > narrowestSpace &&
+           glyphNameOf(*run.font->record, ' ') != atom::space;
+}
+
 /// The first glyph that is too far from the one before it, or `count` when there is none.
 int32_t firstJump(const CollectedRun& run) {
     // Down a column, the glyphs reach up to each other.
@@ -40,7 +49,7 @@ int32_t firstJump(const CollectedRun& run) {
     const QUFixed stepPerEm = clampToFixed(std::abs(int64_t(run.matrix.a)) + std::abs(int64_t(run.matrix.b)));
     for (int32_t i = 1; i < run.count; ++i) {
         const QUFixed step = clampToFixed(distance(run.positions[i], run.positions[i - 1]));
-        if (wideProduct(step, stepPerEm) > run.style->size) return i;
+        if (wideProduct(step, stepPerEm) > run.style->size || isSpacedLikeWord(run, i - 1)) return i;
     }
     return run.count;
 }

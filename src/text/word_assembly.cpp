@@ -66,8 +66,9 @@ private:
 
     void joinOrEndWordAt(const CollectedRun& run) {
         const CollectedRun& previous = *word_.segments.back().run;
-        const bool alike = run.font->isType3 == previous.font->isType3 &&
-                           std::ranges::equal(run.layers->names, word_.characters.front().run->layers->names);
+        const bool sameKind = run.font->isType3 == previous.font->isType3;
+        const bool alike =
+            sameKind && std::ranges::equal(run.layers->names, word_.characters.front().run->layers->names);
         // Within one tagged sequence the producer writes its spaces out; elsewhere a jump stands for one.
         bool gapFollows = run.mcid < 0 || run.mcid != previous.mcid;
         bool goesOn = false;
@@ -79,7 +80,7 @@ private:
                      (isSpreadLetter(run, previous) && state_ == Letters && startsWithLetterOrDigit(run));
         }
 
-        if (!goesOn && !startsWithMarkOn(run, previous)) endWord(gapFollows);
+        if (!goesOn && !(sameKind && startsWithMarkOn(run, previous))) endWord(gapFollows);
     }
 
     bool startsWithLetterOrDigit(const CollectedRun& run) {

@@ -183,6 +183,12 @@ TEST(Painting, ClipsToTheGlyphsOfAnyClippingMode) {
     expectPixels(onePage("BT/F 100 Tf 7 Tr(I)Tj 3 Tr" + cover, font), {{13, 30, red}, {60, 30, white}});
     expectPixels(onePage("BT/F 100 Tf 7 Tr" + cover, font), {{60, 30, red}});
     expectPixels(onePage("BT/F 100 Tf(I)Tj ET", font), {{13, 30, white}}, QDDrawNoText);
+    // Where the letters themselves are not drawn, they clip nonetheless.
+    expectPixels(onePage("BT/F 100 Tf 7 Tr(I)Tj" + cover, font), {{13, 30, white}, {60, 30, white}}, QDDrawNoText);
+    expectPixels(
+        onePage("/OC/L BDC BT/F 100 Tf 5 Tr(I)Tj ET EMC BT" + cover, std::string(font) + "/Properties<</L 5 0 R>>",
+                {"<</Type/OCG/Name(L)>>"}, "/MediaBox[0 0 100 100]", "/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>"),
+        {{13, 30, red}, {60, 30, white}});
 }
 
 TEST(Painting, DrawsAnInlineJpegAndWhatFollows) {

@@ -40,8 +40,10 @@ TEST(SystemFonts, AreFoundByAnyOfTheirNamesOrInPlaceOfAStandardFont) {
     for (const auto& [name, found] : cases) EXPECT_EQ(foundName(findFont(name)), found) << name;
     EXPECT_EQ(findFont("LiberationSans", atom::Type1), nullptr) << "it has TrueType outlines";
     const TestPdf drawn{"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
-    EXPECT_EQ(foundName(QDFindSysFontFromQDFont(QDFontFromQabObj(drawn.obj(1)), nullptr)), "NimbusSans-Regular")
+    int32_t quality = 0;
+    EXPECT_EQ(foundName(QDFindSysFontFromQDFont(QDFontFromQabObj(drawn.obj(1)), &quality)), "NimbusSans-Regular")
         << "as pages draw it";
+    EXPECT_EQ(quality, QDSysFontOther);
     EXPECT_EQ(foundName(QDFindSysFontForDoc(atom::Helvetica, true, true, nullptr, nullptr)),
               "LiberationSans,BoldItalic");
 

@@ -92,10 +92,18 @@ TEST(FontRecord, Type3WidthsAreExactAndGlyphsKnowWhetherTheyHaveColour) {
     EXPECT_EQ(inWholeEm.width('a'), 500);
 }
 
-TEST(FontRecord, UnnamedType3FontsOfADocumentHaveDifferentNames) {
-    const TestDoc doc(textPage("", {"[<</Subtype/Type3>><</Subtype/Type3>>]"}));
-    const auto nameOf = [&](size_t index) { return QDFontFromQabObj(at(doc.obj(5), index))->name; };
-    EXPECT_NE(nameOf(0), nameOf(1));
+TEST(FontRecord, UnnamedType3FontsHaveDifferentNamesAsLongAsTheyLive) {
+    const Objects page = textPage("", {"[<</Subtype/Type3>><</Subtype/Type3>>]"});
+    const auto nameOf = [](const TestDoc& doc, size_t index) { return QDFontFromQabObj(at(doc.obj(5), index))->name; };
+    const TestDoc doc(page);
+    EXPECT_NE(nameOf(doc, 0), nameOf(doc, 1));
+    QUAtom last = 0;
+    for (int i = 0; i < 2; ++i) {
+        const TestDoc other(page);
+        EXPECT_NE(nameOf(other, 0), nameOf(doc, 0));
+        EXPECT_TRUE(last == 0 || last == nameOf(other, 0)) << "names are used again";
+        last = nameOf(other, 0);
+    }
 }
 
 TEST(Encodings, TranslateByGlyphName) {

@@ -153,10 +153,26 @@ TEST(PrintedText, StaysTextOnPagesWithTransparencyElsewhere) {
 }
 
 TEST(PrintedText, ReachesAPostScriptPrinterAsCharacters) {
+    // The codes of the second font are neither characters nor the glyph numbers of its program.
+    std::string map(256, '\0');
+    for (int code = ' '; code <= '~'; ++code) map[size_t(2 * (code - 1)) + 1] = char(code - 29);
+    const Objects fonts = {
+        times,
+        type0("/Encoding/Identity-H/ToUnicode 8 0 R", "Identity", "/FontDescriptor 7 0 R/CIDToGIDMap 9 0 R"),
+        "<</Type/FontDescriptor/FontName/F/Flags 4/FontFile2 10 0 R>>",
+        stream("",
+               "1 begincodespacerange<0000><FFFF>endcodespacerange "
+               "1 beginbfrange<001F><007D><0020>endbfrange"),
+        stream("", map),
+        stream("", readFile(resourceFont("LiberationSans-Regular.ttf")))};
     const TempFolder folder;
-    const std::string path = folder.write("job.ps", jobOf(textPage("BT/F 20 Tf 20 20 Td(Whole words)Tj ET", {times})));
-    EXPECT_NE(run("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=txtwrite -o - " + path).output.find("Whole words"),
-              std::string::npos);
+    for (const char* shown : {"/F 20 Tf 20 20 Td(Whole)", "/G 20 Tf 20 20 Td<00560067006E006B0064>"}) {
+        const std::string job = jobOf(
+            onePage("BT" + std::string(shown) + "Tj ET", "/Font<</F 5 0 R/G 6 0 R>>", fonts, "/MediaBox[0 0 200 200]"));
+        const std::string read =
+            run("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=txtwrite -o - " + folder.write("job.ps", job)).output;
+        EXPECT_NE(read.find("Whole"), read.npos) << read;
+    }
 }
 
 TEST(PrintedText, KeepsTheFontsOfDocumentsApartThatShareAJob) {

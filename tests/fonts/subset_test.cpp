@@ -53,9 +53,9 @@ TEST(FontSubsets, KeepTheWantedOutlinesUnchanged) {
         EXPECT_EQ(codes, glyphs);
         EXPECT_EQ(comparison(font, out, glyphs), font == sans ? "2620 glyphs, 7 filled\n" : "855 glyphs, 5 filled\n");
         codes.assign(latin.begin(), latin.end());
-        uint16_t unchanged[] = {'A'};
-        ytt_CodeMapping(out.c_str(), 0, unchanged, 1, nullptr);
-        EXPECT_EQ(unchanged[0], font == sans ? glyphs[0] : 'A') << "a simple font keeps its cmap";
+        uint16_t other[] = {'z'};
+        ytt_CodeMapping(out.c_str(), 0, other, 1, nullptr);
+        EXPECT_EQ(other[0], font == sans ? glyphsOf(font, u"z")[0] : 'z') << "the file keeps its cmap";
         EXPECT_EQ(ytt_EmbedFontSBCS(font.c_str(), 0, nullptr, 0, out.c_str(), 0), 0);
         EXPECT_EQ(comparison(font, out, glyphs).substr(0, 6), font == sans ? "2620 g" : "855 gl");
     }
@@ -115,7 +115,7 @@ TEST(FontSubsets, FollowComponentsToAnyDepthAndRefuseDamagedOutlines) {
     const uint16_t first[] = {1, 9}, third[] = {3};
     EXPECT_EQ(filledGlyphs(subsetForCIDFont(*nested, first)), "01110");
     EXPECT_EQ(filledGlyphs(subsetForSimpleFont(*nested, third)), "00010");
-    EXPECT_EQ(filledGlyphs(subsetForSimpleFont(*nested, {})), "11111");
+    EXPECT_EQ(filledGlyphs(fileForSimpleFont(*nested, {})), "11111");
 
     Bytes cut = compositeOutline({0, 0});
     cut.resize(18);
@@ -123,7 +123,7 @@ TEST(FontSubsets, FollowComponentsToAnyDepthAndRefuseDamagedOutlines) {
          {faceOf({simple, cut}), faceOf({simple, compositeOutline({2})}), faceOf({simple, simple}, {0, 0, 0, 6, 0, 0}),
           faceOf({simple, simple}, {0, 0, 0, 6, 0, 99})}) {
         EXPECT_RAISES(error::CannotSubsetFont, subsetForCIDFont(*damaged, {{1}}));
-        EXPECT_RAISES(error::CannotSubsetFont, subsetForSimpleFont(*damaged, {}));
+        EXPECT_RAISES(error::CannotSubsetFont, fileForSimpleFont(*damaged, {}));
     }
 }
 

@@ -153,14 +153,20 @@ TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
 }
 
 TEST(TextDrawing, AbsentCompositeFontsShowTheTextThatTheirMapsTell) {
-    const auto inkOf = [](std::string_view string) {
-        return Ink(
-            textPage(show(string), {type0("/Encoding/Identity-H/ToUnicode 6 0 R", "Identity", "/BaseFont/Absent"),
-                                    stream("", "beginbfchar <0200><0041> endbfchar")}));
+    const auto inkOf = [](std::string_view string, const std::string& encoding) {
+        return Ink(textPage(show(string),
+                            {type0("/Encoding" + encoding + "/ToUnicode 6 0 R", "Identity", "/BaseFont/Absent"),
+                             stream("", "beginbfchar <0200><0041> endbfchar"),
+                             stream("/Type/CMap/CMapName/Own",
+                                    "begincmap 1 begincodespacerange<0000><FFFF>endcodespacerange "
+                                    "1 begincidrange<0000><FFFF>0 endcidrange endcmap")}));
     };
     const std::string width = "/FirstChar 65/LastChar 65/Widths[1000]";
-    EXPECT_EQ(inkOf("<0200>"), Ink(textPage(show("(A)"), {simpleFont("Type1", "Absent", width + descriptor(32))})));
-    EXPECT_LT(inkOf("<0041>").count(), inkOf("<0200>").count() / 4) << "a dot";
+    const Ink letter(textPage(show("(A)"), {simpleFont("Type1", "Absent", width + descriptor(32))}));
+    for (const char* encoding : {"/Identity-H", " 7 0 R"}) {
+        EXPECT_EQ(inkOf("<0200>", encoding), letter);
+        EXPECT_LT(inkOf("<0041>", encoding).count(), letter.count() / 4) << "a dot";
+    }
 }
 
 TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
@@ -180,6 +186,8 @@ TEST(TextDrawing, CarelessFontDictionariesShowTheGlyphThatIsMeant) {
          simpleFont("TrueType", "Arial", aIsOmega + descriptor(32))},
         {simpleFont("Type1", "Absent", width + descriptor(QDFontSerif)),
          simpleFont("Type1", "Absent", width + descriptor(32 | QDFontSerif))},
+        {simpleFont("Type1", "Absent", width + "/Encoding<</Differences[97/B]>>" + descriptor(4)),
+         simpleFont("Type1", "Absent", width + "/Encoding<</Differences[97/B]>>" + descriptor(32))},
         {simpleFont("TrueType", "SymbolMT", width + descriptor(4)), simpleFont("Type1", "Symbol")},
     };
     for (const auto& [careless, proper] : cases) {

@@ -46,8 +46,11 @@ TEST(WordFinding, TellsKerningFromGaps) {
                                            "/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[480 560]"
                                            "/FontDescriptor<</Flags 32/MissingWidth 500>>");
     expectWords(
-        {.fonts =
-             bitmapFont + bareFont + tinyFont + spacelessFont + font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]")},
+        {.fonts = bitmapFont + bareFont + tinyFont + spacelessFont +
+                  font("Z", "X", "/FirstChar 98/LastChar 98/Widths[0]") +
+                  font("K", "Helvetica", "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[32/k]>>") +
+                  "/V<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FontBBox[0 0 50 70]/CharProcs<<>>"
+                  "/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[0]>>"},
         {
             {"kerning", show("/H 10 Tf[(W)80(a)-30(ter)-333(fall)]TJ"), "Water fall\n"},
             {"a font without an encoding", show("/N 10 Tf[(a)-250(b)]TJ"), "a b\n"},
@@ -55,6 +58,8 @@ TEST(WordFinding, TellsKerningFromGaps) {
             {"a bitmap font spaced by character", show("/T 0.1 Tf 3 Tc(ab)Tj"), "a b\n"},
             {"a font without a space", show("/W 10 Tf[(a)-300(b)]TJ"), "a b\n"},
             {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
+            {"words parted by word spacing", show("/K 10 Tf 2.5 Tw(chun size)Tj"), "chunk size\n"},
+            {"a symbol of no width", show("/H 10 Tf[(ab)-300]TJ/V 10 Tf(a)Tj"), "ab a\n"},
             {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
             {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
             {"letters on columns", show("/H 10 Tf[(f)-131(o)-132(r)-700(a)-150(l)-150(l)]TJ"), "for all\n"},

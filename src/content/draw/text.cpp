@@ -37,11 +37,17 @@ void Painter::beginText() { YRipTextBegin(renderer, TextMode::Fill); }
 void Painter::endText() { YRipTextEnd(renderer); }
 
 PlayResult Painter::showText(const QDPlayStep& step, Play play) {
-    const TextMode mode = QDContentEffectiveTextMode(play.passMode, TextMode{step.state.renderMode});
-    if (mode == TextMode::Invisible || play.playFlags & QDDrawNoText || !session.contentShows())
-        return PlayResult::Continue;
-
+    TextMode mode = QDContentEffectiveTextMode(play.passMode, TextMode{step.state.renderMode});
     const bool isType3 = step.state.font->subtype == atom::Type3;
+    const bool clipsHere = clips(mode) && !isType3;
+    if (play.playFlags & QDDrawNoText) {
+        // What is painted in the shape of letters is text too.
+        if (clipsHere) renderer.text.clipsAtEnd = true;
+        return PlayResult::Continue;
+    }
+    if (!session.contentShows()) mode = clipsHere ? TextMode::ClipOnly : TextMode::Invisible;
+    if (mode == TextMode::Invisible) return PlayResult::Continue;
+
     const SyncNeeds needs{isType3 ? dirty::FillColor : colorsOfTextMode(mode), ReplacementMode::Text};
     QDDrawSyncState(*this, step.state, play.resources, needs);
 
@@ -52,7 +58,7 @@ PlayResult Painter::showText(const QDPlayStep& step, Play play) {
         // No path but those of glyphs joins the text clip.
         const ScopeExit resetMode([&] { renderer.text.mode = TextMode::Fill; });
         QDTextShow(runOf(step.state, text, mode), renderer, session.fonts);
-        if (clips(mode)) renderer.text.clipsAtEnd = true;
+        if (clipsHere) renderer.text.clipsAtEnd = true;
     } else if (paintingOf(mode) != TextMode::Invisible) {
         QDDrawType3Text(*this, step.state, text, play.resources);
     }

@@ -65,11 +65,8 @@ void replaceStream(QabObj dict, QUAtom key, QabObj stream) {
 // ---- The font program ----
 
 void QDEFontSetSubsetName(const FontInDocument& copy, QUAtom name) {
-    std::string seed = QUFormatPDFDate();
     const QabObj font = copy.dict(), cidFont = descendantOf(font), descriptor = descriptorOf(font);
-    for (const QabObj object : {font, cidFont, descriptor})
-        seed.append(reinterpret_cast<const char*>(&object), sizeof object);
-    const QabObj tagged = makeName(subsetNameOf(name, seed));
+    const QabObj tagged = makeName(name);
     QabDictPut(font, atom::BaseFont, tagged);
     if (!isNull(cidFont)) QabDictPut(cidFont, atom::BaseFont, tagged);
     QabDictPut(descriptor, atom::FontName, tagged);
@@ -77,21 +74,21 @@ void QDEFontSetSubsetName(const FontInDocument& copy, QUAtom name) {
 
 bool hasProgram(QabObj descriptor) { return has(descriptor, atom::FontFile2) || has(descriptor, atom::FontFile3); }
 
-void embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
-    const QabDoc doc = copy.doc;
-    if (!subset && hasProgram(descriptorOf(copy.dict()))) return;
+FontFile embedSimple(QDEFontRec& font, FontInDocument& copy, bool subset) {
     const std::vector<uint16_t> codes = QDEFontBindingListCodes(copy);
-    const FontFile file = QDSysFontEmbedStream(doc, *font.sysFont, *font.encoding(),
+    const FontFile file = QDSysFontEmbedStream(copy.doc, *font.sysFont, *font.encoding(),
                                                subset ? std::optional(std::span(codes)) : std::nullopt);
     replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
+    return file;
 }
 
-void embedType0(QDEFontRec& font, FontInDocument& copy) {
+FontFile embedType0(QDEFontRec& font, FontInDocument& copy) {
     const QDCMapRec* cmap = font.hasGlyphCodes() ? nullptr : font.encoding()->cmap.get();
     const auto [file, cidToGidMap] =
         QDSysFontCreateType0Dict(copy.doc, *font.sysFont, cmap, QDEFontBindingListCodes(copy));
     replaceStream(descriptorOf(copy.dict()), file.key, file.stream);
     if (!isNull(cidToGidMap)) replaceStream(descendantOf(copy.dict()), atom::CIDToGIDMap, cidToGidMap);
+    return file;
 }
 
 // ---- Widths ----
@@ -174,11 +171,11 @@ void complete(QDEFontRec& font, QabDoc doc, Program program) {
     if (!copy) return;
 
     const bool subset = font.isComposite() || program == Program::Subset;
-    if (font.isComposite())
-        embedType0(font, *copy);
-    else
-        embedSimple(font, *copy, subset);
-    if (subset) QDEFontSetSubsetName(*copy, getName(font.object, atom::BaseFont).value_or(QUAtomNull));
+    if (subset || !hasProgram(descriptorOf(copy->dict()))) {
+        const FontFile file = font.isComposite() ? embedType0(font, *copy) : embedSimple(font, *copy, subset);
+        const QUAtom name = getName(font.object, atom::BaseFont).value_or(QUAtomNull);
+        if (subset) QDEFontSetSubsetName(*copy, QDFontMakeSubsetTag(name, file));
+    }
     if (font.isComposite()) QDEFontWriteWidths(font, *copy);
     writeToUnicode(font, *copy);
     reread(copy->dict());

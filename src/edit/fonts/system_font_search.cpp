@@ -120,7 +120,9 @@ Ref<QDSysFontRec> recordOf(const SysFontPtr& entry) {
 Ref<QDSysFontRec> findLike(const QDFontRec& font, int32_t& quality) {
     quality = QDSysFontOther;
     if (const auto found = QDFindSysFontForPDFFont(const_cast<QDFont>(&font)); found.entry) {
-        quality = found.match == SysFontMatch::Exact ? QDSysFontSameName : QDSysFontSameFamily;
+        quality = found.viaAlias                       ? QDSysFontOther
+                  : found.match == SysFontMatch::Exact ? QDSysFontSameName
+                                                       : QDSysFontSameFamily;
         return recordOf(found.entry);
     }
     const uint32_t flags = font.metrics.flags;

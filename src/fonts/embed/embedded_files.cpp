@@ -41,7 +41,7 @@ int32_t ytt_MakeEmbedFont(const char* fontPath, uint32_t faceIndex, const uint16
 int32_t ytt_MakeEmbedFontForSBCS(const char* fontPath, uint32_t faceIndex, const uint16_t* glyphs, int32_t count,
                                  const char* outPath) {
     return embedFace(fontPath, faceIndex, outPath,
-                     [&](const SfntFace& face) { return subsetForSimpleFont(face, hostArray(glyphs, count)); });
+                     [&](const SfntFace& face) { return fileForSimpleFont(face, hostArray(glyphs, count)); });
 }
 
 int32_t ytt_EmbedFont(const char* fontPath, uint32_t faceIndex, uint16_t* codes, int32_t count, const char* outPath,

@@ -184,7 +184,7 @@ QabObj QDFontObjCreateType0Identity(QabDoc doc, QUAtom name, const YTFSysFontEnt
         const FontFile file =
             makeFontFile(doc, subsetForCIDFont(*openFace(font), glyphsOf(characters)), FontFileUse::CIDFont);
         QabDictPut(made.descriptor, file.key, file.stream);
-        const QabObj tagged = makeName(QDFontMakeSubsetTag(name, {made.font, made.cidFont, made.descriptor}));
+        const QabObj tagged = makeName(QDFontMakeSubsetTag(name, file));
         QabDictPut(made.descriptor, atom::FontName, tagged);
         for (const QabObj dict : {made.font, made.cidFont}) QabDictPut(dict, atom::BaseFont, tagged);
     } else if (resourceName != 0 && resourceName != QUAtomNull) {
@@ -206,7 +206,7 @@ QabObj QDFontObjCreateTrueType(QabDoc doc, QUAtom name, const YTFSysFontEntry& f
         const FontFile file = makeFontFile(doc, subsetForSimpleFont(*face, glyphsOf(selectCharacters(font, wanted))),
                                            FontFileUse::SimpleFont);
         QabDictPut(descriptor, file.key, file.stream);
-        baseFont = QDFontMakeSubsetTag(name, {dict, descriptor, file.stream});
+        baseFont = QDFontMakeSubsetTag(name, file);
         QabDictPut(descriptor, atom::FontName, makeName(baseFont));
     }
     for (const auto& [key, value] :

@@ -29,12 +29,11 @@ Bytes trueTypeFile(const SfntFace& face, std::span<const std::string_view> tags,
     return joinSfntTables(face.directory().bytes.u32(0), tables);
 }
 
-SubsetFont wholeTrueType(const SfntFace& face, uint16_t firstGlyph) {
-    constexpr std::string_view tags[] = {"OS/2", "cmap", "cvt ", "fpgm", "head",
-                                         "hhea", "maxp", "name", "post", "prep"};
-    std::vector<uint16_t> glyphs(std::max(face.glyphCount(), firstGlyph) - firstGlyph);
-    std::iota(glyphs.begin(), glyphs.end(), firstGlyph);
-    return {trueTypeFile(face, tags, subsetOutlines(face, glyphs, /*alignment=*/1)), /*isCff=*/false};
+/// All glyph numbers from the first one on.
+std::vector<uint16_t> glyphsFrom(uint16_t first, const SfntFace& face) {
+    std::vector<uint16_t> glyphs(std::max(face.glyphCount(), first) - first);
+    std::iota(glyphs.begin(), glyphs.end(), first);
+    return glyphs;
 }
 
 /// The table with the characters of these glyphs alone, unless they are more than any simple font shows.
@@ -70,17 +69,23 @@ SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyp
 
 SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs) {
     if (hasCff(face)) return {QDCffSubset(cffOf(face), glyphs, {}), /*isCff=*/true};
-    if (!glyphs.empty()) {
-        constexpr std::string_view tags[] = {"OS/2", "cvt ", "fpgm", "head", "hhea", "maxp", "prep"};
-        const OutlineTables kept = subsetOutlines(face, glyphs, /*alignment=*/1);
-        return {trueTypeFile(face, tags, kept, cmapOf(face, glyphs)), /*isCff=*/false};
-    }
-    return wholeTrueType(face, /*firstGlyph=*/0);
+    constexpr std::string_view tags[] = {"OS/2", "cvt ", "fpgm", "head", "hhea", "maxp", "prep"};
+    const OutlineTables kept = subsetOutlines(face, glyphs, /*alignment=*/1);
+    return {trueTypeFile(face, tags, kept, cmapOf(face, glyphs)), /*isCff=*/false};
+}
+
+SubsetFont fileForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs) {
+    if (hasCff(face)) return {QDCffSubset(cffOf(face), glyphs, {}), /*isCff=*/true};
+    constexpr std::string_view tags[] = {"OS/2", "cmap", "cvt ", "fpgm", "head",
+                                         "hhea", "maxp", "name", "post", "prep"};
+    const std::vector<uint16_t> all = glyphs.empty() ? glyphsFrom(0, face) : std::vector<uint16_t>();
+    return {trueTypeFile(face, tags, subsetOutlines(face, glyphs.empty() ? std::span(all) : glyphs, /*alignment=*/1)),
+            /*isCff=*/false};
 }
 
 SubsetFont wholeForSimpleFont(const SfntFace& face) {
     if (hasCff(face)) return {cffWithoutMissingGlyph(cffOf(face)), /*isCff=*/true};
-    return wholeTrueType(face, /*firstGlyph=*/1);
+    return fileForSimpleFont(face, glyphsFrom(1, face));
 }
 
 SubsetFont subsetWithNames(const SfntFace& face, const std::map<std::string_view, uint16_t>& glyphs) {

@@ -22,11 +22,13 @@ bool isCidKeyed(const SfntFace& face);
 SubsetFont subsetForCIDFont(const SfntFace& face, std::span<const uint16_t> glyphs,
                             std::span<const uint32_t> cids = {});
 
-/// For a simple font: a TrueType file keeps all glyph numbers, and the characters of its glyphs. No `glyphs` keeps the
-/// whole font.
+/// For a simple font: a TrueType file keeps all glyph numbers, and the characters of its glyphs.
 SubsetFont subsetForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
 
-/// The whole of a face that has glyph names or needs none, but for the box that stands for a missing glyph.
+/// The same with the names and characters of the whole font, as other programs may want them. No `glyphs` keeps all.
+SubsetFont fileForSimpleFont(const SfntFace& face, std::span<const uint16_t> glyphs);
+
+/// The whole font, but for the box that stands for a missing glyph.
 SubsetFont wholeForSimpleFont(const SfntFace& face);
 
 /// A subset of a face without glyph names: it gets these.

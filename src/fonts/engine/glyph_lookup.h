@@ -33,6 +33,7 @@ struct ShownGlyph {
     QUAtom name = 0;
     int16_t width = 0;  ///< In thousandths of an em.
     bool verticalForm = false;
+    CharCode shownCode{};  ///< The one in the string, where that is of a CID font.
     /// Its origin: first in em from that of the run, then in device pixels.
     float x = 0;
     float y = 0;

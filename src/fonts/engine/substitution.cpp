@@ -8,6 +8,7 @@
 #include "fonts/font_text.h"
 #include "fonts/font_widths.h"
 #include "fonts/glyph_names.h"
+#include "fonts/standard_fonts.h"
 #include "fonts/system/character_map.h"
 #include "fonts/system/languages.h"
 #include "objects/access.h"
@@ -322,9 +323,9 @@ std::unique_ptr<QDRenderFace> QDRenderFaceOpen(QDRenderFont& renderFont) {
     }
     const bool hasProgram = renderFont.embedded;
     if (RenderFacePtr face = hasProgram ? QDRenderFaceOpenEmbedded(renderFont) : nullptr) return face;
-    // Text is likelier than symbols in a simple font whose flags claim neither.
-    if (font.encoding == atom::WinAnsiEncoding || (!font.cid && !(renderFont.flags & QDFontSymbolic)))
-        renderFont.flags |= QDFontNonsymbolic;
+    // Text is likelier than symbols in a simple font that has an encoding, or whose flags claim neither.
+    const bool hasEncoding = font.encoding && !isStandardSymbolFont(renderFont.name);
+    if (!font.cid && (hasEncoding || !(renderFont.flags & QDFontSymbolic))) renderFont.flags |= QDFontNonsymbolic;
     return font.subtype == atom::Type0 ? QDRenderFaceOpenCID(renderFont, !hasProgram)
                                        : openSimpleFont(renderFont, hasProgram);
 }

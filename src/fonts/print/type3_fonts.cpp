@@ -45,11 +45,12 @@ double rounded(double value) { return std::round(value * 10000) / 10000; }
 void printPoint(PostScriptWriter& out, DevicePoint point) { out.print(rounded(point.x), ' ', rounded(point.y), ' '); }
 
 /// Text printers name the glyphs by their characters where they can.
-std::string characterName(const QDFontRec& font, CodeKind kind, uint32_t code) {
-    const uint8_t bytes[] = {uint8_t(code >> 8), uint8_t(code)};
-    const std::u16string text = kind == CodeKind::Character ? std::u16string(1, char16_t(code))
-                                : font.cid                  ? shownText(&font, bytes)
-                                                            : shownText(&font, {bytes + 1, 1});
+std::string characterName(const QDFontRec& font, CodeKind kind, const ShownGlyph& glyph) {
+    const CharCode code = font.cid ? glyph.shownCode : CharCode{glyph.code, 1};
+    Bytes bytes;
+    appendBigEndian(bytes, code.value, code.length);
+    const std::u16string text =
+        kind == CodeKind::Character ? std::u16string(1, char16_t(glyph.code)) : shownText(&font, bytes);
     return text.size() == 1 ? formatted("uni%04X", text[0]) : "";
 }
 
@@ -134,7 +135,7 @@ std::optional<Type3Glyph> QDPSFontDownload::QDPSType3AddGlyph(YRipPSDevice& devi
     Font* const target = fontWithRoom(device, font);
     if (!target) return std::nullopt;
     const Type3Glyph place{target->number, uint8_t(target->glyphCount++)};
-    const std::string name = target->newName(characterName(font, kind, glyph.code), glyph.code);
+    const std::string name = target->newName(characterName(font, kind, glyph), glyph.code);
     device.out.print("true sg /X", place.font, " findfont/CharProcs get begin/", name, "{");
     printGlyphProcedure(device.out, outline);
     device.out.print("} bind def end /X", place.font, " findfont/Encoding get ", int(place.code), "/", name,

@@ -76,6 +76,7 @@ std::vector<ShownGlyph> decodeCIDs(const QDTextRun& run, SetCode setCode) {
         const CharCode code = font.cmap->nextCode(rest);
         const uint16_t cid = font.cmap->cidOf(code);
         ShownGlyph& glyph = glyphs.emplace_back(glyphAt(run, i, code.value));
+        glyph.shownCode = code;
         setCode(glyph, cid, rest.first(code.length));
         if (font.wMode) setVertically(glyph, font, cid);
         i += code.length;
