@@ -86,11 +86,7 @@ QabObj copyAnnotation(Insertion& insertion, QabObj source) {
 
 QabObj QDAnnotsCopyForInsert(Insertion& insertion, const InsertedPage& page) {
     const QabObj source = get(page.source, atom::Annots);
-    if (page.sharesAnnotations) {
-        const QabObj copy = insertion.copies.find(source);
-        shareAnnotations(insertion.destination, copy);
-        return copy;
-    }
+    if (page.sharesAnnotations) return insertion.copies.find(source);
     const size_t linksBefore = insertion.copies.openLinks.size();
     const QabObj array = QabNewArray(insertion.destination->objects, /*indirect=*/true, 0);
     // The page may have changed since its widgets were copied, or have been unreadable then.

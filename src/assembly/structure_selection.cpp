@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "features/structure/content_items.h"
+#include "objects/sources.h"
 
 namespace nimbrel {
 namespace {
@@ -15,7 +16,7 @@ public:
     std::vector<QabObj> find(QabObj node, std::span<const QabObj> elements, std::span<const InsertedPage> pages) {
         const QabObj kids = get(node, atom::K);
         Positions& positions = positions_[ObjKey(node)];
-        if (positions.array != ObjKey(kids) || positions.length != lengthOf(kids)) positions = positionsIn(node, kids);
+        if (!positions.sources.areUnchanged()) positions = positionsIn(node);
 
         std::vector<uint32_t> found;
         const auto add = [&](QabObj key) {
@@ -34,18 +35,22 @@ public:
 
 private:
     struct Positions {
-        ObjKey array;
-        size_t length = 0;
+        Sources sources;
         std::unordered_multimap<ObjKey, uint32_t> byKey{};
     };
 
-    static Positions positionsIn(QabObj node, QabObj array) {
-        const std::vector<QabObj> kids = elementsOf(array);
-        Positions positions{ObjKey(array), kids.size()};
+    static Positions positionsIn(QabObj node) {
+        Positions positions;
+        SourceReader reader;
+        std::vector<QabObj> kids;
+        reader.run([&] { kids = elementsOf(get(node, atom::K)); });
         for (uint32_t position = 0; position < kids.size(); ++position) {
-            const QabObj kid = kids[position];
-            positions.byKey.emplace(isContentItem(kid) ? QDSKidGetPage(node, kid) : kid, position);
+            QabObj key = kids[position];
+            // What an element says about itself does not matter here.
+            if (isContentItem(key)) reader.run([&] { key = QDSKidGetPage(node, key); });
+            positions.byKey.emplace(key, position);
         }
+        positions.sources = reader.sources();
         return positions;
     }
 

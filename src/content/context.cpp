@@ -26,7 +26,7 @@ QDContentContext::QDContentContext(const ContentSource& source, QDDrawCallbacks&
     if (source.recorded) findStreamList(source);
     if (!list_) {
         const auto list = std::make_shared<QDDisplayList>(source.region);
-        machine_ = std::make_unique<QDContentMachine>(source, *list);
+        read([&] { machine_ = std::make_unique<QDContentMachine>(source, *list); });
         recording_ = list.get();
         list_ = list;
     }
@@ -36,11 +36,15 @@ QDContentContext::QDContentContext(const ContentSource& source, QDDrawCallbacks&
 QDContentContext::~QDContentContext() = default;
 
 void QDContentContext::findPageList(const ContentSource& source) {
-    const DisplayListKey key{source.owner, source.contents, source.region};
+    const DisplayListKey key{source.owner, source.contents, source.resources, source.region};
     DisplayListLookup lookup = findDisplayList(key);
     list_ = std::move(lookup.list);
+    if (list_) return;
     mostKeptBytes_ = displayListBudget();
-    keep_ = [key, ticket = lookup.ticket](auto list) { cacheDisplayList(key, ticket, std::move(list)); };
+    reader_.emplace();
+    keep_ = [this, key, ticket = lookup.ticket](auto list) {
+        cacheDisplayList(key, ticket, std::move(list), reader_->sources());
+    };
 }
 
 void QDContentContext::findStreamList(const ContentSource& source) {
@@ -71,13 +75,15 @@ PlayResult QDContentContext::execute(uint32_t timeBudget, AbortPoll& poll) {
     for (;;) {
         const DisplayElement& element = QDContentNextElement();
         checkTime();
-        const PlayResult result = player_.play(element);
+        PlayResult result;
+        // How much of its box a form fills, the list learns from playing it.
+        const auto play = [&] { result = player_.play(element); };
+        recording_&& element.kind == QD_DL_XOBJECT ? read(play) : play();
         if (poll.aborted()) return Aborted;
         if (result != Unfinished) played_ = &element;
         if (result == Finished) return finish();
         if (result != Continue && result != Unfinished) return result;
 
-        // The interpreter cannot know how much of its box a form fills.
         if (recording_ && result == Continue && element.kind == QD_DL_XOBJECT)
             recording_->include(player_.xobjectBox());
 
@@ -101,7 +107,12 @@ void QDContentContext::recordMore() {
         recording_->dropElements();
         played_ = &recording_->head();
     }
-    machine_->QDContentParseLoop();
+    read([&] { machine_->QDContentParseLoop(); });
+}
+
+template <class Read>
+void QDContentContext::read(Read work) {
+    reader_ ? reader_->run(work) : work();
 }
 
 PlayResult QDContentContext::finish() {

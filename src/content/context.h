@@ -88,6 +88,8 @@ public:
     const YRipRect& box() const { return list_->box(); }
 
 private:
+    template <class Read>
+    void read(Read work);
     void findPageList(const ContentSource& source);
     void findStreamList(const ContentSource& source);
     const DisplayElement& QDContentNextElement();
@@ -102,6 +104,7 @@ private:
     // While the list is being recorded.
     QDDisplayList* recording_ = nullptr;
     std::unique_ptr<QDContentMachine> machine_;
+    std::optional<SourceReader> reader_;  ///< For a page's list.
     /// Takes the finished list, if it is wanted again and has no more than so many bytes.
     std::function<void(std::shared_ptr<const QDDisplayList>)> keep_;
     size_t mostKeptBytes_ = 0;

@@ -1,7 +1,9 @@
 #include "content/ext_gstate.h"
 
+#include <nimbrel/document.h>
+
+#include "features/metadata/document_xmp.h"
 #include "objects/access.h"
-#include "objects/document.h"
 
 namespace nimbrel {
 namespace {
@@ -38,7 +40,7 @@ BlendMode QDBlendModeIndex(QUAtom name) {
 
 bool QDExtGStateSimulatesOverprint(QabObj dict) {
     return getBool(dict, atom::OP) == true && getBool(dict, "op"_atom) == true && getInt(dict, "OPM"_atom) == 1 &&
-           QabDocGetPDFXFlag(QabObjGetDoc(dict));
+           claimsPdfX(QDDocFromQabDoc(QabObjGetDoc(dict)));
 }
 
 void applyExtGState(QDContentGState& state, QabObj dict) {

@@ -47,15 +47,12 @@ struct SecurityState {
     bool pageEditAllowed = false;
 };
 
-/// What hosts and the open leave for the next save.
+/// What hosts leave for the next save.
 struct SaveSettings {
     std::optional<std::string> revisionLabel;
     int32_t imageQualityPercent = 0;
     /// Whether the quality is meant for JPEG 2000 too, until an optimising save has gone by it.
     bool isQualityNew = false;
-    /// From the XMP packet; 0 when the file does not claim to be PDF/A.
-    int32_t pdfaPart = 0;
-    int32_t pdfaRevision = 0;
 };
 
 }  // namespace nimbrel
@@ -82,8 +79,10 @@ struct QDDocRec {
     std::unique_ptr<nimbrel::QDHintTables> hints;
 
     nimbrel::PageTable pageTable;
-    /// Whether the page tree has changed since, and could not be read for the moment.
-    std::atomic<bool> pageTableIsStale = false;
+    /// What the count of the tree's changes was when the table was last in step with it.
+    std::atomic<uint64_t> pageTreeChangesKnown = 0;
+    /// How many operations are changing the tree, and will bring the table in step.
+    std::atomic<int32_t> pageTreeEdits = 0;
     nimbrel::PageCache pageCache;
     nimbrel::SecurityState security;
     nimbrel::SaveSettings saveSettings;

@@ -42,7 +42,8 @@ void fillInfo(VyrPageImageInfo& info, const VyrPageCache& picture, const QURealM
 
 PicturePtr VyrPageCacheFind(const VyrEditingDoc& editing, QDPage page, const PictureSettings& settings) {
     for (const PicturePtr& picture : editing.pictures)
-        if (picture->page == ObjKey(page->object) && picture->settings == settings) return picture;
+        if (picture->page == ObjKey(page->object) && picture->settings == settings && picture->sources.areUnchanged())
+            return picture;
     return nullptr;
 }
 
@@ -55,10 +56,13 @@ PicturePtr VyrPageCacheAcquire(const VyrDrawContextRec& context, QDPage page, co
 
     const auto picture = std::make_shared<VyrPageCache>(page->object, settings);
     if (info) fillInfo(*info, *picture, drawMatrix, context.updateRects);
-    const bool complete = renderPicture(*picture, page, context.target, cancelProc, info);
+    bool complete = false;
+    picture->sources = Sources::of([&] { complete = renderPicture(*picture, page, context.target, cancelProc, info); });
     // The cancel procedure may have closed the bracket.
-    if (VyrEditingDoc* open = complete ? VyrEditingFindDoc(page->doc) : nullptr)
+    if (VyrEditingDoc* open = complete ? VyrEditingFindDoc(page->doc) : nullptr) {
+        std::erase_if(open->pictures, [](const PicturePtr& other) { return !other->sources.areUnchanged(); });
         open->pictures.insert(open->pictures.begin(), picture);
+    }
     return picture;
 }
 

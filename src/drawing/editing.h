@@ -16,14 +16,13 @@ struct VyrEditingDoc {
     /// Newest first.
     std::vector<PicturePtr> pictures;
 
-    void forget(QabObj page);
     void objectsRenumbered(const ObjectRenumbering&) { pictures.clear(); }
 };
 
 /// Null outside an editing bracket.
 VyrEditingDoc* VyrEditingFindDoc(QDDoc doc);
 
-/// Listens for the changes of pages that make their pictures stale.
-void listenForChangedPages();
+/// Listens for the changes of layers that make pictures stale.
+void listenForChangedLayers();
 
 }  // namespace nimbrel

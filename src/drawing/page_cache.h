@@ -9,6 +9,7 @@
 
 #include "geometry/rect.h"
 #include "objects/access.h"
+#include "objects/sources.h"
 #include "support/bytes.h"
 
 namespace nimbrel {
@@ -38,6 +39,8 @@ struct VyrPageCache {
     Bytes image;
     /// How much each pixel of the page covers what the host draws.
     Bytes mask;
+    /// Of a complete picture.
+    Sources sources;
     /// The rows where it covers any of it.
     std::vector<bool> coveringRows;
 };

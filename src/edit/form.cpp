@@ -2,6 +2,7 @@
 
 #include <nimbrel/content_forms.h>
 
+#include "content/interpreter/content_data.h"
 #include "document/number_arrays.h"
 #include "document/resources/resource_parts.h"
 #include "edit/guests.h"
@@ -11,6 +12,7 @@
 #include "edit/paths/outline.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
+#include "objects/change_count.h"
 #include "objects/copy.h"
 #include "objects/document.h"
 #include "objects/streams/stream.h"
@@ -166,7 +168,7 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
 
     if (isKnown) content.standIns = std::move(standIns);
     form.resources = get(stream, atom::Resources);
-    ++form.xobject->contentVersion;
+    form.xobject->hasHostsContent = true;
 }
 
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
@@ -184,26 +186,29 @@ Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
 
 using namespace nimbrel;
 
+bool QDEFormRec::hasNewData() {
+    const uint32_t lastChange = lastChangeOf(xobject->object);
+    if (std::exchange(lastChange_, lastChange) == lastChange) return false;
+    const MD5Value digest = MD5Digest(decodeContent(xobject->object).bytes);
+    return std::exchange(digest_, digest) != digest;
+}
+
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
-    const uint32_t version = xobject->contentVersion;
-    if (!content_ || contentVersion_ != version) {
+    if (hasNewData() || !content_) {
         const NewBundle made;
         if (const auto own = getDict(xobject->object, atom::Resources)) resources = *own;
         // In a content that a host has made, texts without runs are kept.
-        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/version > 0, text);
+        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hasHostsContent, text);
         parsed->attributes = attributesOf(xobject->object);
         if (!isNull(parsed->attributes.xuid)) xobject->handOut();
         if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
         content_ = std::move(parsed);
-        contentVersion_ = version;
     }
     return content_;
 }
 
 void QDEFormRec::drawInstead(Ref<QDEXObjectRec> copy) {
-    if (contentVersion_ != xobject->contentVersion) forgetContent();
     xobject = std::move(copy);
-    contentVersion_ = xobject->contentVersion;
     resources = get(xobject->object, atom::Resources);
 }
 

@@ -1,6 +1,7 @@
 // Forms that a content draws.
 #pragma once
 
+#include "ciphers/md5.h"
 #include "edit/content.h"
 #include "edit/resources/xobject.h"
 #include "edit/text/text.h"
@@ -14,7 +15,7 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     QabObj resources{};
     nimbrel::InheritedText text;
 
-    /// The content of the form, which is parsed on first use and after another element has changed it.
+    /// The content of the form, which is parsed on first use and after another element or a host has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();
     void forgetContent() { content_ = nullptr; }
     /// The content if it has been read.
@@ -34,8 +35,14 @@ struct QDEFormRec final : nimbrel::PaintedElement {
 private:
     QUFixedQuad placed(const QUFixedRect& box, QUFixedRect& bounds) const;
 
+    /// Whether the data of the stream are other than those that the content was read from.
+    bool hasNewData();
+
+    /// A host may hold it, with changes that are not written back. So it stays as long as the stream has the same data.
     nimbrel::Ref<QDEContentRec> content_;
-    uint32_t contentVersion_ = 0;
+    nimbrel::MD5Value digest_{};
+    /// Of the stream, when its data were last compared.
+    uint32_t lastChange_ = 0;
 };
 
 namespace nimbrel {

@@ -18,6 +18,7 @@
 #include "edit/text/text.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
+#include "objects/sources.h"
 #include "support/call_bounds.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
@@ -113,20 +114,26 @@ public:
         });
     }
 
-    /// For a page that gets new resources.
+    /// For a page that gets new resources. Many pages share the old ones, which are looked through once.
     void handDownResources(QDPage page) {
         const LossWatch losses;
-        ScopeExit askAgain([&] { haveResources_ = {}; });
-        nimbrel::handDownResources(page->object, QDPageGetQabResources(page), haveResources_);
+        const QabObj resources = QDPageGetQabResources(page);
+        VisitedSet finished;
+        if (Sources& looked = handedDown_[ObjKey(resources)]; !looked.areUnchanged())
+            looked = Sources::of([&] {
+                nimbrel::handDownResources(nullObj, resources, finished);
+                losses.check();
+            });
+        finished.insert(resources);
+        nimbrel::handDownResources(page->object, resources, finished);
         losses.check();
-        askAgain.dismiss();
     }
 
     void objectsRenumbered(const ObjectRenumbering& renumbering) {
         decltype(records_) renumbered;
         for (auto& [page, record] : records_) renumbered[ObjKey(renumbering(page.object()))] = std::move(record);
         records_ = std::move(renumbered);
-        haveResources_ = {};
+        handedDown_.clear();
         writtenPages.clear();
     }
 
@@ -137,8 +144,8 @@ private:
     std::unordered_map<ObjKey, QDEPageContentRecord> records_;
     /// Contents that hosts still hold although their pages have gone.
     std::vector<Ref<QDEContentRec>> orphans_;
-    /// What is known to have resources of its own.
-    VisitedSet haveResources_;
+    /// By resources: what draws with them, and has those that it uses.
+    std::unordered_map<ObjKey, Sources> handedDown_;
     uint64_t uses_ = 0;
 };
 

@@ -8,6 +8,7 @@
 #include "document/entries.h"
 #include "objects/copy.h"
 #include "objects/document.h"
+#include "objects/sources.h"
 #include "support/call_bounds.h"
 #include "support/files/read_watch.h"
 
@@ -131,10 +132,15 @@ private:
     bool isComplete_ = false;
 };
 
-/// The Type 3 fonts of a document that pages have used, and whether their glyphs take resources from the page. Each
-/// page may then have to add some.
+/// The Type 3 fonts of a document that pages have used. When the glyphs of one take resources from the page, each page
+/// may have to add some.
 struct BorrowingFonts {
-    std::unordered_map<ObjKey, bool> borrows;
+    struct Font {
+        bool hadResources;
+        /// Of the glyphs, while these take none.
+        Sources sources{};
+    };
+    std::unordered_map<ObjKey, Font> fonts;
 };
 
 }  // namespace
@@ -151,18 +157,20 @@ void QDEParserType3Resources(QabObj font, QabObj resources) {
     if (getName(font, atom::Subtype) != atom::Type3) return;
     const QDDoc doc = QDDocFromQabDoc(QabObjGetDoc(font));
     if (!doc) return;
-    auto& fonts = doc->attachments.obtain<BorrowingFonts>().borrows;
-    const auto [borrows, isNew] = fonts.try_emplace(ObjKey(font), !has(font, atom::Resources));
-    if (!borrows->second) return;
+    auto& fonts = doc->attachments.obtain<BorrowingFonts>().fonts;
+    auto& [hadResources, sources] = fonts.try_emplace(ObjKey(font), has(font, atom::Resources)).first->second;
+    if (hadResources || sources.areUnchanged()) return;
 
     const KeepDirtyState unchanged(doc->objects);
     bool borrowsAny = false;
     Lender lender(font, resources);
-    for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs))) {
-        const QUErrorCode failure = attempt([&] { borrowsAny |= lender.lendTo(glyph.value); });
-        require(!isPassing(failure), failure);
-    }
-    borrows->second = borrowsAny;
+    const Sources read = Sources::of([&] {
+        for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs))) {
+            const QUErrorCode failure = attempt([&] { borrowsAny |= lender.lendTo(glyph.value); });
+            require(!isPassing(failure), failure);
+        }
+    });
+    if (!borrowsAny) sources = read;
 }
 
 void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {

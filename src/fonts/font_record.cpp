@@ -101,6 +101,7 @@ void QDFontSetToUnicodeRanges(QabObj fontObject, std::vector<ToUnicodeEntry> ent
     font->rankedCodePage.reread();
     font->givenToUnicode = toUnicode;
     font->givenInsteadOf = font->toUnicodeObj;
+    outdateReadersOf(fontObject);
 }
 
 QUFixedRect QDFontGetLineMetrics(const QDFontRec* font) {
@@ -142,6 +143,7 @@ void QDFontSetMetrics(QDFont font, const QDFontMetrics* metrics, int32_t size) {
     if (!metrics) return;
     std::memcpy(&font->metrics, metrics, metricsBytes(size));
     font->givenMetrics = font->metrics;
+    outdateReadersOf(font->fontDict);
 }
 
 uint16_t QDFontGetCharSet(QDFont font) { return font->charSet; }

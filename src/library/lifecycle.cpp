@@ -84,7 +84,6 @@ void startDocumentLayers(const Folders& folders) {
     QDEncodingInit();
     QDCMapInit(folders.codemap);
     QDDisplayListCacheInit();
-    QDWordFinderRegisterHooks();
     QDCryptHandlerRegistryInit();
     setCryptProvider(&handlerCryptProvider());
     setExternalPathResolver(localPathOfFileSpec);
@@ -130,7 +129,7 @@ void start(Step step, const Folders& folders) {
 
         case ContentEditing:
             QDEInit();
-            listenForChangedPages();
+            listenForChangedLayers();
             break;
     }
 }

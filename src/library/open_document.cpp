@@ -78,8 +78,6 @@ QDDoc openPath(QUPathName path, QUFileSys fileSys, const OpenRequest& request) {
 
 void readMetadata(QDDoc doc) {
     const LossWatch losses;
-    QDDocReadPDFXId(doc);
-    QDDocReadPDFAId(doc);
     QDDocSyncXMPFromInfo(doc);
     losses.check();
 }

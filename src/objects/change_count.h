@@ -19,4 +19,13 @@ uint32_t lastChangeOf(QabObj object);
 /// or what its fields are called. Values, appearances and contents don't count.
 uint64_t linkChangeCountOf(QabDoc doc);
 
+/// Rises when another page, node or number of pages comes to stand in an object that `markPageTree` was given.
+uint64_t pageTreeChangeCountOf(QabDoc doc);
+/// For the catalog, the nodes of the page tree and their arrays of kids.
+void markPageTree(QabObj part);
+
+/// Rises when an array comes to stand under /Annots that already did so, or that `markAnnots` was given.
+uint64_t repeatedAnnotsCountOf(QabDoc doc);
+void markAnnots(QabObj array);
+
 }  // namespace nimbrel

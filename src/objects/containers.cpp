@@ -32,6 +32,8 @@ public:
     /// Records that `added` has taken the place of `removed`, in a dictionary under `key`. Either may be null.
     void exchanged(QabObj removed, QabObj added, QUAtom key = QUAtomNull) const {
         if (key == QUAtomNull ? changesLinks(removed, added) : isLink(key)) ++locked_.doc().linkChangeCount;
+        if (leadsToPages(key) && isPageTreeMarked(handle_)) ++locked_.doc().pageTreeChangeCount;
+        if (key == atom::Annots) noteAnnots(added);
         QabDirectSetParent(locked_.doc(), removed, nullObj);
         QabDirectSetParent(locked_.doc(), added, handle_);
         QabObjMarkChanged(handle_);
@@ -58,6 +60,15 @@ private:
             case atom::T: return true;
             default: return key == "CO"_atom;
         }
+    }
+
+    void noteAnnots(QabObj array) const {
+        if (isKnownAnnots(array)) ++locked_.doc().repeatedAnnotsCount;
+        markAnnots(array);
+    }
+
+    static bool leadsToPages(QUAtom key) {
+        return key == QUAtomNull || key == atom::Kids || key == atom::Count || key == atom::Pages;
     }
 
     /// An array does not know what it lists, but one that nothing holds yet says nothing.

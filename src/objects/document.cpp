@@ -77,12 +77,6 @@ bool QabDocHasObjStreams(QabDoc doc) {
     return locked(doc, [&] { return doc->file.hasObjectStreams; });
 }
 
-bool QabDocGetPDFXFlag(QabDoc doc) { return doc && doc->isPdfX; }
-
-void QabDocSetPDFXFlag(QabDoc doc) {
-    if (doc) doc->isPdfX = true;
-}
-
 void QabDocSetInfoDict(QabDoc doc, QabObj info) {
     requireComplete();
     locked(doc, [&] { doc->trailer.info = info; });
@@ -134,6 +128,12 @@ void setKeeper(QabDoc doc, ObjectKeeper* keeper) {
 
 uint64_t linkChangeCountOf(QabDoc doc) {
     return locked(doc, [&] { return doc->linkChangeCount; });
+}
+
+uint64_t pageTreeChangeCountOf(QabDoc doc) { return doc->pageTreeChangeCount; }
+
+uint64_t repeatedAnnotsCountOf(QabDoc doc) {
+    return locked(doc, [&] { return doc->repeatedAnnotsCount; });
 }
 
 void QabDocMarkDirty(QabDoc doc, bool dirty) {

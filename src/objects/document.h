@@ -73,8 +73,6 @@ void QabDocSetVersion(QabDoc doc, PdfVersion version);
 void QabDocApplyCatalogVersion(QabDoc doc);
 bool QabDocIsLinearized(QabDoc doc);
 bool QabDocHasObjStreams(QabDoc doc);
-bool QabDocGetPDFXFlag(QabDoc doc);
-void QabDocSetPDFXFlag(QabDoc doc);
 void QabDocSetInfoDict(QabDoc doc, QabObj info);
 /// The catalog's Metadata, if that is a stream.
 std::optional<QabObj> QabDocGetMetadataStream(QabDoc doc);

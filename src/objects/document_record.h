@@ -160,7 +160,6 @@ struct QabDocRec {
     uint32_t metadataNumber = 0;
     bool openedWithParams = false;
     bool repairAllowed = false;
-    bool isPdfX = false;
     bool dirty = false;
     bool touched = false;
     /// Null for most.
@@ -170,6 +169,8 @@ struct QabDocRec {
     /// Rises with every change of an indirect object, also one that leaves the document clean.
     uint64_t changeCount = 0;
     uint64_t linkChangeCount = 0;
+    std::atomic<uint64_t> pageTreeChangeCount = 0;
+    uint64_t repeatedAnnotsCount = 0;
     uint32_t touchedLocks = 0;
 
     nimbrel::CryptState fileCrypt;

@@ -102,15 +102,30 @@ void QabObjMarkChanged(QabObj object) {
     const LockedState state(object);
     if (!state.doc) return;
     while (DirectSlot* slot = slotForChange(*state.doc, object)) {
-        slot->flags |= DirectSlot::Changed | DirectSlot::Updated;
+        slot->flags |= DirectSlot::Changed;
         object = slot->parent;
     }
     if (QabObjEntry* entry = entryForChange(*state.doc, object)) {
-        entry->set(QabObjEntry::Changed | QabObjEntry::Updated);
+        entry->set(QabObjEntry::Changed);
         entry->set(QabObjEntry::AutoSaved, false);
         QabDocMarkDirty(state.doc, true);
         noteChange(*state.doc, *entry);
     }
+}
+
+void outdateReadersOf(QabObj object) {
+    const LockedState state(object);
+    while (const DirectSlot* slot = state.doc ? slotOf(*state.doc, object) : nullptr) object = slot->parent;
+    QabObjEntry* entry = state.doc ? entryForChange(*state.doc, object) : nullptr;
+    if (!entry) return;
+    ++objectChangeCount;
+    noteChange(*state.doc, *entry);
+}
+
+KeepLastChange::KeepLastChange(QabObj object) : object_(object), lastChange_(lastChangeOf(object)) {}
+
+KeepLastChange::~KeepLastChange() {
+    if (const LockedState state(object_); state.entry) state.entry->lastChange = lastChange_;
 }
 
 uint32_t lastChangeOf(QabObj object) {
@@ -123,9 +138,14 @@ bool QabObjIsChanged(QabObj object) {
     return LockedState(object).exchange(QabObjEntry::Changed, DirectSlot::Changed, std::nullopt);
 }
 
-bool QabObjUpdateFlag(QabObj object) {
-    return LockedState(object).exchange(QabObjEntry::Updated, DirectSlot::Updated, false);
+void markPageTree(QabObj part) { LockedState(part).exchange(QabObjEntry::PageTree, DirectSlot::PageTree, true); }
+
+bool isPageTreeMarked(QabObj object) {
+    return LockedState(object).exchange(QabObjEntry::PageTree, DirectSlot::PageTree, std::nullopt);
 }
+
+void markAnnots(QabObj array) { LockedState(array).exchange(QabObjEntry::Annots, 0, true); }
+bool isKnownAnnots(QabObj object) { return LockedState(object).exchange(QabObjEntry::Annots, 0, std::nullopt); }
 
 void QabObjSetMark(QabObj object, bool on) {
     LockedState(object).exchange(QabObjEntry::SaveMark, DirectSlot::SaveMark, on);

@@ -28,8 +28,23 @@ void forEachReference(QabObj object, const std::function<void(QabObj)>& visit, i
 void QabObjMarkChanged(QabObj object);
 bool QabObjIsChanged(QabObj object);
 
-/// Returns whether the object has changed since the last call.
-bool QabObjUpdateFlag(QabObj object);
+/// For another way to store an indirect object: what happens to it while this lives does not change what it says.
+class KeepLastChange {
+public:
+    explicit KeepLastChange(QabObj object);
+    ~KeepLastChange();
+    KeepLastChange(const KeepLastChange&) = delete;
+    KeepLastChange& operator=(const KeepLastChange&) = delete;
+
+private:
+    QabObj object_;
+    uint32_t lastChange_;
+};
+
+/// Whether markPageTree was given the object.
+bool isPageTreeMarked(QabObj object);
+/// The same for markAnnots.
+bool isKnownAnnots(QabObj object);
 
 /// The save mark makes the writer report where it puts an object.
 void QabObjSetMark(QabObj object, bool on);

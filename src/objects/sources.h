@@ -131,6 +131,10 @@ private:
     std::optional<Value> value_;
 };
 
+/// Has all that was read from an object read again, although it says the same. For what a host changes in a record
+/// only.
+void outdateReadersOf(QabObj object);
+
 /// Has Sources compare all objects of the document again. QabObjMarkChanged sees to that by itself. Call this after
 /// exchanging states of objects in any other way, with a `lastChange` for each that tells them apart.
 void sourcesHaveChanged(const ::QabDocRec& doc);

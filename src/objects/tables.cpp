@@ -55,7 +55,7 @@ QabObjEntry* EntryTable::draftOf(uint32_t number, QabObjEntry& own) const {
 
 void EntryTable::adopt(Drafts<QabObjEntry>& drafts) noexcept {
     for (auto& [number, draft] : drafts) {
-        draft.set(own(number).flags & QabObjEntry::Watched);
+        draft.set(own(number).flags & QabObjEntry::Lasting);
         own(number) = std::move(draft);
     }
 }
@@ -63,7 +63,7 @@ void EntryTable::adopt(Drafts<QabObjEntry>& drafts) noexcept {
 void EntryTable::drop(const Drafts<QabObjEntry>& drafts, uint32_t countBefore) noexcept {
     for (const auto& [number, draft] : drafts) {
         own(number).hasDraft = draft.hasDraft;
-        own(number).set(draft.flags & QabObjEntry::Watched);
+        own(number).set(draft.flags & QabObjEntry::Lasting);
     }
     // The numbers that only the save has used are free again.
     const auto wasNeverUsed = [&](uint32_t number) {
@@ -147,7 +147,8 @@ void QabObjTable::adopt(Drafts<DirectSlot>& drafts) noexcept {
 void QabObjTable::drop(const Drafts<DirectSlot>& drafts) noexcept {
     for (const auto& [number, draft] : drafts) {
         DirectSlot& slot = own(number);
-        slot.flags = (slot.flags & ~DirectSlot::HasDraft) | (draft.flags & DirectSlot::HasDraft);
+        slot.flags &= ~DirectSlot::HasDraft;
+        slot.flags |= draft.flags & (DirectSlot::HasDraft | DirectSlot::PageTree);
         if (slot.flags & DirectSlot::Used) continue;
         // No handle of the save may find the slot's next tenant.
         slot.generation = uint16_t((draft.generation + 1) & handle::maxGeneration);

@@ -23,8 +23,12 @@ struct QabObjEntry {
         AutoSaved = 0x040,     ///< the autosave file has its present state
         DataReplaced = 0x080,  ///< a stream whose data are no longer those of the file
         XrefStream = 0x100,
-        Updated = 0x200,  ///< changed since QabObjUpdateFlag last cleared this
-        Watched = 0x400,  ///< something was read from it that asks whether it has changed
+        Watched = 0x400,   ///< something was read from it that asks whether it has changed
+        PageTree = 0x800,  ///< see markPageTree
+        Annots = 0x1000,   ///< see markAnnots
+
+        /// What upper layers go by, whichever state of the object is in place.
+        Lasting = Watched | PageTree | Annots
     };
 
     enum class Kind : uint8_t {
@@ -121,7 +125,7 @@ struct DirectSlot {
         HasDraft = 0x002,  ///< a save has a slot of its own for this number
         Changed = 0x008,
         SaveMark = 0x040,
-        Updated = 0x100
+        PageTree = 0x200  ///< see markPageTree
     };
 
     [[no_unique_address]] QabObjBody body;

@@ -24,7 +24,7 @@ void QDDocCreateAutoSave(QDDoc doc, QUPathName path) {
 void QDDocDoAutoSave(QDDoc doc) {
     guarded([&] {
         const QabDoc objects = QDDocGetQabDoc(doc);
-        if (const DocumentXmp* xmp = doc->attachments.find<DocumentXmp>(); xmp && xmp->isEdited()) storeXmpPacket(doc);
+        if (doc->attachments.find<DocumentXmp>() && xmpOf(doc).isEdited()) storeXmpPacket(doc);
         QabDocAutoSave(objects);
     });
 }

@@ -46,7 +46,7 @@ public:
           objects_(job.objects),
           file_(job, chooseVersion(job)),
           out_(file_.output()),
-          info_(job.tidies && isPdfA4(job.doc) ? nullObj : objects_->trailer.info) {
+          info_(job.tidies && isPdfA4(job) ? nullObj : objects_->trailer.info) {
         job.followMarkedObjects(out_);
     }
 

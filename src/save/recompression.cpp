@@ -54,10 +54,11 @@ bool isTooLongToReencode(QabObj stream) {
     return openStream(stream, QabOpenInternalDecoded)->skip(limit::recompressedBytes) == limit::recompressedBytes;
 }
 
-/// Changes a stream for the better, or leaves it as it is where it cannot be decoded, or where that would take too
-/// long.
+/// Stores the data of a stream in a better way, or leaves them as they are where they cannot be decoded, or where that
+/// would take too long.
 template <class Change>
-void improve(Change change) {
+void improve(QabObj stream, Change change) {
+    const KeepLastChange sameData(stream);
     if (hasTimeLeft()) attempt(change);
 }
 
@@ -99,7 +100,8 @@ void QabDocCompressStreamsForSave(QabDoc objects) {
         if (treatment == Treatment::Leave || ObjKey(stream) == metadata || QabStreamIsXMLMetadata(stream) ||
             isExternal(stream) || isFileStructure(stream))
             continue;
-        improve([&] { treatment == Treatment::Reencode ? reencode(stream) : removeAsciiLayer(objects, stream); });
+        improve(stream,
+                [&] { treatment == Treatment::Reencode ? reencode(stream) : removeAsciiLayer(objects, stream); });
     }
 }
 
@@ -108,7 +110,8 @@ void QDSaveRecompressContents(QabObj contents, Unfiltered unfiltered) {
         if (!isStream(stream) || isExternal(stream)) continue;
         const std::vector<QabObj> filters = listOf(get(stream, atom::Filter));
         const bool hasLzw = std::ranges::any_of(filters, [](QabObj name) { return isName(name, atom::LZWDecode); });
-        if (hasLzw || (filters.empty() && unfiltered == Unfiltered::Compress)) improve([&] { reencode(stream); });
+        if (hasLzw || (filters.empty() && unfiltered == Unfiltered::Compress))
+            improve(stream, [&] { reencode(stream); });
     }
 }
 

@@ -116,6 +116,7 @@ void loadObjects(const SaveJob& job) {
 /// From here on, the save has the document's objects to itself.
 void makeDraft(SaveJob& job) {
     require(isDict(catalogOf(job.doc)), error::BadRoot);
+    job.standards = valueOr(ClaimedStandards(), [&] { return xmpOf(job.doc).standards(); });
     const bool isUpdate = isIncremental(job.flags);
     const bool hasChanges = QDDocGetFlags(job.doc) & QDDocFlagChanged || job.doc->saveSettings.revisionLabel;
     if (isUpdate && hasChanges && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
@@ -158,6 +159,9 @@ void runWriter(const SaveJob& job) {
 bool writeOnce(SaveJob& job, MetadataUpdate& metadata) {
     const QUErrorCode failure = attempt([&] {
         makeDraft(job);
+        // The page table stays that of the document.
+        ++job.doc->pageTreeEdits;
+        const ScopeExit done([&] { --job.doc->pageTreeEdits; });
         prepareDraft(job, metadata);
         runWriter(job);
     });

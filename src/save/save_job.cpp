@@ -52,8 +52,6 @@ void SaveJob::step(uint32_t number, uint32_t total) const {
     if (params.monitor && number % onePercent == 0) setProgress(int32_t(std::min(number / onePercent, 100u)));
 }
 
-bool isPdfA4(QDDoc doc) { return doc->saveSettings.pdfaPart == 4 && doc->saveSettings.pdfaRevision >= 2020; }
-
 std::vector<QabObj> pageObjectsOf(QDDoc doc) {
     std::vector<QabObj> pages(QDDocGetNumPages(doc));
     for (size_t i = 0; i < pages.size(); ++i)

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "document/document.h"
+#include "features/metadata/document_xmp.h"
 #include "objects/access.h"
 #include "objects/draft.h"
 #include "objects/load_watch.h"
@@ -61,6 +62,8 @@ struct SaveJob {
     /// For an update: by number, the objects that could be reached then.
     std::vector<bool> reachable = {};
 
+    ClaimedStandards standards = {};
+
     /// Filled by an optimizing save.
     ImageUses imageUses = {};
 
@@ -103,7 +106,7 @@ private:
 };
 
 /// PDF/A-4 forbids the Info dictionary.
-bool isPdfA4(QDDoc doc);
+inline bool isPdfA4(const SaveJob& job) { return job.standards.pdfaPart == 4 && job.standards.pdfaRevision >= 2020; }
 
 /// The document's page dictionaries in order; the null object where the page tree leads to none.
 std::vector<QabObj> pageObjectsOf(QDDoc doc);

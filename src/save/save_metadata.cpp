@@ -46,8 +46,9 @@ void storePacket(QDDoc doc, std::string_view text) {
 }  // namespace
 
 void storeXmpPacket(QDDoc doc) {
+    DocumentXmp& xmp = xmpOf(doc);
     if (const auto packet = QabDocPrepareXMPForSave(doc)) storePacket(doc, *packet);
-    xmpOf(doc).wasStored();
+    xmp.wasStored();
 }
 
 void noteMetadataNumber(QabDoc objects) {
@@ -66,7 +67,7 @@ MetadataUpdate::MetadataUpdate(const SaveJob& job) : job_(job), doc_(job.doc), d
 void MetadataUpdate::apply() {
     if (wanted_) {
         const std::optional<std::string> now =
-            doc_->saveSettings.pdfaPart != 4 ? std::optional(QUFormatPDFDate()) : std::nullopt;
+            job_.standards.pdfaPart != 4 ? std::optional(QUFormatPDFDate()) : std::nullopt;
         {
             const Draft::Aside aside(job_.draft.get());
             packet_ = QabDocPrepareXMPForSave(doc_, now);
@@ -80,7 +81,10 @@ void MetadataUpdate::apply() {
 }
 
 void MetadataUpdate::documentHasMoved() const {
-    if (packet_ && xmpOf(doc_).edits() == packetEdits_) attempt([&] { takeSavedXmp(doc_, *packet_); });
+    auto* xmp = doc_->attachments.find<DocumentXmp>();
+    if (!xmp) return;
+    if (packet_ && xmp->edits() == packetEdits_) attempt([&] { takeSavedXmp(doc_, *xmp, *packet_); });
+    xmp->agreesWithObjects();
 }
 
 }  // namespace nimbrel

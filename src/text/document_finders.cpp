@@ -1,12 +1,9 @@
-// The word finders of a document: their lives, and the changes of pages that make their lists stale.
+// The lives of the word finders of a document.
 
 #include <list>
 #include <mutex>
 
 #include "document/document.h"
-#include "document/pages/page.h"
-#include "objects/access.h"
-#include "support/plugins/notifications.h"
 #include "text/word_finder.h"
 
 namespace nimbrel {
@@ -34,56 +31,13 @@ QDWordFinder QDWordFinderNew(QDDoc doc, Alphabet alphabet, uint16_t algorithmVer
     return &finders.listed.emplace_front(QDWordFinderRec{doc, std::move(alphabet), algorithmVersion});
 }
 
-/// A negative first page stands for all pages.
-void QDWordFinderMarkPageStale(QDDoc doc, int32_t first, int32_t last) {
-    DocumentFinders* finders = doc ? doc->attachments.find<DocumentFinders>() : nullptr;
-    if (!finders) return;
-    const std::lock_guard lock(finders->lock);
-    for (QDWordFinderRec& finder : finders->listed)
-        finder.stale |= first < 0 || (finder.page >= first && finder.page <= last);
-}
-
 void detachFromFonts(QDWordFinderRec& finder) {
-    finder.stale = true;
+    finder.sources = {};
     if (!finder.list.collector) return;
     for (const CollectedRun* run : finder.list.collector->runs) run->style->font = nullptr;
 }
 
-bool hasAppearance(QabObj annot) { return isDict(annot) && has(annot, atom::AP); }
-
-// The listeners
-
-void pagesChanged(QDDoc doc, int16_t, int32_t first, int32_t last, QUErrorCode, void*) {
-    QDWordFinderMarkPageStale(doc, first, last);
-}
-
-void contentsChanged(QDPage page, void*) {
-    if (page) QDWordFinderMarkPageStale(page->doc, page->number, page->number);
-}
-
-void contentsChangedEx(QDPage page, QUBool, void*) { contentsChanged(page, nullptr); }
-
-void annotAddedOrRemoved(QDPage page, QabObj annot, QUErrorCode, void*) {
-    if (hasAppearance(annot)) contentsChanged(page, nullptr);
-}
-
-void annotRemovedAt(QDPage page, int32_t, QUErrorCode, void*) { contentsChanged(page, nullptr); }
-
-void annotChanged(QabObj annot, QUAtom, QUErrorCode, void*) {
-    if (hasAppearance(annot)) QDWordFinderMarkPageStale(QDDocFromQabDoc(QabObjGetDocOrNull(annot)), -1, -1);
-}
-
 }  // namespace
-
-void QDWordFinderRegisterHooks() {
-    listen(QUNotifyPDDocDidChangePages, pagesChanged);
-    listen(QUNotifyPDPageContentsDidChange, contentsChanged);
-    listen(QUNotifyPDPageContentsDidChangeEx, contentsChangedEx);
-    listen(QUNotifyPDPageDidAddAnnot, annotAddedOrRemoved);
-    listen(QUNotifyPDPageDidRemoveAnnotEx, annotAddedOrRemoved);
-    listen(QUNotifyPDPageDidRemoveAnnot, annotRemovedAt);
-    listen(QUNotifyPDAnnotDidChange, annotChanged);
-}
 
 void detachWordListsFromFonts(QDDoc doc) {
     DocumentFinders* finders = doc->attachments.find<DocumentFinders>();

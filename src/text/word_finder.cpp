@@ -1,8 +1,6 @@
 // Acquiring, releasing and walking the word list of a page.
 #include "text/word_finder.h"
 
-#include <cstring>
-
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
@@ -41,9 +39,8 @@ void dropList(QDWordFinder finder) {
 }
 
 bool holdsAllWordsOf(QDWordFinder finder, QDPage page) {
-    const QUFixedRect cropBox = geometryOf(page).cropBox;
-    return !finder->stale && finder->page == page->number && ObjKey(finder->pageObject) == ObjKey(page->object) &&
-           std::memcmp(&finder->cropBox, &cropBox, sizeof cropBox) == 0;
+    return finder->page == page->number && ObjKey(finder->pageObject) == ObjKey(page->object) &&
+           finder->sources.areUnchanged();
 }
 
 /// False for a bad page number, which leaves the finder as it is. A page that cannot be read leaves it empty; one that
@@ -54,11 +51,10 @@ bool QDWordFinderAcquirePageWordList(QDWordFinder finder, int32_t number, Visibi
         const PagePtr page = acquirePage(finder->doc, number);
         if (!visibility && holdsAllWordsOf(finder, page.get())) return;
         dropList(finder);
-        finder->list = findWords(finder, page.get(), visibility);
+        Sources sources = Sources::of([&] { finder->list = findWords(finder, page.get(), visibility); });
+        finder->sources = visibility ? Sources() : std::move(sources);
         finder->page = number;
         finder->pageObject = page->object;
-        finder->cropBox = geometryOf(page.get()).cropBox;
-        finder->stale = visibility.has_value();
     });
     if (failure) dropList(finder);
     require(!isPassing(failure), failure);

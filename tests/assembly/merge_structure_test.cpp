@@ -9,6 +9,7 @@
 #include "common/saved_copy.h"
 #include "objects/copy.h"
 #include "objects/object_text.h"
+#include "support/ascii.h"
 
 namespace nimbrel::test {
 namespace {
@@ -60,6 +61,20 @@ TEST(MergedStructure, DescribesTheInsertedPagesOnly) {
     const DocPtr bare(QDDocCreate());
     insert(bare.get(), source, 0, 1);
     EXPECT_EQ(getBool(get(catalogOf(bare.get()), "MarkInfo"_atom), "Marked"_atom), true);
+}
+
+TEST(MergedStructure, FindsElementsThatAHostHasMovedAmongMany) {
+    const TestDoc source(taggedPages("Page"));
+    const QabObj kids = get(source.obj(10), atom::K);
+    for (int i = 0; i < 200; ++i) append(kids, makeIndirectDict(source.objects(), {{atom::S, makeName(atom::P)}}));
+    for (int position = 0; position < 2; ++position) {
+        const TestDoc doc(numberedPages(1));
+        insert(doc, source, 0, 1);
+        EXPECT_TRUE(contains(structureIn(SavedCopy(doc).path()), "Page 1"));
+        const QabObj paragraph = at(kids, 0);
+        QabArrayRemoveNth(kids, 0);
+        QabArrayInsert(kids, 150, paragraph);
+    }
 }
 
 TEST(MergedStructure, OfWholeFilesKeepsThePlacesOfBoth) {

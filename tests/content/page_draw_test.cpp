@@ -64,7 +64,6 @@ TEST(PageDraw, GivesOnePictureAtFirstFromTheCacheInSlicesAndInTiles) {
     EXPECT_EQ(first.differences(tiled.pixels, 2), 0u);
 
     QDPageNotifyContentsDidChange(page.get());
-    EXPECT_EQ(QDDisplayListCacheBytes(doc.objects()), 0u);
     const RacingClock clock;
     Picture sliced(page.get());
     const QDPageDrawProgress progress = beginDraw(sliced, page.get());

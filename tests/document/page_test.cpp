@@ -147,6 +147,17 @@ TEST(Page, AnnotationsOfAnArrayThatPagesShareStayOnTheOthers) {
     EXPECT_EQ(lengthOf(doc.obj(9)), 1);
 }
 
+TEST(Page, AnnotationsStayOnThePageThatAHostLetsShareThem) {
+    Objects objects = numberedPages(2);
+    objects[2].insert(2, "/Annots[<</Subtype/Square>>]");
+    const TestDoc doc(objects);
+    const PagePtr first = doc.page(0), second = doc.page(1);
+    QDPageAddNewAnnot(second.get(), 0, atom::Link, &unitBox);
+    QabDictPut(first->object, atom::Annots, get(second->object, atom::Annots));
+    QDPageRemoveAnnot(first.get(), 0);
+    EXPECT_EQ(QDPageGetNumAnnots(second.get()), 1);
+}
+
 TEST(Page, ResourcesAreAddedWhereTheyAreInheritedFrom) {
     const TestDoc doc(pageUnder("/Resources<<>>", ""));
     NotificationLog log;

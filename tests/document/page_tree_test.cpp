@@ -41,6 +41,18 @@ TEST(PageTree, DamagedTreesOpenWithThePagesTheyHaveAndStayUnchanged) {
     }
 }
 
+TEST(PageTree, FollowsWhatAHostDoesToItsNodes) {
+    const TestDoc doc({catalog, "<</Kids[3 0 R 4 0 R]/Count 2/Rotate 90>>", pageOfWidth(1), pageOfWidth(2)});
+    const PagePtr held = doc.page(0);
+    const QabObj kids = get(doc.obj(2), atom::Kids), added = doc.parse(pageOfWidth(3));
+    QabArrayInsert(kids, 0, QabObjCopy(added, doc.objects(), /*deep=*/false));
+    EXPECT_EQ(widthsOf(doc), (std::vector{3, 1, 2}));
+    EXPECT_EQ(QDPageGetNumber(held.get()), 1);
+    EXPECT_EQ(QDPageGetRotate(doc.page(0).get()), 90) << "it inherits what its node has";
+    QabArrayRemoveNth(kids, 1);
+    EXPECT_EQ(widthsOf(doc), (std::vector{3, 2}));
+}
+
 TEST(PageTree, ALoopIsReported) {
     NotificationLog log;
     WATCH(log, PDDocStreamWarning);

@@ -1,4 +1,5 @@
 // The contents of pages, from acquiring them to writing them back.
+#include <nimbrel/content_forms.h>
 #include <nimbrel/content_images.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/content_paths.h>
@@ -9,6 +10,7 @@
 #include "edit/page_contents.h"
 #include "objects/access.h"
 #include "objects/object_text.h"
+#include "support/ascii.h"
 
 namespace nimbrel::test {
 namespace {
@@ -138,6 +140,34 @@ TEST(PageContents, AreReadAgainWhenTheirObjectsChange) {
             EXPECT_EQ(shownBy(pages[1]), second);
         }
     }
+}
+
+TEST(PageContents, TakeNothingBackThatAHostHasTakenOutOfAForm) {
+    const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>", {form("0 0 9 9 re f 0 0 5 5 re f")}));
+    const PagePtr page = doc.page();
+    const QDEElement element = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const QDEContent first = QDEFormGetContent(element);
+    QabDictPut(doc.obj(5), "LastModified"_atom, makeString(doc.objects(), "D:2024"));
+    EXPECT_EQ(QDEFormGetContent(element), first) << "a host may hold it with changes";
+    replaceData(doc.obj(5), "0 0 5 5 re f");
+    const QDEContent second = QDEFormGetContent(element);
+    EXPECT_EQ(QDEContentGetNumElems(second), 1);
+    QDEFormSetContent(element, second);
+    EXPECT_FALSE(contains(dataOf(doc.obj(5)), "9"));
+}
+
+TEST(PageContents, HandResourcesAlsoToWhatHasComeSinceAnotherPageWasWritten) {
+    Objects objects = numberedPages(2);
+    objects.push_back(stream("/Subtype/Form/BBox[0 0 9 9]", "BT /F 9 Tf (a) Tj ET"));
+    const TestDoc doc(objects);
+    for (const int number : {0, 1}) {
+        const PagePtr page = doc.page(number);
+        QDPageAcquireQDEContent(page.get());
+        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+        // The pages share what their node has.
+        QabDictPut(get(doc.obj(2), atom::Resources), atom::XObject, makeDict(doc.objects(), {{atom::X, doc.obj(7)}}));
+    }
+    EXPECT_TRUE(has(get(get(doc.obj(7), atom::Resources), atom::Font), atom::F));
 }
 
 /// And nothing else, or a picture that a host takes off the page would stay in the file.

@@ -16,9 +16,10 @@ struct QDDisplayListCache {
     struct Entry {
         QabDoc doc;
         ObjKey page;
-        ObjKey contents;
+        ObjKey contents, resources;
         YRipRect region;
         std::shared_ptr<const QDDisplayList> list;
+        Sources sources;
         /// Those of a list that has left.
         std::shared_ptr<const AdoptedObjects> objects = nullptr;
     };
@@ -29,7 +30,7 @@ struct QDDisplayListCache {
         /// Their objects are left. One document's draw may push out another's list, but must not reach into that
         /// document, which may be busy or closing on another thread. They wait for its own next call.
         Entries leftovers;
-        uint64_t invalidations = 0;
+        uint64_t purges = 0;
     };
 
     /// Needs no memory, since documents close also when there is none.
@@ -96,13 +97,11 @@ struct ForgetAtClose {
 
 void QDDisplayListCacheInit(int32_t megabytes) {
     constexpr int32_t mostMegabytes = 200;
-    setDisplayListInvalidator(QDDisplayListCacheInvalidatePage);
     const std::lock_guard lock(theCache().lock);
     theCache().budget = size_t(std::clamp(megabytes, 0, mostMegabytes)) << 20;
 }
 
 void QDDisplayListCacheFin() {
-    setDisplayListInvalidator(nullptr);
     QDDisplayListCache& cache = theCache();
     const std::lock_guard lock(cache.lock);
     while (!cache.entries.empty()) cache.erase(cache.entries.begin());
@@ -128,44 +127,49 @@ DisplayListLookup findDisplayList(const DisplayListKey& key) {
     doc->attachments.obtain<ForgetAtClose>(doc->objects);
 
     QDDisplayListCache& cache = theCache();
-    const std::lock_guard lock(cache.lock);
-    const auto found = cache.byPage.find(ObjKey(key.page->object));
-    if (found == cache.byPage.end() || found->second->contents != ObjKey(key.contents) ||
-        found->second->region != key.region)
-        return {.ticket = cache.documents[doc->objects].invalidations};
-    cache.entries.splice(cache.entries.begin(), cache.entries, found->second);
-    return {.list = found->second->list};
+    DisplayListLookup known;
+    Sources sources;
+    {
+        const std::lock_guard lock(cache.lock);
+        known.ticket = cache.documents[doc->objects].purges;
+        const auto found = cache.byPage.find(ObjKey(key.page->object));
+        if (found == cache.byPage.end()) return known;
+        const QDDisplayListCache::Entry& entry = *found->second;
+        if (entry.contents != ObjKey(key.contents) || entry.resources != ObjKey(key.resources) ||
+            entry.region != key.region)
+            return known;
+        cache.entries.splice(cache.entries.begin(), cache.entries, found->second);
+        known.list = entry.list;
+        sources = entry.sources;
+    }
+    if (!sources.areUnchanged()) known.list = nullptr;
+    return known;
 }
 
-void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list) {
+void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list,
+                      Sources sources) {
     const QDDoc doc = key.page->doc;
     // Content that was cut short because its medium went away must be read again.
     if (QUFileReadProbeFailed(doc->file)) return QDDisplayListCachePurgeDoc(doc->objects);
 
     QDDisplayListCache& cache = theCache();
     const LockedFor lock(doc->objects);
-    if (!lock.state() || lock.state()->invalidations != ticket) return;
+    if (!lock.state() || lock.state()->purges != ticket) return;
     cache.erasePage(key.page);
     const ObjKey page(key.page->object);
     // Without memory for its place, the list must not stay.
-    QDDisplayListCache::Entries entry = {{doc->objects, page, ObjKey(key.contents), key.region, list}};
+    QDDisplayListCache::Entries entry = {
+        {doc->objects, page, ObjKey(key.contents), ObjKey(key.resources), key.region, list, std::move(sources)}};
     cache.byPage[page] = entry.begin();
     cache.entries.splice(cache.entries.begin(), entry);
     cache.bytes += list->byteCount();
     while (cache.bytes > cache.budget) cache.erase(std::prev(cache.entries.end()));
 }
 
-void QDDisplayListCacheInvalidatePage(QDPage page) {
-    QDDisplayListCache& cache = theCache();
-    const LockedFor lock(page->doc->objects);
-    if (lock.state()) ++lock.state()->invalidations;
-    cache.erasePage(page);
-}
-
 void QDDisplayListCachePurgeDoc(QabDoc doc) {
     QDDisplayListCache& cache = theCache();
     const LockedFor lock(doc);
-    if (lock.state()) ++lock.state()->invalidations;
+    if (lock.state()) ++lock.state()->purges;
     for (auto entry = cache.entries.begin(); entry != cache.entries.end();)
         entry = entry->doc == doc ? cache.erase(entry) : std::next(entry);
 }

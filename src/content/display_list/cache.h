@@ -5,13 +5,14 @@
 #include <memory>
 
 #include "content/display_list/display_list.h"
+#include "objects/sources.h"
 
 namespace nimbrel {
 
 /// What a page's list was recorded from.
 struct DisplayListKey {
     QDPage page = nullptr;
-    QabObj contents{};
+    QabObj contents{}, resources{};
     YRipRect region;
 };
 
@@ -31,10 +32,10 @@ size_t displayListBudget();
 size_t QDDisplayListCacheBytes(QabDoc doc);
 
 DisplayListLookup findDisplayList(const DisplayListKey& key);
-/// Keeps the list, unless something of its document has been invalidated since the ticket was given out.
-void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list);
+/// Keeps the list until one of its sources changes, unless its document has been purged since the ticket was given out.
+void cacheDisplayList(const DisplayListKey& key, uint64_t ticket, std::shared_ptr<const QDDisplayList> list,
+                      Sources sources);
 
-void QDDisplayListCacheInvalidatePage(QDPage page);
 /// Drops a document's lists. They point into its resource cache, so this comes before that is purged.
 void QDDisplayListCachePurgeDoc(QabDoc doc);
 

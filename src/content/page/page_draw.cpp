@@ -80,7 +80,6 @@ void PageDrawing::beginContent(PassMode pass) {
     Painter* painter = context_.painter();
     if (!painter || request_.flags & QDDrawFieldsOnly || !has(page_->object, atom::Contents)) return;
     painter->save();
-    cropBox_ = geometryOf(page_).cropBox;
     QDContentPlayState& play = content_.emplace(contentSourceOf(page_), *painter).playState();
     play.cullRects = request_.rects;
     play.playFlags = request_.flags;
@@ -113,7 +112,6 @@ PlayResult PageDrawing::play(uint32_t timeBudget) {
     if (content_) {
         const PlayResult result = content_->execute(timeBudget, context_.session().poll);
         if (result == Unfinished) return result;
-        if (result == Finished && !hasLost()) page_->contentBounds.set(cropBox_, toFixed(content_->box()));
         endContent();
     }
     if (context_.session().poll.aborted()) return Aborted;

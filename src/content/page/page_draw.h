@@ -37,7 +37,6 @@ private:
     ReadWatch reads_;  ///< Since the call began.
     RenderContext context_;
     std::optional<QDContentContext> content_;
-    QUFixedRect cropBox_{};  ///< When the content began.
     bool annotationsDrawn_ = false;
 };
 

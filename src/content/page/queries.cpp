@@ -33,9 +33,7 @@ void QDPageGetBBox(QDPage page, QUFixedRect* box) {
     guarded([&] {
         require(page && box);
         const QUFixedRect cropBox = geometryOf(page).cropBox;
-        std::optional<QUFixedRect> bounds = page->contentBounds.get(cropBox);
-        if (!bounds && has(page->object, atom::Contents))
-            page->contentBounds.set(cropBox, bounds = measureContent(page));
+        const std::optional<QUFixedRect> bounds = page->contentBounds.get([&] { return measureContent(page); });
         *box = cropBox;
         if (bounds && bounds->left < bounds->right && bounds->bottom < bounds->top)
             QUFixedRectIntersect(*box, *bounds, cropBox);

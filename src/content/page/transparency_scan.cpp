@@ -5,7 +5,7 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "features/annotations/appearance.h"
-#include "objects/change_count.h"
+#include "objects/sources.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {
@@ -87,27 +87,37 @@ bool anyUsesTransparency(ResourceWalk& walk, TransparencyScanOptions options) {
 class LastVerdict {
 public:
     bool usesTransparency(QabObj resources, TransparencyScanOptions options) {
-        const Question question{ObjKey(resources), options.withFonts, options.colorKeyMasks, objectChangeCount};
-        if (const std::lock_guard lock(lock_); question_ == question) return answer_;
-        bool answer = false;
+        const Question question{ObjKey(resources), options.withFonts, options.colorKeyMasks};
+        std::unique_lock lock(lock_);
+        const Verdict last = last_;
+        lock.unlock();
+        if (last.question == question && last.sources.areUnchanged()) return last.answer;
+
+        Verdict verdict{question};
+        SourceReader reader;
         const QUErrorCode loss = attempt([&] {
             const LossWatch looking;
-            answer = QDResourcesUseTransparency(resources, options);
+            reader.run([&] { verdict.answer = QDResourcesUseTransparency(resources, options); });
             looking.check();
         });
         // After a bound or a failed read there may be more to find the next time.
-        if (loss) return answer;
-        const std::lock_guard lock(lock_);
-        question_ = question;
-        return answer_ = answer;
+        if (loss) return verdict.answer;
+        verdict.sources = reader.sources();
+        lock.lock();
+        last_ = verdict;
+        return verdict.answer;
     }
 
 private:
-    using Question = std::tuple<ObjKey, bool, bool, uint64_t>;
+    using Question = std::tuple<ObjKey, bool, bool>;
+    struct Verdict {
+        Question question;
+        bool answer = false;
+        Sources sources{};
+    };
 
     std::mutex lock_;
-    std::optional<Question> question_;
-    bool answer_ = false;
+    Verdict last_;
 };
 
 bool pageResourcesUseTransparency(QDPage page, TransparencyScanOptions options) {

@@ -67,7 +67,6 @@ void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page) {
     page->doc = doc;
     page->number = number;
     page->setObject(object);
-    page->contentBounds.reset();
     geometryOf(page);
 }
 
@@ -85,6 +84,7 @@ void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()
 }
 
 int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page) {
+    followPageTree(doc);
     return waitingUnlocked([&] {
         const std::lock_guard lock(doc->pageCache.lock);
         return doc->pageTable.numberOf(page);
@@ -97,7 +97,7 @@ using namespace nimbrel;
 
 int32_t QDDocGetNumPages(QDDoc doc) {
     if (!doc) return 0;
-    if (doc->pageTableIsStale) attempt([&] { QDDocBuildPageTable(doc); });
+    followPageTree(doc);
     return doc->pageTable.size();
 }
 
@@ -132,6 +132,7 @@ int32_t QDDocReleaseAllPages(QDDoc doc) {
 QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index) {
     return guarded([&] {
         require(doc != nullptr);
+        followPageTree(doc);
         return waitingUnlocked([&] {
             const std::lock_guard lock(doc->pageCache.lock);
             return doc->pageTable.page(index);

@@ -3,9 +3,7 @@
 
 #include <nimbrel/pages.h>
 
-#include <cstring>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -14,26 +12,6 @@
 #include "support/ownership.h"
 
 namespace nimbrel {
-
-/// The bounds of what a page draws within its crop box. Threads that draw one page at once may all measure them.
-class ContentBounds {
-public:
-    std::optional<QUFixedRect> get(const QUFixedRect& cropBox) const {
-        const std::lock_guard lock(lock_);
-        return std::memcmp(&cropBox_, &cropBox, sizeof cropBox) == 0 ? bounds_ : std::nullopt;
-    }
-    void set(const QUFixedRect& cropBox, std::optional<QUFixedRect> bounds) {
-        const std::lock_guard lock(lock_);
-        cropBox_ = cropBox;
-        bounds_ = bounds;
-    }
-    void reset() { set({}, std::nullopt); }
-
-private:
-    mutable std::mutex lock_;
-    QUFixedRect cropBox_{};
-    std::optional<QUFixedRect> bounds_;
-};
 
 /// The boxes and the rotation of a page, its own or inherited.
 struct PageGeometry {
@@ -57,14 +35,15 @@ struct QDPageRec {
     /// Ask geometryOf.
     nimbrel::UpToDate<nimbrel::PageGeometry> geometry;
 
-    /// The bounds of what the page draws, from the last time that they were measured until its contents change.
-    nimbrel::ContentBounds contentBounds;
+    /// Of what the page's contents draw inside the crop box; null for contents that break off.
+    nimbrel::UpToDate<std::optional<QUFixedRect>> contentBounds;
     /// A placeholder that stands in only until the file can be read again.
     bool awaitsFile = false;
 
     void setObject(QabObj newObject) {
         object = newObject;
         geometry.reread();
+        contentBounds.reread();
     }
 };
 
@@ -89,7 +68,7 @@ void QDFixedRectNormalize(QUFixedRect* box);
 /// What the editable content of a page is worth after a change of the page's contents.
 enum class EditableContent { IsOutdated, IsCurrent };
 
-/// Drops what is known of the page's look, and tells everybody that its contents have changed.
+/// Tells everybody that the page's contents have changed.
 void announceContents(QDPage page, EditableContent content, bool invalidateViews);
 
 /// Runs a change of one page and then announces it with its outcome. A failure is raised after that.
@@ -98,11 +77,8 @@ void changePage(QDPage page, int16_t kind, const std::function<void()>& change);
 /// The same for a change that is also announced before it is made.
 void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()>& change);
 
-/// For an operation that gives a page an array of annotations that another page has.
-void shareAnnotations(QDDoc doc, QabObj array);
-
-/// Who must hear of changed contents before any listener does: the cache of display lists. Null for nobody.
-void setDisplayListInvalidator(void (*invalidate)(QDPage page));
+/// Has the pages looked through again for arrays of annotations that several share.
+void forgetSharedAnnotations(QDDoc doc);
 
 /// The pages of a document whose editable contents were read without a resource of this name, and would use it.
 using PagesMissingResource = std::vector<ObjKey> (*)(QDDoc doc, QUAtom name);

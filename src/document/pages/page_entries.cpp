@@ -10,7 +10,10 @@
 #include "document/pages/page.h"
 #include "document/resources/missing_resources.h"
 #include "document/resources/orphans.h"
+#include "objects/change_count.h"
 #include "objects/copy.h"
+#include "objects/marks.h"
+#include "objects/sources.h"
 #include "support/atoms.h"
 #include "support/call_bounds.h"
 #include "support/plugins/notifications.h"
@@ -18,18 +21,11 @@
 namespace nimbrel {
 namespace {
 
-constinit std::atomic<void (*)(QDPage)> displayListInvalidator = nullptr;
 constinit std::atomic<PagesMissingResource> missingResourceFinder = nullptr;
 
-/// Drops what is known of the page's look.
-void forgetDrawing(QDPage page) {
-    if (const auto invalidate = displayListInvalidator.load()) invalidate(page);
-    page->contentBounds.reset();
-}
-
-/// The same, and has the page's editable content read again if that is outdated.
+/// Has everything read again that tells what the page shows, and its editable content if that is outdated.
 void forget(QDPage page, EditableContent content) {
-    forgetDrawing(page);
+    outdateReadersOf(page->object);
     if (content == EditableContent::IsOutdated) Notify_PDPageContentsDidChangeEarly(page);
 }
 
@@ -50,14 +46,16 @@ QabObj dictOf(QDPage page) {
 
 QabObj annotsOf(QDPage page) { return get(dictOf(page), atom::Annots); }
 
-/// Which arrays of annotations the pages of a document share. Those of the file are counted once.
+/// Which arrays of annotations the pages of a document share. They are counted when a host may have shared another.
 class AnnotationArrays {
 public:
     bool areShared(QDDoc doc, QabObj array) {
-        if (!QabObjIsIndirect(array) || own_.contains(array)) return false;
+        if (!QabObjIsIndirect(array)) return false;
         // To ask the other pages would fetch the whole file.
-        if (doc->hints) return true;
-        if (!furtherPages_) furtherPages_ = countFurtherPages(doc);
+        if (doc->hints) return !isKnownAnnots(array);
+        const uint64_t repeated = repeatedAnnotsCountOf(doc->objects);
+        if (!furtherPages_ || repeated != repeatedAnnots_) furtherPages_ = countFurtherPages(doc);
+        repeatedAnnots_ = repeated;
         const auto further = furtherPages_->find(ObjKey(array));
         return further != furtherPages_->end() && further->second > 0;
     }
@@ -65,10 +63,7 @@ public:
     void pageHasLeft(QabObj array) {
         if (furtherPages_ && isArray(array)) --(*furtherPages_)[ObjKey(array)];
     }
-    void pageHasJoined(QabObj array) {
-        if (furtherPages_) ++(*furtherPages_)[ObjKey(array)];
-    }
-    void addOwn(QabObj array) { own_.insert(array); }
+    void forgetPages() { furtherPages_.reset(); }
 
 private:
     /// The pages that have an array besides the first.
@@ -80,14 +75,16 @@ private:
         VisitedSet seen;
         for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number) {
             const QabObj array = valueOr(nullObj, [&] { return get(QDDocGetPageObjByNum(doc, number), atom::Annots); });
-            if (isArray(array) && !seen.insert(array)) ++counts[ObjKey(array)];
+            if (!isArray(array)) continue;
+            markAnnots(array);
+            if (!seen.insert(array)) ++counts[ObjKey(array)];
         }
         losses.check();
         return counts;
     }
 
     std::optional<PageCounts> furtherPages_;
-    VisitedSet own_;
+    uint64_t repeatedAnnots_ = 0;
 };
 
 /// The page's array of annotations, to be changed. A page that shares one gets a new array first. It takes the
@@ -107,7 +104,6 @@ QabObj ownAnnotsOf(QDPage page) {
     // Some files have a single annotation in the place of the array.
     if (isDict(old)) append(annots, old);
     arrays.pageHasLeft(old);
-    arrays.addOwn(annots);
     return annots;
 }
 
@@ -147,7 +143,7 @@ void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabO
     if (category == atom::XObject) noteAddedXObject(entries, resource);
     std::vector<ObjKey> missing;
     if (const auto find = missingResourceFinder.load(); find && isNew) missing = find(page->doc, name);
-    if (isSame || (isNew && missing.empty() && !isResourceMissed(page->doc, name))) return forgetDrawing(page);
+    if (isSame || (isNew && missing.empty() && !isResourceMissed(page->doc, name))) return;
 
     const auto contentOf = [&](QDPage other) {
         const bool isKept = isNew && std::ranges::find(missing, ObjKey(other->object)) == missing.end();
@@ -163,11 +159,10 @@ void putResource(QDPage page, QUAtom category, QabObj entries, QUAtom name, QabO
 
 }  // namespace
 
-void shareAnnotations(QDDoc doc, QabObj array) {
-    if (auto* arrays = doc->attachments.find<AnnotationArrays>()) arrays->pageHasJoined(array);
+void forgetSharedAnnotations(QDDoc doc) {
+    if (auto* arrays = doc->attachments.find<AnnotationArrays>()) arrays->forgetPages();
 }
 
-void setDisplayListInvalidator(void (*invalidate)(QDPage)) { displayListInvalidator = invalidate; }
 void setMissingResourceFinder(PagesMissingResource find) { missingResourceFinder = find; }
 
 void announceContents(QDPage page, EditableContent content, bool invalidateViews) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/change_count.h"
 #include "objects/document.h"
 #include "objects/load_watch.h"
 #include "support/atoms.h"
@@ -60,6 +61,8 @@ bool PageTable::expandRunAround(int32_t number) {
     if (number - start >= run.length) return false;
     loadKids(run.node);
     const QabObj kids = get(run.node, atom::Kids);
+    markPageTree(run.node);
+    markPageTree(kids);
     // A damaged tree may hold a node twice, or inside itself.
     Runs smaller = expanded_.contains(kids) ? Runs() : expand(start, run);
     const bool isNew = expanded_.insert(kids);

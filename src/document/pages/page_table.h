@@ -69,9 +69,11 @@ void QDPageTreeFixParents(QabObj root);
 /// Returns whether there was one.
 bool separateRepeatedPages(QDDoc doc);
 
-/// Reads the page tree afresh, mending its counts and parents, and moves the page records to their new numbers. Call
-/// it after changing the tree through its objects.
+/// Reads the page tree afresh, mending its counts and parents, and moves the page records to their new numbers.
 void QDDocBuildPageTable(QDDoc doc);
+
+/// The same if the tree has been changed through its objects. Call it before looking into the document's page table.
+void followPageTree(QDDoc doc);
 
 /// -1 for an object that is no page of the document.
 int32_t QDDocPageNumFromPageObj(QDDoc doc, QabObj page);

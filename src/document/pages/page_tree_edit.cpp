@@ -9,6 +9,7 @@
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
 #include "document/remote.h"
+#include "objects/change_count.h"
 #include "objects/copy.h"
 #include "support/atoms.h"
 #include "support/plugins/notifications.h"
@@ -229,14 +230,20 @@ void passPageEditGate(QDDoc doc) {
 
 PageTreeEdit::PageTreeEdit(QDDoc doc) : doc_(doc) {
     QDDocStopRemoteBrowse(doc);
+    followPageTree(doc);
     // Edits climb the /Parent links, which opening a small document leaves unchecked.
     if (!doc->pageTable.isResolved()) QDPageTreeFixParents(get(catalogOf(doc), atom::Pages));
     patchable_ = doc->pageTable.resolveAll();
     if (!patchable_ && separateRepeatedPages(doc)) patchable_ = doc->pageTable.resolveAll();
+    ++doc->pageTreeEdits;
 }
 
 PageTreeEdit::~PageTreeEdit() {
-    if (!patched_) attempt([&] { QDDocBuildPageTable(doc_); });
+    --doc_->pageTreeEdits;
+    if (patched_)
+        doc_->pageTreeChangesKnown = pageTreeChangeCountOf(doc_->objects);
+    else
+        attempt([&] { QDDocBuildPageTable(doc_); });
 }
 
 void PageTreeEdit::inserted(int32_t number, std::span<const QabObj> pages) {

@@ -6,6 +6,8 @@
 #include "document/document.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
+#include "document/remote.h"
+#include "objects/change_count.h"
 #include "objects/copy.h"
 #include "objects/load_watch.h"
 #include "support/atoms.h"
@@ -74,6 +76,8 @@ private:
 
     void enter(QabObj node) {
         const QabObj kids = get(node, atom::Kids);
+        markPageTree(node);
+        markPageTree(kids);
         if (visited_.insert(kids)) return path_.push_back({node, kids, lengthOf(kids)});
         Notify_PDDocStreamWarning(doc_, pageTreeLoopWarning, nullptr);
         finishKid(0);
@@ -164,6 +168,7 @@ PageTable readPageTree(QDDoc doc) {
     QabObj root = get(catalogOf(doc), atom::Pages);
     require(!isNull(root), error::BadPagesRoot);
 
+    markPageTree(catalogOf(doc));
     const KeepDirtyState repairsAreNoChange(doc->objects);
     int32_t count = QDPageTreeCountRepair(doc, root);
     if (count == 0 && (isName(get(root, atom::Type), atom::Page) || QDPageTreeIsPage(root))) {
@@ -240,16 +245,29 @@ bool separateRepeatedPages(QDDoc doc) {
 
 void QDDocBuildPageTable(QDDoc doc) {
     const std::lock_guard lock(doc->pageCache.lock);
-    doc->pageTableIsStale = false;
+    // Reading mends the tree.
+    ++doc->pageTreeEdits;
+    const ScopeExit done([&] { --doc->pageTreeEdits; });
     // Without the memory for a new table, the old one serves until somebody asks again.
-    ScopeExit keepOld([&] { doc->pageTableIsStale = true; });
+    ScopeExit keepOld([&] { doc->pageTreeChangesKnown = UINT64_MAX; });
     PageTable table;
     const QUErrorCode failure = attempt([&] { table = readPageTree(doc); });
     require(!isPassing(failure), failure);
     doc->pageTable = std::move(table);
     if (failure == 0) QDDocRemapPageRecords(doc);
+    forgetSharedAnnotations(doc);
     keepOld.dismiss();
+    doc->pageTreeChangesKnown = pageTreeChangeCountOf(doc->objects);
     raiseIf(failure);
+}
+
+void followPageTree(QDDoc doc) {
+    if (doc->pageTreeEdits > 0 || doc->pageTreeChangesKnown == pageTreeChangeCountOf(doc->objects)) return;
+    attempt([&] {
+        QDDocStopRemoteBrowse(doc);
+        QDPageTreeFixParents(get(catalogOf(doc), atom::Pages));
+        QDDocBuildPageTable(doc);
+    });
 }
 
 }  // namespace nimbrel

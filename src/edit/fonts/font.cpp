@@ -65,7 +65,8 @@ QURealRect inEm(const QUFixedRect& box, const QURealMatrix& toEm) {
 }  // namespace
 
 const Ref<QDSysEncodingRec>& QDEFontRec::encoding() {
-    if (!encoding_) encoding_ = encodingOf(object);
+    if (givenEncoding_) return givenEncoding_;
+    if (!encodingSources_.areUnchanged()) encodingSources_ = Sources::of([&] { encoding_ = encodingOf(object); });
     return encoding_;
 }
 

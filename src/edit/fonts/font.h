@@ -10,6 +10,7 @@
 #include "edit/text/text.h"
 #include "edit/wrapper.h"
 #include "fonts/font_widths.h"
+#include "objects/sources.h"
 
 struct QDEFontRec;
 
@@ -60,9 +61,9 @@ struct QDEFontRec final : nimbrel::Wrapper {
     nimbrel::FontCodes codes() const { return nimbrel::FontCodes(QDFontFromQabObj(object)); }
     /// Null for a Type0 font without a CMap that can be read.
     const nimbrel::Ref<QDSysEncodingRec>& encoding();
-    void setEncoding(nimbrel::Ref<QDSysEncodingRec> encoding) { encoding_ = std::move(encoding); }
+    void setEncoding(nimbrel::Ref<QDSysEncodingRec> encoding) { givenEncoding_ = std::move(encoding); }
 
-    void objectReplaced() override { encoding_ = nullptr; }
+    void objectReplaced() override { encodingSources_ = {}; }
 
     // A font made from an installed one has its dictionary in the scratch document, and a copy in each document that
     // uses it.
@@ -75,7 +76,8 @@ struct QDEFontRec final : nimbrel::Wrapper {
     bool hasGlyphCodes() const;
 
 private:
-    nimbrel::Ref<QDSysEncodingRec> encoding_;
+    nimbrel::Ref<QDSysEncodingRec> givenEncoding_, encoding_;
+    nimbrel::Sources encodingSources_;
 };
 
 inline QabObj nimbrel::FontInDocument::dict() const { return font->object; }

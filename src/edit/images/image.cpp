@@ -24,12 +24,15 @@ Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
     return deviceSpaceWith(QUStmJpxGetNumChannels(openStream(stream).get()));
 }
 
-/// Another element may have changed the image.
+/// Another element or a host may have changed the image.
 void followXObject(QDEImageRec& image) {
-    if (!image.xobject || image.contentVersion == image.xobject->contentVersion) return;
-    image.contentVersion = image.xobject->contentVersion;
-    if (const QabObj space = get(image.xobject->object, atom::ColorSpace); !isNull(space))
-        image.colorSpace = colorSpaceOf(space);
+    if (!image.xobject) return;
+    const QabObj space = get(image.xobject->object, atom::ColorSpace);
+    const ObjKey owner(image.xobject->object);
+    const bool isSameOwner = std::exchange(image.spaceOwner, owner) == owner;
+    const bool isSameEntry = std::exchange(image.spaceEntry, ObjKey(space)) == ObjKey(space);
+    // When its document has closed, the image is a copy, and the space may be one that a host has set.
+    if (isSameOwner && !isSameEntry && !isNull(space)) image.colorSpace = colorSpaceOf(space);
 }
 
 std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) { return elementsOf(entry(image, atom::Decode, atom::D)); }
@@ -50,7 +53,8 @@ std::vector<QDEFilterSpec> filtersOf(const QDEImageRec& image) {
 Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
     auto image = QDEObjNew<QDEImageRec>();
     image->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(stream);
-    image->contentVersion = image->xobject->contentVersion;
+    image->spaceOwner = ObjKey(stream);
+    image->spaceEntry = ObjKey(get(stream, atom::ColorSpace));
     if (QabObjIsTrueValue(get(stream, atom::ImageMask))) {
         require(bool(maskSpace));
         image->colorSpace = std::move(maskSpace);
@@ -59,8 +63,6 @@ Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
     }
     return image;
 }
-
-void announceNewSamples(QDEImageRec& image) { image.contentVersion = ++image.xobject->contentVersion; }
 
 QDEColorSpaceRec* spaceOf(QDEImageRec& image) {
     followXObject(image);
@@ -114,7 +116,8 @@ using namespace nimbrel;
 
 void QDEImageRec::drawInstead(Ref<QDEXObjectRec> copy) {
     xobject = std::move(copy);
-    contentVersion = xobject->contentVersion - 1;  // Has the space read again.
+    spaceOwner = ObjKey(xobject->object);
+    spaceEntry = {};  // Has the space read again.
 }
 
 QUFixedRect QDEImageRec::boundingBox() {

@@ -35,8 +35,8 @@ struct QDEImageRec final : nimbrel::PaintedElement {
     /// The space of the samples, or of the colour that a stencil is painted with. Null while it is not known; see
     /// spaceOf.
     nimbrel::Ref<QDEColorSpaceRec> colorSpace;
-    /// The version of the XObject's content that the space belongs to.
-    uint32_t contentVersion = 0;
+    /// The XObject and its entry that the space was read from.
+    nimbrel::ObjKey spaceOwner, spaceEntry;
 
     void setInlineData(nimbrel::Bytes samples) {
         data = std::move(samples);
@@ -62,9 +62,6 @@ Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace = nullpt
 QDEColorSpaceRec* spaceOf(QDEImageRec& image);
 
 QDEImageAttrs attributesOf(QDEImageRec& image);
-
-/// Has every other element with the same image read its colour space again.
-void announceNewSamples(QDEImageRec& image);
 
 /// The components of a sample: one without a colour space.
 int32_t sampleComponentsOf(QDEImageRec& image);

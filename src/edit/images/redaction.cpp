@@ -316,6 +316,5 @@ void QDEImageRedact(QDEImage image, const QUFixed* color) {
                                          {atom::ColorSpace, makeName(atom::DeviceRGB)},
                                          {atom::BitsPerComponent, makeInt(8)}})
             QabDictPut(stream, key, value);
-        announceNewSamples(record);
     });
 }

@@ -117,7 +117,6 @@ void storeSamples(QDEImageRec& image, const ImageSamples& samples, Stream& rows)
     QabDictPut(stream, atom::Width, makeInt(samples.width));
     QabDictPut(stream, atom::Height, makeInt(samples.height));
     QabDictPut(stream, atom::BitsPerComponent, makeInt(samples.bits));
-    announceNewSamples(image);
     if (isStencil(image)) return;
     const QabObj space = image.colorSpace->object;
     if (ObjKey(space) != ObjKey(get(stream, atom::ColorSpace)))

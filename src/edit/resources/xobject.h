@@ -8,9 +8,8 @@ struct QDEXObjectRec final : nimbrel::Wrapper {
     static constexpr QDEType kind = QDETypeXObject;
     explicit QDEXObjectRec(QabObj object) : Wrapper(kind, object) {}
 
-    /// How often a form was given a new content, or an image new samples. Every element that draws it has to read what
-    /// is there now, or what was removed would come back with the next change.
-    uint32_t contentVersion = 0;
+    /// Whether a host has given the form its content.
+    bool hasHostsContent = false;
 };
 
 /// Stands for a transparency group's dictionary.

@@ -25,7 +25,7 @@ OptionalContent::OptionalContent(QDDoc doc)
     // Content whose layer could not be read would show.
     const LoadWatch loads(*doc->objects);
     context_->takesMarks = false;
-    for (const QabObj element : elementsOf(takeChangedGroupArray().value_or(nullObj)))
+    for (const QabObj element : readGroupArray())
         if (isGroupDict(element)) addGroup(element);
     context_->startFrom(&defaultConfig_);
     loads.check();
@@ -71,20 +71,19 @@ void OptionalContent::indexGroups() {
     }
 }
 
-std::optional<QabObj> OptionalContent::takeChangedGroupArray() {
-    const QabObj array = getArray(QDDocGetOCProperties(doc_), atom::OCGs).value_or(nullObj);
-    const bool replaced = std::exchange(groupArray_, ObjKey(array)) != ObjKey(array);
-    const bool edited = isArray(array) && QabObjUpdateFlag(array);
-    return replaced || edited ? std::optional(array) : std::nullopt;
+std::vector<QabObj> OptionalContent::readGroupArray() {
+    std::vector<QabObj> listed;
+    groupSources_ = Sources::of([&] { listed = elementsOf(get(QDDocGetOCProperties(doc_), atom::OCGs)); });
+    return listed;
 }
 
 void OptionalContent::syncGroups() {
     // Every draw comes through here, on whatever thread.
     const std::lock_guard lock(lockOf(doc_->objects));
     const LoadWatch loads(*doc_->objects);
-    ScopeExit readAgain([&] { groupArray_ = {}; });
-    if (const auto array = takeChangedGroupArray()) {
-        const std::vector<QabObj> listed = elementsOf(*array);
+    ScopeExit readAgain([&] { groupSources_ = {}; });
+    if (!groupSources_.areUnchanged()) {
+        const std::vector<QabObj> listed = readGroupArray();
         std::ranges::for_each(listed, isGroupDict);
         loads.check();
         followGroups(listed);
@@ -154,13 +153,13 @@ void OptionalContent::forgetAll() {
     indexGroups();
     membershipByDict_.clear();
     configByDict_.clear();
-    takeChangedGroupArray();
+    acceptGroupArray();
 }
 
 void OptionalContent::objectsRenumbered(const ObjectRenumbering& newHandle) {
     for (const auto& group : groups_) group->dict = newHandle(group->dict);
     indexGroups();
-    groupArray_ = {};
+    groupSources_ = {};
 
     membershipByDict_.clear();
     for (const auto& membership : memberships_) {

@@ -10,6 +10,7 @@
 #include "document/attachments.h"
 #include "features/layers/context.h"
 #include "objects/access.h"
+#include "objects/sources.h"
 
 struct QDOCMDRec {
     QabObj dict;
@@ -49,7 +50,7 @@ public:
     /// Follows edits of the catalog's array of groups.
     void syncGroups();
     /// Takes the array as it is for what the records say.
-    void acceptGroupArray() { takeChangedGroupArray(); }
+    void acceptGroupArray() { readGroupArray(); }
 
     /// Oldest first.
     const std::vector<std::unique_ptr<QDOCMDRec>>& memberships() const { return memberships_; }
@@ -67,14 +68,14 @@ public:
     void objectsRenumbered(const ObjectRenumbering& newHandle);
 
 private:
-    /// The catalog's array of groups, if it is another or has been edited since the last call.
-    std::optional<QabObj> takeChangedGroupArray();
+    std::vector<QabObj> readGroupArray();
     /// Makes the records those of the listed groups, and has the context start anew if that changes any.
     void followGroups(const std::vector<QabObj>& listed);
     void indexGroups();
 
     QDDoc doc_;
-    ObjKey groupArray_;
+    /// Of the catalog's array of groups.
+    Sources groupSources_;
     /// Whether the context has yet to start anew for the groups that there are now.
     bool statesAreStale_ = false;
     size_t nextStateIndex_ = 0;

@@ -7,8 +7,10 @@
 #include "document/document.h"
 #include "document/info.h"
 #include "features/metadata/dates.h"
+#include "features/metadata/info_mirror.h"
 #include "features/metadata/packet_text.h"
 #include "features/metadata/schemas.h"
+#include "objects/change_count.h"
 #include "support/ascii.h"
 #include "support/files/read_watch.h"
 #include "support/files/waiting.h"
@@ -19,10 +21,6 @@ namespace nimbrel {
 namespace {
 
 TextPtr textOf(std::string_view utf8) { return makeText(fromUtf8(utf8)); }
-
-int32_t pdfaNumber(DocumentXmp& xmp, std::string_view name) {
-    return int32_t(std::strtol(xmp.packet().QDXMPGetProperty(schema::pdfaid.uri, name).c_str(), nullptr, 10));
-}
 
 /// The value as a new text, which is empty on any failure.
 TextPtr readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
@@ -41,6 +39,7 @@ std::string withDates(std::string_view packet, std::string_view date) {
 }  // namespace
 
 DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
+    agreesWithObjects();
     const auto stream = QabDocGetMetadataStream(doc->objects);
     const auto data = stream ? readStream(*stream, limit::xmpBytes) : std::nullopt;
     requireComplete();
@@ -48,6 +47,38 @@ DocumentXmp::DocumentXmp(QDDoc doc) : doc_(doc) {
     if (data) streamData_ = asText(*data);
     // Until it has been parsed. Only a blank stream is known to hold nothing worth keeping.
     standsInForStream_ = !data || streamData_.find_first_not_of(" \t\r\n") != std::string::npos;
+}
+
+DocumentXmp::ObjectState DocumentXmp::streamNow() const {
+    const QabObj stream = get(catalogOf(doc_), atom::Metadata);
+    return {ObjKey(stream), lastChangeOf(stream)};
+}
+
+DocumentXmp::ObjectState DocumentXmp::infoNow() const {
+    const QabObj info = existingInfoDict(doc_);
+    return {ObjKey(info), lastChangeOf(info)};
+}
+
+void DocumentXmp::followObjects() {
+    if (streamNow() != stream_) {
+        *this = DocumentXmp(doc_);
+    } else if (infoNow() != info_) {
+        mirrorChangedInfo(doc_, *this, infoEntries_);
+        ++edits_;
+        agreesWithObjects();
+    }
+}
+
+void DocumentXmp::agreesWithObjects() {
+    stream_ = streamNow();
+    info_ = infoNow();
+    infoEntries_ = pairsOf(existingInfoDict(doc_));
+    standards_.reset();
+}
+
+void DocumentXmp::wasStored() {
+    edits_ = 0;
+    agreesWithObjects();
 }
 
 bool DocumentXmp::mayContain(std::string_view text) const { return packet_ || streamContains(text); }
@@ -71,6 +102,26 @@ void DocumentXmp::replacePacket(XmpPacket packet) {
     requireComplete();
     packet_ = std::move(packet);
     std::string().swap(streamData_);
+    standards_.reset();
+}
+
+const ClaimedStandards& DocumentXmp::standards() {
+    if (standards_) return *standards_;
+    constexpr std::string_view pdfXKey = "GTS_PDFXVersion";
+    ClaimedStandards claimed;
+    if (mayContain(pdfXKey) || has(existingInfoDict(doc_), atomOf(pdfXKey))) {
+        const std::string& text = packet().text();
+        claimed.pdfX =
+            contains(text, pdfXKey) && (contains(text, schema::pdfx.uri) || contains(text, schema::pdfxid.uri));
+    }
+    if (mayContain(schema::pdfaid.uri)) {
+        const auto number = [&](std::string_view name) {
+            return int32_t(std::strtol(packet().QDXMPGetProperty(schema::pdfaid.uri, name).c_str(), nullptr, 10));
+        };
+        claimed.pdfaPart = number("part");
+        claimed.pdfaRevision = number("rev");
+    }
+    return standards_.emplace(claimed);
 }
 
 ListItems DocumentXmp::listItems() const {
@@ -78,6 +129,7 @@ ListItems DocumentXmp::listItems() const {
 }
 
 void DocumentXmp::setProperty(XmlNamespace space, std::string_view name, std::string_view value) {
+    standards_.reset();
     packet().QDXMPSetProperty(space, name, value, listItems());
 }
 
@@ -92,29 +144,16 @@ void DocumentXmp::announceChange() {
 
 DocumentXmp& xmpOf(QDDoc doc) {
     require(doc != nullptr);
-    return doc->attachments.obtain<DocumentXmp>(doc);
+    DocumentXmp& xmp = doc->attachments.obtain<DocumentXmp>(doc);
+    xmp.followObjects();
+    return xmp;
 }
 
-// Opening
-
-void QDDocReadPDFXId(QDDoc doc) {
-    attempt([&] {
-        constexpr std::string_view key = "GTS_PDFXVersion";
-        DocumentXmp& xmp = xmpOf(doc);
-        if (!xmp.mayContain(key) && !has(existingInfoDict(doc), atomOf(key))) return;
-        const std::string& text = xmp.packet().text();
-        if (contains(text, key) && (contains(text, schema::pdfx.uri) || contains(text, schema::pdfxid.uri)))
-            QabDocSetPDFXFlag(doc->objects);
-    });
-}
-
-void QDDocReadPDFAId(QDDoc doc) {
-    attempt([&] {
-        DocumentXmp& xmp = xmpOf(doc);
-        if (!xmp.mayContain(schema::pdfaid.uri)) return;
-        doc->saveSettings.pdfaPart = pdfaNumber(xmp, "part");
-        doc->saveSettings.pdfaRevision = pdfaNumber(xmp, "rev");
-    });
+bool claimsPdfX(QDDoc doc) {
+    return doc && valueOr(false, [&] {
+               const std::lock_guard lock(lockOf(doc->objects));
+               return xmpOf(doc).standards().pdfX;
+           });
 }
 
 // Saving
@@ -130,8 +169,7 @@ std::optional<std::string> QabDocPrepareXMPForSave(QDDoc doc, const std::optiona
     return text;
 }
 
-void takeSavedXmp(QDDoc doc, std::string_view packet) {
-    DocumentXmp& xmp = xmpOf(doc);
+void takeSavedXmp(QDDoc doc, DocumentXmp& xmp, std::string_view packet) {
     xmp.replacePacket(XmpPacket::parse(packet).value());
     xmp.wasStored();
     Notify_PDDocXAPMetadataDidChange(doc, textOf(xmp.packet().text()).get());
@@ -195,7 +233,5 @@ void QabDictSetXAPMetadata(QabObj dict, QUText packet) {
         const QabObj entries =
             makeDict(objects, {{atom::Type, makeName(atom::Metadata)}, {atom::Subtype, makeName("XML"_atom)}});
         QabDictPut(dict, atom::Metadata, makeStream(objects, asBytes(wrapped), entries));
-        // The next save would otherwise write the old packet over the new one.
-        if (owner && QabObjEqual(dict, catalogOf(owner))) xmpOf(owner) = DocumentXmp(owner);
     });
 }

@@ -3,9 +3,10 @@
 #include "document/document.h"
 #include "document/info.h"
 #include "features/metadata/dates.h"
-#include "features/metadata/document_xmp.h"
 #include "features/metadata/schemas.h"
+#include "objects/marks.h"
 #include "support/ascii.h"
+#include "support/files/read_watch.h"
 #include "support/format.h"
 #include "support/limits.h"
 #include "support/text/text.h"
@@ -67,17 +68,50 @@ bool isOlderThan(DocumentXmp& xmp, std::string_view infoDate) {
     return isEarlier(xmp.packet().QDXMPGetProperty(schema::xmp.uri, "ModifyDate"), infoDate);
 }
 
-}  // namespace
-
+/// Writes one entry, given as a PDF text string, into the properties that repeat it. Never throws.
 void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value) {
     attempt([&] {
+        DocumentXmp& xmp = xmpOf(doc);
         // A stream that nobody can parse may still say what the host has just removed.
-        xmpOf(doc).supersedeStream();
-        for (const Property& property : propertiesMirroring(xmpOf(doc), key, value, allowsCustomProperties(doc))) {
-            xmpOf(doc).setProperty(property.space, property.name, property.value);
-            xmpOf(doc).announceChange();
+        xmp.supersedeStream();
+        for (const Property& property : propertiesMirroring(xmp, key, value, allowsCustomProperties(doc))) {
+            xmp.setProperty(property.space, property.name, property.value);
+            xmp.announceChange();
         }
     });
+}
+
+/// Writes all strings among `entries` into the properties that repeat them.
+void mirror(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> entries) {
+    const bool mayAddCustom = allowsCustomProperties(doc);
+    size_t budget = limit::xmpBytes;
+    for (const DictPair& entry : entries) {
+        // Any number of keys may share one long string.
+        const auto value = asString(entry.value);
+        if (!value || value->size() > budget) continue;
+        budget -= value->size();
+        for (const Property& property : propertiesMirroring(xmp, entry.key, *value, mayAddCustom)) {
+            const QUErrorCode failure =
+                attempt([&] { xmp.setProperty(property.space, property.name, property.value); });
+            require(!isPassing(failure), failure);
+        }
+    }
+}
+
+}  // namespace
+
+void mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before) {
+    const TemporaryObj removed(makeString(doc->objects, ""));
+    std::unordered_map<QUAtom, QabObj> old;
+    for (const DictPair& entry : before) old.emplace(entry.key, entry.value);
+    std::vector<DictPair> changed;
+    for (const DictPair& entry : pairsOf(existingInfoDict(doc))) {
+        const auto known = old.extract(entry.key);
+        if (!known || ObjKey(known.mapped()) != ObjKey(entry.value)) changed.push_back(entry);
+    }
+    for (const auto& [key, value] : old) changed.push_back({key, removed});
+    xmp.supersedeStream();
+    mirror(doc, xmp, changed);
 }
 
 void QDDocSyncXMPFromInfo(QDDoc doc) {
@@ -87,16 +121,7 @@ void QDDocSyncXMPFromInfo(QDDoc doc) {
         if (!isOlderThan(xmp, getString(info, atom::ModDate).value_or(""))) return;
 
         const KeepDirtyState unchanged(doc->objects);
-        const bool mayAddCustom = allowsCustomProperties(doc);
-        size_t budget = limit::xmpBytes;
-        for (const DictPair& entry : pairsOf(info)) {
-            // Any number of keys may share one long string.
-            const auto value = asString(entry.value);
-            if (!value || value->size() > budget) continue;
-            budget -= value->size();
-            for (const Property& property : propertiesMirroring(xmp, entry.key, *value, mayAddCustom))
-                attempt([&] { xmp.setProperty(property.space, property.name, property.value); });
-        }
+        mirror(doc, xmp, pairsOf(info));
         xmp.announceChange();
     });
 }
@@ -113,5 +138,6 @@ void QDDocSetInfo(QDDoc doc, const char* key, const char* value, int32_t length)
         if (getString(info, atomOf(key)) == text) return;
         QDDocSyncInfoKeyToXMP(doc, atomOf(key), text);
         QabDictPut(info, atomOf(key), makeString(doc->objects, text));
+        if (auto* xmp = doc->attachments.find<DocumentXmp>()) xmp->agreesWithObjects();
     });
 }

@@ -3,12 +3,15 @@
 
 #include <nimbrel/types.h>
 
-#include <string_view>
+#include <span>
+
+#include "features/metadata/document_xmp.h"
 
 namespace nimbrel {
 
-/// Writes one entry, given as a PDF text string, into the properties that repeat it. Never throws.
-void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value);
+/// Writes the strings of the Info dictionary that differ from those that it had before into the properties that repeat
+/// them. Does not announce it.
+void mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before);
 
 /// At open: if a program that knew nothing of XMP changed the file last, the Info dictionary's strings hold over the
 /// packet's. This does not count as a change of the document. Never throws.

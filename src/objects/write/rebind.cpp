@@ -16,6 +16,7 @@ void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntr
     if (!fresh) return;
     const QabObj dictionary = streamOf(old)->dictionary;
     const uint16_t flags = entry.flags;
+    const KeepLastChange sameData(referenceTo(doc, number, entry.generation));
     for (const QUAtom key : {atom::Length, atom::Filter, atom::DecodeParms}) {
         const QabObj value = get(fresh->dictionary, key);
         if (!QabObjCompare(value, get(dictionary, key))) QabDictPut(dictionary, key, QabObjCopyDirect(&doc, value));
@@ -71,7 +72,7 @@ void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
     oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
         QabObjEntry* entry = doc.entries.findUsed(number);
         if (!entry) return;
-        entry->set(old.flags & (QabObjEntry::Updated | QabObjEntry::Watched));
+        entry->set(old.flags & QabObjEntry::Lasting);
         entry->lastChange = old.lastChange;
         if (!old.body || streamOf(old)) return;
         dropBody(*entry);

@@ -46,7 +46,7 @@ void QDDocWriteLinearized(const SaveJob& job) {
     const OrderRequest request{.objects = job.objects,
                                .layout = layout,
                                .pages = pages,
-                               .info = isPdfA4(job.doc) ? nullObj : job.objects->trailer.info,
+                               .info = isPdfA4(job) ? nullObj : job.objects->trailer.info,
                                .placedElsewhere = file.security().clearObjects()};
     const ObjectOrder order = orderObjects(request, progress);
     const NumberPlan plan = planNumbers(request, order);

@@ -86,7 +86,7 @@ void QDLinPreparePages(const SaveJob& job, std::span<const QabObj> pages, Layout
 
         const auto resources = getDict(page, atom::Resources);
         if (!resources) continue;
-        if (isPdfA4(job.doc)) QabDictRemove(*resources, atom::ProcSet);
+        if (isPdfA4(job)) QabDictRemove(*resources, atom::ProcSet);
         if (const QabObj fonts = get(*resources, atom::Font); layout == Layout::Streams && fontLists.insert(fonts))
             QDLinIndirectFontDescriptors(job.objects, fonts);
     }

@@ -4,6 +4,7 @@
 #include "common/document_fixture.h"
 #include "common/notification_log.h"
 #include "features/metadata/dates.h"
+#include "features/metadata/document_xmp.h"
 #include "features/metadata/schemas.h"
 #include "support/ascii.h"
 #include "support/text/text.h"
@@ -89,7 +90,7 @@ TEST(Xmp, InfoCannotBreakThePacketMadeFromIt) {
     EXPECT_TRUE(isWellFormed(doc.savedPacket()));
     EXPECT_EQ(doc.property(schema::dc, "title"), "a<b& é");
     EXPECT_EQ(doc.property(schema::pdfxid, "GTS_PDFXVersion"), "</x>");
-    EXPECT_TRUE(QabDocGetPDFXFlag(doc.objects()));
+    EXPECT_TRUE(claimsPdfX(doc));
 }
 
 TEST(Xmp, EveryWrapperIsRead) {
@@ -105,8 +106,8 @@ TEST(Xmp, PropertiesAreMatchedByNamespaceInAllDescriptions) {
     const XmlNamespace pdfua{"http://www.aiim.org/pdfua/ns/id/", "pdfuaid"};
     const XmpDoc doc(packetOf(described(schema::pdfaid, "<pdfuaid:part>1</pdfuaid:part>", declared(pdfua)) +
                               described(schema::pdfaid, "<pdfaid:part>4</pdfaid:part>", " pdfaid:rev='2020'")));
-    EXPECT_EQ(doc.get()->saveSettings.pdfaPart, 4);
-    EXPECT_EQ(doc.get()->saveSettings.pdfaRevision, 2020);
+    EXPECT_EQ(xmpOf(doc).standards().pdfaPart, 4);
+    EXPECT_EQ(xmpOf(doc).standards().pdfaRevision, 2020);
 
     doc.set(schema::pdfaid, "part", "");
     doc.set(schema::pdfaid, "rev", "a&b\x01");
@@ -160,6 +161,22 @@ TEST(Xmp, ALaterInfoHoldsOverThePacket) {
         EXPECT_EQ(doc.property(schema::pdfx, "My\u21820020Key"), expected) << xmpDate << ' ' << infoDate;
         EXPECT_EQ(QDDocGetFlags(doc) & QDDocFlagChanged, 0u);
     }
+}
+
+TEST(Xmp, FollowsWhatAHostChangesThroughObjects) {
+    const XmpDoc doc(packetOf(described(schema::dc, "", " dc:source='old'")), "/Title(Old)");
+    doc.set(schema::dc, "source", "edited");
+    QabDictPut(doc.obj(6), atom::Title, makeString(doc.objects(), "New"));
+    EXPECT_EQ(doc.property(schema::dc, "title"), "New");
+    EXPECT_EQ(doc.property(schema::dc, "source"), "edited") << "only the title is another";
+    QabDictRemove(doc.obj(6), atom::Title);
+    EXPECT_EQ(doc.property(schema::dc, "title"), "");
+
+    const std::string packet = packetOf(described(schema::pdfaid, "<pdfaid:part>4</pdfaid:part>"));
+    QabDictPut(catalogOf(doc), atom::Metadata, makeStream(doc.objects(), asBytes(packet)));
+    EXPECT_EQ(xmpOf(doc).standards().pdfaPart, 4);
+    QabDictRemove(catalogOf(doc), atom::Metadata);
+    EXPECT_FALSE(contains(doc.savedPacket(), "edited"));
 }
 
 TEST(Xmp, ALargePacketSurvivesANewTitle) {
