@@ -84,9 +84,7 @@ constexpr Element (*ways[])(QDEElement) = {
     acquired,
     [](QDEElement element) { return Element(QDEElementCopy(element, QDECopyState)); },
     squareLike,
-    [](QDEElement element) {
-        return QDEObjectGetType(element) == QDETypeImage ? pictureLike(element) : Element();
-    },
+    [](QDEElement element) { return QDEObjectGetType(element) == QDETypeImage ? pictureLike(element) : Element(); },
     [](QDEElement element) {
         const QDEType type = QDEObjectGetType(element);
         return Element(type == QDETypeImage  ? QDEImageCreateClone(element)
@@ -224,7 +222,8 @@ private:
         for (const Held& each : taken)
             if (each.element && named_.size() < mostNamed) name(each.element.get());
         if (named_.empty()) return;
-        if (const Named& named = named_[pick(named_.size())]; lookOf(elementOf(named.type, named.object)) != named.shows)
+        if (const Named& named = named_[pick(named_.size())];
+            lookOf(elementOf(named.type, named.object)) != named.shows)
             ++differences, printf("an object that the host names is not what it was\n");
         // Some stay for many jobs.
         for (Held& each : taken) {

@@ -392,70 +392,6 @@ void exchangeContents(Host& host) {
     work.page().unwritten = false;
 }
 
-/// A place in a dictionary or an array.
-struct Member {
-    QabObj holder;
-    QUAtom key;
-    int index;
-    QabObj value;
-};
-
-/// Without what leads back to the page or on to others.
-std::vector<Member> membersOf(QabObj object) {
-    std::vector<Member> members;
-    for (const auto& [key, value] : pairsOf(object))
-        if (key != atom::Parent && key != atom::Annots && key != "Place"_atom && key != "StructParents"_atom)
-            members.push_back({object, key, 0, value});
-    for (const QabObj element : elementsOf(object)) members.push_back({object, 0, int(members.size()), element});
-    return members;
-}
-
-/// Something that a page is drawn with.
-Member anyMember(Host& host, QabObj page) {
-    constexpr int deepest = 9;
-    Member member{page};
-    for (int depth = 0; depth < deepest; ++depth) {
-        const std::vector<Member> members = membersOf(depth ? member.value : page);
-        if (members.empty() || (depth && host.pick(4) == 0)) break;
-        member = members[size_t(host.pick(members.size()))];
-    }
-    return member;
-}
-
-void exchange(const Member& member, QabObj value) {
-    if (member.key && isNull(value))
-        CALL(QabDictRemove, member.holder, member.key);
-    else if (member.key)
-        CALL(QabDictPut, member.holder, member.key, value);
-    else if (isNull(value))
-        CALL(QabArrayRemoveNth, member.holder, member.index);
-    else
-        CALL(QabArrayPut, member.holder, member.index, value);
-}
-
-/// Changes an entry, an object or the data of a stream behind the library's back, and announces the page.
-void changeObject(Host& host) {
-    const Work work(host);
-    const QabDoc objects = QDDocGetQabDoc(work.document.handle);
-    const Member member = anyMember(host, work.object());
-    host.changeAll(work.document);
-    host.forgetObjects(work.document.handle);
-    work.page().unwritten = false;
-    if (isNumber(member.value)) {
-        exchange(member, makeInt(host.pick(100)));
-    } else if (isStream(member.value) && host.pick(2)) {
-        const std::string text =
-            formatted("1 0 1 rg %d 10 30 30 re f BT/F 9 Tf 9 50 Td(%s)Tj ET", host.pick(70), host.newMark().c_str());
-        MemoryStream data(asBytes(text));
-        CALL(QabStreamReplaceData, member.value, &data, 0, nullObj, nullObj, QUBool(false), -1);
-    } else if (QabObjIsIndirect(member.value) && host.pick(3) == 0) {
-        CALL(QabObjDestroy, member.value);
-    } else {
-        exchange(member, host.pick(2) ? QabObjCopy(member.value, objects, /*deep=*/false) : nullObj);
-    }
-    CALL(QDPageNotifyContentsDidChange, work.handle.get());
-}
-
 /* Annotations and lists */
 
 QabObj addAnnotation(Host& host, const Work& work, const char* subtype) {
@@ -591,29 +527,21 @@ void editStructure(Host& host) {
     CALL(QDSElementSetActualText, element, mark.c_str(), int(mark.size()));
 }
 
-/// Gives the document another title, or another source in its metadata, or none.
+/// Gives the document another title, or another source in its metadata.
 void describe(Host& host) {
     Document& document = host.anyDocument();
-    const QabDoc objects = QDDocGetQabDoc(document.handle);
     const std::string mark = host.newMark();
-    const int kind = host.pick(4);
-    if (kind < 2) {
+    if (host.pick(2)) {
         char old[100] = "";
         QDDocGetInfo(document.handle, "Title", old, sizeof old - 1);
-        if (kind == 0)
-            CALL(QDDocSetInfo, document.handle, "Title", mark.c_str(), int(mark.size()));
-        else
-            CALL(QabDictPutKeyString, QabDocGetInfoDict(objects), "Title", makeString(objects, mark));
+        CALL(QDDocSetInfo, document.handle, "Title", mark.c_str(), int(mark.size()));
         return findMarks(old, document.gone);
     }
     const TextPtr space = makeText(u"http://purl.org/dc/elements/1.1/"), prefix = makeText(u"dc"),
                   name = makeText(u"source"), value = makeText(u"");
     const TextPtr old(QDDocGetXAPMetadataProperty(document.handle, space.get(), name.get()));
     setUtf8(value.get(), mark);
-    if (kind == 2)
-        CALL(QDDocSetXAPMetadataProperty, document.handle, space.get(), prefix.get(), name.get(), value.get());
-    else
-        CALL(QabDictRemoveKeyString, QabDocGetRoot(objects), "Metadata");
+    CALL(QDDocSetXAPMetadataProperty, document.handle, space.get(), prefix.get(), name.get(), value.get());
     findMarks(utf8Of(old.get()), document.gone);
 }
 
@@ -815,7 +743,6 @@ constexpr Step steps[] = {
     {"remember a page", remember},
     {"undo", undo},
     {"exchange contents", exchangeContents, true},
-    {"change an object", changeObject, true},
     {"turn a page", turnPage, true},
     {"add a note", addNote, true},
     {"add a link", addLink, true},

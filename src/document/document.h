@@ -69,8 +69,6 @@ struct QDDocRec {
 
     QUFile file = nullptr;
     bool ownsFile = false;
-    /// What keeps the file open that the document is moving away from. Objects read it until all have moved, or gone.
-    std::shared_ptr<void> formerFile;
     /// The file's device-independent path; empty when its file system has none.
     std::string diPath;
     /// Whether a later open of the same file may return this document.

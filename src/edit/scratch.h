@@ -1,9 +1,10 @@
 // The scratch document has the objects of elements that belong to no document of a host: what a host makes, and what it
 // keeps of a document that closes.
 //
-// What one call makes there is a bundle. It goes with the last that holds it: the wrapper of an object in it, or another
-// bundle whose objects refer to it. Whatever else may still be in use stays. That is so for what is made outside of a
-// bundle, and for an object that a host has been given the handle of, since it may name that for as long as it likes.
+// What one call makes there is a bundle. It goes with the last that holds it: the wrapper of an object in it, or
+// another bundle whose objects refer to it. Whatever else may still be in use stays. That is so for what is made
+// outside of a bundle, and for an object that a host has been given the handle of, since it may name that for as long
+// as it likes.
 #pragma once
 
 #include "edit/object.h"

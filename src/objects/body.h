@@ -70,6 +70,13 @@ public:
         return pairs_[index];
     }
 
+    /// Calls `change` with each value.
+    template <class Change>
+    void changeValues(Change change) {
+        fillHoles(count_);
+        for (DictPair& pair : all()) change(pair.value);
+    }
+
     QabObj* find(QUAtom key) {
         if (index_) return findInIndex(key);
         for (DictPair& pair : all())
@@ -101,7 +108,7 @@ private:
         uint32_t next, end;
     };
 
-    /// Without an index.
+    /// Without holes.
     std::span<DictPair> all() { return {pairs_.get(), count_}; }
 
     QabObj* findInIndex(QUAtom key);
@@ -154,6 +161,18 @@ void forEachMember(const QabObjBody& body, Visit visit) {
         for (QabObj element : *array) visit(element);
     } else if (auto* stream = std::get_if<StreamBody>(&body)) {
         visit(stream->source->dictionary);
+    }
+}
+
+/// The same for a change of the handles.
+template <class Change>
+void changeMembers(QabObjBody& body, Change change) {
+    if (auto* dict = std::get_if<DictBody>(&body)) {
+        dict->changeValues(change);
+    } else if (auto* array = std::get_if<ArrayBody>(&body)) {
+        for (QabObj& element : *array) change(element);
+    } else if (auto* stream = std::get_if<StreamBody>(&body)) {
+        change(stream->source->dictionary);
     }
 }
 

@@ -96,6 +96,13 @@ SourceSeal::EndsDigest SourceSeal::digestOfEnds(QUFile file, uint32_t length) {
     return MD5Digest(ends);
 }
 
+SourceSeal SourceSeal::on(QUFile file) const {
+    SourceSeal seal = *this;
+    seal.ownChanges_ = changesOf(file);
+    if (QUFileGetFileSys(file) != QUGetDefaultFileSys()) seal.ends_.reset();
+    return seal;
+}
+
 void SourceSeal::check(QUFile file) const {
     if (!file) return;
     const uint32_t length = QUFileGetEOF(file);
@@ -105,13 +112,14 @@ void SourceSeal::check(QUFile file) const {
 }
 
 void setSourceFile(QabDocRec& doc, QUFile file) {
+    // A file that was written over may be shorter now.
+    if (file) expectLength(file, QUFileGetEOF(file));
     // It reads the file. When that fails, the document stays on the old one.
     const SourceSeal seal(file);
     if (file != doc.ownedSource.get()) doc.ownedSource.reset();
     doc.source = file;
     doc.sourceSeal = seal;
     doc.dataLength = file ? QUFileGetEOF(file) : 0;
-    if (file) expectLength(file, uint32_t(doc.dataLength));
     growBoundsWithFile(doc.dataLength);
     doc.reader.setSource(file, 0, QUFileRangeReader::ToEndOfFile);
 }
@@ -146,7 +154,7 @@ QabObjEntry* entryOf(QabDocRec& doc, QabObj object) {
 
 DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
     if (!handle::isDirectComposite(object)) return nullptr;
-    return doc.directs.find(handle::number(object), handle::generation(object));
+    return doc.directs.find(handle::slot(object), handle::generation(object));
 }
 
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {

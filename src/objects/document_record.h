@@ -26,6 +26,9 @@ public:
     SourceSeal() = default;
     explicit SourceSeal(QUFile file);
 
+    /// The same for another handle of a file with the same bytes.
+    SourceSeal on(QUFile file) const;
+
     /// Throws if the file is no longer as it was when it was sealed.
     void check(QUFile file) const;
 
@@ -216,10 +219,6 @@ void emptyAutoSave(QabDocRec& doc);
 /// Drops every object and all that was read from the file's cross-reference data.
 void forgetObjects(QabDocRec& doc);
 
-/// Moves the document to the source file that a full save has just written, and to the key of that save.
-/// Indirect objects are read again from there; handles of direct objects become stale.
-void QabDocRebindToSavedFile(QabDoc doc, QUFile file);
-
 // Bodies
 
 /// The entry of a live indirect handle, or null.
@@ -237,7 +236,7 @@ inline QabObjEntry* entryForChange(QabDocRec& doc, QabObj object) {
 }
 inline DirectSlot* slotForChange(QabDocRec& doc, QabObj object) {
     DirectSlot* slot = slotOf(doc, object);
-    return slot && doc.directs.drafts ? &doc.directs.obtain(handle::number(object)) : slot;
+    return slot && doc.directs.drafts ? &doc.directs.obtain(handle::slot(object)) : slot;
 }
 QabObjBody* bodyForChange(QabDocRec& doc, QabObj object);
 

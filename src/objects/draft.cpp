@@ -11,6 +11,7 @@ Draft::Draft(QabDocRec& doc)
              .streamCache = doc.file.streamCache,
              .saveCrypt = doc.saveCrypt,
              .saveObjList = doc.saveObjList,
+             .metadataNumber = doc.metadataNumber,
              .flags = doc.flags,
              .dirty = doc.dirty},
       countBefore_(doc.entries.count()) {

@@ -44,7 +44,7 @@ QabObjBody takeOut(QabDocRec& doc, QabObj object) {
     QabObjBody body;
     if (DirectSlot* slot = slotForChange(doc, object)) {
         body = std::move(slot->body);
-        doc.directs.free(handle::number(object));
+        doc.directs.free(handle::slot(object));
     } else if (QabObjEntry* entry = entryForChange(doc, object)) {
         if (entry->body) body = std::move(*entry->body);
         ++doc.linkChangeCount;
@@ -175,7 +175,7 @@ void destroyIfDirect(QabObj object) noexcept {
             forEachMember(slot->body, [&](QabObj member) {
                 if (DirectSlot* inner = slotForChange(doc, member)) inner->parent = std::exchange(next, member);
             });
-            doc.directs.free(handle::number(object));
+            doc.directs.free(handle::slot(object));
             object = next;
         }
     });

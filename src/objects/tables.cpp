@@ -77,7 +77,7 @@ uint32_t QabObjTable::allocate(QabObjBody&& body) {
     const bool isNew = freeSlots_.empty();
     const uint32_t number = isNew ? end_ : freeSlots_.back();
     if (isNew) {
-        require(number <= handle::numberMask, error::TooComplex);
+        require(number < UINT32_MAX, error::TooComplex);
         if (number / pageSize == pages_.size()) pages_.push_back(std::make_unique_for_overwrite<Page>());
     }
     DirectSlot* slot = &own(number);

@@ -162,6 +162,12 @@ public:
     /// A slot that is in use, for a change.
     DirectSlot& obtain(uint32_t number);
 
+    template <class Visit>
+    void forEachUsed(Visit visit) const {
+        for (uint32_t number = 1; number < end_; ++number)
+            if (DirectSlot& slot = (*this)[number]; slot.flags & DirectSlot::Used) visit(slot);
+    }
+
     /// Ends a draft: the document gets the slots of the save, or keeps its own. Takes no memory.
     void adopt(Drafts<DirectSlot>& drafts) noexcept;
     void drop(const Drafts<DirectSlot>& drafts) noexcept;

@@ -62,7 +62,8 @@ std::string_view stringValue(QabObj string, int32_t* length) {
 auto orderKey(QabObj object) {
     const QabKind kind = kindOf(object);
     if (kind == QabNull) object = nullObj;
-    return std::tuple(kind, int32_t(handle::value(object)), handle::generation(object), handle::isIndirect(object));
+    return std::tuple(kind, int32_t(handle::value(object)), handle::generation(object), handle::isIndirect(object),
+                      handle::slot(object));
 }
 
 }  // namespace

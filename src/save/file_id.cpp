@@ -1,7 +1,6 @@
 #include "save/file_id.h"
 
 #include "objects/document_record.h"
-#include "objects/marks.h"
 
 namespace nimbrel {
 
@@ -12,11 +11,7 @@ FileId::FileId(QDDoc doc)
     // The key of an encrypted file depends on its identifier even when that is empty.
     if (!permanent_.empty() || isDict(objects_->trailer.encrypt)) return;
     permanent_ = revision_;
-    replaced_ = std::exchange(objects_->trailer.id, makeArray());
-}
-
-FileId::~FileId() {
-    if (replaced_) destroyIfDirect(std::exchange(objects_->trailer.id, *replaced_));
+    objects_->trailer.id = makeArray();
 }
 
 QabObj FileId::makeArray() const {

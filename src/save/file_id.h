@@ -12,12 +12,6 @@ class FileId {
 public:
     /// A document without an identifier is given one at once, since keys are derived from it.
     explicit FileId(QDDoc doc);
-    /// Takes that back unless `keep` was called.
-    ~FileId();
-    FileId(const FileId&) = delete;
-    FileId& operator=(const FileId&) = delete;
-
-    void keep() { replaced_.reset(); }
 
     size_t permanentLength() const { return permanent_.size(); }
     /// A new direct array of both parts.
@@ -27,7 +21,6 @@ private:
     QabDoc objects_;
     std::string permanent_;
     std::string revision_;
-    std::optional<QabObj> replaced_;
 };
 
 }  // namespace nimbrel

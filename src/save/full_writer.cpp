@@ -47,6 +47,7 @@ public:
           file_(job, chooseVersion(job)),
           out_(file_.output()),
           info_(job.tidies && isPdfA4(job) ? nullObj : objects_->trailer.info) {
+        out_.streams = file_.streams();
         job.followMarkedObjects(out_);
     }
 
@@ -56,7 +57,11 @@ public:
         writeFile();
         out_.flush();
         if (job_.keepsLeftOut) writeSideFile();
-        file_.commit([&] { detachFromDropped(); }, [&] { rebind(); });
+        file_.commit([&] { detachFromDropped(); },
+                     [&](Rebinding& rebinding) {
+                         for (const auto [number, position] : sideObjects_) rebinding.retain(number, position);
+                     });
+        if (!job_.has(QDSaveCopy)) std::swap(objects_->sideFile, sideFile_);
     }
 
 private:
@@ -194,6 +199,8 @@ private:
     void writeSideFile() {
         sideFile_ = file_.target().openTemporaryFile();
         OutputSink out(sideFile_.get());
+        std::vector<WrittenStream>& streams = *(out.streams = file_.streams());
+        const size_t streamsBefore = streams.size();
         out.write("Temp\r");
         for (uint32_t number = 1; number < fates_.size(); ++number) {
             const QabObj object = fates_[number] == Fate::Dropped ? objectAt(number) : nullObj;
@@ -201,18 +208,7 @@ private:
                 sideObjects_.push_back({number, QabWriteObject(out, object, {file_.security().encryption()})});
         }
         out.flush();
-    }
-
-    void rebind() {
-        std::vector<uint32_t> retained;
-        for (const auto [number, position] : sideObjects_) {
-            QabObjEntry& entry = objects_->entries.obtain(number);
-            entry.placeAt(position, entry.generation);
-            entry.kind = QabObjEntry::Kind::SideFile;
-            retained.push_back(number);
-        }
-        std::swap(objects_->sideFile, sideFile_);
-        rebindSameNumbers(job_, retained);
+        for (WrittenStream& stream : std::span(streams).subspan(streamsBefore)) stream.file = sideFile_.get();
     }
 
     bool wasWritten(uint32_t number) const { return number < fates_.size() && fates_[number] != Fate::Dropped; }

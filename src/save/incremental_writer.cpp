@@ -3,6 +3,7 @@
 #include "objects/copy.h"
 #include "save/file_id.h"
 #include "save/rebind.h"
+#include "save/save_target.h"
 #include "save/writers.h"
 #include "save/xref_stream.h"
 #include "security/prepare_save.h"
@@ -25,19 +26,18 @@ public:
         const uint32_t length = QUFileGetEOF(file);
         ScopeExit cutBack([&] { QUFileSetEOF(file, length); });
         appendUpdate(file, length);
-        job_.prepareCommit();
-        QUFileFlush(file);
-        cutBack.dismiss();
-        finish(nullptr);
+        finish(file, [&] {
+            QUFileFlush(file);
+            cutBack.dismiss();
+            return SavedFile{.isAtHome = true};
+        });
     }
 
     void saveToOtherFile() {
         SaveTarget target(job_);
         const uint32_t length = copyFileContents(job_.doc->file, target.output());
         if (hasChanges_) appendUpdate(target.output(), length);
-        job_.prepareCommit();
-        target.commit();
-        finish(&target);
+        finish(target.output(), [&] { return SavedFile{target.commit(), target.isOwnFile()}; });
     }
 
 private:
@@ -49,6 +49,7 @@ private:
         const auto count = QabDocGetObjCount(objects_);
 
         OutputSink out(file, position);
+        if (!job_.has(QDSaveCopy)) out.streams = &streams_;
         job_.followMarkedObjects(out);
         out.write("\r\n");
         BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
@@ -111,25 +112,25 @@ private:
     }
 
     /// Changed objects that nothing refers to yet. A later update writes them.
-    std::vector<uint32_t> objectsLeftOut() const {
-        std::vector<uint32_t> numbers;
+    void retainObjectsLeftOut(Rebinding& rebinding) const {
         objects_->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
             const bool wasWritten = number < written_.size() && written_[number].isPlain();
-            if (isUnsaved(entry) && !wasWritten) numbers.push_back(number);
+            if (isUnsaved(entry) && !wasWritten) rebinding.retain(number);
         });
-        return numbers;
     }
 
-    void finish(const SaveTarget* target) {
-        if (job_.has(QDSaveCopy)) return;
-        if (id_) id_->keep();
-        job_.draft->adopt();
-        QDEDocReleasePageContents(objects_);
-        const uint32_t lastingFlags = job_.tidies ? 0 : QDDocFlagNoNewInfo;
-        moveToSavedFile(job_.doc, target, lastingFlags, [&] {
-            objects_->saveCrypt = objects_->fileCrypt;
-            rebindSameNumbers(job_, objectsLeftOut());
-        });
+    /// `commit` is the last step that can fail.
+    template <class Commit>
+    void finish(QUFile written, Commit commit) {
+        job_.prepareCommit();
+        if (job_.has(QDSaveCopy)) return void(commit());
+        {
+            const Draft::Aside aside(job_.draft.get());
+            QDEDocReleasePageContents(objects_);
+        }
+        Rebinding rebinding(*objects_, written, std::move(streams_), Rebinding::Key::Same);
+        retainObjectsLeftOut(rebinding);
+        moveToSavedFile(job_, rebinding, commit(), job_.tidies ? 0 : QDDocFlagNoNewInfo);
     }
 
     const SaveJob& job_;
@@ -137,6 +138,7 @@ private:
     bool hasChanges_;
     std::optional<FileId> id_;
     Placements written_;
+    std::vector<WrittenStream> streams_;
 };
 
 }  // namespace

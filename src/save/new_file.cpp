@@ -10,19 +10,20 @@ NewFile::NewFile(const SaveJob& job, PdfVersion version)
     makeTrailerEntriesIndirect(job.objects);
 }
 
-void NewFile::commit(const std::function<void()>& saveRest, const std::function<void()>& rebindObjects) {
+void NewFile::commit(const std::function<void()>& saveRest, const std::function<void(Rebinding&)>& retain,
+                     std::span<const uint32_t> numberMap) {
     constexpr uint32_t lastingFlags = keepReleasedContents | QDDocFlagNoNewInfo;
     job_.prepareCommit();
-    if (job_.has(QDSaveCopy)) return target_.commit();
+    if (job_.has(QDSaveCopy)) return void(target_.commit());
     {
         const Draft::Aside aside(job_.draft.get());
         QDEDocReleasePageContents(job_.objects);
         saveRest();
     }
-    target_.commit();
-    id_.keep();
-    job_.draft->adopt();
-    moveToSavedFile(job_.doc, &target_, lastingFlags, [&] { security_.adopt(rebindObjects); });
+    Rebinding rebinding(*job_.objects, output(), std::move(streams_), Rebinding::Key::OfTheSave, numberMap);
+    retain(rebinding);
+    moveToSavedFile(job_, rebinding, {target_.commit(), target_.isOwnFile()}, lastingFlags, numberMap);
+    security_.adopt();
 }
 
 void writeHeader(OutputSink& out, PdfVersion version) {

@@ -95,7 +95,7 @@ void callPreSaveProcedure(SaveJob& job) {
     if (params.size < sizeWithCallbacks || !params.preSaveProc) return;
     QDDocPreSaveRecord record{sizeof record, QDDocMarkObjectForSave};
     params.preSaveProc(job.doc, &record, params.preSaveClient);
-    job.reportsObjects = params.objectWrittenProc;
+    job.reportsObjects = bool(params.objectWrittenProc);
 }
 
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.

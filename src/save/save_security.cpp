@@ -39,6 +39,8 @@ SaveSecurity::SaveSecurity(const SaveJob& job, PdfVersion& version, bool leftToF
         clearObjects_ = indirectObjectsFrom(dictionary_);
         require(!exposesContent(job.objects, clearObjects_), error::EncryptionUnsupported);
     }
+    if (leftToFileSystem && hasNextCryptHandler(doc_))
+        standIn_ = makeDict(job.objects, {{atom::Filter, makeName(QDDocGetNewCryptHandler(doc_))}});
     forgetOnFailure.dismiss();
 }
 
@@ -46,17 +48,7 @@ std::optional<CryptMode> SaveSecurity::encryption() const {
     return leftToFileSystem_ ? std::nullopt : std::optional(CryptMode::Write);
 }
 
-void SaveSecurity::adopt(const std::function<void()>& rebindObjects) {
-    adoptHandler();
-    rebindObjects();
-    SecurityState& state = doc_->security;
-    if (state.handlerName == 0) return;
-    // On the protected file system the dictionary lives in memory only.
-    state.encryptDict = leftToFileSystem_ ? makeDict(doc_->objects, {{atom::Filter, makeName(state.handlerName)}})
-                                          : QabDocGetEncryptDict(doc_->objects);
-}
-
-void SaveSecurity::adoptHandler() {
+void SaveSecurity::adopt() noexcept {
     SecurityState& state = doc_->security;
     const bool secured = hasNextCryptHandler(doc_) && (dictionary_.bits != 0 || leftToFileSystem_);
     SecurityState next{.permissions = QDPermAll, .rightsManaged = leftToFileSystem_};
@@ -66,12 +58,14 @@ void SaveSecurity::adoptHandler() {
         next.data = QDDocGetNewSecurityData(doc_);
         next.clientData = state.clientData;
         next.permissions = state.permissions;
+        next.encryptDict = leftToFileSystem_ ? standIn_ : trailerOf(doc_->objects).encrypt;
     }
-
-    if (state.data != next.data) QDDocRecFreeSecurityData(doc_, state.handler, state.data);
-    if (state.newData != next.data && state.newData != state.data)
-        QDDocRecFreeSecurityData(doc_, state.newHandler ? state.newHandler : state.handler, state.newData);
-    state = next;
+    const SecurityState old = std::exchange(state, next);
+    attempt([&] {
+        if (old.data != next.data) QDDocRecFreeSecurityData(doc_, old.handler, old.data);
+        if (old.newData != next.data && old.newData != old.data)
+            QDDocRecFreeSecurityData(doc_, old.newHandler ? old.newHandler : old.handler, old.newData);
+    });
 }
 
 void SaveSecurity::forgetNextKey() {

@@ -28,17 +28,18 @@ public:
     /// How all other objects are written.
     std::optional<CryptMode> encryption() const;
 
-    /// Makes this the document's security, under which `rebindObjects` then reads the new file.
-    void adopt(const std::function<void()>& rebindObjects);
+    /// Makes this the security of the document, which has moved to the new file.
+    void adopt() noexcept;
 
 private:
-    void adoptHandler();
     void forgetNextKey();
 
     QDDoc doc_;
     bool leftToFileSystem_;
     QabObj dictionary_{};
     std::vector<QabObj> clearObjects_;
+    /// What stands in for the dictionary on the protected file system, which has none in the file.
+    QabObj standIn_{};
 };
 
 }  // namespace nimbrel

@@ -79,6 +79,7 @@ void replaceContents(QUFile target, QUFile source) {
 
 SaveTarget::SaveTarget(QDDoc doc, QUFileSys fileSys, QUPathName path, Use use)
     : doc_((leaveFileOfAnotherProcess(doc->file), doc)),
+      use_(use),
       fileSys_(path ? fileSys : QUFileGetFileSys(doc->file)),
       path_(QUFileSysCopyPath(fileSys_, path ? path : pathOf(doc->file)), {fileSys_}),
       isOwnFile_(nimbrel::isOwnFile(doc, fileSys_, path)),
@@ -130,15 +131,16 @@ void SaveTarget::openOutput() {
 
 TemporaryFile SaveTarget::openTemporaryFile() const { return openTemporaryFileFor(fileSys_); }
 
-void SaveTarget::commit() {
+FilePtr SaveTarget::commit() {
     if (renamedTo_) QUFileFlush(output());
     // Some write errors show only when a file closes.
     raiseIf(QUFileReopen(output(), fileMode::Read));
-    if (renameOntoTarget(pathOf(output())))
-        QUFileClose(output_.release());
-    else
-        copyOntoTarget(output());
+    PathPtr path(QUFileSysCopyPath(fileSys_, path_.get()), {fileSys_});
+    require(path != nullptr, error::OutOfMemory);
+    FilePtr home =
+        renameOntoTarget(pathOf(output())) ? keepAt(std::move(path), std::move(output_)) : copyOntoTarget(output());
     output_.reset();
+    return use_ == Use::NewHome ? std::move(home) : nullptr;
 }
 
 /// False where no file can take the target's place. Any other failure would only be made worse by writing over the
@@ -159,14 +161,13 @@ bool SaveTarget::renameOntoTarget(QUPathName finished) const {
     }
 }
 
-void SaveTarget::copyOntoTarget(QUFile finished) {
+FilePtr SaveTarget::copyOntoTarget(QUFile finished) {
     if (isOwnFile_) {
         endReadersOf(doc_->file);
         reopenForUpdate(doc_);
         const ScopeExit readAgain([&] { QUFileReopen(doc_->file, fileMode::Read); });
         overwrite(doc_->file, finished);
-        overwroteOwnFile_ = true;
-        return;
+        return nullptr;
     }
 
     const bool holdsData = existed_ && !isDeviceOrPipe(fileSys_, path_.get());
@@ -174,10 +175,15 @@ void SaveTarget::copyOntoTarget(QUFile finished) {
     ScopeExit removePartial([&] {
         if (!existed_) removeNewFile();
     });
-    if (holdsData) return overwrite(target.get(), finished);
+    if (holdsData) {
+        overwrite(target.get(), finished);
+        return target;
+    }
     copyFileContents(finished, target.get());
-    raiseIf(QUFileClose(target.release()));
+    // A copy may go where nobody can read it.
+    raiseIf(use_ == Use::Copy ? QUFileClose(target.release()) : QUFileReopen(target.get(), fileMode::Read));
     removePartial.dismiss();
+    return target;
 }
 
 /// Without a rename there is no single step from old to new, so the old bytes are kept to be put back.
@@ -191,10 +197,6 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
     });
     replaceContents(target, finished);
     putBack.dismiss();
-}
-
-FilePtr SaveTarget::openForReading() const {
-    return overwroteOwnFile_ ? nullptr : openFile(fileSys_, path_.get(), fileMode::Read);
 }
 
 bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path) {

@@ -28,11 +28,9 @@ public:
     /// Another empty file, in a place that is safe for what the target holds.
     TemporaryFile openTemporaryFile() const;
 
-    /// Puts the output in the target's place. After a failure the target is as it was.
-    void commit();
-
-    /// Opens the committed file; null when the document's file record reads it already.
-    FilePtr openForReading() const;
+    /// Puts the output in the target's place, and returns it for the document to go on from. That is null when the
+    /// document's file record reads it already, and for a copy. After a failure the target is as it was.
+    FilePtr commit();
 
 private:
     void checkOtherFile();
@@ -40,10 +38,11 @@ private:
     void removeNewFile() const;
     void openOutput();
     bool renameOntoTarget(QUPathName finished) const;
-    void copyOntoTarget(QUFile finished);
+    FilePtr copyOntoTarget(QUFile finished);
     void overwrite(QUFile target, QUFile finished) const;
 
     QDDoc doc_;
+    Use use_;
     QUFileSys fileSys_;
     PathPtr path_;
     bool isOwnFile_;
@@ -52,7 +51,6 @@ private:
     /// The target without symbolic links, if it is a local regular file; then the output lies beside it.
     PathPtr renamedTo_;
     TemporaryFile output_;
-    bool overwroteOwnFile_ = false;
 };
 
 /// Whether a save to `path` would replace the file that the document reads. A null path is the one that it was opened

@@ -67,9 +67,12 @@ void QDPageRemoveUnusedImages(QabObj page, QabObj resources, QabObj images, Borr
 }
 
 /// No page inherits them any more.
-void removeResourcesOfNodes(std::span<const QabObj> pages) {
+void removeResourcesOfNodes(const SaveJob& job) {
+    // A damaged page may name another one, or itself, as its Parent.
     VisitedSet nodes;
-    for (const QabObj page : pages)
+    for (const QabObj page : job.pages) nodes.insert(page);
+    for (const QabObj page : job.hiddenPages) nodes.insert(page);
+    for (const QabObj page : job.pages)
         for (QabObj node = get(page, atom::Parent); isDict(node) && nodes.insert(node); node = get(node, atom::Parent))
             if (has(node, atom::Resources)) QabDictRemove(node, atom::Resources);
 }
@@ -137,7 +140,7 @@ void removeUnusedImages(const SaveJob& job) {
     attempt([&] { removeOrphans(job); });
     const auto hasResources = [](QabObj page) { return getDict(page, atom::Resources).has_value(); };
     if (!std::ranges::all_of(pages, hasResources) || !std::ranges::all_of(job.hiddenPages, hasResources)) return;
-    removeResourcesOfNodes(pages);
+    removeResourcesOfNodes(job);
 
     std::unordered_map<ObjKey, bool> onlyImages;
     BorrowerSearch borrowers;

@@ -6,6 +6,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 #define CHECK(condition) check(condition, #condition, __LINE__)
 
@@ -146,11 +147,28 @@ static void catchAtExit(void) {
     if (errorOf(QUCabDestroy, NULL) != QUErrBadParameter) _Exit(1);
 }
 
+/* The library reads most resources when it needs them. */
+static void checkStartFolders(const char* resources) {
+    CHECK(chdir(resources) == 0 && CoreLibInit(".") == 0 && chdir("/") == 0);
+    uint8_t* coverage = UTF16CheckTbl(QUAtomFromString("UniJIS-UTF16-H"));
+    CHECK(coverage != NULL);
+    QUfree(coverage);
+    CoreLibFin();
+
+    char folder[] = "/tmp/resourcesXXXXXX", table[4096];
+    snprintf(table, sizeof table, "%s/table", resources);
+    CHECK(mkdtemp(folder) && chdir(folder) == 0 && symlink(table, "table") == 0);
+    const int32_t withoutCMaps = CoreLibInit(folder);
+    CHECK(unlink("table") == 0 && chdir("/") == 0 && rmdir(folder) == 0);
+    CHECK(withoutCMaps == -7);
+}
+
 int main(int argc, char** argv) {
     CHECK(argc == 2);
     CHECK(PDFGetVersion() == 1);
     atexit(catchAtExit);
     CHECK(CoreLibInit("/no/such/folder") == -2 && CoreLibInit(NULL) == -2 && CoreLibFin() == 0);
+    checkStartFolders(argv[1]);
     for (int round = 0; round < 2; ++round) {
         CHECK(GetCoreHFT(NULL) == NULL);
         CHECK(CoreLibInit(argv[1]) == 0);

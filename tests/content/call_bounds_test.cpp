@@ -158,8 +158,7 @@ TEST(CallBounds, EndADrawThatAsksForTooMuch) {
           manySavedStates, clippingText, stackOfClips, groupsInsideEachOther, fontsThatShareLongDifferences,
           fontsThatShareManyWidths, functionsOfOpenBraces, fontWithALongCMap, glyphsThatCallSubroutinesWithoutEnd,
           manyCalibratedSpaces, meshShownInOnePixelAgainAndAgain}) {
-        const TestDoc doc(page());
-        EXPECT_TRUE(isBound(attempt([&] { drawPage(doc); }))) << "page " << number;
+        EXPECT_TRUE(isBound(attempt([&] { drawPage(TestDoc(page())); }))) << "page " << number;
         ++number;
     }
 }

@@ -21,6 +21,8 @@ public:
     enum class Manner {
         Ranges,
         ShortRanges,
+        /// Answers any number of requests on one connection.
+        KeepsConnections,
         WholeFileOnlyByGet,
         NotFound,
         /// Every request gets a short page with status 200.
@@ -47,7 +49,9 @@ public:
             std::vector<std::thread> clients;
             for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0;)
                 clients.emplace_back([this, client] {
-                    serve(client);
+                    ++connections;
+                    while (serve(client) && manner == Manner::KeepsConnections) {
+                    }
                     close(client);
                 });
             for (std::thread& each : clients) each.join();
@@ -71,7 +75,7 @@ public:
     }
 
     std::atomic<Manner> manner;
-    std::atomic<size_t> requests = 0, bytesSent = 0, waiting = 0;
+    std::atomic<size_t> connections = 0, requests = 0, bytesSent = 0, waiting = 0;
 
 private:
     struct Response {
@@ -122,22 +126,28 @@ private:
         --waiting;
     }
 
-    void serve(int client) {
+    /// False when the client has nothing to ask for, or gets no whole answer.
+    bool serve(int client) {
         std::string request;
-        for (char byte; !request.ends_with("\r\n\r\n") && recv(client, &byte, 1, 0) == 1;) request += byte;
+        for (char byte; !request.ends_with("\r\n\r\n"); request += byte)
+            if (recv(client, &byte, 1, 0) != 1) return false;
         ++requests;
-        if (manner == Manner::NeverEnds && request.starts_with("GET")) return flood(client);
+        if (manner == Manner::NeverEnds && request.starts_with("GET")) {
+            flood(client);
+            return false;
+        }
         pauseWhile(Manner::Stalls);
         auto [status, headers, body] = respond(request);
-        headers += formatted("Content-Length: %zu\r\nConnection: close\r\n\r\n", body.size());
+        const char* connection = manner == Manner::KeepsConnections ? "keep-alive" : "close";
+        headers += formatted("Content-Length: %zu\r\nConnection: %s\r\n\r\n", body.size(), connection);
         body.resize(request.starts_with("HEAD") ? 0 : manner == Manner::BreaksOff ? body.size() / 2 : body.size());
         bytesSent += body.size();
         std::string_view response = headers = formatted("HTTP/1.1 %d Status\r\n", status) + headers + body;
         for (; manner == Manner::Trickles && !stopping_ && !response.empty(); response.remove_prefix(1)) {
-            if (send(client, response.data(), 1, MSG_NOSIGNAL) != 1) return;
+            if (send(client, response.data(), 1, MSG_NOSIGNAL) != 1) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
         }
-        send(client, response.data(), response.size(), MSG_NOSIGNAL);
+        return send(client, response.data(), response.size(), MSG_NOSIGNAL) == ssize_t(response.size());
     }
 
     std::mutex lock_;

@@ -4,6 +4,7 @@
 #include <nimbrel/memory.h>
 #include <nimbrel/save.h>
 #include <nimbrel/thumbnails.h>
+#include <sys/wait.h>
 
 #include <future>
 #include <random>
@@ -44,7 +45,7 @@ TEST(UrlFile, GivesTheRightBytesWhateverTheServerMakesOfRanges) {
     const std::string contents = noise(4 * 65536, 1);
     for (const Manner manner : {Manner::Ranges, Manner::ShortRanges, Manner::WholeFileOnlyByGet}) {
         HttpServer server(contents, manner);
-        const FilePtr file = openUrl(server.url());
+        const FilePtr file = openUrl((server.url() + std::string("?with spaces")).c_str());
         EXPECT_EQ(server.requests, 0u);
         EXPECT_EQ(readAt(file, 1000000, 10), "");
         EXPECT_TRUE(readAt(file, 130000, 70000) == contents.substr(130000, 70000));
@@ -107,6 +108,24 @@ TEST(UrlFile, NeverMixesTwoVersions) {
         server.replace(old, before);
         EXPECT_EQ(readAt(file, 140000, 10), old.substr(140000, 10));
     }
+}
+
+TEST(UrlFile, AForkedProcessMakesConnectionsOfItsOwn) {
+    const std::string contents = noise(4 * 65536, 1);
+    HttpServer server(contents, Manner::KeepsConnections);
+    const FilePtr file = openUrl(server.url());
+    EXPECT_EQ(readAt(file, 0, 10), contents.substr(0, 10));
+    const pid_t worker = fork();
+    if (worker == 0) {
+        bool isRight = false;
+        attempt([&] { isRight = readAt(file, 100000, 10) == contents.substr(100000, 10); });
+        _exit(!isRight);
+    }
+    int status = -1;
+    waitpid(worker, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(readAt(file, 200000, 10), contents.substr(200000, 10));
+    EXPECT_EQ(server.connections, 2u);
 }
 
 TEST(UrlFile, TakesNoMoreThanTheServerHasAnnounced) {

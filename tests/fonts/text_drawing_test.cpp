@@ -154,12 +154,12 @@ TEST(TextDrawing, ALookAlikeDrawsTheGlyphNumbersOfAnAbsentFontAsText) {
 
 TEST(TextDrawing, AbsentCompositeFontsShowTheTextThatTheirMapsTell) {
     const auto inkOf = [](std::string_view string, const std::string& encoding) {
-        return Ink(textPage(show(string),
-                            {type0("/Encoding" + encoding + "/ToUnicode 6 0 R", "Identity", "/BaseFont/Absent"),
-                             stream("", "beginbfchar <0200><0041> endbfchar"),
-                             stream("/Type/CMap/CMapName/Own",
-                                    "begincmap 1 begincodespacerange<0000><FFFF>endcodespacerange "
-                                    "1 begincidrange<0000><FFFF>0 endcidrange endcmap")}));
+        return Ink(
+            textPage(show(string), {type0("/Encoding" + encoding + "/ToUnicode 6 0 R", "Identity", "/BaseFont/Absent"),
+                                    stream("", "beginbfchar <0200><0041> endbfchar"),
+                                    stream("/Type/CMap/CMapName/Own",
+                                           "begincmap 1 begincodespacerange<0000><FFFF>endcodespacerange "
+                                           "1 begincidrange<0000><FFFF>0 endcidrange endcmap")}));
     };
     const std::string width = "/FirstChar 65/LastChar 65/Widths[1000]";
     const Ink letter(textPage(show("(A)"), {simpleFont("Type1", "Absent", width + descriptor(32))}));

@@ -94,6 +94,17 @@ TEST(UnusedImages, PagesThatShareResourcesEachKeepTheirOwn) {
     EXPECT_TRUE(isNull(doc.obj(12)));
 }
 
+TEST(Resources, StayWithAPageThatIsNamedAsAParent) {
+    for (const uint16_t flags : {int(QDSaveFull), QDSaveFull | QDSaveLinearized}) {
+        const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>",
+                           "<</Type/Page/Parent 4 0 R/MediaBox[0 0 9 9]/Resources<</A 1>>>>",
+                           "<</Type/Page/Parent 4 0 R/MediaBox[0 0 9 9]/Resources<</B 2>>>>"});
+        save(doc, "", flags);
+        EXPECT_TRUE(has(get(doc.page(0)->object, atom::Resources), "A"_atom)) << flags;
+        EXPECT_TRUE(has(get(doc.page(1)->object, atom::Resources), "B"_atom)) << flags;
+    }
+}
+
 /// Even when other pages list them too.
 TEST(UnusedImages, GoWithThePageThatDrewThem) {
     const Objects objects = {

@@ -196,14 +196,13 @@ TEST(FailedSave, EachCallOfAHostsFileSystemMayFail) {
                 const auto saveIt = [&] { save(doc.get(), target, QDSaveFull, 0, {.fileSys = hosts}); };
                 const QUErrorCode failure = attempt(saveIt);
                 hasFailed = std::exchange(FallibleFileSystem::countdown, -1) < 0;
-                if (failure != 0 && failure != error::AfterSave) {
+                if (failure != 0) {
                     ASSERT_TRUE(hasFailed);
                     ASSERT_TRUE(readFile(file.path()) == original);
                     ASSERT_TRUE(readFile(existing) == precious);
                     saveIt();
                 }
                 expectEditsIn(target);
-                if (failure == error::AfterSave) continue;
                 ASSERT_EQ(asText(readStream(QabDocGetObjByNum(doc->objects, 18), 99).value()), "attached");
             }
         }
@@ -255,44 +254,39 @@ TEST(FailedSave, EachReadOfTheSourceMayFail) {
     }
 }
 
-TEST(FailedSave, LeavesAWholeFileBehindThatCannotBeReadBack) {
+TEST(FailedSave, CostsNothingWhenTheNewFileCannotBeReadBack) {
     static FailingReads hosts;
     const std::pair<const char*, uint16_t> cases[] = {
         {"test.pdf", QDSaveFull}, {"new.pdf", QDSaveFull}, {"new.pdf", QDSaveFull | QDSaveLinearized}};
     for (const auto& [name, flags] : cases) {
-        int unread = 0;
-        for (int turn = 0; hosts.countdown < 0; ++turn) {
+        int failures = 0;
+        bool hasFailed = true;
+        for (int turn = 0; hasFailed; ++turn) {
             SCOPED_TRACE(formatted("%s, flags %d, turn %d", name, flags, turn));
             const TestFile file(buildPdf(spreadDocument()));
-            const std::string target = file.folder().file(name);
-            DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+            const std::string target = file.folder().file(name), original = readFile(file.path());
+            const DocPtr doc(QDDocOpen(file.pathName(), &hosts, nullptr, false));
+            // What is loaded now is not read again before the save.
+            save(doc.get(), file.folder().file("copy.pdf"), QDSaveFull | QDSaveCopy);
             setTitle(doc.get(), "edited");
-            PagePtr page = acquirePage(doc.get(), 0);
+            const PagePtr page = acquirePage(doc.get(), 0);
             const Picture before = drawPage(doc.get());
-            const QDEContent content = QDPageAcquireQDEContent(acquirePage(doc.get(), 1).get());
-            const QDEElement image = QDEContentGetElem(content, QDEContentGetNumElems(content) - 1);
-            const Owned<QDEElement, QDERelease> held(QDEElementCopy(image, QDECopyState));
             hosts.countdown = turn;
-            const QUErrorCode failure = attempt([&] { save(doc.get(), target, flags, 0, {.fileSys = &hosts}); });
-            if (failure != error::AfterSave) continue;
-
-            ++unread;
-            // What was loaded reads on from the old file, even when others are opened. What was not is no blank page.
-            const TestDoc other(onePage("0 0 100 100 re f"));
-            Picture after = before;
-            std::ranges::fill(after.pixels, 0xFF);
-            const bool isDrawn = attempt([&] { after.draw(page.get()); }) == 0;
-            EXPECT_TRUE(!isDrawn || after.differences(before.pixels) == 0);
-            EXPECT_RAISES(error::FileIO, save(doc.get(), file.folder().file("again.pdf"), QDSaveFull));
+            const auto saveIt = [&] { save(doc.get(), target, flags, 0, {.fileSys = &hosts}); };
+            const QUErrorCode failure = attempt(saveIt);
+            hasFailed = std::exchange(hosts.countdown, -1) < 0;
+            if (failure != 0) {
+                ++failures;
+                EXPECT_EQ(failure, error::FileIO);
+                EXPECT_TRUE(readFile(file.path()) == original);
+                saveIt();
+            }
+            Picture after(page.get());
+            after.draw(page.get());
+            EXPECT_EQ(after.differences(before.pixels), 0u);
             EXPECT_EQ(titleOf(target), "edited");
-
-            // The held image is read from the old file for the last time.
-            page.reset();
-            doc.reset();
-            EXPECT_EQ(QDEObjectGetType(held.get()), QDETypeImage);
         }
-        hosts.countdown = -1;
-        EXPECT_GT(unread, 1);
+        EXPECT_GT(failures, 1);
     }
 }
 

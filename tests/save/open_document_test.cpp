@@ -5,10 +5,15 @@
 #include <nimbrel/content_pages.h>
 #include <nimbrel/metadata.h>
 
+#include <regex>
+
+#include "common/picture.h"
 #include "common/sample_data.h"
+#include "objects/copy.h"
 #include "objects/marks.h"
 #include "objects/write/writer.h"
 #include "save_fixture.h"
+#include "support/limits.h"
 #include "support/text/text.h"
 
 namespace nimbrel::test {
@@ -73,6 +78,67 @@ TEST(OpenDocument, StaysAsItIsWhenACopyIsSavedOrASaveFails) {
                 EXPECT_RAISES(error::SaveCancelled, save(doc, "", kind.flags | extra, kind.options,
                                                          {.cancelProc = atTheEnd, .cancelClient = &calls}));
                 EXPECT_EQ(stateOf(doc), before);
+            }
+        }
+    }
+}
+
+/// Values of every kind and size, and references to what is free, missing or damaged.
+Objects oddValues() {
+    const auto nested = [](const char* open, const char* close) {
+        std::string text;
+        for (int i = 0; i < limit::nesting - 2; ++i) text += open;
+        text += "7";
+        for (int i = 0; i < limit::nesting - 2; ++i) text += close;
+        return text;
+    };
+    std::string manyKeys;
+    for (int i = 0; i < 200; ++i) manyKeys += formatted("/K%d %d", i % 150, i);
+    return onePage(
+        "/X Do BT/F 9 Tf 9 9 Td(odd)Tj ET",
+        "/XObject<</X 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+        {stream("/Subtype/Form/BBox[0 0 99 99]/Length 6 0 R", "1 0 0 rg 9 20 50 30 re f"), "24",
+         "[0 -0 1 -1 2147483647 -2147483648 2147483648 4294967296 123456789012345678901234567890]",
+         "[.5 -.002 0.0000001 1.17e-38 32767.5 -32768.5 352777.77 16777217.5 3.4028235e38 99999999999.5]",
+         "[()(a\\)\\(\r\n\0b)<00FF>(" + std::string(70'000, 's') + ")/ /A#20B/" + std::string(120, 'n') + "]",
+         nested("[", "]"), nested("<</A", ">>"), "<</A 1/A 2/B 3/A(last)/ 4/ 5>>", "<<" + manyKeys + "/ 1/ 2>>",
+         "[99 0 R 100000 0 R 15 0 R 16 0 R 17 0 R null true false]", "<</Unclosed[1 2", "99 0 R", "null",
+         "(a string of its own)"},
+        "/MediaBox[0 0 99 99]", "/Odd[7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 18 0 R]");
+}
+
+/// What can be reached, as far as it is there.
+std::string contentOf(const TestDoc& doc) {
+    OutputSink out;
+    const std::vector<bool> reachable = QabDocMarkReachable(doc.objects());
+    for (uint32_t number = 1; number < reachable.size(); ++number) {
+        if (!reachable[number]) continue;
+        const QabObj object = doc.obj(number);
+        out.write(formatted("\n%u ", number));
+        writeObjectValue(out, isStream(object) ? QabStreamDict(object) : object);
+        if (isStream(object)) out.write(openStream(object, QabOpenInternalDecrypted)->readAll());
+    }
+    // A reference that leads nowhere is written like a null of its own, but for a space.
+    return std::regex_replace(std::string(out.buffered()), std::regex(" null"), "null");
+}
+
+TEST(OpenDocument, EqualsTheFileThatItWasSavedTo) {
+    for (const SaveKind& kind : everyKindOfSave) {
+        for (const bool isOdd : {false, true}) {
+            // There, a page that was deleted is only gone for the file.
+            if (!isOdd && kind.flags & QDSaveKeepUnreachable) continue;
+            const TestDoc doc(isOdd ? oddValues() : untidyDocument());
+            const Picture before = drawPage(doc);
+            for (int round = 1; round <= 2; ++round) {
+                SCOPED_TRACE(formatted("%s, odd %d, round %d", kind.name, isOdd, round));
+                setTitle(doc, formatted("round %d", round));
+                save(doc, "", kind.flags, kind.options);
+                const TestDoc reopened(readFile(doc.file().path()), Repair::Refused);
+                const std::string content = contentOf(doc);
+                EXPECT_GT(content.size(), isOdd ? 70'000u : 1'000u);
+                EXPECT_TRUE(content == contentOf(reopened));
+                EXPECT_EQ(drawPage(doc).differences(before.pixels), 0u);
+                EXPECT_EQ(drawPage(reopened).differences(before.pixels), 0u);
             }
         }
     }

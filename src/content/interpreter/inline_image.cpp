@@ -40,18 +40,24 @@ bool isContent(ByteView text) {
     });
 }
 
-/// The encoded data up to the first EI that stands alone and that content follows. All of `text` when there is none.
+/// The encoded data up to the first EI that stands alone, or behind the end marker of ASCII data, and that content
+/// follows. Without content behind any, the first counts. All of `text` when there is none.
 ByteView dataBeforeEI(ByteView text) {
     const auto isWhiteAt = [text](size_t at) { return at >= text.size() || isWhitespace(text[at]); };
     const std::string_view characters = asText(text);
-    for (size_t at = 0; (at = characters.find("EI", at)) != characters.npos; ++at)
-        if (isWhiteAt(at - 1) && isWhiteAt(at + 2) && isContent(text.subspan(at + 2))) return text.first(at);
-    return text;
+    std::optional<size_t> first;
+    for (size_t at = 0; (at = characters.find("EI", at)) != characters.npos; ++at) {
+        if (!isWhiteAt(at + 2) || !(isWhiteAt(at - 1) || text[at - 1] == '>')) continue;
+        if (isContent(text.subspan(at + 2))) return text.first(at);
+        first = first.value_or(at);
+    }
+    return text.first(first.value_or(text.size()));
 }
 
 /// Whether an EI follows at once, or after what a filter leaves unread: an end marker or a checksum.
 bool isAtEI(ByteView text) {
-    constexpr size_t longestTrailer = 16;
+    constexpr size_t longestTrailer = 16, enoughToTell = 512;
+    text = text.first(std::min(text.size(), enoughToTell));
     const size_t before = dataBeforeEI(text).size();
     return before <= longestTrailer && before < text.size();
 }

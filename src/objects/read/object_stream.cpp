@@ -6,7 +6,6 @@
 #include "objects/streams/stream_open.h"
 #include "support/error.h"
 #include "support/files/bounded_read.h"
-#include "support/files/read_watch.h"
 #include "support/limits.h"
 
 namespace nimbrel {
@@ -69,11 +68,10 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
 
     // A broken stream is not decoded again for each of its members. But while another load is waiting, the
     // failure may only be that the stream's Length lies inside itself, which that load is about to mend.
-    // And a file that could not be read, or that asked for too much, may be readable the next time.
-    const ReadWatch reads(doc.source);
+    // And once a call has gone on without something, it takes for broken what it has not even asked for.
     ObjectStream decoded;
     if (const QUErrorCode failure = attempt([&] { decoded = readObjectStream(doc, number); })) {
-        if (doc.loadDepth == 1 && !reads.failure() && !isBound(failure)) file.objectStreams[number];
+        if (doc.loadDepth == 1 && !hasLost() && !isBound(failure)) file.objectStreams[number];
         fail(failure);
     }
 

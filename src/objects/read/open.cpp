@@ -108,35 +108,25 @@ void adoptHeader(QabDocRec& doc, const FileHeader& header) {
     doc.file.headerOffset = header.offset;
     doc.file.linearized = header.linearized;
     doc.version = header.version;
-    doc.flags &= ~(docFlag::NewMajorVersion | docFlag::NewMinorVersion | docFlag::OldVersion | docFlag::Linearized);
+    doc.flags &= ~headerFlags;
     doc.flags |= versionFlag(header.version) | (header.linearized ? docFlag::Linearized : 0);
 }
 
 void readSavedFile(QabDocRec& doc, const FileHeader& header) {
-    doc.saveObjList.clear();
-    doc.fileCrypt = {};
     adoptHeader(doc, header);
     raiseIf(readCrossReferences(doc, doc.file.length));
-    // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
-    indirectObjectsFrom(doc.trailer.encrypt);
-    doc.fileCrypt = std::exchange(doc.saveCrypt, {});
-    // The save may have given it another number.
-    doc.fileCrypt.dictionary = doc.trailer.encrypt;
 }
 
 void rebindToSource(QabDocRec& doc, const FileHeader& header) {
     forgetObjects(doc);
     doc.temporaryFiles.clear();
+    doc.saveObjList.clear();
+    doc.fileCrypt = {};
     readSavedFile(doc, header);
-}
-
-void QabDocRebindToSavedFile(QabDoc doc, QUFile file) {
-    const DocLock lock(doc->lock);
-    const auto header = QabDocProbeHeader(file, nullptr);
-    require(header.has_value(), error::NoHeader);
-    setSourceFile(*doc, file);
-    forgetCopiesOf(*doc);
-    rebindToSource(*doc, *header);
+    // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
+    indirectObjectsFrom(doc.trailer.encrypt);
+    doc.fileCrypt = std::exchange(doc.saveCrypt, {});
+    doc.fileCrypt.dictionary = doc.trailer.encrypt;
 }
 
 QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t searchEnd) {

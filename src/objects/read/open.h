@@ -18,11 +18,14 @@ std::optional<FileHeader> QabDocProbeHeader(QUFile file, const char* marker);
 /// Records the header and the length of the source file.
 void adoptHeader(QabDocRec& doc, const FileHeader& header);
 
-/// Fills the empty entries and trailer from a file that was just written with `header`, and takes on the key of that
-/// save.
+/// Those of the document's flags that follow from the header.
+constexpr uint32_t headerFlags =
+    docFlag::NewMajorVersion | docFlag::NewMinorVersion | docFlag::OldVersion | docFlag::Linearized;
+
+/// Fills the empty entries and trailer from a source file that was just written with `header`.
 void readSavedFile(QabDocRec& doc, const FileHeader& header);
 
-/// Drops all objects, and goes on from such a file.
+/// Drops all objects, and goes on from such a file, which is under the key that was set for it.
 void rebindToSource(QabDocRec& doc, const FileHeader& header);
 
 }  // namespace nimbrel

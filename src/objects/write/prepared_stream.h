@@ -14,6 +14,8 @@ public:
 
     /// The stream's own dictionary where that can stay, else an edited copy.
     QabObj dictionary() const;
+    /// That copy, if there is one.
+    TemporaryObj takeEditedDictionary() { return std::move(copy_); }
 
     void writeData(OutputSink& out);
 

@@ -2,92 +2,142 @@
 
 #include "objects/copy.h"
 #include "objects/marks.h"
-#include "objects/read/open.h"
+#include "objects/sources.h"
+#include "support/files/read_watch.h"
 
 namespace nimbrel {
 namespace {
 
 QabStreamSource* streamOf(const QabObjEntry& entry) { return bodyAs<QabStreamSource>(entry.body.get()); }
 
-/// Gives a stream the data that the new file holds for it. It keeps its own dictionary, but for the entries that
-/// describe those data, which the writer may have changed.
-void adoptStream(QabDocRec& doc, uint32_t number, QabObjEntry& entry, QabObjEntry& old) {
-    auto* fresh = bodyAs<QabStreamSource>(findBody(doc, referenceTo(doc, number, entry.generation)));
-    if (!fresh) return;
-    const QabObj dictionary = streamOf(old)->dictionary;
-    const uint16_t flags = entry.flags;
-    const KeepLastChange sameData(referenceTo(doc, number, entry.generation));
-    for (const QUAtom key : {atom::Length, atom::Filter, atom::DecodeParms}) {
-        const QabObj value = get(fresh->dictionary, key);
-        if (!QabObjCompare(value, get(dictionary, key))) QabDictPut(dictionary, key, QabObjCopyDirect(&doc, value));
-    }
-    entry.flags = flags;
-    destroyIfDirect(std::exchange(fresh->dictionary, dictionary));
-    old.body.reset();
-}
-
-void retain(QabDocRec& doc, QabObjEntry& entry, QabObjEntry& old) {
-    const auto isOwn = [&](QUFile file) {
-        return file == doc.sideFile.get() || std::ranges::count(doc.temporaryFiles, file, &TemporaryFile::get) > 0;
-    };
-    if (const auto* stream = streamOf(old);
-        stream && old.has(QabObjEntry::Changed) && entry.used() && !isOwn(stream->file))
-        // Only the dictionary is newer than the file.
-        return entry.set(QabObjEntry::Changed);
-    entry = std::exchange(old, {});
-    QabStreamSource* stream = streamOf(entry);
-    if (!stream) return;
-    if (!entry.has(QabObjEntry::Changed)) {
-        // Its data are read again from the place that the entry names.
-        old.flags = entry.flags;
-        old.lastChange = entry.lastChange;
-        old.body = std::move(entry.body);
-    } else if (!isOwn(stream->file)) {
-        stream->file = doc.source;
-    }
-}
-
 }  // namespace
 
-void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained) {
-    const auto header = QabDocProbeHeader(doc.source, nullptr);
-    require(header.has_value(), error::NoHeader);
-    setSourceFile(doc, doc.source);
-    EntryTable oldEntries = std::exchange(doc.entries, {});
-    Trailer oldTrailer = std::exchange(doc.trailer, {});
-    FileState oldFile = std::exchange(doc.file, {});
-    CryptState oldKey = doc.fileCrypt;
-    ScopeExit keepWhatIsLoaded([&] {
-        std::swap(doc.entries, oldEntries);
-        std::swap(doc.trailer, oldTrailer);
-        std::swap(doc.file, oldFile);
-        std::swap(doc.fileCrypt, oldKey);
-    });
-    readSavedFile(doc, *header);
-    keepWhatIsLoaded.dismiss();
-    doc.entries.growTo(oldEntries.count());
-    doc.entries.madeAt = oldEntries.madeAt;  // The objects say what they said.
+Rebinding::Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> streams, Key key,
+                     std::span<const uint32_t> numberMap)
+    : doc_(doc),
+      key_(key),
+      streams_(std::move(streams)),
+      numberMap_(numberMap),
+      source_(written),
+      seal_(written),
+      flags_(doc.flags) {
+    {
+        const ReadWatch reads(written);
+        const auto header = QabDocProbeHeader(written, nullptr);
+        require(header.has_value(), error::NoHeader);
+        exchange();
+        const ScopeExit putBack([&] { exchange(); });
+        const QUErrorCode failure = attempt([&] { readSavedFile(doc, *header); });
+        raiseIf(reads.failure());
+        raiseIf(failure);
+    }
+    entries_.growTo(doc.entries.count());
+    // Under the same numbers, the objects say what they said.
+    if (numberMap.empty()) entries_.madeAt = doc.entries.madeAt;
+    describeData();
+}
 
-    for (const uint32_t number : retained) retain(doc, doc.entries.obtain(number), *oldEntries.find(number));
-    oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
-        QabObjEntry* entry = doc.entries.findUsed(number);
-        if (!entry) return;
+/// Puts what has been read from the one file in the place of what has been read from the other.
+void Rebinding::exchange() noexcept {
+    std::swap(doc_.source, source_);
+    std::swap(doc_.entries, entries_);
+    std::swap(doc_.trailer, trailer_);
+    std::swap(doc_.file, file_);
+    std::swap(doc_.version, version_);
+    std::swap(doc_.flags, flags_);
+    doc_.reader.setSource(doc_.source, 0, QUFileRangeReader::ToEndOfFile);
+}
+
+/// Gives streams the entries that describe their data in the new file.
+void Rebinding::describeData() {
+    for (const auto& [stream, file, position, dictionary] : streams_) {
+        if (isNull(dictionary)) continue;
+        const KeepLastChange sameData(stream);
+        for (const QUAtom key : {QUAtom(atom::Length), QUAtom(atom::Filter), QUAtom(atom::DecodeParms), "DL"_atom}) {
+            const QabObj value = get(dictionary, key);
+            if (!QabObjCompare(value, get(stream, key))) QabDictPut(stream, key, QabObjCopyDirect(&doc_, value));
+        }
+    }
+}
+
+void Rebinding::retain(uint32_t number, std::optional<uint32_t> sidePosition) {
+    entries_.obtain(number);
+    retained_.push_back({number, sidePosition});
+}
+
+void Rebinding::finish(QUFile file) noexcept {
+    moveStreams(file);
+    moveEntries();
+    if (!numberMap_.empty()) renumber();
+    source_ = file;
+    const uint32_t ownFlags = doc_.flags;
+    exchange();
+    doc_.flags = (ownFlags & ~headerFlags) | (doc_.flags & headerFlags);
+    if (numberMap_.empty()) doc_.file.streamCache.swap(file_.streamCache);
+    sourcesHaveChanged(doc_);
+    doc_.sourceSeal = seal_.on(file);
+    doc_.dataLength = doc_.file.length;
+    expectLength(file, doc_.file.length);
+    growBoundsWithFile(doc_.dataLength);
+    doc_.saveObjList.clear();
+    if (key_ == Key::OfTheSave) doc_.fileCrypt = std::exchange(doc_.saveCrypt, {});
+    doc_.fileCrypt.dictionary = doc_.trailer.encrypt;
+}
+
+uint32_t Rebinding::newNumberOf(uint32_t number) const {
+    return numberMap_.empty() ? number : number < numberMap_.size() ? numberMap_[number] : 0;
+}
+
+void Rebinding::moveStreams(QUFile file) noexcept {
+    for (const auto& [stream, sideFile, position, dictionary] : streams_) {
+        const QabObjEntry* entry = doc_.entries.findUsed(handle::number(stream));
+        QabStreamSource* source = entry ? streamOf(*entry) : nullptr;
+        if (!source) continue;
+        const uint32_t number = newNumberOf(handle::number(stream));
+        const uint16_t generation = numberMap_.empty() ? entry->generation : 0;
+        *source = {source->dictionary, sideFile ? sideFile : file, position, {number, generation}};
+    }
+    doc_.entries.forEachUsed([&](uint32_t, const QabObjEntry& entry) {
+        if (QabStreamSource* source = streamOf(entry); source && source->file == doc_.source) source->file = file;
+    });
+}
+
+void Rebinding::moveEntries() noexcept {
+    bool hasChanges = false;
+    for (const auto [number, sidePosition] : retained_) {
+        QabObjEntry& entry = *entries_.find(number);
+        entry = std::exchange(*doc_.entries.find(number), {});
+        if (sidePosition) {
+            entry.placeAt(*sidePosition, entry.generation);
+            entry.kind = QabObjEntry::Kind::SideFile;
+        }
+        hasChanges |= entry.has(QabObjEntry::Changed);
+    }
+    doc_.entries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
+        QabObjEntry* entry = entries_.findUsed(newNumberOf(number));
+        if (!entry) return dropBody(old);
         entry->set(old.flags & QabObjEntry::Lasting);
         entry->lastChange = old.lastChange;
-        if (!old.body || streamOf(old)) return;
-        dropBody(*entry);
         entry->body = std::move(old.body);
     });
+    // Only what the file lacks can still have its data there.
+    if (!hasChanges) doc_.temporaryFiles.clear();
+}
 
-    // Streams come last, since reading one takes the objects that its dictionary refers to.
-    const KeepDirtyState noChange(&doc);
-    oldEntries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
-        if (QabObjEntry* entry = doc.entries.findUsed(number); entry && old.body) adoptStream(doc, number, *entry, old);
-        dropBody(old);
+/// References to what the file lacks become null, so that they never lead to another object.
+void Rebinding::renumber() noexcept {
+    const auto follow = [&](QabObj& object) {
+        if (!handle::isIndirect(object)) return;
+        const uint32_t number = newNumberOf(handle::number(object));
+        object = number == 0 ? nullObj : handle::indirect(doc_.slot, handle::kind(object), number, 0);
+    };
+    entries_.forEachUsed([&](uint32_t, const QabObjEntry& entry) {
+        if (entry.body) changeMembers(*entry.body, follow);
     });
-
-    const auto isChanged = [&](uint32_t number) { return doc.entries.find(number)->has(QabObjEntry::Changed); };
-    if (std::ranges::none_of(retained, isChanged)) doc.temporaryFiles.clear();
+    doc_.directs.forEachUsed([&](DirectSlot& slot) {
+        changeMembers(slot.body, follow);
+        follow(slot.parent);
+    });
 }
 
 uint32_t numberOfHolder(QabObj object) {

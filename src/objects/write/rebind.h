@@ -1,14 +1,62 @@
 // Going on from a saved file without invalidating the handles that hosts and caches hold.
 #pragma once
 
-#include "objects/document_record.h"
+#include "objects/read/open.h"
+#include "objects/write/writer.h"
 
 namespace nimbrel {
 
-/// Reads the cross-references of the source file, which a save has just written or extended with every object under its
-/// own number, and takes on the key of that save. Loaded objects stay as they are. Those that the file lacks are gone,
-/// but for the `retained` numbers, whose entries are kept whole. The document's lock must be held.
-void rebindKeepingObjects(QabDocRec& doc, std::span<const uint32_t> retained);
+/// The way of a document to a file that a save has written. All that can fail is done before that file takes its place.
+class Rebinding {
+public:
+    enum class Key {
+        Same,
+        OfTheSave  ///< The file is under the key that has been set for it.
+    };
+
+    /// Reads the cross-references of `written`, whose bytes will be those of the document's file. `streams` are those
+    /// that were written; the data of any other are where they were. The objects have their own numbers, unless
+    /// `numberMap` gives them others.
+    Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> streams, Key key,
+              std::span<const uint32_t> numberMap = {});
+
+    /// Has the document keep an object that the file lacks. Its state stays, or it has been written to the side file,
+    /// at `sidePosition`.
+    void retain(uint32_t number, std::optional<uint32_t> sidePosition = {});
+
+    /// Moves the document, which takes on what is loaded. The objects that the file lacks are gone, but for those that
+    /// are retained. The former file is no longer needed.
+    void finish(QUFile file) noexcept;
+
+private:
+    struct Retained {
+        uint32_t number;
+        std::optional<uint32_t> sidePosition;
+    };
+
+    void exchange() noexcept;
+    void describeData();
+    /// 0 for an object that the file lacks.
+    uint32_t newNumberOf(uint32_t number) const;
+    void moveStreams(QUFile file) noexcept;
+    void moveEntries() noexcept;
+    void renumber() noexcept;
+
+    QabDocRec& doc_;
+    Key key_;
+    std::vector<WrittenStream> streams_;
+    std::span<const uint32_t> numberMap_;
+    std::vector<Retained> retained_;
+
+    // What the document has once it reads the new file.
+    QUFile source_;
+    SourceSeal seal_;
+    EntryTable entries_;
+    Trailer trailer_;
+    FileState file_;
+    PdfVersion version_;
+    uint32_t flags_;
+};
 
 /// The number of the indirect object that a direct one is in, at whatever depth, or 0 when it is in none. An indirect
 /// object gives its own.

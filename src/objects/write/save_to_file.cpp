@@ -1,8 +1,8 @@
 // The object-level save: every object under its own number, and one cross-reference table.
 #include "objects/copy.h"
+#include "objects/draft.h"
 #include "objects/load_watch.h"
 #include "objects/marks.h"
-#include "objects/read/open.h"
 #include "objects/read/xref.h"
 #include "objects/write/rebind.h"
 #include "objects/write/writer.h"
@@ -36,7 +36,8 @@ QabObj prepareEncryption(QabDocRec& doc, const QabDocSaveParams& params) {
     return doc.saveCrypt.active() ? encrypt : nullObj;
 }
 
-void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
+void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params,
+                    std::vector<WrittenStream>* streams = nullptr) {
     doc.sourceSeal.check(doc.source);
     const LoadWatch loads(doc);
     const QabObj encrypt = prepareEncryption(doc, params);
@@ -45,6 +46,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
 
     if (QUFileGetEOF(file) != 0) QUFileSetEOF(file, 0);
     OutputSink out(file);
+    out.streams = streams;
     writeHeader(out, params.header, doc.version);
     std::vector<uint32_t> offsets(doc.entries.count(), notWritten);
     doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
@@ -66,10 +68,9 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params)
     if (QUFileGetFileSys(file)->flush) QUFileFlush(file);
 }
 
-void saveToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
+void writeToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
     writeWholeFile(doc, file, params);
     if (!(modeOf(file) & fileMode::Read)) require(QUFileReopen(file, fileMode::Read) == 0, error::FileGeneral);
-    setSourceFile(doc, file);
 }
 
 void requireWritable(QUFile file) {
@@ -80,26 +81,15 @@ void requireWritable(QUFile file) {
     require(QUFileReopen(file, fileMode::Update) == 0 && QUFileReopen(file, mode) == 0, error::AlreadyOpen);
 }
 
-/// Writes beside the source and then renames, so that a failure leaves the old file whole.
-void saveInPlace(QabDocRec& doc, const QabDocSaveParams& params) {
+/// Has the file written beside the source, whose place it then takes. So a failure leaves the old one whole.
+void saveInPlace(QabDocRec& doc, const std::function<void(QUFile file)>& write) {
     require(doc.source != nullptr);
     requireWritable(doc.source);
-    const QUFileSys fileSys = QUFileGetFileSys(doc.source);
-    const PathPtr path(QUFileAcquirePathName(doc.source), {fileSys});
-    TemporaryFile temporary(QUFileSysOpenTempFile(fileSys, path.get(), fileMode::UpdateNew));
+    TemporaryFile temporary(
+        QUFileSysOpenTempFile(QUFileGetFileSys(doc.source), pathOf(doc.source), fileMode::UpdateNew));
     require(temporary != nullptr, error::TempFileOpen);
-    writeWholeFile(doc, temporary.get(), params);
-
-    const PathPtr temporaryPath(QUFileAcquirePathName(temporary.get()), {fileSys});
-    ScopeExit removeTemporary([&] { QUFileSysRemoveFile(fileSys, temporaryPath.get()); });
-    require(QUFileClose(temporary.release()) == 0, error::FileGeneral);
-    require(renameFile(fileSys, temporaryPath.get(), path.get()) == 0, error::CannotRenameTemp);
-    removeTemporary.dismiss();
-    if (!doc.owner) return setSourceFile(doc, openFile(fileSys, path.get(), fileMode::Read));
-    // The upper layer reads through the same record, which opens the new file only in a mode that it is not in yet.
-    const uint16_t mode = modeOf(doc.source) & fileMode::Update;
-    raiseIf(QUFileReopen(doc.source, mode == fileMode::Read ? fileMode::Update : fileMode::Read));
-    raiseIf(QUFileReopen(doc.source, mode));
+    write(temporary.get());
+    replaceFile(doc.source, std::move(temporary));
 }
 
 }  // namespace
@@ -109,20 +99,28 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
         require(QabDocIndexOf(doc).has_value());
         const DocLock lock(doc->lock);
         const QabDocSaveParams given = params ? *params : QabDocSaveParams();
-        ScopeExit keepOldKey([&, old = doc->saveCrypt] { doc->saveCrypt = old; });
         const bool elsewhere = file && file != doc->source;
         if (!doc->owner || !elsewhere) doc->requireMovable();
-        if (doc->owner) {
-            // Its pages, fonts and passwords go with its own file.
-            if (elsewhere) return writeWholeFile(*doc, file, given);
-            doc->saveCrypt = doc->fileCrypt;
-            saveInPlace(*doc, given);
-            keepOldKey.dismiss();
-            rebindKeepingObjects(*doc, {});
-        } else {
-            elsewhere ? saveToOtherFile(*doc, file, given) : saveInPlace(*doc, given);
-            keepOldKey.dismiss();
+        Draft draft(*doc);
+        if (!doc->owner) {
+            elsewhere ? writeToOtherFile(*doc, file, given)
+                      : saveInPlace(*doc, [&](QUFile temporary) { writeWholeFile(*doc, temporary, given); });
+            draft.adopt();
+            setSourceFile(*doc, elsewhere ? file : doc->source);
             rebindToSource(*doc, {.version = doc->version});
+        } else if (elsewhere) {
+            // Its pages, fonts and passwords go with its own file.
+            return writeWholeFile(*doc, file, given);
+        } else {
+            doc->saveCrypt = doc->fileCrypt;
+            std::optional<Rebinding> rebinding;
+            saveInPlace(*doc, [&](QUFile temporary) {
+                std::vector<WrittenStream> streams;
+                writeWholeFile(*doc, temporary, given, &streams);
+                rebinding.emplace(*doc, temporary, std::move(streams), Rebinding::Key::OfTheSave);
+            });
+            draft.adopt();
+            rebinding->finish(doc->source);
         }
         emptyAutoSave(*doc);
     });

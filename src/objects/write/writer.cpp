@@ -177,8 +177,10 @@ private:
         PreparedStream prepared(stream, id, options_);
         writeValue(prepared.dictionary());
         out_.write("stream\r\n");
+        const uint32_t position = out_.position();
         prepared.writeData(out_);
         out_.write("\r\nendstream");
+        if (out_.streams) out_.streams->push_back({stream, nullptr, position, prepared.takeEditedDictionary()});
     }
 
     void reportIfMarked(QabObj object, uint32_t start) {

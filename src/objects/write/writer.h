@@ -2,11 +2,23 @@
 #pragma once
 
 #include "objects/crypt.h"
+#include "objects/marks.h"
 
 #include <functional>
 #include <string>
 
 namespace nimbrel {
+
+/// A stream that has been written, as it stands in the output.
+struct WrittenStream {
+    QabObj stream;
+    /// Null for the file that the save makes.
+    QUFile file;
+    /// Of the data.
+    uint32_t position;
+    /// What describes them there, unless that is the stream's own dictionary.
+    TemporaryObj dictionary;
+};
 
 /// Buffered output that counts its position. What is not flushed is lost.
 class OutputSink {
@@ -34,6 +46,9 @@ public:
 
     /// The length of the file that this output will be appended to, if it is written apart from it.
     uint32_t base = 0;
+
+    /// Takes note of every stream that is written, for a document that goes on from the file.
+    std::vector<WrittenStream>* streams = nullptr;
 
     /// Is told the position (`base` included) and length of each object written whose save mark is set.
     std::function<void(QabObj object, uint32_t position, uint32_t length)> objectWritten;

@@ -40,7 +40,7 @@ void moveBytes(QUFile file, uint32_t start, uint32_t end, uint32_t distance) {
 
 class Assembly {
 public:
-    Assembly(const SaveJob& job, const NewFile& file, const OrderRequest& request, const ObjectOrder& order,
+    Assembly(const SaveJob& job, NewFile& file, const OrderRequest& request, const ObjectOrder& order,
              const NumberPlan& plan)
         : job_(job),
           file_(file),
@@ -53,6 +53,7 @@ public:
           body_(job.objects, out_, plan.size, file.security().encryption(), plan.numberMap) {}
 
     void run(ProgressTicker& progress) {
+        out_.streams = file_.streams();
         job_.followMarkedObjects(out_);
         writeBody(progress);
         insertHintStream();
@@ -137,8 +138,10 @@ private:
             placement.end += length;
         }
         placementOf(plan_.hintNumber) = {hintPosition_, hintPosition_ + length};
-        for (SaveJob::Report& report : job_.reports)
-            if (report.position >= hintPosition_) report.position += length;
+        const auto moveOn = [&](uint32_t& position) { position += position >= hintPosition_ ? length : 0; };
+        for (SaveJob::Report& report : job_.reports) moveOn(report.position);
+        if (file_.streams())
+            for (WrittenStream& stream : *file_.streams()) moveOn(stream.position);
     }
 
     // The cross-references of the later pages and the groups
@@ -238,7 +241,7 @@ private:
     }
 
     const SaveJob& job_;
-    const NewFile& file_;
+    NewFile& file_;
     const OrderRequest& request_;
     const ObjectOrder& order_;
     const NumberPlan& plan_;
@@ -255,8 +258,8 @@ private:
 
 }  // namespace
 
-void assembleLinearizedFile(const SaveJob& job, const NewFile& file, const OrderRequest& request,
-                            const ObjectOrder& order, const NumberPlan& plan, ProgressTicker& progress) {
+void assembleLinearizedFile(const SaveJob& job, NewFile& file, const OrderRequest& request, const ObjectOrder& order,
+                            const NumberPlan& plan, ProgressTicker& progress) {
     Assembly(job, file, request, order, plan).run(progress);
 }
 

@@ -7,7 +7,7 @@
 namespace nimbrel {
 
 /// Fills the output of `file`.
-void assembleLinearizedFile(const SaveJob& job, const NewFile& file, const OrderRequest& request,
-                            const ObjectOrder& order, const NumberPlan& plan, ProgressTicker& progress);
+void assembleLinearizedFile(const SaveJob& job, NewFile& file, const OrderRequest& request, const ObjectOrder& order,
+                            const NumberPlan& plan, ProgressTicker& progress);
 
 }  // namespace nimbrel

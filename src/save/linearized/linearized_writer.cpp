@@ -51,8 +51,7 @@ void QDDocWriteLinearized(const SaveJob& job) {
     const ObjectOrder order = orderObjects(request, progress);
     const NumberPlan plan = planNumbers(request, order);
     assembleLinearizedFile(job, file, request, order, plan, progress);
-    file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); },
-                [&] { rebindNewNumbers(job.doc, plan.numberMap); });
+    file.commit([&] { detachFromUnnumbered(job.doc, plan.numberMap); }, [](Rebinding&) {}, plan.numberMap);
 }
 
 }  // namespace nimbrel

@@ -296,6 +296,32 @@ void closeAndRemove(FilePtr file) noexcept {
     if (path) QUFileSysRemoveFile(fileSys, path.get());
 }
 
+FilePtr keepAt(PathPtr path, TemporaryFile file) noexcept {
+    file->path = std::move(path);
+    file->temporaryOf = 0;
+    return FilePtr(file.release());
+}
+
+void replaceFile(QUFile file, TemporaryFile temporary) {
+    const bool isLocal = file->fileSys == localFileSystem();
+    const uint16_t mode = file->mode & fileMode::Update;
+    const PathPtr path(QUFileAcquirePathName(temporary.get()), {file->fileSys});
+    ScopeExit removeTemporary([&] { QUFileSysRemoveFile(file->fileSys, path.get()); });
+    // Some write errors show only when a file closes, and a host may move only what is closed.
+    require((isLocal ? QUFileReopen(temporary.get(), mode) : QUFileClose(temporary.release())) == 0,
+            error::FileGeneral);
+    require(renameFile(file->fileSys, path.get(), pathOf(file)) == 0, error::CannotRenameTemp);
+    removeTemporary.dismiss();
+
+    const std::lock_guard lock(file->lock);
+    if (!isLocal) return void(attempt([&] { reopenOnHost(file, mode); }));
+    std::swap(file->handle, temporary->handle);
+    std::swap(file->mode, temporary->mode);
+    // Those who read the old file go on with it.
+    if (file->bytes) std::exchange(file->bytes, nullptr)->fileCloses();
+    QUFileClose(temporary.release());
+}
+
 bool QUFileIsOnRemovableDrive(QUFile file) { return !file || file->fileSys != QUGetDefaultFileSys(); }
 
 bool QUFileReadProbeFailed(QUFile file) {

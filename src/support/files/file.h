@@ -124,6 +124,13 @@ struct FileRemover {
 /// Owns a file that is deleted when it closes.
 using TemporaryFile = std::unique_ptr<QUFileRec, FileRemover>;
 
+/// For a temporary file that has been moved to `path`, where it stays.
+FilePtr keepAt(PathPtr path, TemporaryFile file) noexcept;
+
+/// Moves a temporary file to the path of `file`, which goes on with its bytes. Only the move itself can fail, and
+/// leaves everything as it was.
+void replaceFile(QUFile file, TemporaryFile temporary);
+
 /// The whole path on the default file system; on any other, the name that it gives the path.
 std::string QUFileSysGetPathString(QUFileSys fileSys, QUPathName path);
 
