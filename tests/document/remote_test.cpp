@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 
 #include <future>
+#include <map>
 #include <random>
 
 #include "common/picture.h"
@@ -324,6 +325,40 @@ TEST(Remote, WhatHasNotArrivedIsNeitherMadeUpNorWrittenAnew) {
     EXPECT_EQ(titleLength(), 8);
     EXPECT_EQ(QabObjGetID(QDBookmarkGetPrev(QDBookmarkGetPrev(lastChapter()))),
               QabObjGetID(QDBookmarkGetFirstChild(QDDocGetBookmarkRoot(doc.get()))));
+}
+
+TEST(Remote, WhatACallNoLongerAsksForIsNotBroken) {
+    // They fill four object streams, each of which takes up several of the blocks that are fetched.
+    Objects objects = onePage("", "", {}, "/MediaBox[0 0 9 9]", "/All 305 0 R");
+    std::string all;
+    for (int number = 5; number < 305; ++number) {
+        objects.push_back("(" + noise(8000, number) + ")");
+        all += formatted("%d 0 R ", number);
+    }
+    objects.push_back("[" + all + "]");
+    const TestFile plain(buildPdf(objects));
+    HttpServer server(run("qpdf --object-streams=generate " + plain.path() + " -").output);
+    const FilePtr file = openUrl(server.url());
+    const DocPtr doc(QDDocOpenFromQUFile(file.get(), nullptr, false));
+    std::map<uint32_t, QabObj> stringOfStream;
+    doc->objects->entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
+        if (entry.inObjectStream()) stringOfStream[entry.container] = QabDocGetObjByNum(doc->objects, number);
+    });
+    ASSERT_EQ(stringOfStream.size(), 4u);
+
+    // The third has arrived, and the fourth, which the list names first, has not.
+    const auto fourth = std::prev(stringOfStream.end()), third = std::prev(fourth);
+    const auto offsetOf = [&](auto stream) { return doc->objects->entries.find(stream->first)->offset; };
+    Bytes arrived(offsetOf(fourth) - offsetOf(third));
+    readFileAt(file.get(), offsetOf(third), arrived);
+    const QabObj list = parseObject(doc->objects, "[]");
+    for (const auto stream : {fourth, third}) append(list, stream->second);
+
+    server.manner = Manner::LoggedOut;
+    const ObjectsPtr other(QabDocCreate(0));
+    EXPECT_RAISES(error::FileTimeout, QabObjCopy(list, other.get(), true));
+    server.manner = Manner::Ranges;
+    EXPECT_TRUE(std::ranges::all_of(elementsOf(list), isString));
 }
 
 QUBool stopAtOnce(void*) { return true; }
