@@ -115,10 +115,10 @@ TEST(Interpreter, FindsTheEndOfInlineImagesInEveryFilter) {
         "/F/RL ID \x03 EI ",
         "/F/LZW ID \x80\x08\x08\xA4\x91\x04",
     };
-    const std::string next = " EI BT/F 9 Tf(a)Tj ET BI/W 1/H 1/BPC 8/CS/G/F/AHx ID 00> EI";
+    const std::string next = " BT/F 9 Tf(a)Tj ET BI/W 1/H 1/BPC 8/CS/G/F/AHx ID 00> EI";
     for (const std::string& image : images) {
-        const Objects page =
-            onePage("BI/W 4/H 1/BPC 8/CS/Cs" + image + next, std::string(fonts) + "/ColorSpace<</Cs/DeviceGray>>");
+        const Objects page = onePage("BI/W 4/H 1/BPC 8/CS/Cs" + image + " EI" + next,
+                                     std::string(fonts) + "/ColorSpace<</Cs/DeviceGray>>");
         char samples[5] = {};
         const Trace trace(page, [&](const QDPlayStep& step) {
             if (step.element.kind == QD_DL_INLINE_IMAGE && samples[0] == 0)
@@ -129,7 +129,10 @@ TEST(Interpreter, FindsTheEndOfInlineImagesInEveryFilter) {
         EXPECT_EQ(Trace(page, {}, InterpretMode::TextOnly).calls, "T") << image;
     }
     for (const std::string damaged : {"/AHx ID 2045", "/A85 ID +@SjE", "/LZW ID \x80\x08", "/Fl ID \x78\x01\x63"})
-        EXPECT_EQ(traceOf("BI/W 9/H 9/BPC 8/CS/G/F" + damaged + next + " @"), "ITIP") << damaged;
+        for (const std::string& unusual :
+             {""s, " foo"s, " [3]0 d"s, " /Span<</ActualText(" + std::string(300, 'a') + ")>>DP"})
+            EXPECT_EQ(traceOf("BI/W 9/H 9/BPC 8/CS/G/F" + damaged + " EI" + unusual + next + " @"), "ITIP")
+                << damaged << unusual;
     EXPECT_EQ(traceOf("BI/W 8/H 2/IM true/F/CCF/DP<</K -1/Columns 8>> ID \xC0 EI @"), "IP");
     EXPECT_EQ(traceOf("BI/W 1/H 1/BPC 8/CS/RGB ID abc Q Q @"), "!");
     EXPECT_EQ(traceOf("BI/W 2000000000/H 2000000000/BPC 8/CS/RGB ID abc EI @"), "!");

@@ -192,12 +192,19 @@ TEST(Painting, ClipsToTheGlyphsOfAnyClippingMode) {
 }
 
 TEST(Painting, DrawsAnInlineJpegAndWhatFollows) {
-    const StreamPtr encoder = QUFilterOpenDCTEncode(openBytes(Bytes(16 * 16, 0x40)), {16, 16, 1, 90});
-    std::string jpeg(asText(encoder->readAll()));
+    const StreamPtr encoder = QUFilterOpenDCTEncode(openBytes(Bytes(64 * 64, 0x40)), {64, 64, 1, 90});
+    const std::string jpeg(asText(encoder->readAll()));
+    const auto expectCorner = [](const std::string& data, uint32_t colour) {
+        expectPixels(onePage("q 50 0 0 50 0 0 cm BI/W 64/H 64/BPC 8/CS/G/F/DCT ID " + data + " EI Q 60 60 9 9 re f"),
+                     {{3, 3, {colour}}, {55, 55, white}, {65, 65, black}});
+    };
+    std::string commented = jpeg, resembling = jpeg;
     const std::string comment = std::string("\xFF\xFE") + '\0' + "\x08 EI Q ";
-    jpeg.insert(2, comment);
-    expectPixels(onePage("q 50 0 0 50 0 0 cm BI/W 16/H 16/BPC 8/CS/G/F/DCT ID " + jpeg + " EI Q 60 60 9 9 re f"),
-                 {{25, 25, {0x404040}}, {55, 55, white}, {65, 65, black}});
+    commented.insert(2, comment);
+    expectCorner(commented, 0x404040);
+    // In place of codes, these letters stand for other shades. What is missing would be of a medium gray.
+    resembling.replace(jpeg.find("\xFF\xDA") + 32, 6, " EI Q ");
+    expectCorner(resembling, 0x404040);
 }
 
 TEST(Painting, RunsType3Glyphs) {

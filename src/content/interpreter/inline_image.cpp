@@ -1,6 +1,5 @@
 #include "content/interpreter/inline_image.h"
 
-#include "content/interpreter/operators.h"
 #include "document/resources/color_components.h"
 #include "objects/access.h"
 #include "objects/characters.h"
@@ -29,37 +28,38 @@ int32_t componentCount(QabObj space, QabObj resources) {
     return count > 0 ? count : QDColorSpaceNameNumComps(resources, family);
 }
 
-/// Whether the first word that is no operand is an operator.
+/// Whether text behind an EI is content, and not the rest of binary data that hold these letters.
 bool isContent(ByteView text) {
     constexpr size_t enoughToTell = 256;
     ContentLexer lexer(text.first(std::min(text.size(), enoughToTell)));
-    return valueOr(false, [&] {
+    const auto isBinary = [](char c) { return c <= ' ' || c > '~'; };
+    // What fails is a string that goes on beyond this much text.
+    return valueOr(true, [&] {
         ContentToken token = lexer.next();
-        while (token.kind != ContentToken::Kind::End && token.kind != ContentToken::Kind::Keyword) token = lexer.next();
-        return token.kind == ContentToken::Kind::End || findOperator(token.text);
+        for (; token.kind != ContentToken::Kind::End && !token.isKeyword("BI"); token = lexer.next())
+            if (token.isKeyword("EI") ||
+                (token.kind == ContentToken::Kind::Keyword && std::ranges::any_of(token.text, isBinary)))
+                return false;
+        return true;
     });
 }
 
 /// The encoded data up to the first EI that stands alone, or behind the end marker of ASCII data, and that content
 /// follows. Without content behind any, the first counts. All of `text` when there is none.
 ByteView dataBeforeEI(ByteView text) {
+    constexpr int mostEnds = 64;  // Data hold one by chance in millions of bytes. So these are other images' ends.
     const auto isWhiteAt = [text](size_t at) { return at >= text.size() || isWhitespace(text[at]); };
     const std::string_view characters = asText(text);
     std::optional<size_t> first;
-    for (size_t at = 0; (at = characters.find("EI", at)) != characters.npos; ++at) {
-        if (!isWhiteAt(at + 2) || !(isWhiteAt(at - 1) || text[at - 1] == '>')) continue;
+    size_t at = 0;
+    for (int ends = 0; ends < mostEnds && (at = characters.find("EI", at)) != characters.npos; ++at) {
+        if (!isWhiteAt(at + 2)) continue;
+        ++ends;
+        if (!isWhiteAt(at - 1) && text[at - 1] != '>') continue;
         if (isContent(text.subspan(at + 2))) return text.first(at);
         first = first.value_or(at);
     }
-    return text.first(first.value_or(text.size()));
-}
-
-/// Whether an EI follows at once, or after what a filter leaves unread: an end marker or a checksum.
-bool isAtEI(ByteView text) {
-    constexpr size_t longestTrailer = 16, enoughToTell = 512;
-    text = text.first(std::min(text.size(), enoughToTell));
-    const size_t before = dataBeforeEI(text).size();
-    return before <= longestTrailer && before < text.size();
+    return text.first(first.value_or(std::min(at, text.size())));
 }
 
 Bytes decodeInlineImageData(Stream& source, const InlineImageLayout& layout) {
@@ -77,17 +77,7 @@ Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
     // Damaged data, or data without an end marker, must not take the content that follows for more of them.
     MemoryStream source(encoded);
     Bytes data = decodeInlineImageData(source, layout);
-    uint64_t consumed = source.position();
-    if (data.size() < layout.dataSize) {
-        // The data themselves may hold an EI, such as the comment of a JPEG image.
-        MemoryStream beyond(atHand);
-        Bytes whole = decodeInlineImageData(beyond, layout);
-        if (whole.size() == layout.dataSize && isAtEI(atHand.subspan(beyond.position()))) {
-            data = std::move(whole);
-            consumed = beyond.position();
-        }
-    }
-    content.consume(consumed);
+    content.consume(source.position());
     return data;
 }
 
