@@ -330,7 +330,8 @@ void QDFieldFillFromWidget(QDCopyTable& copies, QabObj target, QabObj widget) {
             !(key == atom::Opt && type.isChoiceOfStates()))
             complete(key, value);
     for (const QUAtom key : inheritableKeys) complete(key, QDDictGetInherited(parent, key));
-    complete(atom::DA, get(get(QabDocGetRoot(QabObjGetDoc(widget)), atom::AcroForm), atom::DA));
+    const QabObj form = get(QabDocGetRoot(QabObjGetDoc(widget)), atom::AcroForm);
+    for (const QUAtom key : {atom::DA, atom::Q}) complete(key, get(form, key));
     if (lengthOf(options) > 0) nameStateByOption(target, widget, options);
     if (type.isChoiceOfStates()) keepOwnSelection(target, widget);
 }

@@ -183,6 +183,19 @@ Objects layeredPage(std::string_view config) {
             "<</Type/OCG/Name(Right)>>"};
 }
 
+TEST(DeletedPages, LeaveTheTagsOfPagesWithTheSameKey) {
+    Objects objects = taggedPages("Page");
+    // Programs without regard for the structure bring pages with the keys of their former document.
+    objects[1] = replaced(objects[1], "/Kids[", "/Kids[17 0 R ");
+    objects.push_back("<</Type/Page/Parent 2 0 R/StructParents 0>>");
+    const TestDoc doc(objects);
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    QDSElement paragraph = nullObj;
+    EXPECT_TRUE(QDSMCIDGetParent(0, doc.obj(3), &paragraph));
+    QDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    EXPECT_FALSE(QDNumTreeGet(get(doc.obj(9), atom::ParentTree), 0, nullptr));
+}
+
 TEST(MergedLayers, StayHiddenUnderAnyBaseState) {
     const char* configs[] = {"/OFF[7 0 R]", "/BaseState/OFF/ON[6 0 R]", "/BaseState/Unchanged/OFF[7 0 R]"};
     for (const char* own : configs) {

@@ -9,6 +9,7 @@
 #include "document/trees/sorted_tree.h"
 #include "features/structure/content_items.h"
 #include "features/structure/one_or_many.h"
+#include "features/structure/parent_tree.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {
@@ -16,12 +17,18 @@ namespace nimbrel {
 /// What leads from lost content to its elements. It would keep those that have lost all.
 class ParentRemoval {
 public:
-    explicit ParentRemoval(QabObj root) : tree_(get(root, atom::ParentTree)) {}
+    explicit ParentRemoval(QabObj root) : tree_(get(root, atom::ParentTree)), reader_(tree_) {}
 
-    /// For a page or an annotation that leaves with everything on it.
-    void removeAllOf(QabObj object) {
-        for (const QUAtom entry : {atom::StructParent, atom::StructParents})
-            if (const auto key = getInt(object, entry)) keys_.insert(*key);
+    /// For a page or an annotation that leaves with everything on it. `isParent` tells its elements from those of
+    /// others: some programs bring pages from other documents with the keys that they had there.
+    void removeAllOf(QabObj object, const std::function<bool(QabObj element)>& isParent) {
+        for (const QUAtom entry : {atom::StructParent, atom::StructParents}) {
+            const auto key = getInt(object, entry);
+            if (!key) continue;
+            const std::vector<QabObj> parents = listOf(reader_.find(*key));
+            const auto first = std::ranges::find_if(parents, isDict);
+            if (first == parents.end() || isParent(*first)) keys_.insert(*key);
+        }
     }
 
     void remove(QabObj element, QabObj item) {
@@ -34,11 +41,11 @@ public:
         for (const auto& [holder, items] : lost_) {
             const QUAtom entry = items.front().mcid ? atom::StructParents : atom::StructParent;
             const auto key = getInt(holder.object(), entry);
-            if (!key || keys_.contains(*key) || !forgetParents(tree_.search(*key).value_or(nullObj), items)) continue;
+            if (!key || keys_.contains(*key) || !forgetParents(reader_.find(*key), items)) continue;
             keys_.insert(*key);
             QabDictRemove(holder.object(), entry);
         }
-        if (!keys_.empty()) tree_.removeAll(keys_);
+        if (!keys_.empty()) NumberTree(tree_).removeAll(keys_);
     }
 
 private:
@@ -57,7 +64,8 @@ private:
         return std::ranges::all_of(elementsOf(entry), isNull);
     }
 
-    NumberTree tree_;
+    QabObj tree_;
+    ParentTreeReader reader_;
     std::unordered_set<int32_t> keys_;
     std::unordered_map<ObjKey, std::vector<Item>> lost_;
 };
@@ -149,7 +157,15 @@ void PageReferences::QDSElementRemovePageRefs(std::span<const QabObj> deletedPag
     places.insert(places.end(), deletedAnnots.begin(), deletedAnnots.end());
     const LeavingObjects leaving(places);
     ParentRemoval parents(root_);
-    for (const QabObj place : places) parents.removeAllOf(place);
+    for (const QabObj place : places) {
+        const auto references = elements_.find(ObjKey(place));
+        parents.removeAllOf(place, [&](QabObj element) {
+            const bool isListed =
+                references != elements_.end() &&
+                std::ranges::any_of(references->second, [&](QabObj each) { return ObjKey(each) == ObjKey(element); });
+            return isListed || leaving.contains(get(element, atom::Pg));
+        });
+    }
     const auto lossOf = [&](QabObj element, QabObj item) {
         const bool isGone = leaving.contains(QDSKidGetPage(element, item)) || leaving.contains(get(item, atom::Obj));
         return isGone ? Loss::Whole : Loss::None;
