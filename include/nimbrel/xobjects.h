@@ -9,7 +9,7 @@ NIMBREL_BEGIN_C
 /** A form or an image. It belongs to the library and lives as long as its document. */
 typedef struct QDXObjectRec* QDXObject;
 
-/** What an image's dictionary says. */
+/** What an image's dictionary says, or its JPEG 2000 data where that leaves it to them. */
 typedef struct QDImageAttrs {
     int32_t width;
     int32_t height;

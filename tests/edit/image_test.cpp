@@ -1,6 +1,8 @@
 // Images as hosts make, read and change them.
 #include "edit/images/image.h"
 #include "common/document_fixture.h"
+#include "common/jpeg2000_file.h"
+#include "common/sample_data.h"
 #include "document/resources/xobject.h"
 #include "filters/jpx.h"
 #include "geometry/public_types.h"
@@ -17,6 +19,16 @@ std::string dataOf(const ImagePtr& image) {
     std::string data(QDEImageGetDataLen(image.get()), '?');
     QDEImageGetData(image.get(), 0, data.data());
     return data;
+}
+
+std::string rowsOf(QDXObject image) {
+    std::string rows;
+    const auto keep = [](const char* row, int32_t length, void* out) -> QUBool {
+        static_cast<std::string*>(out)->append(row, length);
+        return true;
+    };
+    QDXObjectGetData(image, keep, &rows);
+    return rows;
 }
 
 /// Two by one samples in DeviceRGB, or a stencil as wide as `data` has bits.
@@ -110,14 +122,25 @@ TEST(ContentImages, LeaveTheOpacityInJpeg2000DataOut) {
     const std::string samples = dataOf(own(QDEImageCreateFromQabObj(&object, &fixedIdentity, nullptr, nullptr)));
     ASSERT_EQ(samples.size(), 256u);
     for (const char sample : samples) EXPECT_NEAR(uint8_t(sample), 200, 2);
+    EXPECT_EQ(rowsOf(acquireXObject(object)), samples);
+}
 
-    std::string rows;
-    const auto keep = [](const char* row, int32_t length, void* out) -> QUBool {
-        static_cast<std::string*>(out)->append(row, length);
-        return true;
-    };
-    QDXObjectGetData(acquireXObject(object), keep, &rows);
-    EXPECT_EQ(rows, samples);
+/// Where the dictionary says nothing about the samples, the data do.
+TEST(ContentImages, TakeTheirColoursFromJpeg2000DataWithoutASpace) {
+    const std::string lastIsOpacity = box("cdef", fromHex("0004000000000001000100000002000200000003000300010000"));
+    const std::string file = jp2Of(fromHex("1020308040506070"), colourBox(Srgb) + lastIsOpacity);
+    const TestDoc doc(onePage("", "", {stream("/Subtype/Image/Width 2/Height 1/Filter/JPXDecode", file)}));
+    const QabObj object = doc.obj(5);
+    const auto image = own(QDEImageCreateFromQabObj(&object, &fixedIdentity, nullptr, nullptr));
+    const std::string colours = fromHex("102030405060");
+    EXPECT_TRUE(isName(static_cast<QDEColorSpaceRec*>(QDEImageGetColorSpace(image.get()))->object, atom::DeviceRGB));
+    EXPECT_EQ(dataOf(image), colours);
+    EXPECT_EQ(drain(StreamPtr(QDEImageGetDataStm(image.get(), 0))), colours);
+    EXPECT_EQ(drain(StreamPtr(QDEImageGetDataStm(image.get(), QDEImageDataEncoded))), file);
+
+    const QDXObject xobject = acquireXObject(object);
+    EXPECT_EQ(QDXObjectGetDataLength(xobject), 6);
+    EXPECT_EQ(rowsOf(xobject), colours);
 }
 
 /// JPEG 2000 data say what samples they have; others don't.

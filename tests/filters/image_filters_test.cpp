@@ -1,5 +1,6 @@
 #include <lcms2.h>
 
+#include "common/jpeg2000_file.h"
 #include "common/sample_data.h"
 #include "common/small_bounds.h"
 #include "common/testing.h"
@@ -129,26 +130,6 @@ TEST(Jpx, RoundTripsAtEveryDepth) {
     EXPECT_EQ(atDepth(1), fromHex("60a0"));
     EXPECT_EQ(atDepth(12), "(no stream)");
 }
-
-std::string box(const std::string& type, const std::string& contents) {
-    Bytes length;
-    appendBigEndian(length, contents.size() + 8, 4);
-    return std::string(asText(length)) + type + contents;
-}
-
-/// A JP2 file of one row of two pixels; `boxes` say what their samples mean.
-std::string jp2Of(const std::string& pixels, const std::string& boxes) {
-    const auto components = uint32_t(pixels.size() / 2);
-    const std::vector<uint8_t> codeStream = platform::encodeJpeg2000(
-        {.width = 2, .height = 1, .components = components, .pixels = asBytes(pixels).data(), .layerBytes = {0}});
-    const std::string header = fromHex("000000010000000200") + char(components) + fromHex("07070000");
-    return box("jP  ", "\r\n\x87\n") + box("ftyp", "jp2 " + fromHex("00000000") + "jp2 ") +
-           box("jp2h", box("ihdr", header) + boxes) + box("jp2c", std::string(asText(codeStream)));
-}
-
-enum JpxSpace : char { Cmyk = 12, Srgb = 16, Grey = 17, Sycc = 18 };
-
-std::string colourBox(JpxSpace space) { return box("colr", fromHex("010000000000") + char(space)); }
 
 /// The colour box of sRGB's primaries without its gamma.
 std::string linearProfileBox() {

@@ -1,5 +1,6 @@
 #include "document/resources/color_components.h"
 
+#include "document/resources/resource_cache.h"
 #include "objects/access.h"
 #include "support/atoms.h"
 #include "support/error.h"
@@ -30,15 +31,33 @@ int32_t channelsOf(std::string_view signature) {
     return signature == "RGB " || signature == "Lab " ? 3 : 0;
 }
 
+struct ProfileHeader {
+    int32_t components = 0;
+};
+
+std::shared_ptr<const ProfileHeader> readProfileHeader(QabObj profile) {
+    constexpr size_t signaturePosition = 16, headerSize = 128;
+    const Bytes header = readStream(profile, headerSize).value_or(Bytes{});
+    if (header.size() < headerSize) return std::make_shared<const ProfileHeader>();
+    return std::make_shared<const ProfileHeader>(channelsOf(asText(header).substr(signaturePosition, 4)));
+}
+
 }  // namespace
 
 int32_t profileComponentCount(QabObj profile) {
     constexpr int32_t mostChannels = 15;
-    constexpr size_t signaturePosition = 16, headerSize = 128;
     const int32_t declared = getInt(profile, atom::N).value_or(0);
     if (declared > 0 && declared <= mostChannels) return declared;
-    const Bytes header = readStream(profile, headerSize).value_or(Bytes{});
-    return header.size() < headerSize ? 0 : channelsOf(asText(header).substr(signaturePosition, 4));
+    return QDResCacheAcquire<ProfileHeader>(profile, [&] { return readProfileHeader(profile); })->components;
+}
+
+QabObj deviceSpace(int32_t components) {
+    switch (components) {
+        case 1: return makeName(atom::DeviceGray);
+        case 3: return makeName(atom::DeviceRGB);
+        case 4: return makeName(atom::DeviceCMYK);
+        default: return nullObj;
+    }
 }
 
 QUAtom colorSpaceFamily(QabObj space) { return asName(isArray(space) ? at(space, 0) : space).value_or(0); }

@@ -14,6 +14,9 @@ int32_t QDColorSpaceNumComps(QabObj space);
 /// What N of an ICC profile's stream says, or else the profile itself; 0 when neither makes sense.
 int32_t profileComponentCount(QabObj profile);
 
+/// The name of the device space with so many components; null if there is none.
+QabObj deviceSpace(int32_t components);
+
 /// The name, or the name that opens the array; 0 for any other object.
 QUAtom colorSpaceFamily(QabObj space);
 

@@ -1,5 +1,6 @@
 #include "document/resources/image_samples.h"
 
+#include "document/resources/color_components.h"
 #include "filters/jpx.h"
 #include "objects/access.h"
 #include "objects/streams/stream_open.h"
@@ -8,15 +9,22 @@ namespace nimbrel {
 
 StreamPtr openImageSamples(QabObj image, int32_t components) {
     if (!isJpx(image)) return openStream(image);
-    const int32_t bitsPerComponent = getInt(image, atom::BitsPerComponent).value_or(8);
+    const bool isMask = QabObjIsTrueValue(get(image, atom::ImageMask));
+    const int32_t bitsPerComponent = isMask ? 1 : getInt(image, atom::BitsPerComponent).value_or(8);
     const auto open = [&](bool convertColour) {
         StreamPtr samples = QUFilterOpenJPXDecode(openJpxData(image), bitsPerComponent,
                                                   {.convertColour = convertColour, .mostColours = components});
         require(samples != nullptr, error::BadObject);
         return samples;
     };
-    StreamPtr samples = open(/*convertColour=*/false);
-    return QUStmJpxGetNumChannels(samples.get()) < components ? open(/*convertColour=*/true) : std::move(samples);
+    const bool isDescribed = isMask || has(image, atom::ColorSpace);
+    StreamPtr samples = open(!isDescribed);
+    return QUStmJpxGetNumChannels(samples.get()) < components ? open(isDescribed) : std::move(samples);
+}
+
+QabObj colourSpaceInData(QabObj image) {
+    return isJpx(image) ? deviceSpace(QUStmJpxGetNumChannels(openImageSamples(image, /*components=*/0).get()))
+                        : nullObj;
 }
 
 }  // namespace nimbrel

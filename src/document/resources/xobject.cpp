@@ -8,6 +8,7 @@
 #include "document/resources/image_samples.h"
 #include "document/resources/resource_cache.h"
 #include "objects/access.h"
+#include "objects/streams/stream_open.h"
 #include "support/atoms.h"
 #include "support/checked.h"
 #include "support/memory.h"
@@ -22,6 +23,19 @@ int32_t componentCount(const QDImageAttrs& attrs) {
 void readForm(QDXObjectRec& form) {
     QDArrayToFixedRect(get(form.object, atom::BBox), &form.bbox);
     QDArrayToFixedMatrix(get(form.object, atom::Matrix), &form.matrix);
+}
+
+/// With what JPEG 2000 data say where the dictionary leaves it to them.
+QDImageAttrs completeAttrs(const QDXObjectRec& image) {
+    QDImageAttrs attrs = image.attrs;
+    if (image.subtype != atom::Image || attrs.imageMask || !isJpx(image.object)) return attrs;
+    if (attrs.bitsPerComponent == 0) attrs.bitsPerComponent = 8;
+    if (isNull(attrs.colorSpace)) {
+        attrs.colorSpace = valueOr(nullObj, [&] { return colourSpaceInData(image.object); });
+        attrs.colorSpaceFamily = colorSpaceFamily(attrs.colorSpace);
+    }
+    attrs.dataLength = imageDataLength(attrs);
+    return attrs;
 }
 
 void readImage(QDXObjectRec& image) {
@@ -101,10 +115,15 @@ QUAtom QDXObjectGetSubtype(QDXObject xobject) { return xobject->subtype; }
 
 QabObj QDXObjectGetQabObj(QDXObject xobject) { return xobject->object; }
 
-int32_t QDXObjectGetDataLength(QDXObject xobject) { return xobject->attrs.dataLength; }
+int32_t QDXObjectGetDataLength(QDXObject xobject) {
+    return guarded([&] { return completeAttrs(*xobject).dataLength; });
+}
 
 void QDImageGetAttrs(QDXObject image, QDImageAttrs* attrs, int32_t size) {
-    copyAtMost(&image->attrs, sizeof image->attrs, attrs, size);
+    guarded([&] {
+        const QDImageAttrs found = completeAttrs(*image);
+        copyAtMost(&found, sizeof found, attrs, size);
+    });
 }
 
 void QDImageColorSpaceGetIndexLookup(QDXObject image, uint8_t* table, int32_t size) {
@@ -126,7 +145,7 @@ void QDXObjectGetData(QDXObject image, HostProc<QUBool(const char*, int32_t, voi
     guarded([&] {
         require(image && proc);
         if (image->subtype != atom::Image) return;
-        const QDImageAttrs& attrs = image->attrs;
+        const QDImageAttrs attrs = completeAttrs(*image);
         std::string row((checkedSize(attrs.width, componentCount(attrs), attrs.bitsPerComponent) + 7) / 8, '\0');
         const StreamPtr data = openImageSamples(image->object, componentCount(attrs));
         for (bool more = true; more;) {

@@ -1,9 +1,8 @@
 // What images look like to hosts and to the other parts of this layer.
 #include "edit/images/image.h"
 
-#include "filters/jpx.h"
+#include "document/resources/image_samples.h"
 #include "objects/access.h"
-#include "objects/streams/stream_open.h"
 #include "support/checked.h"
 #include "support/memory.h"
 
@@ -16,12 +15,6 @@ constexpr size_t attributeDecodeValues = std::size(QDEImageAttrs{}.decode);
 /// An entry of an image's dictionary. That of an inline image may have either key, of which the short one counts.
 QabObj entry(const QDEImageRec& image, QUAtom key, QUAtom shortKey) {
     return image.xobject ? get(image.xobject->object, key) : get(image.inlineDict, shortKey, key);
-}
-
-/// From the number of channels in JPEG 2000 data; null when that fits no device space, and for other data.
-Ref<QDEColorSpaceRec> spaceInData(QabObj stream) {
-    if (!isJpx(stream)) return nullptr;
-    return deviceSpaceWith(QUStmJpxGetNumChannels(openStream(stream).get()));
 }
 
 /// Another element or a host may have changed the image.
@@ -66,7 +59,9 @@ Ref<QDEImageRec> imageOf(QabObj stream, Ref<QDEColorSpaceRec> maskSpace) {
 
 QDEColorSpaceRec* spaceOf(QDEImageRec& image) {
     followXObject(image);
-    if (!image.colorSpace && image.xobject) image.colorSpace = spaceInData(image.xobject->object);
+    if (!image.colorSpace && image.xobject)
+        if (const QabObj space = colourSpaceInData(image.xobject->object); !isNull(space))
+            image.colorSpace = colorSpaceOf(space);
     return image.colorSpace.get();
 }
 

@@ -80,8 +80,10 @@ void QDEImageGetData(QDEImage image, uint32_t, void* data) {
 
 QUStm QDEImageGetDataStm(QDEImage image, uint32_t dataFlags) {
     return guarded([&] {
-        const QabOpenMode mode = dataFlags & QDEImageDataEncoded ? QabOpenDecrypted : QabOpenDecoded;
-        return QabStreamOpenStm(externalImage(image).xobject->object, mode);
+        QDEImageRec& record = externalImage(image);
+        const QabObj stream = record.xobject->object;
+        if (dataFlags & QDEImageDataEncoded) return openStream(stream, QabOpenDecrypted);
+        return isJpx(stream) ? openImageSamples(stream, sampleComponentsOf(record)) : openStream(stream);
     });
 }
 

@@ -94,12 +94,8 @@ Ref<QDEColorSpaceRec> QDEColorSpaceFromFamily(QUAtom family) {
 }
 
 Ref<QDEColorSpaceRec> deviceSpaceWith(int32_t components) {
-    switch (components) {
-        case 1: return QDEColorSpaceFromFamily(atom::DeviceGray);
-        case 3: return QDEColorSpaceFromFamily(atom::DeviceRGB);
-        case 4: return QDEColorSpaceFromFamily(atom::DeviceCMYK);
-        default: return nullptr;
-    }
+    const QabObj space = deviceSpace(components);
+    return isNull(space) ? nullptr : colorSpaceOf(space);
 }
 
 }  // namespace nimbrel
