@@ -483,7 +483,8 @@ TEST(PageDraw, DrawsPagesAndFormsOnAContextAndInMemory) {
                                  nullptr, content.data(), content.size(), nullptr, nullptr);
     });
     expectDrawn(green, [&](Picture& picture, QUDeviceContext) {
-        const std::string_view content = "/A<</B 1>>BDC 0 1 0 rg 0 0 20 50 re f BI/W 1/H 1/CS/G/BPC 8 ID a EI/A<<>>DP";
+        const std::string_view content =
+            "/A<</B 1>>BDC BT/F 9 Tf(a)Tj ET 0 1 0 rg 0 0 20 50 re f BI/W 1/H 1/CS/G/BPC 8 ID a EI/A<<>>DP";
         QDDrawQabObjToMemoryExV2(nullObj, &fixedIdentity, nullptr, &picture.desc, picture.pixels.data(), nullptr,
                                  nullptr, content.data(), content.size(), nullptr, nullptr);
     });

@@ -5,6 +5,7 @@
 #include "document/document.h"
 #include "fonts/font_record.h"
 #include "objects/access.h"
+#include "support/ownership.h"
 
 namespace nimbrel::op {
 namespace {
@@ -19,10 +20,22 @@ QDFont loadFont(QabObj dict) {
     return valueOr<QDFont>(nullptr, [&] { return QDFontFromQabObj(dict); });
 }
 
+/// For a host's own content, which need not belong to a document.
+QabObj missingFontOfNoDocument() {
+    struct SharedFont {
+        std::mutex lock;
+        QabObj dict{};
+    };
+    auto& font = immortal<SharedFont>();
+    const std::lock_guard lock(font.lock);
+    if (!isDict(font.dict)) font.dict = makeStandInFont(scratchDocument());  // The library may have been restarted.
+    return font.dict;
+}
+
 QDFont findFont(const QDContentMachine& machine, QUAtom name) {
     if (const QDFont font = loadFont(machine.resource(atom::Font, name))) return font;
     const QDDoc doc = QDDocFromQabDoc(machine.doc);
-    return doc ? loadFont(doc->attachments.obtain<MissingFont>(machine.doc).dict) : nullptr;
+    return loadFont(doc ? doc->attachments.obtain<MissingFont>(machine.doc).dict : missingFontOfNoDocument());
 }
 
 void startLineAt(QDContentMachine& machine, float x, float y) {
