@@ -41,8 +41,8 @@ struct QDEElementRec : QDEObjectRec {
     /// Maps the element into the space of its content. The two agree: set them through setMatrix.
     QUFixedMatrix matrix = nimbrel::fixedIdentity;
     QURealMatrix realMatrix = nimbrel::realIdentity;
-    /// The document whose content has the element; null for one that was made or copied. It may have closed.
-    QabDoc readFrom = nullptr;
+    /// The serial number of the document whose content has the element; 0 for one that was made or copied.
+    uint64_t readFrom = 0;
     /// The address of the content that it was first written with.
     const void* home = nullptr;
 

@@ -59,7 +59,8 @@ public:
         const ContentLevel level;
         for (Ref<QDEElementRec>& element : content.elements) {
             const bool isElsewhere = element->home && element->home != &content;
-            if (element->readFrom ? element->readFrom != doc_ && !isOwn : isElsewhere && bringsGuests(*element))
+            if (element->readFrom ? element->readFrom != serialOf(doc_) && !isOwn
+                                  : isElsewhere && bringsGuests(*element))
                 element = element->copy(QDECopyState);
             if (!element->home) element->home = &content;
             hasOthersObjects_ |= element->home != &content;

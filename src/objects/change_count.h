@@ -15,6 +15,9 @@ inline constinit std::atomic<uint64_t> objectChangeCount = 0;
 /// document was opened. Two calls return the same only for an object that is still there and says the same.
 uint32_t lastChangeOf(QabObj object);
 
+/// A number that no other document has had, not even one that was at the same address.
+uint64_t serialOf(QabDoc doc);
+
 /// Rises when a change may alter where the pages, fields, annotations and structure elements of one document are found,
 /// or what its fields are called. Values, appearances and contents don't count.
 uint64_t linkChangeCountOf(QabDoc doc);

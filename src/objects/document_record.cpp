@@ -53,6 +53,8 @@ ObjectsPtr QabDocRecordNew() {
     return ObjectsPtr(doc.release());
 }
 
+uint64_t serialOf(QabDoc doc) { return doc->serial; }
+
 void setClosingProc(void (*proc)(QabDoc doc)) { closingProc = proc; }
 
 void DocCloser::operator()(QabDoc doc) const noexcept {

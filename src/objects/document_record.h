@@ -131,6 +131,8 @@ struct QabDocRec {
     nimbrel::ReentrantMutex lock;
     /// The document's place in the table of open documents.
     uint32_t slot = 0;
+    /// See serialOf.
+    const uint64_t serial = ++nimbrel::objectChangeCount;
     QDDoc owner = nullptr;
 
     nimbrel::EntryTable entries;

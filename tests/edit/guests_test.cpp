@@ -88,6 +88,21 @@ TEST(GuestElements, AreChangedWhereTheyAre) {
     }
 }
 
+/// The next document may lie where the closed one was.
+TEST(GuestElements, OfAClosedDocumentAreNotTakenForThoseOfTheNext) {
+    for (int round = 0; round < 20; ++round) {
+        ElementPtr path;
+        {
+            const TestDoc closing(onePage("0 0 9 9 re f"));
+            path = ElementPtr(
+                static_cast<QDEElementRec*>(QDEContentGetElem(QDPageAcquireQDEContent(closing.page().get()), 0)));
+        }
+        const TestDoc doc;
+        put(doc, {path});
+        EXPECT_NE(QDEContentGetElem(QDPageAcquireQDEContent(doc.page().get()), 0), path.get()) << round;
+    }
+}
+
 TEST(GuestElements, KeepThePropertyListsThatTheyShare) {
     const auto newContainer = [](QabObj list) {
         return ElementPtr::adopt(static_cast<QDEElementRec*>(QDEContainerCreate(atom::P, &list, true)));

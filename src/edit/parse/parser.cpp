@@ -5,6 +5,7 @@
 #include "edit/parse/operators.h"
 #include "edit/text/run_geometry.h"
 #include "objects/access.h"
+#include "objects/change_count.h"
 #include "objects/document.h"
 #include "render/frontend/text_mode.h"
 #include "support/call_bounds.h"
@@ -118,7 +119,7 @@ void QDEParser::restore() {
 // Elements
 
 void QDEParser::append(Ref<QDEElementRec> element) {
-    element->readFrom = doc;
+    element->readFrom = serialOf(doc);
     elements_.push_back(std::move(element));
 }
 
