@@ -3,6 +3,7 @@
 // input without some of its records is a host that leaves out these steps.
 #include <sys/wait.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <fstream>
 
@@ -154,6 +155,7 @@ void insertPages(Host& host) {
              nullptr, nullptr);
     });
     document.torn |= code != 0 || source.torn;
+    document.keepsUnused |= source.keepsUnused;
     document.scattered |= source.scattered || count < int(source.pages.size());
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     std::map<int, int> families;
@@ -174,6 +176,7 @@ void replacePage(Host& host) {
     CALL(QDDocReplacePages, work.document.handle, work.number, source.document.handle, source.number, 1, 0, nullptr,
          nullptr, nullptr, nullptr);
     work.document.torn |= source.document.torn;
+    work.document.keepsUnused |= source.document.keepsUnused;
     work.page().family = &work.document == &source.document ? source.page().family : host.newNumber();
     work.page().unwritten = false;
 }
@@ -392,6 +395,73 @@ void exchangeContents(Host& host) {
     work.page().unwritten = false;
 }
 
+/// A place in a dictionary or an array.
+struct Member {
+    QabObj holder;
+    QUAtom key;
+    int index;
+    QabObj value;
+};
+
+/// Without what leads back to the page or on to others, and without Subtype: a page breaks off at an XObject of no
+/// known kind, and an optimizing save drops that.
+std::vector<Member> membersOf(QabObj object) {
+    const std::set<QUAtom> left = {atom::Parent, atom::Annots, atom::Subtype, "Place"_atom, "StructParents"_atom};
+    std::vector<Member> members;
+    for (const auto& [key, value] : pairsOf(object))
+        if (!left.contains(key)) members.push_back({object, key, 0, value});
+    for (const QabObj element : elementsOf(object)) members.push_back({object, 0, int(members.size()), element});
+    return members;
+}
+
+/// Something that a page is drawn with.
+Member anyMember(Host& host, QabObj page) {
+    constexpr int deepest = 9;
+    Member member{page};
+    for (int depth = 0; depth < deepest; ++depth) {
+        const std::vector<Member> members = membersOf(depth ? member.value : page);
+        if (members.empty() || (depth && host.pick(4) == 0)) break;
+        member = members[size_t(host.pick(members.size()))];
+    }
+    return member;
+}
+
+void exchange(const Member& member, QabObj value) {
+    if (member.key && isNull(value))
+        CALL(QabDictRemove, member.holder, member.key);
+    else if (member.key)
+        CALL(QabDictPut, member.holder, member.key, value);
+    else if (isNull(value))
+        CALL(QabArrayRemoveNth, member.holder, member.index);
+    else
+        CALL(QabArrayPut, member.holder, member.index, value);
+}
+
+/// Changes an entry, an object or the data of a stream behind the library's back, and announces the page.
+void changeObject(Host& host) {
+    const Work work(host);
+    const QabDoc objects = QDDocGetQabDoc(work.document.handle);
+    const Member member = anyMember(host, work.object());
+    host.changeAll(work.document);
+    host.forgetObjects(work.document.handle);
+    work.page().unwritten = false;
+    work.document.keepsUnused = true;
+    if (isNumber(member.value)) {
+        exchange(member, makeInt(host.pick(100)));
+    } else if (isStream(member.value) && host.pick(2)) {
+        const std::string text =
+            formatted("1 0 1 rg %d 10 30 30 re f BT/F 9 Tf 9 50 Td(%s)Tj ET", host.pick(70), host.newMark().c_str());
+        MemoryStream data(asBytes(text));
+        findMarks(member.value, work.document.dropped);
+        CALL(QabStreamReplaceData, member.value, &data, 0, nullObj, nullObj, QUBool(false), -1);
+    } else if (QabObjIsIndirect(member.value) && host.pick(3) == 0) {
+        CALL(QabObjDestroy, member.value);
+    } else {
+        exchange(member, host.pick(2) ? QabObjCopy(member.value, objects, /*deep=*/false) : nullObj);
+    }
+    CALL(QDPageNotifyContentsDidChange, work.handle.get());
+}
+
 /* Annotations and lists */
 
 QabObj addAnnotation(Host& host, const Work& work, const char* subtype) {
@@ -527,22 +597,61 @@ void editStructure(Host& host) {
     CALL(QDSElementSetActualText, element, mark.c_str(), int(mark.size()));
 }
 
-/// Gives the document another title, or another source in its metadata.
+/// Gives the document another title, or another source in its metadata, or none.
 void describe(Host& host) {
     Document& document = host.anyDocument();
+    const QabDoc objects = QDDocGetQabDoc(document.handle);
     const std::string mark = host.newMark();
-    if (host.pick(2)) {
+    // Until a save, a packet that the library has made is not in the catalog.
+    const int kind = host.pick(has(QabDocGetRoot(objects), atom::Metadata) ? 4 : 3);
+    if (kind < 2) {
         char old[100] = "";
         QDDocGetInfo(document.handle, "Title", old, sizeof old - 1);
-        CALL(QDDocSetInfo, document.handle, "Title", mark.c_str(), int(mark.size()));
+        if (kind == 0)
+            CALL(QDDocSetInfo, document.handle, "Title", mark.c_str(), int(mark.size()));
+        else
+            CALL(QabDictPutKeyString, QabDocGetInfoDict(objects), "Title", makeString(objects, mark));
         return findMarks(old, document.gone);
     }
     const TextPtr space = makeText(u"http://purl.org/dc/elements/1.1/"), prefix = makeText(u"dc"),
                   name = makeText(u"source"), value = makeText(u"");
     const TextPtr old(QDDocGetXAPMetadataProperty(document.handle, space.get(), name.get()));
     setUtf8(value.get(), mark);
-    CALL(QDDocSetXAPMetadataProperty, document.handle, space.get(), prefix.get(), name.get(), value.get());
+    if (kind == 2)
+        CALL(QDDocSetXAPMetadataProperty, document.handle, space.get(), prefix.get(), name.get(), value.get());
+    else
+        CALL(QabDictRemoveKeyString, QabDocGetRoot(objects), "Metadata");
     findMarks(utf8Of(old.get()), document.gone);
+}
+
+/// A value of any kind and size, as files may hold it.
+std::string anyValue(Host& host, int level = 0) {
+    std::string text;
+    switch (host.pick(level < 3 ? 9 : 6)) {
+        case 0: return formatted("%d", int(uint32_t(host.pick(INT32_MAX)) << host.pick(32)));
+        case 1: return formatted("%.9f", std::ldexp(host.pick(1 << 24) - (1 << 23), host.pick(200) - 100));
+        case 2: return '<' + std::string(2 * size_t(host.pick(host.pick(9) ? 40 : 100'000)), '7') + '>';
+        case 3: return formatted("/Name#%02X", 1 + host.pick(255));
+        case 4: return host.pick(2) ? "true" : "null";
+        case 5: return formatted("%d 0 R", 900'000 + host.pick(9));                   // There is no such object.
+        case 6: return std::string(size_t(host.pick(400)), '[') + anyValue(host, 3);  // Its end closes them all.
+        case 7:
+            for (int i = host.pick(9); i > 0; --i) text += anyValue(host, level + 1) + ' ';
+            return '[' + text + ']';
+        default:
+            // Some of the keys are repeated, and then the last one counts.
+            for (int i = host.pick(host.pick(9) ? 9 : 90); i > 0; --i)
+                text += formatted("/K%d ", host.pick(50)) + anyValue(host, level + 1);
+            return "<<" + text + ">>";
+    }
+}
+
+/// Gives a page or its document an entry that only the host knows.
+void keepValue(Host& host) {
+    const Work work(host);
+    const QabDoc objects = QDDocGetQabDoc(work.document.handle);
+    const QabObj value = parseObject(objects, anyValue(host));
+    CALL(QabDictPutKeyString, host.pick(3) ? work.object() : QabDocGetRoot(objects), "Host", value);
 }
 
 void editOutline(Host& host) {
@@ -615,8 +724,9 @@ void saveAny(Host& host) {
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
     const QUErrorCode code = caught([&] { save(host, document, file, kind, isCopy ? QDSaveCopy : 0); });
-    // A file that takes no more bytes while it is overwritten cannot be put back.
-    const bool isDamaged = code && overwrites && shortage.what == Scarce::Writes;
+    // A file that takes no more bytes while it is overwritten cannot be put back. A save amid another is refused
+    // before.
+    const bool isDamaged = code && code != QUErrCannotWrite && overwrites && shortage.what == Scarce::Writes;
     if (code == QUErrAfterSave || isDamaged) return close(host, doc);
     raiseIf(code);
     host.saved = {doc, file};
@@ -712,7 +822,8 @@ void savedFileIsTheSame(Host& host) {
     if (isOurs && tidies && realFiles.empty()) {
         const MarksOfFile marks(opened);
         for (const std::string& mark : marks.stored)
-            if (!marks.used.contains(mark) || document.gone.contains(mark))
+            if (document.gone.contains(mark) ||
+                (!marks.used.contains(mark) && (!document.keepsUnused || document.dropped.contains(mark))))
                 report("the saved " + name + " still has " + mark);
     }
     QDDocClose(opened);
@@ -743,6 +854,7 @@ constexpr Step steps[] = {
     {"remember a page", remember},
     {"undo", undo},
     {"exchange contents", exchangeContents, true},
+    {"change an object", changeObject, true},
     {"turn a page", turnPage, true},
     {"add a note", addNote, true},
     {"add a link", addLink, true},
@@ -754,6 +866,7 @@ constexpr Step steps[] = {
     {"edit the structure", editStructure, true},
     {"describe", describe, true},
     {"edit the outline", editOutline, true},
+    {"keep a value", keepValue, true},
     {"look", look, true},
     {"show a page", showPage},
     {"encrypt", encrypt},

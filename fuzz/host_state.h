@@ -26,6 +26,10 @@ struct Document {
     std::vector<Page> pages;
     /// Marks that were taken out of the lists that belong to the document.
     Marks gone;
+    /// Marks that were taken out of objects. Something else may still use them.
+    Marks dropped;
+    /// Whether the host has changed objects itself, and may have left pictures that nothing draws.
+    bool keepsUnused = false;
     /// How many destinations the host has named.
     int names = 0;
     /// Whether pages have left it, or have come without their neighbours, so that links may lead nowhere.

@@ -62,14 +62,36 @@ inline int targetOf(QDDoc doc, QabObj link) {
     return page;
 }
 
-/// What a document says beside what its pages show: where links and bookmarks lead, and the fields' values.
+/// A value with all that it holds, whatever the numbers of its objects.
+inline std::string textOf(QabObj value) {
+    std::string text;
+    switch (kindOf(value)) {
+        case QabInteger:
+        case QabReal: return formatted("%a", *asNumber(value) + 0.0);  // A file has 5 for 5.0, and 0 for -0.
+        case QabBoolean: return *asBool(value) ? "true" : "false";
+        case QabName: return '/' + std::string(atomName(*asName(value)));
+        case QabString: return '(' + std::string(*asString(value)) + ')';
+        case QabArray:
+            for (const QabObj element : elementsOf(value)) text += textOf(element) + ' ';
+            return '[' + text + ']';
+        case QabDict:
+            for (const auto& [key, member] : pairsOf(value))
+                if (!isNull(member) && key != atom::Empty) text += '/' + std::string(atomName(key)) + textOf(member);
+            return '<' + text + '>';
+        default: return "null";
+    }
+}
+
+/// What a document says beside what its pages show: where links and bookmarks lead, the fields' values, and the host's
+/// own entries.
 inline std::string listsOf(QDDoc doc) {
-    std::string lists;
+    std::string lists = textOf(get(QabDocGetRoot(QDDocGetQabDoc(doc)), "Host"_atom));
     const QDBookmark root = QDDocGetBookmarkRoot(doc);
     for (auto item = QDBookmarkGetFirstChild(root); QDBookmarkIsValid(item); item = QDBookmarkGetNext(item))
         lists += formatted(" bookmark to %d", targetOf(doc, item));
     for (int i = 0; i < QDDocGetNumPages(doc); ++i) {
         const PagePtr page(QDDocAcquirePage(doc, i));
+        lists += textOf(get(QDPageGetQabObj(page.get()), "Host"_atom));
         for (const QabObj note : elementsOf(get(QDPageGetQabObj(page.get()), atom::Annots))) {
             if (has(note, atom::Dest)) lists += formatted(" page %d to %d", i, targetOf(doc, note));
             VisitedSet above;
