@@ -248,11 +248,11 @@ TEST(ImageRedaction, DescribesTheSamplesOfJpeg2000Images) {
 TEST(ImageRedaction, KeepsTheColourOfSamplesBeyondThePalette) {
     const TestDoc doc(onePage("", "",
                               {stream("/Subtype/Image/Width 4/Height 1/BitsPerComponent 4"
-                                      "/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]",
+                                      "/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]/Mask[15 15]",
                                       "\x01\x2F")}));
     const QUFixedQuad first = boxQuad(0, 0, 1, 1);
     EXPECT_EQ(QDEImageSubQuad(imageElement(doc.obj(5)).get(), &first, &redFill), 1);
-    EXPECT_EQ(decodedData(doc.obj(5)), "\x21\x11");
+    EXPECT_EQ(decodedData(doc.obj(5)), "\x21\x1F");  // The last one is transparent.
 }
 
 TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {

@@ -91,16 +91,21 @@ std::vector<uint32_t> QDEImageFillSample(QDEImageRec& image, const ImageSamples&
 }
 
 /// What stands for each sample after a palette has grown beyond `last`: those above it have shown its colour, and still
-/// have to.
+/// have to, but for those that a Mask makes transparent.
 std::vector<uint32_t> withinPalette(QDEImageRec& image, const ImageSamples& samples, int32_t last) {
     const QDEImageAttrs attrs = attributesOf(image);
     const bool isDecoded = attrs.flags & QDEImageHasDecode;
     const double highest = samples.highest(), low = isDecoded ? QUFixedToFloat(attrs.decode[0]) : 0,
                  high = isDecoded ? QUFixedToFloat(attrs.decode[1]) : highest;
     const uint32_t lastSample = encoded(image, samples, {double(last)}, highest).front();
+    const QabObj mask = get(image.dictionary(), "Mask"_atom);
+    const auto firstMasked = asInt(at(mask, 0)), lastMasked = asInt(at(mask, 1));
     std::vector<uint32_t> shown(samples.highest() + size_t(1));
-    for (uint32_t sample = 0; sample < shown.size(); ++sample)
-        shown[sample] = std::round(low + sample * (high - low) / highest) > last ? lastSample : sample;
+    for (uint32_t sample = 0; sample < shown.size(); ++sample) {
+        const bool isMasked = firstMasked <= int32_t(sample) && lastMasked >= int32_t(sample);
+        const bool isBeyond = std::round(low + sample * (high - low) / highest) > last;
+        shown[sample] = isBeyond && !isMasked ? lastSample : sample;
+    }
     return shown;
 }
 
