@@ -10,6 +10,7 @@
 #include "edit/page_resources.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/outline.h"
+#include "edit/shading.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "objects/change_count.h"
@@ -33,6 +34,7 @@ QabObj resourcesFor(QabObj form, QabObj resources) {
 
 /// The box of a path has room for a line even where there is none, so that a background would never fit into its form.
 QUFixedRect inkBoxOf(QDEElementRec& element) {
+    if (const auto* shading = as<QDEShadingRec>(&element)) return shading->paintedBox(RadialExtend::Honour);
     const auto* path = as<QDEPathRec>(&element);
     if (!path || path->segments.empty() || path->paintOp & QDEPathStroke) return element.boundingBox();
     return toFixed(QDEPathDataToRipPath(*path, path->exactMatrix()).bbox);

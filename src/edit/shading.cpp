@@ -1,6 +1,5 @@
 #include "edit/shading.h"
 
-#include "colour/shadings/shading_area.h"
 #include "objects/access.h"
 #include "support/memory.h"
 
@@ -26,10 +25,12 @@ QUFixedRect extentOf(const QDEClipRec& clip) {
 
 using namespace nimbrel;
 
-QUFixedRect QDEShadingRec::boundingBox() {
+QUFixedRect QDEShadingRec::boundingBox() { return paintedBox(RadialExtend::Ignore); }
+
+QUFixedRect QDEShadingRec::paintedBox(RadialExtend radialExtend) const {
     QUFixedRect area = noBox;
     // A damaged shading paints nothing.
-    if (QDShadingGetBBox(shading->object, &matrix, &area, RadialExtend::Ignore)) return noBox;
+    if (QDShadingGetBBox(shading->object, &matrix, &area, radialExtend)) return noBox;
     if (clip && !QUFixedRectIntersect(area, area, extentOf(*clip))) return nothing;
     return area;
 }

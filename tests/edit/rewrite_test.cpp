@@ -278,16 +278,19 @@ TEST(Rewriting, KeepsTheFontThatFormsInherit) {
 
 /// The BBox of a form stays until a host adds something beside it.
 TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
-    const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R>>",
-                              {form("1 0 0 rg 0 0 100 100 re f /A BMC 0 0 1 rg 0 0 20 90 re f q 0 0 40 40 re W n "
-                                    "0 0 90 20 re f Q EMC 0 1 0 rg 10 10 50.3 9 re f",
-                                    "/BBox[10 10 60.3 60]")}));
+    const TestDoc doc(
+        onePage("/Form Do", "/XObject<</Form 5 0 R>>",
+                {form("/Glow sh 1 0 0 rg 0 0 100 50 re f /A BMC 0 0 1 rg 0 0 20 90 re f q 0 0 40 40 re W n "
+                      "0 0 90 20 re f Q EMC 0 1 0 rg 10 10 50.3 9 re f",
+                      "/BBox[10 10 60.3 60]/Resources<</Shading<</Glow<</ShadingType 3/ColorSpace"
+                      "/DeviceGray/Coords[40 40 5 40 40 9]/Extend[true true]"
+                      "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[.9]/C1[.5]>>>>>>>>")}));
     const Picture before = drawPage(doc);
     const PagePtr page = doc.page();
     const QDEContent content = QDPageAcquireQDEContent(page.get());
     const QDEForm form = QDEContentGetElem(content, 0);
     const auto inside = Ref<QDEContentRec>::adopt(static_cast<QDEContentRec*>(QDEFormGetContent(form)));
-    EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 2)), nullptr) << "it fits exactly";
+    EXPECT_EQ(QDEElementGetClip(QDEContentGetElem(inside.get(), 3)), nullptr) << "it fits exactly";
     const auto setContent = [&] {
         QDEFormSetContent(form, inside.get());
         EXPECT_TRUE(QDPageSetQDEContent(page.get()));
