@@ -18,7 +18,8 @@ void QDFontEngineFin();
 /// open for it.
 void QDRenderFontProbe(QDFont font);
 
-/// The glyph name that a code has in the encoding of a font's embedded PostScript program; 0 when there is none.
+/// The glyph name that a code has in the encoding of a font's embedded PostScript program, or of a standard symbol
+/// font; 0 when there is none.
 QUAtom glyphNameInProgram(QDFont font, uint8_t code);
 
 /// Drops the render fonts of a document, with their faces and glyphs.
