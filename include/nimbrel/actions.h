@@ -126,8 +126,8 @@ NIMBREL_API QDViewDest QDViewDestResolve(QDViewDest dest, QDDoc doc);
 
 /* File specifications (ISO 32000-1, 7.11). These only build paths: nothing is opened, and nothing need exist. */
 
-/** Makes a specification of `path`, relative to the folder of `base` when that is given. Raises QUErrBadParameter for a
- *  null path, or one without a device-independent form. */
+/** Makes a specification of `path`, relative to the folder of `base` when that is given: a dictionary of the Type
+ *  Filespec. Raises QUErrBadParameter for a null path, or one without a device-independent form. */
 NIMBREL_API QDFileSpec QDFileSpecNewFromQUPath(QDDoc doc, QUFileSys fileSys, QUPathName path, QUPathName base);
 
 /** Whether the handle is not the null object. */

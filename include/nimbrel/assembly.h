@@ -27,10 +27,10 @@ enum { QDAllPages = -3 };
  *
  * * Pages go behind page `after` (or QDBeforeFirstPage, QDLastPage) of `doc`. Nothing happens when `source` is the same
  *   document, or for no pages.
- * * What the pages use comes along. Their form fields join those of the same name; one that is of another kind, or a
- *   signature, gets a number behind its name instead, and so does a field or a group of fields whose name the document
- *   has for the other of the two. Their layers and their logical structure are added to the document's. Links to pages
- *   that stay behind lead nowhere.
+ * * What the pages use comes along. Their form fields join those of the same name, but keep the font and the alignment
+ *   that they had. One that is of another kind, or a signature, gets a number behind its name instead, and so does a
+ *   field or a group of fields whose name the document has for the other of the two. Their layers and their logical
+ *   structure are added to the document's. Links to pages that stay behind lead nowhere.
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
  *   that have no name; and, without QDInsertAll, the names of destinations, whose links then go straight to their
  *   pages.

@@ -153,7 +153,7 @@ NIMBREL_API void QDDocCreateAutoSave(QDDoc doc, QUPathName path);
 /** Appends the objects that changed since the previous call to the autosave file. */
 NIMBREL_API void QDDocDoAutoSave(QDDoc doc);
 
-/** Replays an autosave file into a freshly opened document. With `keep`, later autosaves append to that file. */
+/** Replays what is whole of an autosave file into a freshly opened document. With `keep`, later ones append to it. */
 NIMBREL_API void QDDocDoAutoSaveRecovery(QDDoc doc, QUPathName path, QUBool keep);
 
 /* Information */

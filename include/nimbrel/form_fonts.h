@@ -1,4 +1,8 @@
-/* The fonts that a form field needs to show a text, whatever languages that is in. */
+/* The fonts that a form field needs to show a text, whatever languages that is in.
+ *
+ * To write the text into the field's appearance, look each of its UTF-16 units up in `units` and `fallbackUnits` of the
+ * records, which have every unit once. Choose the font that goes with it, and show its code: as one byte with
+ * QDFormCodesOneByte, and else as two, high byte first. */
 #ifndef NIMBREL_FORM_FONTS_H
 #define NIMBREL_FORM_FONTS_H
 
@@ -17,8 +21,8 @@ enum {
 /** The characters of one code page. Those that the chosen font does not show there are under the names with "fallback",
  *  with another font. The arrays have `count` elements each, with the widths in thousandths of the text size. */
 typedef struct QDPelandiFormFontRes {
-    uint16_t codePage; /**< 1200 for characters that a font has outside its own code page. */
-    int32_t count, filled;
+    uint16_t codePage;     /**< 1200 for characters that a font has outside its own code page. */
+    int32_t count, filled; /**< Both the same. */
     char16_t* units;
     uint16_t* codes;
     uint16_t* widths;
@@ -46,9 +50,10 @@ enum {
 
 /** Makes or finds the fonts that show the text, in the font of that name as far as possible. `fontName` may be a short
  *  name such as Helv. With `addToDR` the fonts are registered in the form's default resources; a font there that has
- *  another encoding stays as it is. Without `embed` only fonts for Western text bring their program. `box` may be null,
- *  or receives the bounding box of the chosen font. Gives the number of records in `count`.
- *  Give the records back with QDPelandiFormReleaseFontRes. */
+ *  another encoding stays as it is. Without `embed` only fonts for Western text bring their program. With it, a
+ *  character that the usual fonts lack comes embedded, from any installed font that has it. `box` may be null, or
+ *  receives the bounding box of the chosen font. Gives the number of records in `count`. Give the records back with
+ *  QDPelandiFormReleaseFontRes. */
 NIMBREL_API QDPelandiFormFontRes* QDPelandiFormAcquireFontResEx(QabDoc document, const char* text, int32_t length,
                                                                 int32_t textForm, QUAtom fontName, int32_t* count,
                                                                 QUBool addToDR, QUBool embed, QUFixedRect* box);

@@ -67,7 +67,7 @@ typedef NIMBREL_PROC(void, QDDocPreSaveProc, QDDoc doc, QDDocPreSaveRecord* reco
 
 /** Is told where a marked object stands in the saved file, once that is complete. What it changes is still saved, in a
  *  file that is written once more and may have the object elsewhere. Then it is told again, and its changes wait for
- * the next save. */
+ *  the next save. */
 typedef NIMBREL_PROC(void, QDObjectWrittenProc, QabObj object, uint32_t offset, uint32_t length, void* clientData);
 
 /** Clear the record before filling it. A save may change `flags` and `fileSys` to what it really used. */

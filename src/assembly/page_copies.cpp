@@ -55,7 +55,7 @@ public:
     }
 
     ~RepeatedPage() {
-        // It may lack the memory, and the insertion then fails at its end.
+        // When memory runs out here, the insertion fails at its end.
         attempt([&] {
             for (const auto& [source, copy] : firstCopies_) copies_.set(source, copy);
         });

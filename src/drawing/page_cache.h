@@ -39,7 +39,7 @@ struct VyrPageCache {
     Bytes image;
     /// How much each pixel of the page covers what the host draws.
     Bytes mask;
-    /// Of a complete picture.
+    /// What a complete picture was made from.
     Sources sources;
     /// The rows where it covers any of it.
     std::vector<bool> coveringRows;

@@ -31,7 +31,7 @@ struct Bundle final : QDEObjectRec {
 
     /// The indirect ones, and direct ones that were in no container.
     std::vector<QabObj> objects;
-    /// Those that the objects refer to, and perhaps others.
+    /// The bundles of what the objects refer to, and perhaps others.
     std::vector<Ref<Bundle>> used;
     bool stays = false;
     Ref<Bundle> nextToStay;
@@ -107,7 +107,7 @@ private:
     std::shared_ptr<DocumentFonts> fonts_;
 
     std::atomic_flag isTidying_;
-    /// That of its temporary file at which to take out what no stream has any more.
+    /// At this size of its temporary file, data that no stream has any more are taken out.
     uint64_t sizeToTidy_ = 0;
 };
 

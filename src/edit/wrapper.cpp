@@ -86,7 +86,7 @@ Ref<Wrapper> takeFirst(Ref<Wrapper>& wrappers) {
     return first;
 }
 
-/// What many refer to comes first, so that it does not stay with the first of these.
+/// Colour spaces and fonts come first, since many objects refer to them, and the first of these would keep them.
 size_t turnOf(const Wrapper& wrapper) {
     if (wrapper.type == QDETypeColorSpace || wrapper.type == QDETypeFont) return 0;
     return has(wrapper.object, atom::Resources) ? 2 : 1;

@@ -1,6 +1,6 @@
-// ASCII85Decode and ASCIIHexDecode (ISO 32000-1, 7.4.2 and 7.4.3) in both directions. The decoders
-// skip foreign characters. With `exactRead` they decode nothing before it is asked for, in case the end marker is
-// missing.
+// ASCII85Decode and ASCIIHexDecode (ISO 32000-1, 7.4.2 and 7.4.3) in both directions. The decoders skip foreign
+// characters, and closing one reads no further, not even to the end marker. With `exactRead` they decode nothing before
+// it is asked for, in case the end marker is missing.
 #pragma once
 
 #include "support/files/stream.h"

@@ -169,7 +169,7 @@ struct QabDocRec {
     bool touched = false;
     /// Null for most.
     nimbrel::ObjectKeeper* keeper = nullptr;
-    /// That of an object which its keeper has destroyed; the entry's index is the next one, and 0 ends the list.
+    /// The first of the numbers that the keeper has freed. Each entry's index is the next one, and 0 ends the list.
     uint32_t firstFreeNumber = 0;
     /// Rises with every change of an indirect object, also one that leaves the document clean.
     uint64_t changeCount = 0;

@@ -17,7 +17,7 @@ bool QabObjBelongsToDoc(QabDoc doc, QabObj object);
 /// Whether a direct composite is in a container, and so must be copied to go into another.
 bool QabDirectHasParent(QabObj object);
 
-/// What a direct object is in at the outermost, be that indirect or not; an object that is in no container itself.
+/// The outermost container of a direct object, be it indirect or not; the object itself when it is in none.
 QabObj outermostOf(QabObj object);
 
 /// Calls `visit` with each reference that an array, a dictionary or a stream holds, in direct members at any depth too.

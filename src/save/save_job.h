@@ -71,7 +71,7 @@ struct SaveJob {
 
     /// Off while the file is written again, since a host's procedure has changed the document.
     bool callsHost = true;
-    /// Since the draft was made, which shares its objects with the document. What is written may then lack something.
+    /// Whether one has changed it since the draft was made. The two share objects, so the file may then lack something.
     mutable bool hostHasEdited = false;
 
     /// Where a marked object stands in the file.

@@ -33,7 +33,7 @@ bool isContent(ByteView text) {
     constexpr size_t enoughToTell = 256;
     ContentLexer lexer(text.first(std::min(text.size(), enoughToTell)));
     const auto isBinary = [](char c) { return c <= ' ' || c > '~'; };
-    // What fails is a string that goes on beyond this much text.
+    // The lexer fails at a string that goes on beyond this much text.
     return valueOr(true, [&] {
         ContentToken token = lexer.next();
         for (; token.kind != ContentToken::Kind::End && !token.isKeyword("BI"); token = lexer.next())

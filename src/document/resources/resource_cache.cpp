@@ -49,8 +49,8 @@ public:
         return record;
     }
 
-    /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock. It
-    /// goes through all of them, and so does that seldom when there are many.
+    /// Hands over the records of objects that have been destroyed, newest first, to be destroyed outside the lock. This
+    /// looks at every record, so with many records most calls do nothing.
     std::vector<std::shared_ptr<void>> takeDestroyed() {
         constexpr size_t recordsPerCall = 8;
         const std::unique_lock lock(lock_, std::try_to_lock);  // Whoever is at work here may wait for the caller.

@@ -68,7 +68,7 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
 
     // A broken stream is not decoded again for each of its members. But while another load is waiting, the
     // failure may only be that the stream's Length lies inside itself, which that load is about to mend.
-    // And once a call has gone on without something, it takes for broken what it has not even asked for.
+    // And a call that goes on without a part of the file also fails to read what is sound.
     ObjectStream decoded;
     if (const QUErrorCode failure = attempt([&] { decoded = readObjectStream(doc, number); })) {
         if (doc.loadDepth == 1 && !hasLost() && !isBound(failure)) file.objectStreams[number];

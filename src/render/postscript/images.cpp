@@ -238,7 +238,7 @@ void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState
     if (!isMasked) return YRipPSWriteImage(out, picture);
 
     const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid);
-    // In the way of level 3, printers take the longer the larger the whole image is, and then give up.
+    // The larger a masked image of level 3 is as a whole, the longer printers take, until they give up.
     constexpr int32_t largestSide = 1 << 16;
     const YRipIRect place = Extent::of(placeOf(image).map(rectangleCorners(0, 0, 1, 1))).roundedOut();
     const bool isLarge = std::max(place.width(), place.height()) > largestSide;
