@@ -138,7 +138,7 @@ NIMBREL_API void QDETextAddItem(QDEText text, int32_t run, QDETextItem item);
  * - Where it clips (render modes 4 to 7), the clips of later elements hold a copy: see QDEElementGetClip.
  * - The containers around it may have it as ActualText, Alt or E: see QDEContainerGetDict. So may the structure
  *   elements that describe it: see QDSElementSetActualText, QDSElementSetAlt and QDSElementSetTitle.
- * - Forms that the page draws, and other pages: see QDEFormGetContent.
+ * - Forms that the page draws, and other pages: see QDEFormGetContent and QDEFormSetContent.
  * - Annotations have it in Contents and in their appearances, and fields of a form as their values.
  * - The title and other information, which the metadata repeat: see QDDocSetInfo and QDDocSetXAPMetadata.
  * - Bookmarks, names of layers, and attached files: see QDBookmarkSetTitle and QDDocGetNameTree. */
