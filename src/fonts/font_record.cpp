@@ -155,9 +155,11 @@ QUAtom QDFontGetCIDSystemInfo(QDFont font) { return font->cidSystemInfo; }
 int32_t QDFontGetCIDSystemSupplement(QDFont font) { return font->supplement; }
 
 QDFont QDFontGetDescendant(QDFont font) {
-    return guarded([&] {
+    return guarded([&]() -> QDFont {
         const std::lock_guard lock(font->lock);
-        if (!font->descendant && isDict(descendantDictOf(*font))) {
+        // A host may have taken it out.
+        if (!isDict(descendantDictOf(*font))) return nullptr;
+        if (!font->descendant) {
             auto descendant = std::make_unique<QDFontRec>();
             describeDescendant(*descendant, *font);
             descendant->documentFonts = font->documentFonts;

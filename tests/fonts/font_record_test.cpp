@@ -70,6 +70,9 @@ TEST(FontRecord, DescribesACompositeFont) {
     EXPECT_NEAR(nextShownCode(font, text.subspan(1)).advance, 0.4 * QUFixedOne, 1);
     EXPECT_EQ(nextShownCode(font, text.subspan(3)).advance, QUFixedOne);
     EXPECT_FALSE(QDFontGetCIDVerticalMetrics(font, 1126));
+
+    QabArrayRemoveNth(get(QDFontGetQabObj(font), atom::DescendantFonts), 0);
+    EXPECT_EQ(QDFontGetDescendant(font), nullptr);
 }
 
 TEST(FontRecord, Type3WidthsAreExactAndGlyphsKnowWhetherTheyHaveColour) {
