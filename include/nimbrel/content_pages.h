@@ -13,7 +13,7 @@ NIMBREL_BEGIN_C
 NIMBREL_API QDEContent QDPageAcquireQDEContent(QDPage page);
 
 /** Gives the content back, and returns how often it is still acquired. Changes that were not written back stay for the
- *  next acquire, or go when the library needs room. */
+ *  next acquire, or go when the library needs room or a host has changed what the page draws. */
 NIMBREL_API int32_t QDPageReleaseQDEContent(QDPage page);
 
 /** Makes the acquired content the page's contents, with resources of their own, and removes the thumbnail. Returns

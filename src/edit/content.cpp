@@ -65,6 +65,7 @@ void QDEContentRec::takeOver(QDEContentRec& other) {
     defaultGray = std::move(other.defaultGray);
     defaultRGB = std::move(other.defaultRGB);
     defaultCMYK = std::move(other.defaultCMYK);
+    usedResources = std::move(other.usedResources);
     missingResources = std::move(other.missingResources);
     standIns = std::move(other.standIns);
 }

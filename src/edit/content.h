@@ -1,6 +1,7 @@
 // Contents, and the elements that hold further contents or mark a place in one.
 #pragma once
 
+#include <set>
 #include <unordered_set>
 #include <vector>
 
@@ -36,6 +37,8 @@ struct QDEContentRec final : QDEObjectRec {
     std::vector<nimbrel::Ref<nimbrel::Bundle>> inlineObjects;
     /// What the resources put in the place of the device spaces; null for nothing.
     nimbrel::Ref<QDEColorSpaceRec> defaultGray, defaultRGB, defaultCMYK;
+    /// The category and the name of each resource that the content uses.
+    std::set<std::pair<QUAtom, QUAtom>> usedResources;
     /// The names that the content uses and its resources lack.
     std::unordered_set<QUAtom> missingResources;
     /// From when the content was last written into the document that has it.

@@ -18,6 +18,7 @@
 #include "edit/text/text.h"
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
+#include "objects/change_count.h"
 #include "objects/sources.h"
 #include "support/call_bounds.h"
 #include "support/memory.h"
@@ -28,6 +29,21 @@ namespace {
 
 /// What a page is written back with, beside the flags that hosts set.
 constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
+
+/// The streams that a page draws, and the resources that a content names there.
+using PageState = std::vector<std::pair<ObjKey, uint32_t>>;
+
+PageState stateOf(QDPage page, const QDEContentRec& content) {
+    PageState state;
+    for (const QabObj stream : listOf(get(page->object, atom::Contents)))
+        state.emplace_back(stream, lastChangeOf(stream));
+    const QabObj resources = QDPageGetQabResources(page);
+    for (const auto& [category, name] : content.usedResources) {
+        const QabObj resource = get(get(resources, category), name);
+        state.emplace_back(isNull(resource) ? nullObj : resource, 0);
+    }
+    return state;
+}
 
 /// The content of one page.
 struct QDEPageContentRecord {
@@ -45,6 +61,8 @@ struct QDEPageContentRecord {
     bool outdated = false;
     /// Nobody holds the content, and it may be dropped for others.
     bool cached = false;
+    /// When the content was released. A host may have changed the page's objects since.
+    PageState state;
     /// Grows with each acquire.
     uint64_t lastUse = 0;
 };
@@ -210,6 +228,9 @@ void writeContents(QDPage page, const std::function<void()>& beforeChange) {
     QabDictRemove(page->object, atom::Thumb);
 
     record.writtenBack = true;
+    record.content->usedResources.clear();
+    for (const auto& [category, entries] : pairsOf(written.resources))
+        for (const DictPair& entry : pairsOf(entries)) record.content->usedResources.emplace(category, entry.key);
     record.content->missingResources.clear();
     record.content->standIns = std::move(written.standIns);
     announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
@@ -272,6 +293,10 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
             QDPageReloadQDEContent(page);
             record = list.find(page);
         }
+        if (record && record->acquired == 0 && record->state != stateOf(page, *record->content)) {
+            list.discard(ObjKey(page->object));
+            record = nullptr;
+        }
         if (!record) {
             QDEPageContentRecord fresh{.content = readPageContent(page->object),
                                        .filters = QDEPageContentReadFilters(get(page->object, atom::Contents))};
@@ -292,6 +317,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
 
         const int32_t left = record->acquired - 1;
         record->acquired = 0;
+        record->state = stateOf(page, *record->content);
         record->cached = !(QDDocGetFlags(page->doc) & keepReleasedContents);
         if (record->cached && record->writtenBack && record->hasOthersObjects)
             QDPageDiscardQDEContent(page->doc, page->object);

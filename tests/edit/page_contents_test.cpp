@@ -142,6 +142,32 @@ TEST(PageContents, AreReadAgainWhenTheirObjectsChange) {
     }
 }
 
+TEST(PageContents, FollowUnannouncedChangesWhileNobodyHoldsThem) {
+    const TestDoc doc(onePage("0 0 9 9 re f /X Do", "/XObject<</X 5 0 R>>", {form("0 0 9 9 re f"), form("")}));
+    const PagePtr page = doc.page();
+    const auto elementsWhenRead = [&] {
+        const int32_t count = QDEContentGetNumElems(QDPageAcquireQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+        return count;
+    };
+    QDEContentRemoveElem(QDPageAcquireQDEContent(page.get()), 0);
+    QDPageReleaseQDEContent(page.get());
+    QabDictPut(page->object, atom::Dur, makeInt(1));
+    EXPECT_EQ(elementsWhenRead(), 1) << "a change that is not written back stays";
+
+    replaceData(get(page->object, atom::Contents), "/X Do 0 0 1 1 re f 0 0 2 2 re f");
+    EXPECT_EQ(elementsWhenRead(), 3);
+    for (const int other : {6, 5}) {  // The second time, the page has been written back.
+        const QabObj forms = get(get(page->object, atom::Resources), atom::XObject);
+        QabDictPut(forms, pairsOf(forms)[0].key, doc.obj(other));
+        QabObj form;
+        QDEFormGetQabObj(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0), &form);
+        EXPECT_TRUE(QabObjEqual(form, doc.obj(other)));
+        EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+    }
+}
+
 TEST(PageContents, TakeNothingBackThatAHostHasTakenOutOfAForm) {
     const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>", {form("0 0 9 9 re f 0 0 5 5 re f")}));
     const PagePtr page = doc.page();

@@ -74,6 +74,7 @@ Ref<QDEContentRec> QDEParser::parse() {
     parsed->elements = {std::make_move_iterator(elements_.begin()), std::make_move_iterator(elements_.end())};
     parsed->inlineObjects = std::move(inlineObjects_);
     parsed->attributes = attributes;
+    parsed->usedResources = std::move(resources.used);
     parsed->missingResources = std::move(resources.missing);
     return parsed;
 }

@@ -23,6 +23,7 @@ auto& obtain(Map& map, const typename Map::key_type& key, Find find) {
 }  // namespace
 
 QabObj ParsedResources::QDEParserFindResource(QUAtom category, QUAtom name) {
+    used.emplace(category, name);
     const QabObj resource = get(get(dictionary_, category), name);
     if (isNull(resource)) missing.insert(name);
     return resource;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -31,6 +32,8 @@ public:
 
     /// Null when there is no such resource. Whatever asks for it does without, as a draw does.
     QabObj QDEParserFindResource(QUAtom category, QUAtom name);
+    /// The categories and names that were looked for.
+    std::set<std::pair<QUAtom, QUAtom>> used;
     /// The names that were looked for in vain.
     std::unordered_set<QUAtom> missing;
 
