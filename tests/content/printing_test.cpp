@@ -80,7 +80,7 @@ Objects pageOf(std::string_view content) {
         "/Font<</F<</Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ColorSpace<</Cs[/Pattern/DeviceRGB]>>"
         "/Pattern<</P 5 0 R/U 6 0 R/S<</PatternType 2/Shading 7 0 R>>/E 12 0 R"
         "/Z<</PatternType 2/Matrix[1 1 1 1 0 0]/Shading 7 0 R>>>>/Shading<</S 7 0 R/D<</ShadingType/None>>>>"
-        "/XObject<</I 8 0 R/M 9 0 R/X 10 0 R/K 11 0 R>>",
+        "/XObject<</I 8 0 R/M 9 0 R/X 10 0 R/K 11 0 R/C 13 0 R>>",
         {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
                 "1 0 0 rg 0 0 10 20 re f 0 0 1 rg 10 0 10 10 re f"),
          stream("/PatternType 1/PaintType 2/TilingType 0/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>",
@@ -95,7 +95,10 @@ Objects pageOf(std::string_view content) {
                 "/Filter/ASCIIHexDecode",
                 quarters("00", "FF", "80", "00")),
          stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 20]/XStep 20/YStep 20/Resources<<>>",
-                "1 0 0 rg 0 0 10 20 re f")});
+                "1 0 0 rg 0 0 10 20 re f"),
+         stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask 14 0 R", "100"),
+         stream("/Subtype/Image/Width 1/Height 9/BitsPerComponent 1/ImageMask true/Filter/ASCIIHexDecode",
+                "00 80 00 80 00 80 00 80 00>")});
 }
 
 /// A page for each thing that a printer must know how to draw.
@@ -125,6 +128,7 @@ std::vector<Objects> opaquePages() {
              {"a slanted image", "q 70 70 -70 70 95 -40 cm/I Do Q"},
              {"a slanted stencil", "q 1 0 0 rg 70 70 -70 70 97 -40 cm/M Do Q"},
              {"a stencil with a tiling pattern", "/Pattern cs/P scn q 80 0 0 80 0 0 cm/M Do Q"},
+             {"an image whose mask has more samples, both cut by a clip", "0 50 99 50 re W n 90 0 0 90 3 3 cm/C Do"},
              {"an image with a colour key", "q 80 0 0 80 0 0 cm/K Do Q"},
              {"such images that are huge and nearly flat",
               "q 9e6 0 0 9e6 -6e6 -2e6 cm/K Do Q q 99 50 99 50.001 0 20 cm/K Do Q 1 0 0 rg 0 0 30 30 re f"}})

@@ -156,6 +156,17 @@ SampleCoding codingFor(const YRipImageState& image) {
     return image.indexed || isSmall || isEnlarged ? SampleCoding::Lossless : SampleCoding::Jpeg;
 }
 
+bool coverTheSameArea(const PostScriptSamples& a, const PostScriptSamples& b) {
+    constexpr double rounding = 1e-6;
+    const auto sidesOf = [](const PostScriptSamples& samples) {
+        const auto [xScale, yScale, x, y] = samples.scaleAndOffset;
+        return std::array{-x / xScale, (samples.rows.width - x) / xScale, -y / yScale,
+                          (samples.rows.height - y) / yScale};
+    };
+    return std::ranges::equal(sidesOf(a), sidesOf(b),
+                              [](double first, double second) { return std::abs(first - second) < rounding; });
+}
+
 }  // namespace
 
 // The calls below write samples to their end. A printer that had a part of them would read the pages that follow as the
@@ -203,6 +214,12 @@ void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& imag
     out.print(">> \n/DataDict\n");
     writeImageHead(out, image);
     writeSource(out, image.rows, image.bitsPerPixel, image.coding, " >> image");
+}
+
+void writeMaskedImage(PostScriptWriter& out, int32_t level, const PostScriptImage& image, const PostScriptMask& mask) {
+    // Of each only the samples that can show are sent. Printers of level 3 stretch a mask to the picture's area.
+    const bool isNative = level >= 3 && coverTheSameArea(image, mask);
+    (isNative ? YRipPSWriteMaskedImageL3 : YRipPSWriteMaskedImageL2)(out, image, mask);
 }
 
 Affine placeOf(const YRipImageState& image) {

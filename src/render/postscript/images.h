@@ -46,10 +46,8 @@ void YRipPSWriteMaskedImageL2(PostScriptWriter& out, const PostScriptImage& imag
 /// The same in the way that only level 3 knows.
 void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& image, const PostScriptMask& mask);
 
-inline void writeMaskedImage(PostScriptWriter& out, int32_t level, const PostScriptImage& image,
-                             const PostScriptMask& mask) {
-    (level < 3 ? YRipPSWriteMaskedImageL2 : YRipPSWriteMaskedImageL3)(out, image, mask);
-}
+/// In either way.
+void writeMaskedImage(PostScriptWriter& out, int32_t level, const PostScriptImage& image, const PostScriptMask& mask);
 
 /// The unit square of an image that is being drawn, on the device.
 Affine placeOf(const YRipImageState& image);
