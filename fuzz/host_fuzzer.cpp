@@ -723,11 +723,13 @@ void saveAny(Host& host) {
     if (overwrites && kind.flags == QDSaveIncrementalToPath) kind.flags = 0;
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
+    const bool hasChanges = QDDocGetFlags(doc) & QDDocFlagChanged;
     const QUErrorCode code = caught([&] { save(host, document, file, kind, isCopy ? QDSaveCopy : 0); });
     // A file that takes no more bytes while it is overwritten cannot be put back. A save amid another is refused
     // before.
     const bool isDamaged = code && code != QUErrCannotWrite && overwrites && shortage.what == Scarce::Writes;
     if (code == QUErrAfterSave || isDamaged) return close(host, doc);
+    if (code && hasChanges && !(QDDocGetFlags(doc) & QDDocFlagChanged)) report("the changes count as saved");
     raiseIf(code);
     host.saved = {doc, file};
     if (isCopy) return;

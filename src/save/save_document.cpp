@@ -179,8 +179,9 @@ void write(SaveJob& job, MetadataUpdate& metadata) {
     // New numbers would end the handles by which the host knows the objects that it is told of.
     if (job.reportsObjects && std::exchange(job.linearizes, false)) job.params.flags &= ~QDSaveLinearized;
     writeOnce(job, metadata);
-    // What the host changes now is for the next save.
-    job.sendReports();
+    // The file is written. What the host changes now is for the next save, and its failure is no longer that of this
+    // one.
+    attempt([&] { job.sendReports(); });
 }
 
 /// For a document on a web server. Nothing waits for it later on.

@@ -84,7 +84,7 @@ void MetadataUpdate::documentHasMoved() const {
     auto* xmp = doc_->attachments.find<DocumentXmp>();
     if (!xmp) return;
     if (packet_ && xmp->edits() == packetEdits_) attempt([&] { takeSavedXmp(doc_, *xmp, *packet_); });
-    xmp->agreesWithObjects();
+    attempt([&] { xmp->agreesWithObjects(); });
 }
 
 }  // namespace nimbrel

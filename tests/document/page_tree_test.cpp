@@ -29,6 +29,7 @@ TEST(PageTree, DamagedTreesOpenWithThePagesTheyHaveAndStayUnchanged) {
         {{catalog, one}, {1}},
         {{"<</Pages" + one + ">>"}, {1}},
         {{catalog, "<</Kids[3 0 R 9 0 R 4 0 R]/Count 3>>", one, two}, {1, 612, 2}},
+        {{catalog, "<</Kids[9 0 R 3 0 R 4 0 R -]/Count 2>>", one, two}, {1, 2}},
         {{catalog, "<</Kids[5 0 R 4 0 R]/Count 3>>", one, two, "<</Kids[3 0 R null]/Count 2>>"}, {1, 100, 2}},
         {{catalog, "<</Kids[5 0 R 3 0 R 6 0 R]>>", one, two, "<</Kids[]/Count 7>>", "<</Kids[2 0 R 4 0 R]/Count 1>>"},
          {1, 2}},

@@ -150,16 +150,19 @@ QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
     return page;
 }
 
-void replaceStrayKids(QabDoc objects, QabObj root) {
+/// A kid that is no dictionary stands for a lost page, unless the root has more kids than there are pages.
+void replaceStrayKids(QabDoc objects, QabObj root, size_t pageCount) {
     const LoadWatch loads(*objects);
     const QabObj kids = get(root, atom::Kids);
-    int32_t index = 0;
-    for (const QabObj kid : elementsOf(kids)) {
-        if (!isDict(kid)) {
-            loads.check();
+    auto index = int32_t(lengthOf(kids));
+    for (const QabObj kid : elementsOf(kids) | std::views::reverse) {
+        --index;
+        if (isDict(kid)) continue;
+        loads.check();
+        if (lengthOf(kids) > pageCount)
+            QabArrayRemoveNth(kids, index);
+        else
             QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
-        }
-        ++index;
     }
 }
 
@@ -175,7 +178,7 @@ PageTable readPageTree(QDDoc doc) {
         root = makePageTreeRoot(doc, {root}, 1);
         count = 1;
     }
-    if (count > 0) replaceStrayKids(doc->objects, root);
+    if (count > 0) replaceStrayKids(doc->objects, root, size_t(count));
     PageTable table;
     table.reset(root, count);
     return table;
