@@ -91,11 +91,6 @@ std::vector<QDDoc> openDocuments() {
     return documents;
 }
 
-void ifNoDocumentIsOpen(void (*action)()) {
-    const std::lock_guard lock(registry().lock);
-    if (openDocuments().empty()) action();
-}
-
 }  // namespace nimbrel
 
 using namespace nimbrel;

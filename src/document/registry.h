@@ -37,7 +37,4 @@ bool dropReference(QDDoc doc);
 
 std::vector<QDDoc> openDocuments();
 
-/// Calls `action` if no document is open, and lets none open meanwhile.
-void ifNoDocumentIsOpen(void (*action)());
-
 }  // namespace nimbrel

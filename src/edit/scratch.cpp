@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "document/resources/resource_cache.h"
-#include "fonts/document_fonts.h"
 #include "objects/access.h"
 #include "objects/copy.h"
 #include "objects/document.h"
@@ -53,7 +52,6 @@ public:
         const std::lock_guard lock(lock_);
         if (doc_) return doc_.get();
         ObjectsPtr made(QabDocCreate(0));
-        fonts_ = DocumentFonts::obtain(made.get());
         setKeeper(made.get(), this);
         open_ = made.get();
         doc_ = std::move(made);
@@ -67,7 +65,6 @@ public:
         const std::lock_guard lock(lock_);
         open_ = nullptr;
         if (doc_) QDResCachePurgeDoc(doc_.get());
-        fonts_.reset();
         doc_.reset();
         while (staying) {
             staying->objects.clear();
@@ -103,8 +100,6 @@ private:
     std::mutex lock_;
     ObjectsPtr doc_;
     std::atomic<QabDoc> open_ = nullptr;
-    /// Held so that it does not end when the last font goes, while another thread is making the next.
-    std::shared_ptr<DocumentFonts> fonts_;
 
     std::atomic_flag isTidying_;
     /// At this size of its temporary file, data that no stream has any more are taken out.

@@ -2,8 +2,6 @@
 
 #include <unordered_map>
 
-#include "fonts/cmap/cmap_registry.h"
-#include "fonts/encodings.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -21,7 +19,7 @@ Documents& documents() { return immortal<Documents>(); }
 std::shared_ptr<DocumentFonts> DocumentFonts::obtain(QabDoc document) {
     const std::lock_guard lock(documents().lock);
     auto fonts = find(document);
-    if (!fonts) documents().fonts[document] = fonts = std::make_shared<DocumentFonts>(document);
+    if (!fonts) documents().fonts[document] = fonts = std::make_shared<DocumentFonts>();
     return fonts;
 }
 
@@ -32,14 +30,16 @@ std::shared_ptr<DocumentFonts> DocumentFonts::find(QabDoc document) {
 }
 
 DocumentFonts::~DocumentFonts() {
-    QDEncodingReleaseForDoc(document_);
-    QDCMapReleaseForDoc(document_);
     const std::lock_guard lock(documents().lock);
     std::erase_if(documents().fonts, [](const auto& entry) { return entry.second.expired(); });
 }
 
 void DocumentFonts::add(const std::shared_ptr<QDRenderFont>& renderFont) {
     const std::lock_guard lock(lock_);
+    if (renderFonts_.size() >= sizeToTidy_) {
+        std::erase_if(renderFonts_, [](const auto& listed) { return listed.expired(); });
+        sizeToTidy_ = 2 * renderFonts_.size() + 16;
+    }
     renderFonts_.push_back(renderFont);
 }
 

@@ -31,14 +31,17 @@ CodeNames glyphsOf(std::string_view names) {
     return glyphs;
 }
 
+struct Translation {
+    std::shared_ptr<const CodeNames> target;
+    std::shared_ptr<const XlateTable> table;
+};
+
 struct RegisteredEncoding {
     /// Null for a built-in encoding that nobody has looked for.
     std::shared_ptr<const CodeNames> glyphs;
     std::string_view builtInNames;
-    bool custom = false;
-    QabDoc owner = nullptr;
     /// By target encoding.
-    std::unordered_map<QUAtom, std::shared_ptr<const XlateTable>> translations;
+    std::unordered_map<QUAtom, Translation> translations;
 };
 
 struct LentTable {
@@ -50,7 +53,6 @@ struct QDEncodingTable {
     std::recursive_mutex lock;
     std::unordered_map<QUAtom, RegisteredEncoding> encodings;
     std::map<const int16_t*, LentTable> lent;
-    uint32_t customCount = 0;
 
     RegisteredEncoding* find(QUAtom name) {
         const auto found = encodings.find(name);
@@ -90,23 +92,14 @@ std::shared_ptr<const XlateTable> codeTable(QUAtom sourceName, QUAtom targetName
     RegisteredEncoding* source = registry().find(sourceName);
     const RegisteredEncoding* target = registry().find(targetName);
     if (!source || !target) return nullptr;
-    auto& table = source->translations[targetName];
-    if (!table) {
-        table = std::make_shared<XlateTable>(source == target
-                                                 ? identityTable(sourceName, *source->glyphs)
-                                                 : translationTable(*source->glyphs, targetName, *target->glyphs));
-    }
-    return table;
-}
-
-template <class Predicate>
-void dropEncodings(Predicate unwanted) {
-    const std::lock_guard lock(registry().lock);
-    auto& encodings = registry().encodings;
-    std::erase_if(encodings, [&](const auto& entry) { return unwanted(entry.second); });
-    registry().customCount = 0;  // Atoms are never freed, so the names that are free again must be used again.
-    for (auto& [name, encoding] : encodings)
-        std::erase_if(encoding.translations, [&](const auto& entry) { return !encodings.contains(entry.first); });
+    Translation& known = source->translations[targetName];
+    // The name may have been that of another encoding.
+    if (known.target != target->glyphs)
+        known = {target->glyphs,
+                 std::make_shared<XlateTable>(source == target
+                                                  ? identityTable(sourceName, *source->glyphs)
+                                                  : translationTable(*source->glyphs, targetName, *target->glyphs))};
+    return known.table;
 }
 
 std::shared_ptr<const CodeNames> tableOrFallback(QUAtom name, uint32_t flags) {
@@ -161,7 +154,6 @@ void QDEncodingFin() {
     const std::lock_guard lock(registry().lock);
     registry().encodings.clear();
     registry().lent.clear();
-    registry().customCount = 0;
 }
 
 std::shared_ptr<const CodeNames> QDEncodingGetTable(QUAtom name) {
@@ -205,31 +197,19 @@ void QDEncodingReleaseXlateTable(const int16_t* table) {
     if (lent != registry().lent.end() && --lent->second.count == 0) registry().lent.erase(lent);
 }
 
-QUAtom QDEncodingNewCustomName() {
-    const std::lock_guard lock(registry().lock);
-    // The empty entry holds the name until its encoding is registered.
-    const RegisteredEncoding empty{.glyphs = std::make_shared<CodeNames>()};
-    for (;;) {
-        const QUAtom name = atomOf(formatted("Custom%uEncoding", registry().customCount++));
-        if (registry().encodings.try_emplace(name, empty).second) return name;
-    }
-}
-
-void QDEncodingRegister(QUAtom name, const CodeNames& glyphs, QUAtom base, QabDoc owner) {
+CustomEncoding::CustomEncoding(const CodeNames& glyphs, QUAtom base)
+    : name_(atomOf(formatted("Custom%uEncoding", number_.value()))) {
     const std::lock_guard lock(registry().lock);
     auto merged = std::make_shared<CodeNames>();
     if (base) *merged = encodingNames(registry().find(base) ? base : atom::StandardEncoding, 0);
     for (size_t code = 0; code < glyphs.size(); ++code)
         if (glyphs[code]) (*merged)[code] = glyphs[code];
-    registry().encodings[name] = {.glyphs = std::move(merged), .custom = true, .owner = owner};
+    registry().encodings[name_] = {.glyphs = std::move(merged)};
 }
 
-void QDEncodingPurgeCustom() {
-    dropEncodings([](const RegisteredEncoding& encoding) { return encoding.custom; });
-}
-
-void QDEncodingReleaseForDoc(QabDoc document) {
-    dropEncodings([&](const RegisteredEncoding& encoding) { return encoding.custom && encoding.owner == document; });
+CustomEncoding::~CustomEncoding() {
+    const std::lock_guard lock(registry().lock);
+    registry().encodings.erase(name_);
 }
 
 char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph) {

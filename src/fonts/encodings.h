@@ -7,6 +7,8 @@
 #include <array>
 #include <memory>
 
+#include "fonts/name_number.h"
+
 namespace nimbrel {
 
 /// The glyph name of each code.
@@ -48,12 +50,21 @@ std::shared_ptr<const XlateTable> encodingTable(QUAtom source, QUAtom target);
 const int16_t* QDEncodingAcquireXlateTable(QUAtom source, QUAtom target);
 void QDEncodingReleaseXlateTable(const int16_t* table);
 
-QUAtom QDEncodingNewCustomName();
-/// Registers `base` (StandardEncoding when that is unknown; nothing for 0) overlaid with the non-zero `glyphs`.
-void QDEncodingRegister(QUAtom name, const CodeNames& glyphs, QUAtom base, QabDoc owner);
+/// Has an encoding registered, under a name of its own, for as long as this lives.
+class CustomEncoding {
+public:
+    /// `base` (StandardEncoding when that is unknown; nothing for 0) overlaid with the non-zero `glyphs`.
+    CustomEncoding(const CodeNames& glyphs, QUAtom base);
+    ~CustomEncoding();
+    CustomEncoding(const CustomEncoding&) = delete;
+    CustomEncoding& operator=(const CustomEncoding&) = delete;
 
-void QDEncodingPurgeCustom();
-void QDEncodingReleaseForDoc(QabDoc document);
+    QUAtom name() const { return name_; }
+
+private:
+    const NameNumber number_{NameNumber::Encoding};
+    const QUAtom name_;
+};
 
 /// 0xF000 plus the glyph's code in the Symbol encoding; 0 when it has none.
 char16_t QDEncodingSymbolCodeToPUA(QUAtom glyph);

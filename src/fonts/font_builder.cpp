@@ -26,16 +26,9 @@ QUAtom readSubtype(QabObj dict) {
 
 QUAtom readType3Name(QDFontRec& font, QabObj dict) {
     if (const auto name = getName(dict, atom::Name)) return *name;
-    if (!font.number) font.number = std::make_unique<FontNumber>();
-    return atomOf(formatted("T3Font_%u", font.number->value));
+    if (!font.number) font.number = std::make_unique<NameNumber>(NameNumber::Type3Font);
+    return atomOf(formatted("T3Font_%u", font.number->value()));
 }
-
-struct FontNumbers {
-    std::mutex lock;
-    std::vector<bool> taken;
-};
-
-FontNumbers& fontNumbers() { return immortal<FontNumbers>(); }
 
 /// The encoding of a font that names none; 0 leaves it to the font program.
 QUAtom defaultEncoding(QUAtom baseFont, bool standard, uint32_t descriptorFlags) {
@@ -51,9 +44,8 @@ QUAtom QDFontBuildEncodingFromDict(FontDetails& font, QabObj dict, QUAtom fallba
     const CodeNames glyphs = readDifferences(get(dict, atom::Differences));
     for (size_t code = 0; code < glyphs.size(); ++code) font.differences[code] = glyphs[code] != 0;
     if (!fallback && (font.flags & QDFontNonsymbolic)) fallback = atom::StandardEncoding;
-    const QUAtom name = QDEncodingNewCustomName();
-    QDEncodingRegister(name, glyphs, base.value_or(fallback), QabObjGetDocOrNull(font.fontDict));
-    return name;
+    font.ownEncoding = std::make_shared<CustomEncoding>(glyphs, base.value_or(fallback));
+    return font.ownEncoding->name();
 }
 
 bool isLatinEncoding(QUAtom name) {
@@ -68,11 +60,14 @@ void readEncoding(FontDetails& font, QUAtom fallback) {
         font.namesBaseEncoding = usable;
     } else if (isDict(entry)) {
         font.encoding = QDFontBuildEncodingFromDict(font, entry, fallback);
-    } else {
+    } else if (isStream(entry) && font.subtype == atom::Type0) {
         // Only a composite font can use a CMap; a simple one would be left without any glyph.
-        font.encoding = isStream(entry) && font.subtype == atom::Type0 ? QDCMapParseStream(entry) : fallback;
+        font.cmap = QDCMapParseStream(entry);
+        font.encoding = font.cmap->name;
+    } else {
+        font.encoding = fallback;
     }
-    font.cmap = QDCMapGetByName(font.encoding);
+    if (!font.cmap) font.cmap = QDCMapGetByName(font.encoding);
     font.isCMapEncoding = font.cmap != nullptr;
     font.wMode = font.cmap && font.cmap->wMode == 1;
 }
@@ -212,22 +207,6 @@ void QDFontRecClear(QDFontRec& font) {
 }
 
 }  // namespace
-
-FontNumber::FontNumber() {
-    const std::lock_guard lock(fontNumbers().lock);
-    std::vector<bool>& taken = fontNumbers().taken;
-    const auto free = std::ranges::find(taken, false);
-    value = uint32_t(free - taken.begin());
-    if (free == taken.end())
-        taken.push_back(true);
-    else
-        *free = true;
-}
-
-FontNumber::~FontNumber() {
-    const std::lock_guard lock(fontNumbers().lock);
-    fontNumbers().taken[value] = false;
-}
 
 QUAtom readBaseFont(QabObj fontDict) {
     if (const auto text = getString(fontDict, atom::BaseFont)) return atomOf(*text);

@@ -68,15 +68,6 @@ struct GlyphProc {
     Sources sources{};
 };
 
-/// The lowest number that no other living font has.
-struct FontNumber {
-    FontNumber();
-    ~FontNumber();
-    FontNumber(const FontNumber&) = delete;
-
-    uint32_t value;
-};
-
 /// The part of a record that is read from the dictionary. Names are atoms, 0 meaning none.
 struct FontDetails {
     QabObj fontDict{};
@@ -88,7 +79,8 @@ struct FontDetails {
 
     QabObj encodingObj{};
     QUAtom encoding = 0;  ///< The name of an encoding or of a CMap.
-    CMapPtr cmap;         ///< Set when `encoding` names a CMap.
+    std::shared_ptr<const CustomEncoding> ownEncoding;
+    CMapPtr cmap;  ///< Set when `encoding` names a CMap.
     bool isCMapEncoding = false;
     uint16_t wMode = 0;
     CodeNames glyphNames{};          ///< Of the one-byte codes.
@@ -135,7 +127,7 @@ struct FontDetails {
 
 struct QDFontRec : nimbrel::FontDetails {
     std::shared_ptr<nimbrel::DocumentFonts> documentFonts;
-    std::unique_ptr<const nimbrel::FontNumber> number;  ///< Of a Type 3 font without a name.
+    std::unique_ptr<const nimbrel::NameNumber> number;  ///< Of a Type 3 font without a name.
 
     /// Guards the members below.
     mutable std::recursive_mutex lock;

@@ -8,7 +8,6 @@
 #include "features/layers/records.h"
 #include "features/metadata/document_xmp.h"
 #include "features/metadata/info_mirror.h"
-#include "fonts/encodings.h"
 #include "security/authorization.h"
 #include "security/registry.h"
 #include "support/atoms.h"
@@ -92,8 +91,6 @@ void closeDocument(QDDoc doc) {
         Notify_PDDocDidClose(doc);
         abandonProgressiveDraws(doc);
         record.reset();
-        // Their names are numbered, and would otherwise take new atoms for ever.
-        ifNoDocumentIsOpen(QDEncodingPurgeCustom);
     });
 }
 

@@ -374,6 +374,28 @@ TEST(ContentFonts, AreReadFromTheirDictionaries) {
     EXPECT_EQ(unitsFromBytes({reinterpret_cast<char*>(text), 12}), u"bBffiz");
 }
 
+TEST(ContentFonts, KeepTheirEncodingWhenTheirDocumentAndOthersClose) {
+    const auto dictWith = [](const char* glyph) {
+        return formatted("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[65/%s]>>>>", glyph);
+    };
+    const auto glyphOfA = [](QDFont font) {
+        const Owned<char**, QDFontEncodingArrayRelease> names(QDFontAcquireEncodingArray(font));
+        return std::string(names.get()['A']);
+    };
+    Object font;
+    QabObj dict;
+    {
+        const TestDoc closing(textPage("", {dictWith("one")}));
+        dict = closing.obj(5);
+        font.reset(QDEFontCreateFromQabObj(&dict));
+    }
+    QDEFontGetQabObj(font.get(), &dict);
+    const QDFont carried = QDFontFromQabObj(dict);
+    EXPECT_EQ(glyphOfA(carried), "one");
+    EXPECT_EQ(glyphOfA(TestFont{dictWith("two")}), "two");
+    EXPECT_EQ(glyphOfA(carried), "one");
+}
+
 TEST(ContentFonts, OfType3HaveTheirWidthsInThousandthsWhateverTheirUnit) {
     for (const char* entries : {"/FontMatrix[0.5 0 0 0.5 0 0]/Widths[1]", "/FontMatrix[1 0 0 1 0 0]/Widths[500]",
                                 "/FontMatrix[0.001 0 0 0.001 0 0]/Widths[500]"}) {

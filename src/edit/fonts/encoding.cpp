@@ -51,8 +51,7 @@ namespace nimbrel {
 Ref<QDSysEncodingRec> encodingOf(QabObj fontDict) {
     const QabObj entry = get(fontDict, atom::Encoding);
     if (getName(fontDict, atom::Subtype) == atom::Type0) {
-        const auto name = asName(entry);
-        const CMapPtr cmap = QDCMapGetByName(name ? *name : isStream(entry) ? QDCMapParseStream(entry) : QUAtom(0));
+        const CMapPtr cmap = isStream(entry) ? QDCMapParseStream(entry) : QDCMapGetByName(asName(entry).value_or(0));
         return cmap ? QDEObjNew<QDSysEncodingRec>(cmap) : nullptr;
     }
     if (!isDict(entry)) return QDEObjNew<QDSysEncodingRec>(asName(entry).value_or(QUAtomNull));

@@ -54,7 +54,6 @@ struct QDCMapRec {
     RangeTable<CIDRange> oneByteRanges;
     bool twoByte = false;
     bool unicodeKeyed = false;
-    QabDoc owner = nullptr;  ///< The document of an embedded CMap.
 
     /// Fills in what follows from the codespace and the base.
     void settleCodeLengths();

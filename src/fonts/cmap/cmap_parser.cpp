@@ -96,7 +96,6 @@ ParsedCMap parseEncodingCMap(QabObj stream) {
     const auto program = readWholeStream(stream, limit::programTextBytes);
     require(program.has_value(), error::BadCMap);
     ParsedCMap parsed{.cmap = std::make_shared<QDCMapRec>()};
-    parsed.cmap->owner = QabObjGetDocOrNull(stream);
     readProgram(*program, parsed);
     readDictionary(stream, parsed);
     return parsed;

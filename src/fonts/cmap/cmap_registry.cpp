@@ -26,8 +26,8 @@ struct CMapRegistry {
     std::string folder;
     std::unordered_map<std::string, std::string> filesByLowerName;
     std::unordered_map<QUAtom, CMapPtr> cmaps;
+    std::unordered_map<QUAtom, std::weak_ptr<const QDCMapRec>> embedded;
     std::unordered_map<QUAtom, MadeOnce<std::shared_ptr<const QDCIDToUnicodeRec>>> collections;
-    uint32_t embeddedCount = 0;
     int loadDepth = 0;
 
     /// Nothing for a file that is missing or empty.
@@ -75,10 +75,12 @@ std::shared_ptr<QDCMapRec> identityCMap(QUAtom name) {
     return cmap;
 }
 
+/// Null when the library has none of that name.
+CMapPtr predefinedCMap(QUAtom name);
+
 /// Only a CMap of the library can be named as a base, so a document cannot build a long chain.
 void linkToBase(QDCMapRec& cmap) {
-    CMapPtr base = cmap.base ? QDCMapGetByName(cmap.base) : nullptr;
-    if (base && !base->owner) cmap.baseMap = std::move(base);
+    if (CMapPtr base = predefinedCMap(cmap.base)) cmap.baseMap = std::move(base);
     cmap.settleCodeLengths();
 }
 
@@ -108,6 +110,29 @@ CMapPtr loadPredefined(QUAtom name) {
     linkToBase(*cmap);
     return cmap;
 }
+
+CMapPtr predefinedCMap(QUAtom name) {
+    if (!name) return nullptr;
+    const std::lock_guard lock(registry().lock);
+    if (const auto found = registry().cmaps.find(name); found != registry().cmaps.end()) return found->second;
+    const CMapPtr cmap = complete([&] { return loadPredefined(name); });
+    if (cmap) registry().cmaps[name] = cmap;
+    return cmap;
+}
+
+/// Has its name registered for as long as it lives.
+struct EmbeddedCMap {
+    explicit EmbeddedCMap(ParsedCMap parsed) : cmap(std::move(parsed.cmap)) {
+        cmap->name = atomOf(formatted("Custom%u_%s", number.value(), parsed.name.c_str()));
+    }
+    ~EmbeddedCMap() {
+        const std::lock_guard lock(registry().lock);
+        registry().embedded.erase(cmap->name);
+    }
+
+    const NameNumber number{NameNumber::CMap};
+    const std::shared_ptr<QDCMapRec> cmap;
+};
 
 template <class Value>
 Value propertyOf(QUAtom name, Value QDCMapRec::*property, std::type_identity_t<Value> otherwise) {
@@ -146,22 +171,12 @@ void QDCMapFin() {
     registry().filesByLowerName.clear();
     registry().cmaps.clear();
     registry().collections.clear();
-    registry().embeddedCount = 0;
-}
-
-void QDCMapReleaseForDoc(QabDoc document) {
-    const std::lock_guard lock(registry().lock);
-    if (document) std::erase_if(registry().cmaps, [&](const auto& entry) { return entry.second->owner == document; });
-    registry().embeddedCount = 0;  // Atoms are never freed, so the names that are free again must be used again.
 }
 
 CMapPtr QDCMapGetByName(QUAtom name) {
-    if (!name) return nullptr;
     const std::lock_guard lock(registry().lock);
-    if (const auto found = registry().cmaps.find(name); found != registry().cmaps.end()) return found->second;
-    const CMapPtr cmap = complete([&] { return loadPredefined(name); });
-    if (cmap) registry().cmaps[name] = cmap;
-    return cmap;
+    const auto embedded = registry().embedded.find(name);
+    return embedded == registry().embedded.end() ? predefinedCMap(name) : embedded->second.lock();
 }
 
 std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
@@ -172,17 +187,17 @@ std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
     });
 }
 
-QUAtom QDCMapParseStream(QabObj stream) {
-    return valueOr<QUAtom>(atom::Identity_H, [&] {
-        const auto [name, cmap] = parseEncodingCMap(stream);
-        cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
-        linkToBase(*cmap);
+CMapPtr QDCMapParseStream(QabObj stream) {
+    const CMapPtr parsed = valueOr<CMapPtr>(nullptr, [&] {
+        const auto embedded = std::make_shared<EmbeddedCMap>(parseEncodingCMap(stream));
+        embedded->cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
+        linkToBase(*embedded->cmap);
+        const CMapPtr cmap(embedded, embedded->cmap.get());
         const std::lock_guard lock(registry().lock);
-        do {
-            cmap->name = atomOf(formatted("Custom%u_%s", registry().embeddedCount++, name.c_str()));
-        } while (!registry().cmaps.try_emplace(cmap->name, cmap).second);
-        return cmap->name;
+        registry().embedded[cmap->name] = cmap;
+        return cmap;
     });
+    return parsed ? parsed : QDCMapGetByName(atom::Identity_H);
 }
 
 bool QDCMapExists(QUAtom name) { return QDCMapGetByName(name) != nullptr; }

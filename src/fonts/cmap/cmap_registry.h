@@ -1,4 +1,4 @@
-// CMaps by name: those of the codemap folder, read on first use, and those embedded in open documents.
+// CMaps by name: those of the codemap folder, read on first use, and the embedded ones that are in use.
 // Every function may be called from any thread. Codes are split and mapped by the QDCMapRec.
 #pragma once
 
@@ -12,13 +12,12 @@ namespace nimbrel {
 /// Lists the folder, whose name ends in a slash, and fails if there is nothing in it.
 void QDCMapInit(std::string codemapFolder);
 void QDCMapFin();
-void QDCMapReleaseForDoc(QabDoc document);
 
 /// Null when no CMap has the name. A file that cannot be read gives a CMap without ranges.
 CMapPtr QDCMapGetByName(QUAtom name);
 
-/// Registers an embedded CMap under a generated name, which it returns; Identity-H when the stream is broken.
-QUAtom QDCMapParseStream(QabObj stream);
+/// An embedded CMap, which has a generated name as long as anybody holds it; Identity-H when the stream is broken.
+CMapPtr QDCMapParseStream(QabObj stream);
 
 // Properties. For a name that is no CMap they are false or QUAtomNull.
 
