@@ -30,7 +30,7 @@ NIMBREL_API QUBool QDDocGetStructTreeRoot(QDDoc doc, QDSTreeRoot* root);
 /** Gives the root, which is made if need be. One that only lacks its Type is mended. */
 NIMBREL_API void QDDocCreateStructTreeRoot(QDDoc doc, QDSTreeRoot* root);
 
-/** Takes the tree out of the catalog and out of the bookmarks that lead to it, without destroying it. */
+/** Takes the tree out of the catalog, and out of the bookmarks and links that lead to it, without destroying it. */
 NIMBREL_API void QDDocRemoveStructTreeRoot(QDDoc doc);
 
 /** Returns the number of the root's kids. */

@@ -50,7 +50,7 @@ TEST(CleanUp, LeavesNothingOfWhatAHostRemoves) {
     Objects objects = numberedPages(1,
                                     "/Metadata 5 0 R/Names<</EmbeddedFiles<</Names[(SecretKey)6 0 R]>>>>/AcroForm"
                                     "<</Fields[9 0 R]>>/Outlines 10 0 R/OCProperties<</OCGs[12 0 R]/D<<>>>>"
-                                    "/StructTreeRoot 13 0 R");
+                                    "/StructTreeRoot 13 0 R/OpenAction<</S/GoTo/D[3 0 R/Fit]/SD[14 0 R]>>");
     objects[2].insert(2, "/Annots[8 0 R 9 0 R]");
     objects[3] = stream("", "(Kept)Tj");
     const Objects described = {

@@ -1,7 +1,10 @@
 // The root of the structure tree, and its kids (ISO 32000-1, 14.7.2).
+#include <nimbrel/pages.h>
 #include <nimbrel/structure.h>
+#include <nimbrel/trees.h>
 
 #include "document/document.h"
+#include "document/trees/sorted_tree.h"
 #include "features/structure/conventions.h"
 #include "features/structure/one_or_many.h"
 #include "support/memory.h"
@@ -14,15 +17,27 @@ OneOrMany kidsOfRoot(QDSTreeRoot root) {
     return {root, atom::K, isDict};
 }
 
-/// Each of these links would keep the whole tree in the file.
-void removeLinksToElements(QabObj outline) {
+/// Bookmarks, actions and named destinations lead to elements, and each would keep the whole tree in the file.
+void removeLinksToElements(QDDoc doc) {
+    std::vector<QabObj> pending = {get(catalogOf(doc), atom::Outlines), get(catalogOf(doc), atom::OpenAction)};
+    NameTree(QDDocGetNameTree(doc, atom::Dests)).enumerate([&](QabObj, QabObj destination) {
+        pending.push_back(destination);
+        return true;
+    });
     VisitedSet visited;
-    for (std::vector<QabObj> pending = {outline}; !pending.empty();) {
+    for (int32_t number = 0, count = QDDocGetNumPages(doc); number < count; ++number) {
+        const QabObj annots = get(valueOr(nullObj, [&] { return QDDocGetPageObjByNum(doc, number); }), atom::Annots);
+        if (!visited.insert(annots)) continue;  // In a damaged file, pages may share a list.
+        for (const QabObj annot : elementsOf(annots)) pending.push_back(get(annot, atom::A));
+    }
+    while (!pending.empty()) {
         const QabObj item = pending.back();
         pending.pop_back();
         if (!isDict(item) || !visited.insert(item)) continue;
-        if (has(item, "SE"_atom)) QabDictRemove(item, "SE"_atom);
-        for (const QUAtom link : {atom::Next, atom::First}) pending.push_back(get(item, link));
+        for (const QUAtom link : {"SE"_atom, "SD"_atom})
+            if (has(item, link)) QabDictRemove(item, link);
+        for (const QUAtom next : {atom::Next, atom::First, atom::A})
+            for (const QabObj each : listOf(get(item, next))) pending.push_back(each);
     }
 }
 
@@ -53,10 +68,9 @@ void QDDocCreateStructTreeRoot(QDDoc doc, QDSTreeRoot* root) {
 
 void QDDocRemoveStructTreeRoot(QDDoc doc) {
     guardedStructure([&] {
-        const QabObj catalog = catalogOf(doc);
-        if (!has(catalog, atom::StructTreeRoot)) return;
-        removeLinksToElements(get(catalog, atom::Outlines));
-        QabDictRemove(catalog, atom::StructTreeRoot);
+        if (!has(catalogOf(doc), atom::StructTreeRoot)) return;
+        removeLinksToElements(doc);
+        QabDictRemove(catalogOf(doc), atom::StructTreeRoot);
     });
 }
 
