@@ -160,6 +160,15 @@ TEST_F(Image, AReducedMaskStaysInStepWithItsColours) {
     EXPECT_LT(picture.opacities[1], 32);
 }
 
+TEST_F(Image, AMaskIsMixedAsTheColoursOfATurnedImageAre) {
+    const std::string edge(240, char(90)), samples = edge + std::string(96, char(250)) + edge;
+    placeOn(20, 20);
+    target.ctm = {9, 4, -4, 9, 8, 4};
+    const Picture picture = draw({gray(24, 24, samples, "/SMask 2 0 R"), gray(24, 24, samples)});
+    EXPECT_EQ(picture.colors, picture.opacities);
+    EXPECT_GT(std::ranges::max(picture.opacities), 200);
+}
+
 TEST_F(Image, BandsCoverATurnedImageExactlyOnce) {
     constexpr int samples = 150;
     std::string data;

@@ -202,19 +202,25 @@ void samplePacked(const YRipImageState& state, const Filter& filter, const Walk&
 
 bool isFullSize(const ImageGrid& grid) { return grid.columns.scale == gridOne && grid.rows.scale == gridOne; }
 
+bool isMagnified(const ImageGrid& grid) {
+    return std::max(grid.matrix.xScale(), grid.matrix.yScale()) >= magnifiedFrom;
+}
+
+/// Whether an image whose cells are no larger than pixels lies askew to these, and so has to be mixed.
+bool isRotated(const YRipImageState& state, const ImageGrid& grid) {
+    return state.target.smooth && !isMagnified(grid) && !YRipMatrixIsAxisAligned(grid.matrix);
+}
+
 Filter colorFilter(const YRipImageState& state) {
     const ImageGrid& grid = state.grid;
     Filter filter = Filter::nearest(grid, state.bandFirst, state.rowsDone);
     if (!state.devicePalette.empty()) return filter;
 
-    const double xPixels = grid.matrix.xScale();
-    const double yPixels = grid.matrix.yScale();
-    const bool isMagnified = xPixels >= magnifiedFrom || yPixels >= magnifiedFrom;
     const bool interpolates = state.interpolate && state.bpc * state.srcComps != 1 && isFullSize(grid);
-    const bool isRotated = state.target.smooth && !isMagnified && !YRipMatrixIsAxisAligned(grid.matrix);
-    if (interpolates || isRotated) return filter.bilinear();
+    if (interpolates || isRotated(state, grid)) return filter.bilinear();
 
-    if (state.target.smooth && isMagnified) {
+    if (state.target.smooth && isMagnified(grid)) {
+        const double xPixels = grid.matrix.xScale(), yPixels = grid.matrix.yScale();
         filter.columns = filter.columns.softEdged(xPixels);
         if (xPixels >= magnifiedFrom) filter.columnsWhereRowsMix = filter.columns;
         if (yPixels >= magnifiedFrom) filter.rows = filter.rows.softEdged(yPixels);
@@ -293,8 +299,10 @@ void YRipImageSampleRow(const YRipImageState& state, uint8_t* out, int32_t xStar
 
 void YRipImageSampleMaskRow(const YRipImageState& state, uint8_t* out, int32_t xStart, int32_t xEnd, int32_t y) {
     const Filter nearest = Filter::nearest(state.maskGrid, 0, state.maskGrid.rows.cells);
-    // Interpolation shifts by half a cell. Reduced colours are not shifted, and would show as a fringe along the mask.
-    const bool interpolates = state.maskInterpolate && isFullSize(state.maskGrid);
+    // Interpolation shifts by half a cell. So wherever the mask and the colours are not treated alike, those that it
+    // hides show as a fringe.
+    const bool interpolates = (state.maskInterpolate && isFullSize(state.maskGrid)) ||
+                              (isRotated(state, state.grid) && isRotated(state, state.maskGrid));
     sample(*state.maskRows, interpolates ? nearest.bilinear() : nearest, Walk::along(state.maskGrid, xStart, xEnd, y),
            out);
 }
