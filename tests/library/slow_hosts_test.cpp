@@ -1,29 +1,21 @@
 // A host may take its time in every procedure that it hands over: the bounds of the running call do not count it.
 #include <nimbrel/nimbrel.h>
-#include <sys/syscall.h>
-#include <time.h>
-#include <unistd.h>
 
-#include <atomic>
 #include <cstring>
 
 #include "common/racing_clock.h"
 #include "common/varied_page.h"
+#include "content/page/page_draw.h"
+#include "document/http_server.h"
 #include "document/resources/xobject.h"
 #include "fonts/font_record.h"
+#include "library/leaping_clock.h"
 #include "security/registry.h"
+#include "security/secured_files.h"
+#include "security/standard/prompts.h"
 #include "support/atoms.h"
 #include "support/memory.h"
-
-/// By how much the clocks of this program are ahead.
-static std::atomic<int64_t> secondsAhead;
-
-/// Stands in for the C library's.
-extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
-    const auto result = int(syscall(SYS_clock_gettime, clock, time));
-    time->tv_sec += secondsAhead;
-    return result;
-}
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {
@@ -239,36 +231,185 @@ TEST(SlowHosts, EndNoCall) {
     }
 }
 
+/// Reports the graphics of a page to a host.
+struct Graphics : QDDrawCallbacks {
+    PlayResult paintPath(const QDPlayStep& step, Play) override {
+        static const QDPathEnumMonitor steps{sizeof steps, slowYes, slowYes, slowYes,
+                                             slowYes,      slowYes, slowYes, slowYes};
+        EXPECT_GT(QDPathEnum(&step, &steps, nullptr), 0u);
+        return PlayResult::Continue;
+    }
+    PlayResult showText(const QDPlayStep& step, Play) override {
+        QDTextEnum(&step, slowYes, nullptr);
+        return PlayResult::Continue;
+    }
+};
+
+TEST(SlowHosts, AreShownGraphics) {
+    const TestDoc doc(onePage("BT/F 9 Tf(a)Tj ET 1 1 m 2 2 l 1 2 3 4 5 6 c 1 2 3 4 v 1 2 3 4 y h 1 1 9 9 re f",
+                              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    procedureCalls = 0;
+    Graphics graphics;
+    EXPECT_EQ(QDContentContext(contentSourceOf(doc.page().get()), graphics).execute(), PlayResult::Finished);
+    EXPECT_GE(procedureCalls, 8);
+}
+
+/// A table of the host's own, served until the end of its scope.
+class SlowTable {
+public:
+    explicit SlowTable(const char* name)
+        : server_(HFTServerNew(
+              name, [](HFTServer, uint32_t, void* slots) { return HFT(slots); }, nullptr, slots_.data())) {}
+
+    template <class Signature>
+    void set(size_t selector, HostProc<Signature> procedure) {
+        slots_.at(selector) = QUProc(procedure);
+    }
+
+private:
+    std::array<QUProc, 1100> slots_{};
+    Owned<HFTServer, HFTServerDestroy> server_;
+};
+
+TEST(SlowHosts, ServeTablesOfAViewer) {
+    static struct {
+        QUAtom name;
+        QUBool isLoaded;
+        QUPathName path;
+    } extension;
+    const PathPtr path(QUPathFromPlatformPath("/extension"));
+    extension = {atom::Frame, true, path.get()};
+    static struct {
+        void* slots[13];
+        HostProc<int32_t(void* handler, QDAnnot annot)> orderKey;
+    } annotHandler{{}, slow};
+
+    SlowTable viewer("ZoroViru"), signatures("ZezOzuZID");
+    viewer.set<QUAtom()>(9, slow);
+    viewer.set<void*(QUAtom)>(25, [](QUAtom) -> void* { return takeLong(), &annotHandler; });
+    viewer.set<QUBool(QDDoc, void*)>(208, slow);
+    viewer.set<QUBool(QDDoc, uint32_t, void**)>(209, slowYes);
+    viewer.set<uint16_t()>(375, slowYes);
+    viewer.set<void*(uint16_t)>(376, [](uint16_t) -> void* { return takeLong(), &extension; });
+    viewer.set<void(void*)>(377, slow);
+    viewer.set<void(QDDoc, intptr_t, intptr_t)>(1001, slow);
+    viewer.set<void(void*)>(1051, slow);
+    signatures.set<int32_t(QDDoc)>(51, slow);
+
+    const TestDoc open(page(), "/Root 1 0 R/Info 10 0 R");
+    const SecretFile file("user owner 128 --");
+    const DocPtr locked = openWith(file.input(), "owner");
+    const struct {
+        const char* name;
+        int procedures;
+        std::function<void()> run;
+    } cases[] = {
+        {"product", 1, [] { QUGetConfiguration("Product"_atom); }},
+        {"extensions", 4, [] { QUEnumExtensions(slowYes, nullptr); }},
+        {"annotations", 2,
+         [&] { QDPageAnnotationFlattenAll(open.page().get(), nullptr, 0, false, QDFlattenKeepAnnots); }},
+        {"security", 2, [&] { QDDocSaveAsProc(locked.get(), atom::Standard), QDDocDisplaySecurityData(locked.get()); }},
+        {"password", 6,
+         [&] { StdSecurityCryptFilterAuthorize(locked->objects, 0, nullObj, false, /*mayPrompt=*/true); }},
+        {"certification", 1, [&] { QDDocPermRequest(locked.get(), QDPermObjDoc, QDPermOpModify, nullptr); }},
+    };
+    for (const auto& [name, procedures, run] : cases) {
+        SCOPED_TRACE(name);
+        procedureCalls = 0;
+        EXPECT_EQ(attempt(run), 0u);
+        EXPECT_GE(procedureCalls, procedures);
+    }
+}
+
+TEST(SlowHosts, MayCancelATransfer) {
+    const HttpServer server(buildPdf(numberedPages(1)));
+    procedureCalls = 0;
+    const DocPtr doc(QDDocOpenFromURL(server.url(), nullptr, /*readWhole=*/true, slow, nullptr));
+    EXPECT_NE(wordBytes(doc.get(), 0), "");
+    EXPECT_GT(procedureCalls, 0);
+}
+
+template <auto slot>
+int callsOf = 0;
+
 /// A procedure of a file system, which has the local one do its work.
 template <auto slot, class Result, class... Parameters>
 void slowDown(HostProc<Result(Parameters...)>& procedure) {
     procedure = [](Parameters... parameters) -> Result {
         takeLong();
+        ++callsOf<slot>;
         return (QUGetDefaultFileSys()->*slot)(parameters...);
     };
 }
 
 template <auto... slots>
-QUFileSysRec slowFileSystem() {
-    QUFileSysRec record{.size = sizeof record};
-    (slowDown<slots>(record.*slots), ...);
-    return record;
+struct SlowFileSystem : QUFileSysRec {
+    SlowFileSystem() : QUFileSysRec{.size = sizeof(QUFileSysRec)} { (slowDown<slots>(this->*slots), ...); }
+    static std::vector<int> calls() { return {callsOf<slots>...}; }
+};
+
+/// Asks for all that only hosts ask file systems for.
+void usePaths(QUFileSys fileSystem, QUPathName path) {
+    const auto own = [&](QUPathName made) { return PathPtr(made, {fileSystem}); };
+    const PathPtr folder = own(QUFileSysAcquireParent(fileSystem, path));
+    EXPECT_GT(QUFileSysGetStorageFreeSpace(fileSystem, folder.get()), 0u);
+    QUPathName item = nullptr;
+    const QUFolderIterator items = QUFileSysFirstFolderItem(fileSystem, folder.get(), nullptr, &item);
+    own(item).reset();
+    if (QUFileSysNextFolderItem(fileSystem, items, nullptr, &item)) own(item).reset();
+    QUFileSysDestroyFolderIterator(fileSystem, items);
+
+    const TextPtr text(QUTextNew());
+    EXPECT_EQ(QUFileSysDisplayQUTextFromPath(fileSystem, path, text.get()), 0u);
+    EXPECT_EQ(QUFileSysDIPathFromPathEx(fileSystem, path, nullptr, text.get()), 0u);
+    EXPECT_TRUE(own(QUFileSysPathFromDIPath(fileSystem, utf8Of(text.get()).c_str(), nullptr)));
+    EXPECT_TRUE(own(QUFileSysCreatePathName(fileSystem, "DIPathWithQUText"_atom, text.get(), nullptr)));
+    const Owned<char*, QUfree> shown(QUFileSysDisplayStringFromPath(fileSystem, path));
+    QUPlatformPath platformPath = nullptr;
+    EXPECT_EQ(QUFileSysAcquirePlatformPath(fileSystem, path, "Cstring"_atom, &platformPath), 0u);
+    QUFileSysReleasePlatformPath(fileSystem, platformPath);
+    char name[20];
+    EXPECT_EQ(QUFileSysGetNameFromPath(fileSystem, path, name, sizeof name), 0u);
+    const TestDoc doc(numberedPages(1));
+    EXPECT_TRUE(isDict(QDFileSpecGetQabObj(QDFileSpecNewFromQUPath(doc, fileSystem, path, nullptr))));
+
+    const PathPtr temporary = own(QUFileSysGetTempPathName(fileSystem, path));
+    const PathPtr moved = own(QUFileSysGetTempPathName(fileSystem, path));
+    QUFile file = nullptr;
+    EXPECT_EQ(QUFileSysOpenFile(fileSystem, temporary.get(), fileMode::Update, &file), 0u);
+    const Owned<char*, QUfree> url(QUFileGetURL(file));
+    QUFileSetEOF(file, 1);
+    QUFileClose(file);
+    EXPECT_EQ(renameFile(fileSystem, temporary.get(), moved.get()), 0u);
+    QUFileRegisterFileSys(nullptr, fileSystem);
+    EXPECT_FALSE(QUFileGetFileSysByName("Slow"_atom));
+    QUFileUnregisterFileSys(nullptr, fileSystem);
+    QUFileSysItemProps props{.size = sizeof props};
+    EXPECT_EQ(QUFileSysGetItemProps(fileSystem, moved.get(), &props), 0u);
+    EXPECT_EQ(QUFileSysRemoveFile(fileSystem, moved.get()), 0u);
 }
 
 TEST(SlowHosts, HaveFileSystems) {
     using Slots = QUFileSysRec;
-    static QUFileSysRec fileSystem =
-        slowFileSystem<&Slots::open, &Slots::close, &Slots::flush, &Slots::setPos, &Slots::getPos, &Slots::setEOF,
-                       &Slots::getEOF, &Slots::read, &Slots::write, &Slots::remove, &Slots::rename, &Slots::isSameFile,
-                       &Slots::getName, &Slots::getTempPathName, &Slots::copyPath, &Slots::diPathFromPath,
-                       &Slots::pathFromDIPath, &Slots::releasePath, &Slots::getFileSysName, &Slots::getItemProps>();
+    static SlowFileSystem<
+        &Slots::open, &Slots::close, &Slots::flush, &Slots::setPos, &Slots::getPos, &Slots::setEOF, &Slots::getEOF,
+        &Slots::read, &Slots::write, &Slots::remove, &Slots::rename, &Slots::isSameFile, &Slots::getName,
+        &Slots::getTempPathName, &Slots::copyPath, &Slots::diPathFromPath, &Slots::pathFromDIPath, &Slots::releasePath,
+        &Slots::getFileSysName, &Slots::getStorageFreeSpace, &Slots::createPathName, &Slots::getItemProps,
+        &Slots::firstFolderItem, &Slots::nextFolderItem, &Slots::destroyFolderIterator, &Slots::urlFromPath,
+        &Slots::acquireParent, &Slots::displayStringFromPath, &Slots::acquirePlatformPath, &Slots::releasePlatformPath,
+        &Slots::displayQUTextFromPath, &Slots::diPathFromPathAsQUText>
+        fileSystem;
     const TestFile file(buildPdf(numberedPages(30)));
+    usePaths(&fileSystem, file.pathName());
     DocPtr doc(QDDocOpenEx2(file.pathName(), &fileSystem, nullptr, nullptr, 0, false));
     for (const int flags : {int(QDSaveIncrementalToPath), int(QDSaveFull), QDSaveFull | QDSaveLinearized}) {
         const TestFile target("");
         QDDocSave(doc.get(), uint16_t(flags), target.pathName(), &fileSystem, nullptr, nullptr);
         EXPECT_NE(wordBytes(doc.get(), 29), "");
     }
+    const std::vector<int> calls = fileSystem.calls();
+    for (size_t slot = 0; slot < calls.size(); ++slot) EXPECT_GT(calls[slot], 0) << "slot " << slot;
 }
 
 constexpr auto newData = [](QDDoc, QabObj) { return takeLong(), QUmalloc(1); };
@@ -316,6 +457,9 @@ TEST(SlowHosts, ProtectDocuments) {
     QDRegisterCryptHandlerEx(&rights, "MicrosoftIRMServices", "Rights", &cipher);
 
     const auto ask = [](QDDoc doc) -> QUBool { return takeLong(), QDDocAuthorize(doc, QDPermOpen, &access) != 0; };
+    const auto askWithData = [](QDDoc doc, void*) -> QUBool {
+        return takeLong(), QDDocAuthorize(doc, QDPermOpen, &access) != 0;
+    };
     for (const char* name : {"Slow", "MicrosoftIRMServices"}) {
         const TestDoc doc(numberedPages(1));
         QDDocSaveAsProc(doc, atomOf(name));
@@ -325,13 +469,17 @@ TEST(SlowHosts, ProtectDocuments) {
         const TestFile copy("");
         QDDocSave(doc, QDSaveFull | QDSaveCopy, copy.pathName(), nullptr, nullptr, nullptr);
 
-        const DocPtr saved(QDDocOpen(copy.pathName(), nullptr, ask, false));
+        QDDocClose(QDDocOpen(copy.pathName(), nullptr, ask, false));
+        const DocPtr saved(QDDocOpenEx2(copy.pathName(), nullptr, askWithData, nullptr, 0, false));
         EXPECT_EQ(wordBytes(saved.get(), 0), wordBytes(doc, 0));
         void* answer = nullptr;
         EXPECT_TRUE(QDDocGetAuthData(saved.get(), QDPermOwner, &answer));
         QDDocAuthDataRelease(saved.get(), answer);
         QDDocPermRequest(saved.get(), QDPermObjDoc, QDPermOpCopy, nullptr);
     }
+    procedureCalls = 0;
+    const TestDoc wrapper(numberedPages(1), "/Root 1 0 R/Wrapper<</Type/MicrosoftIRMServices/WrapperOffset 9>>");
+    EXPECT_GT(procedureCalls, 0);
     const TestDoc partlyLocked(onePage(""), "/Root 1 0 R/Encrypt<</Filter/Slow/V 4/CF<</A<</CFM/V2/Length 16>>>>>>");
     EXPECT_TRUE(QDDocFilterAuthorize(partlyLocked));
 }
