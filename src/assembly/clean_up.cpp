@@ -171,24 +171,32 @@ void CleanUp::removeAnnotations(QDPage page, std::span<const QabObj> annots, con
     const QabObj list = get(page->object, atom::Annots);
     std::vector<QabObj> listed = elementsOf(list);
     std::erase_if(listed, [&](QabObj annot) { return !leaving.contains(annot); });
+    if (listed.empty() && !replaceThem) return;
     std::vector<QabObj> homeless;
-    if (!listed.empty()) {
-        homeless = annotationUses().takeOff(list, std::move(listed));
-        forget({}, homeless);
-    }
-    replaceThem();
+    if (!listed.empty()) homeless = annotationUses().takeOff(list, std::move(listed));
+    readStructure();
+
+    // The fields go only once the page shows what stands for them.
+    const Uninterrupted change;
+    if (replaceThem) replaceThem();
+    if (!homeless.empty()) forget({}, homeless);
     // From the end, so that the indices still to come hold and little has to move.
     for (int32_t index = QDPageGetNumAnnots(page); index-- > 0;)
         if (leaving.contains(QDPageGetAnnot(page, index))) QDPageRemoveAnnot(page, index);
     for (const QabObj annot : homeless) QabObjDestroy(annot);
 }
 
-void CleanUp::forget(std::span<const QabObj> pages, std::span<const QabObj> annots) {
+PageReferences* CleanUp::readStructure() {
     const LossWatch losses;
-    // What is damaged cannot keep them in the document.
     PageReferences* references = nullptr;
     attempt([&] { references = structure(); });
     losses.check();
+    return references;
+}
+
+void CleanUp::forget(std::span<const QabObj> pages, std::span<const QabObj> annots) {
+    PageReferences* const references = readStructure();
+    const LossWatch losses;
     // The structure may take too long to read. The rest costs less, and must not stop half-way.
     const Uninterrupted removal;
     attempt([&] { QDPageDestroyBeads(pages); });

@@ -35,10 +35,9 @@ public:
     /// leave: without the memory for it, it fails, and the next attempt still finds the rest.
     void forget(std::span<const QabObj> pages, std::span<const QabObj> annots);
 
-    /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other. `replaceThem` puts
-    /// there what is to show in their place.
-    void removeAnnotations(
-        QDPage page, std::span<const QabObj> annots, const std::function<void()>& replaceThem = [] {});
+    /// Takes annotations off a page, with their pop-ups, and destroys those that are on no other. Before that,
+    /// `replaceThem` puts there what is to show in their place.
+    void removeAnnotations(QDPage page, std::span<const QabObj> annots, const std::function<void()>& replaceThem = {});
 
     /// For a page whose contents have lost items of the structure tree, or parts of them.
     void removeContents(QabObj page, const std::function<Loss(QabObj item)>& lossOf);
@@ -56,6 +55,8 @@ private:
     AnnotationUses& annotationUses();
     /// Null for a document without a structure tree.
     PageReferences* structure();
+    /// Null also for a damaged one, which cannot keep anything in the document. Fails if it cannot be read for now.
+    PageReferences* readStructure();
 
     QDDoc doc_;
     Remembered<AnnotationUses>& annotationUses_;

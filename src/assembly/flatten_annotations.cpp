@@ -162,8 +162,9 @@ private:
         contents.invoke(names_.nameOf(atom::XObject, "Content", formerContents_));
         const QabObj newResources = makeDict(page_->doc->objects);
         names_.putInto(newResources);
+        const QabObj newContents = deflated(contents.text() + operators_.text());
         QabDictPut(page_->object, atom::Resources, newResources);
-        QabDictPut(page_->object, atom::Contents, deflated(contents.text() + operators_.text()));
+        QabDictPut(page_->object, atom::Contents, newContents);
         cleanUp_.moveContents(page_->object, formerContents_);
     }
 

@@ -1,4 +1,4 @@
-// A moment without descriptors or memory may cost a call, but nothing that comes after it.
+// A moment without descriptors, memory or time may cost a call, but nothing that comes after it.
 #include <fcntl.h>
 #include <nimbrel/annotations.h>
 #include <nimbrel/assembly.h>
@@ -20,6 +20,8 @@
 #include "common/secrets.h"
 #include "common/varied_page.h"
 #include "document/resources/orphans.h"
+#include "library/leaping_clock.h"
+#include "objects/object_text.h"
 #include "support/text/text.h"
 
 /// The call of `open` at 0 fails, and all others go on. Those for fontconfig's own files are not counted: it gets by
@@ -39,14 +41,16 @@ extern "C" int open(const char* path, int flags, ...) {
     return -1;
 }
 
-/// The allocation at 0 fails, and where the shortage lasts, so do all that follow.
-static int blocksToFailure = -1;
-static bool shortageLasts = false;
+/// Comes with the allocation at 0, and lasts for all that follow unless it is of one block.
+enum class Shortage { OfOneBlock, OfMemory, OfTime };
+static Shortage shortage;
+static int blocksToShortage = -1;
 
 /// Stands in for the C++ library's.
 [[gnu::noinline]] void* operator new(size_t size) {
-    const bool fails = blocksToFailure == 0;
-    if (blocksToFailure >= 0 && !(fails && shortageLasts)) --blocksToFailure;
+    const bool isShort = blocksToShortage == 0, fails = isShort && shortage != Shortage::OfTime;
+    if (blocksToShortage >= 0 && !(isShort && shortage != Shortage::OfOneBlock)) --blocksToShortage;
+    if (isShort && !fails) nimbrel::test::secondsAhead += 1000;
     void* const block = fails ? nullptr : malloc(size);
     return block ? block : throw std::bad_alloc();
 }
@@ -87,21 +91,23 @@ TEST(Shortage, OfDescriptorsCostsNoLaterDraw) {
 
 DocPtr open(const TestFile& file) { return DocPtr(QDDocOpen(file.pathName(), nullptr, nullptr, false)); }
 
-/// Makes a call without memory, and returns the code that it fails with.
+/// Makes a call without memory or time, and returns the code that it fails with.
 using ShortCall = std::function<QUErrorCode(const std::function<void()>& call)>;
 
-/// Runs a test that makes one call, again and again: each time without another block of those that the call asks for,
-/// first alone and then with all that follow.
+/// Runs a test that makes one call, again and again: each time with the shortage at another block of those that the
+/// call asks for.
 void lackEachBlock(const std::function<void(const ShortCall& callShort)>& test) {
-    for (const bool lasts : {false, true}) {
+    for (const auto& [kind, name] : {std::pair(Shortage::OfOneBlock, "without block"),
+                                     {Shortage::OfMemory, "without memory from block"},
+                                     {Shortage::OfTime, "without time from block"}}) {
         bool isOver = false;
         for (int turn = 0; !isOver && !testing::Test::HasFatalFailure(); ++turn) {
-            SCOPED_TRACE(formatted("without block %d%s", turn, lasts ? " and all others" : ""));
+            SCOPED_TRACE(formatted("%s %d", name, turn));
             test([&](const std::function<void()>& call) {
-                shortageLasts = lasts;
-                blocksToFailure = turn;
+                shortage = kind;
+                blocksToShortage = turn;
                 const QUErrorCode failure = attempt(call);
-                isOver = std::exchange(blocksToFailure, -1) > 0;
+                isOver = std::exchange(blocksToShortage, -1) > 0;
                 return failure;
             });
         }
@@ -246,6 +252,69 @@ TEST(Shortage, OfMemoryKeepsNothingOfWhatHasLeftOnceTheCallIsRepeated) {
             ASSERT_EQ(secretsIn(doc.get()), expected);
         });
     }
+}
+
+/// A page with a layer, a thumbnail and a field that has an appearance.
+Objects pageToChange() {
+    Objects objects = numberedPages(1,
+                                    "/AcroForm<</Fields[5 0 R]>>/OCProperties<</OCGs[7 0 R 8 0 R]"
+                                    "/D<</Order[7 0 R 8 0 R]>>>>");
+    objects[2].insert(2,
+                      "/Annots[5 0 R]/Thumb 6 0 R/Resources<</Properties<</L 7 0 R/M<</OCGs[7 0 R]>>>>"
+                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>");
+    const Objects extra = {"<</Subtype/Widget/FT/Tx/T(Name)/Rect[0 0 50 50]/OC 7 0 R/AP<</N 9 0 R>>>>", stream("", ""),
+                           "<</Type/OCG/Name(A)>>", "<</Type/OCG/Name(B)>>",
+                           form("BT/F 9 Tf(Value)Tj ET", "/BBox[0 0 50 50]")};
+    objects.insert(objects.end(), extra.begin(), extra.end());
+    return objects;
+}
+
+/// Whatever the calls below change.
+std::string changeableIn(QDDoc doc) {
+    std::string text = textOf(catalogOf(doc));
+    for (int32_t page = 0; page < QDDocGetNumPages(doc); ++page) text += textOf(QDDocGetPageObjByNum(doc, page));
+    return text + textOf(QabDocGetObjByNum(doc->objects, 5));
+}
+
+TEST(Shortage, LeavesADocumentAsItWasWhenACallFails) {
+    const TestFile file(buildPdf(pageToChange()));
+    static constexpr QUFixedRect box{0, 50 * QUFixedOne, 50 * QUFixedOne, 0};
+    const struct {
+        const char* name;
+        void (*run)(QDDoc doc);
+    } calls[] = {
+        {"create page", [](QDDoc doc) { QDPageRelease(QDDocCreatePage(doc, 0, &box)); }},
+        {"crop", [](QDDoc doc) { QDPageSetCropBox(acquirePage(doc, 0).get(), &box); }},
+        {"rotate", [](QDDoc doc) { QDPageSetRotate(acquirePage(doc, 0).get(), 90); }},
+        {"replace layer",
+         [](QDDoc doc) {
+             const auto layer = [&](uint32_t number) {
+                 return QDOCGGetFromQabObj(QabDocGetObjByNum(doc->objects, number));
+             };
+             QDDocReplaceOCG(layer(7), layer(8));
+         }},
+    };
+    for (const auto& call : calls) {
+        SCOPED_TRACE(call.name);
+        lackEachBlock([&](const ShortCall& callShort) {
+            const DocPtr doc = open(file);
+            const std::string before = changeableIn(doc.get());
+            const QUErrorCode failure = callShort([&] { call.run(doc.get()); });
+            ASSERT_EQ(changeableIn(doc.get()) == before, failure != 0) << changeableIn(doc.get());
+        });
+    }
+}
+
+TEST(Shortage, TakesNoFieldWhoseValueThePageDoesNotShow) {
+    const TestFile file(buildPdf(pageToChange()));
+    lackEachBlock([&](const ShortCall& callShort) {
+        const DocPtr doc = open(file);
+        callShort([&] {
+            QDPageAnnotationFlattenAll(acquirePage(doc.get(), 0).get(), nullptr, 0, false, QDFlattenRemoveAll);
+        });
+        const bool hasField = lengthOf(get(get(catalogOf(doc.get()), atom::AcroForm), atom::Fields)) > 0;
+        ASSERT_TRUE(hasField || shownBy(doc.get()).find("Value") != std::string::npos);
+    });
 }
 
 /// A page with a field, and a note that hides it by its name.

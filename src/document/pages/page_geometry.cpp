@@ -161,6 +161,7 @@ void QDPageSetBox(QDPage page, QUAtom name, const QUFixedRect* box) {
         PageGeometry names;
         require(name == atom::CropBox || optionalBox(names, name), error::Internal);
         announceAndChangePage(page, QDPageBoxSet, [&] {
+            const Uninterrupted change;
             writeBox(*page, name, *box);
             if (name == atom::CropBox) QabDictRemove(page->object, atom::Thumb);
         });

@@ -72,8 +72,7 @@ void leaveKidsTo(QabObj sibling, QabObj node) {
     addToCount(node, -int64_t(declaredPageCount(sibling)));
 }
 
-/// `path` leads from a node that has just gained a kid up to the root.
-void QDPageTreeSplitNode(QDDoc doc, std::span<const QabObj> path) {
+void splitNodes(QDDoc doc, std::span<const QabObj> path) {
     for (; !path.empty() && lengthOf(get(path[0], atom::Kids)) >= splitKidCount; path = path.subspan(1)) {
         const QabObj node = path[0], sibling = makeSibling(doc->objects, node);
         if (path.size() == 1) {
@@ -84,6 +83,12 @@ void QDPageTreeSplitNode(QDDoc doc, std::span<const QabObj> path) {
         }
         leaveKidsTo(sibling, node);
     }
+}
+
+/// `path` leads from a node that has just gained a kid up to the root. Without the memory for it, the nodes stay wide.
+void QDPageTreeSplitNode(QDDoc doc, std::span<const QabObj> path) {
+    const LossWatch toldToNobody;
+    attempt([&] { splitNodes(doc, path); });
 }
 
 /// Returns the nodes above the new kid, from below. After a failure, the tree is as it was.
@@ -105,6 +110,14 @@ void linkPage(QDDoc doc, QabObj page, int32_t after) {
     else
         QDPageTreeInsertNear(doc, page, doc->pageTable.page(std::max(after, 0)),
                              after < 0 ? Side::Before : Side::After);
+}
+
+/// Takes a page out again that has just been linked in. It takes no memory.
+void takeOut(QabObj page) {
+    const QabObj parent = get(page, atom::Parent), kids = get(parent, atom::Kids);
+    for (size_t index = lengthOf(kids); index-- > 0;)
+        if (ObjKey(at(kids, index)) == ObjKey(page)) QabArrayRemoveNth(kids, int32_t(index));
+    for (QabObj node = parent; !isNull(node); node = get(node, atom::Parent)) addToCount(node, -1);
 }
 
 /// Resolves QDLastPage, and fails for a place that the document does not have.
@@ -283,11 +296,19 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
         require(mediaBox != nullptr);
         after = placeAfter(doc, after);
 
+        PagePtr created;
         const auto insert = [&] {
-            PageTreeEdit edit(doc);
+            std::optional<PageTreeEdit> edit(doc);
+            const LossWatch losses;
+            const Uninterrupted change;
             const QabObj page = makePageDict(doc->objects, *mediaBox);
             linkPage(doc, page, after);
-            edit.inserted(after + 1, {&page, 1});
+            ScopeExit undo([&] { takeOut(page); });
+            edit->inserted(after + 1, {&page, 1});
+            edit.reset();
+            created = acquirePage(doc, after + 1);
+            losses.check();
+            undo.dismiss();
         };
         runAnnounced([&] { Notify_PDDocWillInsertPages(doc, after, nullptr, 0, 0); }, insert,
                      [&](QUErrorCode failure) {
@@ -295,7 +316,7 @@ QDPage QDDocCreatePage(QDDoc doc, int32_t after, const QUFixedRect* mediaBox) {
                          Notify_PDDocDidInsertPages(doc, after, nullptr, 0, 0, failure);
                      });
         Notify_PDDocDidChangeThumbs(doc);
-        return acquirePage(doc, after + 1);
+        return created;
     });
 }
 

@@ -29,81 +29,88 @@ class GroupReplacement {
 public:
     GroupReplacement(QabObj oldGroup, QabObj newGroup) : oldGroup_(oldGroup), newGroup_(newGroup) {}
 
-    /// Returns whether the contents of the page are affected.
-    bool QDOCReplaceOCGInResources(QabObj page) {
+    /// Returns whether the contents of the page refer to the old group.
+    bool findInResources(QabObj page) {
         // Pages often share their resources.
         const auto [affected, isNew] = affected_.try_emplace(ObjKey(QDDictGetInherited(page, atom::Resources)));
-        if (isNew) affected->second = replaceBelow(affected->first.object());
+        if (isNew) affected->second = findBelow(affected->first.object());
         return affected->second;
     }
 
-    void QDOCReplaceOCGInAppearance(QabObj page) { replaceBelow(get(page, atom::Annots)); }
+    void findInAnnotations(QabObj page) { findBelow(get(page, atom::Annots)); }
+
+    /// Replaces what has been found.
+    void run() const {
+        for (const auto& [dict, key] : entries_) QabDictPut(dict, key, newGroup_);
+        for (const auto& [array, index] : elements_) QabArrayPut(array, index, newGroup_);
+    }
 
 private:
-    bool replaceBelow(QabObj start) {
+    bool findBelow(QabObj start) {
         GroupSearch search;
         search.searchFrom(start);
         bool affected = false;
         for (const QabObj object : search.objects()) {
-            if (replaceIn(object)) changed_.insert(object);
-            affected |= changed_.contains(object);
+            if (!holders_.contains(object) && findIn(object)) holders_.insert(object);
+            affected |= holders_.contains(object);
         }
         return affected;
     }
 
-    bool replaceIn(QabObj object) {
-        bool changed = false;
-        const std::vector<QabObj> elements = elementsOf(object);
-        for (size_t index = 0; index < elements.size(); ++index) {
-            if (!isOld(elements[index])) continue;
-            QabArrayPut(object, int32_t(index), newGroup_);
-            changed = true;
+    bool findIn(QabObj object) {
+        const size_t before = entries_.size() + elements_.size();
+        for (int32_t index = 0; const QabObj element : elementsOf(object)) {
+            if (isOld(element)) elements_.emplace_back(object, index);
+            ++index;
         }
-        for (const QUAtom key : {atom::OC, atom::OCGs}) changed |= QDOCReplaceOCGInEntry(object, key);
+        for (const QUAtom key : {atom::OC, atom::OCGs})
+            if (isOld(get(object, key))) entries_.emplace_back(object, key);
         const QabObj properties = get(object, "Properties"_atom);
-        for (const DictPair& pair : pairsOf(properties)) changed |= QDOCReplaceOCGInEntry(properties, pair.key);
-        return changed;
-    }
-
-    bool QDOCReplaceOCGInEntry(QabObj dict, QUAtom key) {
-        if (!isOld(get(dict, key))) return false;
-        QabDictPut(dict, key, newGroup_);
-        return true;
+        for (const DictPair& pair : pairsOf(properties))
+            if (isOld(pair.value)) entries_.emplace_back(properties, pair.key);
+        return entries_.size() + elements_.size() > before;
     }
 
     bool isOld(QabObj object) const { return ObjKey(object) == ObjKey(oldGroup_); }
 
     QabObj oldGroup_, newGroup_;
-    VisitedSet changed_;
+    VisitedSet holders_;
+    std::vector<std::pair<QabObj, QUAtom>> entries_;
+    std::vector<std::pair<QabObj, int32_t>> elements_;
     /// By the pages' resources.
     std::unordered_map<ObjKey, bool> affected_;
 };
 
-class OrderCleaner {
+/// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.
+class OrderCleaning {
 public:
-    explicit OrderCleaner(std::span<const QDOCG> groups) {
+    OrderCleaning(QabObj order, std::span<const QDOCG> groups) {
         for (const QDOCG group : groups) leaving_.insert(group->dict);
+        collect(order);
     }
 
-    void clean(QabObj array, size_t depth = 0) {
-        if (depth > limit::nesting || !cleaned_.insert(array)) return;
-        for (size_t index = lengthOf(array); index-- > 0;) {
-            const QabObj element = at(array, index);
-            if (isArray(element)) clean(element, depth + 1);
-            const bool emptied = isArray(element) && lengthOf(element) == 0;
-            if (emptied || leaving_.contains(element)) QabArrayRemoveNth(array, int32_t(index));
+    /// It takes no memory.
+    void run() const {
+        for (const QabObj array : arrays_) {
+            for (size_t index = lengthOf(array); index-- > 0;) {
+                const QabObj element = at(array, index);
+                const bool isEmptied = isArray(element) && lengthOf(element) == 0;
+                if (isEmptied || leaving_.contains(element)) QabArrayRemoveNth(array, int32_t(index));
+            }
+            if (lengthOf(array) == 1 && isString(at(array, 0))) QabArrayRemoveNth(array, 0);
         }
-        if (lengthOf(array) == 1 && isString(at(array, 0))) QabArrayRemoveNth(array, 0);
     }
 
 private:
-    VisitedSet leaving_, cleaned_;
-};
+    void collect(QabObj array, size_t depth = 0) {
+        if (!isArray(array) || depth > limit::nesting || !seen_.insert(array)) return;
+        for (const QabObj element : elementsOf(array)) collect(element, depth + 1);
+        arrays_.push_back(array);
+    }
 
-/// Takes groups out of an Order array at every depth, and with them the lists and labels that this leaves empty.
-void QDOCOrderRemoveOCGs(QabObj order, std::span<const QDOCG> groups) {
-    if (isArray(order)) OrderCleaner(groups).clean(order);
-}
+    VisitedSet leaving_, seen_;
+    std::vector<QabObj> arrays_;  ///< Each behind those that are in it.
+};
 
 std::vector<QDOCG> groupsUsedBy(QabObj page) {
     GroupSearch search;
@@ -203,7 +210,7 @@ void changeWithGroups(QDDoc doc, const std::vector<QDOCG>& groups, const std::fu
     runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
                  [&] {
                      change();
-                     QDOCOrderRemoveOCGs(get(QDOCConfigGetQabObj(config), "Order"_atom), groups);
+                     OrderCleaning(get(QDOCConfigGetQabObj(config), "Order"_atom), groups).run();
                  },
                  [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
 }
@@ -236,18 +243,25 @@ void QDDocReplaceOCG(QDOCG oldGroup, QDOCG newGroup) {
         require(doc == QDOCGGetQDDoc(newGroup), QUErrGroupsOfTwoDocuments);
         if (oldGroup == newGroup) return;
 
+        const LossWatch losses;
         GroupReplacement replacement(oldGroup->dict, newGroup->dict);
+        std::vector<PagePtr> affected;
         for (int32_t number = 0; number < QDDocGetNumPages(doc); ++number) {
             attempt([&] {
-                const PagePtr page = acquirePage(doc, number);
-                const bool affected = replacement.QDOCReplaceOCGInResources(page->object);
-                replacement.QDOCReplaceOCGInAppearance(page->object);
-                if (affected) QDPageNotifyContentsDidChange(page.get());
+                PagePtr page = acquirePage(doc, number);
+                replacement.findInAnnotations(page->object);
+                if (replacement.findInResources(page->object)) affected.push_back(std::move(page));
             });
         }
-        requireComplete();  // A page that could not be read still names the old group.
         QabObj order = nullObj;
         QDOCConfigGetOCGOrder(QDDocGetOCConfig(doc), &order);
-        QDOCOrderRemoveOCGs(order, std::array{oldGroup});
+        const OrderCleaning withoutOld(order, std::array{oldGroup});
+        requireArrived();
+        losses.check();  // A page that could not be read would go on naming the old group.
+
+        const Uninterrupted change;
+        replacement.run();
+        withoutOld.run();
+        for (const PagePtr& page : affected) QDPageNotifyContentsDidChange(page.get());
     });
 }
