@@ -200,7 +200,7 @@ void reservePages(Insertion& insertion, std::span<const int32_t> numbers) {
     VisitedSet seen, annotationLists;
     for (const int32_t number : numbers) {
         const PagePtr record = acquirePage(insertion.source, number);
-        require(!record->awaitsFile, error::FileTimeout);
+        raiseIf(record->passingFailure);
         const QabObj source = record->object;
         const QabObj copy = makeIndirectDict(insertion.destination->objects);
         const bool isRepeated = !isNull(source) && !seen.insert(source);

@@ -47,7 +47,7 @@ struct Replacement {
 
 Look copyLook(Replacement& replacement, int32_t number) {
     const PagePtr page = acquirePage(replacement.source, number);
-    require(!page->awaitsFile, error::InvalidObject);
+    raiseIf(page->passingFailure);
     const QabObj source = page->object, resources = QDDictGetInherited(source, atom::Resources);
     const bool isOwn = replacement.doc == replacement.source;
     if (!isOwn) replacement.resources.offerTo(source);

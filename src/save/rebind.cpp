@@ -92,7 +92,7 @@ void rereadDocument(QDDoc doc) {
     QDDocBuildPageTable(doc);
     for (const QDPage page : doc->pageCache.records()) {
         QDDocBuildPageRecord(doc, page->number, page);
-        page->awaitsFile = false;
+        page->passingFailure = 0;
     }
     doc->attachments.objectsRenumbered([](QabObj old) { return handle::isIndirect(old) ? old : nullObj; });
 }

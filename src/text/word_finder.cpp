@@ -16,7 +16,7 @@ using Visibility = std::optional<QDOCContext>;
 constexpr Visibility allWords = std::nullopt;
 
 WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
-    require(!page->awaitsFile, error::FileIO);
+    raiseIf(page->passingFailure);
     OCContextPtr context;
     if (visibility) context.reset(QDOCContextMakeCopy(*visibility ? *visibility : QDDocGetOCContext(finder->doc)));
 

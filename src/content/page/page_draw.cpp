@@ -70,7 +70,7 @@ PageDrawing::PageDrawing(QDPage page, YRipDevice& device, DrawingRequest request
       pixels_(int64_t{device.width} * device.height),
       reads_(page->doc->file),
       context_(page->doc->objects, device, request_, clipRectsOf(page, request_), needsCompositing(page, request_)) {
-    require(!page->awaitsFile, error::FileIO);
+    raiseIf(page->passingFailure);
     beginContent(request_.flags & QDDrawTwoPasses ? PassMode::Washed : request_.passMode);
     raiseIf(reads_.failure());
     requireArrived();

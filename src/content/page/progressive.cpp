@@ -90,7 +90,7 @@ QDPageDrawProgress QDPageDrawBegin(QDPage page, const QURealMatrix* matrix, uint
                                    int32_t count, const QDBitmapDesc* desc, void* buffer, QDCancelProc abortProc,
                                    void* abortData, QUFixed zoom) {
     return guarded([&]() -> std::unique_ptr<QDPageDrawProgressRec> {
-        if (!page || page->awaitsFile) return nullptr;
+        if (!page || page->passingFailure) return nullptr;
         const QDBitmapDesc options = desc ? completeDesc(*desc) : QDBitmapDesc{};
         auto progress = std::make_unique<QDPageDrawProgressRec>(page->doc);
         if (complete([&] { return isBlank(page); }) && !options.colorReplace) {

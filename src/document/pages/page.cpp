@@ -29,7 +29,7 @@ bool buildOrStandIn(QDDoc doc, int32_t number, QDPage page) {
         raiseIf(reads.failure());
     });
     requireArrived();
-    page->awaitsFile = isPassing(failure) || (failure != 0 && fileIsUnreadable(doc));
+    page->passingFailure = isPassing(failure) ? failure : failure != 0 && fileIsUnreadable(doc) ? error::FileIO : 0;
     if (failure == 0) return true;
 
     page->doc = doc;
@@ -51,7 +51,7 @@ Acquired acquireRecord(QDDoc doc, int32_t number) {
             auto page = std::make_unique<QDPageRec>();
             buildOrStandIn(doc, number, page.get());
             result.page = doc->pageCache.store(std::move(page));
-        } else if (result.page->awaitsFile && !fileIsUnreadable(doc)) {
+        } else if (result.page->passingFailure && !fileIsUnreadable(doc)) {
             result.wasPlaceholder = buildOrStandIn(doc, number, result.page);
         }
         ++result.page->references;

@@ -37,8 +37,8 @@ struct QDPageRec {
 
     /// Of what the page's contents draw inside the crop box; null for contents that break off.
     nimbrel::UpToDate<std::optional<QUFixedRect>> contentBounds;
-    /// A placeholder that stands in only until the file can be read again.
-    bool awaitsFile = false;
+    /// Why this is a placeholder, if that may pass; or 0. The next look at the page tries again.
+    QUErrorCode passingFailure = 0;
 
     void setObject(QabObj newObject) {
         object = newObject;
