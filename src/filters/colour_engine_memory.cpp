@@ -13,7 +13,7 @@ cmsContext makeContext() {
     memory.base = {cmsPluginMagicNumber, LCMS_VERSION, cmsPluginMemHandlerSig, nullptr};
     memory.MallocPtr = [](cmsContext, cmsUInt32Number size) { return mallocForLibrary(size); };
     memory.ReallocPtr = [](cmsContext, void* block, cmsUInt32Number size) { return reallocForLibrary(block, size); };
-    memory.FreePtr = [](cmsContext, void* block) { std::free(block); };
+    memory.FreePtr = [](cmsContext, void* block) { freeForLibrary(block); };
     const cmsContext context = cmsCreateContext(&memory, nullptr);
     require(context != nullptr, error::OutOfMemory);
     return context;

@@ -94,12 +94,19 @@ GlyphPairs QDFontFaceBuildVerticalTables(const QDFontFaceRec& face) {
     return pairs;
 }
 
+/// No sound font needs a larger block than the bitmap of a large glyph. A glyph that is composed of ever more others
+/// does, and its face would keep that.
+void* reallocForFont(void* block, long size) {
+    constexpr long largest = 1 << 26;
+    return size > largest ? nullptr : reallocForLibrary(block, size_t(size));
+}
+
 }  // namespace
 
 FreeTypeLibrary::FreeTypeLibrary()
-    : memory{.alloc = [](FT_Memory, long size) { return mallocForLibrary(size); },
-             .free = [](FT_Memory, void* block) { std::free(block); },
-             .realloc = [](FT_Memory, long, long size, void* block) { return reallocForLibrary(block, size); }} {
+    : memory{.alloc = [](FT_Memory, long size) { return reallocForFont(nullptr, size); },
+             .free = [](FT_Memory, void* block) { freeForLibrary(block); },
+             .realloc = [](FT_Memory, long, long size, void* block) { return reallocForFont(block, size); }} {
     handle = complete([&] {
         FT_Library library = nullptr;
         require(FT_New_Library(&memory, &library) == 0, error::OutOfMemory);
