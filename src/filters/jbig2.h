@@ -20,8 +20,8 @@ struct Jbig2Page {
 /// data that ask for too much.
 std::optional<Jbig2Page> decodeJbig2Page(Stream& data, Stream* globals);
 
-/// Encodes `height` rows without loss, and before it returns. Null when a size is not positive, the source ends early
-/// or the encoder fails.
+/// Encodes `height` rows without loss, and before it returns. Null when a size is not positive or more than the decoder
+/// takes, the source ends early or the encoder fails.
 StreamPtr QUFilterOpenJBIG2Encode(Stream& source, int32_t width, int32_t height, bool blackIs1);
 
 }  // namespace nimbrel

@@ -1,20 +1,20 @@
 // The stream stage around the encoder of jbig2/.
-#include <nimbrel/memory.h>
-
 #include <algorithm>
 
 #include "filters/jbig2.h"
+#include "jbig2/bitmap.h"
 #include "jbig2/encode/encoder.h"
 #include "support/bytes.h"
 #include "support/error.h"
+#include "support/library_memory.h"
 
 namespace nimbrel {
 namespace {
 
-void* allocate(uint32_t size, void*) { return QUmalloc(size); }
+void* allocate(uint32_t size, void*) { return mallocForLibrary(size); }
 
 int32_t release(void* block, void*) {
-    QUfree(block);
+    freeForLibrary(block);
     return block ? cJB2_OK : cJB2_Nothing_To_Free;
 }
 
@@ -58,7 +58,7 @@ StreamPtr QUFilterOpenJBIG2Encode(Stream& source, int32_t width, int32_t height,
     });
     Bytes encoded;
     const bool succeeded =
-        width > 0 && height > 0 &&
+        width > 0 && height > 0 && (size_t(width) + 7) / 8 * height <= jbig2::mostPageBytes &&
         JB2_Compress_Start(&encoder, allocate, nullptr, release, nullptr, nullptr, nullptr) == cJB2_OK &&
         configure(encoder, width, height) && feedRows(encoder, source, width, height, blackIs1) &&
         JB2_Compress_End(&encoder, &document) == cJB2_OK &&

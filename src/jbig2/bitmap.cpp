@@ -79,12 +79,13 @@ void Bitmap::setHeight(int32_t height, bool black) {
         for (int32_t y = before; y < height; ++y) bytes_[(y + 1) * stride_ - 1] &= maskThrough(width_ - 1);
 }
 
-size_t firstBlackByte(std::span<const uint8_t> row, size_t index) {
+size_t endOfColour(std::span<const uint8_t> row, size_t index, bool isBlack) {
+    const uint64_t eightBytes = isBlack ? UINT64_MAX : 0;
     for (uint64_t eight; index + sizeof eight <= row.size(); index += sizeof eight) {
         std::memcpy(&eight, &row[index], sizeof eight);
-        if (eight != 0) break;
+        if (eight != eightBytes) break;
     }
-    while (index < row.size() && row[index] == 0) ++index;
+    while (index < row.size() && row[index] == byteOf(isBlack)) ++index;
     return std::min(index, row.size());
 }
 

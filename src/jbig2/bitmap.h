@@ -8,6 +8,9 @@
 
 namespace nimbrel::jbig2 {
 
+/// Of the largest page that is read or written. A sheet of A0 at 1200 dpi has 280 million.
+inline constexpr size_t mostPageBytes = size_t(5) << 26;
+
 /// One bit a pixel, 1 for black, the leftmost in the highest bit. Everything outside it is white, padding included.
 class Bitmap {
 public:
@@ -60,8 +63,11 @@ Bitmap bitmapOfSize(int64_t width, int64_t height, Memory memory);
 /// The byte of a row at an index that may lie outside it.
 inline uint32_t byteAt(std::span<const uint8_t> row, size_t index) { return index < row.size() ? row[index] : 0; }
 
-/// The index of the first byte that is not white, from `index` on, or else the end of the row.
-size_t firstBlackByte(std::span<const uint8_t> row, size_t index);
+/// Eight pixels of one colour.
+constexpr uint8_t byteOf(bool isBlack) { return isBlack ? 0xFF : 0; }
+
+/// The index of the first byte that has another colour too, from `index` on, or else the end of the row.
+size_t endOfColour(std::span<const uint8_t> row, size_t index, bool isBlack);
 
 /// Eight pixels from any column on.
 inline uint8_t pixelsAt(std::span<const uint8_t> row, int64_t column) {

@@ -49,6 +49,12 @@ constexpr int contextBits(const auto& taps) {
     return bits;
 }
 
+/// The context of a pixel that has only one colour around it.
+template <const auto& taps>
+constexpr size_t contextWithin(bool isBlack) {
+    return isBlack ? (size_t{1} << contextBits(taps)) - 1 : 0;
+}
+
 /// A pixel of a template that a stream may move to another place.
 struct AdaptivePixel {
     int16_t dx, dy;
@@ -71,6 +77,9 @@ constexpr std::span<const AdaptivePixel> adaptivePixels(int genericTemplate, boo
 /// The first is a pixel of the bitmap being coded, and the second one of the reference. Only template 0 has them.
 inline constexpr AdaptivePixel nominalRefinementPixels[] = {{-1, -1}, {-1, -1}};
 
+/// What the pixels of a byte have around them.
+enum class Surroundings : uint8_t { White, Black, Both };
+
 /// Slides a window of three bytes along each tap's row; the middle byte lies above the eight pixels being coded.
 /// Positions are counted in the windows' bits, from the right.
 template <const auto& taps>
@@ -87,38 +96,45 @@ public:
     void startRow(int64_t y) {
         forEachTap([&](auto t) {
             rows_[t] = taps[t].inReference ? reference_.row(y - dy_ + taps[t].dy) : bitmap_.row(y + taps[t].dy);
-            windows_[t] = byteOf<t>(-1) << 8 | byteOf<t>(0);
+            windows_[t] = byteAt<t>(-1) << 8 | byteAt<t>(0);
         });
     }
 
-    /// Moves on to the next byte of the row. False if all is white that the eight pixels see.
-    bool advanceTo(int64_t index) {
-        uint32_t anyBlack = 0;
+    /// Moves on to the next byte of the row. If that is all white, it belongs to its own surroundings.
+    Surroundings advanceTo(int64_t index) {
+        constexpr uint32_t ownPixels = 0xFF00;
+        uint32_t black = 0, white = 0;
         forEachTap([&](auto t) {
-            windows_[t] = windows_[t] << 8 | byteOf<t>(index + 1);
-            anyBlack |= windows_[t] & seenPixels(taps[t]);
+            constexpr uint32_t seen = seenPixels(taps[t]);
+            windows_[t] = windows_[t] << 8 | byteAt<t>(index + 1);
+            black |= windows_[t] & seen;
+            white |= ~windows_[t] & (t == current ? seen & ~ownPixels : seen);
         });
-        return anyBlack != 0;
+        return black == 0 ? Surroundings::White : white == 0 ? Surroundings::Black : Surroundings::Both;
     }
 
-    /// The first byte from `index` on, in any row above, that is not white.
-    size_t endOfWhite(size_t index) const {
+    /// The first byte from `index` on, in any row above, that is not all of one colour.
+    size_t endOfColourAbove(size_t index, bool isBlack) const {
         static_assert(!taps[0].inReference);
         size_t end = bitmap_.stride();
         forEachTap([&](auto t) {
-            if (t != current && !rows_[t].empty()) end = firstBlackByte(rows_[t].first(end), index);
+            if (t != current && !rows_[t].empty()) end = endOfColour(rows_[t].first(end), index, isBlack);
         });
         return end;
     }
 
-    bool seesBlackAhead() const {
-        uint32_t anyBlack = 0;
-        forEachTap([&](auto t) { anyBlack |= windows_[t] & 0xFF; });
-        return anyBlack != 0;
+    /// Whether the next byte of each row above is all of one colour.
+    bool hasAhead(bool isBlack) const {
+        bool has = true;
+        forEachTap([&](auto t) { has &= t == current || uint8_t(windows_[t]) == byteOf(isBlack); });
+        return has;
     }
 
-    /// Moves on through bytes that are white, as those on either side of them are.
-    void passWhite() { std::ranges::fill(windows_, 0); }
+    /// Moves on through bytes of one colour, as those on either side of them are above.
+    void pass(bool isBlack) {
+        std::ranges::fill(windows_, isBlack ? UINT32_MAX : 0);
+        windows_[current] &= ~uint32_t{0xFF};
+    }
 
     /// The context without the pixels of the row being coded, for which it has its lowest bits.
     uint32_t contextAbove(int position) const {
@@ -154,8 +170,8 @@ private:
     }
 
     template <size_t t>
-    uint32_t byteOf(int64_t index) const {
-        return taps[t].inReference ? pixelsAt(rows_[t], 8 * index - dx_) : byteAt(rows_[t], size_t(index));
+    uint32_t byteAt(int64_t index) const {
+        return taps[t].inReference ? pixelsAt(rows_[t], 8 * index - dx_) : jbig2::byteAt(rows_[t], size_t(index));
     }
 
     const Bitmap& bitmap_;

@@ -23,18 +23,20 @@ TEST(MQEncoder, ReproducesTheTestSequenceOfT88) {
     EXPECT_EQ(out, expected);
 }
 
-TEST(MQEncoder, RunsOfZerosCodeAsTheirBitsDo) {
-    Vector<uint8_t> byRuns, byBits;
-    JB2_MQ_Encoder runEncoder(byRuns), bitEncoder(byBits);
-    MQState runContext = 0, bitContext = 0;
-    for (const uint64_t zeros : {0, 0, 0, 2, 1, 70, 3, 500'000, 0, 9'000}) {
-        runEncoder.encodeZeros(runContext, zeros);
-        runEncoder.encode(runContext, true);
-        for (uint64_t bit = 0; bit <= zeros; ++bit) bitEncoder.encode(bitContext, bit == zeros);
+TEST(MQEncoder, RunsCodeAsTheirBitsDo) {
+    for (const bool bit : {false, true}) {
+        Vector<uint8_t> byRuns, byBits;
+        JB2_MQ_Encoder runEncoder(byRuns), bitEncoder(byBits);
+        MQState runContext = 0, bitContext = 0;
+        for (const uint64_t length : {0, 0, 0, 2, 1, 70, 3, 500'000, 0, 9'000}) {
+            runEncoder.encodeRun(runContext, bit, length);
+            runEncoder.encode(runContext, !bit);
+            for (uint64_t i = 0; i <= length; ++i) bitEncoder.encode(bitContext, bit == (i < length));
+        }
+        runEncoder.finish();
+        bitEncoder.finish();
+        EXPECT_EQ(byRuns, byBits);
     }
-    runEncoder.finish();
-    bitEncoder.finish();
-    EXPECT_EQ(byRuns, byBits);
 }
 
 TEST(Huffman, EveryStandardTableIsACompleteCodeThatEndsWhereT88Says) {

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "common/bilevel_page.h"
+#include "common/small_bounds.h"
 #include "common/testing.h"
 #include "filters/jbig2.h"
 
@@ -103,7 +104,9 @@ std::vector<BilevelPage> samplePages() {
     std::minstd_rand random(7);
     for (int i = 0; i < 9000; ++i) noise.fill(random() % 203, random() % 150, 1, 1);
     for (const int left : {0, 32}) twins.fill(left, 4, 5, 5);
-    return {BilevelPage(64, 5), dot, black, noise, twins, test::scannedText(803, textHeight)};
+    BilevelPage negative = test::scannedText(400, 140);
+    for (uint8_t& byte : negative.bits) byte = ~byte;
+    return {BilevelPage(64, 5), dot, black, noise, twins, negative, test::scannedText(803, textHeight)};
 }
 
 class Matching : public testing::TestWithParam<uint32_t> {};
@@ -186,6 +189,18 @@ TEST(Jbig2Encoder, MisuseGetsItsStatusAndMessage) {
     EXPECT_EQ(JB2_Compress_Line(caller.encoder, &row), cJB2_Bad_Handle);
     EXPECT_EQ(caller.liveBlocks, 0);
     EXPECT_EQ(Caller().encode(BilevelPage(1, 1), {}, JB2_Export_Format(11)), cJB2_Bad_Export_Format);
+}
+
+TEST(Jbig2Encoder, HalftonesTakeLittleMemory) {
+    constexpr int side = 4096;
+    Bytes rows(side / 8 * side);
+    for (size_t i = 0; i < rows.size(); ++i) rows[i] = i / (side / 8) % 2 ? 0x55 : 0xAA;
+    const test::SmallBounds bounds({.bytes = 128 << 20});
+    test::boundThisCall();
+    MemoryStream source(rows);
+    const StreamPtr encoded = QUFilterOpenJBIG2Encode(source, side, side, /*blackIs1=*/false);
+    ASSERT_TRUE(encoded);
+    EXPECT_TRUE(decodeJbig2Page(*encoded, nullptr).value().pixels == rows);
 }
 
 TEST(Jbig2Encoder, TheFilterMakesAStreamOnlyOfAWholeImage) {

@@ -45,18 +45,18 @@ public:
             return state & 1;
         }
 
-        /// Takes `count` zeros if they are sure to follow in one context.
-        bool takeZeros(MQState state, uint32_t count) {
+        /// Takes `count` equal bits if they are sure to follow in one context.
+        bool take(bool bit, MQState state, uint32_t count) {
             const uint64_t fall = uint64_t{mqTransitions[state].qe} * count << 16;
-            if (state & 1 || room_ < fall) return false;
+            if ((state & 1) != bit || room_ < fall) return false;
             room_ -= uint32_t(fall);
             return true;
         }
 
         /// Does so for as many groups of eight as it can, and returns their number.
-        size_t takeZeroBytes(MQState state, size_t most) {
+        size_t takeBytes(bool bit, MQState state, size_t most) {
             const uint32_t qe = uint32_t{mqTransitions[state].qe} << 16;
-            const size_t count = state & 1 ? 0 : std::min<size_t>(most, room_ / qe / 8);
+            const size_t count = (state & 1) != bit ? 0 : std::min<size_t>(most, room_ / qe / 8);
             room_ -= uint32_t(8 * count * qe);
             return count;
         }

@@ -87,15 +87,21 @@ public:
         Windows windows = start_;
         windows.startRow(y);
         const std::span<uint8_t> row = bitmap_.row(y);
-        size_t whiteUntil = 0;
-        for (size_t index = 0; index < row.size(); ++index) {
+        size_t whiteUntil = 0, blackUntil = 0;
+        for (size_t index = 0, taken; index < row.size(); index += taken) {
             checkTimeAt(index);
             const int pixels = pixelsIn(index);
-            if (!windows.advanceTo(index) && run.takeZeros(states_[0], pixels)) {
-                if constexpr (!taps[0].inReference) index += passWhite(run, windows, index, whiteUntil);
-                continue;
+            const Surroundings around = windows.advanceTo(index);
+            taken = around == Surroundings::White ? takeColour<false>(run, windows, index, pixels, whiteUntil)
+                    : around == Surroundings::Black && pixels == 8
+                        ? takeColour<true>(run, windows, index, pixels, blackUntil)
+                        : 0;
+            if (taken == 0) {
+                row[index] = decodeByte(run, windows, pixels);
+                taken = 1;
+            } else if (around == Surroundings::Black) {
+                std::ranges::fill(row.subspan(index, taken), byteOf(/*isBlack=*/true));
             }
-            row[index] = decodeByte(run, windows, pixels);
         }
     }
 
@@ -113,14 +119,22 @@ private:
 
     int pixelsIn(size_t index) const { return int(std::min<size_t>(8, bitmap_.width() - 8 * index)); }
 
-    /// Takes what follows a white byte at a stretch, while the rows above are white too. Returns the number of bytes.
-    [[gnu::always_inline]] size_t passWhite(Run& run, Windows& windows, size_t index, size_t& whiteUntil) const {
-        if (windows.seesBlackAhead()) return 0;
-        if (whiteUntil < index + 2) whiteUntil = windows.endOfWhite(index + 2);
-        if (whiteUntil <= index + 2) return 0;
-        const size_t passed = run.takeZeroBytes(states_[0], whiteUntil - index - 2);
-        if (passed > 0) windows.passWhite();
-        return passed;
+    /// Takes a byte that is sure to have the colour around it, and what follows at a stretch while the rows above go on
+    /// in that colour, as far as `until`. Returns the number of bytes.
+    template <bool isBlack>
+    [[gnu::always_inline]] size_t takeColour(Run& run, Windows& windows, size_t index, int pixels,
+                                             size_t& until) const {
+        const MQState state = states_[contextWithin<taps>(isBlack)];
+        if (!run.take(isBlack, state, pixels)) return 0;
+        windows.currentRow() |= byteOf(isBlack) << 8;
+        if constexpr (!taps[0].inReference) {
+            if (!windows.hasAhead(isBlack)) return 1;
+            if (until < index + 2) until = windows.endOfColourAbove(index + 2, isBlack);
+            const size_t passed = until > index + 2 ? run.takeBytes(isBlack, state, until - index - 2) : 0;
+            if (passed > 0) windows.pass(isBlack);
+            return 1 + passed;
+        }
+        return 1;
     }
 
     /// The contexts of a pixel that differ only in the one before it are neighbours, and both are found before that is
@@ -153,9 +167,9 @@ private:
         const std::span<uint8_t> row = bitmap_.row(y);
         for (size_t index = 0; index < row.size(); ++index) {
             checkTimeAt(index);
-            const bool seesBlack = windows.advanceTo(index) | moved_.advanceTo(index, y);
+            const bool seesBlack = (windows.advanceTo(index) != Surroundings::White) | moved_.advanceTo(index, y);
             const int pixels = pixelsIn(index);
-            if (isAllCoded && !seesBlack && run.takeZeros(states_[0], pixels)) continue;
+            if (isAllCoded && !seesBlack && run.take(/*bit=*/false, states_[0], pixels)) continue;
             for (int position = Windows::firstPixel; position > Windows::firstPixel - pixels; --position) {
                 std::optional<bool> colour = colourOf(windows, index, position);
                 if (!colour) {

@@ -129,7 +129,7 @@ void Decoder::startPage(ByteView data) {
     isBlack_ = in.u8() >> pageIsBlackBit & 1;
     hasKnownHeight_ = height != unknownHeight;
     const uint64_t bytes = (uint64_t{width} + 7) / 8 * (hasKnownHeight_ ? height : 0);
-    require(bytes <= limit::jbig2Bytes, error::OutOfMemory);
+    require(bytes <= mostPageBytes, error::OutOfMemory);
     page_ = bitmapOfSize(width, hasKnownHeight_ ? height : 0, &memory_);
     if (isBlack_) page_->blacken();
 }
@@ -161,12 +161,34 @@ void Decoder::requireCredible(const Place& place) const {
             error::BadObject);
 }
 
+Bitmap Decoder::newRegion(const Segment& segment, const Place& place) {
+    const uint32_t height = std::min(place.height, segment.rows.value_or(UINT32_MAX));
+    // A sound region must not be left out. What is larger than the page is damage.
+    const bool fitsPage = page_ && place.width <= uint32_t(page_->width()) && height <= uint32_t(page_->height());
+    require(!fitsPage || page_->bytes().size() <= memory_.left(), error::OutOfMemory);
+    return bitmapOfSize(place.width, height, &memory_);
+}
+
+/// Whether a region is the whole page, on which nothing has been shown yet, and so may be drawn right there.
+bool Decoder::fillsBlankPage(const Segment& segment, const Place& place) const {
+    const bool isBlank = page_ && showsNothing_ && !isBlack_;
+    const bool isPage = isBlank && place.x == 0 && place.y == 0 && place.width == uint32_t(page_->width()) &&
+                        place.height == uint32_t(page_->height()) && !segment.rows;
+    const bool staysAsItIs = place.combination != Combination::And && place.combination != Combination::Xnor;
+    const bool readsPage = intermediate(segment.type) == SegmentType::IntermediateRefinementRegion;
+    return isPage && staysAsItIs && isShown(segment.type) && !readsPage;
+}
+
 void Decoder::decodeRegion(const Segment& segment) {
     ByteReader in(segment.data.bytes, error::BadObject);
     const Place place(in);
     requireCredible(place);
-    Bitmap region = bitmapOfSize(place.width, std::min(place.height, segment.rows.value_or(UINT32_MAX)), &memory_);
     const CodedData data{in.rest(), segment.data.isCut};
+    if (fillsBlankPage(segment, place)) {
+        showsNothing_ = false;
+        return drawRegion(segment, data, place, *page_);
+    }
+    Bitmap region = newRegion(segment, place);
     const QUErrorCode failure = attempt([&] { drawRegion(segment, data, place, region); });
     if (isShown(segment.type)) {
         show(region, place, /*isWhole=*/failure == 0);
@@ -250,6 +272,7 @@ void Decoder::drawTextRegion(const Segment& segment, CodedData data, Bitmap& reg
 
 void Decoder::show(const Bitmap& region, const Place& place, bool isWhole) {
     growTo(int64_t{place.y} + region.height());
+    showsNothing_ = false;
     // The white of what is missing must not wipe out what is there.
     const bool keepsPage = isWhole || place.combination == Combination::Xor;
     page_->combine(region, place.x, place.y, keepsPage ? place.combination : Combination::Or);

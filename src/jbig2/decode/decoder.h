@@ -7,18 +7,21 @@
 #include "jbig2/decode/halftone.h"
 #include "jbig2/decode/segment_reader.h"
 #include "jbig2/decode/symbol_dictionary.h"
-#include "support/limits.h"
 
 namespace nimbrel::jbig2 {
 
 /// Bounds what the decoder holds, since a few bytes can ask for any amount.
 class BoundedMemory final : public std::pmr::memory_resource {
+public:
+    size_t left() const { return left_; }
+
 private:
     void* do_allocate(size_t size, size_t alignment) override;
     void do_deallocate(void* block, size_t size, size_t alignment) override;
     bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
 
-    size_t left_ = limit::jbig2Bytes;
+    /// For a page, a region as large, and symbols.
+    size_t left_ = 2 * mostPageBytes;
 };
 
 class Decoder {
@@ -41,6 +44,8 @@ private:
     void endStripe(ByteView data);
     void decodeSymbols(const Segment& segment);
     void requireCredible(const Place& place) const;
+    Bitmap newRegion(const Segment& segment, const Place& place);
+    bool fillsBlankPage(const Segment& segment, const Place& place) const;
     void decodeRegion(const Segment& segment);
     void drawRegion(const Segment& segment, CodedData data, const Place& place, Bitmap& region);
     void drawGeneric(CodedData data, Bitmap& region);
@@ -68,6 +73,7 @@ private:
     std::optional<Bitmap> page_;
     bool hasKnownHeight_ = true;
     bool isBlack_ = false;
+    bool showsNothing_ = true;
     bool hasFailed_ = false;
 };
 

@@ -14,22 +14,30 @@ template <const auto& taps>
 void encodeWithTemplate(JB2_MQ_Encoder& encoder, Vector<MQState>& contexts, const Bitmap& bitmap,
                         const Bitmap& reference) {
     TemplateWindows<taps> windows(bitmap, reference);
-    // Most of a page is white all round, and such pixels are coded a run at a time.
-    uint64_t whiteRun = 0;
+    // Most of a page has one colour all round, and such pixels are coded a run at a time.
+    bool isBlack = false;
+    uint64_t run = 0;
+    const auto encodeRun = [&] {
+        encoder.encodeRun(contexts[contextWithin<taps>(isBlack)], isBlack, std::exchange(run, 0));
+    };
     for (int32_t y = 0; y < bitmap.height(); ++y) {
         windows.startRow(y);
         for (size_t index = 0; index < bitmap.stride(); ++index) {
             const int pixels = int(std::min<size_t>(8, bitmap.width() - 8 * index));
-            if (!windows.advanceTo(index)) {
-                whiteRun += pixels;
+            const Surroundings around = windows.advanceTo(index);
+            const bool isWithinBlack = around == Surroundings::Black && bitmap.row(y)[index] == byteOf(true);
+            if (around == Surroundings::White || isWithinBlack) {
+                if (isBlack != isWithinBlack) encodeRun();
+                isBlack = isWithinBlack;
+                run += pixels;
                 continue;
             }
-            encoder.encodeZeros(contexts[0], std::exchange(whiteRun, 0));
+            encodeRun();
             for (int position = windows.firstPixel; position > windows.firstPixel - pixels; --position)
                 encoder.encode(contexts[windows.contextAt(position)], windows.currentRow() >> position & 1);
         }
     }
-    encoder.encodeZeros(contexts[0], whiteRun);
+    encodeRun();
 }
 
 void appendPixels(Vector<uint8_t>& header, std::span<const AdaptivePixel> pixels) {

@@ -12,6 +12,9 @@ namespace {
 constexpr int32_t longestSymbolSide = 500;                          // given
 constexpr int64_t fewestSymbolPixels = 4, mostSymbolPixels = 1000;  // given
 
+/// A page beyond these is a halftone or a photograph, in which looking for symbols takes long and finds none.
+constexpr size_t mostRuns = 1 << 22, mostComponents = 1 << 18;
+
 /// Black pixels from `start` to `end`, both included.
 struct JB2_Run {
     int32_t start, end, row;
@@ -31,10 +34,11 @@ struct Extent {
     }
 };
 
+/// Ends early beyond `mostRuns`.
 Vector<JB2_Run> findRuns(const Bitmap& page) {
     Vector<JB2_Run> runs(page.memory());
     FaxRow row(page.width(), page.memory());
-    for (int32_t y = 0; y < page.height(); ++y) {
+    for (int32_t y = 0; y < page.height() && runs.size() <= mostRuns; ++y) {
         row.assign(page.row(y), true);
         row.forEachBlackRun([&](int32_t start, int32_t end) { runs.push_back({start, end - 1, y}); });
     }
@@ -93,11 +97,13 @@ int32_t countRegions(const Bitmap& bitmap, Colour border, Colour wanted) {
 
 PageComponents extractComponents(const Bitmap& page) {
     Vector<JB2_Run> runs = findRuns(page);
+    if (runs.size() > mostRuns) return {Vector<JB2_Component>(page.memory()), false};
     Vector<Extent> extents = labelRuns(runs);
 
     Vector<Extent*> kept(page.memory());
     for (Extent& extent : extents)
         if (extent.suitsSymbol()) kept.push_back(&extent);
+    if (kept.size() > mostComponents) kept.clear();
     std::ranges::sort(kept, {}, [](Extent* extent) { return std::tuple(extent->height(), extent->width(), extent); });
 
     Vector<JB2_Component> components(page.memory());

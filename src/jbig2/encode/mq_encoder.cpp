@@ -29,14 +29,14 @@ void JB2_MQ_Encoder::encodeAndRenormalise(MQState& state, bool bit) {
     } while (a_ < half);
 }
 
-void JB2_MQ_Encoder::encodeZeros(MQState& state, uint64_t count) {
+void JB2_MQ_Encoder::encodeRun(MQState& state, bool bit, uint64_t count) {
     while (count > 0) {
         // Until the interval needs renormalising, each expected symbol only takes the same step off it.
         const uint32_t qe = mqTransitions[state].qe;
-        const auto steps = uint32_t(state & 1 ? 0 : std::min<uint64_t>(count - 1, (a_ - half) / qe));
+        const auto steps = uint32_t((state & 1) != bit ? 0 : std::min<uint64_t>(count - 1, (a_ - half) / qe));
         a_ -= steps * qe;
         c_ += steps * qe;
-        encode(state, /*bit=*/false);
+        encode(state, bit);
         count -= steps + 1;
     }
 }

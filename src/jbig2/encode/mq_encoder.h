@@ -22,8 +22,8 @@ public:
         }
     }
 
-    /// The same as `count` calls of encode with a 0.
-    void encodeZeros(MQState& state, uint64_t count);
+    /// The same as `count` calls of encode with one bit.
+    void encodeRun(MQState& state, bool bit, uint64_t count);
 
     void encodeInteger(IntegerContexts& contexts, int64_t value) {
         encodeSigned(contexts, value < 0, value < 0 ? -value : value);
