@@ -106,7 +106,7 @@ static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
  *  linearizing, QUErrTooComplex for a file that asks for memory or work out of all proportion to its size;
  *  QUErrNoPages or, when linearizing, QUErrInternal when the file would lack every page; QUErrNeedsRepair when it
  *  would lack an object that only a repair finds; and QUErrAfterSave when the file was saved, but there was no memory
- * to go on from it, so that the document must be reopened. */
+ *  to go on from it, so that the document must be reopened. */
 NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 
 /** Sends the will-save notification and calls QDDocSaveWithParams without options. To write to `path`, give QDSaveFull
