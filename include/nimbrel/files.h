@@ -78,8 +78,8 @@ typedef struct QUFileSysRec {
     NIMBREL_PROC(QUBool, isSameFile, QUMDFile reserved, QUPathName first, QUPathName second);
     NIMBREL_PROC(QUErrorCode, getName, QUPathName path, char* buffer, int32_t size);
     NIMBREL_PROC(QUPathName, getTempPathName, QUPathName sibling);
-    NIMBREL_PROC(QUPathName, copyPath, QUPathName path);
-    NIMBREL_PROC(char*, diPathFromPath, QUPathName path, QUPathName base);
+    NIMBREL_PROC(QUPathName, copyPath, QUPathName path);                   /**< Saving a document needs these two. */
+    NIMBREL_PROC(char*, diPathFromPath, QUPathName path, QUPathName base); /**< Differs for any two files. */
     NIMBREL_PROC(QUPathName, pathFromDIPath, const char* diPath, QUPathName base);
     NIMBREL_PROC(void, releasePath, QUPathName path);
     NIMBREL_PROC(QUAtom, getFileSysName, void);

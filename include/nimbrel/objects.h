@@ -3,9 +3,9 @@
  *  A direct number, boolean or name lives in its handle; any other object belongs to a document and dies
  *  with it. Compare handles with QabObjEqual: one object can have more than one bit pattern.
  *
- *  A function that is given an object of the wrong kind raises that kind's "Expected ..." error; a stale
- *  handle counts as the null object. A stream is accepted wherever a dictionary is and stands for its
- *  attribute dictionary. Calls on one document are serialised; different documents run in parallel. */
+ *  A function that is given an object of the wrong kind raises that kind's "Expected ..." error; a stale handle counts
+ *  as the null object. Faults of syntax in a file are passed over. A stream is accepted wherever a dictionary is and
+ *  stands for its attribute dictionary. Calls on one document are serialised; different documents run in parallel. */
 #ifndef NIMBREL_OBJECTS_H
 #define NIMBREL_OBJECTS_H
 
