@@ -10,7 +10,7 @@ struct JpxOptions {
     bool bilevel = false;
     /// Delivers samples of fewer than 8 bits as they are, for a palette, and not widened to bytes.
     bool indexed = false;
-    /// With colour conversion, keeps the opacity channel for `readAlpha`.
+    /// With colour conversion, delivers the opacity behind the colours of each pixel.
     bool alpha = false;
     /// Applies the palette and converts to grey or RGB. Otherwise every component is a channel, as stored.
     bool convertColour = false;
@@ -26,14 +26,11 @@ public:
     virtual uint32_t width() const = 0;
     virtual uint32_t height() const = 0;
 
-    /// The channels delivered, counting a separate opacity channel.
+    /// The channels delivered, counting the opacity.
     virtual uint32_t numChannels() const = 0;
 
     /// Whether the samples are stored as 8 bits each.
     virtual bool storesBytes() const = 0;
-
-    /// Reads on in the separate 8-bit opacity plane; 0 when there is none.
-    virtual size_t readAlpha(std::span<uint8_t> out) = 0;
 };
 
 /// Reads a JP2 or JPX file or a raw code-stream from `source`. Null when it cannot be decoded.

@@ -198,25 +198,6 @@ private:
     std::optional<JpxImage> band_;
 };
 
-/// The rows of one component, at 8 bits.
-class PlaneStream final : public Stream {
-public:
-    PlaneStream(BandedImage& image, size_t component) : image_(image), component_(component), row_(image.width()) {}
-
-private:
-    ByteView nextBlock() override {
-        if (nextRow_ == image_.height()) return {};
-        const uint32_t y = image_.moveTo(nextRow_++);
-        storeSamples(image_.band(), image_.band().components[component_], y, row_.data(), 1);
-        return row_;
-    }
-
-    BandedImage& image_;
-    size_t component_;
-    Bytes row_;
-    uint32_t nextRow_ = 0;
-};
-
 class Decoder final : public QUJpxDecoder {
 public:
     Decoder(BandedImage image, const JpxOptions& options)
@@ -232,22 +213,23 @@ public:
 
     uint32_t width() const override { return image_.width(); }
     uint32_t height() const override { return image_.height(); }
-    uint32_t numChannels() const override { return uint32_t(deliveredColours()) + alpha_.has_value(); }
+    uint32_t numChannels() const override { return uint32_t(deliveredColours() + opacity_.has_value()); }
     bool storesBytes() const override {
         return std::ranges::all_of(image_.band().components,
                                    [](const JpxComponent& each) { return each.precision == 8; });
     }
-    size_t readAlpha(std::span<uint8_t> out) override { return alpha_ ? alpha_->read(out) : 0; }
 
 private:
     void chooseChannels(bool withAlpha) {
         const std::vector<JpxComponent>& components = image_.band().components;
         const auto opacity = size_t(std::ranges::find_if(components, &JpxComponent::isOpacity) - components.begin());
-        if (withAlpha && opacity != components.size()) alpha_.emplace(image_, opacity);
+        if (withAlpha && opacity != components.size()) opacity_ = opacity;
         std::erase_if(colours_, [&](size_t component) { return components[component].isOpacity; });
         if (colours_.empty()) colours_.push_back(opacity);
 
         ColourPlan plan = planColour(image_.band(), colours_.size());
+        // The file may leave it unsaid that what follows the colours is their opacity.
+        if (withAlpha && !opacity_ && plan.inputs < colours_.size()) opacity_ = colours_[plan.inputs];
         colours_.resize(plan.inputs);
         convert_ = std::move(plan.convert);
     }
@@ -267,15 +249,24 @@ private:
         for (size_t i = 0; i < colours_.size(); ++i)
             storeSamples(band, band.components[colours_[i]], y, &row_[i], colours_.size(), !indexed_);
         if (convert_) convert_(row_.data(), band.width);
-        return {row_.data(), band.width * deliveredColours()};
+        return opacity_ ? withOpacity(y) : ByteView(row_.data(), band.width * deliveredColours());
+    }
+
+    /// The row of colours, each with its opacity behind it.
+    ByteView withOpacity(uint32_t y) {
+        const size_t colours = deliveredColours(), channels = colours + 1, width = image_.width();
+        pixels_.resize(width * channels);
+        for (size_t x = 0; x < width; ++x) std::copy_n(&row_[x * colours], colours, &pixels_[x * channels]);
+        storeSamples(image_.band(), image_.band().components[*opacity_], y, &pixels_[colours], channels);
+        return pixels_;
     }
 
     BandedImage image_;
     bool bilevel_, indexed_;
     std::vector<size_t> colours_;  ///< numbers of components
     RowConverter convert_;
-    std::optional<PlaneStream> alpha_;
-    Bytes row_;
+    std::optional<size_t> opacity_;  ///< the number of its component
+    Bytes row_, pixels_;
     uint32_t nextRow_ = 0;
 };
 

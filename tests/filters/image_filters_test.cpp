@@ -161,19 +161,19 @@ TEST(Jpx, ConvertsEveryColourSpaceToRgb) {
     }
 }
 
-TEST(Jpx, DeliversOpacityApartAndOnlyWhenAsked) {
+TEST(Jpx, DeliversOpacityOnlyWhenAsked) {
     const std::string secondIsOpacity = box("cdef", fromHex("0002000000000001000100010000"));
-    const std::string file = jp2Of(fromHex("30ff5080"), colourBox(Grey) + secondIsOpacity);
-    for (const bool alpha : {false, true}) {
-        const auto decoder = QUJpxDecoderOpen(*sourceOf(file), {.alpha = alpha, .convertColour = true});
-        EXPECT_EQ(decoder->numChannels(), alpha ? 2u : 1u);
-        EXPECT_EQ(drain(*decoder), fromHex("3050"));
-        Bytes opacity(3);
-        opacity.resize(decoder->readAlpha(opacity));
-        EXPECT_EQ(asText(opacity), fromHex(alpha ? "ff80" : ""));
+    for (const std::string& meaning : {secondIsOpacity, std::string()}) {
+        const std::string file = jp2Of(fromHex("30ff5080"), colourBox(Grey) + meaning);
+        EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.convertColour = true})), fromHex("3050"));
+        EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.alpha = true, .convertColour = true})),
+                  fromHex("30ff5080"));
+        EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("30ff5080"));
+        EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.bilevel = true})), fromHex("40"));
     }
-    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("30ff5080"));
-    EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.bilevel = true})), fromHex("40"));
+    const std::string sycc = jp2Of(fromHex("4c55ff70808080a0"), colourBox(Sycc));
+    const std::string pixels = drain(QUJpxDecoderOpen(*sourceOf(sycc), {.alpha = true, .convertColour = true}));
+    EXPECT_LE(largestDifference(pixels, fromHex("ff000070808080a0")), 3);
 }
 
 TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {

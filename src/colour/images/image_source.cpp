@@ -75,6 +75,7 @@ std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool
     const StreamPtr encoded = openJpxData(image.stream);
     auto decoder = QUJpxDecoderOpen(*encoded, {.bilevel = image.imageMask,
                                                .indexed = image.colorSpace && QCColorSpaceIsIndexed(image.colorSpace),
+                                               .alpha = image.sMaskInData == 1,
                                                .convertColour = convertColour,
                                                .halvings = halvings});
     require(decoder != nullptr);
@@ -82,7 +83,7 @@ std::unique_ptr<QUJpxDecoder> openJpxDecoder(const ImageDescription& image, bool
 }
 
 StreamPtr openJpx(ImageDescription& image, QCColorContext* context, int halvings) {
-    const bool convertColour = !image.imageMask && !image.colorSpace && image.sMaskInData != 1;
+    const bool convertColour = !image.imageMask && !image.colorSpace;
     std::unique_ptr<QUJpxDecoder> decoder = openJpxDecoder(image, convertColour, halvings);
     // The dictionary may describe the colours of a palette that the data bring along.
     if (std::cmp_less(decoder->numChannels(), image.srcComps()))
