@@ -403,10 +403,11 @@ struct Member {
     QabObj value;
 };
 
-/// Without what leads back to the page or on to others, and without Subtype: a page breaks off at an XObject of no
-/// known kind, and an optimizing save drops that.
+/// Without what leads back to the page or on to others. A page breaks off at an XObject without its Subtype, and an
+/// optimizing save drops that. Data with a wrong Length may still be read to their end, but not written.
 std::vector<Member> membersOf(QabObj object) {
-    const std::set<QUAtom> left = {atom::Parent, atom::Annots, atom::Subtype, "Place"_atom, "StructParents"_atom};
+    const std::set<QUAtom> left = {atom::Parent, atom::Annots, atom::Subtype,
+                                   atom::Length, "Place"_atom, "StructParents"_atom};
     std::vector<Member> members;
     for (const auto& [key, value] : pairsOf(object))
         if (!left.contains(key)) members.push_back({object, key, 0, value});

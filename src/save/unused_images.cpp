@@ -84,7 +84,8 @@ public:
 
     void visitPage(QabObj page) {
         const QabObj resources = QDDictGetInherited(page, atom::Resources);
-        visit(get(page, atom::Contents), resources);
+        // Unlike others, it has nobody to borrow from.
+        if (isDict(get(resources, atom::XObject))) visit(get(page, atom::Contents), resources);
         nested_.search(page, resources, [&](QabObj content) {
             const QabObj own = get(content, atom::Resources);
             if (isStream(content)) visit(content, own);
@@ -93,33 +94,42 @@ public:
         });
     }
 
-    void finish() const {
+    void finish() {
+        std::erase_if(unused_, [](const auto& list) { return list.second.empty(); });
+        if (unused_.empty()) return;
+        std::unordered_set<QUAtom> borrowed;
+        for (const auto& [contents, resources] : borrowers_)
+            enumerateDrawn(contents, resources, [&](QUAtom name) { return borrowed.insert(name), true; });
+        if (!hasTimeLeft()) return;
         for (const auto& [list, names] : unused_)
             for (const QUAtom name : names)
-                if (!borrowed_.contains(name)) QabDictRemove(list.object(), name);
+                if (!borrowed.contains(name)) QabDictRemove(list.object(), name);
     }
 
 private:
     void visit(QabObj contents, QabObj resources) {
         const QabObj list = get(resources, atom::XObject);
+        if (!isDict(list)) return borrowers_.push_back({contents, resources});
         const auto [entry, isNew] = unused_.try_emplace(ObjKey(list));
         std::unordered_set<QUAtom>& unused = entry->second;
         if (isNew)
             for (const auto& [name, xobject] : pairsOf(list))
                 if (orphans_.contains(xobject)) unused.insert(name);
-        const bool borrows = !isDict(list);
-        if (!borrows && unused.empty()) return;
+        if (unused.empty()) return;
         enumerateDrawn(contents, resources, [&](QUAtom name) {
             unused.erase(name);
-            if (borrows) borrowed_.insert(name);
-            return borrows || !unused.empty();
+            return !unused.empty();
         });
     }
 
+    struct Borrower {
+        QabObj contents, resources;
+    };
+
     const VisitedSet& orphans_;
     std::unordered_map<ObjKey, std::unordered_set<QUAtom>> unused_;
-    /// What content without a list of its own draws, from whichever other.
-    std::unordered_set<QUAtom> borrowed_;
+    /// Contents without a list of their own, which draw from whichever other.
+    std::vector<Borrower> borrowers_;
     NestedContents nested_;
 };
 
@@ -129,7 +139,7 @@ void removeOrphans(const SaveJob& job) {
     OrphanRemoval removal(orphans);
     for (const QabObj page : job.pages) removal.visitPage(page);
     for (const QabObj page : job.hiddenPages) removal.visitPage(page);
-    if (hasTimeLeft()) removal.finish();
+    removal.finish();
 }
 
 }  // namespace
