@@ -31,11 +31,14 @@ int32_t firstJumpInComposite(const CollectedRun& run) {
 }
 
 /// Where a subset has a letter at the code of the space, word spacing after that letter can be all that parts two
-/// words.
+/// words. Character spacing follows the letters beside it too.
 bool isSpacedLikeWord(const CollectedRun& run, int32_t glyph) {
     constexpr QUFixed narrowestSpace = fixedOf(0.125);
-    return run.codes[glyph] == ' ' && int64_t(run.positions[glyph + 1]) - run.endOfGlyph(glyph) > narrowestSpace &&
-           glyphNameOf(*run.font->record, ' ') != atom::space;
+    if (run.codes[glyph] != ' ') return false;
+    const auto gapAfter = [&](int32_t i) { return int64_t(run.positions[i + 1]) - run.endOfGlyph(i); };
+    const int32_t beside = glyph > 0 ? glyph - 1 : glyph + 1;
+    const int64_t characterSpacing = beside + 1 < run.count && run.codes[beside] != ' ' ? gapAfter(beside) : 0;
+    return gapAfter(glyph) - characterSpacing > narrowestSpace && glyphNameOf(*run.font->record, ' ') != atom::space;
 }
 
 /// The first glyph that is too far from the one before it, or `count` when there is none.

@@ -59,6 +59,7 @@ TEST(WordFinding, TellsKerningFromGaps) {
             {"a font without a space", show("/W 10 Tf[(a)-300(b)]TJ"), "a b\n"},
             {"a font with tiny glyphs", show("/U 100 Tf[(a)-5(b)-30(b)-30(b)]TJ"), "ab b b\n"},
             {"words parted by word spacing", show("/K 10 Tf 2.5 Tw(chun size)Tj"), "chunk size\n"},
+            {"a spread word with the same letter", show("/K 10 Tf 1.5 Tc(ma er)Tj"), "maker\n"},
             {"a symbol of no width", show("/H 10 Tf[(ab)-300]TJ/V 10 Tf(a)Tj"), "ab a\n"},
             {"a glyph of no width", show("/H 10 Tf(a)Tj/Z 10 Tf[-300(b)-9000(b)]TJ"), "ab b\n"},
             {"spaced letters", show("5 Tc(abc)Tj"), "a b c\n"},
