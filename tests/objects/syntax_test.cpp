@@ -106,6 +106,7 @@ TEST(Loading, FaultsOfSyntaxCostNoMoreThanThemselves) {
     const std::pair<std::string, std::string> cases[] = {
         {"<</F/AAAAAA+Arial,Unicode MS/B 1>>", "<</F/AAAAAA+Arial,Unicode/B 1>>"},
         {"<</Rotate 0 0/B 1>>", "<</Rotate 0/B 1>>"},
+        {"[1 0 R  0 R 1 0 R]", "[ 1 0 R 0 1 0 R]"},
         {"<</Type MCR/K[x 1]/B 1>>", "<</Type/MCR/K[/x 1]/B 1>>"},
         {"<</A/B/C>>", "<</A/B>>"},
         {"<</A 1>/B<x41>/D 2 } ] R/E 3>>", "<</A 1/B(A)/D 2/E 3>>"},

@@ -166,8 +166,11 @@ private:
         if (members_.size() < levels_.back().firstMember + 2) return false;
         const QabObj number = members_.end()[-2];
         const QabObj generation = members_.back();
-        if (handle::kind(number) == QabName || handle::kind(generation) == QabName) return false;
-        dropFrom(members_.size() - 2);
+        const auto isNumeric = [](QabObj member) {
+            return handle::kind(member) == QabInteger || handle::kind(member) == QabReal;
+        };
+        if (!isNumeric(number) || !isNumeric(generation)) return false;
+        members_.resize(members_.size() - 2);
 
         const bool possible = handle::kind(number) == QabInteger && handle::kind(generation) == QabInteger &&
                               mayReferTo(handle::value(number));
