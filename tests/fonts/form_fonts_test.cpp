@@ -26,10 +26,11 @@ QabObj sharedFont(const TestDoc& doc, std::string_view name) {
 
 class FontResources {
 public:
-    FontResources(const TestDoc& doc, std::u16string_view text, std::string_view font, bool addToDR = true)
-        : records_(QDPelandiFormAcquireFontRes(doc.objects(), reinterpret_cast<const char*>(text.data()),
-                                               int32_t(2 * text.size()), QDFormTextUTF16, atomOf(font), &count_,
-                                               addToDR, &box_)) {}
+    FontResources(const TestDoc& doc, std::u16string_view text, std::string_view font, bool addToDR = true,
+                  bool embed = true)
+        : records_(QDPelandiFormAcquireFontResEx(doc.objects(), reinterpret_cast<const char*>(text.data()),
+                                                 int32_t(2 * text.size()), QDFormTextUTF16, atomOf(font), &count_,
+                                                 addToDR, embed, &box_)) {}
     ~FontResources() { QDPelandiFormReleaseFontRes(records_, count_); }
 
     int32_t count() const { return count_; }
@@ -132,6 +133,9 @@ TEST(FormFonts, WithoutEmbeddingOneFontServesAllTexts) {
     const QabObj descendant = at(get(first, atom::DescendantFonts), 0);
     EXPECT_FALSE(has(get(descendant, atom::FontDescriptor), atom::FontFile2));
     EXPECT_TRUE(isArray(get(get(doc.obj(1), atom::AcroForm), atom::Fields)));
+    // The CMap of Korean fonts lacks this letter.
+    const FontResources latin(doc, u"\u0127", "Noto Sans CJK KR", /*addToDR=*/true, /*embed=*/false);
+    EXPECT_EQ(latin.summary(), "0 !LiberationSansCID 2:\u0127; ");
 }
 
 TEST(FormFonts, ASecondDocumentIsServedAfterTheFirstHasClosed) {

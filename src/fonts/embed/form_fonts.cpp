@@ -154,8 +154,9 @@ PageFont chooseFallback(char16_t unit, std::span<const PageFont> usual, const Fo
         if (fallback.hasCode(unit) && fallback.hasGlyph(unit)) return fallback;
     if (const PageFont main{unicodePage, request.installed}; main.hasGlyph(unit)) return main;
     if (const SysFontPtr other = request.embed ? largestFontWith(unit) : nullptr) return {unicodePage, other};
+    const PageFont last{0, fallbackFontFor(0)};
     const auto written = std::ranges::find_if(usual, [&](const PageFont& fallback) { return fallback.hasCode(unit); });
-    return written != usual.end() ? *written : PageFont{0, fallbackFontFor(0)};
+    return written == usual.end() || last.hasGlyph(unit) ? last : *written;
 }
 
 std::vector<FontGroup> groupCharacters(std::u16string_view units, const FormFontRequest& request) {
