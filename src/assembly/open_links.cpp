@@ -162,15 +162,15 @@ void closeLinks(Insertion& insertion, const MergedNames& names) {
             return TargetCopier(insertion, /*areFields=*/link.key == atom::Fields).copyAll(link.value);
         if (isDict(link.value)) return insertion.copies.find(link.value);
         if (isArray(link.value)) return copyIfCarried(insertion, link.value);
+        const QabObj place = destinations.find(link.value);
+        // The destination may know the name, if the page was once taken from there.
+        if (isNull(pageNamedBy(insertion, place))) return QDObjDeepCopy(insertion.copies, link.value);
         if (const auto name = asString(link.value)) {
             const auto merged = std::ranges::lower_bound(names, *name, {}, &MergedName::name);
             if (merged != names.end() && merged->name == *name)
                 return makeString(doc, merged->newName.empty() ? *name : merged->newName);
         }
-        const QabObj place = destinations.find(link.value);
-        // The destination may know the name, if the page was once taken from there.
-        const bool isDefined = !isNull(pageNamedBy(insertion, place));
-        return isDefined ? copyIfCarried(insertion, place) : QDObjDeepCopy(insertion.copies, link.value);
+        return copyIfCarried(insertion, place);
     };
     // Copying a destination may add to the links.
     for (size_t index = 0; index < insertion.copies.openLinks.size(); ++index) {

@@ -203,6 +203,11 @@ TEST(NamedDestinations, AreResolvedWhenOnlySomePagesCome) {
     EXPECT_FALSE(has(at(links, 1), atom::Dest));
     EXPECT_EQ(targetOf(doc, at(links, 2)), 2);
     EXPECT_EQ(targetOf(doc, at(links, 3)), 1);
+
+    // Some programs take pages out with all names, most of which then lead nowhere.
+    const TestDoc extracted(withNames("<</Subtype/Link/Dest(own)>>", "(own)[null/Fit]"));
+    insert(doc, QDLastPage, extracted, QDInsertAll);
+    EXPECT_EQ(targetOf(doc, at(get(QDDocGetPageObjByNum(doc, 3), atom::Annots), 0)), 1);
 }
 
 TEST(NamedDestinations, MakeATreeOfShortLeaves) {
