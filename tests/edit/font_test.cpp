@@ -249,6 +249,7 @@ TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
 TEST(InstalledFonts, ReadTheSameWhenAPageThatUsesThemGetsTheirPrograms) {
     const std::pair<const char*, const char*> cases[] = {
         {"/Type1/BaseFont/Helvetica", "i'"},
+        {"/Type1/BaseFont/Helvetica/Encoding/StandardEncoding", "i'"},
         {"/Type1/BaseFont/Symbol", "ab"},
         {"/TrueType/BaseFont/CourierNew/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600.5 600]", "Hello"},
         {"/Type1/BaseFont/NotoSansCJKjp-Regular/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600 600]",

@@ -51,7 +51,10 @@ void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     const QDFontRec& font = *QDFontFromQabObj(fontDict);
     const bool symbolic = font.flags & QDFontSymbolic;
     Ref<QDSysEncodingRec> encoding = encodingOf(fontDict);
-    if (encoding->base == QUAtomNull && !symbolic) encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
+    // Readers take any other base encoding of a TrueType font for one of these.
+    const bool hasReadableBase = encoding->base == atom::WinAnsiEncoding || encoding->base == atom::MacRomanEncoding;
+    if (encoding->base == QUAtomNull ? !symbolic : !hasReadableBase)
+        encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
     encoding = encodingInProgram(installed, *encoding);
     const QabObj encodingEntry = QDSysEncodingToEncodingObj(doc, *encoding);
     const FontFile file = QDSysFontEmbedStream(doc, installed, *encoding, std::nullopt);
