@@ -2,6 +2,7 @@
 
 #include <nimbrel/preferences.h>
 
+#include <exception>
 #include <utility>
 
 #include "platform/system.h"
@@ -159,7 +160,9 @@ QUErrorCode lossOfCall() noexcept { return isReadFailure(callBounds.lost) ? 0 : 
 LossWatch::LossWatch() noexcept : lostBefore_(std::exchange(callBounds.lost, 0)) { ++callBounds.lossWatches; }
 
 LossWatch::~LossWatch() {
-    callBounds.lost = lostBefore_;
+    // A bound that was met before a failure may be the reason for it.
+    const bool mayExplainFailure = isBound(callBounds.lost) && std::uncaught_exceptions() > 0;
+    if (!mayExplainFailure) callBounds.lost = lostBefore_;
     --callBounds.lossWatches;
 }
 

@@ -197,6 +197,7 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
             });
             const std::string shown = doc ? shownBy(doc.get()) : call.result;
             ASSERT_TRUE(shown == call.result || (failure != 0 && shown == "A1 A2 ")) << shown;
+            ASSERT_TRUE(opens || failure == 0 || isBound(failure) || failure == error::Internal) << failure;
         });
     }
 }

@@ -7,11 +7,13 @@
 namespace nimbrel {
 
 /// Runs a change between the notifications of it. `did` is given the code that the change failed with, or 0, and only
-/// then does the failure go on to the caller.
+/// then does the failure go on to the caller. Once time or memory has run out, that is the code: what could not be had
+/// for them looks like damage.
 template <class Will, class Change, class Did>
 void runAnnounced(Will will, Change change, Did did) {
     will();
-    const QUErrorCode failure = attempt(change);
+    QUErrorCode failure = attempt(change);
+    if (failure != 0 && failure != error::UserStop && isBound(callBounds.lost)) failure = callBounds.lost;
     const QUErrorCode failureToTell = attempt([&] { did(failure); });
     raiseIf(failure ? failure : failureToTell);
 }
