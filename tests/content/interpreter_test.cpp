@@ -107,6 +107,7 @@ TEST(Interpreter, FindsTheEndOfInlineImagesInEveryFilter) {
         "/F/A85 ID +@SjE~>",
         "/F/RL ID \x03 EI \x80",
         "/F/Fl ID \x78\x01\x01\x04\x00\xFB\xFF EI \x02\x05\x00\xCF"s,
+        "/F/Fl ID \x78\x01\x01\x04\x00\xFB\xFF EI (abc"s,
         "/F/LZW ID \x80\x08\x08\xA4\x91\x04\x04",
         "/F[/AHx/RL] ID 032045492080>",
         // Without their end markers:

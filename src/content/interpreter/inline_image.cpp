@@ -33,7 +33,7 @@ bool isContent(ByteView text) {
     constexpr size_t enoughToTell = 256;
     ContentLexer lexer(text.first(std::min(text.size(), enoughToTell)));
     const auto isBinary = [](char c) { return c <= ' ' || c > '~'; };
-    // The lexer fails at a string that goes on beyond this much text.
+    // What fails is a string that goes on beyond this much text.
     return valueOr(true, [&] {
         ContentToken token = lexer.next();
         for (; token.kind != ContentToken::Kind::End && !token.isKeyword("BI"); token = lexer.next())
@@ -44,22 +44,43 @@ bool isContent(ByteView text) {
     });
 }
 
+/// Where the next ID or EI is that white space or the end follows.
+size_t findWord(std::string_view word, ByteView text, size_t from = 0) {
+    size_t at = from;
+    do at = asText(text).find(word, at);
+    while (at != std::string_view::npos && at + 2 < text.size() && !isWhitespace(text[at + 2]) && ++at);
+    return at;
+}
+
+/// The part of the text that can belong to one image. Its data hold an EI by chance in millions of bytes, so many of
+/// them are the ends of others.
+ByteView withinReach(ByteView text) {
+    constexpr int mostEnds = 64;
+    size_t end = 0;
+    for (int ends = 0; ends < mostEnds; ++ends) {
+        const size_t at = findWord("EI", text, end);
+        if (at == std::string_view::npos) return text;
+        end = at + 2;
+    }
+    return text.first(end);
+}
+
 /// The encoded data up to the first EI that stands alone, or behind the end marker of ASCII data, and that content
 /// follows. Without content behind any, the first counts. All of `text` when there is none.
 ByteView dataBeforeEI(ByteView text) {
-    constexpr int mostEnds = 64;  // Data hold one by chance in millions of bytes. So these are other images' ends.
-    const auto isWhiteAt = [text](size_t at) { return at >= text.size() || isWhitespace(text[at]); };
-    const std::string_view characters = asText(text);
     std::optional<size_t> first;
-    size_t at = 0;
-    for (int ends = 0; ends < mostEnds && (at = characters.find("EI", at)) != characters.npos; ++at) {
-        if (!isWhiteAt(at + 2)) continue;
-        ++ends;
-        if (!isWhiteAt(at - 1) && text[at - 1] != '>') continue;
+    for (size_t at = 0; (at = findWord("EI", text, at)) != std::string_view::npos; ++at) {
+        if (at > 0 && !isWhitespace(text[at - 1]) && text[at - 1] != '>') continue;
         if (isContent(text.subspan(at + 2))) return text.first(at);
         first = first.value_or(at);
     }
-    return text.first(first.value_or(std::min(at, text.size())));
+    return text.first(first.value_or(text.size()));
+}
+
+/// Whether an EI follows at once, or after what a filter leaves unread: an end marker or a checksum.
+bool isAtEI(ByteView text) {
+    constexpr size_t longestTrailer = 16;
+    return findWord("EI", text.first(std::min(text.size(), longestTrailer + 3))) <= longestTrailer;
 }
 
 Bytes decodeInlineImageData(Stream& source, const InlineImageLayout& layout) {
@@ -71,13 +92,27 @@ Bytes decodeInlineImageData(Stream& source, const InlineImageLayout& layout) {
 /// Reads and decodes the samples that follow ID. There are fewer than `dataSize` when the data ends early.
 Bytes readInlineImageData(Stream& content, const InlineImageLayout& layout) {
     if (!layout.isFiltered()) return content.readAll(layout.dataSize);
-    const ByteView atHand = content.peek(), encoded = dataBeforeEI(atHand);
+    const ByteView atHand = content.peek(), near = withinReach(atHand);
+    const ByteView encoded = dataBeforeEI(near);
     if (encoded.size() == atHand.size()) return decodeInlineImageData(content, layout);
 
     // Damaged data, or data without an end marker, must not take the content that follows for more of them.
     MemoryStream source(encoded);
     Bytes data = decodeInlineImageData(source, layout);
-    content.consume(source.position());
+    uint64_t consumed = source.position();
+    if (consumed == encoded.size()) {
+        // The data themselves may hold an EI, such as the comment of a JPEG image. Then they end at another one, and
+        // not at that of a later image.
+        MemoryStream beyond(near);
+        Bytes whole = decodeInlineImageData(beyond, layout);
+        const uint64_t end = beyond.position();
+        if (whole.size() == layout.dataSize && end > consumed && isAtEI(near.subspan(end)) &&
+            findWord("ID", near.subspan(consumed, end - consumed)) == std::string_view::npos) {
+            data = std::move(whole);
+            consumed = end;
+        }
+    }
+    content.consume(consumed);
     return data;
 }
 
