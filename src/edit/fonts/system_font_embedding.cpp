@@ -51,10 +51,7 @@ void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     const QDFontRec& font = *QDFontFromQabObj(fontDict);
     const bool symbolic = font.flags & QDFontSymbolic;
     Ref<QDSysEncodingRec> encoding = encodingOf(fontDict);
-    // Readers take any other base encoding of a TrueType font for one of these.
-    const bool hasReadableBase = encoding->base == atom::WinAnsiEncoding || encoding->base == atom::MacRomanEncoding;
-    if (encoding->base == QUAtomNull ? !symbolic : !hasReadableBase)
-        encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
+    if (encoding->base == QUAtomNull && !symbolic) encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
     encoding = encodingInProgram(installed, *encoding);
     const QabObj encodingEntry = QDSysEncodingToEncodingObj(doc, *encoding);
     const FontFile file = QDSysFontEmbedStream(doc, installed, *encoding, std::nullopt);
@@ -74,9 +71,17 @@ void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     reread(fontDict);
 }
 
+/// Whether readers know the base encoding in such a font. They take any other for WinAnsiEncoding.
+bool isBaseFor(const QDSysFontRec& font, QUAtom base) {
+    if (base == QUAtomNull || base == atom::WinAnsiEncoding || base == atom::MacRomanEncoding) return true;
+    return font.hasCFF() && (base == atom::StandardEncoding || base == atom::MacExpertEncoding);
+}
+
 }  // namespace
 
 Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding) {
+    if (!isBaseFor(font, encoding.base))
+        return encodingInProgram(font, *QDEObjNew<QDSysEncodingRec>(QUAtomNull, encoding.glyphNames()));
     std::array<uint16_t, 256> glyphs;
     std::ranges::transform(encoding.units(), glyphs.begin(), [&](char16_t unit) { return glyphOf(font, unit); });
     CodeNames differences = encoding.differences.value_or(CodeNames{});
