@@ -24,7 +24,8 @@ NIMBREL_API QDNameTree QDDocGetNameTree(QDDoc doc, QUAtom name);
 /** As QDDocGetNameTree, but makes a missing tree. Returns the null object when that fails. */
 NIMBREL_API QDNameTree QDDocCreateNameTree(QDDoc doc, QUAtom name);
 
-/** Takes the tree of that name out of the document. */
+/** Takes the tree of that name out of the document. Attached files stay in it as long as an AF entry or an annotation
+ *  refers to them. */
 NIMBREL_API void QDDocRemoveNameTree(QDDoc doc, QUAtom name);
 
 /** Makes an empty tree. */

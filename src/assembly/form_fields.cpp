@@ -159,6 +159,11 @@ QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
         QabDictPut(form, atom::DA, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DA)));
     if (!isDict(get(form, atom::DR)))
         QabDictPut(form, atom::DR, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DR)));
+    const std::vector<DictPair> sourceFonts = pairsOf(get(get(sourceForm, atom::DR), atom::Font));
+    if (sourceFonts.empty()) return form;
+    const QabObj fonts = obtainDict(get(form, atom::DR), atom::Font);
+    for (const auto& [name, font] : sourceFonts)
+        if (!has(fonts, name)) QabDictPut(fonts, name, QDObjDeepCopy(insertion.copies, font));
     return form;
 }
 

@@ -260,16 +260,17 @@ TEST(InsertedFields, KeepTheActionsOfFieldsAndWidgets) {
 }
 
 TEST(InsertedFields, KeepTheLookOfEachWidget) {
-    const TestDoc doc(form("5 0 R", {text + ")/Q 1/DA(old)"}));
+    const TestDoc doc(form("5 0 R", {text + ")/Q 1/DA(old)"}, "/DR<<>>"));
     const TestDoc source(
         form("5 0 R", {"/FT/Tx/T(Name)/DA(field)/Kids[6 0 R 7 0 R]", "/Parent 5 0 R/Q 2/DA(own)", "/Parent 5 0 R"}));
     append(doc, source);
-    append(doc, TestDoc(form("5 0 R", {"/FT/Tx/T(Other)"}, "/Q 2/DA(form)")));
+    append(doc, TestDoc(form("5 0 R", {"/FT/Tx/T(Other)"}, "/Q 2/DA(form)/DR<</Font<</Own<<>>>>>>")));
     std::string looks;
     for (const int32_t page : {0, 1, 2})
         for (const QabObj widget : elementsOf(get(QDDocGetPageObjByNum(doc, page), atom::Annots)))
             looks += textOf(QDDictGetInherited(widget, atom::Q)) + textOf(QDDictGetInherited(widget, atom::DA)) + " ";
     EXPECT_EQ(looks, "1(old) 2(own) 0(field) 2(form) ");
+    EXPECT_EQ(textOf(get(get(catalogOf(doc), atom::AcroForm), atom::DR)), "<</Font<</Own<<>>>>>>");
 }
 
 TEST(FlattenedFields, LeaveThePageThatTheyNameAsTheirParent) {
