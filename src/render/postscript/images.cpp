@@ -156,15 +156,17 @@ SampleCoding codingFor(const YRipImageState& image) {
     return image.indexed || isSmall || isEnlarged ? SampleCoding::Lossless : SampleCoding::Jpeg;
 }
 
+/// To within half a sample.
 bool coverTheSameArea(const PostScriptSamples& a, const PostScriptSamples& b) {
-    constexpr double rounding = 1e-6;
-    const auto sidesOf = [](const PostScriptSamples& samples) {
+    const double columns = std::max(std::abs(a.scaleAndOffset[0]), std::abs(b.scaleAndOffset[0]));
+    const double rows = std::max(std::abs(a.scaleAndOffset[1]), std::abs(b.scaleAndOffset[1]));
+    const auto sidesOf = [&](const PostScriptSamples& samples) {
         const auto [xScale, yScale, x, y] = samples.scaleAndOffset;
-        return std::array{-x / xScale, (samples.rows.width - x) / xScale, -y / yScale,
-                          (samples.rows.height - y) / yScale};
+        return std::array{-x / xScale * columns, (samples.rows.width - x) / xScale * columns, -y / yScale * rows,
+                          (samples.rows.height - y) / yScale * rows};
     };
     return std::ranges::equal(sidesOf(a), sidesOf(b),
-                              [](double first, double second) { return std::abs(first - second) < rounding; });
+                              [](double first, double second) { return std::abs(first - second) < 0.5; });
 }
 
 }  // namespace
