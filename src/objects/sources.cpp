@@ -20,6 +20,10 @@ template <class Item>
 class DistinctList : public std::vector<Item> {
 public:
     void add(const Item& item) {
+        // Mostly it is one of the last.
+        constexpr size_t few = 8;
+        const auto last = this->end() - std::ptrdiff_t(std::min(this->size(), few));
+        if (std::ranges::find(last, this->end(), item.key(), &Item::key) != this->end()) return;
         if (this->size() >= mostUnsorted_) tidy();
         this->push_back(item);
     }
