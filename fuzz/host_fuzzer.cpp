@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "common/document_work.h"
+#include "content/interpreter/content_reader.h"
 #include "fuzzer.h"
 #include "host_documents.h"
 #include "host_state.h"
@@ -96,6 +97,19 @@ void close(Host& host, QDDoc doc) {
     documentNames.erase(doc);
 }
 
+/// Whether a page has text outside of BT and ET, which shows as soon as the page is written back.
+bool hasStrayText(QDDoc doc, int page) {
+    return valueOr(false, [&] {
+        ContentReader content(get(QDDocGetPageObjByNum(doc, page), atom::Contents));
+        bool isInText = false;
+        for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End;) {
+            if (token.isKeyword("BT") || token.isKeyword("ET")) isInText = token.isKeyword("BT");
+            if (!isInText && (token.isKeyword("Tj") || token.isKeyword("TJ"))) return true;
+        }
+        return false;
+    });
+}
+
 void openRealFile(Host& host) {
     constexpr int mostPages = 4;
     const std::string& original = realFiles[size_t(host.pick(realFiles.size()))];
@@ -107,8 +121,10 @@ void openRealFile(Host& host) {
     });
     if (code) return close(host, document.handle);
     const int family = host.newNumber();
-    for (int i = 0; i < QDDocGetNumPages(document.handle); ++i)
+    for (int i = 0; i < QDDocGetNumPages(document.handle); ++i) {
+        if (hasStrayText(document.handle, i)) return close(host, document.handle);
         document.pages.push_back({viewOf(document.handle, i), family});
+    }
 }
 
 void open(Host& host) {
@@ -576,7 +592,9 @@ void switchLayer(Host& host) {
     Document& document = host.anyDocument();
     const Owned<QDOCG*, QUfree> layers(QDDocGetOCGs(document.handle));
     const int count = QDDocGetNumOCGs(document.handle);
-    if (count == 0) return;
+    // Some real files have viewers switch their layers when they open them.
+    const QabObj properties = get(QabDocGetRoot(QDDocGetQabDoc(document.handle)), "OCProperties"_atom);
+    if (count == 0 || lengthOf(get(get(properties, atom::D), "AS"_atom)) > 0) return;
     const QDOCG layer = layers.get()[host.pick(size_t(count))];
     const QUBool isShown = host.pick(2);
     host.changeAll(document);
