@@ -116,14 +116,30 @@ private:
         if (std::ranges::find(fates_, Fate::Packed) == fates_.end()) form_ = Form::Table;
     }
 
+    /// The object streams and cross-references of the former file leave theirs to those of the new one.
+    std::vector<uint32_t> numbersForStreams(size_t streamCount) {
+        std::vector<uint32_t> numbers;
+        for (uint32_t number = 1; number < fates_.size() && numbers.size() < streamCount; ++number) {
+            if (fates_[number] != Fate::Dropped || !isFileStructure(objectAt(number))) continue;
+            QabObjEntry& entry = objects_->entries.obtain(number);
+            if (entry.generation != 0) continue;
+            dropBody(entry);
+            entry = {.hasDraft = entry.hasDraft};
+            numbers.push_back(number);
+        }
+        for (auto next = uint32_t(fates_.size()); numbers.size() < streamCount; ++next) numbers.push_back(next);
+        return numbers;
+    }
+
     void writeFile() {
         constexpr PdfVersion firstWithXrefStreams{1, 5};
         writeHeader(out_, form_ == Form::Stream ? std::max(file_.version(), firstWithXrefStreams) : file_.version());
         out_.write("\r\n");
 
         const auto count = uint32_t(fates_.size());
-        const uint32_t streams = objectStreamsFor(std::ranges::count(fates_, Fate::Packed));
-        const uint32_t size = count + streams + (form_ != Form::Table);
+        const size_t packedCount = size_t(std::ranges::count(fates_, Fate::Packed));
+        const std::vector<uint32_t> streams = numbersForStreams(objectStreamsFor(packedCount) + (form_ != Form::Table));
+        const uint32_t size = streams.empty() ? count : std::max(count, streams.back() + 1);
         BodyWriter body(objects_, out_, size, file_.security().encryption());
         std::vector<QabObj> packed;
         for (uint32_t number = 1; number < count; ++number) {
@@ -135,7 +151,11 @@ private:
                 case Fate::Dropped: body.placements()[number].generation = QabDocGetObjGeneration(objects_, number);
             }
         }
-        body.writeObjectStreams(packed, count);
+        for (size_t i = 0; i < objectStreamsFor(packedCount); ++i) {
+            const auto rest = std::span(packed).subspan(i * objectsPerStream);
+            body.writeObjectStreams(rest.first(std::min(rest.size(), objectsPerStream)), streams[i]);
+        }
+        if (form_ != Form::Table) xrefNumber_ = streams.back();
 
         switch (form_) {
             case Form::Table: return writeTable(body);
@@ -153,11 +173,11 @@ private:
         QabWriteXrefFull(out_, objects_, body.offsets(), trailer);
     }
 
-    /// The stream takes the last number. Returns its position.
+    /// Returns the stream's position.
     uint32_t writeXrefStream(BodyWriter& body, QabObj trailer) {
         const auto size = uint32_t(body.placements().size());
-        const uint32_t start = body.placements().back().start = out_.position();
-        body.writeFileStream(out_, size - 1,
+        const uint32_t start = body.placements()[xrefNumber_].start = out_.position();
+        body.writeFileStream(out_, xrefNumber_,
                              QDXRefStmBuild(objects_, rowsOfRange(body.placements(), 0, size), size, trailer));
         return start;
     }
@@ -230,6 +250,7 @@ private:
     OutputSink out_;
     QabObj info_;
     Form form_ = Form::Table;
+    uint32_t xrefNumber_ = 0;
     /// By object number.
     std::vector<Fate> fates_;
     TemporaryFile sideFile_;

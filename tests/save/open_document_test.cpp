@@ -129,11 +129,14 @@ TEST(OpenDocument, EqualsTheFileThatItWasSavedTo) {
             if (!isOdd && kind.flags & QDSaveKeepUnreachable) continue;
             const TestDoc doc(isOdd ? oddValues() : untidyDocument());
             const Picture before = drawPage(doc);
+            uint32_t numbers = 0;
             for (int round = 1; round <= 2; ++round) {
                 SCOPED_TRACE(formatted("%s, odd %d, round %d", kind.name, isOdd, round));
                 setTitle(doc, formatted("round %d", round));
                 save(doc, "", kind.flags, kind.options);
                 const TestDoc reopened(readFile(doc.file().path()), Repair::Refused);
+                const uint32_t numbersBefore = std::exchange(numbers, QabDocGetObjCount(reopened.objects()));
+                EXPECT_EQ(numbers, round == 1 ? numbers : numbersBefore);
                 const std::string content = contentOf(doc);
                 EXPECT_GT(content.size(), isOdd ? 70'000u : 1'000u);
                 EXPECT_TRUE(content == contentOf(reopened));
