@@ -2,6 +2,7 @@
 #include <nimbrel/content_pages.h>
 #include <nimbrel/save.h>
 
+#include "common/jpeg2000_file.h"
 #include "common/picture.h"
 #include "common/sample_data.h"
 #include "common/small_bounds.h"
@@ -267,6 +268,20 @@ TEST(ImageRedaction, KeepsTheOpacityThatIsInTheData) {
     const std::string opacity = decodedData(get(doc.obj(5), atom::SMask));
     EXPECT_EQ(opacity.substr(0, 2), "\xFF\xFF");
     EXPECT_NEAR(uint8_t(opacity.back()), 100, 2);
+
+    // What the colours are may be left to the data, too, and there need not be an opacity.
+    const std::string lastIsOpacity = box("cdef", fromHex("0004000000000001000100000002000200000003000300010000"));
+    const std::string rgb = fromHex("102030405060"), rgba = fromHex("1020308040506070");
+    const TestDoc undescribed(onePage(
+        "", "",
+        {stream("/Subtype/Image/Width 2/Height 1/Filter/JPXDecode/SMaskInData 1",
+                jp2Of(rgba, colourBox(Srgb) + lastIsOpacity)),
+         stream("/Subtype/Image/Width 2/Height 1/Filter/JPXDecode/SMaskInData 1", jp2Of(rgb, colourBox(Srgb)))}));
+    const QUFixedQuad first = boxQuad(0, 0, 1, 1);
+    for (const uint32_t number : {5, 6})
+        EXPECT_EQ(QDEImageSubQuad(imageElement(undescribed.obj(number)).get(), &first, &redFill), 1);
+    EXPECT_EQ(decodedData(get(undescribed.obj(5), atom::SMask)), "\xFF\x70");
+    EXPECT_FALSE(has(undescribed.obj(6), atom::SMask));
 }
 
 /// What a mask opens beyond the area must not show the picture.

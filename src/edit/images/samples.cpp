@@ -79,13 +79,19 @@ QabObj opacityInData(const QDEImageRec& image) {
     constexpr int32_t opacityIsInData = 1;
     const QabObj stream = image.dictionary();
     if (getInt(stream, "SMaskInData"_atom) != opacityIsInData) return nullObj;
-    const StreamPtr encoded = openJpxData(stream);
-    const auto decoder = QUJpxDecoderOpen(*encoded);
-    require(decoder != nullptr);
+    const auto open = [&](bool convertColour) {
+        const StreamPtr encoded = openJpxData(stream);
+        auto decoder = QUJpxDecoderOpen(*encoded, {.alpha = true, .convertColour = convertColour});
+        require(decoder != nullptr);
+        return decoder;
+    };
+    const auto described = uint32_t(componentsOf(image.colorSpace.get()));
+    auto decoder = open(/*convertColour=*/described == 0);
+    // The data may bring along a palette for the colours that are described.
+    if (described > 0 && decoder->numChannels() <= described) decoder = open(/*convertColour=*/true);
 
     // It follows the colours.
-    const uint32_t channels = decoder->numChannels();
-    const uint32_t colours = image.colorSpace ? componentsOf(image.colorSpace.get()) : channels - 1;
+    const uint32_t channels = decoder->numChannels(), colours = described > 0 ? described : channels <= 2 ? 1 : 3;
     if (colours >= channels) return nullObj;
     const Bytes pixels = decoder->readAll(checkedSize(decoder->width(), decoder->height(), channels));
     Bytes opacity;
