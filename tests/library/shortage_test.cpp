@@ -272,7 +272,7 @@ Objects pageToChange() {
 
 /// Whatever the calls below change.
 std::string changeableIn(QDDoc doc) {
-    std::string text = textOf(catalogOf(doc));
+    std::string text = textOf(catalogOf(doc)) + textOf(get(catalogOf(doc), atom::Pages));
     for (int32_t page = 0; page < QDDocGetNumPages(doc); ++page) text += textOf(QDDocGetPageObjByNum(doc, page));
     return text + textOf(QabDocGetObjByNum(doc->objects, 5));
 }

@@ -114,6 +114,7 @@ void linkPage(QDDoc doc, QabObj page, int32_t after) {
 
 /// Takes a page out again that has just been linked in. It takes no memory.
 void takeOut(QabObj page) {
+    const LossWatch earlierLossesDoNotMatter;
     const QabObj parent = get(page, atom::Parent), kids = get(parent, atom::Kids);
     for (size_t index = lengthOf(kids); index-- > 0;)
         if (ObjKey(at(kids, index)) == ObjKey(page)) QabArrayRemoveNth(kids, int32_t(index));

@@ -210,7 +210,10 @@ void changeWithGroups(QDDoc doc, const std::vector<QDOCG>& groups, const std::fu
     runAnnounced([&] { Notify_PDDocOCWillChange(doc, QDOCPagesChanged, config); },
                  [&] {
                      change();
-                     OrderCleaning(get(QDOCConfigGetQabObj(config), "Order"_atom), groups).run();
+                     // The change must not fail any more. A group too many in a viewer's list does no harm.
+                     const Uninterrupted cleaning;
+                     const LossWatch toldToNobody;
+                     attempt([&] { OrderCleaning(get(QDOCConfigGetQabObj(config), "Order"_atom), groups).run(); });
                  },
                  [&](QUErrorCode failure) { Notify_PDDocOCDidChange(doc, QDOCPagesChanged, config, failure); });
 }

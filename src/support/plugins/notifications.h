@@ -14,6 +14,7 @@ void runAnnounced(Will will, Change change, Did did) {
     will();
     QUErrorCode failure = attempt(change);
     if (failure != 0 && failure != error::UserStop && isBound(callBounds.lost)) failure = callBounds.lost;
+    const Uninterrupted report;
     const QUErrorCode failureToTell = attempt([&] { did(failure); });
     raiseIf(failure ? failure : failureToTell);
 }
