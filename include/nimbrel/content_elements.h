@@ -93,7 +93,7 @@ NIMBREL_API int32_t QDEContentGetResources(QDEContent content, int32_t kind, QDE
 NIMBREL_API QDEContainer QDEContainerCreate(QUAtom tag, const QabObj* dict, QUBool isInline);
 NIMBREL_API QUAtom QDEContainerGetMCTag(QDEContainer container);
 NIMBREL_API void QDEContainerSetMCTag(QDEContainer container, QUAtom tag);
-/** Gives the property list, and returns whether there is one. */
+/** Gives the property list, and returns whether there is one. An inline one goes with the content that it is from. */
 NIMBREL_API QUBool QDEContainerGetDict(QDEContainer container, QabObj* dict, QUBool* isInline);
 NIMBREL_API void QDEContainerSetDict(QDEContainer container, const QabObj* dict, QUBool isInline);
 /** Returns what is in the container; raises QUErrBadParameter before it was given a content. */
