@@ -34,6 +34,7 @@ constexpr uint32_t writeFlags = QDEWriteForPage | QDEWriteKeepRuns;
 using PageState = std::vector<std::pair<ObjKey, uint32_t>>;
 
 PageState stateOf(QDPage page, const QDEContentRec& content) {
+    const LossWatch losses;
     PageState state;
     for (const QabObj stream : listOf(get(page->object, atom::Contents)))
         state.emplace_back(stream, lastChangeOf(stream));
@@ -42,6 +43,7 @@ PageState stateOf(QDPage page, const QDEContentRec& content) {
         const QabObj resource = get(get(resources, category), name);
         state.emplace_back(isNull(resource) ? nullObj : resource, 0);
     }
+    losses.check();  // What cannot be read for the moment has not changed.
     return state;
 }
 
@@ -317,7 +319,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
 
         const int32_t left = record->acquired - 1;
         record->acquired = 0;
-        record->state = stateOf(page, *record->content);
+        record->state = valueOr(PageState(), [&] { return stateOf(page, *record->content); });
         record->cached = !(QDDocGetFlags(page->doc) & keepReleasedContents);
         if (record->cached && record->writtenBack && record->hasOthersObjects)
             QDPageDiscardQDEContent(page->doc, page->object);
