@@ -25,9 +25,9 @@ typedef NIMBREL_PROC(QUBool, QDAuthProcEx, QDDoc doc, void* clientData);
 
 /* Opening and closing. Every document that is returned goes back through QDDocClose.
  *
- * An open raises the file system's error, QUErrNeedsRepair for a damaged file that may not be repaired,
- * QUErrNeedsPassword for a missing password, QUErrNoPages for a file without pages, QUErrDocTableFull when 128
- * documents are open, and QUErrFileDamaged for other damage. */
+ * An open raises QUErrFileNotFound or another error of the file system, QUErrNeedsRepair for a damaged file that may
+ * not be repaired, QUErrNeedsPassword for a missing password, QUErrNoPages for a file without pages, QUErrDocTableFull
+ * when 128 documents are open, and QUErrFileDamaged for other damage. */
 
 /** Open flags. */
 enum {

@@ -51,6 +51,7 @@ enum {
     QUErrFileGeneral = 0x400A0001,
     QUErrFileIO = 0x400A0006,
     QUErrFileInUse = 0x400A000E,
+    QUErrFileNotFound = 0x400A0011,
     QUErrFileOpenFailed = 0x400A0012,
     QUErrUserStop = 0x400A0014,
     QUErrFileTimeout = 0x400A0015,
