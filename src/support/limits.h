@@ -66,9 +66,6 @@ inline constexpr size_t faxColumns = size_t(1) << 24;
 /// The scans of a progressive JPEG image, each of which costs a pass over all of it.
 inline constexpr int jpegScans = 256;
 
-/// All that the JBIG2 decoder holds for one image.
-inline constexpr size_t jbig2Bytes = size_t(1) << 28;
-
 // Fonts
 
 /// The codespace ranges of a CMap, and the CMaps that build on each other.
