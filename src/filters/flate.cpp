@@ -33,7 +33,9 @@ private:
             const auto input = source_->peek();
             zlib_.next_in = input.data();
             zlib_.avail_in = zlibCount(input.size());
-            ended_ = inflate(&zlib_, Z_NO_FLUSH) != Z_OK;
+            const int status = inflate(&zlib_, Z_NO_FLUSH);
+            if (status == Z_MEM_ERROR) throw std::bad_alloc();  // Only damage may end the data early.
+            ended_ = status != Z_OK;
             source_->consume(static_cast<size_t>(zlib_.next_in - input.data()));
         }
         return static_cast<size_t>(zlib_.next_out - out.data());

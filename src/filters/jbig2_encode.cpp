@@ -11,7 +11,8 @@
 namespace nimbrel {
 namespace {
 
-void* allocate(uint32_t size, void*) { return mallocForLibrary(size); }
+/// The encoder stops without memory, and so when time is over.
+void* allocate(uint32_t size, void*) { return hasTimeLeft() ? mallocForLibrary(size) : nullptr; }
 
 int32_t release(void* block, void*) {
     freeForLibrary(block);

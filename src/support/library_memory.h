@@ -1,6 +1,5 @@
 // Memory for C libraries that answer alike when they find damage and when memory runs out. The lack is remembered for
-// the end of the call, so nothing that was made meanwhile is taken for whole, or kept. It counts as the call's, and a
-// library gets no more once the call's time is over: many have no other way to be stopped.
+// the end of the call, so nothing that was made meanwhile is taken for whole, or kept. It counts as the call's.
 #pragma once
 
 #include <malloc.h>
@@ -14,7 +13,6 @@
 namespace nimbrel {
 
 inline void* reallocForLibrary(void* block, size_t size) noexcept {
-    if (!hasTimeLeft()) return nullptr;
     const auto before = int64_t(malloc_usable_size(block));
     void* const grown = std::realloc(block, std::max<size_t>(size, 1));
     if (grown)

@@ -95,10 +95,12 @@ GlyphPairs QDFontFaceBuildVerticalTables(const QDFontFaceRec& face) {
 }
 
 /// No sound font needs a larger block than the bitmap of a large glyph. A glyph that is composed of ever more others
-/// does, and its face would keep that.
+/// does, and its face would keep that. There is no other way to stop such a glyph when time is over. But small blocks
+/// are never refused for it, since FreeType can crash without the one that it needs.
 void* reallocForFont(void* block, long size) {
-    constexpr long largest = 1 << 26;
-    return size > largest ? nullptr : reallocForLibrary(block, size_t(size));
+    constexpr long largestSmall = 1 << 16, largest = 1 << 26;
+    const bool isRefused = size > largest || (size > largestSmall && !hasTimeLeft());
+    return isRefused ? nullptr : reallocForLibrary(block, size_t(size));
 }
 
 }  // namespace
