@@ -156,6 +156,7 @@ void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
         const PagePtr page = acquirePage(doc, from);
         const QabObj neighbour = doc->pageTable.page(std::max(after, 0));
         require(ObjKey(neighbour) != ObjKey(page->object), error::BadPagesRoot);
+        const Uninterrupted change;
         QDPageMakeSelfContained(page.get());
         relinkPage(doc, page->object, neighbour, after < 0 ? Side::Before : Side::After);
     }

@@ -169,14 +169,18 @@ Bitmap Decoder::newRegion(const Segment& segment, const Place& place) {
     return bitmapOfSize(place.width, height, &memory_);
 }
 
+bool Decoder::fillsPage(const Place& place) const {
+    return page_ && place.x == 0 && place.y == 0 && place.width == uint32_t(page_->width()) &&
+           place.height == uint32_t(page_->height());
+}
+
 /// Whether a region is the whole page, on which nothing has been shown yet, and so may be drawn right there.
 bool Decoder::fillsBlankPage(const Segment& segment, const Place& place) const {
-    const bool isBlank = page_ && showsNothing_ && !isBlack_;
-    const bool isPage = isBlank && place.x == 0 && place.y == 0 && place.width == uint32_t(page_->width()) &&
-                        place.height == uint32_t(page_->height()) && !segment.rows;
+    const bool isBlankPage = fillsPage(place) && showsNothing_ && !isBlack_ && !segment.rows;
     const bool staysAsItIs = place.combination != Combination::And && place.combination != Combination::Xnor;
-    const bool readsPage = intermediate(segment.type) == SegmentType::IntermediateRefinementRegion;
-    return isPage && staysAsItIs && isShown(segment.type) && !readsPage;
+    const bool readsPage =
+        intermediate(segment.type) == SegmentType::IntermediateRefinementRegion && !lastReferred<Bitmap>(segment);
+    return isBlankPage && staysAsItIs && isShown(segment.type) && !readsPage;
 }
 
 void Decoder::decodeRegion(const Segment& segment) {
@@ -230,8 +234,9 @@ void Decoder::drawRefinement(const Segment& segment, CodedData data, const Place
     RefinementDecoder refinement(flags & 1, in, &memory_);
     ArithmeticDecoder decoder({in.rest(), data.isCut});
     const bool isTypical = flags >> 1 & 1;
-    if (const Bitmap* const reference = lastReferred<Bitmap>(segment))
-        return refinement.decode(decoder, region, *reference, 0, 0, isTypical);
+    const Bitmap* const reference = lastReferred<Bitmap>(segment);
+    if (reference || fillsPage(place))
+        return refinement.decode(decoder, region, reference ? *reference : *page_, 0, 0, isTypical);
     // What the page shows in the same place.
     require(page_.has_value(), error::BadObject);
     Bitmap below(region.width(), region.height(), &memory_);

@@ -45,6 +45,7 @@ private:
     void decodeSymbols(const Segment& segment);
     void requireCredible(const Place& place) const;
     Bitmap newRegion(const Segment& segment, const Place& place);
+    bool fillsPage(const Place& place) const;
     bool fillsBlankPage(const Segment& segment, const Place& place) const;
     void decodeRegion(const Segment& segment);
     void drawRegion(const Segment& segment, CodedData data, const Place& place, Bitmap& region);
