@@ -130,6 +130,7 @@ void Decoder::startPage(ByteView data) {
     hasKnownHeight_ = height != unknownHeight;
     const uint64_t bytes = (uint64_t{width} + 7) / 8 * (hasKnownHeight_ ? height : 0);
     require(bytes <= mostPageBytes, error::OutOfMemory);
+    growBoundsWithPicture(int64_t(8 * bytes));
     page_ = bitmapOfSize(width, hasKnownHeight_ ? height : 0, &memory_);
     if (isBlack_) page_->blacken();
 }
@@ -141,6 +142,7 @@ void Decoder::growTo(int64_t height) {
     if (hasKnownHeight_ || height <= page_->height()) return;
     require(height <= INT32_MAX, error::BadObject);
     page_->setHeight(int32_t(height), isBlack_);
+    growBoundsWithPicture(page_->width() * height);
 }
 
 void Decoder::decodeSymbols(const Segment& segment) {
