@@ -78,6 +78,7 @@ void replacePages(Replacement& replacement) {
     }
     replacement.cleanUp.exchangeContents(exchanged);
 
+    const Uninterrupted exchange;  // A page with a part of another's look would be neither.
     VisitedSet haveResources;
     for (int32_t number = replacement.first; const Look& look : replacement.looks) {
         const PagePtr page = acquirePage(doc, number++);
