@@ -12,6 +12,7 @@
 #include "document/pages/page.h"
 #include "document/resources/resource_namer.h"
 #include "document/resources/resource_parts.h"
+#include "edit/page_contents.h"
 #include "edit/page_resources.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/appearance.h"
@@ -163,8 +164,7 @@ private:
         const QabObj newResources = makeDict(page_->doc->objects);
         names_.putInto(newResources);
         const QabObj newContents = deflated(contents.text() + operators_.text());
-        QabDictPut(page_->object, atom::Resources, newResources);
-        QabDictPut(page_->object, atom::Contents, newContents);
+        exchangeContents(page_, newContents, newResources);
         cleanUp_.moveContents(page_->object, formerContents_);
     }
 
