@@ -95,11 +95,11 @@ GlyphPairs QDFontFaceBuildVerticalTables(const QDFontFaceRec& face) {
 }
 
 /// No sound font needs a larger block than the bitmap of a large glyph. A glyph that is composed of ever more others
-/// does, and its face would keep that. There is no other way to stop such a glyph when time is over. But small blocks
-/// are never refused for it, since FreeType can crash without the one that it needs.
+/// does, and its face would keep that. There is no other way to stop such a glyph when time is over than to let no
+/// block grow. New ones are not refused for it, since FreeType can crash without them.
 void* reallocForFont(void* block, long size) {
-    constexpr long largestSmall = 1 << 16, largest = 1 << 26;
-    const bool isRefused = size > largest || (size > largestSmall && !hasTimeLeft());
+    constexpr long largest = 1 << 26;
+    const bool isRefused = size > largest || (block && !hasTimeLeft());
     return isRefused ? nullptr : reallocForLibrary(block, size_t(size));
 }
 
