@@ -28,7 +28,8 @@ QabObj missingFontOfNoDocument() {
     };
     auto& font = immortal<SharedFont>();
     const std::lock_guard lock(font.lock);
-    if (!isDict(font.dict)) font.dict = makeStandInFont(scratchDocument());  // The library may have been restarted.
+    // After a restart of the library, its handle may name another dictionary.
+    if (!has(font.dict, atom::BaseFont)) font.dict = makeStandInFont(scratchDocument());
     return font.dict;
 }
 
