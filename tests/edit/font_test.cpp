@@ -350,6 +350,30 @@ TEST(ContentFonts, AreMadeFromAttributes) {
     EXPECT_RAISES(QUErrNoFontWidths, QDEFontGetWidths(composite.get(), widths));
 }
 
+TEST(ContentFonts, InTheEncodingOfOthersBringTheirEmbeddedCMap) {
+    const std::string cmap = "1 begincodespacerange<00><FF>endcodespacerange 1 begincidchar<61>66 endcidchar";
+    const char* const systemInfo = "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>";
+    std::optional<TestPdf> pdf(Objects{"<</Type/Font/Subtype/Type0/Encoding 2 0 R/DescendantFonts[3 0 R]>>",
+                                       stream(systemInfo, cmap),
+                                       formatted("<</Type/Font/Subtype/CIDFontType2%s>>", systemInfo)});
+    const QabObj dict = pdf->obj(1);
+    QDEFontAttrs attrs;
+    QDEFontGetAttrs(Object(QDEFontCreateFromQabObj(&dict)).get(), &attrs, sizeof attrs);
+    const QDEFontCreateParams params{.attrs = &attrs, .attrsSize = sizeof attrs, .baseEncoding = attrs.encoding};
+    const Object encoding(QDSysEncodingCreateFromCMapName(attrs.encoding));
+    const std::function<QDEFont()> creations[] = {
+        [&] { return QDEFontCreateCID(&attrs, sizeof attrs, nullptr, 0, 1000); },
+        [&] { return QDEFontCreateWithParams(&params); },
+        [&] { return QDEFontCreateFromSysFontAndEncoding(findFont("Noto Sans CJK JP"), encoding.get(), 0, 0); }};
+    for (const auto& create : creations) {
+        QabObj made;
+        QDEFontGetQabObj(Object(create()).get(), &made);
+        EXPECT_EQ(asText(QabStreamReadAll(get(made, atom::Encoding))), cmap);
+    }
+    pdf.reset();
+    for (const auto& create : creations) EXPECT_RAISES(QUErrBadParameter, create());
+}
+
 TEST(ContentFonts, AreReadFromTheirDictionaries) {
     const TestPdf pdf{
         "<</Type/Font/Subtype/Type1/BaseFont/Arial#2CItalic"

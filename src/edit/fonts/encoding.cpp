@@ -5,6 +5,7 @@
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/embed/differences.h"
 #include "fonts/font_builder.h"
+#include "fonts/font_record.h"
 #include "fonts/glyph_names.h"
 #include "objects/access.h"
 
@@ -49,11 +50,12 @@ std::array<char16_t, 256> QDSysEncodingRec::units() const {
 namespace nimbrel {
 
 Ref<QDSysEncodingRec> encodingOf(QabObj fontDict) {
-    const QabObj entry = get(fontDict, atom::Encoding);
     if (getName(fontDict, atom::Subtype) == atom::Type0) {
-        const CMapPtr cmap = isStream(entry) ? QDCMapParseStream(entry) : QDCMapGetByName(asName(entry).value_or(0));
-        return cmap ? QDEObjNew<QDSysEncodingRec>(cmap) : nullptr;
+        // The font's record keeps the name of an embedded CMap valid.
+        const QDFont font = valueOr<QDFont>(nullptr, [&] { return QDFontFromQabObj(fontDict); });
+        return font && font->cmap ? QDEObjNew<QDSysEncodingRec>(font->cmap) : nullptr;
     }
+    const QabObj entry = get(fontDict, atom::Encoding);
     if (!isDict(entry)) return QDEObjNew<QDSysEncodingRec>(asName(entry).value_or(QUAtomNull));
     const QUAtom base = getName(entry, atom::BaseEncoding).value_or(QUAtomNull);
     return QDEObjNew<QDSysEncodingRec>(base, has(entry, atom::Differences)
@@ -62,7 +64,6 @@ Ref<QDSysEncodingRec> encodingOf(QabObj fontDict) {
 }
 
 QabObj QDSysEncodingToEncodingObj(QabDoc doc, const QDSysEncodingRec& encoding) {
-    if (encoding.cmap) return makeName(encoding.cmap->name);
     const QabObj base = encoding.base == QUAtomNull ? nullObj : makeName(encoding.base);
     if (!encoding.differences) return base;
     return makeIndirectDict(doc, {{atom::Type, makeName(atom::Encoding)},

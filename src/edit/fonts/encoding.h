@@ -34,7 +34,7 @@ namespace nimbrel {
 /// The encoding that the Encoding entry of a font dictionary describes.
 Ref<QDSysEncodingRec> encodingOf(QabObj fontDict);
 
-/// The Encoding entry of a new font; the null object when it needs none.
+/// The Encoding entry of a new simple font; the null object when it needs none.
 QabObj QDSysEncodingToEncodingObj(QabDoc doc, const QDSysEncodingRec& encoding);
 
 }  // namespace nimbrel

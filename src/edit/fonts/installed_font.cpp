@@ -85,7 +85,7 @@ void describeType0(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descrip
                                                                                cmap ? cmap->supplement : 0)},
                                {atom::DW, makeInt(SysFontCharacters::defaultWidth)},
                                {atom::FontDescriptor, descriptor}});
-    QabDictPut(font, atom::Encoding, makeName(recipe.cmap));
+    QabDictPut(font, atom::Encoding, encodingEntryFor(doc, recipe.cmap));
     QabDictPut(font, atom::DescendantFonts, makeArray(doc, {cidFont}));
     if (recipe.isVertical()) return;
     const QabObj widths = cmap ? QDFontBuildWArrayFromPairs(doc, charactersOf(entry).all, cmap)

@@ -121,7 +121,7 @@ QabObj makeType0Font(QabDoc doc, const QDEFontCreateParams& params, const QDEFon
                                                {atom::Subtype, makeName(atom::Type0)},
                                                {atom::BaseFont, makeName(attrs.name)},
                                                {atom::DescendantFonts, makeArray(doc, {cidFont})}});
-    if (params.baseEncoding != QUAtomNull) QabDictPut(font, atom::Encoding, makeName(params.baseEncoding));
+    if (params.baseEncoding != QUAtomNull) QabDictPut(font, atom::Encoding, encodingEntryFor(doc, params.baseEncoding));
     if (params.toUnicode)
         QabDictPut(font, atom::ToUnicode, makeStreamFrom(doc, params.toUnicode, params.toUnicodeLength, {}));
     return font;
@@ -185,7 +185,7 @@ QDEFont QDEFontCreateCID(const QDEFontAttrs* given, uint32_t size, const uint16_
         return fontOf(makeIndirectDict(doc, {{atom::Type, makeName(atom::Font)},
                                              {atom::Subtype, makeName(atom::Type0)},
                                              {atom::BaseFont, makeName(attrs.name)},
-                                             {atom::Encoding, makeName(attrs.encoding)},
+                                             {atom::Encoding, encodingEntryFor(doc, attrs.encoding)},
                                              {atom::DescendantFonts, makeArray(doc, {cidFont})}}));
     });
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "fonts/range_index.h"
+#include "objects/sources.h"
 #include "support/bytes.h"
 #include "support/made_once.h"
 
@@ -54,6 +55,9 @@ struct QDCMapRec {
     RangeTable<CIDRange> oneByteRanges;
     bool twoByte = false;
     bool unicodeKeyed = false;
+    /// What an embedded one was read from.
+    QabObj stream{};
+    Sources sources;
 
     /// Fills in what follows from the codespace and the base.
     void settleCodeLengths();

@@ -9,6 +9,7 @@
 #include "fonts/encodings.h"
 #include "fonts/font_table.h"
 #include "objects/access.h"
+#include "objects/copy.h"
 #include "platform/files.h"
 #include "support/ascii.h"
 #include "support/atoms.h"
@@ -120,10 +121,12 @@ CMapPtr predefinedCMap(QUAtom name) {
     return cmap;
 }
 
+constexpr std::string_view embeddedPrefix = "Custom";
+
 /// Has its name registered for as long as it lives.
 struct EmbeddedCMap {
     explicit EmbeddedCMap(ParsedCMap parsed) : cmap(std::move(parsed.cmap)) {
-        cmap->name = atomOf(formatted("Custom%u_%s", number.value(), parsed.name.c_str()));
+        cmap->name = atomOf(formatted("%s%u_%s", embeddedPrefix.data(), number.value(), parsed.name.c_str()));
     }
     ~EmbeddedCMap() {
         const std::lock_guard lock(registry().lock);
@@ -191,6 +194,8 @@ CMapPtr QDCMapParseStream(QabObj stream) {
     const CMapPtr parsed = valueOr<CMapPtr>(nullptr, [&] {
         const auto embedded = std::make_shared<EmbeddedCMap>(parseEncodingCMap(stream));
         embedded->cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
+        embedded->cmap->stream = stream;
+        embedded->cmap->sources = Sources::of([&] { get(stream, atom::Type); });
         linkToBase(*embedded->cmap);
         const CMapPtr cmap(embedded, embedded->cmap.get());
         const std::lock_guard lock(registry().lock);
@@ -198,6 +203,13 @@ CMapPtr QDCMapParseStream(QabObj stream) {
         return cmap;
     });
     return parsed ? parsed : QDCMapGetByName(atom::Identity_H);
+}
+
+QabObj encodingEntryFor(QabDoc doc, QUAtom name) {
+    if (!atomName(name).starts_with(embeddedPrefix)) return makeName(name);
+    const CMapPtr cmap = QDCMapGetByName(name);
+    require(cmap && cmap->sources.areUnchanged());
+    return storableIn(doc, cmap->stream);
 }
 
 bool QDCMapExists(QUAtom name) { return QDCMapGetByName(name) != nullptr; }

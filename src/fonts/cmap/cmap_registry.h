@@ -19,6 +19,10 @@ CMapPtr QDCMapGetByName(QUAtom name);
 /// An embedded CMap, which has a generated name as long as anybody holds it; Identity-H when the stream is broken.
 CMapPtr QDCMapParseStream(QabObj stream);
 
+/// The Encoding entry of a font in the CMap of that name. For an embedded one, it is the stream or a copy, and this
+/// fails once the stream has changed or gone.
+QabObj encodingEntryFor(QabDoc doc, QUAtom name);
+
 // Properties. For a name that is no CMap they are false or QUAtomNull.
 
 bool QDCMapExists(QUAtom name);
