@@ -269,8 +269,8 @@ NIMBREL_API QabDoc QabDocCreate(uint32_t flags);
 NIMBREL_API void QabDocClose(QabDoc doc);
 /** Writes every object to `file`, or over the document's own file if that is null, and goes on reading
  *  from what it wrote: the caller keeps `file` open. Only the objects of a QDDoc stay on its own file.
- *  Handles of direct objects become stale. Unless the parameters give a key, a document that was opened
- *  with its password is written in the clear. */
+ *  Unless the parameters give a key, a document that was opened with its password is written in the
+ *  clear. */
 NIMBREL_API void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t reserved, const QabDocSaveParams* params);
 /** Does nothing; it is kept for hosts that link against it. */
 NIMBREL_API void QabDocSaveWithParams(QabDoc doc, QUFile file, uint32_t flags, const QabDocSaveParams* params);

@@ -108,7 +108,7 @@ TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {
     EXPECT_EQ(run("qpdf --check " + output.path()).status, 0);
     EXPECT_TRUE(readFile(output.path()).starts_with("%PDF-1.4\r\n"));
     EXPECT_EQ(QabDocGetFile(pdf.doc()), file.get());
-    EXPECT_FALSE(QabObjIsValid(box));
+    EXPECT_EQ(textOf(box), "[0 0 100 100]") << "handles stay valid";
     EXPECT_EQ(textOf(QabStreamDict(metadata)), "<</Type/Metadata/Length 12>>");
     EXPECT_EQ(dataOf(metadata), "<x:xmpmeta/>");
 }
@@ -118,8 +118,12 @@ TEST(SaveToFile, WritesACreatedDocument) {
     QabDictPut(QabDocGetRoot(doc.get()), atom::Title, makeString(doc.get(), "made"));
     const TestFile target("");
     const FilePtr file = openFile(nullptr, target.pathName(), fileMode::UpdateNew);
-    QabDocSaveToFile(doc.get(), file.get(), 0, nullptr);
-    EXPECT_EQ(getString(OpenedPdf(readFile(target.path())).obj(1), atom::Title), "made");
+    for (const char* header : {"%PDF-1.2", "%FDF-1.2"}) {
+        const QabDocSaveParams params{sizeof params, header};
+        QabDocSaveToFile(doc.get(), file.get(), 0, &params);
+        const QabDocOpenParams saved{.size = sizeof saved, .path = target.pathName(), .header = header};
+        EXPECT_EQ(getString(QabDocGetRoot(ObjectsPtr(QabDocOpenWithParams(&saved)).get()), atom::Title), "made");
+    }
 }
 
 TEST(SaveToFile, InPlaceKeepsTheFilesPermissionsAndAFailureItsBytes) {
@@ -298,7 +302,7 @@ TEST_F(Encryption, EmbeddedFilesGetTheirOwnCryptFilter) {
     QabDocSetSaveObjList(pdf.doc(), std::array{pdf.obj(1)});
     QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr);
     EXPECT_EQ(textOf(QabStreamDict(pdf.obj(1))),
-              "<</Length 4/Filter[/Crypt/ASCIIHexDecode]/DecodeParms[<</Name/Files>> null]>>");
+              "<</Filter[/Crypt/ASCIIHexDecode]/Length 4/DecodeParms[<</Name/Files>> null]>>");
     EXPECT_EQ(textOf(QabStreamDict(pdf.obj(2))), "<</Length 5>>");
 }
 

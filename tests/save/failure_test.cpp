@@ -295,6 +295,27 @@ size_t objectsIn(const std::string& path) {
     return std::ranges::count(QabDocMarkReachable(doc.objects()), true);
 }
 
+TEST(FailedSave, OfObjectsAloneLeavesThemWhole) {
+    static FailingReads hosts;
+    const size_t all = objectsIn(TestDoc(spreadDocument()).file().path());
+    for (const bool inPlace : {true, false}) {
+        bool hasFailed = true;
+        for (int turn = 0; hasFailed; ++turn) {
+            SCOPED_TRACE(formatted("in place: %d, turn %d", inPlace, turn));
+            const TestFile source(buildPdf(spreadDocument())), target("");
+            const FilePtr file = inPlace ? nullptr : openFile(&hosts, target.pathName(), fileMode::UpdateNew);
+            const QabDocOpenParams params{.size = sizeof params, .fileSys = &hosts, .path = source.pathName()};
+            const ObjectsPtr doc(QabDocOpenWithParams(&params));
+            const auto save = [&] { QabDocSaveToFile(doc.get(), file.get(), 0, nullptr); };
+            hosts.countdown = turn;
+            const QUErrorCode failure = attempt(save);
+            hasFailed = std::exchange(hosts.countdown, -1) < 0;
+            if (failure) save();
+            ASSERT_EQ(objectsIn((inPlace ? source : target).path()), all);
+        }
+    }
+}
+
 TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
     static FailingReads hosts;
     const size_t all = objectsIn(TestDoc(spreadDocument()).file().path());

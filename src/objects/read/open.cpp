@@ -117,18 +117,6 @@ void readSavedFile(QabDocRec& doc, const FileHeader& header) {
     raiseIf(readCrossReferences(doc, doc.file.length));
 }
 
-void rebindToSource(QabDocRec& doc, const FileHeader& header) {
-    forgetObjects(doc);
-    doc.temporaryFiles.clear();
-    doc.saveObjList.clear();
-    doc.fileCrypt = {};
-    readSavedFile(doc, header);
-    // What the Encrypt dictionary refers to is in the clear, so it is read before there is a key.
-    indirectObjectsFrom(doc.trailer.encrypt);
-    doc.fileCrypt = std::exchange(doc.saveCrypt, {});
-    doc.fileCrypt.dictionary = doc.trailer.encrypt;
-}
-
 QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t searchEnd) {
     return QabDocOpenCore(params, file, CatalogCheck::Validate, searchEnd);
 }

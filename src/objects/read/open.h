@@ -25,7 +25,4 @@ constexpr uint32_t headerFlags =
 /// Fills the empty entries and trailer from a source file that was just written with `header`.
 void readSavedFile(QabDocRec& doc, const FileHeader& header);
 
-/// Drops all objects, and goes on from such a file, which is under the key that was set for it.
-void rebindToSource(QabDocRec& doc, const FileHeader& header);
-
 }  // namespace nimbrel

@@ -13,7 +13,7 @@ QabStreamSource* streamOf(const QabObjEntry& entry) { return bodyAs<QabStreamSou
 }  // namespace
 
 Rebinding::Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> streams, Key key,
-                     std::span<const uint32_t> numberMap)
+                     std::span<const uint32_t> numberMap, const char* marker)
     : doc_(doc),
       key_(key),
       streams_(std::move(streams)),
@@ -23,7 +23,7 @@ Rebinding::Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> 
       flags_(doc.flags) {
     {
         const ReadWatch reads(written);
-        const auto header = QabDocProbeHeader(written, nullptr);
+        const auto header = QabDocProbeHeader(written, marker);
         require(header.has_value(), error::NoHeader);
         exchange();
         const ScopeExit putBack([&] { exchange(); });

@@ -16,9 +16,9 @@ public:
 
     /// Reads the cross-references of `written`, whose bytes will be those of the document's file. `streams` are those
     /// that were written; the data of any other are where they were. The objects have their own numbers, unless
-    /// `numberMap` gives them others.
+    /// `numberMap` gives them others. `marker` is what stands before the version, null for "%PDF-".
     Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> streams, Key key,
-              std::span<const uint32_t> numberMap = {});
+              std::span<const uint32_t> numberMap = {}, const char* marker = nullptr);
 
     /// Has the document keep an object that the file lacks. Its state stays, or it has been written to the side file,
     /// at `sidePosition`.

@@ -68,11 +68,6 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params,
     if (QUFileGetFileSys(file)->flush) QUFileFlush(file);
 }
 
-void writeToOtherFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params) {
-    writeWholeFile(doc, file, params);
-    if (!(modeOf(file) & fileMode::Read)) require(QUFileReopen(file, fileMode::Read) == 0, error::FileGeneral);
-}
-
 void requireWritable(QUFile file) {
     // Reopening goes by the path, where another program may have put its own file.
     require(QUFileGetFileSys(file) != localFileSystem() || isLocalFileAt(file, pathOf(file)),
@@ -102,26 +97,24 @@ void QabDocSaveToFile(QabDoc doc, QUFile file, uint32_t, const QabDocSaveParams*
         const bool elsewhere = file && file != doc->source;
         if (!doc->owner || !elsewhere) doc->requireMovable();
         Draft draft(*doc);
-        if (!doc->owner) {
-            elsewhere ? writeToOtherFile(*doc, file, given)
-                      : saveInPlace(*doc, [&](QUFile temporary) { writeWholeFile(*doc, temporary, given); });
-            draft.adopt();
-            setSourceFile(*doc, elsewhere ? file : doc->source);
-            rebindToSource(*doc, {.version = doc->version});
-        } else if (elsewhere) {
-            // Its pages, fonts and passwords go with its own file.
-            return writeWholeFile(*doc, file, given);
-        } else {
-            doc->saveCrypt = doc->fileCrypt;
-            std::optional<Rebinding> rebinding;
-            saveInPlace(*doc, [&](QUFile temporary) {
-                std::vector<WrittenStream> streams;
-                writeWholeFile(*doc, temporary, given, &streams);
-                rebinding.emplace(*doc, temporary, std::move(streams), Rebinding::Key::OfTheSave);
-            });
-            draft.adopt();
-            rebinding->finish(doc->source);
-        }
+        // The pages, fonts and passwords of a QDDoc go with its own file.
+        if (doc->owner && elsewhere) return writeWholeFile(*doc, file, given);
+        if (doc->owner) doc->saveCrypt = doc->fileCrypt;
+        const std::string_view header = given.header ? given.header : "%PDF-";
+        const std::string marker(header.substr(0, header.find('-') + 1));
+        std::optional<Rebinding> rebinding;
+        const auto write = [&](QUFile target) {
+            std::vector<WrittenStream> streams;
+            writeWholeFile(*doc, target, given, &streams);
+            if (!(modeOf(target) & fileMode::Read))
+                require(QUFileReopen(target, fileMode::Read) == 0, error::FileGeneral);
+            rebinding.emplace(*doc, target, std::move(streams), Rebinding::Key::OfTheSave, std::span<const uint32_t>(),
+                              marker.c_str());
+        };
+        elsewhere ? write(file) : saveInPlace(*doc, write);
+        draft.adopt();
+        rebinding->finish(elsewhere ? file : doc->source);
+        if (elsewhere) doc->ownedSource.reset();
         emptyAutoSave(*doc);
     });
 }
