@@ -157,7 +157,12 @@ void Bundle::use(QabObj reference) noexcept {
 }
 
 void Bundle::stay() noexcept {
-    if (!std::exchange(stays, true)) nextToStay = std::exchange(scratch().staying, Ref(this));
+    // An indirect object that is in no bundle stays by itself, until a host destroys it.
+    std::erase_if(objects, [](QabObj object) {
+        return handle::isIndirect(object) && scratch().bundles.erase(ObjKey(object)) > 0;
+    });
+    const bool isNeeded = !objects.empty() || !used.empty();
+    if (isNeeded && !std::exchange(stays, true)) nextToStay = std::exchange(scratch().staying, Ref(this));
 }
 
 NewBundle::NewBundle(QabObj changed) noexcept : outer_(std::exchange(present, this)), changed_(changed) {}

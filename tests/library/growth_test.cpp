@@ -92,6 +92,17 @@ TEST_F(Growth, NoneFromMakingFontsOfInstalledOnes) {
     });
 }
 
+TEST_F(Growth, NoneFromWhatIsHandedOutAndThenDestroyed) {
+    const QDEFontAttrs attrs{.name = atom::Helvetica, .type = atom::Type1};
+    expectNoGrowth(1000, [&] {
+        const Owned<QDEObject, QDERelease> font(
+            QDEFontCreate(&attrs, sizeof attrs, 0, -1, nullptr, nullptr, QUAtomNull, nullptr, 0, 0, 0));
+        QabObj dict;
+        QDEFontGetQabObj(font.get(), &dict);
+        QabObjDestroy(dict);
+    });
+}
+
 TEST_F(Growth, NoneFromCarryingElementsToOtherDocuments) {
     // What they leave behind is looked through now and then.
     constexpr int64_t leftovers = 2 << 20;
