@@ -15,13 +15,34 @@ constexpr size_t maxWordLength = 10240;  // given
 
 QabToken scalarToken(QabObj scalar) { return {QabToken::Scalar, scalar}; }
 
+/// A number of digits and a point, as nearly all are, in less time than std::from_chars takes.
+std::optional<double> shortDecimal(std::string_view text) {
+    static constexpr double powersOfTen[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
+    uint64_t digits = 0;
+    size_t point = text.size();
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (isDigit(text[i]))
+            digits = digits * 10 + uint64_t(text[i] - '0');
+        else if (text[i] == '.' && point == text.size())
+            point = i;
+        else
+            return std::nullopt;
+    }
+    const size_t decimals = point == text.size() ? 0 : text.size() - point - 1;
+    // Up to here, the division rounds once.
+    if (text.size() > 15 || decimals >= std::size(powersOfTen)) return std::nullopt;
+    return double(digits) / powersOfTen[decimals];
+}
+
 /// Converts as much of the text as makes a number. A float has no fraction left above 2^23, so a value
 /// there is better kept as an integer.
 QabObj realFrom(std::string_view digits, bool negative) {
     constexpr double largestWithFraction = 8388600;  // given
     double value = 0;
-    const auto [end, status] = std::from_chars(digits.begin(), digits.end(), value);
-    if (status == std::errc::result_out_of_range) {
+    if (const auto known = shortDecimal(digits)) {
+        value = *known;
+    } else if (const auto [end, status] = std::from_chars(digits.begin(), digits.end(), value);
+               status == std::errc::result_out_of_range) {
         const std::string_view number(digits.begin(), end);
         const bool tiny = number.find('-') != number.npos || number[number.find_first_not_of('0')] == '.';
         value = tiny ? 0 : FLT_MAX;

@@ -17,31 +17,28 @@ namespace {
 constexpr double powersOfTen[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
 constexpr int mostDecimals = 9;
 
-/// The digits of a number that was scaled by a power of ten, with the point put in.
-void appendScaled(std::string& text, uint64_t scaled, int decimals, bool padded) {
-    if (!padded)
-        for (; decimals > 0 && scaled % 10 == 0; --decimals) scaled /= 10;
-    char digits[24];
-    const char* const end = std::to_chars(digits, digits + sizeof digits, scaled).ptr;
-    const int whole = int(end - digits) - decimals;
-    if (whole > 0)
-        text.append(digits, whole);
-    else
-        text += '0';
-    if (decimals == 0) return;
-    text += '.';
-    if (whole < 0) text.append(-whole, '0');
-    text.append(digits + std::max(whole, 0), end - digits - std::max(whole, 0));
+/// A number that was scaled by a power of ten. Decimals that are zero at the end are left out unless it is `padded`.
+void appendScaled(std::string& text, bool negative, uint64_t scaled, int decimals, bool padded) {
+    char digits[32];
+    char* const end = std::end(digits);
+    char* first = end;
+    for (; decimals > 0; --decimals, scaled /= 10)
+        if (const auto digit = char(scaled % 10); digit != 0 || padded || first != end) *--first = char('0' + digit);
+    if (first != end) *--first = '.';
+    do *--first = char('0' + scaled % 10);
+    while ((scaled /= 10) != 0);
+    if (negative) *--first = '-';
+    text.append(first, size_t(end - first));
 }
 
-/// As many digits as it takes to read the same float again.
 void appendFloat(std::string& text, float value) {
     // Smaller numbers would take a long row of zeros, and larger ones have no decimals anyway.
     constexpr float least = 1e-4F, most = 1e7F;
     const float magnitude = std::abs(value);
-    if (!(magnitude >= least && magnitude < most)) return appendDecimal(text, value, mostDecimals);
-    char digits[32];
-    text.append(digits, std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed).ptr - digits);
+    if (magnitude >= least && magnitude < most)
+        appendShortest(text, value);
+    else
+        appendDecimal(text, value, mostDecimals);
 }
 
 void appendString(std::string& text, std::string_view bytes) {
@@ -62,14 +59,26 @@ void appendString(std::string& text, std::string_view bytes) {
 
 }  // namespace
 
+void appendShortest(std::string& text, float value) {
+    // Most numbers are small and have few decimals. Up to here, floats lie closer together than these.
+    constexpr int fewDecimals = 4;
+    constexpr float most = 1000;
+    const float magnitude = std::abs(value);
+    const auto scaled = magnitude < most ? uint64_t(double(magnitude) * powersOfTen[fewDecimals] + 0.5) : 0;
+    if (scaled != 0 && float(double(scaled) / powersOfTen[fewDecimals]) == magnitude)
+        return appendScaled(text, value < 0, scaled, fewDecimals, /*padded=*/false);
+    char digits[64];
+    text.append(digits, std::to_chars(digits, digits + sizeof digits, value, std::chars_format::fixed).ptr - digits);
+}
+
 void appendDecimal(std::string& text, double value, int decimals, bool padded) {
     constexpr double largest = std::numeric_limits<float>::max();
     if (std::isnan(value)) value = 0;
     decimals = std::clamp(decimals, 0, mostDecimals);
     const double magnitude = std::min(std::abs(value), largest);
     const double scaled = magnitude * powersOfTen[decimals] + 0.5;
-    if (value < 0 && scaled >= 1) text += '-';
-    if (scaled < 0x1p63) return appendScaled(text, uint64_t(scaled), decimals, padded);
+    if (scaled < 0x1p63) return appendScaled(text, value < 0 && scaled >= 1, uint64_t(scaled), decimals, padded);
+    if (value < 0) text += '-';
 
     char digits[64];
     text.append(digits, std::to_chars(digits, digits + sizeof digits, magnitude, std::chars_format::fixed, 0).ptr);
@@ -104,8 +113,7 @@ OperatorWriter& OperatorWriter::fixed(QUFixed value) {
         scaled = (magnitude * power + QUFixedOne / 2) / QUFixedOne;
         if (decimals == enoughDecimals || (scaled * QUFixedOne + power / 2) / power == magnitude) break;
     }
-    if (value < 0) text_ += '-';
-    appendScaled(text_, scaled, decimals, /*padded=*/false);
+    appendScaled(text_, value < 0, scaled, decimals, /*padded=*/false);
     text_ += ' ';
     return *this;
 }

@@ -18,6 +18,9 @@ namespace nimbrel {
 /// unless `padded`. What is not finite becomes 0 or the largest float.
 void appendDecimal(std::string& text, double value, int decimals, bool padded = false);
 
+/// Appends as many digits as it takes to read the same float again, without an exponent.
+void appendShortest(std::string& text, float value);
+
 class OperatorWriter {
 public:
     /// As many decimals as it takes to read the same float again, and at most nine.

@@ -1,5 +1,4 @@
 // The primitives of writing.
-#include <charconv>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
@@ -7,6 +6,7 @@
 #include "geometry/public_types.h"
 #include "objects/characters.h"
 #include "objects/handle.h"
+#include "objects/write/operator_writer.h"
 #include "objects/write/writer.h"
 #include "support/atoms.h"
 #include "support/format.h"
@@ -57,13 +57,15 @@ void writeStreamData(OutputSink& out, Stream& data, QabCryptContext* cipher) {
 std::string QabNameEscape(QUAtom name) {
     const std::string_view text = atomName(name);
     if (text.empty() && name != atom::Empty) return "#20";
-    const auto standsForItself = [](uint8_t byte) {
-        return isRegular(byte) && byte > ' ' && byte <= '~' && byte != '#' && byte != '\\';
-    };
-    if (std::ranges::all_of(text, standsForItself)) return std::string(text);
+    static constexpr auto standsForItself = [] {
+        std::array<bool, 256> bytes{};
+        for (int byte = '!'; byte <= '~'; ++byte) bytes[byte] = isRegular(byte) && byte != '#' && byte != '\\';
+        return bytes;
+    }();
+    if (std::ranges::all_of(text, [](uint8_t byte) { return standsForItself[byte]; })) return std::string(text);
     std::string escaped;
     for (const uint8_t byte : text)
-        if (standsForItself(byte))
+        if (standsForItself[byte])
             escaped += char(byte);
         else
             escaped += formatted("#%02X", byte);
@@ -74,11 +76,11 @@ std::string formatReal(float value) {
     if (std::isnan(value) || value == 0) return "0";
     constexpr float largest = std::numeric_limits<float>::max();
     value = std::clamp(value, -largest, largest);
-    std::array<char, 64> text;
-    const auto end = std::to_chars(text.begin(), text.end(), value, std::chars_format::fixed).ptr;
+    std::string text;
+    appendShortest(text, value);
     // Without a point it would be an integer, and too large for one.
-    const char* const fraction = std::abs(value) >= 0x1p31f ? ".0" : "";
-    return std::string(text.begin(), end) + fraction;
+    if (std::abs(value) >= 0x1p31f) text += ".0";
+    return text;
 }
 
 QabObj QabNewOffsetInteger(uint32_t offset) { return handle::scalar(QabInteger | handle::offsetMark, offset); }
