@@ -32,11 +32,7 @@ char* StringBody::outside() const {
     return address;
 }
 
-DictBody::DictBody(std::span<const DictPair> pairs)
-    : pairs_(std::make_unique_for_overwrite<DictPair[]>(pairs.size())),
-      count_(uint32_t(pairs.size())),
-      capacity_(count_) {
-    std::ranges::copy(pairs, pairs_.get());
+void DictBody::dropRepeats() {
     if (count_ > maxUnindexedPairs)
         buildIndexDroppingRepeats();
     else

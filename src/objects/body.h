@@ -54,8 +54,15 @@ class DictBody {
 public:
     DictBody() = default;
 
-    /// Takes parsed pairs. The earlier of two pairs with one key stays, but under the empty name.
-    explicit DictBody(std::span<const DictPair> pairs);
+    /// Takes parsed pairs, which `pairAt` gives by their index. The earlier of two pairs with one key stays, but under
+    /// the empty name.
+    template <class PairAt>
+    DictBody(size_t count, PairAt pairAt)
+        : pairs_(std::make_unique_for_overwrite<DictPair[]>(count)), count_(uint32_t(count)), capacity_(count_) {
+        for (size_t i = 0; i < count; ++i) pairs_[i] = pairAt(i);
+        dropRepeats();
+    }
+    explicit DictBody(std::span<const DictPair> pairs) : DictBody(pairs.size(), [&](size_t i) { return pairs[i]; }) {}
     DictBody(const DictBody& other) : DictBody(other.pairs()) {}
     DictBody(DictBody&&) noexcept = default;
     DictBody& operator=(DictBody&&) noexcept = default;
@@ -112,6 +119,7 @@ private:
     std::span<DictPair> all() { return {pairs_.get(), count_}; }
 
     QabObj* findInIndex(QUAtom key);
+    void dropRepeats();
     void buildIndexDroppingRepeats();
     QabObj removeFromIndex(QUAtom key);
     /// Sees to it that the first so many pairs lie in their order at the start.

@@ -38,7 +38,9 @@ void loadAsItArrives(QabDocRec& doc, uint32_t number) {
 }
 
 void adoptMembers(QabDocRec& doc, const QabObjBody& body, QabObj container) {
-    forEachMember(body, [&](QabObj member) { QabDirectSetParent(doc, member, container); });
+    forEachMember(body, [&](QabObj member) {
+        if (!handle::isDirectScalar(member)) QabDirectSetParent(doc, member, container);
+    });
 }
 
 }  // namespace
@@ -152,11 +154,6 @@ QabObjEntry* entryOf(QabDocRec& doc, QabObj object) {
     if (!entry) return nullptr;
     const bool alive = entry->used() && (entry->generation == generation || entry->inObjectStream());
     return alive || entry->has(QabObjEntry::RowUnread) ? entry : nullptr;
-}
-
-DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
-    if (!handle::isDirectComposite(object)) return nullptr;
-    return doc.directs.find(handle::slot(object), handle::generation(object));
 }
 
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {

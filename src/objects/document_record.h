@@ -226,7 +226,10 @@ void forgetObjects(QabDocRec& doc);
 /// The entry of a live indirect handle, or null.
 QabObjEntry* entryOf(QabDocRec& doc, QabObj object);
 /// The slot of a live direct composite, or null.
-DirectSlot* slotOf(QabDocRec& doc, QabObj object);
+inline DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
+    if (!handle::isDirectComposite(object)) return nullptr;
+    return doc.directs.find(handle::slot(object), handle::generation(object));
+}
 
 /// The body of a composite or indirect object, which is loaded if need be; null if that fails.
 QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept;

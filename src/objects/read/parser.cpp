@@ -89,20 +89,21 @@ private:
 
     bool awaitsKey() const { return levels_.back().kind == QabDict && members_.size() >= levels_.back().nextKey; }
 
-    bool add(QabObj member) {
+    [[gnu::always_inline]] bool add(QabObj member) {
         if (handle::kind(member) == QabName && awaitsKey()) {
-            dropStrays();
+            if (hasStrays()) dropStrays();
             levels_.back().nextKey += 2;
         }
         members_.push_back(member);
         return true;
     }
 
-    /// Drops what stands between a value and the next key.
-    void dropStrays() {
-        const size_t nextKey = levels_.back().nextKey;
-        require(members_.size() == nextKey || passesOverDamage_, error::BadDict);
-        dropFrom(nextKey);
+    /// Whether something stands between a value and the next key.
+    bool hasStrays() const { return members_.size() != levels_.back().nextKey; }
+
+    [[gnu::cold]] void dropStrays() {
+        require(passesOverDamage_, error::BadDict);
+        dropFrom(levels_.back().nextKey);
     }
 
     /// Also closes the composites of the other kind that were left open inside.
@@ -128,7 +129,7 @@ private:
             require(passesOverDamage_, error::BadDict);
             members_.push_back(nullObj);
         }
-        if (kind == QabDict) dropStrays();
+        if (kind == QabDict && hasStrays()) dropStrays();
         decryptUnlessSignature(kind, first);
         const auto members = std::span(members_).subspan(first);
         QabObjBody body = kind == QabDict ? QabObjBody(QabLexMakeDict(members))
@@ -156,9 +157,9 @@ private:
     }
 
     static DictBody QabLexMakeDict(std::span<const QabObj> members) {
-        std::vector<DictPair> pairs(members.size() / 2);
-        for (size_t i = 0; i < pairs.size(); ++i) pairs[i] = {handle::value(members[2 * i]), members[2 * i + 1]};
-        return DictBody(pairs);
+        return DictBody(members.size() / 2, [&](size_t i) {
+            return DictPair{handle::value(members[2 * i]), members[2 * i + 1]};
+        });
     }
 
     /// Turns the last two members into a reference, which is null if no such object can exist.
