@@ -70,6 +70,10 @@ namespace nimbrel {
 
 /// An element with a graphics state of its own: a path, an image, a form or a shading. A text has one for each run.
 struct PaintedElement : QDEElementRec {
+    static constexpr bool includes(QDEType type) {
+        return type == QDETypePath || type == QDETypeImage || type == QDETypeForm || type == QDETypeShading;
+    }
+
     /// Null for an element that was made without one.
     GStatePtr gstate;
 

@@ -72,10 +72,13 @@ public:
 
 private:
     void settle(QDEElementRec& element, bool isOwn) {
-        if (auto* text = as<QDETextRec>(&element))
+        if (auto* text = as<QDETextRec>(&element)) {
             for (auto& run : text->runs) settle(run->gstate);
-        if (auto* painted = as<PaintedElement>(&element)) settle(painted->gstate);
-        if (auto* marked = as<MarkedElement>(&element); marked && isGuest(marked->properties.object()))
+            return;
+        }
+        if (auto* painted = as<PaintedElement>(&element))
+            settle(painted->gstate);
+        else if (auto* marked = as<MarkedElement>(&element); marked && isGuest(marked->properties.object()))
             marked->properties =
                 PropertyList(resources_.adopt(marked->properties.object()), marked->properties.isInline());
         if (QDEContentRec* inner = contentIn(element)) settle(*inner, isOwn);
@@ -89,25 +92,26 @@ private:
 
     bool bringsGuests(QDEElementRec& element) {
         const ContentLevel level;
-        const auto areGuests = [&](const GStatePtr& state) {
-            return state && (isGuest(as<QDEExtGStateRec>(state->extGState)) ||
-                             isGuest(as<QDEPatternRec>(state->fillColor.value.pattern)) ||
-                             isGuest(as<QDEPatternRec>(state->strokeColor.value.pattern)));
-        };
         const auto* text = as<QDETextRec>(&element);
         const auto* painted = as<PaintedElement>(&element);
         const auto* marked = as<MarkedElement>(&element);
         const auto* image = as<QDEImageRec>(&element);
         const auto* form = as<QDEFormRec>(&element);
         const QDEContentRec* inner = contentIn(element);
-        return (text && std::ranges::any_of(text->runs, [&](auto& run) { return areGuests(run->gstate); })) ||
-               (painted && areGuests(painted->gstate)) || (marked && isGuest(marked->properties.object())) ||
+        return (text && std::ranges::any_of(text->runs, [&](auto& run) { return bringsGuests(run->gstate); })) ||
+               (painted && bringsGuests(painted->gstate)) || (marked && isGuest(marked->properties.object())) ||
                (image && isGuest(image->xobject)) || (form && isGuest(form->xobject)) ||
                (inner && std::ranges::any_of(inner->elements, [&](auto& kid) { return bringsGuests(*kid); }));
     }
 
+    bool bringsGuests(const GStatePtr& state) {
+        return state && (isGuest(as<QDEExtGStateRec>(state->extGState)) ||
+                         isGuest(as<QDEPatternRec>(state->fillColor.value.pattern)) ||
+                         isGuest(as<QDEPatternRec>(state->strokeColor.value.pattern)));
+    }
+
     void settle(GStatePtr& state) {
-        if (!state) return;
+        if (!bringsGuests(state)) return;
         auto& [old, settled] = states_[state.get()];
         if (!settled) {
             old = state;

@@ -127,6 +127,8 @@ template <class T>
 T* as(QDEObjectRec* object) {
     if constexpr (requires { T::kind; })
         return object && object->type == T::kind ? static_cast<T*>(object) : nullptr;
+    else if constexpr (requires { T::includes(QDEType()); })
+        return object && T::includes(object->type) ? static_cast<T*>(object) : nullptr;
     else
         return dynamic_cast<T*>(object);
 }

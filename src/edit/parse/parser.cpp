@@ -99,7 +99,8 @@ Ref<QDEContentRec> QDEContentParse(QabObj contents, QabObj resources, bool keepE
 }
 
 void QDEParser::runOperator(std::string_view keyword) {
-    checkTime();
+    // Most operators take less time than a look at the clock.
+    if (operatorCount_++ % 16 == 0) checkTime();
     if (const ParserHandler handler = findParserHandler(keyword))
         handler(*this);
     else

@@ -91,6 +91,7 @@ private:
     const bool joinsTexts_;
     /// The CTM at the end of the last text object, if nothing has been restored since.
     std::optional<FloatMatrix> lastTextMatrix_;
+    uint32_t operatorCount_ = 0;
     /// The present text object may go on in the last element.
     bool mayJoin_ = false;
 };
