@@ -18,9 +18,12 @@ Bytes readContents(QabObj contents) {
     Bytes text;
     for (const QabObj stream : listOf(contents)) {
         if (!isStream(stream)) continue;
-        const Bytes part = openStream(stream)->readAll(limit::scannedContentBytes - text.size());
-        text.insert(text.end(), part.begin(), part.end());
-        text.push_back('\n');
+        Bytes part = openStream(stream)->readAll(limit::scannedContentBytes - text.size());
+        part.push_back('\n');
+        if (text.empty())
+            text = std::move(part);
+        else
+            text.insert(text.end(), part.begin(), part.end());
         require(text.size() < limit::scannedContentBytes, error::TooComplex);
     }
     return text;
