@@ -23,8 +23,13 @@ StreamPtr openImageSamples(QabObj image, int32_t components) {
 }
 
 QabObj colourSpaceInData(QabObj image) {
-    return isJpx(image) ? deviceSpace(QUStmJpxGetNumChannels(openImageSamples(image, /*components=*/0).get()))
-                        : nullObj;
+    if (!isJpx(image)) return nullObj;
+    // The smallest resolution tells as much, unless nothing is left of a tiny image.
+    constexpr int mostLevels = 32;
+    for (const int halvings : {mostLevels, 0})
+        if (const auto decoder = QUJpxDecoderOpen(*openJpxData(image), {.convertColour = true, .halvings = halvings}))
+            return deviceSpace(int32_t(decoder->numChannels()));
+    fail(error::BadObject);
 }
 
 }  // namespace nimbrel

@@ -10,7 +10,7 @@ namespace nimbrel {
 /// is left out, and a palette, which is applied. Where the image has no colour space, they come in gray or RGB.
 StreamPtr openImageSamples(QabObj image, int32_t components);
 
-/// The device space of JPEG 2000 data, for an image that has none. It takes decoding them. Null for other data.
+/// The device space of JPEG 2000 data, for an image that has none. Null for other data.
 QabObj colourSpaceInData(QabObj image);
 
 }  // namespace nimbrel
