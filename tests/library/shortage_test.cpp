@@ -198,6 +198,9 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
             const std::string shown = doc ? shownBy(doc.get()) : call.result;
             ASSERT_TRUE(shown == call.result || (failure != 0 && shown == "A1 A2 ")) << shown;
             ASSERT_TRUE(opens || failure == 0 || isBound(failure) || failure == error::Internal) << failure;
+            // The others can lack a part of what they bring.
+            const bool isOneStep = call.name == std::string_view("move") || call.name == std::string_view("delete");
+            ASSERT_FALSE(isOneStep && failure != 0 && shown == call.result) << "it fails although it is done";
         });
     }
 }

@@ -254,6 +254,7 @@ PageTreeEdit::PageTreeEdit(QDDoc doc) : doc_(doc) {
 }
 
 PageTreeEdit::~PageTreeEdit() {
+    const LossWatch toldToNobody;  // Without the memory for it, the tree is read when somebody asks.
     --doc_->pageTreeEdits;
     if (patched_)
         doc_->pageTreeChangesKnown = pageTreeChangeCountOf(doc_->objects);
@@ -261,31 +262,40 @@ PageTreeEdit::~PageTreeEdit() {
         attempt([&] { QDDocBuildPageTable(doc_); });
 }
 
+template <class Change>
+void PageTreeEdit::follow(Change change) {
+    const LossWatch toldToNobody;  // The tree has changed already, and is read afresh instead.
+    patched_ = attempt(change) == 0 && patchable_;
+}
+
 void PageTreeEdit::inserted(int32_t number, std::span<const QabObj> pages) {
-    doc_->pageCache.renumber(number, [&](QDPage record) { return record->number + int32_t(pages.size()); });
-    if (patchable_)
-        for (const QabObj page : pages) doc_->pageTable.insert(number++, page);
-    patched_ = patchable_;
+    follow([&] {
+        doc_->pageCache.renumber(number, [&](QDPage record) { return record->number + int32_t(pages.size()); });
+        if (patchable_)
+            for (int32_t next = number; const QabObj page : pages) doc_->pageTable.insert(next++, page);
+    });
 }
 
 void PageTreeEdit::erased(int32_t first, int32_t count) {
-    doc_->pageCache.renumber(
-        first, [&](QDPage record) { return record->number < first + count ? -1 : record->number - count; });
-    if (patchable_) doc_->pageTable.erase(first, count);
-    patched_ = patchable_;
+    follow([&] {
+        doc_->pageCache.renumber(
+            first, [&](QDPage record) { return record->number < first + count ? -1 : record->number - count; });
+        if (patchable_) doc_->pageTable.erase(first, count);
+    });
 }
 
 void PageTreeEdit::moved(int32_t from, int32_t to) {
-    doc_->pageCache.renumber(std::min(from, to), [&](QDPage record) {
-        if (record->number == from) return to;
-        const int32_t without = record->number > from ? record->number - 1 : record->number;
-        return without >= to ? without + 1 : without;
+    follow([&] {
+        doc_->pageCache.renumber(std::min(from, to), [&](QDPage record) {
+            if (record->number == from) return to;
+            const int32_t without = record->number > from ? record->number - 1 : record->number;
+            return without >= to ? without + 1 : without;
+        });
+        if (!patchable_) return;
+        const QabObj page = doc_->pageTable.page(from);
+        doc_->pageTable.erase(from, 1);
+        doc_->pageTable.insert(to, page);
     });
-    if (!patchable_) return;
-    const QabObj page = doc_->pageTable.page(from);
-    doc_->pageTable.erase(from, 1);
-    doc_->pageTable.insert(to, page);
-    patched_ = true;
 }
 
 }  // namespace nimbrel

@@ -47,12 +47,15 @@ public:
     PageTreeEdit(const PageTreeEdit&) = delete;
     PageTreeEdit& operator=(const PageTreeEdit&) = delete;
 
-    // One of these is called once the tree has been changed.
+    // One of these is called once the tree has been changed, and cannot fail.
     void inserted(int32_t number, std::span<const QabObj> pages);
     void erased(int32_t first, int32_t count);
     void moved(int32_t from, int32_t to);
 
 private:
+    template <class Change>
+    void follow(Change change);
+
     QDDoc doc_;
     bool patchable_;
     bool patched_ = false;
