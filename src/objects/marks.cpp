@@ -130,8 +130,7 @@ KeepLastChange::~KeepLastChange() {
 
 uint32_t lastChangeOf(QabObj object) {
     const LockedState state(object);
-    if (!state.entry) return 0;
-    return state.entry->lastChange ? state.entry->lastChange : state.doc->entries.madeAt;
+    return state.entry ? state.doc->entries.lastChangeOf(*state.entry) : 0;
 }
 
 bool QabObjIsChanged(QabObj object) {

@@ -21,7 +21,6 @@ class DistinctList : public std::vector<Item> {
 public:
     void add(const Item& item) {
         // Mostly it is one of the last.
-        constexpr size_t few = 8;
         const auto last = this->end() - std::ptrdiff_t(std::min(this->size(), few));
         if (std::ranges::find(last, this->end(), item.key(), &Item::key) != this->end()) return;
         if (this->size() >= mostUnsorted_) tidy();
@@ -30,6 +29,7 @@ public:
 
     /// Of equal items, the oldest stays.
     void tidy() {
+        if (this->size() <= few) return;
         std::ranges::stable_sort(*this, {}, &Item::key);
         const auto repeated = std::ranges::unique(*this, {}, &Item::key);
         this->erase(repeated.begin(), repeated.end());
@@ -37,6 +37,9 @@ public:
     }
 
 private:
+    /// So many items at the end never repeat each other.
+    static constexpr size_t few = 8;
+
     size_t mostUnsorted_ = 32;
 };
 
@@ -60,6 +63,8 @@ struct SourceNotes {
     DistinctList<UsedNotes> used;
     /// The slots of the documents of all these.
     std::vector<uint8_t> documents;
+    /// What `objectChangeCount` was when the reading began.
+    const uint64_t begunAt = objectChangeCount;
     /// False if there was no memory to note everything.
     bool areWhole = true;
     /// What the documents' changes came to when all was last found as noted here.
@@ -83,12 +88,22 @@ struct SourceNotes {
             if (std::ranges::find(documents, slot) == documents.end()) documents.push_back(slot);
         };
         for (const Part& part : parts) addDocument(handle::documentSlot(part.object));
-        for (const UsedNotes& other : used) std::ranges::for_each(other.notes->documents, addDocument);
+        for (const UsedNotes& other : used) {
+            std::ranges::for_each(other.notes->documents, addDocument);
+            areWhole &= other.notes->areWhole;
+        }
+        const uint64_t now = changes();
+        if (areWhole && objectChangeCount == begunAt) trueAt = now;
+    }
+
+    uint64_t changes() const {
+        uint64_t sum = 0;
+        for (const uint8_t slot : documents) sum += sourceChanges[slot].load(std::memory_order_acquire);
+        return sum;
     }
 
     bool areUnchanged() const {
-        uint64_t now = 0;
-        for (const uint8_t slot : documents) now += sourceChanges[slot].load(std::memory_order_acquire);
+        const uint64_t now = changes();
         if (trueAt.load(std::memory_order_relaxed) == now) return true;
         const bool areTrue =
             areWhole &&
@@ -99,7 +114,10 @@ struct SourceNotes {
     }
 };
 
-void sourcesHaveChanged(const QabDocRec& doc) { ++sourceChanges[doc.slot]; }
+void sourcesHaveChanged(const QabDocRec& doc) {
+    ++objectChangeCount;  // Whoever sees the next count rise sees this one too.
+    ++sourceChanges[doc.slot];
+}
 
 bool Sources::areUnchanged() const {
     if (!notes_ || !notes_->areUnchanged()) return false;
@@ -128,8 +146,8 @@ void SourceReader::note(QabDocRec& doc, QabObj object) noexcept {
     QabObjEntry* entry = entryOf(doc, object);
     if (!entry) return;
     entry->set(QabObjEntry::Watched);
-    const QabObj part = referenceTo(doc, handle::number(object), entry->generation);
-    notes_->add(notes_->parts, {part, lastChangeOf(part)});
+    notes_->add(notes_->parts,
+                {referenceTo(doc, handle::number(object), entry->generation), doc.entries.lastChangeOf(*entry)});
 }
 
 void SourceReader::note(const std::shared_ptr<const SourceNotes>& used) noexcept { notes_->add(notes_->used, {used}); }

@@ -73,6 +73,9 @@ public:
     /// While a save is at work: its own entries, which stand in for the document's.
     Drafts<QabObjEntry>* drafts = nullptr;
 
+    /// See nimbrel::lastChangeOf.
+    uint32_t lastChangeOf(const QabObjEntry& entry) const { return entry.lastChange ? entry.lastChange : madeAt; }
+
     /// One more than the highest object number, those of new objects included.
     uint32_t count() const { return count_; }
 
