@@ -1,6 +1,5 @@
 #include "objects/document_record.h"
 
-#include "ciphers/md5.h"
 #include "objects/closing.h"
 #include "objects/marks.h"
 #include "objects/read/loader.h"
@@ -88,16 +87,15 @@ SourceSeal::SourceSeal(QUFile file) {
     length_ = QUFileGetEOF(file);
     ownChanges_ = changesOf(file);
     // Elsewhere every read may be slow, and other programs rarely write to such files.
-    if (QUFileGetFileSys(file) == QUGetDefaultFileSys()) ends_ = digestOfEnds(file, length_);
+    if (QUFileGetFileSys(file) == QUGetDefaultFileSys()) ends_ = readEnds(file, length_);
 }
 
-SourceSeal::EndsDigest SourceSeal::digestOfEnds(QUFile file, uint32_t length) {
-    constexpr uint32_t endBytes = 1024;
-    Bytes ends(2 * endBytes);
-    const size_t atStart = readFileAt(file, 0, std::span(ends).first(endBytes));
-    const uint32_t tail = length > endBytes ? length - endBytes : 0;
-    ends.resize(atStart + readFileAt(file, tail, std::span(ends).subspan(atStart, endBytes)));
-    return MD5Digest(ends);
+SourceSeal::Ends SourceSeal::readEnds(QUFile file, uint32_t length) {
+    Ends ends{};
+    constexpr uint32_t half = ends.size() / 2;
+    readFileAt(file, 0, std::span(ends).first(half));
+    readFileAt(file, length > half ? length - half : 0, std::span(ends).last(half));
+    return ends;
 }
 
 SourceSeal SourceSeal::on(QUFile file) const {
@@ -112,7 +110,7 @@ void SourceSeal::check(QUFile file) const {
     const uint32_t length = QUFileGetEOF(file);
     require(length >= length_, error::FileIO);
     if (changesOf(file) != ownChanges_) return;
-    require(length == length_ && (!ends_ || digestOfEnds(file, length) == *ends_), error::FileIO);
+    require(length == length_ && (!ends_ || readEnds(file, length) == *ends_), error::FileIO);
 }
 
 void setSourceFile(QabDocRec& doc, QUFile file) {

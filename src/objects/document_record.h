@@ -33,12 +33,13 @@ public:
     void check(QUFile file) const;
 
 private:
-    using EndsDigest = std::array<uint8_t, 16>;
-    static EndsDigest digestOfEnds(QUFile file, uint32_t length);
+    /// The first and the last kilobyte.
+    using Ends = std::array<uint8_t, 2048>;
+    static Ends readEnds(QUFile file, uint32_t length);
 
     uint32_t length_ = 0;
     uint32_t ownChanges_ = 0;
-    std::optional<EndsDigest> ends_;
+    std::optional<Ends> ends_;
 };
 
 /// A run of rows in a cross-reference table.
