@@ -217,9 +217,4 @@ void dropBody(QabObjEntry& entry) {
     entry.body.reset();
 }
 
-void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container) {
-    if (DirectSlot* slot = slotForChange(doc, member)) slot->parent = container;
-    if (doc.keeper && container.bits != 0) doc.keeper->stored(member, container);
-}
-
 }  // namespace nimbrel

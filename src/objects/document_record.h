@@ -260,7 +260,10 @@ uint32_t filePositionOf(const QabDocRec& doc, const QabObjEntry& entry);
 void dropBody(QabObjEntry& entry);
 
 /// Records the container of `member`, if that is a direct composite; null for none.
-void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container);
+inline void QabDirectSetParent(QabDocRec& doc, QabObj member, QabObj container) {
+    if (DirectSlot* slot = slotForChange(doc, member)) slot->parent = container;
+    if (doc.keeper && container.bits != 0) doc.keeper->stored(member, container);
+}
 
 inline QabObj referenceTo(const QabDocRec& doc, uint32_t number, uint16_t generation) {
     return handle::indirect(doc.slot, handle::referenceKind, number, generation);

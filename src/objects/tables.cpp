@@ -32,19 +32,22 @@ QabObjEntry& EntryTable::obtain(uint32_t number) {
     auto& page = pages_[number / pageSize];
     if (!page) page = std::make_unique_for_overwrite<Page>();
     QabObjEntry& entry = own(number);
-    if (!drafts) return entry;
+    return drafts ? obtainDraft(number, entry) : entry;
+}
+
+QabObjEntry& EntryTable::obtainDraft(uint32_t number, QabObjEntry& own) {
     if (const auto known = drafts->find(number); known != drafts->end()) return known->second;
-    QabObjEntry copy{.body = entry.body ? std::make_unique<QabObjBody>(*entry.body) : nullptr,
-                     .offset = entry.offset,
-                     .container = entry.container,
-                     .index = entry.index,
-                     .generation = entry.generation,
-                     .flags = entry.flags,
-                     .kind = entry.kind,
-                     .hasDraft = entry.hasDraft,
-                     .lastChange = entry.lastChange};
+    QabObjEntry copy{.body = own.body ? std::make_unique<QabObjBody>(*own.body) : nullptr,
+                     .offset = own.offset,
+                     .container = own.container,
+                     .index = own.index,
+                     .generation = own.generation,
+                     .flags = own.flags,
+                     .kind = own.kind,
+                     .hasDraft = own.hasDraft,
+                     .lastChange = own.lastChange};
     QabObjEntry& draft = drafts->emplace(number, std::move(copy)).first->second;
-    entry.hasDraft = true;
+    own.hasDraft = true;
     return draft;
 }
 

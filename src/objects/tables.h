@@ -116,6 +116,7 @@ private:
 
     QabObjEntry& own(uint32_t number) const { return (*pages_[number / pageSize])[number % pageSize]; }
     QabObjEntry* draftOf(uint32_t number, QabObjEntry& own) const;
+    QabObjEntry& obtainDraft(uint32_t number, QabObjEntry& own);
 
     std::vector<std::unique_ptr<Page>> pages_ = std::vector<std::unique_ptr<Page>>(1);
     uint32_t count_ = 1;
