@@ -107,7 +107,13 @@ void QDContentContext::recordMore() {
         recording_->dropElements();
         played_ = &recording_->head();
     }
-    read([&] { machine_->QDContentParseLoop(); });
+    // Several at a time, but nothing beyond a form, whose box is known once it is played.
+    read([&] {
+        for (int elementsLeft = 16; elementsLeft > 0 && !recording_->isComplete(); --elementsLeft) {
+            machine_->QDContentParseLoop();
+            if (recording_->last().kind == QD_DL_XOBJECT) return;
+        }
+    });
 }
 
 template <class Read>
