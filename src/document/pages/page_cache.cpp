@@ -29,22 +29,22 @@ void PageCache::renumber(int32_t first, const std::function<int32_t(QDPage)>& ne
     const std::lock_guard guard(lock);
     if (size_t(first) >= slots_.size()) return;
     // Hosts hold the records, so whatever may fail comes first.
-    std::vector<std::unique_ptr<QDPageRec>> moving(slots_.size() - first);
     std::vector<int32_t> numbers;
+    numbers.reserve(slots_.size() - first);
     for (size_t slot = first; slot < slots_.size(); ++slot)
         numbers.push_back(slots_[slot] ? newNumber(slots_[slot].get()) : -1);
-    retired_.reserve(retired_.size() + moving.size());
-    slots_.resize(std::max<size_t>(slots_.size(), std::ranges::max(numbers) + 1));
+    retired_.reserve(retired_.size() + numbers.size());
+    std::vector<std::unique_ptr<QDPageRec>> before(std::max<size_t>(slots_.size(), std::ranges::max(numbers) + 1));
 
-    std::swap_ranges(moving.begin(), moving.end(), slots_.begin() + first);
-    for (size_t i = 0; i < moving.size(); ++i) {
-        if (!moving[i]) continue;
+    slots_.swap(before);
+    std::move(before.begin(), before.begin() + first, slots_.begin());
+    for (size_t i = 0; i < numbers.size(); ++i) {
+        std::unique_ptr<QDPageRec>& page = before[first + i];
         if (numbers[i] >= 0) {
-            moving[i]->number = numbers[i];
-            store(std::move(moving[i]));
-        } else {
-            retire(std::move(moving[i]));
+            page->number = numbers[i];
+            slots_[numbers[i]].swap(page);
         }
+        if (page) retire(std::move(page));
     }
 }
 
