@@ -12,17 +12,23 @@
 
 namespace nimbrel {
 
-inline void* reallocForLibrary(void* block, size_t size) noexcept {
-    const auto before = int64_t(malloc_usable_size(block));
-    void* const grown = std::realloc(block, std::max<size_t>(size, 1));
-    if (grown)
-        countMemory(int64_t(malloc_usable_size(grown)) - before);
+/// What a library gets in place of a block that had `bytesBefore`.
+inline void* countedForLibrary(void* block, int64_t bytesBefore = 0) noexcept {
+    if (block)
+        countMemory(int64_t(malloc_usable_size(block)) - bytesBefore);
     else
         rememberLoss(error::OutOfMemory);
-    return grown;
+    return block;
 }
 
-inline void* mallocForLibrary(size_t size) noexcept { return reallocForLibrary(nullptr, size); }
+inline void* mallocForLibrary(size_t size) noexcept {
+    return countedForLibrary(std::malloc(std::max<size_t>(size, 1)));
+}
+
+inline void* reallocForLibrary(void* block, size_t size) noexcept {
+    const auto bytesBefore = int64_t(malloc_usable_size(block));
+    return countedForLibrary(std::realloc(block, std::max<size_t>(size, 1)), bytesBefore);
+}
 
 inline void freeForLibrary(void* block) noexcept {
     returnMemory(int64_t(malloc_usable_size(block)));

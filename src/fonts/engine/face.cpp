@@ -94,21 +94,24 @@ GlyphPairs QDFontFaceBuildVerticalTables(const QDFontFaceRec& face) {
     return pairs;
 }
 
-/// No sound font needs a larger block than the bitmap of a large glyph. A glyph that is composed of ever more others
-/// does, and its face would keep that. There is no other way to stop such a glyph when time is over than to let no
-/// block grow. New ones are not refused for it, since FreeType can crash without them.
-void* reallocForFont(void* block, long size) {
-    constexpr long largest = 1 << 26;
-    const bool isRefused = size > largest || (block && !hasTimeLeft());
-    return isRefused ? nullptr : reallocForLibrary(block, size_t(size));
+/// No sound font needs a larger block than the bitmap of a large glyph.
+constexpr long largestBlock = 1 << 26;
+
+void* mallocForFont(FT_Memory, long size) { return size > largestBlock ? nullptr : mallocForLibrary(size_t(size)); }
+
+/// A glyph that is composed of ever more others needs ever larger blocks, and its face would keep them. There is no
+/// other way to stop such a glyph when time is over than to let no block grow. New ones are not refused for it, since
+/// FreeType can crash without them.
+void* reallocForFont(FT_Memory, long, long size, void* block) {
+    return size > largestBlock || !hasTimeLeft() ? nullptr : reallocForLibrary(block, size_t(size));
 }
 
 }  // namespace
 
 FreeTypeLibrary::FreeTypeLibrary()
-    : memory{.alloc = [](FT_Memory, long size) { return reallocForFont(nullptr, size); },
+    : memory{.alloc = mallocForFont,
              .free = [](FT_Memory, void* block) { freeForLibrary(block); },
-             .realloc = [](FT_Memory, long, long size, void* block) { return reallocForFont(block, size); }} {
+             .realloc = reallocForFont} {
     handle = complete([&] {
         FT_Library library = nullptr;
         require(FT_New_Library(&memory, &library) == 0, error::OutOfMemory);

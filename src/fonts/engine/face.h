@@ -116,7 +116,7 @@ struct QDFontFaceRec {
     FaceScale scale;
     std::array<uint32_t, 2> pixelSize{};  ///< What the rasteriser was last told.
     MasterGlyphs masters;
-    GlyphPtr scaledGlyph;  ///< What the glyph slot shows, when it is scaled from a master.
+    std::vector<FT_Vector> scaledPoints;  ///< What the glyph slot shows, when it is scaled from a master.
     std::optional<SubstituteAxes> axes;
     std::optional<GlyphPairs> verticalPairs;
 

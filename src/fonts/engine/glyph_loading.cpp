@@ -74,12 +74,13 @@ FT_Error loadAtPixelSize(QDFontFaceRec& face, uint32_t glyph, FT_Int32 flags) {
     if (!master.outline && !master.error) master = complete([&] { return loadMaster(face, glyph, pixels, flags); });
     if (master.error) return master.error;
 
-    FT_Glyph scaled = nullptr;
-    if (const FT_Error error = FT_Glyph_Copy(master.outline.get(), &scaled)) return error;
-    face.scaledGlyph.reset(scaled);
+    // All but the points stays that of the master, which lives until the next glyph is loaded.
+    const FT_Outline& outline = outlineOf(master.outline);
+    face.scaledPoints.assign(outline.points, outline.points + outline.n_points);
     FT_GlyphSlot slot = face.face->glyph;
     slot->format = FT_GLYPH_FORMAT_OUTLINE;
-    slot->outline = outlineOf(face.scaledGlyph);
+    slot->outline = outline;
+    slot->outline.points = face.scaledPoints.data();
     const FT_Fixed unit = fixedOne / pixels;
     const FT_Matrix matrix{size[0] * unit, 0, 0, size[1] * unit};
     FT_Outline_Transform(&slot->outline, &matrix);
