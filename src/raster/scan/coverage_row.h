@@ -34,14 +34,16 @@ public:
         const int32_t first = std::max(xMin >> cellShift, firstCell_);
         const int32_t last = std::min(xMax >> cellShift, lastCell_);
         if (first > last) return;
-        size_t index = static_cast<uint32_t>(first) / wordBits;
+        const size_t index = static_cast<uint32_t>(first) / wordBits;
         const size_t lastIndex = static_cast<uint32_t>(last) / wordBits;
         firstUsed_ = std::min(firstUsed_, index);
         endUsed_ = std::max(endUsed_, lastIndex + 1);
 
         uint64_t bits = allBits << (first & (wordBits - 1));
-        for (; index < lastIndex; ++index, bits = allBits) groups_[index][band] |= bits;
-        groups_[index][band] |= bits & (allBits >> (~last & (wordBits - 1)));
+        Group* group = &groups_[index];
+        for (Group* const lastGroup = &groups_[lastIndex]; group != lastGroup; ++group, bits = allBits)
+            (*group)[band] |= bits;
+        (*group)[band] |= bits & (allBits >> (~last & (wordBits - 1)));
     }
 
     /// Calls `visit(xStart, xEnd, cells)` from left to right for each run of pixels that have the same number of

@@ -43,6 +43,7 @@ public:
         begin(edges, rule, bounds, outputs);
 
         SpanCursor clipRow;
+        size_t untimedWork = 0;
         for (int32_t nextRow = bounds.bottom; hasChainsLeft();) {
             int32_t row = nextRow;
             if (active_.empty() && arrivals_.empty()) row = std::max(row, waiting_[nextWaiting_].y >> fixedShift);
@@ -50,7 +51,12 @@ public:
             if (row >= bounds.top) break;
             if (row != nextRow) skipTo(int64_t{row} * fixedOne);
             scanRow(row, target.clip ? &clipRow : nullptr);
-            checkTime();
+            // Most shapes are glyphs, of which a whole row takes no longer than a look at the clock.
+            untimedWork += active_.size() + 1;
+            if (untimedWork > 64) {
+                checkTime();
+                untimedWork = 0;
+            }
             nextRow = row + 1;
         }
     }
