@@ -119,7 +119,7 @@ private:
     QUAtom QDPageAddAnnotAppearance(QabObj appearance) {
         const QabObj form = ownCopyOf(appearance, copies_);
         // The page's own resources may move into a form, with its contents.
-        inheritResources(form, QDPageGetQabResources(page_));
+        inheritResources(form, {QDPageGetQabResources(page_)});
         QabDictPut(form, atom::Subtype, makeName(atom::Form));
         QabDictRemove(form, atom::Group);
         return names_.nameOf(atom::XObject, "AnnAp", form);
@@ -157,8 +157,7 @@ private:
 
     /// A fault in a form ends that form alone.
     void drawContentsAsForm() {
-        VisitedSet finished;
-        handDownResources(page_->object, QDPageGetQabResources(page_), finished);
+        handDownResources(page_->object, nullObj);
         OperatorWriter contents;
         contents.invoke(names_.nameOf(atom::XObject, "Content", formerContents_));
         const QabObj newResources = makeDict(page_->doc->objects);

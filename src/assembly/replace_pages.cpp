@@ -79,12 +79,11 @@ void replacePages(Replacement& replacement) {
     replacement.cleanUp.exchangeContents(exchanged);
 
     const Uninterrupted exchange;  // A page with a part of another's look would be neither.
-    VisitedSet haveResources;
     for (int32_t number = replacement.first; const Look& look : replacement.looks) {
         const PagePtr page = acquirePage(doc, number++);
         require(!isNull(page->object), error::InvalidObject);
         const QabObj oldResources = QDPageGetQabResources(page.get());
-        handDownResources(page->object, oldResources, haveResources);
+        handDownResources(page->object, nullObj);
         noteOrphans(doc, oldResources);
         exchangeContents(page.get(), look.contents, look.resources);
         noteOrphans(doc, look.resources);

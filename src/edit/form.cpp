@@ -142,7 +142,7 @@ QDEContentAttrs attributesOf(QabObj form) {
 }  // namespace
 
 void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool newBox) {
-    const QabObj stream = form.xobject->object;
+    const QabObj stream = form.xobject->whole();
     const NewBundle made(stream);
     const QabDoc doc = QabObjGetDoc(stream);
     constexpr QUFixed far = 32000 * QUFixedOne;  // given
@@ -153,8 +153,6 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
 
     const bool isKnown = &content == form.knownContent();
     if (isKnown) settleGuests(content, doc);
-    VisitedSet finished;
-    handDownResources(stream, get(stream, atom::Resources), finished);
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
     auto [written, resources, standIns] =
@@ -164,12 +162,12 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     for (const auto& [key, value] : pairsOf(stream))
         if ((!has(written, key) && !belongsToData(key)) || (key == atom::BBox && keepsBox))
             QabDictPut(written, key, QabObjCopyDirect(doc, value));
+    handDownResources(stream, resources);
     QabDictPut(written, atom::Resources, resources);
     QabStreamCopySource(stream, written);
     QabObjDestroy(written);
 
     if (isKnown) content.standIns = std::move(standIns);
-    form.resources = get(stream, atom::Resources);
     form.xobject->hasHostsContent = true;
 }
 
@@ -180,7 +178,6 @@ Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
         const bool canShare = QabObjIsIndirect(resources) && QabObjGetDoc(resources) == QabObjGetDoc(stream);
         QabDictPut(stream, atom::Resources, canShare ? resources : resourcesFor(stream, resources));
     }
-    form->resources = getDict(stream, atom::Resources).value_or(resources);
     return form;
 }
 
@@ -198,7 +195,9 @@ bool QDEFormRec::hasNewData() {
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
     if (hasNewData() || !content_) {
         const NewBundle made;
-        if (const auto own = getDict(xobject->object, atom::Resources)) resources = *own;
+        const std::vector<QabObj> lenders = xobject->lenders();
+        const QabObj resources =
+            getDict(xobject->object, atom::Resources).value_or(lenders.empty() ? nullObj : lenders.back());
         // In a content that a host has made, texts without runs are kept.
         auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hasHostsContent, text);
         parsed->attributes = attributesOf(xobject->object);
@@ -207,11 +206,6 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         content_ = std::move(parsed);
     }
     return content_;
-}
-
-void QDEFormRec::drawInstead(Ref<QDEXObjectRec> copy) {
-    xobject = std::move(copy);
-    resources = get(xobject->object, atom::Resources);
 }
 
 QUFixedMatrix QDEFormRec::placement() const {
@@ -277,7 +271,8 @@ QDEForm QDEFormCreateClone(QDEForm form) {
         const auto& source = checked<QDEFormRec>(form);
         const NewBundle made;
         OwnCopies copies;
-        auto clone = formOf(ownCopyOf(source.xobject->object, copies), source.resources);
+        auto clone = formOf(ownCopyOf(source.xobject->object, copies), nullObj);
+        for (const QabObj lender : source.xobject->lenders()) clone->xobject->wasReadWith(lender);
         clone->setMatrix(source.realMatrix);
         clone->gstate = source.gstate;
         clone->text = source.text;

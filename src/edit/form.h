@@ -11,8 +11,6 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     QDEFormRec() : PaintedElement(kind) {}
 
     nimbrel::Ref<QDEXObjectRec> xobject;
-    /// The resources that its content is parsed with.
-    QabObj resources{};
     nimbrel::InheritedText text;
 
     /// The content of the form, which is parsed on first use and after another element or a host has changed it.
@@ -20,8 +18,6 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     void forgetContent() { content_ = nullptr; }
     /// The content if it has been read.
     QDEContentRec* knownContent() const { return content_.get(); }
-    /// Puts a copy in the place of the XObject. The content that is known stays.
-    void drawInstead(nimbrel::Ref<QDEXObjectRec> copy);
 
     /// From the form's own space to that of the content that draws it.
     QUFixedMatrix placement() const;
@@ -47,7 +43,7 @@ private:
 
 namespace nimbrel {
 
-/// A new element for a form XObject. A form without resources gets `resources`, which are those of its surroundings.
+/// A new element for a form XObject. A form without resources gets `resources`, unless these are null.
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources);
 
 /// Writes a content into the stream of a form, wherever that is drawn. With `newBox` the BBox takes in what the content

@@ -85,7 +85,7 @@ private:
         if (auto* image = as<QDEImageRec>(&element); image && isGuest(image->xobject))
             image->drawInstead(adopted(*image->xobject));
         if (auto* form = as<QDEFormRec>(&element); form && isGuest(form->xobject)) {
-            form->drawInstead(adopted(*form->xobject));
+            form->xobject = adopted(*form->xobject);
             if (form->knownContent()) settle(*form->knownContent(), /*isOwn=*/true);
         }
     }
@@ -128,7 +128,7 @@ private:
     }
 
     Ref<QDEXObjectRec> adopted(QDEXObjectRec& xobject) {
-        return QDEWrapperCacheLookup<QDEXObjectRec>(resources_.adopt(xobject.object));
+        return QDEWrapperCacheLookup<QDEXObjectRec>(resources_.adopt(xobject.whole()));
     }
 
     template <class T>
@@ -137,7 +137,7 @@ private:
         auto& [old, known] = wrappers_[wrapper];
         if (!known) {
             old = Ref<Wrapper>(wrapper);
-            auto copy = QDEObjNew<T>(resources_.adopt(wrapper->object));
+            auto copy = QDEObjNew<T>(resources_.adopt(wrapper->whole()));
             if constexpr (requires { copy->maskMatrix; }) copy->maskMatrix = wrapper->maskMatrix;
             known = copy;
         }

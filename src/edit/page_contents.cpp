@@ -19,7 +19,6 @@
 #include "edit/write/content_writer.h"
 #include "objects/access.h"
 #include "objects/change_count.h"
-#include "objects/sources.h"
 #include "support/call_bounds.h"
 #include "support/memory.h"
 #include "support/plugins/notifications.h"
@@ -39,6 +38,7 @@ PageState stateOf(QDPage page, const QDEContentRec& content) {
     for (const QabObj stream : listOf(get(page->object, atom::Contents)))
         state.emplace_back(stream, lastChangeOf(stream));
     const QabObj resources = QDPageGetQabResources(page);
+    state.emplace_back(resources, 0);
     for (const auto& [category, name] : content.usedResources) {
         const QabObj resource = get(get(resources, category), name);
         state.emplace_back(isNull(resource) ? nullObj : resource, 0);
@@ -134,26 +134,10 @@ public:
         });
     }
 
-    /// For a page that gets new resources. Many pages share the old ones, which are looked through once.
-    void handDownResources(QDPage page) {
-        const LossWatch losses;
-        const QabObj resources = QDPageGetQabResources(page);
-        VisitedSet finished;
-        if (Sources& looked = handedDown_[ObjKey(resources)]; !looked.areUnchanged())
-            looked = Sources::of([&] {
-                nimbrel::handDownResources(nullObj, resources, finished);
-                losses.check();
-            });
-        finished.insert(resources);
-        nimbrel::handDownResources(page->object, resources, finished);
-        losses.check();
-    }
-
     void objectsRenumbered(const ObjectRenumbering& renumbering) {
         decltype(records_) renumbered;
         for (auto& [page, record] : records_) renumbered[ObjKey(renumbering(page.object()))] = std::move(record);
         records_ = std::move(renumbered);
-        handedDown_.clear();
         writtenPages.clear();
     }
 
@@ -164,8 +148,6 @@ private:
     std::unordered_map<ObjKey, QDEPageContentRecord> records_;
     /// Contents that hosts still hold although their pages have gone.
     std::vector<Ref<QDEContentRec>> orphans_;
-    /// By resources: what draws with them, and has those that it uses.
-    std::unordered_map<ObjKey, Sources> handedDown_;
     uint64_t uses_ = 0;
 };
 
@@ -223,7 +205,7 @@ void writeContents(QDPage page, const std::function<void()>& beforeChange) {
     auto written = QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object),
                                    record.filters);
     beforeChange();
-    pageRecordsOf(page->doc).handDownResources(page);
+    handDownResources(page->object, written.resources);
     noteOrphans(page->doc, QDPageGetQabResources(page));
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
     exchangeContents(page, written.stream, written.resources);

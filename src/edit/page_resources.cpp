@@ -1,14 +1,17 @@
 #include "edit/page_resources.h"
 
-#include <unordered_map>
+#include <set>
 
 #include "content/interpreter/content_reader.h"
 #include "content/interpreter/inline_image.h"
 #include "document/document.h"
 #include "document/entries.h"
+#include "document/pages/inherited.h"
+#include "document/pages/page.h"
+#include "fonts/font_record.h"
 #include "objects/copy.h"
-#include "objects/document.h"
-#include "objects/sources.h"
+#include "objects/cross_copy.h"
+#include "objects/marks.h"
 #include "support/call_bounds.h"
 #include "support/files/read_watch.h"
 
@@ -25,160 +28,148 @@ QUAtom categoryOf(std::string_view keyword) {
     return found == std::end(categories) ? 0 : found->second;
 }
 
-/// Completes the resources of `heir` with those that one of its contents names.
-class Lender {
-public:
-    Lender(QabObj heir, QabObj resources) : heir_(heir), resources_(resources) {}
+/// By category. A name that nobody else uses reads as null.
+using ResourceNames = std::set<std::pair<QUAtom, QUAtom>>;
 
-    /// Returns whether the content names any resources at all.
-    bool lendTo(QabObj contents) {
-        bool namesAny = false;
-        std::string operand;
+/// What follows damage is not drawn, and so left out.
+void addNamesIn(QabObj contents, ResourceNames& names) {
+    const QUErrorCode failure = attempt([&] {
+        QUAtom operand = 0;
         ContentReader content(contents);
-        for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End;) {
-            if (token.kind == ContentToken::Kind::Name) operand = token.text.substr(1);
+        const auto read = [&] {
+            ContentToken token = content.next();
+            if (token.kind == ContentToken::Kind::Name) operand = findAtom(token.text.substr(1)).value_or(QUAtomNull);
+            return token;
+        };
+        for (ContentToken token; (token = read()).kind != ContentToken::Kind::End;) {
             if (token.kind != ContentToken::Kind::Keyword) continue;
-            if (token.text == "BI") namesAny |= lendToImage(content);
-            const QUAtom category = categoryOf(token.text);
-            if (category == 0) continue;
-            namesAny = true;
-            lend(category, operand);
+            if (const QUAtom category = categoryOf(token.text)) names.emplace(category, operand);
+            if (token.text != "BI") continue;
+            // Only the colour space of an inline image can have a name among the resources.
+            for (bool isSpace = false; (token = read()).kind != ContentToken::Kind::End && !token.isKeyword("ID");) {
+                if (token.kind != ContentToken::Kind::Name) continue;
+                if (isSpace) names.emplace(atom::ColorSpace, operand);
+                isSpace |= operand == atom::CS || operand == atom::ColorSpace;
+            }
+            skipToEndOfImage(content);
         }
-        return namesAny;
-    }
+    });
+    require(!isPassing(failure), failure);
+}
 
-    void lend(QUAtom category, std::string_view name) {
-        const std::optional<QabObj> entries = getDict(resources_, category);
-        const std::optional<QUAtom> key = entries ? findAtom(name) : std::nullopt;
-        const QabObj resource = key ? get(*entries, *key) : nullObj;
-        if (isNull(resource) || has(get(get(heir_, atom::Resources), category), *key)) return;
-        QabDictPut(obtainDict(obtainDict(heir_, atom::Resources), category), *key,
-                   QabObjCopyDirect(QabObjGetDoc(heir_), resource));
-    }
+/// Those that a form names, or the glyphs of a font.
+ResourceNames namesIn(QabObj borrower) {
+    ResourceNames names;
+    if (isStream(borrower)) addNamesIn(borrower, names);
+    for (const DictPair& glyph : pairsOf(get(borrower, atom::CharProcs))) addNamesIn(glyph.value, names);
+    return names;
+}
 
-private:
-    /// Only the colour space of an inline image can have a name among the resources.
-    bool lendToImage(ContentReader& content) {
-        bool namesAny = false;
-        for (ContentToken token; (token = content.next()).kind != ContentToken::Kind::End && !token.isKeyword("ID");) {
-            if (token.kind != ContentToken::Kind::Name) continue;
-            namesAny = true;
-            lend(atom::ColorSpace, token.text.substr(1));
-        }
-        skipToEndOfImage(content);
-        return namesAny;
-    }
+/// Most Type 3 fonts use no resources, and every page that shows one has to know.
+bool usesResources(QabObj font) {
+    return QDFontFromQabObj(font)->usesResources.get([&] { return !namesIn(font).empty(); });
+}
 
-    QabObj heir_, resources_;
-};
-
-class Heirs {
+class Lending {
 public:
-    Heirs(QabObj resources, VisitedSet& finished) : resources_(resources), finished_(finished) {}
-    /// After a failure, the next call has to lend them all.
-    ~Heirs() {
-        if (isComplete_) return;
-        for (const QabObj heir : heirs_) attempt([&] { QabDictRemove(heir, atom::Resources); });
-    }
-    Heirs(const Heirs&) = delete;
+    explicit Lending(std::vector<QabObj> lenders, CopyTable* copies = nullptr)
+        : lenders_(std::move(lenders)), copies_(copies) {}
 
-    void visitAppearances(QabObj page) {
-        for (const QabObj annot : elementsOf(get(page, atom::Annots)))
-            for (const auto& [name, appearance] : pairsOf(get(annot, atom::AP))) {
-                visit(appearance);
-                if (isDict(appearance))
-                    for (const auto& [state, stream] : pairsOf(appearance)) visit(stream);
-            }
-    }
-
-    void visitResources(QabObj resources) {
-        for (const auto& [name, xobject] : pairsOf(get(resources, atom::XObject)))
-            if (isName(get(xobject, atom::Subtype), atom::Form)) visit(xobject);
-        for (const auto& [name, pattern] : pairsOf(get(resources, atom::Pattern))) visit(pattern);
-        for (const auto& [name, font] : pairsOf(get(resources, atom::Font)))
-            if (!finished_.contains(font)) {
-                QDEParserType3Resources(font, resources_);
-                finished_.insert(font);
-            }
-        for (const auto& [name, state] : pairsOf(get(resources, atom::ExtGState)))
-            visit(get(get(state, atom::SMask), atom::G));
-    }
-
-    void visit(QabObj stream) {
-        if (!isStream(stream) || has(stream, atom::Resources)) return;
-        heirs_.push_back(stream);
-        Lender lender(stream, resources_);
-        // What follows damage is not drawn either.
-        const QUErrorCode failure = attempt([&] { lender.lendTo(stream); });
-        for (const char* name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"}) lender.lend(atom::ColorSpace, name);
-        waiting_.push_back(obtainDict(stream, atom::Resources));
-        require(!isPassing(failure), failure);
-        require(!hasLost(), error::TooComplex);
+    /// To a resource, or to an appearance.
+    void lendTo(QabObj resource) { waiting_.push_back(resource); }
+    void lendToAll(QabObj resources) {
+        for (const QUAtom category : {atom::XObject, atom::Pattern, atom::Font, atom::ExtGState})
+            for (const DictPair& entry : pairsOf(get(resources, category))) lendTo(entry.value);
     }
 
     void finish() {
+        const LossWatch losses;
+        std::vector<std::pair<QabObj, TemporaryObj>> heirs;
         while (!waiting_.empty()) {
-            const QabObj resources = waiting_.back();
+            const QabObj heir = borrowerIn(waiting_.back());
             waiting_.pop_back();
-            visitResources(resources);
+            if (isNull(heir) || !met_.insert(heir)) continue;
+            ResourceNames names = namesIn(heir);
+            if (isStream(heir))
+                for (const QUAtom space : {atom::DefaultGray, atom::DefaultRGB, "DefaultCMYK"_atom})
+                    names.emplace(atom::ColorSpace, space);
+            const QabDoc doc = QabObjGetDoc(heir);
+            TemporaryObj own(makeDict(doc));
+            for (const auto& [category, name] : names)
+                if (const QabObj lent = find(heir, category, name); !isNull(lent))
+                    QabDictPut(obtainDict(own, category), name, storable(lent, doc));
+            lendToAll(own);
+            heirs.emplace_back(heir, std::move(own));
         }
-        isComplete_ = true;
+        losses.check();
+        // Entries that are there are replaced without taking memory. So all get theirs, or go on to borrow.
+        for (const auto& [heir, own] : heirs)
+            if (!has(heir, atom::Resources)) QabDictPut(heir, atom::Resources, makeInt(0));
+        for (auto& [heir, own] : heirs) QabDictPut(heir, atom::Resources, own.release());
     }
 
 private:
-    const QabObj resources_;
-    VisitedSet& finished_;
-    std::vector<QabObj> waiting_, heirs_;
-    bool isComplete_ = false;
-};
+    QabObj find(QabObj heir, QUAtom category, QUAtom name) const {
+        for (size_t i = lenders_.size(); i-- > 0;)
+            if (const QabObj found = get(get(lenders_[i], category), name); !isNull(found)) return found;
+        return isStream(heir) ? nullObj : findOnPages(heir, category, name);
+    }
 
-/// The Type 3 fonts of a document that pages have used. When the glyphs of one take resources from the page, each page
-/// may have to add some.
-struct BorrowingFonts {
-    struct Font {
-        bool hadResources;
-        /// Of the glyphs, while these take none.
-        Sources sources{};
-    };
-    std::unordered_map<ObjKey, Font> fonts;
+    /// Pages that show a font may each have only what their own text draws.
+    static QabObj findOnPages(QabObj font, QUAtom category, QUAtom name) {
+        const QDDoc doc = QDDocFromQabDoc(QabObjGetDoc(font));
+        for (int32_t number = 0; doc && number < QDDocGetNumPages(doc); ++number) {
+            checkTime();
+            const QabObj resources = QDDictGetInherited(QDDocGetPageObjByNum(doc, number), atom::Resources);
+            const QabObj found = get(get(resources, category), name);
+            const auto isFont = [&](const DictPair& entry) { return ObjKey(entry.value) == ObjKey(font); };
+            if (!isNull(found) && std::ranges::any_of(pairsOf(get(resources, atom::Font)), isFont)) return found;
+        }
+        return nullObj;
+    }
+
+    QabObj storable(QabObj resource, QabDoc doc) {
+        const QabDoc owner = QabObjGetDocOrNull(resource);
+        return !owner || owner == doc ? QabObjCopyDirect(doc, resource) : QabCopyTblLookup(*copies_, resource, doc);
+    }
+
+    const std::vector<QabObj> lenders_;
+    CopyTable* const copies_;
+    std::vector<QabObj> waiting_;
+    VisitedSet met_;
 };
 
 }  // namespace
 
-void inheritResources(QabObj stream, QabObj resources) {
-    if (!isDict(resources)) return;
-    VisitedSet finished;
-    Heirs heirs(resources, finished);
-    heirs.visit(stream);
-    heirs.finish();
+QabObj borrowerIn(QabObj resource) {
+    const QabObj group = get(get(resource, atom::SMask), atom::G);
+    const QabObj drawn = isNull(group) ? resource : group;
+    if (getDict(drawn, atom::Resources)) return nullObj;
+    const auto subtype = getName(drawn, atom::Subtype);
+    const bool draws = isStream(drawn) ? subtype != atom::Image && subtype != atom::PS
+                                       : subtype == atom::Type3 && usesResources(drawn);
+    return draws ? drawn : nullObj;
 }
 
-void QDEParserType3Resources(QabObj font, QabObj resources) {
-    if (getName(font, atom::Subtype) != atom::Type3) return;
-    const QDDoc doc = QDDocFromQabDoc(QabObjGetDoc(font));
-    if (!doc) return;
-    auto& fonts = doc->attachments.obtain<BorrowingFonts>().fonts;
-    auto& [hadResources, sources] = fonts.try_emplace(ObjKey(font), has(font, atom::Resources)).first->second;
-    if (hadResources || sources.areUnchanged()) return;
+void inheritResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies) {
+    Lending lending(lenders, copies);
+    lending.lendTo(resource);
+    lending.finish();
+}
 
-    const KeepDirtyState unchanged(doc->objects);
-    bool borrowsAny = false;
-    Lender lender(font, resources);
-    const Sources read = Sources::of([&] {
-        for (const DictPair& glyph : pairsOf(get(font, atom::CharProcs))) {
-            const QUErrorCode failure = attempt([&] { borrowsAny |= lender.lendTo(glyph.value); });
-            require(!isPassing(failure), failure);
+void handDownResources(QabObj owner, QabObj newResources) {
+    const LossWatch losses;
+    const QabObj resources = QDDictGetInherited(owner, atom::Resources);
+    losses.check();
+    Lending lending({resources});
+    lending.lendToAll(newResources);
+    for (const QabObj annot : elementsOf(get(owner, atom::Annots)))
+        for (const auto& [name, appearance] : pairsOf(get(annot, atom::AP))) {
+            lending.lendTo(appearance);
+            if (isDict(appearance))
+                for (const auto& [state, stream] : pairsOf(appearance)) lending.lendTo(stream);
         }
-    });
-    if (!borrowsAny) sources = read;
-}
-
-void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished) {
-    Heirs heirs(resources, finished);
-    heirs.visitAppearances(owner);
-    if (!finished.contains(resources)) heirs.visitResources(resources);
-    heirs.finish();
-    finished.insert(resources);
+    lending.finish();
 }
 
 }  // namespace nimbrel

@@ -1,21 +1,25 @@
-// What draws with the resources of a page for want of its own: forms, tiling patterns, soft masks, Type 3 fonts and the
-// appearances of annotations. They are given what they use before the page gets new resources. Anything more would keep
-// in the file what a host has removed.
+// What draws with the resources around it for want of its own: forms, tiling patterns, soft masks, Type 3 fonts and the
+// appearances of annotations. Reading leaves them so. They are given what they use before they go elsewhere, or before
+// what is around them gets new resources. Anything more would keep in the file what a host has removed.
 #pragma once
 
 #include <nimbrel/types.h>
 
-#include "objects/access.h"
+#include <vector>
+
+#include "objects/copy_table.h"
 
 namespace nimbrel {
 
-/// Gives a stream without resources those that it uses of its surroundings, and so on for all that it draws with them.
-void inheritResources(QabObj stream, QabObj resources);
+/// What in a resource draws with those around it: the resource itself, or the group of its soft mask. Null for nothing.
+QabObj borrowerIn(QabObj resource);
 
-/// The same for a Type 3 font, which every page may lend some more. The document does not count as changed by that.
-void QDEParserType3Resources(QabObj font, QabObj resources);
+/// Gives a resource what it uses of `lenders`, the last of which count first, and so on for all that it draws with. If
+/// it is a copy from another document, `copies` has what else has been copied from there.
+void inheritResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies = nullptr);
 
-/// The same for all that a page or a form leads to. Objects in `finished` have been looked at before.
-void handDownResources(QabObj owner, QabObj resources, VisitedSet& finished);
+/// Before a page or a form gets other resources: gives `newResources`, and the appearances of the page's annotations,
+/// what they use of the old ones.
+void handDownResources(QabObj owner, QabObj newResources);
 
 }  // namespace nimbrel

@@ -5,8 +5,10 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "edit/page_resources.h"
 #include "objects/access.h"
 #include "objects/cross_copy.h"
+#include "objects/document.h"
 #include "support/call_bounds.h"
 #include "support/ownership.h"
 
@@ -78,6 +80,9 @@ private:
     std::unordered_set<Wrapper*> all_;
 };
 
+/// Threads may share what is in the scratch document.
+constinit std::mutex lendersLock;
+
 QDEWrapperCache& cache() { return immortal<QDEWrapperCache>(); }
 
 Ref<Wrapper> takeFirst(Ref<Wrapper>& wrappers) {
@@ -89,7 +94,7 @@ Ref<Wrapper> takeFirst(Ref<Wrapper>& wrappers) {
 /// Colour spaces and fonts come first, since many objects refer to them, and the first of these would keep them.
 size_t turnOf(const Wrapper& wrapper) {
     if (wrapper.type == QDETypeColorSpace || wrapper.type == QDETypeFont) return 0;
-    return has(wrapper.object, atom::Resources) ? 2 : 1;
+    return has(wrapper.object, atom::Resources) || !isNull(borrowerIn(wrapper.object)) ? 2 : 1;
 }
 
 /// Gives wrappers the objects that `objectFor` returns for their own, and null where that fails. It takes no memory
@@ -112,7 +117,7 @@ void rebindAll(Ref<Wrapper> wrappers, const ObjectFor& objectFor) {
             Ref<Bundle> bundle;
             attempt([&] {
                 const NewBundle made;
-                const QabObj found = objectFor(wrapper->object);
+                const QabObj found = objectFor(*wrapper);
                 bundle = QabObjIsIndirect(found) || isNull(found) ? bundleOf(found) : ownBundle(found);
                 object = found;
             });
@@ -142,15 +147,53 @@ void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& s
     if (!leaving) return;
     // Objects that share others go on sharing them.
     CopyTable copies;
-    rebindAll(std::move(leaving), [&](QabObj object) { return QabCopyTblLookup(copies, object, QDEScratchDocGet()); });
+    rebindAll(std::move(leaving), [&](Wrapper& wrapper) {
+        const std::vector<QabObj> lenders = wrapper.exchangeLenders({});
+        const QabObj copy = QabCopyTblLookup(copies, wrapper.object, QDEScratchDocGet());
+        if (!lenders.empty()) inheritResources(copy, lenders, &copies);
+        return copy;
+    });
 }
 
-void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering) { rebindAll(cache().of(doc), renumbering); }
+void renumberWrappers(QabDoc doc, const ObjectRenumbering& renumbering) {
+    rebindAll(cache().of(doc), [&](Wrapper& wrapper) {
+        std::vector<QabObj> lenders = wrapper.exchangeLenders({});
+        for (QabObj& lender : lenders)
+            if (QabObjIsIndirect(lender)) lender = renumbering(lender);
+        wrapper.exchangeLenders(std::move(lenders));
+        return renumbering(wrapper.object);
+    });
+}
 
 Wrapper::Wrapper(QDEType type, QabObj object) : QDEObjectRec(type), object(object), bundle(bundleOf(object)) {
     cache().add(*this);
 }
 
 Wrapper::~Wrapper() { cache().remove(*this); }
+
+void Wrapper::wasReadWith(QabObj resources) {
+    if (isNull(borrowerIn(object))) return;
+    const std::lock_guard lock(lendersLock);
+    std::erase_if(lenders_, [&](QabObj lender) { return ObjKey(lender) == ObjKey(resources); });
+    lenders_.push_back(resources);
+}
+
+std::vector<QabObj> Wrapper::lenders() const {
+    const std::lock_guard lock(lendersLock);
+    return lenders_;
+}
+
+std::vector<QabObj> Wrapper::exchangeLenders(std::vector<QabObj> lenders) {
+    const std::lock_guard lock(lendersLock);
+    return std::exchange(lenders_, std::move(lenders));
+}
+
+QabObj Wrapper::whole() {
+    const std::vector<QabObj> known = lenders();
+    if (known.empty() || isNull(borrowerIn(object))) return object;
+    const KeepDirtyState unchanged(QabObjGetDoc(object));
+    inheritResources(object, known);
+    return object;
+}
 
 }  // namespace nimbrel

@@ -17,6 +17,15 @@ struct Wrapper : QDEObjectRec {
     /// What keeps the object.
     Ref<Bundle> bundle;
 
+    /// Takes note of the resources around the object, in case that it draws with these.
+    void wasReadWith(QabObj resources);
+    /// The resources that it draws with for want of its own, wherever it was read. The latest ones are last.
+    std::vector<QabObj> lenders() const;
+    /// Returns the former ones.
+    std::vector<QabObj> exchangeLenders(std::vector<QabObj> lenders);
+    /// The object for others to refer to, with all that it draws with.
+    QabObj whole();
+
     /// The object for a host.
     QabObj handOut() const {
         keepForHost(bundle);
@@ -33,6 +42,9 @@ struct Wrapper : QDEObjectRec {
 
 protected:
     Wrapper(QDEType type, QabObj object);
+
+private:
+    std::vector<QabObj> lenders_;
 };
 
 /// The shared wrapper of that kind for an object, or null.

@@ -132,6 +132,7 @@ struct QDFontRec : nimbrel::FontDetails {
     /// Guards the members below.
     mutable std::recursive_mutex lock;
     mutable std::vector<nimbrel::GlyphProc> glyphProcs;  ///< Sorted by name.
+    mutable nimbrel::UpToDate<bool> usesResources;       ///< Whether any of these glyphs names one.
     mutable nimbrel::UpToDate<std::shared_ptr<const nimbrel::ToUnicodeMap>> toUnicode;
     mutable nimbrel::UpToDate<uint32_t> rankedCodePage;  ///< The best for the ToUnicode values; 0 for none.
     mutable nimbrel::UpToDate<std::array<uint16_t, 256>> widthsByCode;

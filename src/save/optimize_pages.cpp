@@ -98,7 +98,7 @@ public:
 
     void optimize(QabObj page) {
         const QabObj resources = QDDictGetInherited(page, atom::Resources);
-        // Reading the content would lend the page's resources out for good.
+        // Writing the content would lend the page's resources out for good.
         const bool isLeft = borrowers_.findsIn(page, resources) || isHeld(page) ||
                             attempt([&] { scanAndChange(page, resources); }) != 0;
         if (isLeft) keepSizesOfImages(resources);

@@ -182,18 +182,58 @@ TEST(PageContents, TakeNothingBackThatAHostHasTakenOutOfAForm) {
     EXPECT_FALSE(contains(dataOf(doc.obj(5)), "9"));
 }
 
-TEST(PageContents, HandResourcesAlsoToWhatHasComeSinceAnotherPageWasWritten) {
-    Objects objects = numberedPages(2);
-    objects.push_back(stream("/Subtype/Form/BBox[0 0 9 9]", "BT /F 9 Tf (a) Tj ET"));
-    const TestDoc doc(objects);
-    for (const int number : {0, 1}) {
-        const PagePtr page = doc.page(number);
-        QDPageAcquireQDEContent(page.get());
-        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
-        // The pages share what their node has.
-        QabDictPut(get(doc.obj(2), atom::Resources), atom::XObject, makeDict(doc.objects(), {{atom::X, doc.obj(7)}}));
+/// Each fills the left half of the page with what the page's resources call Half.
+TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
+    const std::string_view borrowers[] = {"/Form Do", "BT /Type3 1 Tf (a) Tj ET", "/Masked gs 0 0 100 100 re f"};
+    for (const std::string_view content : borrowers) {
+        SCOPED_TRACE(content);
+        std::optional<TestDoc> doc(
+            onePage(content,
+                    "/XObject<</Form 5 0 R/Half 6 0 R/Other 7 0 R>>/ExtGState<</Masked<</SMask<</S/Alpha/G 5 0 R>>>>>>"
+                    "/Font<</Type3<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 100 100]/FirstChar 97"
+                    "/LastChar 97/Widths[100]/Encoding<</Differences[97/a]>>/CharProcs<</a 8 0 R>>>>>>",
+                    {form("/Half Do", "/BBox[0 0 100 100]/Group<</S/Transparency>>"),
+                     form("0 0 50 100 re f", "/BBox[0 0 100 100]/Resources<<>>"),
+                     form("50 0 50 100 re f", "/BBox[0 0 100 100]/Resources<<>>"), stream("", "100 0 d0 /Half Do")}));
+        PagePtr page = doc->page();
+        const Ref element(static_cast<QDEElementRec*>(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0)));
+        QDPageReleaseQDEContent(page.get());
+        EXPECT_FALSE(QabDocGetDirty(doc->objects()));
+
+        const Picture left = drawPage(*doc);
+        const QabObj forms = get(get(page->object, atom::Resources), atom::XObject);
+        QabDictPut(forms, "Half"_atom, get(forms, "Other"_atom));
+        QDPageNotifyContentsDidChange(page.get());
+        const Picture right = drawPage(*doc);
+        EXPECT_GT(right.differences(left.pixels), 9000U);
+
+        // Whoever takes the element away takes along what it draws with.
+        page = nullptr;
+        doc.reset();
+        const TestDoc other(onePage(""));
+        const PagePtr otherPage = other.page();
+        QDEContentAddElem(QDPageAcquireQDEContent(otherPage.get()), 0, element.get());
+        EXPECT_TRUE(QDPageSetQDEContent(otherPage.get()));
+        QDPageReleaseQDEContent(otherPage.get());
+        EXPECT_EQ(drawPage(other).differences(right.pixels), 0U);
     }
-    EXPECT_TRUE(has(get(get(doc.obj(7), atom::Resources), atom::Font), atom::F));
+}
+
+/// The resources of each page list only what its own text draws.
+TEST(PageContents, GiveAFontWhatItDrawsWithOnAnyPage) {
+    Objects objects = numberedPages(2);
+    objects.push_back("<</Type/Font/Subtype/Type3/CharProcs<</a 8 0 R/b 9 0 R>>>>");
+    for (const char* glyph : {"/A Do", "/B Do"}) objects.push_back(stream("", glyph));
+    const TestDoc doc(objects);
+    const QabObj font = doc.obj(7);
+    for (const auto& [page, resources] : {std::pair(3, "<</Font<</F 7 0 R>>/XObject<</A 8 0 R>>>>"),
+                                          std::pair(5, "<</Font<</F 7 0 R>>/XObject<</B 9 0 R>>>>")})
+        QabDictPut(doc.obj(page), atom::Resources, doc.parse(resources));
+    const PagePtr page = doc.page();
+    QDPageAcquireQDEContent(page.get());
+    EXPECT_FALSE(has(font, atom::Resources));
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    EXPECT_EQ(textOf(get(font, atom::Resources)), "<</XObject<</A 8 0 R/B 9 0 R>>>>");
 }
 
 /// And nothing else, or a picture that a host takes off the page would stay in the file.
@@ -215,7 +255,7 @@ TEST(PageContents, HandOldResourcesToWhatUsesThem) {
     QDPageReleaseQDEContent(page.get());
     const std::pair<uint32_t, const char*> heirs[] = {
         {5, "<</Font<</F 7 0 R>>>>"},
-        {6, "<</Properties<</Layer<</Type/OCG>>>>/ColorSpace<</Mine[/CalGray<<>>]>>>>"},
+        {6, "<</ColorSpace<</Mine[/CalGray<<>>]>>/Properties<</Layer<</Type/OCG>>>>>>"},
         {8, "<</XObject<</Inner 9 0 R>>>>"},
         {9, "<</Font<</F 7 0 R>>>>"}};
     for (const auto& [heir, resources] : heirs) EXPECT_EQ(textOf(get(doc.obj(heir), atom::Resources)), resources);

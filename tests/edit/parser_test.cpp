@@ -183,19 +183,8 @@ TEST(ContentParser, TakesHugeAndTinyFontSizesIntoTheMatrix) {
     EXPECT_FLOAT_EQ(runs[2]->textMatrix.a, .0001F);
 }
 
-TEST(ContentParser, GivesResourcesToFormsAndGlyphsThatLackThem) {
-    const ParsedPage page("/Form Do 1 0 0 1 10 10 cm /Form Do BT/T3 9 Tf ET");
-    EXPECT_FALSE(QabDocGetDirty(page.doc.objects()));
-    const QabObj font = get(get(get(page.doc.obj(3), atom::Resources), atom::Font), "T3"_atom);
-    const QabObj glyphResources = get(font, atom::Resources);
-    EXPECT_TRUE(has(get(glyphResources, atom::Font), atomOf("F")));
-    EXPECT_TRUE(has(get(glyphResources, atom::ExtGState), atomOf("Half")));
-    EXPECT_EQ(pairsOf(get(glyphResources, atom::XObject)).size(), 1u);
-    // Another page with the font may have what the first one lacked.
-    QabDictRemove(glyphResources, atom::ExtGState);
-    QDEContentParse(page.doc.obj(4), get(page.doc.obj(3), atom::Resources));
-    EXPECT_TRUE(has(get(glyphResources, atom::ExtGState), atomOf("Half")));
-
+TEST(ContentParser, ReadsFormsOnFirstUse) {
+    const ParsedPage page("/Form Do 1 0 0 1 10 10 cm /Form Do");
     auto& form = page.element<QDEFormRec>(1);
     const QUFixedRect box = form.boundingBox();
     EXPECT_EQ(box.left, 10 * QUFixedOne);
@@ -273,13 +262,13 @@ TEST(ContentForms, TakeNewContents) {
     QabDictPut(stream, atom::Matrix, page.doc.parse("[.001845 0 0 .001845 0 0]"));
     auto &form = page.element<QDEFormRec>(0), &sameForm = page.element<QDEFormRec>(1);
     sameForm.obtainContent();
-    const auto content = QDEContentParse(page.doc.obj(4), nullObj);
-    content->elements = {};
-    content->elements.push_back(form.obtainContent()->elements[0]);
-    content->elements.push_back(QDEObjNew<QDETextRec>());
     const QabObj pattern = makeStream(page.doc.objects(), asBytes("BT /F 9 Tf (a) Tj ET"));
     const QabObj resources = page.doc.parse("<</Font<</F<<>>>>/Pattern<<>>>>");
     QabDictPut(get(resources, atom::Pattern), "P"_atom, pattern);
+    const QabObj painted = makeStream(page.doc.objects(), asBytes("/Pattern cs /P scn 0 0 9 9 re f"));
+    const auto content = QDEContentParse(painted, resources);
+    content->elements.push_back(form.obtainContent()->elements[0]);
+    content->elements.push_back(QDEObjNew<QDETextRec>());
     QabDictPut(stream, atom::Resources, resources);
     QabDictPut(stream, atom::Filter, makeName("Crypt"_atom));
     QDEFormSetContent(&form, content.get());
@@ -290,7 +279,7 @@ TEST(ContentForms, TakeNewContents) {
     EXPECT_EQ(asNumbers<2>(get(stream, atom::Matrix)), (std::array{0.001845F, 0.0F}));
     EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox))->at(2), 100);
     EXPECT_NE(form.obtainContent(), content);
-    EXPECT_EQ(describe(*form.obtainContent()), "P1[1] ");
+    EXPECT_EQ(describe(*form.obtainContent()), "P2 P1[1] ");
 
     const auto empty = QDEObjNew<QDEContentRec>();
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/true);

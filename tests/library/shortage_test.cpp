@@ -205,6 +205,21 @@ TEST(Shortage, OfMemoryLeavesPagesAsTheyWereOrAsTheyShouldBe) {
     }
 }
 
+/// A page that is written back gets other resources than those that its forms draw with.
+TEST(Shortage, LeavesFormsWhatTheyDrawWith) {
+    const TestFile file(buildPdf(
+        onePage("/X Do", "/XObject<</X 5 0 R/Y 6 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>",
+                {form("BT/F 9 Tf(Outer)Tj ET/Y Do", "/BBox[0 0 100 100]"),
+                 form("BT/F 9 Tf 0 40 Td(Inner)Tj ET", "/BBox[0 0 100 100]")})));
+    const std::string expected = shownBy(open(file).get());
+    ASSERT_EQ(expected, "OuterInner ");
+    lackEachBlock([&](const ShortCall& callShort) {
+        const DocPtr doc = open(file);
+        callShort([&] { writeBack(doc.get(), [](QDEContent) {}); });
+        ASSERT_EQ(shownBy(doc.get()), expected);
+    });
+}
+
 /// The secrets in what the catalog leads to, and how many pictures a full save is to look after.
 std::string secretsIn(QDDoc doc) {
     std::set<std::string> secrets;

@@ -199,7 +199,7 @@ void reread(QabObj fontDict) {
 }
 
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
-    if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.object;
+    if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.whole();
     if (const FontInDocument* copy = QDEFontFindBinding(font, doc)) return copy->dict();
     auto copy = std::make_unique<FontInDocument>(doc);
     copy->font = QDEWrapperCacheLookup<QDEFontRec>(QabObjCopy(font.object, doc, /*deep=*/true));

@@ -2,11 +2,9 @@
 #include "content/interpreter/inline_image.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
-#include "edit/page_resources.h"
 #include "edit/parse/operators.h"
 #include "edit/shading.h"
 #include "objects/access.h"
-#include "objects/document.h"
 
 namespace nimbrel::parse {
 namespace {
@@ -16,9 +14,8 @@ Ref<QDEColorSpaceRec> fillSpace(QDEParser& parser) {
 }
 
 Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
-    const KeepDirtyState unchanged(parser.doc);
-    inheritResources(stream, parser.resources.dictionary());
     auto form = formOf(stream, nullObj);
+    form->xobject->wasReadWith(parser.resources.dictionary());
     const QDEParseGState& state = parser.state();
     form->text = {state.text, state.font ? state.font->font : nullptr, state.leading};
     return form;

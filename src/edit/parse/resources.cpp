@@ -4,7 +4,6 @@
 
 #include "content/interpreter/stand_in_font.h"
 #include "document/resources/color_components.h"
-#include "edit/page_resources.h"
 #include "fonts/font_record.h"
 #include "objects/document.h"
 
@@ -64,8 +63,8 @@ const ParsedFont* ParsedResources::font(QUAtom name) {
 const ParsedFont* ParsedResources::font(QabObj dictionary) {
     return &obtain(fonts_, ObjKey(dictionary), [&] {
         require(isDict(dictionary), error::WrongOperandType);
-        QDEParserType3Resources(dictionary, dictionary_);
         auto font = Ref<QDEFontRec>::adopt(static_cast<QDEFontRec*>(QDEFontCreateFromQabObj(&dictionary)));
+        font->wasReadWith(dictionary_);
         const FontCodes codes = font->codes();
         const QDFontRec* loaded = QDFontFromQabObj(dictionary);
         return ParsedFont{std::move(font), codes, loaded && loaded->cmap && loaded->cmap->twoByte};
@@ -73,7 +72,9 @@ const ParsedFont* ParsedResources::font(QabObj dictionary) {
 }
 
 QDEExtGStateRec* ParsedResources::extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm) {
-    return states_.QDEExtGStateMerge(Ref(current), dictionary, ctm).get();
+    QDEExtGStateRec* const merged = states_.QDEExtGStateMerge(Ref(current), dictionary, ctm).get();
+    if (merged && merged->maskMatrix) merged->wasReadWith(dictionary_);
+    return merged;
 }
 
 QabObj ParsedResources::longDash(const std::vector<QUFixed>& lengths, QUFixed phase) {

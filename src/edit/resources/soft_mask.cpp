@@ -18,7 +18,7 @@ QabObj dictionaryOf(QDESoftMask mask) {
 /// What a soft mask of `doc` refers to.
 QabObj groupFor(QabDoc doc, QDEForm form) {
     const auto& xobject = checked<QDEFormRec>(form).xobject;
-    return xobject ? storableIn(doc, xobject->object) : nullObj;
+    return xobject ? storableIn(doc, xobject->whole()) : nullObj;
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ void ElementWriter::QDEWriteForm(const QDEFormRec& form) {
                   .text = &form.text.state});
     if (form.text.font) texts_.setFont(form.text.font, form.text.state.fontSize);
     state_.setLeading(form.text.leading);
-    const QabObj object = form.xobject->object;
+    const QabObj object = form.xobject->whole();
     if (!isName(get(object, atom::Subtype), atom::Form)) QabDictPut(object, atom::Subtype, makeName(atom::Form));
     out_.invoke(resources_.nameOf(atom::XObject, "Fm", object));
 }

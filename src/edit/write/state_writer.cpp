@@ -278,10 +278,10 @@ void StateWriter::writeColor(const QDEColorSpec& color, const QDEColorSpec* inFo
 
 void StateWriter::writeExtGState(QDEExtGState state) {
     if (!state) return;
-    const auto& record = *as<QDEExtGStateRec>(state);
+    auto& record = *as<QDEExtGStateRec>(state);
     // The form of a soft mask is drawn in the space that is in force here, and not in that of the elements.
     if (isDict(get(record.object, atom::SMask))) concat(record.maskMatrix.value_or(realIdentity));
-    out_.name(resources_.nameOf(atom::ExtGState, "GS", record.object)).op("gs");
+    out_.name(resources_.nameOf(atom::ExtGState, "GS", record.whole())).op("gs");
     top().graphics.extGState = state;
     takeOperatorEntries(top().graphics, record.object);
     if (has(record.object, atom::Font)) top().font = 0;
