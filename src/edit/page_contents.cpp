@@ -208,13 +208,14 @@ void writeContents(QDPage page, const std::function<void()>& beforeChange) {
     handDownResources(page->object, written.resources);
     noteOrphans(page->doc, QDPageGetQabResources(page));
     pageRecordsOf(page->doc).writtenPages.insert(ObjKey(page->object));
+    decltype(record.content->usedResources) usedResources;
+    for (const auto& [category, entries] : pairsOf(written.resources))
+        for (const DictPair& entry : pairsOf(entries)) usedResources.emplace(category, entry.key);
     exchangeContents(page, written.stream, written.resources);
     QabDictRemove(page->object, atom::Thumb);
 
     record.writtenBack = true;
-    record.content->usedResources.clear();
-    for (const auto& [category, entries] : pairsOf(written.resources))
-        for (const DictPair& entry : pairsOf(entries)) record.content->usedResources.emplace(category, entry.key);
+    record.content->usedResources = std::move(usedResources);
     record.content->missingResources.clear();
     record.content->standIns = std::move(written.standIns);
     announceContents(page, EditableContent::IsCurrent, /*invalidateViews=*/false);
