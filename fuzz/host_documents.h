@@ -20,25 +20,29 @@ bookmark <</Title(First)/Parent @outlines/Dest[@page0/Fit]>>
 shown <</Type/OCG/Name(Shown)>>
 hidden <</Type/OCG/Name(Hidden)>>
 font <</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>
+stamps <</Type/Font/Subtype/Type3/FontMatrix[.1 0 0 .1 0 0]/FontBBox[0 0 99 99]/FirstChar 65/LastChar 65
+ /Widths[99]/Encoding<</Differences[65/A]>>/CharProcs<</A @stamp>>>>
+stamp <<>>stream 99 0 d0 80 0 0 60 0 0 cm/J Do
 structure <</Type/StructTreeRoot/K[@element0 @element1 @element2]
  /ParentTree<</Nums[0[@element0]1[@element1]2[@element2]]>>>>
 template <</Type/Template/MediaBox[0 0 100 100]/Resources @resources0/Contents @contents0>>
 )";
 
 /// The objects of one of its three pages, whose number stands for every '#'. The text "Mk" and digits is found wherever
-/// it is stored. The look of the note has no resources of its own, and uses those of its page.
+/// it is stored. The form, the stamps of a font and the look of the note have no resources of their own, and use those
+/// of their page.
 constexpr const char* lettersPage = R"(
 page# <</Type/Page/Parent @pages/StructParents #/Contents @contents#/Resources @resources#/Annots @notes#>>
 contents# <<>>stream q 40 0 0 30 5 5 cm/I Do Q q 1 0 0 1 5 40 cm/X Do Q q/G gs 1 0 0 rg 70 40 20 20 re f Q
  /P<</MCID 0>>BDC BT/F 10 Tf 5 80 Td(Mk0010#)Tj ET EMC /OC/L BDC BT/F 10 Tf 50 80 Td(Layer)Tj ET EMC
- /OC/M BDC BT/F 10 Tf 50 90 Td(Mk0011#)Tj ET EMC q 14 0 0 9 80 65 cm/Q# Do Q
+ /OC/M BDC BT/F 10 Tf 50 90 Td(Mk0011#)Tj ET EMC q 14 0 0 9 80 65 cm/Q# Do Q BT/T 1 Tf 20 60 Td(A)Tj ET
 element# <</S/P/P @structure/Pg @page#/K 0/ActualText(Mk0012#)>>
-resources# <</Font<</F @font>>/XObject<</I @picture#/X @form#/J @other#/Q# @own#>>/ExtGState<</G @state#>>
+resources# <</Font<</F @font/T @stamps>>/XObject<</I @picture#/X @form#/J @other#/Q# @own#>>/ExtGState<</G @state#>>
  /Properties<</L @shown/M @hidden>>>>
 picture# <</Subtype/Image/Width 4/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB>>stream ~000~000~ z~
 other# <</Subtype/Image/Width 7/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray>>stream !~!~!~!
 own# <</Subtype/Image/Width 7/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray>>stream Mk0016#
-form# <</Subtype/Form/BBox[0 0 60 20]/Resources<</Font<</F @font>>>>>>stream
+form# <</Subtype/Form/BBox[0 0 60 20]>>stream
   0 0.6 0 rg 0 0 60 20 re f 1 g BT/F 9 Tf 2 6 Td(Form)Tj ET
 state# <</Type/ExtGState/ca 0.5>>
 notes# [@note# @field#]
