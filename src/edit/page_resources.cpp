@@ -8,6 +8,7 @@
 #include "document/entries.h"
 #include "document/pages/inherited.h"
 #include "document/pages/page.h"
+#include "edit/resources/colour_space.h"
 #include "fonts/font_record.h"
 #include "objects/copy.h"
 #include "objects/cross_copy.h"
@@ -28,29 +29,39 @@ QUAtom categoryOf(std::string_view keyword) {
     return found == std::end(categories) ? 0 : found->second;
 }
 
-/// By category. A name that nobody else uses reads as null.
+/// By category.
 using ResourceNames = std::set<std::pair<QUAtom, QUAtom>>;
 
 /// What follows damage is not drawn, and so left out.
 void addNamesIn(QabObj contents, ResourceNames& names) {
     const QUErrorCode failure = attempt([&] {
-        QUAtom operand = 0;
+        std::string operand;  // The last name, with its solidus, if it comes before the present operator.
         ContentReader content(contents);
         const auto read = [&] {
             ContentToken token = content.next();
-            if (token.kind == ContentToken::Kind::Name) operand = findAtom(token.text.substr(1)).value_or(QUAtomNull);
+            if (token.kind == ContentToken::Kind::Name) operand = token.text;
             return token;
+        };
+        const auto add = [&](QUAtom category) {
+            if (category == 0 || operand.empty()) return;
+            // The resources that it stands for may be on a page that nobody has read yet.
+            const QUAtom name = atomOf(operand.substr(1));
+            const bool isSpace = category == atom::ColorSpace && (isDeviceFamily(name) || name == atom::Pattern);
+            if (!isSpace) names.emplace(category, name);
         };
         for (ContentToken token; (token = read()).kind != ContentToken::Kind::End;) {
             if (token.kind != ContentToken::Kind::Keyword) continue;
-            if (const QUAtom category = categoryOf(token.text)) names.emplace(category, operand);
+            add(categoryOf(token.text));
+            operand.clear();
             if (token.text != "BI") continue;
             // Only the colour space of an inline image can have a name among the resources.
             for (bool isSpace = false; (token = read()).kind != ContentToken::Kind::End && !token.isKeyword("ID");) {
-                if (token.kind != ContentToken::Kind::Name) continue;
-                if (isSpace) names.emplace(atom::ColorSpace, operand);
-                isSpace |= operand == atom::CS || operand == atom::ColorSpace;
+                const bool isName = token.kind == ContentToken::Kind::Name;
+                if (isName && isSpace && operand != "/G" && operand != "/RGB" && operand != "/CMYK")
+                    add(atom::ColorSpace);
+                isSpace = isName && !isSpace && (operand == "/CS" || operand == "/ColorSpace");
             }
+            operand.clear();
             skipToEndOfImage(content);
         }
     });

@@ -223,17 +223,30 @@ TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
 TEST(PageContents, GiveAFontWhatItDrawsWithOnAnyPage) {
     Objects objects = numberedPages(2);
     objects.push_back("<</Type/Font/Subtype/Type3/CharProcs<</a 8 0 R/b 9 0 R>>>>");
-    for (const char* glyph : {"/A Do", "/B Do"}) objects.push_back(stream("", glyph));
+    for (const char* glyph : {"/A Do", "/UnreadSoFar Do"}) objects.push_back(stream("", glyph));
+    objects.push_back("<</Font<</F 7 0 R>>/XObject<</A 8 0 R>>>>");
+    objects.push_back("<</Font<</F 7 0 R>>/XObject<</UnreadSoFar 9 0 R>>>>");
+    objects[2].insert(2, "/Resources 10 0 R");
+    objects[4].insert(2, "/Resources 11 0 R");
     const TestDoc doc(objects);
     const QabObj font = doc.obj(7);
-    for (const auto& [page, resources] : {std::pair(3, "<</Font<</F 7 0 R>>/XObject<</A 8 0 R>>>>"),
-                                          std::pair(5, "<</Font<</F 7 0 R>>/XObject<</B 9 0 R>>>>")})
-        QabDictPut(doc.obj(page), atom::Resources, doc.parse(resources));
     const PagePtr page = doc.page();
     QDPageAcquireQDEContent(page.get());
     EXPECT_FALSE(has(font, atom::Resources));
     ASSERT_TRUE(QDPageSetQDEContent(page.get()));
-    EXPECT_EQ(textOf(get(font, atom::Resources)), "<</XObject<</A 8 0 R/B 9 0 R>>>>");
+    EXPECT_EQ(textOf(get(font, atom::Resources)), "<</XObject<</A 8 0 R/UnreadSoFar 9 0 R>>>>");
+}
+
+/// Every font that does has all pages looked through for what it lacks.
+TEST(PageContents, TakeFontsOfBitmapsForNoUsersOfResources) {
+    const TestDoc doc(onePage(
+        "BT /T 1 Tf (a) Tj ET", "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/CharProcs<</a 5 0 R>>>>>>",
+        {stream("", "BI/W 1/H 1/BPC 8/CS/G/F/AHx ID 00> EI /DeviceRGB cs 0 0 1 scn 0 0 9 9 re f")}));
+    const PagePtr page = doc.page();
+    const QabObj font = get(get(get(page->object, atom::Resources), atom::Font), atom::T);
+    QDPageAcquireQDEContent(page.get());
+    ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+    EXPECT_FALSE(has(font, atom::Resources));
 }
 
 /// And nothing else, or a picture that a host takes off the page would stay in the file.
