@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "document/resources/resource_parts.h"
+#include "edit/fonts/font.h"
 #include "edit/form.h"
 #include "edit/images/image.h"
 #include "edit/resources/ext_gstate.h"
@@ -165,7 +166,28 @@ private:
 
 }  // namespace
 
+void completeResources(const QDEContentRec& content) {
+    const ContentLevel level;
+    auto complete = [last = static_cast<Wrapper*>(nullptr)](Wrapper* wrapper) mutable {
+        if (wrapper && wrapper != std::exchange(last, wrapper)) wrapper->whole();
+    };
+    const auto completeState = [&](const GStatePtr& state) {
+        if (state) complete(as<QDEExtGStateRec>(state->extGState));
+    };
+    for (const Ref<QDEElementRec>& element : content.elements) {
+        if (const auto* text = as<QDETextRec>(element.get()))
+            for (const auto& run : text->runs) {
+                completeState(run->gstate);
+                complete(run->font.get());
+            }
+        if (const auto* painted = as<PaintedElement>(element.get())) completeState(painted->gstate);
+        if (const auto* form = as<QDEFormRec>(element.get())) complete(form->xobject.get());
+        if (const QDEContentRec* inner = contentIn(*element)) completeResources(*inner);
+    }
+}
+
 bool settleGuests(QDEContentRec& content, QabDoc doc) {
+    completeResources(content);
     Settler settler(doc);
     settler.settle(content);
     return settler.hasOthersObjects();

@@ -36,6 +36,10 @@ private:
     std::vector<StandIn> standIns_;
 };
 
+/// Gives what the elements are drawn with all that it uses of the resources around it. That comes before any of it is
+/// copied, since one may be among the resources of another.
+void completeResources(const QDEContentRec& content);
+
 /// Gives the elements of a document's own content objects of that document in the place of others'. What hosts have
 /// made stays with their elements, which they may go on to write into other documents. Returns whether there is any, or
 /// an element that is in another content too: then whoever changes what the content has, changes more than its page.

@@ -249,6 +249,19 @@ TEST(PageContents, TakeFontsOfBitmapsForNoUsersOfResources) {
     EXPECT_FALSE(has(font, atom::Resources));
 }
 
+TEST(PageContents, BringWhatAFormDrawsWithAlsoIfAnotherDrawsThatForm) {
+    const TestDoc source(
+        onePage("/Around Do /Inner Do", "/XObject<</Around 5 0 R/Inner 6 0 R/Fill 7 0 R>>",
+                {form("", "/BBox[0 0 9 9]/Resources<</XObject<</Inner 6 0 R>>>>"),
+                 form("/Fill Do", "/BBox[0 0 100 100]"), form("0 0 50 100 re f", "/BBox[0 0 100 100]/Resources<<>>")}));
+    const TestDoc target(onePage(""));
+    const PagePtr from = source.page(), to = target.page();
+    const QDEContent read = QDPageAcquireQDEContent(from.get()), written = QDPageAcquireQDEContent(to.get());
+    for (const int index : {0, 1}) QDEContentAddElem(written, index, QDEContentGetElem(read, index));
+    EXPECT_TRUE(QDPageSetQDEContent(to.get()));
+    EXPECT_EQ(drawPage(target).differences(drawPage(source).pixels), 0U);
+}
+
 /// And nothing else, or a picture that a host takes off the page would stay in the file.
 TEST(PageContents, HandOldResourcesToWhatUsesThem) {
     const TestDoc doc(

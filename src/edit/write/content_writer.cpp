@@ -51,6 +51,7 @@ QabObj makeResources(QabDoc doc, const ResourceNamer& resources) {
 
 WrittenContent QDEContentWrite(QDEContentRec& content, uint32_t flags, const QDEContentAttrs* attributes, QabDoc target,
                                std::span<const QDEFilterSpec> filters, std::optional<ObjectId> keyOwner) {
+    completeResources(content);
     ElementWriter elements(flags, target, content.standIns);
     elements.QDEContentWriteElems(content);
     elements.finish();
