@@ -195,12 +195,24 @@ std::vector<ObjKey> pagesMissingResource(QDDoc doc, QUAtom name) {
     return list ? list->pagesMissing(name) : std::vector<ObjKey>();
 }
 
+/// What several pages draw, each with its own resources, is given those of the page that is written first.
+void noteResourcesOf(QDPage page, const QDEContentRec& content) {
+    const QabObj resources = QDPageGetQabResources(page);
+    for (const auto& [category, name] : content.usedResources) {
+        if (category != atom::XObject && category != atom::Font) continue;
+        const QDEType type = category == atom::Font ? QDETypeFont : QDETypeXObject;
+        if (const auto wrapper = findWrapper(type, get(get(resources, category), name)))
+            wrapper->wasReadWith(resources);
+    }
+}
+
 }  // namespace
 
 void writeContents(QDPage page, const std::function<void()>& beforeChange) {
     QDEPageContentRecord* const held = findRecord(page);
     require(held && !held->outdated);
     QDEPageContentRecord& record = *held;
+    noteResourcesOf(page, *record.content);
     record.hasOthersObjects = settleGuests(*record.content, QabObjGetDoc(page->object));
     auto written = QDEContentWrite(*record.content, record.flags | writeFlags, nullptr, QabObjGetDoc(page->object),
                                    record.filters);

@@ -237,6 +237,21 @@ TEST(PageContents, GiveAFontWhatItDrawsWithOnAnyPage) {
     EXPECT_EQ(textOf(get(font, atom::Resources)), "<</XObject<</A 8 0 R/UnreadSoFar 9 0 R>>>>");
 }
 
+TEST(PageContents, GiveAFormThatPagesShareWhatItDrawsWithOnTheOneThatIsWritten) {
+    Objects objects = numberedPages(2);
+    objects.push_back(form("/Part Do", "/BBox[0 0 9 9]"));
+    for (const int page : {2, 4}) {
+        objects[page].insert(2, formatted("/Resources<</XObject<</F 7 0 R/Part<</Number %d>>>>>>", page));
+        objects[page + 1] = stream("", "/F Do");
+    }
+    const TestDoc doc(objects);
+    const PagePtr first = doc.page(0), second = doc.page(1);
+    QDPageAcquireQDEContent(first.get());
+    QDPageAcquireQDEContent(second.get());
+    ASSERT_TRUE(QDPageSetQDEContent(first.get()));
+    EXPECT_EQ(textOf(get(doc.obj(7), atom::Resources)), "<</XObject<</Part<</Number 2>>>>>>");
+}
+
 /// Every font that does has all pages looked through for what it lacks.
 TEST(PageContents, TakeFontsOfBitmapsForNoUsersOfResources) {
     const TestDoc doc(onePage(
