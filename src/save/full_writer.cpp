@@ -2,6 +2,7 @@
 #include "edit/wrapper.h"
 #include "features/structure/structure_objects.h"
 #include "objects/copy.h"
+#include "objects/document_record.h"
 #include "objects/write/rebind.h"
 #include "save/new_file.h"
 #include "save/rebind.h"
@@ -28,12 +29,20 @@ PdfVersion chooseVersion(const SaveJob& job) {
     return std::max(own.major < 1 ? PdfVersion{1, 2} : own, least);
 }
 
+/// Nothing is read from this entry, and the file is written as a whole. So the draft need not note for each page that
+/// it has changed, which would take a copy of the page.
+void removeProcSet(QabObj resources) {
+    if (!has(resources, atom::ProcSet)) return;
+    const LockedBody locked(resources, Purpose::Change);
+    locked.dict()->remove(atom::ProcSet);
+}
+
 void preparePages(const SaveJob& job) {
     const OptionalWork smaller;
     for (const QabObj page : job.pages) {
         QDSaveRecompressContents(get(page, atom::Contents), Unfiltered::Leave);
         const auto resources = getDict(page, atom::Resources);
-        if (resources && job.tidies) QabDictRemove(*resources, atom::ProcSet);
+        if (resources && job.tidies) removeProcSet(*resources);
     }
 }
 
