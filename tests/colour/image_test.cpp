@@ -176,10 +176,10 @@ TEST_F(Image, BandsCoverATurnedImageExactlyOnce) {
     const TestPdf pdf{gray(samples, samples, data)};
 
     placeOn(160, 160);
-    for (const double degrees : {0.0, 0.7, 30.0, 90.0, 180.0, 269.5}) {
+    for (const double degrees : {0.0, 0.0001, 0.7, 30.0, 90.0, 180.0, 269.5}) {
         const double x = 100 * std::cos(degrees * std::numbers::pi / 180);
         const double y = 100 * std::sin(degrees * std::numbers::pi / 180);
-        target.ctm = {float(x), float(y), float(-y), float(x), float(80.3 - (x - y) / 2), float(80.3 - (x + y) / 2)};
+        target.ctm = {float(x), float(y), float(-y), float(x), float(80.5 - (x - y) / 2), float(80.5 - (x + y) / 2)};
         const Affine toUnit = *Affine::from(target.ctm).inverse();
         const Picture picture = draw(pdf.obj(1));
         for (int pixel = 0; pixel < 160 * 160; ++pixel) {

@@ -18,20 +18,18 @@ Quad deviceQuad(const ImageGrid& grid, double top, double bottom) {
     return quad;
 }
 
-/// Edges often run just through the centres of pixels, and all of these must go the same way.
-int32_t nearestBorder(double position) {
-    constexpr double roundingNoise = 1.0 / 4096;
-    return roundToPixel(position + roundingNoise);
-}
+// Edges often run just through the centres of pixels, along the axes or aslant, and all pixels of one must go the same
+// way. So a point that lies this far before its centre decides on each.
+constexpr double xOffset = 1.0 / 1024, yOffset = 1.0 / 4096;
 
 void YRipQuadToSpans(const Quad& quad, const YRipIRect& bounds, YRipSpanList& spans) {
     const Extent extent = Extent::of(quad);
-    const int32_t end = std::min(nearestBorder(extent.max.y), bounds.top);
-    for (int32_t y = std::max(nearestBorder(extent.min.y), bounds.bottom); y < end; ++y) {
-        const double centre = std::clamp(y + 0.5, extent.min.y, extent.max.y);
-        const Crossing crossing = crossingOf(quad, centre, centre);
-        const int32_t left = std::max(nearestBorder(crossing.left), bounds.left);
-        const int32_t right = std::min(nearestBorder(crossing.right), bounds.right);
+    const int32_t end = std::min(roundToPixel(extent.max.y + yOffset), bounds.top);
+    for (int32_t y = std::max(roundToPixel(extent.min.y + yOffset), bounds.bottom); y < end; ++y) {
+        const double height = y + 0.5 - yOffset;
+        const Crossing crossing = crossingOf(quad, height, height);
+        const int32_t left = std::max(roundToPixel(crossing.left + xOffset), bounds.left);
+        const int32_t right = std::min(roundToPixel(crossing.right + xOffset), bounds.right);
         if (left < right) YRipSpanListAdd(spans, y, left, right, fullCoverage);
     }
 }
