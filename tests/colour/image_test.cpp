@@ -352,6 +352,15 @@ TEST_F(Image, AMatteIsUndoneByTheFirstChannelOfAColourJpegMask) {
     EXPECT_TRUE(near(draw({image, mask}).colors, {100, 199}, 3));
 }
 
+TEST_F(Image, AThinLineOnAMatteKeepsItsColourWhenReduced) {
+    placeOn(1, 1);
+    for (const auto& [matte, line] :
+         {std::pair("/Matte[0]", bytes({0, 90, 0, 0})), {"/Matte[1]", bytes({255, 90, 255, 255})}})
+        EXPECT_TRUE(
+            near(draw({gray(4, 1, line, "/SMask 2 0 R"), gray(4, 1, bytes({0, 255, 0, 0}), matte)}).colors, {90}, 6))
+            << matte;
+}
+
 TEST_F(Image, AJpegWithAnOddStartIsStillDrawn) {
     const auto withHeight = [](std::string_view height) {
         std::string data = quarterJpeg();

@@ -76,28 +76,29 @@ bool Unmatter::appliesTo(const ImageDescription& image) {
            image.layout.bpc == 8 && image.layout.channels == image.srcComps();
 }
 
-Unmatter::Unmatter(const ImageDescription& image, int32_t firstRow)
-    : matteSource_(openStream(image.mask->stream), image.mask->layout),
-      maskChannels_(size_t(image.mask->layout.channels)),
-      opacities_(opacityTable(image.mask->decode, /*isSoft=*/true)) {
-    for (const QUFixed value : image.mask->matte) matte_.push_back(byteFromFixed(value));
+Unmatter::Unmatter(const ImageDescription& image, const ImageGrid& grid, GridReducer::Method method) {
+    const MaskDescription& mask = *image.mask;
+    MaskBuilder builder(mask.layout, grid, method, opacityTable(mask.decode, /*isSoft=*/true));
+    RowSource rows(openStream(mask.stream), mask.layout);
+    readMask(rows, grid, /*soften=*/false, builder);
+    opacities_ = builder.rows();
+    for (const QUFixed value : mask.matte) matte_.push_back(byteFromFixed(value));
     matte_.resize(size_t(image.srcComps()));
-    matteSource_.skip(firstRow);
 }
 
-void Unmatter::YRipImageUnmatte(std::span<uint8_t> row) {
-    matteSource_.read();
+const uint8_t* Unmatter::YRipImageUnmatte(const uint8_t* cells, int32_t gridRow) {
     const std::span<const int32_t> matte = matte_;
-    uint8_t* pixel = row.data();
-    const std::span<const uint8_t> mask = matteSource_.row();
-    for (size_t index = 0; index < mask.size(); index += maskChannels_) {
-        if (const int32_t alpha = opacities_[mask[index]]; alpha < 255) {
+    const std::span opacities(opacities_->row(gridRow), opacities_->stride());
+    cells_.assign(cells, cells + opacities.size() * matte.size());
+    uint8_t* cell = cells_.data();
+    for (const int32_t alpha : opacities) {
+        if (alpha < 255) {
             for (size_t i = 0; i < matte.size(); ++i)
-                pixel[i] =
-                    alpha == 0 ? 255 : uint8_t(std::clamp((pixel[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));
+                cell[i] = alpha == 0 ? 255 : uint8_t(std::clamp((cell[i] - matte[i]) * 255 / alpha + matte[i], 0, 255));
         }
-        pixel += matte.size();
+        cell += matte.size();
     }
+    return cells_.data();
 }
 
 }  // namespace nimbrel

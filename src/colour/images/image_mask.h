@@ -43,22 +43,23 @@ void readMask(RowSource& source, const ImageGrid& grid, bool soften, MaskBuilder
 /// Both rows start at column 0.
 void matchColorKey(const ImageDescription& image, const GridAxis& columns, const uint8_t* row, uint8_t* matches);
 
-/// Undoes the blending with a matte colour (ISO 32000-1, 11.6.5.3) that an image's samples have been through.
+/// Undoes the blending with a matte colour (ISO 32000-1, 11.6.5.3) that an image's samples have been through. That
+/// comes after the reduction, so that a cell has the colour of what shows of it.
 class Unmatter {
 public:
     /// The mask must have the image's size, and both 8 bits.
     static bool appliesTo(const ImageDescription& image);
 
-    /// Reads the mask stream once more, from `firstRow` on.
-    Unmatter(const ImageDescription& image, int32_t firstRow);
+    /// Reads the mask stream once more, for opacities that are not softened.
+    Unmatter(const ImageDescription& image, const ImageGrid& grid, GridReducer::Method method);
 
-    void YRipImageUnmatte(std::span<uint8_t> row);
+    /// Returns the cells of a grid row as they were before. The result is valid until the next call.
+    const uint8_t* YRipImageUnmatte(const uint8_t* cells, int32_t gridRow);
 
 private:
-    RowSource matteSource_;
-    size_t maskChannels_;  ///< A JPEG mask may have several, of which the first counts.
-    OpacityTable opacities_;
+    std::shared_ptr<const GridRows> opacities_;
     std::vector<int32_t> matte_;
+    Bytes cells_;
 };
 
 }  // namespace nimbrel

@@ -12,7 +12,7 @@ ImageReader::ImageReader(ImageSource source, ImageColors colors, const ImageGrid
       source_(std::move(source.samples), image_.layout),
       colors_(std::move(colors)),
       reducer_(colors_.unpacker, grid, method) {
-    if (Unmatter::appliesTo(image_)) unmatter_.emplace(image_, firstRow_);
+    if (Unmatter::appliesTo(image_)) unmatter_.emplace(image_, grid, method);
     if (image_.colorKeyRanges || image_.hasAlphaChannel()) {
         const SampleLayout bytes{.width = image_.layout.width, .bpc = 8};
         ownMask_.emplace(bytes, grid, method, opacityTable({0, QUFixedOne}, image_.hasAlphaChannel()));
@@ -25,7 +25,6 @@ int32_t ImageReader::readUpTo(int32_t endRow, GridRows& out) {
     srcRowsRead_ = std::max(srcRowsRead_, firstRow_);
 
     while (reducer_.rowsDone() < endRow && readRow()) {
-        if (unmatter_) unmatter_->YRipImageUnmatte(source_.row());
         if (ownMask_) addToOwnMask();
         if (const uint8_t* cells = reducer_.take(source_.row().data())) store(cells, out);
     }
@@ -53,8 +52,10 @@ void ImageReader::addToOwnMask() {
     ownMask_->YRipImageMaskRow(maskSrcRow_.data());
 }
 
-void ImageReader::store(const uint8_t* cells, GridRows& out) const {
-    uint8_t* row = out.row(reducer_.rowsDone() - 1);
+void ImageReader::store(const uint8_t* cells, GridRows& out) {
+    const int32_t gridRow = reducer_.rowsDone() - 1;
+    if (unmatter_) cells = unmatter_->YRipImageUnmatte(cells, gridRow);
+    uint8_t* row = out.row(gridRow);
     colors_.convert(cells, row, size_t(columns_.cells));
     if (colors_.transfer) applyTransfer(*colors_.transfer, colors_.outComps, {row, out.stride()});
 }

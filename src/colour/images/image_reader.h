@@ -21,7 +21,7 @@ public:
 private:
     bool readRow();
     void addToOwnMask();
-    void store(const uint8_t* cells, GridRows& out) const;
+    void store(const uint8_t* cells, GridRows& out);
 
     ImageDescription image_;
     std::shared_ptr<YRipImageSlot> slot_;
