@@ -16,7 +16,8 @@ struct JpxOptions {
     bool convertColour = false;
     /// Delivers no more than so many colours; an opacity comes after them. 0 for all.
     int32_t mostColours = 0;
-    /// How often the resolution may be halved; data with fewer levels are halved less often.
+    /// How often the resolution may be halved; data with fewer levels are halved less often, and a palette's not at
+    /// all.
     int halvings = 0;
 };
 

@@ -311,7 +311,8 @@ private:
 
 std::unique_ptr<QUJpxDecoder> QUJpxDecoderOpen(Stream& source, const JpxOptions& options) {
     Bytes data = readWithin(source, limit::bufferBytes);
-    const JpxDemand demand = platform::judgeJpeg2000(data, options.halvings);
+    const bool isIndexed = options.convertColour && platform::bringsPalette(data);
+    const JpxDemand demand = platform::judgeJpeg2000(data, isIndexed ? 0 : options.halvings);
     requireTime(int64_t(std::min(demand.nanoseconds, 1e12)));
     BandedImage image(std::move(data), options.convertColour, demand);
     if (!image.isSound()) return nullptr;

@@ -168,6 +168,11 @@ ByteView codeStreamIn(ByteView file) {
     return {std::ranges::search(file, codeStreamStart).begin(), file.end()};
 }
 
+bool bringsPalette(ByteView file) {
+    constexpr uint8_t paletteBox[] = {'p', 'c', 'l', 'r'};
+    return !std::ranges::search(file.first(file.size() - codeStreamIn(file).size()), paletteBox).empty();
+}
+
 JpxDemand judgeJpeg2000(ByteView file, int wantedHalvings) {
     const ByteView stream = codeStreamIn(file);
     Judge judge;

@@ -10,6 +10,9 @@ namespace nimbrel::platform {
 /// without the lengths of its boxes.
 std::span<const uint8_t> codeStreamIn(std::span<const uint8_t> file);
 
+/// Whether the boxes before the code-stream have a palette for its samples.
+bool bringsPalette(std::span<const uint8_t> file);
+
 struct JpxDemand {
     double nanoseconds, bytes;
     /// Those of `bytes` that hold the samples, and need not be there all at once.

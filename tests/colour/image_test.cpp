@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "colour_fixture.h"
+#include "common/sample_data.h"
 #include "filters/dct.h"
 #include "filters/flate.h"
 #include "filters/jpx.h"
@@ -359,6 +360,18 @@ TEST_F(Image, AThinLineOnAMatteKeepsItsColourWhenReduced) {
         EXPECT_TRUE(
             near(draw({gray(4, 1, line, "/SMask 2 0 R"), gray(4, 1, bytes({0, 255, 0, 0}), matte)}).colors, {90}, 6))
             << matte;
+}
+
+TEST_F(Image, IndicesAreNotAveraged) {
+    Bytes stripes(16 * 16);
+    for (size_t x = 0; x < stripes.size(); x += 2) stripes[x] = 255;
+    // The colours between are unlike those at both ends.
+    const std::string entries = "/Width 16/Height 16/BitsPerComponent 8/ColorSpace[/Indexed/DeviceGray 255<" +
+                                repeated("0A", 64) + repeated("C8", 128) + repeated("0A", 64) + ">]";
+    placeOn(4, 4);
+    EXPECT_EQ(draw({stream(entries + "/Filter/DCTDecode", jpegOf(stripes, {16, 16, 1}))}).colors, Levels(16, 10));
+    EXPECT_EQ(draw({stream(entries + "/Filter/JPXDecode", asText(QUJpxEncode(16, 16, true, 0, stripes)))}).colors,
+              Levels(16, 10));
 }
 
 TEST_F(Image, AJpegWithAnOddStartIsStillDrawn) {

@@ -177,12 +177,17 @@ TEST(Jpx, DeliversOpacityOnlyWhenAsked) {
 }
 
 TEST(Jpx, AppliesAPaletteOnlyWhenConvertingAndOutlivesBadBoxes) {
-    const std::string file = jp2Of(fromHex("00ff"), colourBox(Srgb) + box("pclr", fromHex("000203070707102030405060")) +
-                                                        box("cmap", fromHex("000001000000010100000102")));
+    const std::string palette = colourBox(Srgb) + box("pclr", fromHex("000203070707102030405060")) +
+                                box("cmap", fromHex("000001000000010100000102"));
+    const std::string file = jp2Of(fromHex("00ff"), palette);
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file), {.convertColour = true})), fromHex("102030405060"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf(file))), fromHex("00ff"));
     EXPECT_EQ(drain(QUJpxDecoderOpen(*sourceOf("rubbish" + file))), fromHex("00ff"));
     EXPECT_EQ(QUJpxDecoderOpen(*sourceOf("rubbish")), nullptr);
+    // Halving the resolution would average indices.
+    const std::string rows = jp2Of(fromHex("00ff00ff"), palette, 2);
+    EXPECT_EQ(QUJpxDecoderOpen(*sourceOf(rows), {.convertColour = true, .halvings = 1})->width(), 2u);
+    EXPECT_EQ(QUJpxDecoderOpen(*sourceOf(rows), {.halvings = 1})->width(), 1u);
 }
 
 TEST(Jpx, HalvesTheResolutionAsOftenAsTheDataAllow) {

@@ -14,6 +14,7 @@ constexpr int mostJpegHalvings = 3, mostJpxHalvings = 16;
 /// How often a decoder may halve the image without going below the device's resolution.
 int halvingsFor(const ImageDescription& image, const Affine& ctm) {
     if (image.hasMatte()) return 0;  // It is undone with the opacities of a mask of the same size.
+    if (QCColorSpaceIsIndexed(image.colorSpace)) return 0;  // The mean of two indices can stand for any colour.
     const int most = image.jpx ? mostJpxHalvings : mostJpegHalvings;
     const SampleLayout& layout = image.layout;
     const double samplesPerPixel = std::min(layout.width / ctm.xScale(), layout.height / ctm.yScale());
