@@ -107,11 +107,13 @@ void QDContentContext::recordMore() {
         recording_->dropElements();
         played_ = &recording_->head();
     }
-    // Several at a time, but nothing beyond a form, whose box is known once it is played.
+    // Several at a time, but nothing beyond a form, whose box is known once it is played, or an image, which may be
+    // large.
     read([&] {
         for (int elementsLeft = 16; elementsLeft > 0 && !recording_->isComplete(); --elementsLeft) {
             machine_->QDContentParseLoop();
-            if (recording_->last().kind == QD_DL_XOBJECT) return;
+            const auto kind = recording_->last().kind;
+            if (kind == QD_DL_XOBJECT || kind == QD_DL_INLINE_IMAGE) return;
         }
     });
 }

@@ -8,6 +8,8 @@
 
 #include "common/picture.h"
 #include "common/racing_clock.h"
+#include "common/sample_data.h"
+#include "common/small_bounds.h"
 #include "content/display_list/cache.h"
 #include "content/page/memory_target.h"
 #include "content/page/page_draw.h"
@@ -272,6 +274,15 @@ TEST(PageDraw, PlaysAPageThatIsTooLargeForTheCache) {
     QDDisplayListCacheInit();
     EXPECT_EQ(picture.at(5, 5), red);
     EXPECT_EQ(picture.at(55, 55), black);
+}
+
+TEST(PageDraw, HoldsFewOfItsInlineImagesAtOnce) {
+    const std::string megabyte = "BI/W 1000/H 1000/BPC 8/CS/G/F/RL ID " + repeated("\x81 ", 8000) + " EI ";
+    const TestDoc doc(onePage("99 0 0 99 0 0 cm " + repeated(megabyte, 16)));
+    QDDisplayListCacheInit(1);
+    const ScopeExit restoreBudget([] { QDDisplayListCacheInit(); });
+    const SmallBounds bounds({.bytes = 10'000'000});
+    EXPECT_EQ(drawPage(doc).at(50, 50), Color{0x202020});
 }
 
 Objects pageWithAnnots(std::string_view content, const std::string& annots) {
