@@ -110,22 +110,25 @@ void writeMaskHead(PostScriptWriter& out, const PostScriptMask& mask) {
     out.print(mask.paintedBit ? "/Decode [1.0 0.0]\n" : "/Decode [0.0 1.0]\n", "/BitsPerComponent 1 \n");
 }
 
-/// Rows of 8-bit cells, packed to `bits` each.
+YRipIRect allCells(const ImageGrid& grid) { return YRipIRect::at(0, 0, grid.columns.cells, grid.rows.cells); }
+
+/// Rows of 8-bit cells, packed to `bits` each. The area may reach beyond the grid, whose outermost cells go on there.
 class PackedRows {
 public:
     template <class SampleOf>
-    PackedRows(const GridRows& cells, const ImageGrid& grid, int32_t bits, SampleOf sampleOf) {
+    PackedRows(const GridRows& cells, const ImageGrid& grid, const YRipIRect& area, int32_t bits, SampleOf sampleOf) {
         CodePacker packer;
-        for (int32_t row = 0; row < grid.rows.cells; ++row) {
-            const uint8_t* cell = cells.row(row);
-            for (int32_t column = 0; column < grid.columns.cells; ++column)
-                packer.put(bytes_, sampleOf(cell[column]), static_cast<unsigned>(bits));
+        for (int32_t row = area.bottom; row < area.top; ++row) {
+            const uint8_t* cell = cells.row(std::clamp(row, 0, grid.rows.cells - 1));
+            for (int32_t column = area.left; column < area.right; ++column)
+                packer.put(bytes_, sampleOf(cell[std::clamp(column, 0, grid.columns.cells - 1)]),
+                           static_cast<unsigned>(bits));
             packer.padToByte(bytes_);
         }
         rows_ = {.data = bytes_.data(),
-                 .stride = std::ssize(bytes_) / grid.rows.cells,
-                 .width = grid.columns.cells,
-                 .height = grid.rows.cells};
+                 .stride = std::ssize(bytes_) / area.height(),
+                 .width = area.width(),
+                 .height = area.height()};
     }
 
     const DeviceRows& rows() const { return rows_; }
@@ -136,13 +139,25 @@ private:
 };
 
 /// Every cell that is not quite transparent is painted.
-PackedRows YRipPSCoverageToBits(const GridRows& coverage, const ImageGrid& grid) {
-    return {coverage, grid, 1, [](uint8_t cell) { return cell != 0 ? 1U : 0U; }};
+PackedRows YRipPSCoverageToBits(const GridRows& coverage, const ImageGrid& grid, const YRipIRect& area) {
+    return {coverage, grid, area, 1, [](uint8_t cell) { return cell != 0 ? 1U : 0U; }};
 }
 
-std::array<double, 4> scaleAndOffset(const YRipImageState& image, const ImageGrid& grid) {
+std::array<double, 4> scaleAndOffset(const YRipImageState& image, const ImageGrid& grid, const YRipIRect& area) {
     const Affine toCells = placeOf(image).then(grid.invMatrix);
-    return {toCells.a, toCells.d, toCells.e, toCells.f};
+    return {toCells.a, toCells.d, toCells.e - area.left, toCells.f - area.bottom};
+}
+
+/// The cells of the mask that are sent: those over exactly the picture's area, to which printers of level 3 stretch
+/// them, unless that takes more than the picture's samples do.
+YRipIRect maskAreaFor(const YRipImageState& image, int32_t bitsPerPixel) {
+    const Affine toMask = image.grid.matrix.then(image.maskGrid.invMatrix);
+    const int32_t columns = image.grid.columns.cells, rows = image.grid.rows.cells;
+    const Extent extent = Extent::of(toMask.map(rectangleCorners(0, 0, columns, rows)));
+    const YRipIRect area{roundToPixel(extent.min.x), roundToPixel(extent.max.y), roundToPixel(extent.max.x),
+                         roundToPixel(extent.min.y)};
+    const int64_t bits = int64_t{area.width()} * area.height();
+    return bits > 0 && bits <= int64_t{columns} * rows * bitsPerPixel ? area : allCells(image.maskGrid);
 }
 
 /// JPEG would leave marks around the edges of drawings, and where the samples are large enough to be seen one by one.
@@ -156,8 +171,9 @@ SampleCoding codingFor(const YRipImageState& image) {
     return image.indexed || isSmall || isEnlarged ? SampleCoding::Lossless : SampleCoding::Jpeg;
 }
 
-/// To within half a sample.
+/// To within half a sample and a rounding error.
 bool coverTheSameArea(const PostScriptSamples& a, const PostScriptSamples& b) {
+    constexpr double tolerance = 0.5 + 1e-3;
     const double columns = std::max(std::abs(a.scaleAndOffset[0]), std::abs(b.scaleAndOffset[0]));
     const double rows = std::max(std::abs(a.scaleAndOffset[1]), std::abs(b.scaleAndOffset[1]));
     const auto sidesOf = [&](const PostScriptSamples& samples) {
@@ -166,7 +182,7 @@ bool coverTheSameArea(const PostScriptSamples& a, const PostScriptSamples& b) {
                           (samples.rows.height - y) / yScale * rows};
     };
     return std::ranges::equal(sidesOf(a), sidesOf(b),
-                              [](double first, double second) { return std::abs(first - second) < 0.5; });
+                              [](double first, double second) { return std::abs(first - second) < tolerance; });
 }
 
 }  // namespace
@@ -219,7 +235,7 @@ void YRipPSWriteMaskedImageL3(PostScriptWriter& out, const PostScriptImage& imag
 }
 
 void writeMaskedImage(PostScriptWriter& out, int32_t level, const PostScriptImage& image, const PostScriptMask& mask) {
-    // Of each only the samples that can show are sent. Printers of level 3 stretch a mask to the picture's area.
+    // Printers of level 3 stretch a mask to the picture's area.
     const bool isNative = level >= 3 && coverTheSameArea(image, mask);
     (isNative ? YRipPSWriteMaskedImageL3 : YRipPSWriteMaskedImageL2)(out, image, mask);
 }
@@ -231,15 +247,13 @@ Affine placeOf(const YRipImageState& image) {
 }
 
 void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState& image) {
-    const auto maskOf = [&](const PackedRows& bits, const ImageGrid& grid, bool interpolate) {
-        return PostScriptMask{{bits.rows(), scaleAndOffset(image, grid), interpolate}};
-    };
+    const YRipIRect all = allCells(image.grid);
     if (image.imageMask) {
-        const PackedRows bits = YRipPSCoverageToBits(*image.outRows, image.grid);
-        return YRipPSWriteImageMask(out, maskOf(bits, image.grid, image.interpolate));
+        const PackedRows bits = YRipPSCoverageToBits(*image.outRows, image.grid, all);
+        return YRipPSWriteImageMask(out, {{bits.rows(), scaleAndOffset(image, image.grid, all), image.interpolate}});
     }
 
-    PostScriptImage picture{{{}, scaleAndOffset(image, image.grid), image.interpolate}};
+    PostScriptImage picture{{{}, scaleAndOffset(image, image.grid, all), image.interpolate}};
     picture.palette = image.devicePalette;
     picture.coding = codingFor(image);
     const bool isMasked = image.stencilMask || image.colorKey;
@@ -251,17 +265,19 @@ void YRipPSWriteImage(PostScriptWriter& out, int32_t level, const YRipImageState
                         image.grid.rows.cells};
     } else {
         picture.bitsPerPixel = std::min(image.bpc, 8);
-        indices.emplace(cells, image.grid, picture.bitsPerPixel, [](uint8_t cell) { return uint32_t{cell}; });
+        indices.emplace(cells, image.grid, all, picture.bitsPerPixel, [](uint8_t cell) { return uint32_t{cell}; });
         picture.rows = indices->rows();
     }
     if (!isMasked) return YRipPSWriteImage(out, picture);
 
-    const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid);
+    const YRipIRect area = maskAreaFor(image, picture.bitsPerPixel);
+    const PackedRows bits = YRipPSCoverageToBits(*image.maskRows, image.maskGrid, area);
     // The larger a masked image of level 3 is as a whole, the longer printers take, until they give up.
     constexpr int32_t largestSide = 1 << 16;
     const YRipIRect place = Extent::of(placeOf(image).map(rectangleCorners(0, 0, 1, 1))).roundedOut();
     const bool isLarge = std::max(place.width(), place.height()) > largestSide;
-    writeMaskedImage(out, isLarge ? 2 : level, picture, maskOf(bits, image.maskGrid, image.maskInterpolate));
+    writeMaskedImage(out, isLarge ? 2 : level, picture,
+                     {{bits.rows(), scaleAndOffset(image, image.maskGrid, area), image.maskInterpolate}});
 }
 
 }  // namespace nimbrel

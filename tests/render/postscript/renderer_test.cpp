@@ -406,6 +406,29 @@ TEST(PostScriptPage, HiddenColoursLeaveNoRim) {
             << "level " << level;
 }
 
+/// In the way of level 2, the picture would be sent uncompressed.
+TEST(PostScriptPage, CutPicturesWithFinerMasksAreMaskedNatively) {
+    std::string samples, bits;
+    for (int i = 0; i < 80 * 80; ++i) samples += char(i % 80 * 3);
+    for (int i = 0; i < 120 * 15; ++i) bits += i / 15 / 20 % 2 ? "\xFF\xF0\x0F"[i % 3] : '\0';
+    const std::string image = "/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent ";
+    const Objects objects = onePage("", "",
+                                    {stream(image + "8/Width 80/Height 80/Mask 6 0 R", samples),
+                                     stream(image + "1/ImageMask true/Width 120/Height 120", bits)});
+    for (const FloatMatrix& place : {FloatMatrix{0, 112, -110, 0, 118, 4}, {90, 20, -20, 90, 25.3F, 3.7F}}) {
+        const auto draw = [&](YRipRenderer& renderer, const TestPdf& pdf) {
+            includeRect(renderer, 31, 27, 50, 61);
+            YRipSetClipRule(renderer, FillRule::NonZero);
+            YRipClip(renderer);
+            YRipConcatCTM(renderer, place);
+            const ImageHandle image = YRipFrontImageBegin(renderer, pdf.obj(5));
+            while (image && YRipFrontImageData(renderer, *image)) continue;
+        };
+        expectPrinted("a cut picture", draw, objects);
+        EXPECT_NE(jobOf(draw, TestPdf(objects), 3).find("/ImageType 3"), std::string::npos);
+    }
+}
+
 /// Names and functions of a file reach the printer, which must not run what they hold.
 TEST(PostScriptPage, RunsNoProgramThatAFileBringsAlong) {
     const Objects objects =
