@@ -3,6 +3,7 @@
 #include <nimbrel/content_elements.h>
 #include <nimbrel/content_pages.h>
 #include <nimbrel/content_system_fonts.h>
+#include <nimbrel/save.h>
 
 #include <filesystem>
 
@@ -121,6 +122,16 @@ TEST_F(Growth, NoneFromCarryingElementsToOtherDocuments) {
         EXPECT_TRUE(QDPageSetQDEContent(page.get()));
     };
     expectNoGrowth(1500, carry, /*slackMappings=*/0, leftovers);
+}
+
+TEST_F(Growth, NoneFromUpdatesThatLeaveAnObjectOut) {
+    const TestDoc doc(file_, Repair::Refused);
+    const QabObj notLinkedYet = makeStream(doc.objects(), asBytes("for later"));
+    expectNoGrowth(100, [&] {
+        QDDocSetInfo(doc, "Title", "title", 5);
+        QDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);
+    });
+    EXPECT_EQ(asText(*readStream(notLinkedYet, 99)), "for later");
 }
 
 TEST_F(Growth, NoneFromStoppingAndStarting) {

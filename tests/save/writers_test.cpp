@@ -5,6 +5,7 @@
 #include "common/notification_log.h"
 #include "common/picture.h"
 #include "objects/document_record.h"
+#include "objects/sources.h"
 #include "save_fixture.h"
 
 namespace nimbrel::test {
@@ -85,11 +86,17 @@ TEST(FullSave, KeepsHandlesValidAndUnreachableObjectsOnRequest) {
     const QabObj box = get(doc.obj(3), atom::MediaBox);
     const QabObj loose = doc.obj(5);
     const QabObj extra = get(loose, "Extra"_atom);
+    UpToDate<size_t> extraLength;
+    const auto readLength = [&] { return extraLength.get([&] { return lengthOf(get(loose, "Extra"_atom)); }); };
+    readLength();
     save(doc, "", QDSaveFull | QDSaveKeepUnreachable);
     EXPECT_FALSE(contains(readFile(doc.file().path()), "left out"));
     EXPECT_EQ(lengthOf(box), 4u);
     EXPECT_EQ(lengthOf(extra), 2u);
     EXPECT_EQ(asText(readStream(loose, 99).value()), "left out");
+    readLength();
+    append(extra, makeInt(3));
+    EXPECT_EQ(readLength(), 3u);
 
     QabDictPut(doc.obj(1), "Loose"_atom, loose);
     save(doc, "", 0);

@@ -103,15 +103,13 @@ void Rebinding::moveStreams(QUFile file) noexcept {
 }
 
 void Rebinding::moveEntries() noexcept {
-    bool hasChanges = false;
     for (const auto [number, sidePosition] : retained_) {
         QabObjEntry& entry = *entries_.find(number);
         entry = std::exchange(*doc_.entries.find(number), {});
-        if (sidePosition) {
-            entry.placeAt(*sidePosition, entry.generation);
-            entry.kind = QabObjEntry::Kind::SideFile;
-        }
-        hasChanges |= entry.has(QabObjEntry::Changed);
+        if (!sidePosition) continue;
+        entry.offset = *sidePosition;
+        entry.kind = QabObjEntry::Kind::SideFile;
+        entry.flags &= QabObjEntry::Used | QabObjEntry::Lasting;
     }
     doc_.entries.forEachUsed([&](uint32_t number, QabObjEntry& old) {
         QabObjEntry* entry = entries_.findUsed(newNumberOf(number));
@@ -120,8 +118,15 @@ void Rebinding::moveEntries() noexcept {
         entry->lastChange = old.lastChange;
         entry->body = std::move(old.body);
     });
-    // Only what the file lacks can still have its data there.
-    if (!hasChanges) doc_.temporaryFiles.clear();
+    // Streams that the file lacks still have their data in these.
+    std::list<TemporaryFile> used;
+    entries_.forEachUsed([&](uint32_t, const QabObjEntry& entry) {
+        const QabStreamSource* source = streamOf(entry);
+        if (!source) return;
+        const auto file = std::ranges::find(doc_.temporaryFiles, source->file, &TemporaryFile::get);
+        if (file != doc_.temporaryFiles.end()) used.splice(used.end(), doc_.temporaryFiles, file);
+    });
+    doc_.temporaryFiles = std::move(used);
 }
 
 /// References to what the file lacks become null, so that they never lead to another object.
