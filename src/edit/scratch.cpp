@@ -12,7 +12,6 @@
 #include "objects/handle.h"
 #include "objects/keeper.h"
 #include "objects/marks.h"
-#include "objects/streams/temporary_data.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -73,18 +72,6 @@ public:
         bundles.clear();
     }
 
-    /// Gives back what bundles have left behind, for the end of a call that has made one.
-    void tidyUp() noexcept {
-        if (isTidying_.test_and_set()) return;
-        const ScopeExit done([&] { isTidying_.clear(); });
-        const QabDoc doc = find();
-        constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
-        if (temporaryDataSize(doc) < std::max(sizeToTidy_, leastGrowth)) return;
-        attempt([&] { dropUnusedTemporaryData(doc); });
-        const uint64_t size = temporaryDataSize(doc);
-        sizeToTidy_ = size + std::min(std::clamp(size, leastGrowth, mostGrowth), (mostSize - size) / 2);
-    }
-
     /// By their objects.
     std::unordered_map<ObjKey, Bundle*> bundles;
     Ref<Bundle> staying;
@@ -100,10 +87,6 @@ private:
     std::mutex lock_;
     ObjectsPtr doc_;
     std::atomic<QabDoc> open_ = nullptr;
-
-    std::atomic_flag isTidying_;
-    /// At this size of its temporary file, data that no stream has any more are taken out.
-    uint64_t sizeToTidy_ = 0;
 };
 
 ScratchDocument& scratch() { return immortal<ScratchDocument>(); }
@@ -179,9 +162,6 @@ NewBundle::~NewBundle() {
                 forEachReference(object, [&](QabObj reference) { known->use(reference); });
         }
     }
-    if (!bundle) return;
-    bundle = nullptr;
-    scratch().tidyUp();
 }
 
 QabDoc QDEScratchDocGet() { return scratch().obtain(); }

@@ -9,8 +9,8 @@
 #include "edit/resources/colour_space.h"
 #include "edit/resources/ext_gstate.h"
 #include "edit/resources/xobject.h"
+#include "objects/document_record.h"
 #include "objects/marks.h"
-#include "objects/streams/temporary_data.h"
 
 namespace nimbrel::test {
 namespace {
@@ -109,7 +109,7 @@ TEST(ContentObjects, LeaveNoDataBehind) {
     const auto image = newStream("image");
     const std::string large(40 << 20, 'x');
     for (int i = 0; i < 4; ++i) newStream(large);
-    EXPECT_LE(temporaryDataSize(QDEScratchDocGet()), 2 * large.size() + 100);
+    EXPECT_LE(QUFileGetEOF(temporaryFileOf(*QDEScratchDocGet())), 2 * large.size() + 100);
     // There are numbers for 16 million objects only.
     const uint32_t numbers = QabDocGetObjCount(QDEScratchDocGet());
     for (int i = 0; i < 5000; ++i) newStream("");

@@ -4,9 +4,9 @@
 #include <filesystem>
 
 #include "common/sample_data.h"
+#include "objects/document_record.h"
 #include "objects/marks.h"
 #include "objects/object_text.h"
-#include "objects/streams/temporary_data.h"
 
 namespace nimbrel::test {
 namespace {
@@ -84,13 +84,25 @@ TEST(NewStreams, StayApartWhenOneIsMadeForAnother) {
         const auto make = [&] { return QabNewStream(pdf.doc(), true, source.get(), 0, false, nullObj, nullObj, -1); };
         if (fails) {
             EXPECT_RAISES(error::FileIO, make());
-            EXPECT_EQ(temporaryDataSize(pdf.doc()), 0u);
+            EXPECT_EQ(QUFileGetEOF(temporaryFileOf(*pdf.doc())), 0u);
             continue;
         }
         const std::string data = drain(openStream(make(), QabOpenRaw));
         EXPECT_EQ(std::ranges::count(data, 'a'), std::ssize(data));
         EXPECT_EQ(drain(openStream(host.other, QabOpenRaw)), "other");
     }
+}
+
+TEST(StreamData, ThatWereReplacedGoUnlessSomebodyReadsThem) {
+    const TestPdf pdf;
+    const QabObj changing = makeStream(pdf.doc(), asBytes("first")), other = makeStream(pdf.doc(), asBytes("other"));
+    const StreamPtr reader = openStream(changing, QabOpenRaw);
+    const std::string large(40 << 20, 'x');
+    for (int i = 0; i < 4; ++i) replaceData(changing, large);
+    EXPECT_LE(QUFileGetEOF(temporaryFileOf(*pdf.doc())), 2 * large.size() + 100);
+    EXPECT_EQ(drain(reader), "first");
+    EXPECT_TRUE(dataOf(changing) == large);
+    EXPECT_EQ(dataOf(other), "other");
 }
 
 TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {

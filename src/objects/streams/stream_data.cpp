@@ -3,8 +3,8 @@
 #include "objects/document_record.h"
 #include "objects/marks.h"
 #include "objects/streams/stream_open.h"
-#include "objects/streams/temporary_data.h"
 #include "objects/write/writer.h"
+#include "support/call_bounds.h"
 #include "support/files/protected_files.h"
 
 namespace nimbrel {
@@ -16,6 +16,44 @@ StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj par
     StreamPtr encoded = QUStmBuildEncodeChain(borrow(source), filter, parms, uint32_t(length));
     require(encoded != nullptr, error::Internal);
     return encoded.get() == &source && length >= 0 ? openLimited(std::move(encoded), length) : std::move(encoded);
+}
+
+/// Makes the temporary file anew, with the data that streams still have. Whoever is reading others goes on with the old
+/// one.
+void dropUnusedData(QabDocRec& doc) {
+    const QUFile old = temporaryFileOf(doc);
+    TemporaryFile fresh = openTemporaryFileFor(QUFileGetFileSys(doc.source));
+    OutputSink out(fresh.get());
+    std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
+    doc.entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {
+        auto* stream = bodyAs<QabStreamSource>(entry.body.get());
+        if (!stream || stream->file != old) return;
+        moved.emplace_back(stream, out.position());
+        QUFileRangeReader data(QabDocRec::readerBlockSize);
+        data.setSource(old, stream->position, uint32_t(getInt(stream->dictionary, atom::Length).value_or(0)));
+        writeStreamData(out, data, nullptr);
+    });
+    out.flush();
+    for (const auto& [stream, position] : moved) {
+        stream->file = fresh.get();
+        stream->position = position;
+    }
+    doc.temporaryFiles.front() = std::move(fresh);
+}
+
+/// A host may replace the same data any number of times. To be called when `size` bytes are in the temporary file.
+void tidyTemporaryFile(QabDocRec& doc, uint64_t size) noexcept {
+    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
+    // A save has streams of its own with data there, and only a local file is still read when it has closed.
+    if (size < std::max<uint64_t>(doc.sizeToTidy, leastGrowth) || doc.isBeingSaved ||
+        QUFileGetFileSys(temporaryFileOf(doc)) != QUGetDefaultFileSys())
+        return;
+    const LossWatch toldToNobody;
+    attempt([&] {
+        dropUnusedData(doc);
+        size = QUFileGetEOF(temporaryFileOf(doc));
+    });
+    doc.sizeToTidy = uint32_t(size + std::min(std::clamp(size, leastGrowth, mostGrowth), (mostSize - size) / 2));
 }
 
 /// Appends `data` to a temporary file, encrypted as the document's own streams are, and makes them those of
@@ -43,6 +81,7 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     require(source != nullptr, error::ExpectedStream);
     QabDictPut(stream, atom::Length, makeInt(int32_t(length)));
     *source = {source->dictionary, file, position, keyOwner, cipher ? Storage::Encrypted : Storage::Clear};
+    if (nested == 0) tidyTemporaryFile(doc, out.position());
 }
 
 void noteDataReplaced(QabDocRec& doc, QabObj stream) {
@@ -97,34 +136,6 @@ void QabStreamCopySource(QabObj destination, QabObj source) {
     const QabStreamSource old = std::exchange(*LockedBody(destination, Purpose::Change).as<QabStreamSource>(), taken);
     QabDirectSetParent(doc, old.dictionary, nullObj);
     noteDataReplaced(doc, destination);
-}
-
-uint32_t temporaryDataSize(QabDoc doc) {
-    const DocLock lock(doc->lock);
-    return doc->temporaryFiles.empty() ? 0 : QUFileGetEOF(doc->temporaryFiles.front().get());
-}
-
-void dropUnusedTemporaryData(QabDoc doc) {
-    const DocLock lock(doc->lock);
-    if (doc->temporaryFiles.empty() || doc->openStores > 0) return;
-    const QUFile old = doc->temporaryFiles.front().get();
-    TemporaryFile fresh = openTemporaryFileFor(QUFileGetFileSys(doc->source));
-    OutputSink out(fresh.get());
-    std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
-    doc->entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {
-        auto* stream = bodyAs<QabStreamSource>(entry.body.get());
-        if (!stream || stream->file != old) return;
-        moved.emplace_back(stream, out.position());
-        QUFileRangeReader data(QabDocRec::readerBlockSize);
-        data.setSource(old, stream->position, uint32_t(getInt(stream->dictionary, atom::Length).value_or(0)));
-        writeStreamData(out, data, nullptr);
-    });
-    out.flush();
-    for (const auto& [stream, position] : moved) {
-        stream->file = fresh.get();
-        stream->position = position;
-    }
-    doc->temporaryFiles.front() = std::move(fresh);
 }
 
 }  // namespace nimbrel
