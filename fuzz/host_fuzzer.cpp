@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 #include "common/document_work.h"
@@ -153,7 +154,10 @@ void create(Host& host) {
     document.pages.push_back({viewOf(document.handle, 0), host.newNumber()});
 }
 
-void closeAny(Host& host) { close(host, host.anyDocument().handle); }
+/// Mostly one of the last, so that others stay open for long.
+void closeAny(Host& host) {
+    close(host, std::next(host.documents.rbegin(), host.pickLow(host.documents.size()))->handle);
+}
 
 /* The order of pages */
 
@@ -172,6 +176,7 @@ void insertPages(Host& host) {
     });
     document.torn |= code != 0 || source.torn;
     document.keepsUnused |= source.keepsUnused;
+    document.hasStrayLinks |= source.hasStrayLinks || source.scattered;
     document.scattered |= source.scattered || count < int(source.pages.size());
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     std::map<int, int> families;
@@ -182,6 +187,8 @@ void insertPages(Host& host) {
     }
     document.pages.insert(document.pages.begin() + after, pages.begin(), pages.end());
     document.gone.clear();
+    for (int i = 0; i < count; ++i)
+        host.undos.push_back({document.handle, QDDocGetPageObjByNum(document.handle, after + i)});
     raiseIf(code);
 }
 
@@ -208,10 +215,7 @@ void movePage(Host& host) {
         std::rotate(at + page, at + page + 1, at + after + 1);
 }
 
-void deletePages(Host& host) {
-    Document& document = host.anyDocument();
-    const int first = host.pickLow(document.pages.size());
-    const int last = std::min(first + host.pick(2), int(document.pages.size()) - 1);
+void deletePages(Host& host, Document& document, int first, int last) {
     if (last - first + 1 == int(document.pages.size())) return;
     const int interruptions = host.interruptions;
     document.scattered = true;
@@ -231,6 +235,12 @@ void deletePages(Host& host) {
     host.saved = {};
     for (Page& page : document.pages) page.family = document.pages[0].family;
     host.changeAll(document);
+}
+
+void deleteAny(Host& host) {
+    Document& document = host.anyDocument();
+    const int first = host.pickLow(document.pages.size());
+    deletePages(host, document, first, std::min(first + host.pick(2), int(document.pages.size()) - 1));
 }
 
 /* Contents */
@@ -290,7 +300,15 @@ void copyElement(Host& host) {
     host.copiedSamples.clear();
 }
 
-void paste(const Edit& edit, const Element& element) {
+/// Keeps the page's objects, so that a later step can put them back.
+void remember(Host& host, const Work& work) {
+    const QabObj page = work.object(), contents = get(page, atom::Contents), resources = get(page, atom::Resources);
+    if (!isNull(contents) && !isNull(resources))
+        host.undos.push_back({work.document.handle, page, contents, resources, work.page()});
+}
+
+void paste(Host& host, const Edit& edit, const Element& element) {
+    remember(host, edit);
     edit.page().unwritten = true;
     CALL(QDEContentAddElem, edit.content, INT32_MAX, element.get());
     edit.write();
@@ -302,13 +320,13 @@ void pasteElement(Host& host) {
     if (host.copiedIsOwn) host.copiedOn.try_emplace(edit.document.handle, edit.page().family);
     if (const auto found = host.copiedOn.find(edit.document.handle); found != host.copiedOn.end())
         host.unite(edit.document, edit.page().family, found->second);
-    paste(edit, host.copied);
+    paste(host, edit, host.copied);
 }
 
 void stamp(Host& host, Document& document, const Element& element) {
     for (int i = 0; i < int(document.pages.size()); ++i) {
         host.unite(document, document.pages[0].family, document.pages[size_t(i)].family);
-        paste(Edit(document, i), element);
+        paste(host, Edit(document, i), element);
     }
 }
 
@@ -349,8 +367,10 @@ void stampPicture(Host& host) {
         return std::ranges::count_if(objectsOf(document.handle),
                                      [](QabObj object) { return isName(get(object, atom::Subtype), atom::Image); });
     };
-    // An earlier picture may have got no further than into the elements of a page.
-    const bool othersWait = std::ranges::any_of(document.pages, &Page::unwritten);
+    // An earlier picture may have got no further than into the elements of a page, and those on the screen may have
+    // lost theirs to a save that merges equal ones.
+    const bool othersWait = std::ranges::any_of(document.pages, &Page::unwritten) ||
+                            (host.onScreen && &host.onScreen->document == &document);
     const auto before = picturesStored();
     stamp(host, document, image);
     if (const auto stored = picturesStored() - before; stored > 1 && !othersWait)
@@ -364,31 +384,6 @@ void stampPicture(Host& host) {
 void showPage(Host& host) {
     host.onScreen.reset();
     host.onScreen = std::make_unique<Edit>(host);
-}
-
-/// Keeps the page's objects, so that a later step can put them back.
-void remember(Host& host) {
-    const Work work(host);
-    const QabObj page = work.object(), contents = get(page, atom::Contents), resources = get(page, atom::Resources);
-    if (!isNull(contents) && !isNull(resources))
-        host.undos.push_back({work.document.handle, page, contents, resources, work.page()});
-}
-
-void undo(Host& host) {
-    if (host.undos.empty()) return;
-    const Undo& undo = host.undos[size_t(host.pick(host.undos.size()))];
-    const int number = QDPageNumFromQabObj(undo.page);
-    if (number < 0) return;
-    const Work work(host.of(undo.doc), number);
-    Page& page = work.page();
-    page.changed = true;
-    page.family = undo.was.family;
-    CALL(QabDictPutKeyString, undo.page, "Resources", undo.resources);
-    CALL(QDPageAddQabContents, work.handle.get(), undo.contents);
-    page.unwritten = false;
-    if (page.version != undo.was.version) return;
-    page.view = undo.was.view;
-    page.changed = false;
 }
 
 void turnPage(Host& host) {
@@ -477,6 +472,9 @@ void changeObject(Host& host) {
         exchange(member, host.pick(2) ? QabObjCopy(member.value, objects, /*deep=*/false) : nullObj);
     }
     CALL(QDPageNotifyContentsDidChange, work.handle.get());
+    // Another page may have the object too. Its elements stay as they are while an editor holds them.
+    if (host.onScreen && &host.onScreen->document == &work.document)
+        CALL(QDPageNotifyContentsDidChange, host.onScreen->handle.get());
 }
 
 /* Annotations and lists */
@@ -485,7 +483,10 @@ QabObj addAnnotation(Host& host, const Work& work, const char* subtype) {
     const QUFixed x = units(host.pick(80));
     const QUFixedRect rect{x, x + units(20), x + units(20), x};
     host.change(work.page());
-    return CALL(QDPageAddNewAnnot, work.handle.get(), int(QDAfterLastAnnot), QUAtomFromString(subtype), &rect);
+    const QabObj annotation =
+        CALL(QDPageAddNewAnnot, work.handle.get(), int(QDAfterLastAnnot), QUAtomFromString(subtype), &rect);
+    host.undos.push_back({.doc = work.document.handle, .page = work.object(), .annotation = annotation});
+    return annotation;
 }
 
 void addNote(Host& host) {
@@ -518,16 +519,41 @@ void addLink(Host& host) {
 }
 
 /// Takes an annotation off its page, and a field out of the document.
-void removeAnnotation(Host& host) {
-    const Work work(host);
-    const int index = host.pick(size_t(QDPageGetNumAnnots(work.handle.get())));
-    const QabObj annotation = QDPageGetAnnot(work.handle.get(), index);
+void removeAnnotation(Host& host, const Work& work, QabObj annotation) {
+    const int index = QDPageGetAnnotIndex(work.handle.get(), annotation);
+    if (index < 0) return;
     const bool isField = isName(get(annotation, atom::Subtype), atom::Widget);
     host.change(work.page());
     CALL(QDPageRemoveAnnot, work.handle.get(), index);
     if (!isField) return;
     host.changeAll(work.document);
     CALL(QabObjDestroy, annotation);
+}
+
+void removeAnyAnnotation(Host& host) {
+    const Work work(host);
+    const int index = host.pick(size_t(QDPageGetNumAnnots(work.handle.get())));
+    removeAnnotation(host, work, QDPageGetAnnot(work.handle.get(), index));
+}
+
+/// Takes back what the host has changed or added, and rather what is new.
+void undo(Host& host) {
+    if (host.undos.empty()) return;
+    const Undo undo = *std::next(host.undos.rbegin(), host.pickLow(host.undos.size()));
+    const int number = QDPageNumFromQabObj(undo.page);
+    if (number < 0) return;
+    const Work work(host.of(undo.doc), number);
+    Page& page = work.page();
+    if (!isNull(undo.annotation)) return removeAnnotation(host, work, undo.annotation);
+    if (isNull(undo.contents)) return deletePages(host, work.document, number, number);
+    page.changed = true;
+    page.family = undo.was.family;
+    CALL(QabDictPutKeyString, undo.page, "Resources", undo.resources);
+    CALL(QDPageAddQabContents, work.handle.get(), undo.contents);
+    page.unwritten = false;
+    if (page.version != undo.was.version) return;
+    page.view = undo.was.view;
+    page.changed = false;
 }
 
 /// Gives a field another name or value. The first one that is asked for is made.
@@ -734,11 +760,8 @@ void save(Host& host, const Document& document, const std::string& file, SaveKin
     CALL(QDDocSaveWithParams, document.handle, &params);
 }
 
-void saveAny(Host& host) {
-    Document& document = host.anyDocument();
+void save(Host& host, Document& document, SaveKind kind, bool isCopy, bool overwrites) {
     const QDDoc doc = document.handle;
-    const bool isCopy = host.pick(2), overwrites = !isCopy && !document.file.empty() && host.pick(2);
-    SaveKind kind = host.pickOf(saveKinds);
     if (overwrites && kind.flags == QDSaveIncrementalToPath) kind.flags = 0;
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
@@ -758,6 +781,18 @@ void saveAny(Host& host) {
     // Equal images have become one.
     if (kind.flags & QDSaveOptimize)
         for (Page& page : document.pages) page.family = document.pages[0].family;
+}
+
+void saveAny(Host& host) {
+    Document& document = host.anyDocument();
+    const bool isCopy = host.pick(2), overwrites = !isCopy && !document.file.empty() && host.pick(2);
+    save(host, document, host.pickOf(saveKinds), isCopy, overwrites);
+}
+
+/// As an editor saves now and then.
+void update(Host& host) {
+    Document& document = host.anyDocument();
+    save(host, document, {QDSaveIncrementalToPath, 0}, /*isCopy=*/false, /*overwrites=*/!document.file.empty());
 }
 
 /// Draws and prints a page; what the invariants see must not depend on it.
@@ -805,6 +840,7 @@ void linksLeadToTheirPages(Host& host) {
                 if (!has(note, "Place"_atom)) continue;
                 const int target = targetOf(document.handle, note);
                 if (target < 0 && (document.scattered || document.torn)) continue;
+                if (document.hasStrayLinks && isString(get(note, atom::Dest))) continue;
                 const QabObj page = target < 0 ? nullObj : QDDocGetPageObjByNum(document.handle, target);
                 if (getInt(page, "Place"_atom) != getInt(note, "Place"_atom))
                     report(
@@ -850,6 +886,21 @@ void savedFileIsTheSame(Host& host) {
     QDDocClose(opened);
 }
 
+/// However long the host goes on, the library has a few descriptors and temporary files for each document.
+void fewFilesAreOpen(Host& host) {
+    constexpr size_t mostOfLibrary = 16, mostOfDocument = 6;
+    using std::filesystem::directory_iterator;
+    // They are named by their process.
+    const auto isTemporary = [process = std::to_string(getpid())](const auto& entry) {
+        return entry.path().filename().native().find(process) != std::string::npos;
+    };
+    const auto open = size_t(std::distance(directory_iterator("/proc/self/fd"), {})),
+               temporary = size_t(
+                   std::ranges::count_if(directory_iterator(std::filesystem::temp_directory_path()), isTemporary));
+    if (open + temporary > mostOfLibrary + mostOfDocument * host.documents.size())
+        report(formatted("there are %zu descriptors and %zu temporary files", open, temporary));
+}
+
 struct Step {
     const char* name;
     void (*run)(Host& host);
@@ -864,7 +915,7 @@ constexpr Step steps[] = {
     {"insert pages", insertPages, true},
     {"replace a page", replacePage, true},
     {"move a page", movePage, true},
-    {"delete pages", deletePages},
+    {"delete pages", deleteAny},
     {"edit an element", editElement, true},
     {"edit in place", editInPlace, true},
     {"copy an element", copyElement, true},
@@ -872,7 +923,7 @@ constexpr Step steps[] = {
     {"stamp a text", stampText},
     {"stamp a picture", stampPicture},
     {"write a page back", [](Host& host) { Edit(host).write(); }, true},
-    {"remember a page", remember},
+    {"remember a page", [](Host& host) { remember(host, Work(host)); }},
     {"undo", undo},
     {"exchange contents", exchangeContents, true},
     {"change an object", changeObject, true},
@@ -880,7 +931,7 @@ constexpr Step steps[] = {
     {"add a note", addNote, true},
     {"add a link", addLink, true},
     {"edit a field", editField, true},
-    {"remove an annotation", removeAnnotation, true},
+    {"remove an annotation", removeAnyAnnotation, true},
     {"flatten notes", flattenNotes, true},
     {"flatten layers", flattenLayers},
     {"switch a layer", switchLayer, true},
@@ -892,10 +943,11 @@ constexpr Step steps[] = {
     {"show a page", showPage},
     {"encrypt", encrypt},
     {"save", saveAny, true},
+    {"update", update, true},
 };
 
 constexpr void (*invariants[])(Host&) = {othersAreUnchanged, hostsPictureIsUnchanged, linksLeadToTheirPages,
-                                         savedFileIsTheSame};
+                                         savedFileIsTheSame, fewFilesAreOpen};
 
 constexpr size_t mostDocuments = 4;
 

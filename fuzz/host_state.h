@@ -34,15 +34,18 @@ struct Document {
     int names = 0;
     /// Whether pages have left it, or have come without their neighbours, so that links may lead nowhere.
     bool scattered = false;
+    /// Whether links may have come to it by names that led nowhere. These can be names of its own.
+    bool hasStrayLinks = false;
     /// Whether an insertion or a stamp has failed half-way, so that a saved file may be better or worse.
     bool torn = false;
 };
 
-/// A page's old contents and resources, as a host keeps them to undo its changes.
+/// What a host keeps to undo a change: a page's old contents and resources, a new annotation, or only a new page.
 struct Undo {
     QDDoc doc;
-    QabObj page, contents, resources;
-    Page was;
+    QabObj page, contents{}, resources{};
+    Page was{};
+    QabObj annotation{};
 };
 
 struct Edit;

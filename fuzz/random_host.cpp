@@ -24,13 +24,13 @@ namespace nimbrel::test {
 namespace {
 
 constexpr const char* usage =
-    "random_host [--jobs N] [--only PART]... [--shortages no] [--files FOLDER] FIRST LAST\n"
+    "random_host [--jobs N] [--steps N] [--only PART]... [--shortages no] [--files FOLDER] FIRST LAST\n"
     "    makes the calls of these seeds, with PART only steps that have this in their names\n"
     "random_host [--shortages no] [--files FOLDER] INPUT...\n"
     "    makes the calls of an input, and prints them\n";
 
-constexpr size_t stepsPerSeed = 30;
-constexpr unsigned secondsPerInput = 60;
+size_t stepsPerSeed = 30;
+constexpr unsigned secondsPerInput = 45, stepsPerSecond = 2;
 /// Caches of the whole process may still grow a little.
 [[maybe_unused]] constexpr size_t growthAllowed = 512 << 10;
 
@@ -99,9 +99,10 @@ Run start(ByteView input) {
     run.process = fork();
     if (run.process != 0) return run;
     // A busy machine may take long for it; one that waits for itself takes no time at all.
-    const rlimit processorTime{secondsPerInput, secondsPerInput};
+    const auto seconds = unsigned(secondsPerInput + input.size() / hostRecordBytes / stepsPerSecond);
+    const rlimit processorTime{seconds, seconds};
     setrlimit(RLIMIT_CPU, &processorTime);
-    alarm(10 * secondsPerInput);
+    alarm(10 * seconds);
     if (!tracing && (!freopen(run.output.c_str(), "w", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)) _exit(2);
     setenv("TMPDIR", run.folder->path().c_str(), /*overwrite=*/true);
     runInput(input, run.folder->path());
@@ -147,9 +148,11 @@ Bytes shrunk(Bytes input, const std::string& failure) {
 
 void show(unsigned seed, const std::string& failure) {
     const std::string file = formatted("host-%u", seed);
+    printf("\nSeed %u fails:%s\n", seed, failure.c_str());
+    fflush(stdout);
     const Bytes input = shrunk(inputOfSeed(seed), failure);
     std::ofstream(file, std::ios::binary) << asText(input);
-    printf("\nSeed %u fails; random_host %s repeats it:\n", seed, file.c_str());
+    printf("random_host %s repeats it:\n", file.c_str());
     tracing = true;
     failureOf(input);
     tracing = false;
@@ -194,6 +197,7 @@ int main(int argc, char** argv) {
     for (; next + 1 < argc && argv[next][0] == '-'; next += 2) {
         const std::string option = argv[next], value = argv[next + 1];
         if (option == "--jobs") jobs = std::stoul(value);
+        if (option == "--steps") stepsPerSeed = std::stoul(value);
         if (option == "--shortages") withShortages = value != "no";
         if (option == "--only")
             for (const uint8_t number : stepsNamed(value)) chosenSteps.push_back(number);
