@@ -173,6 +173,7 @@ FilePtr SaveTarget::copyOntoTarget(QUFile finished) {
     const bool holdsData = existed_ && !isDeviceOrPipe(fileSys_, path_.get());
     FilePtr target = openFile(fileSys_, path_.get(), holdsData ? fileMode::Update : fileMode::UpdateNew);
     ScopeExit removePartial([&] {
+        target.reset();
         if (!existed_) removeNewFile();
     });
     if (holdsData) {

@@ -129,7 +129,10 @@ struct FallibleFileSystem : QUFileSysRec {
             *handle = reinterpret_cast<QUMDFile>(intptr_t(file) - firstFile);
             return codeFor(file >= 0);
         };
-        close = [](QUMDFile handle) { return codeFor(!fails() && ::close(fileOf(handle)) == 0); };
+        close = [](QUMDFile handle) {
+            staysOpen = fails();
+            return codeFor(!staysOpen && ::close(fileOf(handle)) == 0);
+        };
         setPos = [](QUMDFile handle, uint32_t position) {
             return codeFor(!fails() && lseek(fileOf(handle), position, SEEK_SET) >= 0);
         };
@@ -155,6 +158,10 @@ struct FallibleFileSystem : QUFileSysRec {
         };
         releasePath = local->releasePath;
         if (extent == Extent::OnlyWhatIsNeeded) return;
+        remove = [](QUPathName path) {
+            EXPECT_TRUE(staysOpen || !isOpen(reinterpret_cast<const char*>(path)));
+            return local->remove(path);
+        };
         setEOF = [](QUMDFile handle, uint32_t length) {
             return codeFor(!fails() && ftruncate(fileOf(handle), length) == 0);
         };
@@ -167,8 +174,15 @@ private:
     static constexpr int32_t mostAtOnce = 30'000;
     static inline const QUFileSys local = QUGetDefaultFileSys();
     static inline int firstFile = -1;
+    static inline bool staysOpen = false;
 
     static bool fails() { return countdown-- == 0; }
+    static bool isOpen(const std::string& path) {
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& file) {
+            std::error_code isGone;
+            return std::filesystem::read_symlink(file, isGone) == path;
+        });
+    }
     static QUErrorCode codeFor(bool success) { return success ? 0 : 0x1234; }
     static int fileOf(QUMDFile handle) {
         const int file = int(reinterpret_cast<intptr_t>(handle)) + firstFile;
