@@ -93,6 +93,7 @@ void removeAsciiLayer(QabDoc objects, QabObj stream) {
 void QabDocCompressStreamsForSave(QabDoc objects) {
     const OptionalWork smaller;
     const ObjKey metadata(QabDocGetMetadataStream(objects).value_or(nullObj));
+    std::vector<bool> used;  // By object number. Most files need none.
     for (uint32_t number = 1, count = QabDocGetObjCount(objects); number < count; ++number) {
         const QabObj stream = QabDocGetObjByNum(objects, number);
         if (!isStream(stream)) continue;
@@ -100,6 +101,8 @@ void QabDocCompressStreamsForSave(QabDoc objects) {
         if (treatment == Treatment::Leave || ObjKey(stream) == metadata || QabStreamIsXMLMetadata(stream) ||
             isExternal(stream) || isFileStructure(stream))
             continue;
+        if (used.empty()) used = QabDocMarkReachable(objects);
+        if (!used[number]) continue;
         improve(stream,
                 [&] { treatment == Treatment::Reencode ? reencode(stream) : removeAsciiLayer(objects, stream); });
     }

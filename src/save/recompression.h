@@ -5,7 +5,7 @@
 
 namespace nimbrel {
 
-/// Does so for every stream but the metadata and those that cannot be decoded.
+/// Does so for every stream that the document uses, but for the metadata and those that cannot be decoded.
 void QabDocCompressStreamsForSave(QabDoc objects);
 
 enum class Unfiltered { Leave, Compress };

@@ -139,11 +139,11 @@ void makeDraft(SaveJob& job) {
 void prepareDraft(SaveJob& job, MetadataUpdate& metadata) {
     loadObjects(job);
     const bool shrinks = !isIncremental(job.flags) && !job.large;
-    // A locked attachment need not name a Crypt filter, and would be compressed on top of its cipher.
-    if (shrinks && job.compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
     metadata.apply();
 
     if (shrinks && job.tidies && !(QDDocGetFlags(job.doc) & QDDocFlagKeepResources)) removeUnusedImages(job);
+    // A locked attachment need not name a Crypt filter, and would be compressed on top of its cipher.
+    if (shrinks && job.compresses && !hasLockedEmbeddedFiles(job.doc)) QabDocCompressStreamsForSave(job.objects);
     if (job.has(QDSaveOptimize)) {
         QDDocOptimizeFormFonts(job.doc);
         QDDocOptimizePages(job);

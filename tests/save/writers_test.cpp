@@ -82,7 +82,8 @@ TEST(FullSave, WritesTheAskedFormAndVersion) {
 }
 
 TEST(FullSave, KeepsHandlesValidAndUnreachableObjectsOnRequest) {
-    const TestDoc doc(onePage("", "", {stream("/Extra[1 2]", "left out")}));
+    const std::string leftOut = "left out" + std::string(200, '.');
+    const TestDoc doc(onePage("", "", {stream("/Extra[1 2]", leftOut)}));
     const QabObj box = get(doc.obj(3), atom::MediaBox);
     const QabObj loose = doc.obj(5);
     const QabObj extra = get(loose, "Extra"_atom);
@@ -93,14 +94,15 @@ TEST(FullSave, KeepsHandlesValidAndUnreachableObjectsOnRequest) {
     EXPECT_FALSE(contains(readFile(doc.file().path()), "left out"));
     EXPECT_EQ(lengthOf(box), 4u);
     EXPECT_EQ(lengthOf(extra), 2u);
-    EXPECT_EQ(asText(readStream(loose, 99).value()), "left out");
+    EXPECT_EQ(asText(readStream(loose, 999).value()), leftOut);
+    EXPECT_FALSE(has(loose, atom::Filter)) << "was compressed for no file";
     readLength();
     append(extra, makeInt(3));
     EXPECT_EQ(readLength(), 3u);
 
     QabDictPut(doc.obj(1), "Loose"_atom, loose);
     save(doc, "", 0);
-    EXPECT_EQ(run("qpdf --show-object=5 --filtered-stream-data " + doc.file().path()).output, "left out");
+    EXPECT_EQ(run("qpdf --show-object=5 --filtered-stream-data " + doc.file().path()).output, leftOut);
 }
 
 TEST(IncrementalSave, WritesOnlyWhatIsNeededWhenItIs) {
