@@ -3,6 +3,7 @@
 
 #include <nimbrel/objects.h>
 
+#include <functional>
 #include <vector>
 
 namespace nimbrel {
@@ -35,8 +36,9 @@ std::vector<QabObj> indirectObjectsFrom(QabObj start);
 /// By object number, what can be reached from the catalog and Info. Pages that are not in the page tree
 /// cannot, whatever refers to them.
 std::vector<bool> QabDocMarkReachable(QabDoc doc);
-/// The same from the catalog and `info`, which is null for a file that is to have no Info.
-std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info);
+/// The same from the catalog and `info`, which is null for a file that is to have no Info. `meet` is called for
+/// whatever is referred to, null objects as well.
+std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info, const std::function<void(uint32_t number)>& meet = {});
 
 /// Estimates the length of an object's written form. Below the top an indirect object is a reference.
 uint32_t QabObjTextLength(QabObj object);

@@ -111,7 +111,7 @@ std::vector<bool> QabDocMarkReachable(QabDoc doc) {
     return QabDocMarkReachable(doc, doc->trailer.info);
 }
 
-std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info) {
+std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info, const std::function<void(uint32_t number)>& meet) {
     const DocLock lock(doc->lock);
     std::vector<bool> reachable(doc->entries.count());
     const std::vector<bool> pages = QabPageTreeMark(get(doc->trailer.root, atom::Pages), doc->entries.count());
@@ -122,8 +122,10 @@ std::vector<bool> QabDocMarkReachable(QabDoc doc, QabObj info) {
         const QabObj object = pending.back();
         pending.pop_back();
         const uint32_t number = handle::number(object);
-        if (number >= reachable.size() || reachable[number] || isNull(object)) continue;
+        if (number >= reachable.size() || reachable[number]) continue;
         if (!pages[number] && getName(object, atom::Type) == atom::Page) continue;
+        if (meet) meet(number);
+        if (isNull(object)) continue;
         reachable[number] = true;
         collectFromBody(*doc, object, pending);
     }

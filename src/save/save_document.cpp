@@ -98,6 +98,15 @@ void callPreSaveProcedure(SaveJob& job) {
     job.reportsObjects = bool(params.objectWrittenProc);
 }
 
+/// Throws if anything refers to an object that the file has, but that would be missing from the new one.
+void requireWholeContent(QabDocRec& objects) {
+    const std::vector<uint32_t> missing = objectsOutOfReach(objects);
+    if (missing.empty()) return;
+    QabDocMarkReachable(&objects, objects.trailer.info, [&](uint32_t number) {
+        require(!std::ranges::binary_search(missing, number), error::NeedsRepair);
+    });
+}
+
 /// The preparation removes or replaces what it finds missing, so what it looks at is read before it starts.
 void loadObjects(const SaveJob& job) {
     const QabDocRec& objects = *job.objects;
@@ -110,7 +119,7 @@ void loadObjects(const SaveJob& job) {
             load(QabDocGetObjByNum(job.objects, number));
     }
     job.loads.check();
-    if (!isIncremental(job.flags)) requireObjectsInPlace(*job.objects);
+    if (!isIncremental(job.flags)) requireWholeContent(*job.objects);
 }
 
 /// From here on, the save has the document's objects to itself.

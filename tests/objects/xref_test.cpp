@@ -179,17 +179,22 @@ TEST(Repair, FindsWhatAWrongRowHides) {
 
 TEST(Repair, NoFullSaveDropsWhatCannotBeRead) {
     const std::string tooDeep = std::string(600, '[') + std::string(600, ']');
-    FileBuilder broken;
-    std::vector<FileBuilder::Row> rows = {broken.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
-                                          broken.add(2, "<</Kids[]/Count 0>>"),
-                                          broken.add(3, stream("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", "junk")),
-                                          {4, 2, 3}};
-    broken.xrefStream(5, rows);
-    for (const std::string& file : {buildPdf(withCatalog({tooDeep})), buildPdf(withCatalog({"}"})), broken.text}) {
+    const auto fileWithMember4In = [](const std::string& container) {
+        FileBuilder file;
+        const auto catalog = file.add(1, "<</Type/Catalog/Pages 2 0 R>>"), pages = file.add(2, "<</Kids[]/Count 0>>");
+        file.xrefStream(5, {catalog, pages, file.add(3, container), {4, 2, 3}});
+        return file.text;
+    };
+    for (const std::string& file : {buildPdf(withCatalog({tooDeep})), buildPdf(withCatalog({"}"})),
+                                    fileWithMember4In(stream("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", "junk")),
+                                    fileWithMember4In(objectStream("6 0 4 7 ", "(first)"))}) {
         const OpenedPdf pdf(file);
         EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr));
         EXPECT_EQ(readFile(pdf.file().path()), file);
     }
+    const OpenedPdf pdf(fileWithMember4In(objectStream("6 0 ", "(sound)")));
+    QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr);
+    EXPECT_TRUE(isNull(pdf.obj(4)));
 }
 
 TEST(Repair, ReadsADamagedTrailerAsFarAsItGoes) {

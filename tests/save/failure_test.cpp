@@ -330,6 +330,20 @@ TEST(FailedSave, OfObjectsAloneLeavesThemWhole) {
     }
 }
 
+TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
+    const struct {
+        const char* pageEntries;
+        Repair repair;
+        QUErrorCode expected;
+    } cases[] = {{"", Repair::Refused, 0},
+                 {"/PieceInfo 5 0 R", Repair::Refused, error::NeedsRepair},
+                 {"/PieceInfo 5 0 R", Repair::Allowed, 0}};
+    for (const auto& [pageEntries, repair, expected] : cases) {
+        const TestDoc doc(buildPdf(onePage("", "", {"None"}, pageEntries)), repair);
+        EXPECT_EQ(attempt([&] { save(doc, "", QDSaveFull); }), expected) << pageEntries;
+    }
+}
+
 TEST(FailedSave, ObjectsThatCannotBeReadAreNeverLeftOut) {
     static FailingReads hosts;
     const size_t all = objectsIn(TestDoc(spreadDocument()).file().path());

@@ -46,7 +46,7 @@ void checkStreamLength(QabDocRec& doc, QabObj stream);
 struct ObjectStream {
     struct Member {
         uint32_t number;
-        /// Of its text in `data`.
+        /// Of its text in `data`. Damaged data may end before it, which makes it their length.
         uint32_t offset;
     };
 

@@ -54,9 +54,9 @@ ObjectStream readObjectStream(QabDocRec& doc, uint32_t number) {
     doc.file.takeMemory(decoded.data.size());
     require(size_t(first) <= decoded.data.size(), error::Internal);
     const std::vector<uint32_t> numbers = readHeaderNumbers(ByteView(decoded.data).first(first), 2 * size_t(count));
+    const auto textLength = uint32_t(decoded.data.size() - first);
     for (size_t i = 0; i + 1 < numbers.size(); i += 2)
-        if (numbers[i + 1] < decoded.data.size() - first)
-            decoded.members.push_back({numbers[i], first + numbers[i + 1]});
+        decoded.members.push_back({numbers[i], first + std::min(numbers[i + 1], textLength)});
     return decoded;
 }
 
@@ -83,6 +83,10 @@ void QabObjStmExpand(QabDocRec& doc, uint32_t number) {
     for (const auto [memberNumber, offset] : decoded.members) {
         QabObjEntry* entry = doc.entries.find(memberNumber);
         if (!entry || entry->kind != QabObjEntry::Kind::Compressed || entry->container != number) continue;
+        if (offset == stored->second.size()) {
+            entry->set(QabObjEntry::Unreadable);
+            continue;
+        }
         entry->kind = QabObjEntry::Kind::Expanded;
         entry->offset = offset;
     }

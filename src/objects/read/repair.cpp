@@ -178,8 +178,10 @@ void listMembers(QabDocRec& doc, const ScannedObjectStream& stream) {
     if (getName(QabDocGetObjByID(&doc, stream.number), atom::Type) != atom::ObjStm) return;
     const bool mayGrow = doc.entries.count() == doc.file.objectCount;
     uint32_t index = 0;
-    for (const auto& member : readObjectStream(doc, stream.number).members) {
+    const ObjectStream decoded = readObjectStream(doc, stream.number);
+    for (const auto& member : decoded.members) {
         const uint32_t memberIndex = index++;
+        if (member.offset == decoded.data.size()) continue;
         if (member.number == 0 || member.number > (mayGrow ? maxObjectNumber : doc.file.objectCount - 1)) continue;
         QabObjEntry& entry = doc.entries.obtain(member.number);
         if (entry.used() && !entry.inObjectStream() && entry.offset >= stream.position) continue;
@@ -187,6 +189,19 @@ void listMembers(QabDocRec& doc, const ScannedObjectStream& stream) {
         entry.placeInObjectStream(stream.number, memberIndex);
     }
     if (mayGrow) doc.file.objectCount = doc.entries.count();
+}
+
+/// Whether the file has the object, but not as a value, or elsewhere than its row says.
+bool isOutOfReach(QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
+    if (entry.body || entry.has(QabObjEntry::Unreadable)) return entry.has(QabObjEntry::Unreadable);
+    if (entry.inObjectStream()) {
+        // A stream that was decoded, and lacks the object, makes it null.
+        const auto decoded = doc.file.objectStreams.find(entry.container);
+        const bool isBroken = decoded == doc.file.objectStreams.end() || decoded->second.empty();
+        return isBroken && doc.entries.findUsed(entry.container);
+    }
+    const auto position = entry.kind == QabObjEntry::Kind::Plain ? scannedPosition(doc, number) : std::nullopt;
+    return position && position != entry.offset;
 }
 
 }  // namespace
@@ -207,16 +222,14 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
     return position == positions->end() ? std::nullopt : std::optional(position->second);
 }
 
-void requireObjectsInPlace(QabDocRec& doc) {
-    // What a repair has not found is lost already.
-    if (doc.file.repaired || !doc.source) return;
+std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc) {
+    std::vector<uint32_t> numbers;
+    // What opening for repair has not found is lost already.
+    if (doc.repairAllowed || !doc.source) return numbers;
     doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
-        require(!entry.has(QabObjEntry::Unreadable), error::NeedsRepair);
-        if (entry.body) return;
-        if (entry.inObjectStream()) return require(!doc.entries.findUsed(entry.container), error::NeedsRepair);
-        const auto position = entry.kind == QabObjEntry::Kind::Plain ? scannedPosition(doc, number) : std::nullopt;
-        require(!position || position == entry.offset, error::NeedsRepair);
+        if (isOutOfReach(doc, number, entry)) numbers.push_back(number);
     });
+    return numbers;
 }
 
 void QabXrefRepairScan(QabDocRec& doc) {

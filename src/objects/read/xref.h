@@ -59,9 +59,9 @@ void QabXrefRepairScan(QabDocRec& doc);
 /// Where an object's header stands, by a scan of the whole file, which is made once; nullopt if there is none.
 std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
 
-/// For when all objects are loaded: throws if the file has one elsewhere than its cross-reference row says, or one that
-/// could not be read. A save would take it for null.
-void requireObjectsInPlace(QabDocRec& doc);
+/// For when all objects are loaded: the numbers of those that the file has, but elsewhere than their cross-reference
+/// rows say, or damaged. A save would take them for null. There are none in a document that was opened for repair.
+std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc);
 
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
 void listScannedObjectStreams(QabDocRec& doc);

@@ -64,7 +64,7 @@ void writeWholeFile(QabDocRec& doc, QUFile file, const QabDocSaveParams& params,
     QabWriteXrefFull(out, &doc, offsets, trailer);
     out.flush();
     loads.check();
-    requireObjectsInPlace(doc);
+    require(objectsOutOfReach(doc).empty(), error::NeedsRepair);
     if (QUFileGetFileSys(file)->flush) QUFileFlush(file);
 }
 
