@@ -75,6 +75,31 @@ TEST(LinearizedSave, HintsNameTheBytesOfWhatTheyDescribe) {
     }
 }
 
+TEST(LinearizedSave, HintsTellWhatPagesShareFromWhatOneRepeats) {
+    const std::string drawsImage = "/Resources<</XObject<</I 8 0 R>>>>";
+    const std::pair<std::string, std::string> laterPages[] = {
+        {"/Contents[6 0 R 6 0 R]", "/Contents 7 0 R"},
+        {"/Contents 6 0 R", "/Contents 6 0 R"},
+        {"/Contents 6 0 R" + drawsImage, "/Contents 7 0 R" + drawsImage}};
+    for (const uint32_t layout : bothLayouts) {
+        for (const auto& [second, third] : laterPages) {
+            const auto page = [](std::string_view entries) {
+                return "<</Type/Page/Parent 2 0 R" + std::string(entries) + ">>";
+            };
+            const TestDoc doc({"<</Type/Catalog/Pages 2 0 R>>",
+                               "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources<<>>>>",
+                               page(""), page(second), page(third), stream("", "/I Do"), stream("", "q/I Do Q"),
+                               stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                      "/SMask 9 0 R",
+                                      "a"),
+                               image("zz")});
+            save(doc, "", linearized, layout);
+            const CommandResult checked = run("qpdf --check " + doc.file().path() + " 2>&1");
+            EXPECT_EQ(checked.status, 0) << checked.output;
+        }
+    }
+}
+
 TEST(LinearizedSave, CopesWithOddDocuments) {
     const std::string longId = "/Root 1 0 R/ID[(" + std::string(900, 'x') + ")()]";
     Objects pageTwice = onePage("");

@@ -33,10 +33,10 @@ void Collector::listAgain(QDSaveIdList& list, QabObj object) {
 
 void Collector::collect(QDSaveIdList& list, QabObj object, Repeats repeats,
                         std::initializer_list<QUAtom> excludedKeys) {
-    const auto meet = [&](QabObj member, Repeats memberRepeats) {
+    const auto meet = [&](QabObj member) {
         if (handle::isDirectComposite(member) || listIfNew(list, member))
             pending_.push_back(member);
-        else if (memberRepeats == Repeats::List)
+        else if (repeats == Repeats::List)
             listAgain(list, member);
     };
 
@@ -46,16 +46,16 @@ void Collector::collect(QDSaveIdList& list, QabObj object, Repeats repeats,
         const QabObj container = pending_.back();
         pending_.pop_back();
         const size_t firstMember = pending_.size();
-        for (const QabObj element : elementsOf(container)) meet(element, repeats);
+        for (const QabObj element : elementsOf(container)) meet(element);
         for (const auto& [key, value] : pairsOf(container))
-            if (std::ranges::find(excluded, key) == excluded.end()) meet(value, Repeats::Omit);
+            if (std::ranges::find(excluded, key) == excluded.end()) meet(value);
         std::reverse(pending_.begin() + firstMember, pending_.end());
     }
 }
 
-void Collector::listAndCollect(QDSaveIdList& list, QabObj object, Repeats repeats) {
+void Collector::listAndCollect(QDSaveIdList& list, QabObj object) {
     listIfNew(list, object);
-    collect(list, object, repeats);
+    collect(list, object);
 }
 
 }  // namespace nimbrel

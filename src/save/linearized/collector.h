@@ -11,7 +11,7 @@ using QDSaveIdList = std::vector<uint32_t>;
 /// Sorts the numbers from index `first` on.
 inline void sortFrom(QDSaveIdList& list, size_t first = 0) { std::sort(list.begin() + first, list.end()); }
 
-/// Whether an array's element that was met before is listed once more. That is how sharing between pages shows.
+/// Whether an object that was met before is listed once more. That is how sharing between pages shows.
 enum class Repeats { Omit, List };
 
 class Collector {
@@ -31,7 +31,7 @@ public:
     void collect(QDSaveIdList& list, QabObj object, Repeats repeats = Repeats::Omit,
                  std::initializer_list<QUAtom> excludedKeys = {});
     /// Lists an object that is new, and then what can be reached from it whether it is or not.
-    void listAndCollect(QDSaveIdList& list, QabObj object, Repeats repeats = Repeats::Omit);
+    void listAndCollect(QDSaveIdList& list, QabObj object);
 
 private:
     enum class Mark : uint8_t { New, Met, SetAside };

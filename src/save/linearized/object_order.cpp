@@ -27,7 +27,7 @@ public:
             checkTime();
             order_.pages.push_back(gatherPage(page));
         }
-        QDLinClassifyShared(order_, QabDocGetObjCount(request_.objects));
+        QDLinClassifyShared(order_, request_.objects);
 
         if (collector_.listIfNew(order_.info, request_.info)) collector_.collect(order_.info, request_.info);
         gatherCatalog();
@@ -57,7 +57,8 @@ private:
         collector_.listAgain(page.own, annots);
         QDLinGatherAnnots(page.own, annots);
         QDLinGatherBeads(page.own, dict);
-        collector_.listAndCollect(page.own, get(dict, atom::Contents), Repeats::List);
+        collector_.listAgain(page.own, get(dict, atom::Contents));
+        collector_.collect(page.own, get(dict, atom::Contents), Repeats::List);
         QDSaveCollectAnnotContents(page.own, annots);
         collector_.collect(page.own, dict, Repeats::List,
                            {atom::Annots, atom::Resources, atom::Contents, atom::Thumb, atom::B, atom::Parent});

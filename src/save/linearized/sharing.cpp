@@ -12,6 +12,13 @@ namespace {
 
 auto laterPages(ObjectOrder& order) { return order.pages | std::views::drop(1); }
 
+std::vector<QabObj> referencesIn(QabObj object) {
+    std::vector<QabObj> references;
+    for (const QabObj element : elementsOf(object)) QabDocCollectRefs(element, references);
+    for (const DictPair& entry : pairsOf(object)) QabDocCollectRefs(entry.value, references);
+    return references;
+}
+
 /// The references between the objects of the shared object hint table.
 class SharedGraph {
 public:
@@ -22,11 +29,7 @@ public:
     const QDSaveIdList& referencesOf(uint32_t number) {
         const auto [known, isNew] = references_.try_emplace(number);
         if (!isNew) return known->second;
-        const QabObj object = QabDocGetObjByNum(objects_, number);
-        std::vector<QabObj> references;
-        for (const QabObj element : elementsOf(object)) QabDocCollectRefs(element, references);
-        for (const DictPair& entry : pairsOf(object)) QabDocCollectRefs(entry.value, references);
-        for (const QabObj reference : references)
+        for (const QabObj reference : referencesIn(QabDocGetObjByNum(objects_, number)))
             if (const uint32_t target = handle::number(reference); target < members_.size() && describes(target))
                 known->second.push_back(target);
         return known->second;
@@ -40,23 +43,29 @@ private:
 
 }  // namespace
 
-void QDLinClassifyShared(ObjectOrder& order, uint32_t objectCount) {
-    std::vector<uint32_t> owners(objectCount);
-    for (PageObjects& page : laterPages(order)) {
-        sortFrom(page.own, 1);
-        for (const uint32_t number : page.own) ++owners[number];
-    }
-
+void QDLinClassifyShared(ObjectOrder& order, QabDoc objects) {
+    const uint32_t objectCount = QabDocGetObjCount(objects);
     std::vector<bool> listed = sharedOrOnFirstPage(order, objectCount);
+    const auto share = [&](uint32_t number) {
+        if (!listed[number]) order.shared.push_back(number);
+        listed[number] = true;
+    };
+
+    std::vector<const PageObjects*> users(objectCount);
     for (PageObjects& page : laterPages(order)) {
-        const auto moved = std::ranges::stable_partition(page.own, [&](uint32_t number) { return owners[number] < 2; });
-        page.shareable.insert(page.shareable.end(), moved.begin(), moved.end());
-        page.own.erase(moved.begin(), moved.end());
-        for (const uint32_t number : page.shareable) {
-            if (!listed[number]) order.shared.push_back(number);
-            listed[number] = true;
-        }
+        const auto use = [&](uint32_t number) {
+            if (const PageObjects* former = std::exchange(users[number], &page); former && former != &page)
+                share(number);
+        };
+        sortFrom(page.own, 1);
+        std::ranges::for_each(page.own | std::views::drop(1), use);
+        std::ranges::for_each(page.shareable, use);
     }
+    // What these refer to is shared as well, though only the first of the pages lists it.
+    for (size_t i = 0; i < order.shared.size(); ++i)
+        for (const QabObj reference : referencesIn(QabDocGetObjByNum(objects, order.shared[i])))
+            if (const uint32_t number = handle::number(reference); number < objectCount && users[number]) share(number);
+    for (const PageObjects& page : laterPages(order)) std::ranges::for_each(page.shareable, share);
     sortFrom(order.shared);
 }
 

@@ -5,8 +5,8 @@
 
 namespace nimbrel {
 
-/// Moves what two later pages both call their own to their shareable objects, and fills `order.shared`.
-void QDLinClassifyShared(ObjectOrder& order, uint32_t objectCount);
+/// Fills `order.shared`. The later pages still list what they share among their own objects, too.
+void QDLinClassifyShared(ObjectOrder& order, QabDoc objects);
 
 /// Fills the shared references of the later pages.
 void QDLinCollectSharedRefs(ObjectOrder& order, QabDoc objects);
