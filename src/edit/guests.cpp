@@ -44,8 +44,10 @@ QabObj GuestResources::adopt(QabObj resource) {
     if (reuse_ && isHosts) reuse_->offer(resource);
     if (reuse_) reuse_->offerFor({resource});
     const QabObj copy = QDObjDeepCopy(copies_, resource);
-    if (isHosts && QabObjIsIndirect(copy))
+    if (isHosts && QabObjIsIndirect(copy)) {
         standIns_.push_back({ObjKey(resource), versionOf(resource), QDEWrapperCacheLookup<QDEXObjectRec>(copy)});
+        if (const auto font = findWrapper(QDETypeFont, resource)) noteCopy(static_cast<QDEFontRec&>(*font), copy);
+    }
     return copy;
 }
 

@@ -1,7 +1,7 @@
 #include "edit/lifecycle.h"
 
 #include "document/resources/resource_cache.h"
-#include "edit/fonts/font.h"
+#include "edit/fonts/system_font.h"
 #include "edit/object.h"
 #include "edit/page_contents.h"
 #include "edit/wrapper.h"
@@ -12,7 +12,6 @@ namespace nimbrel {
 void QDEInit() {
     startRegistry();
     setClosingProc([](QabDoc doc) {
-        QDEFontsDropDoc(doc);
         QDEDocDetachObjects(doc);
         QDSysFontReleaseForDoc(doc);
         // Those of a document that was only opened for its objects; others have dropped theirs by now.

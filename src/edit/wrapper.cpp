@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "edit/fonts/font.h"
 #include "edit/page_resources.h"
 #include "objects/access.h"
 #include "objects/cross_copy.h"
@@ -137,10 +138,12 @@ Ref<Wrapper> findWrapper(QDEType type, QabObj object) { return cache().find(type
 Ref<Wrapper> shareWrapper(Ref<Wrapper> wrapper) { return cache().share(std::move(wrapper)); }
 
 void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& stays) {
+    const auto leaves = [&](QabObj object) { return !stays || !valueOr(false, [&] { return stays(object); }); };
+    QDEFontsDropDoc(doc, leaves);
     Ref<Wrapper> leaving;
     for (Ref<Wrapper> wrappers = cache().of(doc); wrappers;) {
         Ref<Wrapper> wrapper = takeFirst(wrappers);
-        if (stays && valueOr(false, [&] { return stays(wrapper->object); })) continue;
+        if (!leaves(wrapper->object)) continue;
         wrapper->next = std::move(leaving);
         leaving = std::move(wrapper);
     }

@@ -3,7 +3,9 @@
 #include <nimbrel/save.h>
 
 #include "common/saved_copy.h"
+#include "edit/content.h"
 #include "edit/fonts/new_font.h"
+#include "edit/write/content_writer.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/embed/cff_program.h"
 #include "fonts/font_fixture.h"
@@ -225,6 +227,15 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
         const QabObj used = get(get(get(doc.page()->object, atom::Resources), atom::Font), "F"_atom);
         EXPECT_TRUE(has(descriptorOf(used), atom::FontFile2));
         EXPECT_EQ(font.copies.size(), 1u);
+
+        // A save finds no text in the font, and some comes later.
+        QabDictRemove(get(get(doc.page()->object, atom::Resources), atom::Font), "F"_atom);
+        QDDocSave(doc, QDSaveFull, nullptr, nullptr, nullptr, nullptr);
+        EXPECT_TRUE(font.copies.empty());
+        const QabObj next = QDEFontGetDictForDoc(font, doc.objects());
+        QDEFontMarkCodesUsed(font, doc.objects(), glyph, {});
+        QDEFontEmbedNow(handle.get(), doc.objects());
+        EXPECT_TRUE(has(descriptorOf(next), atom::FontFile2));
     }
     EXPECT_TRUE(font.copies.empty()) << "a document that closes takes its fonts along";
 
@@ -276,11 +287,24 @@ TEST(InstalledFonts, ReadTheSameWhenAPageThatUsesThemGetsTheirPrograms) {
 }
 
 TEST(InstalledFonts, AreEmbeddedIntoTheDocumentsThatShowThemAlready) {
-    const Object font(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0));
-    const TestDoc doc;
-    const QabObj copy = QDEFontGetDictForDoc(*as<QDEFontRec>(font.get()), doc.objects());
-    QDEmbedSysFontForQDEFont(font.get(), 0);
-    EXPECT_TRUE(has(descriptorOf(copy), atom::FontFile2));
+    const QDEFontAttrs attrs{.name = "LiberationSans"_atom, .type = atom::TrueType, .flags = QDFontNonsymbolic};
+    const Object fonts[] = {
+        Object(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0)),
+        Object(QDEFontCreate(&attrs, sizeof attrs, 0, 0, nullptr, nullptr, atom::WinAnsiEncoding, nullptr, 0, 0, 0))};
+    for (const Object& font : fonts) {
+        const TestDoc doc;
+        const auto text = QDEObjNew<QDETextRec>();
+        text->runs.push_back(QDEObjNew<QDETextItemRec>());
+        text->runs[0]->codes = {'a'};
+        text->runs[0]->font = Ref(as<QDEFontRec>(font.get()));
+        const auto content = QDEObjNew<QDEContentRec>();
+        content->elements.push_back(text);
+        const WrittenContent written = QDEContentWrite(*content, QDEWriteForPage, nullptr, doc.objects());
+        QDEmbedSysFontForQDEFont(font.get(), 0);
+        const QabObj copy = pairsOf(get(written.resources, atom::Font)).at(0).value;
+        EXPECT_EQ(QabObjGetDoc(copy), doc.objects());
+        EXPECT_TRUE(has(descriptorOf(copy), atom::FontFile2));
+    }
 }
 
 TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {

@@ -37,7 +37,7 @@ private:
     QDFont font_;
 };
 
-/// A font made from an installed one, as a document has it that its text was written into.
+/// A font that a host has made, as a document has it that its text was written into.
 struct FontInDocument {
     const QabDoc doc;
     Ref<QDEFontRec> font;
@@ -97,11 +97,14 @@ QDEFontAttrs attrsOf(QDEFontRec& font);
 /// The font dictionary that the text of a document refers to. A font made from an installed one gets a copy there.
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc);
 
+/// Notes the copy that a document has got of a font that a host has made.
+void noteCopy(QDEFontRec& font, QabObj dict);
+
 /// The font's dictionary and its copies.
 std::vector<QabObj> dictsOf(const QDEFontRec& font);
 
-/// Forgets the copies of fonts that a document has, before it closes.
-void QDEFontsDropDoc(QabDoc doc);
+/// Forgets the copies of fonts that leave a document.
+void QDEFontsDropDoc(QabDoc doc, const std::function<bool(QabObj)>& leaves);
 
 /// Notes what a document shows in its copy of a font, so that the copy can be completed.
 void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::span<const GlyphMeaning> texts);

@@ -201,30 +201,39 @@ void reread(QabObj fontDict) {
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
     if (!font.sysFont || doc == QabObjGetDocOrNull(font.object)) return font.whole();
     if (const FontInDocument* copy = QDEFontFindBinding(font, doc)) return copy->dict();
-    auto copy = std::make_unique<FontInDocument>(doc);
-    copy->font = QDEWrapperCacheLookup<QDEFontRec>(QabObjCopy(font.object, doc, /*deep=*/true));
-    const QabObj dict = copy->dict();
+    const QabObj copy = QabObjCopy(font.object, doc, /*deep=*/true);
+    noteCopy(font, copy);
+    return copy;
+}
+
+void noteCopy(QDEFontRec& font, QabObj dict) {
+    auto copy = std::make_unique<FontInDocument>(QabObjGetDoc(dict));
+    copy->font = QDEWrapperCacheLookup<QDEFontRec>(dict);
     const std::lock_guard lock(copiedFonts().lock);
+    const auto isSame = [&](const std::unique_ptr<FontInDocument>& known) { return known->font == copy->font; };
+    if (std::ranges::any_of(font.copies, isSame)) return;
     copiedFonts().fonts.insert(&font);
     font.copies.push_back(std::move(copy));
-    return dict;
 }
 
 std::vector<QabObj> dictsOf(const QDEFontRec& font) {
     std::vector<QabObj> dicts{font.object};
-    const std::lock_guard lock(copiedFonts().lock);
-    for (const auto& copy : font.copies)
-        if (isDict(copy->dict())) dicts.push_back(copy->dict());
+    {
+        const std::lock_guard lock(copiedFonts().lock);
+        for (const auto& copy : font.copies) dicts.push_back(copy->dict());
+    }
+    // Looking at them takes the locks of their documents, which other threads may hold.
+    std::erase_if(dicts, [](QabObj dict) { return !isDict(dict); });
     return dicts;
 }
 
-void QDEFontsDropDoc(QabDoc doc) {
+void QDEFontsDropDoc(QabDoc doc, const std::function<bool(QabObj)>& leaves) {
     std::unique_ptr<FontInDocument> dropped;  // They go after the lock.
     {
         const std::lock_guard lock(copiedFonts().lock);
         for (QDEFontRec* font : copiedFonts().fonts) {
             for (auto& copy : font->copies) {
-                if (copy->doc != doc) continue;
+                if (copy->doc != doc || !leaves(copy->dict())) continue;
                 copy->next = std::move(dropped);
                 dropped = std::move(copy);
             }
