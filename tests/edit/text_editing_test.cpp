@@ -252,6 +252,7 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         {"one encoding", winAnsi, winAnsi, "a\x80\x81", "a\x80\x81"},
         {"a ligature beside a letter that WinAnsi lacks", standard, standard, "\xAE\xE8", "\xAE\xE8"},
         {"two encodings", winAnsi, mac, "a\xE9\xD0", "a\x8E\xD0"},
+        {"a ligature that the other encoding lacks", mac, winAnsi, "\xDErst", "first"},
         {"codes that a map explains", subset, winAnsi, "\1", "a"},
         {"a map that only has another mu", subset, winAnsi, "b\xB5", "b\xB5"},
         {"a ligature that only the program names", program, winAnsi, "a\xAE", "afi"},
