@@ -14,33 +14,36 @@
 namespace nimbrel {
 namespace {
 
-template <class ValueOf>
-std::vector<ToUnicodeEntry> oneByteEntries(ValueOf valueOf) {
+template <class TextOf>
+std::vector<ToUnicodeEntry> oneByteEntries(TextOf textOf) {
     std::vector<ToUnicodeEntry> entries;
     for (uint32_t code = 0; code < 256; ++code)
-        if (const char16_t value = valueOf(uint8_t(code))) entries.push_back({code, code, {value}});
+        if (std::u16string text = textOf(uint8_t(code)); !text.empty())
+            entries.push_back({code, code, std::move(text)});
     return entries;
 }
+
+std::u16string textOf(char16_t unit) { return unit ? std::u16string{unit} : std::u16string(); }
 
 /// The codes of a subset of Wingdings mean what its glyphs mean in the whole font.
 std::vector<ToUnicodeEntry> wingdingsEntries(const QDFontRec& font) {
     const std::string_view name = atomName(font.baseFont);
     if (font.charSet || !font.embedded || !hasSubsetTag(name) || withoutSubsetTag(name) != "Wingdings") return {};
     const auto table = encodingTable(font.encoding, "Wingdings"_atom);
-    return oneByteEntries([&](uint8_t code) { return char16_t(table ? std::max<int16_t>((*table)[code], 0) : 0); });
+    return oneByteEntries([&](uint8_t code) { return textOf(table ? std::max<int16_t>((*table)[code], 0) : 0); });
 }
 
 std::vector<ToUnicodeEntry> differencesEntries(const QDFontRec& font) {
     if (font.subtype != atom::TrueType || font.differences.none()) return {};
     bool anyNameKnown = false;
-    auto entries = oneByteEntries([&](uint8_t code) -> char16_t {
+    auto entries = oneByteEntries([&](uint8_t code) {
         if (!font.differences[code]) {
             const int16_t winAnsi = QDEncodingTranslateCode(font.encoding, atom::WinAnsiEncoding, code);
-            return winAnsi > 0 ? winAnsiToUnicode(uint8_t(winAnsi)) : 0;
+            return textOf(winAnsi > 0 ? winAnsiToUnicode(uint8_t(winAnsi)) : 0);
         }
-        const char16_t value = QDGlyphNameToUnicode(atomName(font.glyphNames[code]));
-        anyNameKnown |= value != 0;
-        return value;
+        std::u16string text = textOfGlyphName(atomName(font.glyphNames[code]));
+        anyNameKnown |= !text.empty();
+        return text;
     });
     return anyNameKnown ? entries : std::vector<ToUnicodeEntry>();
 }
