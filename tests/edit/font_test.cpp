@@ -247,6 +247,19 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
 TEST(InstalledFonts, HaveTheEncodingThatSuitsThem) {
     const Object sans(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0));
     EXPECT_EQ(getName(as<QDEFontRec>(sans.get())->object, atom::Encoding), atom::WinAnsiEncoding);
+
+    // In Symbol, the code of a mu shows something else. The Japanese font has no names.
+    const char* names[256] = {};
+    names['a'] = "mu";
+    names['b'] = "Euro";
+    const Object named(QDSysEncodingCreateFromBaseName(QUAtomNull, names));
+    for (const auto& [name, mu, euro] : {std::tuple("StandardSymbolsPS", 576, 750), {"Noto Sans CJK JP", 628, 555}}) {
+        const Object font(QDEFontCreateFromSysFontAndEncoding(findFont(name), named.get(), 0, 0));
+        int16_t widths[256];
+        QDEFontGetWidths(font.get(), widths);
+        EXPECT_EQ(widths['a'], mu);
+        EXPECT_EQ(widths['b'], euro);
+    }
 }
 
 TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {
@@ -262,6 +275,7 @@ TEST(InstalledFonts, ReadTheSameWhenAPageThatUsesThemGetsTheirPrograms) {
         {"/Type1/BaseFont/Helvetica", "i'"},
         {"/Type1/BaseFont/Helvetica/Encoding/StandardEncoding", "i'"},
         {"/Type1/BaseFont/Symbol", "ab"},
+        {"/Type1/BaseFont/Symbol/Encoding<</Differences[97/mu/multiply/alpha]>>", "abc"},
         {"/TrueType/BaseFont/CourierNew/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600.5 600]", "Hello"},
         {"/Type1/BaseFont/NotoSansCJKjp-Regular/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98/Widths[600 600]",
          "ab"},

@@ -107,11 +107,11 @@ std::vector<CodeText> dingbatsOf(const CodeNames& names) {
 
 void describeSimple(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descriptor) {
     const QabObj widths = makeArray(doc);
-    const uint16_t missing = charactersOf(*recipe.sysFont.entry).widthsByWinAnsi[0];
-    for (const char16_t unit : recipe.encoding.units()) {
-        const SysFontCharacter* character = findCharacter(recipe.sysFont, unit);
-        append(widths, makeInt(character ? character->width : missing));
-    }
+    const YTFSysFontEntry& entry = *recipe.sysFont.entry;
+    const auto face = SfntFace::open(entry.path, entry.faceIndex);
+    const uint16_t missing = charactersOf(entry).widthsByWinAnsi[0];
+    for (const uint16_t glyph : glyphsOf(recipe.sysFont, recipe.encoding))
+        append(widths, makeInt(face && glyph ? face->widthInThousandths(glyph) : missing));
     QabDictPut(font, atom::FirstChar, makeInt(0));
     QabDictPut(font, atom::LastChar, makeInt(255));
     QabDictPut(font, atom::Widths, widths);

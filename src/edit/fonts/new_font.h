@@ -9,6 +9,9 @@ namespace nimbrel {
 /// A FontDescriptor without a font program.
 QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs);
 
+/// The glyphs that the codes of a simple font show.
+std::array<uint16_t, 256> glyphsOf(const QDSysFontRec& font, const QDSysEncodingRec& encoding);
+
 /// The encoding in the names of the system font's own program.
 Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding);
 

@@ -69,10 +69,6 @@ void QDSysFontPurgeTempFiles();
 /// stands in for one of the fonts that files count on.
 Ref<QDSysFontRec> QDFindSysFontCore(const QDEFontAttrs& query, uint32_t flags);
 
-/// A character of an installed font; null when the font lacks it. One in the block of symbol fonts may stand for a
-/// plain one.
-const SysFontCharacter* findCharacter(const QDSysFontRec& font, char32_t unit);
-
 // Facts of a font
 
 /// The encoding or CMap that suits a font; an empty name for a symbol font.

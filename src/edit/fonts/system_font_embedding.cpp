@@ -17,8 +17,13 @@ std::shared_ptr<const SfntFace> openFace(const QDSysFontRec& font) {
 }
 
 uint16_t glyphOf(const QDSysFontRec& font, char32_t unit) {
-    const SysFontCharacter* character = findCharacter(font, unit);
+    const SysFontCharacter* character = charactersOf(*font.entry).find(unit);
     return character ? character->glyph : 0;
+}
+
+/// The names that the encoding itself gives to codes; 0 for what it leaves to the program.
+CodeNames namesGivenBy(const QDSysEncodingRec& encoding) {
+    return encoding.base == QUAtomNull ? encoding.differences.value_or(CodeNames{}) : encoding.glyphNames();
 }
 
 /// The glyph numbers by CID, two bytes each. There is one at least.
@@ -79,15 +84,16 @@ bool isBaseFor(const QDSysFontRec& font, QUAtom base) {
 
 }  // namespace
 
+std::array<uint16_t, 256> glyphsOf(const QDSysFontRec& font, const QDSysEncodingRec& encoding) {
+    return glyphsOfCodes(*font.entry, namesGivenBy(encoding), encoding.units());
+}
+
 Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding) {
     if (!isBaseFor(font, encoding.base))
         return encodingInProgram(font, *QDEObjNew<QDSysEncodingRec>(QUAtomNull, encoding.glyphNames()));
-    std::array<uint16_t, 256> glyphs;
-    std::ranges::transform(encoding.units(), glyphs.begin(), [&](char16_t unit) { return glyphOf(font, unit); });
-    CodeNames differences = encoding.differences.value_or(CodeNames{});
-    const CodeNames named = encoding.base == QUAtomNull ? differences : encoding.glyphNames();
-    const CodeNames found = differencesInProgram(*font.entry, glyphs, named);
+    const CodeNames found = differencesInProgram(*font.entry, glyphsOf(font, encoding), namesGivenBy(encoding));
     if (found == CodeNames{}) return Ref(&encoding);
+    CodeNames differences = encoding.differences.value_or(CodeNames{});
     for (size_t code = 0; code < found.size(); ++code)
         if (found[code]) differences[code] = found[code];
     return QDEObjNew<QDSysEncodingRec>(encoding.base, differences);
@@ -96,24 +102,24 @@ Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingR
 FontFile QDSysFontEmbedStream(QabDoc doc, const QDSysFontRec& font, const QDSysEncodingRec& encoding,
                               std::optional<std::span<const uint16_t>> codes) {
     const auto face = openFace(font);
-    const auto units = encoding.units();
+    const auto glyphOfCode = glyphsOf(font, encoding);
     if (isCidKeyed(*face)) {
         const CodeNames names = encoding.glyphNames();
         std::map<std::string_view, uint16_t> glyphs;
-        for (size_t code = 0; code < units.size(); ++code) {
+        for (size_t code = 0; code < names.size(); ++code) {
             const bool isShown = !codes || std::ranges::count(*codes, code) != 0;
-            const uint16_t glyph = isShown ? glyphOf(font, units[code]) : 0;
-            if (glyph && names[code]) glyphs.emplace(atomName(names[code]), glyph);
+            if (isShown && glyphOfCode[code] && names[code]) glyphs.emplace(atomName(names[code]), glyphOfCode[code]);
         }
         return makeFontFile(doc, subsetWithNames(*face, glyphs), FontFileUse::SimpleFont);
     }
 
     if (!codes) return makeFontFile(doc, wholeForSimpleFont(*face), FontFileUse::SimpleFont);
 
+    const auto units = encoding.units();
     std::vector<uint16_t> glyphs;
     for (const uint16_t code : *codes) {
         const char16_t unit = units[code & 0xFF];
-        glyphs.push_back(glyphOf(font, unit));
+        glyphs.push_back(glyphOfCode[code & 0xFF]);
         // WinAnsiEncoding has an ordinary hyphen in the place of the soft one.
         constexpr char16_t softHyphen = 0xAD;
         if (unit == softHyphen) glyphs.push_back(glyphOf(font, '-'));

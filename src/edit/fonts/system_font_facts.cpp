@@ -106,12 +106,6 @@ void forEachCharacter(std::span<const char16_t> units, Take take) {
 
 }  // namespace
 
-const SysFontCharacter* findCharacter(const QDSysFontRec& font, char32_t unit) {
-    const SysFontCharacters& characters = charactersOf(*font.entry);
-    const SysFontCharacter* found = characters.find(unit);
-    return found || (unit & ~0xFFU) != symbolCodeBase ? found : characters.find(unit & 0xFF);
-}
-
 QUAtom QDSysFontGetEncodingName(const QDSysFontRec& font) {
     if (font.language == QDSysFontRec::symbolLanguage) return emptyName();
     const Collection* collection = collectionOf(font);

@@ -70,9 +70,7 @@ private:
     uint32_t byCode() const { return QDFontFaceGetGlyphIndex(face_, code_); }
     uint32_t character(uint32_t code) const { return FT_Get_Char_Index(face_.face, code); }
 
-    uint32_t named(QUAtom name) const {
-        return isRealName(name) ? FT_Get_Name_Index(face_.face, atomName(name).data()) : 0;
-    }
+    uint32_t named(QUAtom name) const { return isRealName(name) ? face_.glyphNamed(name) : 0; }
 
     uint32_t byUnicodeOf(QUAtom name) const {
         const char16_t value = QDGlyphNameToUnicode(atomName(name));

@@ -149,6 +149,8 @@ QUAtom QDFontFaceRec::nameOf(uint32_t glyph) const {
     return FT_Get_Glyph_Name(face, glyph, name, sizeof name) == 0 && *name ? atomOf(name) : 0;
 }
 
+uint32_t QDFontFaceRec::glyphNamed(QUAtom name) const { return FT_Get_Name_Index(face, atomName(name).data()); }
+
 Bytes QDFontFaceRec::table(std::string_view tag) const {
     Bytes bytes(tableLength(face, tag));
     FT_ULong length = bytes.size();

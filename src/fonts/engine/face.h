@@ -126,6 +126,8 @@ struct QDFontFaceRec {
     bool hasTable(std::string_view tag) const;
     /// 0 for a glyph without a name.
     QUAtom nameOf(uint32_t glyph) const;
+    /// 0 when the program has no glyph of that name.
+    uint32_t glyphNamed(QUAtom name) const;
     /// A table of an sfnt face; empty when there is none.
     Bytes table(std::string_view tag) const;
 };
