@@ -1,7 +1,5 @@
 #include "fonts/embed/cid_widths.h"
 
-#include <map>
-
 #include "fonts/cmap/collections.h"
 
 namespace nimbrel {
@@ -38,16 +36,18 @@ QabObj QDEFontBuildCIDWidthsArray(QabDoc doc, std::vector<CIDWidth> widths) {
 }
 
 QabObj QDFontBuildWArrayFromPairs(QabDoc doc, std::span<const SysFontCharacter> characters, const QDCMapRec* cmap) {
-    std::map<uint16_t, uint16_t> widths;
+    constexpr int32_t absent = -1;
+    std::vector<int32_t> widths(codeCount16, absent);
     for (const auto& [unit, glyph, width] : characters) {
         const uint16_t cid = !cmap                ? glyph
                              : unit < codeCount16 ? cidOfCharacter(*cmap, cmap->ordering, char16_t(unit))
                                                   : noCID;
-        if (cid != 0 && cid != noCID) widths[cid] = std::max(widths[cid], width);
+        if (cid != 0 && cid != noCID) widths[cid] = std::max<int32_t>(widths[cid], width);
     }
     std::vector<CIDWidth> list;
-    for (const auto& [cid, width] : widths)
-        if (width != SysFontCharacters::defaultWidth) list.push_back({cid, int16_t(width)});
+    for (size_t cid = 0; cid < widths.size(); ++cid)
+        if (widths[cid] != absent && widths[cid] != SysFontCharacters::defaultWidth)
+            list.push_back({uint16_t(cid), int16_t(widths[cid])});
     return QDFontEncodeWArray(doc, list);
 }
 

@@ -39,14 +39,6 @@ QabObj makeToUnicode(QabDoc doc, std::span<const SysFontCharacter> characters) {
     return QDFontBuildToUnicodeCMap(doc, texts);
 }
 
-/// For codes that are UTF-16. Without it, readers go by the CIDs, which characters may share.
-QabObj makeIdentityToUnicode(QabDoc doc) {
-    std::vector<CodeText> texts;
-    for (uint32_t unit = 1; unit < codeCount16; ++unit)
-        if (!isHighSurrogate(unit) && !isLowSurrogate(unit)) texts.push_back({uint16_t(unit), {char16_t(unit)}});
-    return QDEFontBuildToUnicodeStream(doc, texts);
-}
-
 /// The font and its descendant, which is still to be described further.
 struct CompositeFont {
     QabObj font, cidFont, descriptor;

@@ -1,5 +1,6 @@
 #include "fonts/embed/to_unicode_writer.h"
 
+#include "platform/code_page_conversion.h"
 #include "support/format.h"
 #include "support/format_tokens.h"
 
@@ -46,6 +47,13 @@ bool continuesRange(const CodeText& previous, const CodeText& next) {
            next.text[0] == previous.text[0] + 1 && (next.code & lastByte) != 0 && (next.text[0] & lastByte) != 0;
 }
 
+QabObj makeCMap(QabDoc doc, std::span<const std::string> ranges, std::span<const std::string> characters,
+                CodeLength length) {
+    const std::string cmap = header(length) + blocks(ranges, "bfrange") + blocks(characters, "bfchar") +
+                             "endcmap CMapName currentdict /CMap defineresource pop end end\r\n";
+    return makeStream(doc, asBytes(cmap), makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}}));
+}
+
 QabObj makeCMap(QabDoc doc, std::span<const CodeText> codes, CodeLength length, bool withRanges) {
     std::vector<std::string> ranges, characters;
     for (size_t i = 0, end; i < codes.size(); i = end) {
@@ -56,9 +64,7 @@ QabObj makeCMap(QabDoc doc, std::span<const CodeText> codes, CodeLength length, 
         else if (!codes[i].text.empty())
             characters.push_back(first + ' ' + text);
     }
-    const std::string cmap = header(length) + blocks(ranges, "bfrange") + blocks(characters, "bfchar") +
-                             "endcmap CMapName currentdict /CMap defineresource pop end end\r\n";
-    return makeStream(doc, asBytes(cmap), makeDict(doc, {{atom::Filter, makeName(atom::FlateDecode)}}));
+    return makeCMap(doc, ranges, characters, length);
 }
 
 }  // namespace
@@ -69,6 +75,15 @@ QabObj QDFontBuildToUnicodeCMap(QabDoc doc, std::span<const CodeText> codes, Cod
 
 QabObj QDEFontBuildToUnicodeStream(QabDoc doc, std::span<const CodeText> codes, CodeLength length) {
     return makeCMap(doc, codes, length, /*withRanges=*/true);
+}
+
+QabObj makeIdentityToUnicode(QabDoc doc) {
+    // Nothing stands for the character 0.
+    std::vector<std::string> ranges{"<0001> <00FF> <0001>"};
+    for (uint32_t high = 1; high <= 0xFF; ++high)
+        if (!isHighSurrogate(high << 8) && !isLowSurrogate(high << 8))
+            ranges.push_back(formatted("<%02X00> <%02XFF> <%02X00>", high, high, high));
+    return makeCMap(doc, ranges, {}, CodeLength::TwoBytes);
 }
 
 }  // namespace nimbrel

@@ -22,4 +22,7 @@ QabObj QDFontBuildToUnicodeCMap(QabDoc doc, std::span<const CodeText> codes, Cod
 QabObj QDEFontBuildToUnicodeStream(QabDoc doc, std::span<const CodeText> codes,
                                    CodeLength length = CodeLength::TwoBytes);
 
+/// For codes that are UTF-16. Without it, readers go by the CIDs, which characters may share.
+QabObj makeIdentityToUnicode(QabDoc doc);
+
 }  // namespace nimbrel
