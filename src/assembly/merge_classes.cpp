@@ -1,47 +1,19 @@
 #include "assembly/merge_classes.h"
 
 #include "document/entries.h"
+#include "objects/same_content.h"
+#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
 
-/// Whether two values say the same, each in its own document. Answers false for what is too large to tell at once.
-class ValueComparison {
-public:
-    bool areEqual(QabObj first, QabObj second) {
-        if (left_ == 0 || kindOf(first) != kindOf(second)) return false;
-        --left_;
-        switch (kindOf(first)) {
-            case QabStream: return false;
-            case QabString: return asString(first) == asString(second);
-            case QabArray: return haveEqualElements(elementsOf(first), elementsOf(second));
-            case QabDict: return haveEqualMembers(first, second);
-            case QabInteger:
-            case QabReal: return asNumber(first) == asNumber(second);
-            default: return asName(first) == asName(second) && asBool(first) == asBool(second);
-        }
-    }
-
-private:
-    bool haveEqualElements(const std::vector<QabObj>& first, const std::vector<QabObj>& second) {
-        return std::ranges::equal(first, second, [this](QabObj a, QabObj b) { return areEqual(a, b); });
-    }
-
-    bool haveEqualMembers(QabObj first, QabObj second) {
-        const std::vector<DictPair> members = pairsOf(first);
-        return members.size() == pairsOf(second).size() && std::ranges::all_of(members, [&](const DictPair& member) {
-                   return areEqual(member.value, get(second, member.key));
-               });
-    }
-
-    int left_ = 1000;
-};
-
 /// The name under which a map has the class, or the first that is free for it: "Quote", "Quote+1", "Quote+2"...
-QUAtom nameFor(QabObj map, const DictPair& entry) {
+QUAtom nameFor(QabObj map, const DictPair& entry, ContentComparison& comparison) {
     QUAtom name = entry.key;
-    for (int number = 1; has(map, name) && !ValueComparison().areEqual(entry.value, get(map, name)); ++number)
+    for (int number = 1; has(map, name) && !comparison.areEqual(entry.value, get(map, name)); ++number) {
+        checkTime();
         name = atomOf(std::string(atomName(entry.key)) + "+" + std::to_string(number));
+    }
     return name;
 }
 
@@ -72,8 +44,9 @@ QabObj ClassNames::rename(QabDoc doc, QabObj classes) const {
 
 ClassNames mergeClassMap(Insertion& insertion, QabObj sourceRoot, QabObj root) {
     ClassNames names;
+    ContentComparison comparison;
     QDStructMapMerge(sourceRoot, root, atom::ClassMap, [&](QabObj map, const DictPair& entry) {
-        const QUAtom name = nameFor(map, entry);
+        const QUAtom name = nameFor(map, entry, comparison);
         if (!has(map, name)) QabDictPut(map, name, QDObjDeepCopy(insertion.copies, entry.value));
         if (name != entry.key) names.add(entry.key, name);
     });

@@ -108,7 +108,10 @@ TEST(MergedStructure, GetsKeysAndClassesOfItsOwn) {
         numberedPages(1,
                       "/StructTreeRoot<</Type/StructTreeRoot/ParentTreeNextKey 2/ParentTree<</Nums[7 5 0 R]>>"
                       "/ClassMap<</Left<</O/Layout/TextAlign/End>>>>>>");
-    const TestDoc doc(objects), source(taggedPages("Page"));
+    Objects sourceObjects = taggedPages("Page", "<</Left<</O/Layout/TextAlign/Start/Font 17 0 R>>>>");
+    sourceObjects.push_back("<</FontFile " + std::to_string(sourceObjects.size() + 2) + " 0 R>>");
+    sourceObjects.push_back(stream("", "program"));
+    const TestDoc doc(objects), source(sourceObjects);
     const std::vector<int32_t> twice = {0, 2, 0};
     QDDocInsertPagesExt2(doc, QDLastPage, source, twice.data(), 3, false, nullptr, nullptr, nullptr, nullptr);
     insert(doc, source, 0, 1);
