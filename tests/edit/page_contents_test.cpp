@@ -219,6 +219,17 @@ TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
     }
 }
 
+/// A host may copy the form into another document itself.
+TEST(PageContents, GiveAHostWhatAFormDrawsWith) {
+    const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R/Half 6 0 R>>",
+                              {form("/Half Do", "/BBox[0 0 9 9]"), form("", "/BBox[0 0 9 9]/Resources<<>>")}));
+    const PagePtr page = doc.page();
+    QabObj given;
+    QDEFormGetQabObj(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0), &given);
+    QDPageReleaseQDEContent(page.get());
+    EXPECT_EQ(textOf(get(given, atom::Resources)), "<</XObject<</Half 6 0 R>>>>");
+}
+
 /// The resources of each page list only what its own text draws.
 TEST(PageContents, GiveAFontWhatItDrawsWithOnAnyPage) {
     Objects objects = numberedPages(2);

@@ -310,7 +310,8 @@ QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
         QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
         if (!record) return QDFont(nullptr);
         const FontInDocument* copy = QDEFontFindBinding(*record, doc);
-        return QDFontFromQabObj(copy ? copy->dict() : record->handOut());
+        if (!copy) keepForHost(record->bundle);
+        return QDFontFromQabObj(copy ? copy->dict() : record->object);
     });
 }
 
