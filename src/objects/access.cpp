@@ -115,7 +115,7 @@ std::optional<std::vector<float>> asNumbers(QabObj array) {
 
 QabObj get(QabObj dict, QUAtom key) noexcept {
     const LockedBody locked(dict);
-    DictBody* body = locked.dict();
+    const DictBody* body = locked.dict();
     const QabObj* value = body ? body->find(key) : nullptr;
     return value ? *value : nullObj;
 }

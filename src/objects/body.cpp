@@ -56,7 +56,7 @@ void DictBody::buildIndexDroppingRepeats() {
     }
 }
 
-QabObj* DictBody::findInIndex(QUAtom key) {
+QabObj* DictBody::findInIndex(QUAtom key) const {
     const auto found = index_->places.find(key);
     return found == index_->places.end() ? nullptr : &pairs_[found->second].value;
 }

@@ -84,12 +84,8 @@ public:
         for (DictPair& pair : all()) change(pair.value);
     }
 
-    QabObj* find(QUAtom key) {
-        if (index_) return findInIndex(key);
-        for (DictPair& pair : all())
-            if (pair.key == key) return &pair.value;
-        return nullptr;
-    }
+    const QabObj* find(QUAtom key) const { return placeOf(key); }
+    QabObj* find(QUAtom key) { return placeOf(key); }
 
     /// Adds a pair whose key is not there yet.
     void add(QUAtom key, QabObj value);
@@ -116,9 +112,15 @@ private:
     };
 
     /// Without holes.
-    std::span<DictPair> all() { return {pairs_.get(), count_}; }
+    std::span<DictPair> all() const { return {pairs_.get(), count_}; }
 
-    QabObj* findInIndex(QUAtom key);
+    QabObj* placeOf(QUAtom key) const {
+        if (index_) return findInIndex(key);
+        for (DictPair& pair : all())
+            if (pair.key == key) return &pair.value;
+        return nullptr;
+    }
+    QabObj* findInIndex(QUAtom key) const;
     void dropRepeats();
     void buildIndexDroppingRepeats();
     QabObj removeFromIndex(QUAtom key);
@@ -149,13 +151,17 @@ using QabObjBody = std::variant<QabObj, StringBody, DictBody, ArrayBody, StreamB
 
 /// The body, if it is of that kind: one of the alternatives, or QabStreamSource. Null gives null.
 template <class Body>
-Body* bodyAs(QabObjBody* body) {
+const Body* bodyAs(const QabObjBody* body) {
     if constexpr (std::is_same_v<Body, QabStreamSource>) {
         auto* stream = std::get_if<StreamBody>(body);
         return stream ? stream->source.get() : nullptr;
     } else {
         return std::get_if<Body>(body);
     }
+}
+template <class Body>
+Body* bodyAs(QabObjBody* body) {
+    return const_cast<Body*>(bodyAs<Body>(static_cast<const QabObjBody*>(body)));
 }
 
 QabKind kindOf(const QabObjBody& body);

@@ -11,7 +11,7 @@ using namespace nimbrel;
 
 namespace {
 
-/// A locked container with the bookkeeping that every change needs.
+/// A container that is locked for a change, with the bookkeeping that every change needs.
 class Container {
 public:
     /// Checks that `item` may be stored here at all.
@@ -78,27 +78,18 @@ private:
     }
 
 protected:
-    Container(QabObj object, Purpose purpose) : locked_(object, purpose), handle_(locked_.dictHandle()) {}
+    explicit Container(QabObj object) : locked_(object), handle_(locked_.dictHandle()) {}
 
-    LockedBody locked_;
+    LockedForChange locked_;
     QabObj handle_;
 };
 
 class Array : public Container {
 public:
-    explicit Array(QabObj array, Purpose purpose = Purpose::Read) : Container(array, purpose) {
-        require(locked_.as<ArrayBody>(), error::ExpectedArray);
-    }
+    explicit Array(QabObj array) : Container(array) { require(locked_.as<ArrayBody>(), error::ExpectedArray); }
 
     ArrayBody& elements() const { return *locked_.as<ArrayBody>(); }
     bool holds(int32_t index) const { return index >= 0 && size_t(index) < elements().size(); }
-
-    std::optional<size_t> find(QabObj item) const {
-        const bool seeksNull = isNull(item);
-        for (size_t i = 0; i < elements().size(); ++i)
-            if (seeksNull ? isNull(elements()[i]) : ObjKey(elements()[i]) == ObjKey(item)) return i;
-        return std::nullopt;
-    }
 
     void erase(size_t index) const {
         const QabObj removed = elements()[index];
@@ -109,41 +100,62 @@ public:
 
 class Dict : public Container {
 public:
-    explicit Dict(QabObj dict, Purpose purpose = Purpose::Read) : Container(dict, purpose), body_(locked_.dict()) {
-        require(body_, error::ExpectedDict);
-    }
+    explicit Dict(QabObj dict) : Container(dict), body_(locked_.dict()) { require(body_, error::ExpectedDict); }
 
     DictBody* operator->() const { return body_; }
-
-    QabObj value(QUAtom key) const {
-        const QabObj* value = body_->find(key);
-        return value ? *value : nullObj;
-    }
-
-    const DictPair* pair(int32_t index) const {
-        return index >= 0 && size_t(index) < body_->size() ? &body_->pair(index) : nullptr;
-    }
 
 private:
     DictBody* body_;
 };
 
+const ArrayBody& elementsIn(const LockedBody& locked) {
+    require(locked.as<ArrayBody>(), error::ExpectedArray);
+    return *locked.as<ArrayBody>();
+}
+
+const DictBody& pairsIn(const LockedBody& locked) {
+    const DictBody* body = locked.dict();
+    require(body, error::ExpectedDict);
+    return *body;
+}
+
+std::optional<size_t> find(const ArrayBody& elements, QabObj item) {
+    const bool seeksNull = isNull(item);
+    for (size_t i = 0; i < elements.size(); ++i)
+        if (seeksNull ? isNull(elements[i]) : ObjKey(elements[i]) == ObjKey(item)) return i;
+    return std::nullopt;
+}
+
+QabObj valueIn(QabObj dict, QUAtom key) {
+    const LockedBody locked(dict);
+    const QabObj* value = pairsIn(locked).find(key);
+    return value ? *value : nullObj;
+}
+
+/// Null for a pair that is not there.
+std::optional<DictPair> pairAt(QabObj dict, int32_t index) {
+    const LockedBody locked(dict);
+    const DictBody& pairs = pairsIn(locked);
+    return index >= 0 && size_t(index) < pairs.size() ? std::optional(pairs.pair(index)) : std::nullopt;
+}
+
 }  // namespace
 
 int32_t QabArrayLength(QabObj array) {
-    return guarded([&] { return int32_t(Array(array).elements().size()); });
+    return guarded([&] { return int32_t(elementsIn(LockedBody(array)).size()); });
 }
 
 QabObj QabArrayGet(QabObj array, int32_t index) {
     return guarded([&] {
-        const Array source(array);
-        return source.holds(index) ? source.elements()[index] : nullObj;
+        const LockedBody locked(array);
+        const ArrayBody& elements = elementsIn(locked);
+        return index >= 0 && size_t(index) < elements.size() ? elements[index] : nullObj;
     });
 }
 
 void QabArrayPut(QabObj array, int32_t index, QabObj item) {
     guarded([&] {
-        const Array target(array, Purpose::Change);
+        const Array target(array);
         target.checkDocument(item);
         require(index >= 0, error::ArrayBounds);
         if (target.holds(index)) return target.replace(target.elements()[index], item);
@@ -159,7 +171,7 @@ void QabArrayPut(QabObj array, int32_t index, QabObj item) {
 
 void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
     guarded([&] {
-        const Array target(array, Purpose::Change);
+        const Array target(array);
         target.checkDocument(item);
         target.checkUnattached(item);
         ArrayBody& elements = target.elements();
@@ -170,16 +182,16 @@ void QabArrayInsert(QabObj array, int32_t index, QabObj item) {
 
 void QabArrayRemoveNth(QabObj array, int32_t index) {
     guarded([&] {
-        const Array target(array, Purpose::Change);
+        const Array target(array);
         if (target.holds(index)) target.erase(index);
     });
 }
 
 void QabArrayRemove(QabObj array, QabObj item) {
     guarded([&] {
-        const Array target(array, Purpose::Change);
+        const Array target(array);
         target.checkDocument(item);
-        if (const auto found = target.find(item))
+        if (const auto found = find(target.elements(), item))
             target.erase(*found);
         else if (handle::isIndirect(array))
             QabDocMarkDirty(documentOf(array), true);
@@ -190,14 +202,15 @@ QUBool QabArrayContains(QabObj array, QabObj item) {
     return guarded([&] {
         // The item may belong to another document, whose lock must not be taken inside this one's.
         if (isNull(item)) item = nullObj;
-        const Array source(array);
-        return QabObjBelongsToDoc(documentOf(array), item) && source.find(item).has_value();
+        const LockedBody locked(array);
+        const ArrayBody& elements = elementsIn(locked);
+        return QabObjBelongsToDoc(documentOf(array), item) && find(elements, item).has_value();
     });
 }
 
 QabObj QabDictGet(QabObj dict, QUAtom key) {
     QabIdleTick();
-    return guarded([&] { return Dict(dict).value(key); });
+    return guarded([&] { return valueIn(dict, key); });
 }
 
 QabObj QabDictGetEither(QabObj dict, QUAtom key, QUAtom otherKey) {
@@ -205,13 +218,13 @@ QabObj QabDictGetEither(QabObj dict, QUAtom key, QUAtom otherKey) {
 }
 
 QUBool QabDictKnown(QabObj dict, QUAtom key) {
-    return guarded([&] { return !isNull(Dict(dict).value(key)); });
+    return guarded([&] { return !isNull(valueIn(dict, key)); });
 }
 
 void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
     guarded([&] {
         if (isNull(value)) return QabDictRemove(dict, key);
-        const Dict target(dict, Purpose::Change);
+        const Dict target(dict);
         target.checkDocument(value);
         if (QabObj* place = target->find(key)) return target.replace(*place, value, key);
 
@@ -223,36 +236,36 @@ void QabDictPut(QabObj dict, QUAtom key, QabObj value) {
 
 void QabDictRemove(QabObj dict, QUAtom key) {
     guarded([&] {
-        const bool isThere = Dict(dict)->find(key);
+        const bool isThere = pairsIn(LockedBody(dict)).find(key);
         requireArrived();
         if (!isThere) return;
-        const Dict target(dict, Purpose::Change);
+        const Dict target(dict);
         target.exchanged(*target->remove(key), nullObj, key);
     });
 }
 
 void QabDictClear(QabObj dict) {
     guarded([&] {
-        const Dict target(dict, Purpose::Change);
+        const Dict target(dict);
         for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj, pair.key);
     });
 }
 
 int32_t QabDictLength(QabObj dict) {
-    return guarded([&] { return int32_t(Dict(dict)->size()); });
+    return guarded([&] { return int32_t(pairsIn(LockedBody(dict)).size()); });
 }
 
 QabObj QabDictGetKeyObj(QabObj dict, int32_t index) {
     return guarded([&] {
-        const Dict source(dict);
-        return source.pair(index) ? makeName(source.pair(index)->key) : nullObj;
+        const auto pair = pairAt(dict, index);
+        return pair ? makeName(pair->key) : nullObj;
     });
 }
 
 QabObj QabDictGetValueObj(QabObj dict, int32_t index) {
     return guarded([&] {
-        const Dict source(dict);
-        return source.pair(index) ? source.pair(index)->value : nullObj;
+        const auto pair = pairAt(dict, index);
+        return pair ? pair->value : nullObj;
     });
 }
 

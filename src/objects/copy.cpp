@@ -119,7 +119,7 @@ private:
             // Not QabDictPut, which would take an object that is not filled yet for null.
             const QabObj member = copyMember(value, references_);
             if (member.bits == 0) continue;
-            const LockedBody target(copy);
+            const LockedForChange target(copy);
             target.dict()->add(key, member);
             QabDirectSetParent(*destination_, member, target.dictHandle());
         }

@@ -154,7 +154,7 @@ QabObjEntry* entryOf(QabDocRec& doc, QabObj object) {
     return alive || entry->has(QabObjEntry::RowUnread) ? entry : nullptr;
 }
 
-QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
+const QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept {
     DirectSlot* slot = slotOf(doc, object);
     QabObjEntry* entry = slot ? nullptr : entryOf(doc, object);
     if (entry && !entry->body) {

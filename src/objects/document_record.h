@@ -235,7 +235,7 @@ inline DirectSlot* slotOf(QabDocRec& doc, QabObj object) {
 }
 
 /// The body of a composite or indirect object, which is loaded if need be; null if that fails.
-QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept;
+const QabObjBody* findBody(QabDocRec& doc, QabObj object) noexcept;
 
 /// The same for a change. While a save prepares the document, they give what the save has of its own.
 inline QabObjEntry* entryForChange(QabDocRec& doc, QabObj object) {
@@ -271,8 +271,6 @@ inline QabObj referenceTo(const QabDocRec& doc, uint32_t number, uint16_t genera
     return handle::indirect(doc.slot, handle::referenceKind, number, generation);
 }
 
-enum class Purpose { Read, Change };
-
 /// The body of one object, with its document locked for as long as this lives.
 class LockedBody {
 public:
@@ -283,12 +281,6 @@ public:
         body_ = findBody(*doc_, object);
     }
 
-    LockedBody(QabObj object, Purpose purpose) : LockedBody(object) {
-        if (purpose == Purpose::Read || !body_ || !doc_->entries.drafts) return;
-        body_ = bodyForChange(*doc_, object);
-        if (const auto* stream = as<QabStreamSource>()) bodyForChange(*doc_, stream->dictionary);
-    }
-
     ~LockedBody() {
         if (doc_) doc_->lock.unlock();
     }
@@ -297,9 +289,9 @@ public:
     LockedBody& operator=(const LockedBody&) = delete;
 
     /// Null for a direct scalar, a stale handle and an unreadable object.
-    QabObjBody* body() const { return body_; }
+    const QabObjBody* body() const { return body_; }
     template <class Body>
-    Body* as() const {
+    const Body* as() const {
         return bodyAs<Body>(body_);
     }
 
@@ -312,15 +304,33 @@ public:
         return stream ? stream->dictionary : object_;
     }
 
-    DictBody* dict() const {
+    const DictBody* dict() const {
         auto* stream = as<QabStreamSource>();
         return std::get_if<DictBody>(stream ? findBody(*doc_, stream->dictionary) : body_);
     }
 
 private:
+    friend class LockedForChange;
+
     QabObj object_;
     QabDoc doc_ = nullptr;
-    QabObjBody* body_ = nullptr;
+    const QabObjBody* body_ = nullptr;
+};
+
+/// The same for a change, which while a save prepares the document is made to what the save has of its own.
+class LockedForChange : public LockedBody {
+public:
+    explicit LockedForChange(QabObj object) : LockedBody(object) {
+        if (!body_ || !doc_->entries.drafts) return;
+        body_ = bodyForChange(*doc_, object);
+        if (const auto* stream = as<QabStreamSource>()) bodyForChange(*doc_, stream->dictionary);
+    }
+
+    template <class Body>
+    Body* as() const {
+        return const_cast<Body*>(LockedBody::as<Body>());
+    }
+    DictBody* dict() const { return const_cast<DictBody*>(LockedBody::dict()); }
 };
 
 }  // namespace nimbrel

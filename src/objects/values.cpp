@@ -46,7 +46,7 @@ QabObj newComposite(QabDoc doc, bool indirect, QabObjBody&& body) {
     return indirect ? addIndirectObject(*doc, std::move(body)) : addDirectObject(*doc, std::move(body));
 }
 
-StringBody& stringIn(const LockedBody& locked) {
+const StringBody& stringIn(const LockedBody& locked) {
     require(locked.as<StringBody>() != nullptr, error::ExpectedString);
     return *locked.as<StringBody>();
 }
@@ -201,7 +201,9 @@ QUBool QabStringGetHexFlag(QabObj string) {
 
 QUBool QabStringSetHexFlag(QabObj string, QUBool hex) {
     return guarded([&] {
-        stringIn(LockedBody(string, Purpose::Change)).writeAsHex = hex;
+        const LockedForChange locked(string);
+        require(locked.as<StringBody>() != nullptr, error::ExpectedString);
+        locked.as<StringBody>()->writeAsHex = hex;
         return hex;
     });
 }

@@ -33,8 +33,7 @@ PdfVersion chooseVersion(const SaveJob& job) {
 /// it has changed, which would take a copy of the page.
 void removeProcSet(QabObj resources) {
     if (!has(resources, atom::ProcSet)) return;
-    const LockedBody locked(resources, Purpose::Change);
-    locked.dict()->remove(atom::ProcSet);
+    LockedForChange(resources).dict()->remove(atom::ProcSet);
 }
 
 void preparePages(const SaveJob& job) {

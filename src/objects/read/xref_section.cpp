@@ -114,7 +114,7 @@ XrefRow readXrefRow(Stream& reader) {
 }
 
 QabObj detachFromTrailer(QabObj trailer, QUAtom key) {
-    const LockedBody locked(trailer);
+    const LockedForChange locked(trailer);
     const QabObj value = locked.dict()->remove(key).value_or(nullObj);
     QabDirectSetParent(locked.doc(), value, nullObj);
     return value;

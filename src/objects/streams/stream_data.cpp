@@ -76,7 +76,7 @@ void storeData(QabDocRec& doc, QabObj stream, Stream& data, ObjectId keyOwner) {
     doc.dataLength += int64_t(length);
 
     using Storage = QabStreamSource::Storage;
-    const LockedBody locked(stream, Purpose::Change);
+    const LockedForChange locked(stream);
     QabStreamSource* source = locked.as<QabStreamSource>();
     require(source != nullptr, error::ExpectedStream);
     QabDictPut(stream, atom::Length, makeInt(int32_t(length)));
@@ -133,7 +133,7 @@ void QabStreamCopySource(QabObj destination, QabObj source) {
     taken.dictionary = directCopyOf(source);
     QabDirectSetParent(doc, taken.dictionary, destination);
     // The old dictionary is let go rather than destroyed: callers move its values into the new one.
-    const QabStreamSource old = std::exchange(*LockedBody(destination, Purpose::Change).as<QabStreamSource>(), taken);
+    const QabStreamSource old = std::exchange(*LockedForChange(destination).as<QabStreamSource>(), taken);
     QabDirectSetParent(doc, old.dictionary, nullObj);
     noteDataReplaced(doc, destination);
 }
