@@ -16,7 +16,7 @@ public:
     std::vector<QabObj> find(QabObj node, std::span<const QabObj> elements, std::span<const InsertedPage> pages) {
         const QabObj kids = get(node, atom::K);
         Positions& positions = positions_[ObjKey(node)];
-        if (!positions.sources.areUnchanged()) positions = positionsIn(node);
+        if (!positions.sources.areUnchanged()) positions = complete([&] { return positionsIn(node); });
 
         std::vector<uint32_t> found;
         const auto add = [&](QabObj key) {

@@ -61,12 +61,9 @@ public:
         const DepthGuard guard(depth_, limit::colourNesting, error::BadColorSpace);
         std::unique_ptr<QCColorSpaceRec> space;
         Sources sources = Sources::of([&] {
-            space = complete([&] {
-                auto record = std::make_unique<QCColorSpaceRec>();
-                record->type = family;
-                readParameters(*record, object);
-                return record;
-            });
+            space = std::make_unique<QCColorSpaceRec>();
+            space->type = family;
+            readParameters(*space, object);
         });
         QCColorContext::ParsedSpace& parsed = context_.spaces[key];
         if (parsed.record) context_.outdated.push_back(std::move(parsed.record));

@@ -56,8 +56,10 @@ PicturePtr VyrPageCacheAcquire(const VyrDrawContextRec& context, QDPage page, co
 
     const auto picture = std::make_shared<VyrPageCache>(page->object, settings);
     if (info) fillInfo(*info, *picture, drawMatrix, context.updateRects);
+    SourceReader reader;
     bool complete = false;
-    picture->sources = Sources::of([&] { complete = renderPicture(*picture, page, context.target, cancelProc, info); });
+    reader.run([&] { complete = renderPicture(*picture, page, context.target, cancelProc, info) && !hasLost(); });
+    picture->sources = reader.sources();
     // The cancel procedure may have closed the bracket.
     if (VyrEditingDoc* open = complete ? VyrEditingFindDoc(page->doc) : nullptr) {
         std::erase_if(open->pictures, [](const PicturePtr& other) { return !other->sources.areUnchanged(); });

@@ -8,7 +8,6 @@
 #include "objects/streams/whole_stream.h"
 #include "platform/code_page_conversion.h"
 #include "support/atoms.h"
-#include "support/complete.h"
 #include "support/files/waiting.h"
 #include "support/limits.h"
 
@@ -62,16 +61,14 @@ bool setsColour(ContentLexer& lexer) {
 }
 
 std::shared_ptr<const GlyphProgram> readProgram(QabObj stream) {
-    return complete([&] {
-        const auto glyph = std::make_shared<GlyphProgram>(GlyphProgram{.stream = stream});
-        glyph->bad = attempt([&] {
-                         glyph->bytes = readWholeStream(stream, limit::programTextBytes).value_or(Bytes());
-                         require(!glyph->bytes.empty());
-                         ContentLexer lexer(glyph->bytes);
-                         glyph->uncoloured = readWidthOperator(lexer, *glyph) || !setsColour(lexer);
-                     }) != 0;
-        return glyph;
-    });
+    const auto glyph = std::make_shared<GlyphProgram>(GlyphProgram{.stream = stream});
+    glyph->bad = attempt([&] {
+                     glyph->bytes = readWholeStream(stream, limit::programTextBytes).value_or(Bytes());
+                     require(!glyph->bytes.empty());
+                     ContentLexer lexer(glyph->bytes);
+                     glyph->uncoloured = readWidthOperator(lexer, *glyph) || !setsColour(lexer);
+                 }) != 0;
+    return glyph;
 }
 
 }  // namespace

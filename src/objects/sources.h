@@ -9,10 +9,10 @@
 //
 //     if (!font.sources.areUnchanged()) font.sources = Sources::of([&] { font.widths = readWidths(dict); });
 //
-// Either way all objects that are looked at meanwhile count, and so do those of the records that are looked up. A
-// record whose handle a host may hold is read again in place, as here. Any other is better replaced, so that its users
-// keep what they have. An object without a container, such as a dictionary that a host has just made, changes
-// unnoticed.
+// Either way all objects count that are looked at meanwhile, and those of the records that are looked up. What was read
+// before, or lies in the fields of a record, never outdates the value, nor does an object without a container, such as
+// a new dictionary. A record whose handle a host may hold is read again in place, as here. Any other is better
+// replaced, so that its users keep what they have.
 #pragma once
 
 #include <nimbrel/types.h>
@@ -35,7 +35,7 @@ public:
     Sources() = default;
     explicit Sources(std::shared_ptr<const SourceNotes> notes) : notes_(std::move(notes)) {}
 
-    /// Those that this thread looks at while `read` runs.
+    /// Those that this thread looks at while `read` runs. Fails, as `complete` does, if anything was out of reach.
     template <class Read>
     static Sources of(Read read);
 
@@ -47,8 +47,8 @@ private:
     std::shared_ptr<const SourceNotes> notes_;
 };
 
-/// Takes note of the objects that a thread looks at. In the end they also become sources of whatever is being read
-/// around it.
+/// For what is read little by little, or only as far as it can be had: keep nothing of that if `hasLost()`. In the end
+/// the objects also become sources of whatever is being read around it.
 class SourceReader {
 public:
     SourceReader();
@@ -87,9 +87,11 @@ private:
 
 template <class Read>
 Sources Sources::of(Read read) {
-    SourceReader reader;
-    reader.run(read);
-    return reader.sources();
+    return complete([&] {
+        SourceReader reader;
+        reader.run(read);
+        return reader.sources();
+    });
 }
 
 /// A value that is read from objects, and read again when they have changed.
@@ -106,7 +108,7 @@ public:
         if (sources.areUnchanged()) return *known;
 
         std::optional<Value> value;
-        Sources fresh = Sources::of([&] { value.emplace(complete(read)); });
+        Sources fresh = Sources::of([&] { value.emplace(read()); });
         lock.lock();
         sources_ = std::move(fresh);
         value_ = value;

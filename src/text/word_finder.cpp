@@ -5,7 +5,6 @@
 #include "document/pages/page.h"
 #include "features/layers/visibility.h"
 #include "objects/access.h"
-#include "support/call_bounds.h"
 #include "support/files/read_watch.h"
 
 namespace nimbrel {
@@ -20,7 +19,6 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     OCContextPtr context;
     if (visibility) context.reset(QDOCContextMakeCopy(*visibility ? *visibility : QDDocGetOCContext(finder->doc)));
 
-    const LossWatch losses;
     const PageGeometry geometry = geometryOf(page);
     WordList list{.collector = QDPageCollectText(page, context.get())};
     QDTextRunsOrder(*list.collector);
@@ -29,7 +27,6 @@ WordList findWords(QDWordFinder finder, QDPage page, Visibility visibility) {
     dropRepeatsAndSort(list, geometry.rotation);
     markGapsAndLineEnds(list.words);
     reorderRightToLeft(list);
-    losses.check();
     return list;
 }
 

@@ -63,6 +63,7 @@ TEST(Sources, OfAReadingThatFailsAreNotKept) {
     UpToDate<int32_t> value;
     EXPECT_RAISES(error::Internal, value.get([&]() -> int32_t { fail(error::Internal); }));
     EXPECT_EQ(value.get([&] { return 1; }), 1);
+    EXPECT_RAISES(error::FileIO, Sources::of([] { attempt([] { fail(error::FileIO); }); }));
     EXPECT_FALSE(Sources().areUnchanged());
 }
 

@@ -6,7 +6,6 @@
 #include "document/pages/page.h"
 #include "features/annotations/appearance.h"
 #include "objects/sources.h"
-#include "support/call_bounds.h"
 
 namespace nimbrel {
 namespace {
@@ -94,15 +93,11 @@ public:
         if (last.question == question && last.sources.areUnchanged()) return last.answer;
 
         Verdict verdict{question};
-        SourceReader reader;
         const QUErrorCode loss = attempt([&] {
-            const LossWatch looking;
-            reader.run([&] { verdict.answer = QDResourcesUseTransparency(resources, options); });
-            looking.check();
+            verdict.sources = Sources::of([&] { verdict.answer = QDResourcesUseTransparency(resources, options); });
         });
         // After a bound or a failed read there may be more to find the next time.
         if (loss) return verdict.answer;
-        verdict.sources = reader.sources();
         lock.lock();
         last_ = verdict;
         return verdict.answer;

@@ -9,7 +9,6 @@
 #include "objects/marks.h"
 #include "objects/sources.h"
 #include "support/brief_lock.h"
-#include "support/complete.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
@@ -31,17 +30,13 @@ public:
             const std::shared_ptr<void> record = *known.record;
             if (known.sources.areUnchanged()) return record;
             if (reader.reread) {
-                known.sources = Sources::of([&] {
-                    const LossWatch reading;
-                    reader.reread(record.get());
-                    reading.check();
-                });
+                known.sources = Sources::of([&] { reader.reread(record.get()); });
                 return record;
             }
         }
 
         std::shared_ptr<void> record;
-        Sources sources = Sources::of([&] { record = complete(reader.build); });
+        Sources sources = Sources::of([&] { record = reader.build(); });
         if (!record) return nullptr;
         records_.push_back(record);
         positions_.insert_or_assign(key, Known{std::prev(records_.end()), std::move(sources)});
