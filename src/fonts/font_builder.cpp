@@ -196,7 +196,10 @@ void readSimpleFont(FontDetails& font, bool standard) {
                    (font.embedded && hasLatinCharacterSet(font.encoding));
 }
 
+}  // namespace
+
 void QDFontRecClear(QDFontRec& font) {
+    const std::lock_guard lock(font.lock);
     font.renderFont.reset();
     font.widthsByCode.reread();
     font.rankedCodePage.reread();
@@ -205,8 +208,6 @@ void QDFontRecClear(QDFontRec& font) {
     font.glyphProcs.clear();
     static_cast<FontDetails&>(font) = {};
 }
-
-}  // namespace
 
 QUAtom readBaseFont(QabObj fontDict) {
     if (const auto text = getString(fontDict, atom::BaseFont)) return atomOf(*text);

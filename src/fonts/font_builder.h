@@ -5,6 +5,9 @@
 
 namespace nimbrel {
 
+/// Forgets all that was read, also on first use.
+void QDFontRecClear(QDFontRec& font);
+
 /// Empties the record and fills it from the dictionary. Entries of the wrong kind count as missing.
 void QDFontRecBuild(QDFontRec& font, QabObj fontDict);
 

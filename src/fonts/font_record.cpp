@@ -18,6 +18,7 @@ namespace nimbrel {
 namespace {
 
 void describeDescendant(QDFontRec& descendant, const QDFontRec& parent) {
+    QDFontRecClear(descendant);
     static_cast<FontDetails&>(descendant) = parent;
     descendant.fontDict = descendantDictOf(parent);
     descendant.descendantFonts = nullObj;

@@ -40,6 +40,14 @@ TEST(IndexedLookup, SpacesThatShareALookupGetTheirOwnTables) {
     EXPECT_EQ(QDColorSpaceCacheAcquireIndexed(doc.parse("[/Indexed/DeviceRGB 1 2]")), nullptr);
 }
 
+TEST(IndexedLookup, FollowsWhatAHostPutsInItsPlace) {
+    const TestDoc doc(onePage("", "", {"<01>", "[/Indexed/DeviceGray 0 5 0 R]", "<02>"}));
+    for (const auto& [lookup, value] : {std::pair(doc.obj(5), 1), {doc.obj(7), 2}, {doc.parse("<03>"), 3}}) {
+        QabArrayPut(doc.obj(6), 3, lookup);
+        EXPECT_EQ(*QDColorSpaceCacheAcquireIndexed(doc.obj(6)), Bytes{uint8_t(value)});
+    }
+}
+
 TEST(XObject, DeliversImagesInRowsAndFollowsChanges) {
     const TestDoc doc(
         onePage("", "",

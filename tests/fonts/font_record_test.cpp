@@ -71,6 +71,16 @@ TEST(FontRecord, DescribesACompositeFont) {
     EXPECT_EQ(nextShownCode(font, text.subspan(3)).advance, QUFixedOne);
     EXPECT_FALSE(QDFontGetCIDVerticalMetrics(font, 1126));
 
+    const QDFont descendant = QDFontGetDescendant(font);
+    const QabObj cidFont = QDFontGetQabObj(descendant);
+    for (const int16_t width : {500, 700}) {
+        QabDictPut(cidFont, atom::W, parseObject(QabObjGetDoc(cidFont), formatted("[231 325 %d]", width)));
+        EXPECT_EQ(QDFontFromQabObj(QDFontGetQabObj(font)), font.operator QDFont());
+        int16_t widths[256];
+        QDFontGetWidths(descendant, widths);
+        EXPECT_EQ(widths['A'], width);
+    }
+
     QabArrayRemoveNth(get(QDFontGetQabObj(font), atom::DescendantFonts), 0);
     EXPECT_EQ(QDFontGetDescendant(font), nullptr);
 }

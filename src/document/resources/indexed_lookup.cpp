@@ -99,7 +99,7 @@ std::shared_ptr<const QDIndexedLookup> QDColorSpaceCacheAcquireIndexed(QabObj in
     const QabObj base = at(indexedSpace, 1);
     const int32_t hival = hivalOf(indexedSpace);
     const QabObj lookup = at(indexedSpace, 3);
-    const QabObj key = QabObjIsIndirect(indexedSpace) ? indexedSpace : lookup;
+    const QabObj key = QabObjIsIndirect(lookup) ? lookup : indexedSpace;
     if (!QabObjIsIndirect(key)) return readTable(base, hival, lookup);
 
     const auto cached = QDResCacheAcquire<TablesOfObject>(key, [] { return std::make_shared<TablesOfObject>(); });

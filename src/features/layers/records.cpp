@@ -73,7 +73,12 @@ void OptionalContent::indexGroups() {
 
 std::vector<QabObj> OptionalContent::readGroupArray() {
     std::vector<QabObj> listed;
-    groupSources_ = Sources::of([&] { listed = elementsOf(get(QDDocGetOCProperties(doc_), atom::OCGs)); });
+    groupSources_ = Sources::of([&] {
+        listed = elementsOf(get(QDDocGetOCProperties(doc_), atom::OCGs));
+        // What a host has listed before it says that it is a group.
+        for (const QabObj element : listed)
+            if (!findGroup(element)) isGroupDict(element);
+    });
     return listed;
 }
 

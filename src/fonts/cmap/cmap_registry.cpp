@@ -192,10 +192,13 @@ std::shared_ptr<const QDCIDToUnicodeRec> cidToUnicodeFile(QUAtom fileName) {
 
 CMapPtr QDCMapParseStream(QabObj stream) {
     const CMapPtr parsed = valueOr<CMapPtr>(nullptr, [&] {
-        const auto embedded = std::make_shared<EmbeddedCMap>(parseEncodingCMap(stream));
-        embedded->cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
+        std::shared_ptr<const EmbeddedCMap> embedded;
+        Sources sources = Sources::of([&] {
+            embedded = std::make_shared<const EmbeddedCMap>(parseEncodingCMap(stream));
+            embedded->cmap->baseMap = valueOr<CMapPtr>(nullptr, [&] { return embeddedBaseOf(stream); });
+        });
         embedded->cmap->stream = stream;
-        embedded->cmap->sources = Sources::of([&] { get(stream, atom::Type); });
+        embedded->cmap->sources = std::move(sources);
         linkToBase(*embedded->cmap);
         const CMapPtr cmap(embedded, embedded->cmap.get());
         const std::lock_guard lock(registry().lock);

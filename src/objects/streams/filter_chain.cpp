@@ -16,6 +16,7 @@
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_open.h"
 #include "platform/system.h"
+#include "support/call_bounds.h"
 #include "support/checked.h"
 
 namespace nimbrel {
@@ -144,14 +145,17 @@ StreamPtr QUFilterOpenJBIG2Decode(StreamPtr source, QabObj stream, QabObj parms,
     const DepthGuard guard(depth, limit::streamDependencies, error::ObjectTooComplex);
     const uint32_t start = QUGetTickCount();
     std::optional<Jbig2Page> page;
-    Sources sources = Sources::of([&] {
-        if (cacheable) get(stream, atom::Filter);
+    SourceReader reader;
+    reader.run([&] {
+        // Whoever has opened `source` has read these before, and other ones give another page.
+        for (const QUAtom key : {atom::Filter, atom::DecodeParms})
+            if (cacheable) has(stream, key);
         const auto globals = getStream(parms, "JBIG2Globals"_atom);
         page = decodeJbig2Page(*source, globals ? openStream(*globals).get() : nullptr);
     });
     if (!page || (options.refuseBlanks && !page->isWhole)) return nullptr;
-    if (cacheable && page->isWhole && QUGetTickCount() - start >= slowMilliseconds)
-        cachePage(stream, page->pixels, std::move(sources));
+    if (cacheable && page->isWhole && !hasLost() && QUGetTickCount() - start >= slowMilliseconds)
+        cachePage(stream, page->pixels, reader.sources());
     return openBytes(std::move(page->pixels));
 }
 

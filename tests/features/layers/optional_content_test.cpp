@@ -158,7 +158,7 @@ TEST(OptionalContent, OpensInTheStatesOfTheDefaultConfiguration) {
 }
 
 TEST(OptionalContent, StatesStayWithTheirGroupsWhenTheTableChanges) {
-    const TestDoc doc(layeredPage("/OFF[7 0 R]", "", "", {"<</Type/OCG/Name(C)>>"}));
+    const TestDoc doc(layeredPage("/OFF[7 0 R]", "", "", {"<</Name(C)>>"}));
     QDOCGSetCurrentState(groupOf(doc, 6), QDDocGetOCContext(doc), false);
     const OCContextPtr copy(QDOCContextMakeCopy(QDDocGetOCContext(doc)));
 
@@ -167,6 +167,8 @@ TEST(OptionalContent, StatesStayWithTheirGroupsWhenTheTableChanges) {
     EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "01");
 
     append(get(get(catalogOf(doc), "OCProperties"_atom), atom::OCGs), doc.obj(7));
+    EXPECT_EQ(namesOf(QDDocGetOCGs(doc)), "BD");
+    QabDictPut(doc.obj(7), atom::Type, makeName("OCG"_atom));
     EXPECT_EQ(statesIn(QDDocGetOCContext(doc)), "110");
     EXPECT_EQ(namesOf(QDDocGetOCGs(doc)), "BDC");
     EXPECT_EQ(statesIn(copy.get()), "011");
