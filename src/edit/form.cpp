@@ -7,6 +7,7 @@
 #include "document/resources/resource_parts.h"
 #include "edit/guests.h"
 #include "edit/images/filters.h"
+#include "edit/images/image.h"
 #include "edit/page_resources.h"
 #include "edit/parse/parser.h"
 #include "edit/paths/outline.h"
@@ -17,6 +18,7 @@
 #include "objects/copy.h"
 #include "objects/document.h"
 #include "objects/streams/stream.h"
+#include "support/complete.h"
 #include "support/memory.h"
 
 namespace nimbrel {
@@ -129,6 +131,41 @@ bool belongsToData(QUAtom key) {
     return key == atom::Resources || key == atom::Length || key == atom::Filter || key == atom::DecodeParms;
 }
 
+/// The pictures and forms that a content names.
+std::map<QUAtom, Ref<QDEXObjectRec>> namedIn(const QDEContentRec& content, QabObj resources) {
+    return complete([&] {
+        std::map<QUAtom, Ref<QDEXObjectRec>> named;
+        for (const auto& [category, name] : content.usedResources)
+            if (const auto xobject = getStream(get(resources, atom::XObject), name);
+                xobject && category == atom::XObject)
+                named[name] = QDEWrapperCacheLookup<QDEXObjectRec>(*xobject);
+        return named;
+    });
+}
+
+/// Has elements draw what is in the place of their XObjects now. Those that cannot go.
+void exchangeXObjects(QDEContentRec& content, const std::map<ObjKey, Ref<QDEXObjectRec>>& exchanged) {
+    const ContentLevel level;
+    for (size_t index = content.elements.size(); index-- > 0;) {
+        QDEElementRec& element = *content.elements[index];
+        if (QDEContentRec* inner = contentIn(element)) exchangeXObjects(*inner, exchanged);
+        auto* image = as<QDEImageRec>(&element);
+        auto* form = as<QDEFormRec>(&element);
+        const QDEXObjectRec* old = image ? image->xobject.get() : form ? form->xobject.get() : nullptr;
+        const auto found = old ? exchanged.find(ObjKey(old->object)) : exchanged.end();
+        if (found == exchanged.end()) continue;
+        const auto subtype = found->second ? getName(found->second->object, atom::Subtype) : std::nullopt;
+        if (image && subtype == atom::Image) {
+            image->drawInstead(found->second);
+        } else if (form && subtype == atom::Form) {
+            form->xobject = found->second;
+            form->forgetContent();
+        } else {
+            content.elements.erase(index);
+        }
+    }
+}
+
 QDEContentAttrs attributesOf(QabObj form) {
     QDEContentAttrs attrs{.formType = getInt(form, atom::FormType).value_or(0), .xuid = get(form, atom::XUID)};
     if (has(form, atom::Matrix)) {
@@ -152,7 +189,10 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     if (newBox) attrs.formBBox = valueOr(attrs.formBBox, [&] { return boxFor(content, oldBox); });
 
     const bool isKnown = &content == form.knownContent();
-    if (isKnown) settleGuests(content, doc);
+    if (isKnown) {
+        form.followResources();
+        settleGuests(content, doc);
+    }
     const uint32_t keepRuns = QabDocGetFlags(doc) & QDDocFlagKeepTextRuns ? QDEWriteKeepRuns : 0;
     const ObjectId id{QabObjGetID(stream), uint16_t(QabObjGetGeneration(stream))};
     auto [written, resources, standIns] =
@@ -164,10 +204,12 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
             QabDictPut(written, key, QabObjCopyDirect(doc, value));
     handDownResources(stream, resources);
     QabDictPut(written, atom::Resources, resources);
+    auto named = namedIn(content, resources);
     QabStreamCopySource(stream, written);
     QabObjDestroy(written);
 
     if (isKnown) content.standIns = std::move(standIns);
+    if (isKnown) form.named = std::move(named);
     form.xobject->hasHostsContent = true;
 }
 
@@ -187,13 +229,29 @@ using namespace nimbrel;
 
 bool QDEFormRec::hasNewData() {
     const uint32_t lastChange = lastChangeOf(xobject->object);
-    if (std::exchange(lastChange_, lastChange) == lastChange) return false;
-    const MD5Value digest = MD5Digest(decodeContent(xobject->object).bytes);
-    return std::exchange(digest_, digest) != digest;
+    if (lastChange == lastChange_) return false;
+    if (MD5Digest(decodeContent(xobject->object).bytes) != digest_) return true;
+    lastChange_ = lastChange;
+    return false;
+}
+
+void QDEFormRec::followResources() {
+    // Other data may mean something else by the same names, and so may the resources of another page.
+    const auto resources = getDict(xobject->object, atom::Resources);
+    if (!resources || hasNewData()) return;
+    auto namedNow = namedIn(*content_, *resources);
+    std::map<ObjKey, Ref<QDEXObjectRec>> exchanged;
+    for (const auto& [name, old] : named)
+        if (const auto& now = namedNow[name]; now != old) exchanged[ObjKey(old->object)] = now;
+    if (!exchanged.empty()) exchangeXObjects(*content_, exchanged);
+    std::erase_if(namedNow, [](const auto& entry) { return !entry.second; });
+    named = std::move(namedNow);
 }
 
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
-    if (hasNewData() || !content_) {
+    if (content_ && !hasNewData()) {
+        followResources();
+    } else {
         const NewBundle made;
         const std::vector<QabObj> lenders = xobject->lenders();
         const QabObj resources =
@@ -203,6 +261,9 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         parsed->attributes = attributesOf(xobject->object);
         if (!isNull(parsed->attributes.xuid)) keepForHost(xobject->bundle);
         if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
+        named = namedIn(*parsed, resources);
+        lastChange_ = lastChangeOf(xobject->object);
+        digest_ = MD5Digest(decodeContent(xobject->object).bytes);
         content_ = std::move(parsed);
     }
     return content_;

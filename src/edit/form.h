@@ -1,6 +1,8 @@
 // Forms that a content draws.
 #pragma once
 
+#include <map>
+
 #include "ciphers/md5.h"
 #include "edit/content.h"
 #include "edit/resources/xobject.h"
@@ -12,10 +14,14 @@ struct QDEFormRec final : nimbrel::PaintedElement {
 
     nimbrel::Ref<QDEXObjectRec> xobject;
     nimbrel::InheritedText text;
+    /// What the content that was read calls by the names of pictures and forms.
+    std::map<QUAtom, nimbrel::Ref<QDEXObjectRec>> named;
 
     /// The content of the form, which is parsed on first use and after another element or a host has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();
     void forgetContent() { content_ = nullptr; }
+    /// Has that content show what the resources have under these names now.
+    void followResources();
     /// The content if it has been read.
     QDEContentRec* knownContent() const { return content_.get(); }
 

@@ -182,6 +182,30 @@ TEST(PageContents, TakeNothingBackThatAHostHasTakenOutOfAForm) {
     EXPECT_FALSE(contains(dataOf(doc.obj(5)), "9"));
 }
 
+TEST(PageContents, ShowWhatAHostPutsIntoTheResourcesOfAForm) {
+    const std::string image = stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "a");
+    const TestDoc doc(onePage("/X Do", "/XObject<</X 5 0 R>>",
+                              {form("/Image Do 0 0 9 9 re f /Gone Do /Form Do",
+                                    "/BBox[0 0 9 9]/Resources<</XObject<</Image 6 0 R/Gone 7 0 R/Form 8 0 R>>>>"),
+                               image, image, form(""), image, form("")}));
+    const PagePtr page = doc.page();
+    const QDEElement element = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const QDEContent content = QDEFormGetContent(element);
+    QDEContentRemoveElem(content, 1);
+
+    const QabObj xobjects = get(get(doc.obj(5), atom::Resources), atom::XObject);
+    QabDictPut(xobjects, atom::Image, doc.obj(9));
+    QabDictPut(xobjects, atom::Form, doc.obj(10));
+    QabDictRemove(xobjects, "Gone"_atom);
+    EXPECT_EQ(QDEFormGetContent(element), content);
+    EXPECT_EQ(QDEContentGetNumElems(content), 2) << "what the host has changed stays";
+    QDEFormSetContent(element, content);
+    std::set<uint32_t> drawn;
+    for (const auto& [name, xobject] : pairsOf(get(get(doc.obj(5), atom::Resources), atom::XObject)))
+        drawn.insert(QabObjGetID(xobject));
+    EXPECT_EQ(drawn, (std::set<uint32_t>{9, 10}));
+}
+
 /// Each fills the left half of the page with what the page's resources call Half.
 TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
     const std::string_view borrowers[] = {"/Form Do", "BT /Type3 1 Tf (a) Tj ET", "/Masked gs 0 0 100 100 re f"};
