@@ -1,4 +1,4 @@
-// Lets upper layers keep what they have worked out from objects for as long as no object changes.
+// Counts of changes, for indexes over all pages and for what hosts edit. Anything else that is kept has its Sources.
 #pragma once
 
 #include <nimbrel/types.h>
