@@ -109,6 +109,8 @@ std::vector<QabObj> StructureSelection::candidatesIn(QabObj node) const {
         selected == selectedKids_.end() ? std::span<const QabObj>() : selected->second;
     const bool isWorthSearching = lengthOf(kids) > fewKids + 4 * (elements.size() + insertion_.pages.size());
     if (insertion_.has(QDInsertAll) || !isWorthSearching) return listOf(kids);
+    // Threads may insert from one document at once.
+    const std::lock_guard lock(lockOf(insertion_.source->objects));
     return insertion_.source->attachments.obtain<KidPositions>().find(node, elements, insertion_.pages);
 }
 

@@ -42,6 +42,8 @@ private:
 using SelectionPtr = std::unique_ptr<QDTextSelectRec>;
 
 SelectionPtr newSelection(QDPage page, Ranges ranges, std::optional<QUFixedRect> bounds) {
+    // Threads may select on one document at once.
+    const std::lock_guard lock(lockOf(page->doc->objects));
     const auto object = page->doc->attachments.obtain<SelectedPages>().track(page->object);
     return std::make_unique<QDTextSelectRec>(QDTextSelectRec{page->doc, object, std::move(ranges), bounds});
 }

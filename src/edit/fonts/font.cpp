@@ -64,10 +64,9 @@ QURealRect inEm(const QUFixedRect& box, const QURealMatrix& toEm) {
 
 }  // namespace
 
-const Ref<QDSysEncodingRec>& QDEFontRec::encoding() {
+Ref<QDSysEncodingRec> QDEFontRec::encoding() {
     if (givenEncoding_) return givenEncoding_;
-    if (!encodingSources_.areUnchanged()) encodingSources_ = Sources::of([&] { encoding_ = encodingOf(object); });
-    return encoding_;
+    return encoding_.get([&] { return encodingOf(object); });
 }
 
 bool QDEFontRec::isComposite() const { return getName(object, atom::Subtype) == atom::Type0; }

@@ -60,10 +60,10 @@ struct QDEFontRec final : nimbrel::Wrapper {
 
     nimbrel::FontCodes codes() const { return nimbrel::FontCodes(QDFontFromQabObj(object)); }
     /// Null for a Type0 font without a CMap that can be read.
-    const nimbrel::Ref<QDSysEncodingRec>& encoding();
+    nimbrel::Ref<QDSysEncodingRec> encoding();
     void setEncoding(nimbrel::Ref<QDSysEncodingRec> encoding) { givenEncoding_ = std::move(encoding); }
 
-    void objectReplaced() override { encodingSources_ = {}; }
+    void objectReplaced() override { encoding_.reread(); }
 
     // A font made from an installed one has its dictionary in the scratch document, and a copy in each document that
     // uses it.
@@ -76,8 +76,8 @@ struct QDEFontRec final : nimbrel::Wrapper {
     bool hasGlyphCodes() const;
 
 private:
-    nimbrel::Ref<QDSysEncodingRec> givenEncoding_, encoding_;
-    nimbrel::Sources encodingSources_;
+    nimbrel::Ref<QDSysEncodingRec> givenEncoding_;
+    nimbrel::UpToDate<nimbrel::Ref<QDSysEncodingRec>> encoding_;
 };
 
 inline QabObj nimbrel::FontInDocument::dict() const { return font->object; }

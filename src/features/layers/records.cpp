@@ -106,8 +106,10 @@ void OptionalContent::followGroups(const std::vector<QabObj>& listed) {
         return entry != withoutRecord.end() && entry->second > 0 && entry->second--;
     };
 
-    if (std::erase_if(groups_, [&](const auto& group) { return !claim(group->dict); }) > 0) statesAreStale_ = true;
-    indexGroups();
+    if (std::erase_if(groups_, [&](const auto& group) { return !claim(group->dict); }) > 0) {
+        statesAreStale_ = true;
+        indexGroups();
+    }
     for (const QabObj element : listed) {
         if (!isGroupDict(element) || !claim(element)) continue;
         statesAreStale_ = true;
@@ -129,6 +131,7 @@ QDOCMD OptionalContent::obtainMembership(QabObj dict) {
 
 QDOCConfig OptionalContent::obtainConfig(QabObj dict) {
     if (isDict(dict) && ObjKey(dict) == ObjKey(defaultConfig_.dict())) return &defaultConfig_;
+    const std::lock_guard lock(lockOf(doc_->objects));
     QDOCConfig& config = configByDict_[ObjKey(dict)];
     if (!config) config = addConfig(dict);
     return config;

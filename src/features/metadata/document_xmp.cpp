@@ -24,8 +24,10 @@ TextPtr textOf(std::string_view utf8) { return makeText(fromUtf8(utf8)); }
 
 /// The value as a new text, which is empty on any failure.
 TextPtr readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
-    const std::string value =
-        valueOr(std::string(), [&] { return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name); });
+    const std::string value = valueOr(std::string(), [&] {
+        const std::lock_guard lock(lockOf(QDDocGetQabDoc(doc)));
+        return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name);
+    });
     return textOf(value);
 }
 
@@ -180,7 +182,11 @@ void takeSavedXmp(QDDoc doc, DocumentXmp& xmp, std::string_view packet) {
 using namespace nimbrel;
 
 QUText QDDocGetXAPMetadata(QDDoc doc) {
-    return guarded([&] { return textOf(xmpOf(doc).packet().text()); });
+    return guarded([&] {
+        require(doc != nullptr);
+        const std::lock_guard lock(lockOf(doc->objects));
+        return textOf(xmpOf(doc).packet().text());
+    });
 }
 
 void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {

@@ -13,6 +13,7 @@ namespace nimbrel {
 namespace {
 
 /// The fonts that an enumeration was the first to load. A save may drop their records, so it is objects that are kept.
+/// The lock of the document guards them.
 struct LoadedFonts {
     std::vector<QabObj> dicts;
 
@@ -66,7 +67,10 @@ private:
     void reportFont(QUAtom name, QabObj resources) {
         bool created = false;
         const QDFont font = QDResCacheAcquireFont(name, resources, &created);
-        if (created) doc_->attachments.obtain<LoadedFonts>().dicts.push_back(font->fontDict);
+        if (created) {
+            const std::lock_guard lock(lockOf(doc_->objects));
+            doc_->attachments.obtain<LoadedFonts>().dicts.push_back(font->fontDict);
+        }
         if (font && seen_.insert(font).second) stopped_ = !proc_(font, nullptr, clientData_);
     }
 
@@ -101,7 +105,9 @@ void QDDocEnumFonts(QDDoc doc, int32_t first, int32_t last, QDFontEnumProc proc,
 int32_t QDDocEnumLoadedFonts(QDDoc doc, QDFontEnumProc proc, void* clientData) {
     return guarded([&] {
         require(doc && proc);
+        std::unique_lock lock(lockOf(doc->objects));
         const std::vector<QabObj> dicts = doc->attachments.obtain<LoadedFonts>().dicts;
+        lock.unlock();
         for (const QabObj dict : dicts)
             if (const QDFont font = QDResCacheAcquireFont(dict); font && !proc(font, nullptr, clientData)) return 0;
         return int32_t(dicts.size());
