@@ -38,6 +38,9 @@ constexpr NumberedNames layouts = {
 
 /// A new root, or a copy of one that stands in the catalog itself, where no item could refer to it.
 QabObj makeOutlineRoot(QDDoc doc, QabObj direct) {
+    const std::lock_guard lock(lockOf(doc->objects));
+    // Another thread may have been faster.
+    if (const QabObj made = get(catalogOf(doc), atom::Outlines); isDict(made) && QabObjIsIndirect(made)) return made;
     const KeepDirtyState readingIsNoChange(doc->objects);
     const QabObj root =
         isDict(direct)

@@ -163,13 +163,16 @@ void QabDocUnlockTWFlag(QabDoc doc) {
 
 bool QabDocSaveDirty(QabDoc doc) {
     const DocLock lock(doc->lock);
-    if (!doc->dirty) QabDocLockTWFlag(doc);
-    return doc->dirty;
+    if (doc->dirty && doc->cleanChanges == 0) return true;
+    ++doc->cleanChanges;
+    QabDocLockTWFlag(doc);
+    return false;
 }
 
 void QabDocRestoreDirty(QabDoc doc, bool wasDirty) {
     if (wasDirty) return;
     const DocLock lock(doc->lock);
+    --doc->cleanChanges;
     QabDocUnlockTWFlag(doc);
     QabDocMarkDirty(doc, false);
 }

@@ -180,6 +180,8 @@ struct QabDocRec {
     std::atomic<uint64_t> pageTreeChangeCount = 0;
     uint64_t repeatedAnnotsCount = 0;
     uint32_t touchedLocks = 0;
+    /// How many calls, on whatever threads, are making changes that are to leave the document clean.
+    uint32_t cleanChanges = 0;
 
     nimbrel::CryptState fileCrypt;
     nimbrel::CryptState saveCrypt;
