@@ -69,7 +69,7 @@ NIMBREL_API QDEImage QDEImageCreate(const QDEImageAttrs* attrs, int32_t size, co
                                     const QDEFilterArray* filters, QUStm source, const void* data, int32_t length);
 
 /** Makes an element for an image XObject. A stencil needs the space of the colour that it is painted with; `color` may
- *  be null. */
+ *  be null. Threads that put the image into documents of their own need an element each. */
 NIMBREL_API QDEImage QDEImageCreateFromQabObj(const QabObj* xobject, const QUFixedMatrix* matrix, QDEColorSpace space,
                                               const QDEColorValue* color);
 

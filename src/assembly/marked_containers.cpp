@@ -114,6 +114,12 @@ private:
     VisitedSet seenForms_;
 };
 
+/// Hosts ask for the content of one page after the other, perhaps on several threads.
+struct LastIndex {
+    std::mutex lock;
+    ContainerIndex index;
+};
+
 }  // namespace
 
 std::optional<int32_t> mcidOf(const QDEContainerRec& container) {
@@ -127,8 +133,8 @@ QDEContainerRec* QDSPageFindMCContainer(QabObj pageObject, QabObj stream, int32_
     auto& content = checked<QDEContentRec>(QDPageAcquireQDEContent(page.get()));
     const ScopeExit release([&] { QDPageReleaseQDEContent(page.get()); });
 
-    // Hosts ask for the content of one page after the other.
-    auto& index = doc->attachments.obtain<ContainerIndex>();
+    auto& [indexLock, index] = doc->attachments.obtain<LastIndex>();
+    const std::lock_guard lock(indexLock);
     if (index.isOf(pageObject))
         if (QDEContainerRec* container = index.QDSContentFindMCContainer(content, stream, mcid)) return container;
     index = ContainerIndex(pageObject);

@@ -78,7 +78,11 @@ constexpr size_t largeContent = 4096;  // elements, which take more than a megab
 /// Attached to a document whose pages are edited.
 class QDEPageRecordList {
 public:
+    /// Threads may read the contents of different pages at once.
+    std::recursive_mutex lock;
+
     QDEPageContentRecord* find(QDPage page) {
+        const std::lock_guard finding(lock);
         const auto found = records_.find(ObjKey(page->object));
         return found == records_.end() ? nullptr : &found->second;
     }
@@ -285,6 +289,7 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
         if (!page) return nullptr;
         require(isDict(page->object), error::InvalidObject);
         QDEPageRecordList& list = pageRecordsOf(page->doc);
+        std::unique_lock lock(list.lock);
         QDEPageContentRecord* record = list.find(page);
         if (record && record->outdated) {
             QDPageReloadQDEContent(page);
@@ -295,11 +300,16 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
             record = nullptr;
         }
         if (!record) {
+            const bool joinsTexts =
+                QDGetPreference(QDPrefMergeText) && !list.writtenPages.contains(ObjKey(page->object));
+            lock.unlock();
             QDEPageContentRecord fresh{.content = readPageContent(page->object),
                                        .filters = QDEPageContentReadFilters(get(page->object, atom::Contents))};
-            if (QDGetPreference(QDPrefMergeText) && !list.writtenPages.contains(ObjKey(page->object)))
-                QDEContentMergeTextElems(*fresh.content);
-            record = &list.add(page, std::move(fresh));
+            if (joinsTexts) QDEContentMergeTextElems(*fresh.content);
+            lock.lock();
+            // Another thread may have been faster.
+            record = list.find(page);
+            if (!record) record = &list.add(page, std::move(fresh));
         }
         list.use(*record);
         return record->content.get();
@@ -308,7 +318,10 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
 
 int32_t QDPageReleaseQDEContent(QDPage page) {
     return valueOr(0, [&] {
-        QDEPageContentRecord* record = findRecord(page);
+        if (!page) return 0;
+        QDEPageRecordList& list = pageRecordsOf(page->doc);
+        const std::lock_guard lock(list.lock);
+        QDEPageContentRecord* record = list.find(page);
         if (!record) return 0;
         if (record->acquired > 1) return --record->acquired;
 
@@ -319,7 +332,7 @@ int32_t QDPageReleaseQDEContent(QDPage page) {
         if (record->cached && record->writtenBack && record->hasOthersObjects)
             QDPageDiscardQDEContent(page->doc, page->object);
         else if (record->cached)
-            pageRecordsOf(page->doc).QDEPageRecordTrim();
+            list.QDEPageRecordTrim();
         return left;
     });
 }

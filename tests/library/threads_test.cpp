@@ -4,6 +4,7 @@
 #include "common/document_work.h"
 #include "common/varied_page.h"
 #include "library/in_parallel.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {
@@ -102,6 +103,101 @@ TEST(Threads, PagesOfOneDocumentAreDrawnAndSearchedAsTheyAreAlone) {
 }
 
 using Object = Owned<QDEObject, QDERelease>;
+
+/// A page with layers, and with the first of many elements of the logical structure.
+Objects taggedPage() {
+    VariedPrograms programs;
+    programs.page += " /P<</MCID 0>>BDC 0 0 9 9 re f EMC";
+    Objects objects = variedPage(programs);
+    const auto root = int(objects.size()) + 1;
+    std::string kids = formatted("%d 0 R ", root + 1);
+    for (int i = 0; i < 150; ++i) kids += formatted("%d 0 R ", root + 2);
+    objects.push_back(formatted("<</ParentTree<</Nums[0[%d 0 R]]>>/K[", root + 1) + kids + "]>>");
+    objects.push_back(formatted("<</Type/StructElem/S/P/P %d 0 R/Pg 3 0 R/K 0>>", root));
+    objects.push_back(formatted("<</Type/StructElem/S/P/P %d 0 R>>", root));
+    objects[0].insert(2, formatted("/StructTreeRoot %d 0 R", root));
+    objects[0].insert(objects[0].find("/OCGs"), "/Configs[<<>><<>>]");
+    objects[2].insert(2, "/StructParents 0");
+    return objects;
+}
+
+QabObj structureRootOf(QDDoc doc) { return get(catalogOf(doc), atom::StructTreeRoot); }
+
+/// What threads may ask of one document. The answer is the same for all of them.
+constexpr std::pair<const char*, uint64_t (*)(QDDoc)> questions[] = {
+    {"outline", [](QDDoc doc) { return QDDocGetBookmarkRoot(doc).bits; }},
+    {"drawing", [](QDDoc doc) { return uint64_t(std::hash<std::string_view>()(asText(drawPage(doc).pixels))); }},
+    {"metadata",
+     [](QDDoc doc) {
+         const TextPtr packet(QDDocGetXAPMetadata(doc));
+         return uint64_t(std::hash<std::u16string_view>()(QUTextGetUnicode(packet.get())));
+     }},
+    {"configurations",
+     [](QDDoc doc) {
+         uint64_t last = 0;
+         QDDocEnumOCConfigs(
+             doc,
+             [](QDOCConfig config, void* seen) -> QUBool {
+                 *static_cast<uint64_t*>(seen) = uint64_t(config);
+                 return true;
+             },
+             &last);
+         return last;
+     }},
+    {"selection",
+     [](QDDoc doc) {
+         const QUFixedRect all{0, 100 * QUFixedOne, 100 * QUFixedOne, 0};
+         const Owned<QDTextSelect, QDTextSelectDestroy> selection(QDDocCreateTextSelect(doc, 0, &all));
+         return uint64_t(QDTextSelectGetRangeCount(selection.get()));
+     }},
+    {"fonts",
+     [](QDDoc doc) {
+         uint64_t fonts = 0, loaded = 0;
+         const auto proc = [](QDFont, void*, void* seen) -> QUBool { return ++*static_cast<uint64_t*>(seen) > 0; };
+         QDDocEnumFonts(doc, 0, 0, proc, &fonts, nullptr, nullptr);
+         QDDocEnumLoadedFonts(doc, proc, &loaded);
+         return fonts;
+     }},
+    {"editable font",
+     [](QDDoc doc) {
+         const QabObj dict = QabDocGetObjByID(doc->objects, 9);
+         const Object font(QDEFontCreateFromQabObj(&dict));
+         QUAtom names[256];
+         QDEFontGetOneByteEncoding(font.get(), names);
+         return uint64_t(names['a']);
+     }},
+    {"marked content",
+     [](QDDoc doc) {
+         QDEContainer container = nullptr;
+         QDSElementGetKid(at(get(structureRootOf(doc), atom::K), 0), 0, nullptr, &container, nullptr);
+         return uint64_t(container);
+     }},
+    {"insertion",
+     [](QDDoc doc) {
+         const DocPtr copy(QDDocCreate());
+         QDDocInsertPagesExt(copy.get(), QDLastPage, doc, 0, 1, 0, QDInsertByCopying, nullptr, nullptr, nullptr,
+                             nullptr);
+         return uint64_t(lengthOf(get(structureRootOf(copy.get()), atom::K)));
+     }},
+};
+
+TEST(Threads, ThatReadOneDocumentInAnyWayGetTheSame) {
+    constexpr size_t count = std::size(questions);
+    for (int round = 0; round < 8; ++round) {
+        const TestDoc doc(taggedPage());
+        uint64_t answers[count][threadCount] = {};
+        // Two threads at a time ask the same.
+        inParallel([&](int thread) {
+            for (size_t i = 0; i < count; ++i) {
+                const size_t question = (i + thread % 2 * count / 2) % count;
+                answers[question][thread] = questions[question].second(doc);
+            }
+        });
+        for (size_t i = 0; i < count; ++i)
+            for (const uint64_t answer : answers[i]) EXPECT_EQ(answer, answers[i][0]) << questions[i].first;
+        EXPECT_FALSE(QabDocGetDirty(doc.objects()));
+    }
+}
 
 Object fontOfInstalled(const char* name) {
     const QDEFontAttrs query{.name = atomOf(name)};

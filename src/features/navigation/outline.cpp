@@ -116,13 +116,18 @@ void mendLink(QDBookmark item, QUAtom link, QDBookmark target) {
 
 void QDBookmarkTreeCheckOnce(QDBookmark item) noexcept {
     const QDDoc doc = QabDocGetClientDoc(QabObjGetDocOrNull(item));
-    if (!doc || doc->attachments.find<OutlineExamined>()) return;
-    const QUErrorCode code = attempt([&] {
-        doc->attachments.obtain<OutlineExamined>();
-        const KeepDirtyState unchanged(doc->objects);
-        OutlineRepair(doc->objects).run(QDDocGetBookmarkRoot(doc));
+    if (!doc) return;
+    waitingUnlocked([&] {
+        // Threads that come meanwhile are not to walk over a half-mended outline.
+        const std::lock_guard lock(lockOf(doc->objects));
+        if (doc->attachments.find<OutlineExamined>()) return;
+        const QUErrorCode code = attempt([&] {
+            doc->attachments.obtain<OutlineExamined>();
+            const KeepDirtyState unchanged(doc->objects);
+            OutlineRepair(doc->objects).run(QDDocGetBookmarkRoot(doc));
+        });
+        if (isPassing(code)) doc->attachments.drop<OutlineExamined>();  // The next call may get to the end.
     });
-    if (isPassing(code)) doc->attachments.drop<OutlineExamined>();  // The next call may get to the end.
 }
 
 int32_t QDBookmarkRecount(QDBookmark item) noexcept {
