@@ -34,21 +34,25 @@ TEST(HostileSave, FailsRatherThanWriteTheRestOfTheFileForEachStream) {
 }
 
 TEST(HostileSave, PaysNothingForNumbersThatASparseFileLeavesOut) {
-    std::string file = "%PDF-1.4\n", rows;
-    for (const auto& [number, text] : {std::pair{1, "<</Type/Catalog/Pages 2 0 R>>"},
-                                       {2, "<</Type/Pages/Kids[8388000 0 R]/Count 1/MediaBox[0 0 9 9]>>"},
-                                       {8'388'000, "<</Type/Page/Parent 2 0 R>>"}}) {
-        rows += formatted("%d 1\n%010zu 00000 n \n", number, file.size());
-        file += formatted("%d 0 obj%s endobj\n", number, text);
-    }
-    const size_t start = file.size();
-    file += "xref\n" + rows + formatted("trailer<</Size 8388001/Root 1 0 R>>startxref\n%zu\n%%%%EOF", start);
-    for (const uint32_t options : {0u, uint32_t(QDSaveOptionObjectStreams)}) {
-        const TestDoc doc(file, Repair::Refused);
-        save(doc, "", QDSaveFull, options);
-        EXPECT_LT(readFile(doc.file().path()).size(), 3000u);
-        // Newer versions of qpdf don't believe in such numbers.
-        EXPECT_EQ(run("pdfinfo " + doc.file().path() + " 2>&1 | grep -E '^Pages|rror'").output, "Pages:           1\n");
+    for (const int last : {1'000, 8'388'000}) {
+        std::string file = "%PDF-1.4\n", rows;
+        const std::string pages = formatted("<</Type/Pages/Kids[%d 0 R]/Count 1/MediaBox[0 0 9 9]>>", last);
+        for (const auto& [number, text] : {std::pair<int, std::string>{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                           {2, pages},
+                                           {last, "<</Type/Page/Parent 2 0 R>>"}}) {
+            rows += formatted("%d 1\n%010zu 00000 n \n", number, file.size());
+            file += formatted("%d 0 obj", number) + text + " endobj\n";
+        }
+        const size_t start = file.size();
+        file += "xref\n" + rows + formatted("trailer<</Size %d/Root 1 0 R>>startxref\n%zu\n%%%%EOF", last + 1, start);
+        for (const uint32_t options : {0u, uint32_t(QDSaveOptionObjectStreams)}) {
+            const TestDoc doc(file, Repair::Refused);
+            save(doc, "", QDSaveFull, options);
+            EXPECT_LT(readFile(doc.file().path()).size(), 3000u);
+            // Newer versions of qpdf don't believe in such numbers.
+            EXPECT_EQ(run("pdfinfo " + doc.file().path() + " 2>&1 | grep -E '^Pages|rror'").output,
+                      "Pages:           1\n");
+        }
     }
 }
 

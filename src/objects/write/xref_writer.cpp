@@ -42,7 +42,7 @@ void writeStartxref(OutputSink& out, uint32_t offset) { QabDocWriteFormat(out, "
 
 std::vector<std::pair<uint32_t, uint32_t>> listedNumbers(uint32_t count,
                                                          const std::function<bool(uint32_t number)>& isFree) {
-    constexpr uint32_t longRun = 10'000;
+    constexpr uint32_t longRun = 100;
     std::vector<std::pair<uint32_t, uint32_t>> listed;
     for (uint32_t first = 0, end = 0; first < count; first = end) {
         for (end = first + 1; end < count && isFree(end);) ++end;
