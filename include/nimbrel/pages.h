@@ -28,7 +28,7 @@ NIMBREL_API void QDPageRelease(QDPage page);
 NIMBREL_API int32_t QDDocReleaseAllPages(QDDoc doc);
 
 /** Returns the dictionary of page `index`; the null object when there is no such page. Raises QUErrBadRoot when the
- *  page tree does not lead to it. */
+ *  page tree does not lead to it. Numbers follow `Kids` at once: whoever reorders it collects the pages first. */
 NIMBREL_API QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index);
 
 /** Returns the number of the page whose dictionary is `object`, or -1. */
@@ -37,7 +37,7 @@ NIMBREL_API int32_t QDPageNumFromQabObj(QabObj object);
 /** Returns the page's document, without a new reference. */
 NIMBREL_API QDDoc QDPageGetDoc(QDPage page);
 
-/** Returns the page's present number. */
+/** Returns the page's present number; -1 for a page that is no longer in the page tree. */
 NIMBREL_API int32_t QDPageGetNumber(QDPage page);
 
 /** Returns the page's dictionary; the null object for a placeholder. */

@@ -88,7 +88,7 @@ void rereadDocument(QDDoc doc) {
     QDEDocDetachObjects(doc->objects, handle::isIndirect);
     dropCachedRecords(doc);
     doc->attachments.drop<DocumentXmp>();
-    doc->pageCache.forEach([](QDPage page) { page->setObject(nullObj); });
+    for (const QDPage page : doc->pageCache.records()) page->setObject(nullObj);
     QDDocBuildPageTable(doc);
     for (const QDPage page : doc->pageCache.records()) {
         QDDocBuildPageRecord(doc, page->number, page);

@@ -138,7 +138,7 @@ QDTextSelect selectStretches(QDPage page, const QDHiliteEntry* entries, int32_t 
     return guarded([&]() -> SelectionPtr {
         if (count <= 0) return nullptr;
         require(page && entries);
-        const SelectableWords words(page->doc, page->number);
+        const SelectableWords words(page->doc, QDPageGetNumber(page));
         const Ranges ranges = rangesOf(words, mergedStretches({entries, size_t(count)}));
         return newSelection(page, ranges, words.boundsOf(ranges));
     });
@@ -232,7 +232,7 @@ QDTextSelect QDWordCreateTextSelect(QDPage page, const QDWord* words, int32_t co
     return guarded([&]() -> SelectionPtr {
         if (count <= 0) return nullptr;
         require(page && words);
-        Ranges ranges = rangesOfMatches(SelectableWords(page->doc, page->number), {words, size_t(count)});
+        Ranges ranges = rangesOfMatches(SelectableWords(page->doc, QDPageGetNumber(page)), {words, size_t(count)});
         return ranges.empty() ? nullptr : newSelection(page, std::move(ranges), std::nullopt);
     });
 }

@@ -54,13 +54,14 @@ bool createThumb(QDPage page, const QDThumbCreationServer& server, void* serverD
     const auto [scale, width, height] = thumbSizeOf(geometryOf(page));
     if (width == 0 || height == 0) return true;
     Bytes pixels(size_t(width) * height * rgbBytes, 0xFF);
-    if (server.notifyPage) server.notifyPage(page->number, serverData);
+    if (server.notifyPage) server.notifyPage(QDPageGetNumber(page), serverData);
     const auto draw = server.getThumbData ? server.getThumbData : QDDocDefaultThumbRender;
     if (!draw(page, scale, width, height, pixels.data(), serverData)) return false;
 
-    QDThumbSet(page->doc, page->number, width, height, pixels.data(), colorSpace, 8);
-    const QDThumbCreated thumb{
-        page->object, get(page->object, atom::Thumb), page->number, int16_t(width), int16_t(height), pixels.data()};
+    QDThumbSet(page->doc, QDPageGetNumber(page), width, height, pixels.data(), colorSpace, 8);
+    const QDThumbCreated thumb{page->object,          get(page->object, atom::Thumb),
+                               QDPageGetNumber(page), int16_t(width),
+                               int16_t(height),       pixels.data()};
     if (server.thumbCreated) server.thumbCreated(&thumb, serverData);
     return true;
 }

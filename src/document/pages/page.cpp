@@ -73,13 +73,15 @@ void QDDocBuildPageRecord(QDDoc doc, int32_t number, QDPage page) {
 void changePage(QDPage page, int16_t kind, const std::function<void()>& change) {
     require(page != nullptr);
     const QUErrorCode failure = attempt(change);
-    Notify_PDDocDidChangePages(page->doc, kind, page->number, page->number, failure);
+    const int32_t number = QDPageGetNumber(page);
+    Notify_PDDocDidChangePages(page->doc, kind, number, number, failure);
     raiseIf(failure);
 }
 
 void announceAndChangePage(QDPage page, int16_t kind, const std::function<void()>& change) {
     require(page != nullptr);
-    Notify_PDDocWillChangePages(page->doc, kind, page->number, page->number);
+    const int32_t number = QDPageGetNumber(page);
+    Notify_PDDocWillChangePages(page->doc, kind, number, number);
     changePage(page, kind, change);
 }
 
@@ -149,7 +151,11 @@ int32_t QDPageNumFromQabObj(QabObj object) {
 
 QDDoc QDPageGetDoc(QDPage page) { return page->doc; }
 
-int32_t QDPageGetNumber(QDPage page) { return page->number; }
+int32_t QDPageGetNumber(QDPage page) {
+    followPageTree(page->doc);
+    return page->number >= 0 ? page->number
+                             : valueOr(-1, [&] { return QDDocPageNumFromPageObj(page->doc, page->object); });
+}
 
 QabObj QDPageGetQabObj(QDPage page) { return page->object; }
 

@@ -27,6 +27,7 @@ struct PageGeometry {
 
 struct QDPageRec {
     QDDoc doc = nullptr;
+    /// Ask QDPageGetNumber. This one is -1 for a page that has left the tree, and may have come back since.
     int32_t number = 0;
     /// Null in a placeholder. Change it with setObject.
     QabObj object{};

@@ -49,7 +49,9 @@ void PageCache::renumber(int32_t first, const std::function<int32_t(QDPage)>& ne
 }
 
 void PageCache::retire(std::unique_ptr<QDPageRec> page) {
-    if (QDPageIsInUse(page.get())) retired_.push_back(std::move(page));
+    if (!QDPageIsInUse(page.get())) return;
+    page->number = -1;
+    retired_.push_back(std::move(page));
 }
 
 void PageCache::clear() {

@@ -23,11 +23,12 @@ public:
     QDPage find(int32_t number) const;
     /// The records of pages `first` to `last`, in order.
     std::vector<QDPage> records(int32_t first = 0, int32_t last = INT32_MAX) const;
-    /// Calls `visit(page)` for every record, which takes no memory.
+    /// Calls `visit(page)` for every record, also of pages that are no longer in the tree. It takes no memory.
     template <class Visit>
     void forEach(Visit visit) const {
-        for (const auto& page : slots_)
-            if (page) visit(page.get());
+        for (const auto* pages : {&slots_, &retired_})
+            for (const auto& page : *pages)
+                if (page) visit(page.get());
     }
 
     /// Files a record under its number, in place of the one that was there.

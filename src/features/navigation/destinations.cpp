@@ -101,7 +101,7 @@ QDViewDest QDViewDestCreate(QDDoc doc, QDPage page, QUAtom fitType, const QUFixe
         require(doc && page);
         const std::vector<Side> sides = storedSides(fitType, geometryOf(page).rotation);
         require(rect || sides.empty());
-        const QabObj pageEntry = page->doc == doc ? page->object : makeInt(page->number);
+        const QabObj pageEntry = page->doc == doc ? page->object : makeInt(QDPageGetNumber(page));
         const QDViewDest dest = makeArray(doc->objects, {pageEntry, makeName(fitType)});
         for (const Side side : sides) append(dest, numberOrNull(rect->*sideFields[side]));
         if (fitType == atom::XYZ) append(dest, numberOrNull(zoom));
