@@ -93,14 +93,6 @@ public:
     /// Takes a pair out and returns its value.
     std::optional<QabObj> remove(QUAtom key);
 
-    /// Empties the dictionary and returns what it held.
-    std::vector<DictPair> takeAll() {
-        const std::span<const DictPair> taken = pairs();
-        index_.reset();
-        count_ = 0;
-        return {taken.begin(), taken.end()};
-    }
-
 private:
     struct Index {
         /// Where the pair with a key lies; the first one for the empty name.

@@ -22,10 +22,10 @@ uint64_t serialOf(QabDoc doc);
 /// or what its fields are called. Values, appearances and contents don't count.
 uint64_t linkChangeCountOf(QabDoc doc);
 
-/// Rises when another page, node or number of pages comes to stand in an object that `markPageTree` was given.
+/// Rises when another page, node or number of pages comes to stand in a page tree.
 uint64_t pageTreeChangeCountOf(QabDoc doc);
-/// For the catalog, the nodes of the page tree and their arrays of kids.
-void markPageTree(QabObj part);
+/// For the kids of a node of the page tree. It matters only where the array is an object of its own.
+void markPageKids(QabObj array);
 
 /// Rises when an array comes to stand under /Annots that already did so, or that `markAnnots` was given.
 uint64_t repeatedAnnotsCountOf(QabDoc doc);

@@ -32,7 +32,7 @@ public:
     /// Records that `added` has taken the place of `removed`, in a dictionary under `key`. Either may be null.
     void exchanged(QabObj removed, QabObj added, QUAtom key = QUAtomNull) const {
         if (key == QUAtomNull ? changesLinks(removed, added) : isLink(key)) ++locked_.doc().linkChangeCount;
-        if (leadsToPages(key) && isPageTreeMarked(handle_)) ++locked_.doc().pageTreeChangeCount;
+        if (leadsToPages(key)) ++locked_.doc().pageTreeChangeCount;
         if (key == atom::Annots) noteAnnots(added);
         QabDirectSetParent(locked_.doc(), removed, nullObj);
         QabDirectSetParent(locked_.doc(), added, handle_);
@@ -67,8 +67,21 @@ private:
         markAnnots(array);
     }
 
-    static bool leadsToPages(QUAtom key) {
-        return key == QUAtomNull || key == atom::Kids || key == atom::Count || key == atom::Pages;
+    /// Whether another page, or another number of pages, may come to stand here. Whoever has made it, a node of the
+    /// page tree is told by having kids and their count. Kids that are an object of their own are known once they were
+    /// read.
+    bool leadsToPages(QUAtom key) const {
+        switch (key) {
+            case atom::Pages: return true;
+            case atom::Kids: return locked_.dict()->find(atom::Count);
+            case atom::Count: return locked_.dict()->find(atom::Kids);
+            case QUAtomNull: break;
+            default: return false;
+        }
+        const DirectSlot* array = slotOf(locked_.doc(), handle_);
+        if (!array) return arePageKids(handle_);
+        const DictBody* holder = LockedBody(array->parent).dict();
+        return holder && holder->find(atom::Count) && holder->find(atom::Kids);
     }
 
     /// An array does not know what it lists, but one that nothing holds yet says nothing.
@@ -247,7 +260,10 @@ void QabDictRemove(QabObj dict, QUAtom key) {
 void QabDictClear(QabObj dict) {
     guarded([&] {
         const Dict target(dict);
-        for (const DictPair& pair : target->takeAll()) target.exchanged(pair.value, nullObj, pair.key);
+        while (target->size() > 0) {
+            const QUAtom last = target->pair(uint32_t(target->size()) - 1).key;
+            target.exchanged(*target->remove(last), nullObj, last);
+        }
     });
 }
 

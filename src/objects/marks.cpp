@@ -137,11 +137,8 @@ bool QabObjIsChanged(QabObj object) {
     return LockedState(object).exchange(QabObjEntry::Changed, DirectSlot::Changed, std::nullopt);
 }
 
-void markPageTree(QabObj part) { LockedState(part).exchange(QabObjEntry::PageTree, DirectSlot::PageTree, true); }
-
-bool isPageTreeMarked(QabObj object) {
-    return LockedState(object).exchange(QabObjEntry::PageTree, DirectSlot::PageTree, std::nullopt);
-}
+void markPageKids(QabObj array) { LockedState(array).exchange(QabObjEntry::PageKids, 0, true); }
+bool arePageKids(QabObj array) { return LockedState(array).exchange(QabObjEntry::PageKids, 0, std::nullopt); }
 
 void markAnnots(QabObj array) { LockedState(array).exchange(QabObjEntry::Annots, 0, true); }
 bool isKnownAnnots(QabObj object) { return LockedState(object).exchange(QabObjEntry::Annots, 0, std::nullopt); }

@@ -41,8 +41,8 @@ private:
     uint32_t lastChange_;
 };
 
-/// Whether markPageTree was given the object.
-bool isPageTreeMarked(QabObj object);
+/// Whether markPageKids was given the array.
+bool arePageKids(QabObj array);
 /// The same for markAnnots.
 bool isKnownAnnots(QabObj object);
 

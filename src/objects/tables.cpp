@@ -151,7 +151,7 @@ void QabObjTable::drop(const Drafts<DirectSlot>& drafts) noexcept {
     for (const auto& [number, draft] : drafts) {
         DirectSlot& slot = own(number);
         slot.flags &= ~DirectSlot::HasDraft;
-        slot.flags |= draft.flags & (DirectSlot::HasDraft | DirectSlot::PageTree);
+        slot.flags |= draft.flags & DirectSlot::HasDraft;
         if (slot.flags & DirectSlot::Used) continue;
         // No handle of the save may find the slot's next tenant.
         slot.generation = uint16_t((draft.generation + 1) & handle::maxGeneration);

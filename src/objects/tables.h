@@ -24,11 +24,11 @@ struct QabObjEntry {
         DataReplaced = 0x080,  ///< a stream whose data are no longer those of the file
         XrefStream = 0x100,
         Watched = 0x400,   ///< something was read from it that asks whether it has changed
-        PageTree = 0x800,  ///< see markPageTree
+        PageKids = 0x800,  ///< see markPageKids
         Annots = 0x1000,   ///< see markAnnots
 
         /// What upper layers go by, whichever state of the object is in place.
-        Lasting = Watched | PageTree | Annots
+        Lasting = Watched | PageKids | Annots
     };
 
     enum class Kind : uint8_t {
@@ -128,8 +128,7 @@ struct DirectSlot {
         Used = 0x001,
         HasDraft = 0x002,  ///< a save has a slot of its own for this number
         Changed = 0x008,
-        SaveMark = 0x040,
-        PageTree = 0x200  ///< see markPageTree
+        SaveMark = 0x040
     };
 
     [[no_unique_address]] QabObjBody body;

@@ -31,6 +31,9 @@ TEST(PageTree, DamagedTreesOpenWithThePagesTheyHaveAndStayUnchanged) {
         {{catalog, "<</Kids[3 0 R 9 0 R 4 0 R]/Count 3>>", one, two}, {1, 612, 2}},
         {{catalog, "<</Kids[9 0 R 3 0 R 4 0 R -]/Count 2>>", one, two}, {1, 2}},
         {{catalog, "<</Kids[5 0 R 4 0 R]/Count 3>>", one, two, "<</Kids[3 0 R null]/Count 2>>"}, {1, 100, 2}},
+        {{catalog, "<</Kids[null 5 0 R]/Count 2>>", one, two, "<</Kids[3 0 R 4 0 R]/Count 2>>"}, {1, 2}},
+        {{catalog, "<</Kids[null 5 0 R]/Count 3>>", one, two, "<</Kids[3 0 R 4 0 R]/Count 2>>"}, {612, 1, 2}},
+        {{catalog, "<</Kids[3 0 R null 4 0 R]>>", one, two}, {1, 2}},
         {{catalog, "<</Kids[5 0 R 3 0 R 6 0 R]>>", one, two, "<</Kids[]/Count 7>>", "<</Kids[2 0 R 4 0 R]/Count 1>>"},
          {1, 2}},
         {{catalog, "<</Kids[3 0 R]/Count 1/Parent 3 0 R>>", "<</Type/Page/Parent 2 0 R>>"}, {612}}};
@@ -47,11 +50,33 @@ TEST(PageTree, FollowsWhatAHostDoesToItsNodes) {
     const PagePtr held = doc.page(0);
     const QabObj kids = get(doc.obj(2), atom::Kids), added = doc.parse(pageOfWidth(3));
     QabArrayInsert(kids, 0, QabObjCopy(added, doc.objects(), /*deep=*/false));
-    EXPECT_EQ(widthsOf(doc), (std::vector{3, 1, 2}));
     EXPECT_EQ(QDPageGetNumber(held.get()), 1);
+    EXPECT_EQ(widthsOf(doc), (std::vector{3, 1, 2}));
     EXPECT_EQ(QDPageGetRotate(doc.page(0).get()), 90) << "it inherits what its node has";
     QabArrayRemoveNth(kids, 1);
     EXPECT_EQ(widthsOf(doc), (std::vector{3, 2}));
+    EXPECT_EQ(QDPageGetNumber(held.get()), -1);
+
+    const QabObj node = QabObjCopy(doc.parse("<</Kids[]>>"), doc.objects(), /*deep=*/false);
+    append(kids, node);
+    EXPECT_EQ(widthsOf(doc), (std::vector{3, 2}));
+    append(get(node, atom::Kids), doc.obj(3));
+    EXPECT_EQ(widthsOf(doc), (std::vector{3, 2, 1})) << "the node was empty for a while";
+    EXPECT_EQ(QDPageGetNumber(held.get()), 2);
+    QabDictClear(node);
+    EXPECT_EQ(QDDocGetNumPages(doc), 3) << "it has become a page";
+    for (int left = 3; left-- > 0;) {
+        QabArrayRemoveNth(kids, 0);
+        EXPECT_EQ(QDDocGetNumPages(doc), left);
+    }
+}
+
+TEST(PageTree, ALargeOneIsReadInFullOnceAHostHasChangedIt) {
+    const TestDoc doc(numberedPages(600));
+    const QabObj added = QabObjCopy(doc.parse("<</Type/Page>>"), doc.objects(), /*deep=*/false);
+    QabArrayInsert(get(doc.obj(2), atom::Kids), 0, added);
+    EXPECT_EQ(QDDocGetNumPages(doc), 601);
+    EXPECT_TRUE(QabObjEqual(get(added, atom::Parent), doc.obj(2)));
 }
 
 TEST(PageTree, ALoopIsReported) {
@@ -166,6 +191,10 @@ TEST(PageTree, ANewDocumentGrowsSplitsAndEmptiesAgain) {
     const QabObj kids = get(get(catalogOf(doc.get()), atom::Pages), atom::Kids);
     ASSERT_EQ(lengthOf(kids), 2u);
     EXPECT_EQ(getInt(at(kids, 1), atom::Count), 8);
+    const QabObj later = get(at(kids, 1), atom::Kids), page = at(later, 0);
+    QabArrayRemoveNth(later, 0);
+    append(later, page);
+    EXPECT_EQ(QDPageNumFromQabObj(page), 15) << "a host may change the new nodes too";
 
     QDDocDeletePages(doc.get(), 0, QDLastPage, nullptr, nullptr);
     EXPECT_EQ(QDDocGetNumPages(doc.get()), 0);

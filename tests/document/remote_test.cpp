@@ -299,6 +299,10 @@ TEST(Remote, WhatHintsDoNotListIsReadAsItIsNeeded) {
     uint8_t* pixels = nullptr;
     EXPECT_GT(QDThumbGet(doc.get(), 1, &width, &height, &pixels), 0);
     QUfree(pixels);
+
+    const QabObj second = QDDocGetPageObjByNum(doc.get(), 1);
+    QabArrayRemoveNth(get(get(catalogOf(doc.get()), atom::Pages), atom::Kids), 0);
+    EXPECT_EQ(QDPageNumFromQabObj(second), 0) << "the host knows better than the hints";
 }
 
 TEST(Remote, WhatHasNotArrivedIsNeitherMadeUpNorWrittenAnew) {

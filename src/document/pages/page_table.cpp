@@ -61,8 +61,7 @@ bool PageTable::expandRunAround(int32_t number) {
     if (number - start >= run.length) return false;
     loadKids(run.node);
     const QabObj kids = get(run.node, atom::Kids);
-    markPageTree(run.node);
-    markPageTree(kids);
+    markPageKids(kids);
     // A damaged tree may hold a node twice, or inside itself.
     Runs smaller = expanded_.contains(kids) ? Runs() : expand(start, run);
     const bool isNew = expanded_.insert(kids);

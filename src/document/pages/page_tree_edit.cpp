@@ -20,8 +20,6 @@ namespace {
 /// A node is split in two when it reaches this many kids.
 constexpr size_t splitKidCount = 16;  // given
 
-int32_t pagesBelow(QabObj kid) { return isArray(get(kid, atom::Kids)) ? declaredPageCount(kid) : 1; }
-
 void addToCount(QabObj node, int64_t delta) {
     QabDictPut(node, atom::Count, makeInt(int32_t(std::clamp<int64_t>(declaredPageCount(node) + delta, 0, INT32_MAX))));
 }
@@ -164,6 +162,8 @@ void movePage(QDDoc doc, int32_t after, int32_t from, int32_t to) {
 }
 
 }  // namespace
+
+int32_t pagesBelow(QabObj kid) { return isArray(get(kid, atom::Kids)) ? declaredPageCount(kid) : 1; }
 
 QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox) {
     return makeIndirectDict(

@@ -14,6 +14,9 @@ inline constexpr QUFixedRect defaultMediaBox = {0, 792 * QUFixedOne, 612 * QUFix
 /// A new page object that is in no tree yet.
 QabObj makePageDict(QabDoc objects, const QUFixedRect& mediaBox);
 
+/// How many pages a kid of a node stands for: one, or those that it counts itself.
+int32_t pagesBelow(QabObj kid);
+
 /// Does nothing for a direct parent, to which nothing can refer.
 void setParent(QabObj kid, QabObj parent);
 

@@ -27,6 +27,7 @@ struct ShallowCount {
     int64_t QDPageTreeCountShallow(QabObj node, int depth = 0) {
         const QabObj kids = get(node, atom::Kids);
         if (!isArray(kids)) return 1;
+        markPageKids(kids);
         if (!visited.insert(kids)) return 0;
         if (depth >= checkedLevels) return declaredPageCount(node);
 
@@ -45,7 +46,7 @@ struct ShallowCount {
 /// Counts the whole tree, and notes what is to be mended in it.
 class FullCount {
 public:
-    FullCount(QDDoc doc, QabObj root) : doc_(doc) {
+    FullCount(QDDoc doc, QabObj root, bool isOpening) : doc_(doc), isOpening_(isOpening) {
         const LoadWatch loads(*doc->objects);
         enter(root);
         while (!path_.empty()) {
@@ -58,11 +59,9 @@ public:
     }
 
     int32_t pages() const { return pages_; }
-    /// Whether a kid is not even a dictionary. What it stood for is unknown, so the counts cannot be judged.
-    bool metStrayKid() const { return metStrayKid_; }
 
     void mendTree() const {
-        for (const auto& [kids, index] : emptyKids_ | std::views::reverse) QabArrayRemoveNth(kids, int32_t(index));
+        for (const auto& [kids, index] : surplusKids_ | std::views::reverse) QabArrayRemoveNth(kids, int32_t(index));
         for (const auto& [node, count] : wrongCounts_) QabDictPut(node, atom::Count, makeInt(count));
     }
 
@@ -72,49 +71,57 @@ private:
         size_t kidCount;
         size_t next = 0;
         int32_t pages = 0;
+        /// Kids that are not even dictionaries.
+        int32_t strays = 0;
     };
 
     void enter(QabObj node) {
         const QabObj kids = get(node, atom::Kids);
-        markPageTree(node);
-        markPageTree(kids);
+        markPageKids(kids);
         if (visited_.insert(kids)) return path_.push_back({node, kids, lengthOf(kids)});
         Notify_PDDocStreamWarning(doc_, pageTreeLoopWarning, nullptr);
-        finishKid(0);
+        dropKid();
     }
 
     void visitNextKid() {
-        const QabObj kid = at(path_.back().kids, path_.back().next);
-        metStrayKid_ = metStrayKid_ || !isDict(kid);
-        if (isDict(kid) && isArray(get(kid, atom::Kids)))
-            enter(kid);
-        else
-            finishKid(1);
+        Level& level = path_.back();
+        const QabObj kid = at(level.kids, level.next);
+        if (QDPageTreeIsPage(kid)) return finishKid(1);
+        if (isDict(kid)) return enter(kid);
+        ++level.strays;
+        ++level.next;
     }
 
     void leave() {
         const Level level = path_.back();
         path_.pop_back();
-        if (getInt(level.node, atom::Count) != level.pages) wrongCounts_.emplace_back(level.node, level.pages);
+        // A stray kid stands for a lost page if the node has counted one.
+        const int32_t pages = std::clamp(declaredPageCount(level.node), level.pages, level.pages + level.strays);
+        if (getInt(level.node, atom::Count) != pages) wrongCounts_.emplace_back(level.node, pages);
         if (path_.empty())
-            pages_ = level.pages;
+            pages_ = pages;
+        else if (pages == 0 && isOpening_)  // Later, a host may be about to fill it.
+            dropKid();
         else
-            finishKid(level.pages);
+            finishKid(pages);
     }
 
     void finishKid(int32_t pages) {
-        Level& level = path_.back();
-        if (pages == 0) emptyKids_.emplace_back(level.kids, level.next);
-        level.pages += pages;
-        ++level.next;
+        path_.back().pages += pages;
+        ++path_.back().next;
+    }
+
+    void dropKid() {
+        surplusKids_.emplace_back(path_.back().kids, path_.back().next);
+        finishKid(0);
     }
 
     QDDoc doc_;
+    bool isOpening_;
     std::vector<Level> path_;
     VisitedSet visited_;
     int32_t pages_ = 0;
-    bool metStrayKid_ = false;
-    std::vector<std::pair<QabObj, size_t>> emptyKids_;
+    std::vector<std::pair<QabObj, size_t>> surplusKids_;
     std::vector<std::pair<QabObj, int32_t>> wrongCounts_;
 };
 
@@ -131,17 +138,18 @@ bool hasMoreObjectsThan(QabDoc objects, int32_t count) {
     return !QabDocEnumIndirect(objects, countDown, &count);
 }
 
-int32_t QDPageTreeCountRepair(QDDoc doc, QabObj root) {
+int32_t QDPageTreeCountRepair(QDDoc doc, QabObj root, bool isOpening) {
     const int32_t declared = declaredPageCount(root);
     // The page table is sized by the count, which is therefore never believed beyond the number of objects.
     const bool plausible = (declared < largeTreePages && uint32_t(declared) < QabDocGetObjCount(doc->objects)) ||
                            hasMoreObjectsThan(doc->objects, declared);
-    if (plausible && declared >= largeTreePages && upperLevelsAgree(root, declared)) return declared;
+    // Later, a host has changed something, and need not have kept the counts.
+    if (isOpening && plausible && declared >= largeTreePages && upperLevelsAgree(root, declared)) return declared;
     if (!isArray(get(root, atom::Kids))) return plausible ? declared : 0;
 
-    const FullCount full(doc, root);
-    if (!full.metStrayKid()) full.mendTree();
-    return plausible && (full.metStrayKid() || full.pages() == 0) ? declared : full.pages();
+    const FullCount full(doc, root, isOpening);
+    full.mendTree();
+    return isOpening && plausible && full.pages() == 0 ? declared : full.pages();
 }
 
 QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
@@ -150,19 +158,21 @@ QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
     return page;
 }
 
-/// A kid that is no dictionary stands for a lost page, unless the root has more kids than there are pages.
-void replaceStrayKids(QabDoc objects, QabObj root, size_t pageCount) {
+/// Kids of the root that are no dictionaries stand for the pages that are found nowhere else.
+void replaceStrayKids(QabDoc objects, QabObj root, int64_t pageCount) {
     const LoadWatch loads(*objects);
     const QabObj kids = get(root, atom::Kids);
-    auto index = int32_t(lengthOf(kids));
-    for (const QabObj kid : elementsOf(kids) | std::views::reverse) {
-        --index;
-        if (isDict(kid)) continue;
-        loads.check();
-        if (lengthOf(kids) > pageCount)
-            QabArrayRemoveNth(kids, index);
-        else
+    const std::vector<QabObj> found = elementsOf(kids);
+    if (std::ranges::all_of(found, isDict)) return;
+    loads.check();
+    for (const QabObj kid : found)
+        if (isDict(kid)) pageCount -= pagesBelow(kid);
+    for (auto index = int32_t(found.size()); index-- > 0;) {
+        if (isDict(found[index])) continue;
+        if (pageCount-- > 0)
             QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
+        else
+            QabArrayRemoveNth(kids, index);
     }
 }
 
@@ -171,14 +181,14 @@ PageTable readPageTree(QDDoc doc) {
     QabObj root = get(catalogOf(doc), atom::Pages);
     require(!isNull(root), error::BadPagesRoot);
 
-    markPageTree(catalogOf(doc));
     const KeepDirtyState repairsAreNoChange(doc->objects);
-    int32_t count = QDPageTreeCountRepair(doc, root);
+    const bool isOpening = !QDDocIsRegistered(doc);
+    int32_t count = QDPageTreeCountRepair(doc, root, isOpening);
     if (count == 0 && (isName(get(root, atom::Type), atom::Page) || QDPageTreeIsPage(root))) {
         root = makePageTreeRoot(doc, {root}, 1);
         count = 1;
     }
-    if (count > 0) replaceStrayKids(doc->objects, root, size_t(count));
+    if (isOpening && count > 0) replaceStrayKids(doc->objects, root, count);
     PageTable table;
     table.reset(root, count);
     return table;
