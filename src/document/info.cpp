@@ -12,18 +12,17 @@
 #include "support/text/pdf_text.h"
 
 namespace nimbrel {
-namespace {
-
-QabObj infoOf(QDDoc doc) { return QabDocGetInfoDict(QDDocGetQabDoc(doc)); }
-
-}  // namespace
 
 QabObj obtainInfoDict(QDDoc doc) {
-    if (!isDict(infoOf(doc))) QabDocSetInfoDict(doc->objects, makeIndirectDict(doc->objects));
-    return infoOf(doc);
+    if (!isDict(existingInfoDict(doc))) QabDocSetInfoDict(doc->objects, makeIndirectDict(doc->objects));
+    return existingInfoDict(doc);
 }
 
-QabObj existingInfoDict(QDDoc doc) { return trailerOf(doc->objects).info; }
+QabObj existingInfoDict(QDDoc doc) {
+    const QabDoc objects = QDDocGetQabDoc(doc);
+    const std::lock_guard lock(lockOf(objects));
+    return trailerOf(objects).info;
+}
 
 std::array<uint8_t, 16> makeFileID(QUFile file) {
     const std::string name = file ? diPathOf(file) + std::to_string(QUFileGetEOF(file)) : "NoName";
@@ -39,7 +38,7 @@ using namespace nimbrel;
 int32_t QDDocGetInfo(QDDoc doc, const char* key, char* buffer, int32_t size) {
     return guarded([&] {
         require(key != nullptr);
-        const int32_t length = copyOrMeasure(getString(infoOf(doc), atomOf(key)).value_or(""), buffer, size);
+        const int32_t length = copyOrMeasure(getString(existingInfoDict(doc), atomOf(key)).value_or(""), buffer, size);
         if (buffer && length < size) buffer[length] = '\0';
         return length;
     });
@@ -65,7 +64,7 @@ void QDDocGetVersion(QDDoc doc, int16_t* major, int16_t* minor) {
 }
 
 QUAtom QDDocGetTrapped(QDDoc doc) {
-    return guarded([&] { return getName(infoOf(doc), "Trapped"_atom).value_or("Unknown"_atom); });
+    return guarded([&] { return getName(existingInfoDict(doc), "Trapped"_atom).value_or("Unknown"_atom); });
 }
 
 void QDDocSetTrapped(QDDoc doc, QUAtom trapped) {

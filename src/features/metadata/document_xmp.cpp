@@ -65,8 +65,7 @@ void DocumentXmp::followObjects() {
     if (streamNow() != stream_) {
         *this = DocumentXmp(doc_);
     } else if (infoNow() != info_) {
-        mirrorChangedInfo(doc_, *this, infoEntries_);
-        ++edits_;
+        edits_ += mirrorChangedInfo(doc_, *this, infoEntries_);
         agreesWithObjects();
     }
 }

@@ -100,7 +100,7 @@ void mirror(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> entries) {
 
 }  // namespace
 
-void mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before) {
+bool mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before) {
     const TemporaryObj removed(makeString(doc->objects, ""));
     std::unordered_map<QUAtom, QabObj> old;
     for (const DictPair& entry : before) old.emplace(entry.key, entry.value);
@@ -110,8 +110,10 @@ void mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> be
         if (!known || ObjKey(known.mapped()) != ObjKey(entry.value)) changed.push_back(entry);
     }
     for (const auto& [key, value] : old) changed.push_back({key, removed});
+    if (changed.empty()) return false;
     xmp.supersedeStream();
     mirror(doc, xmp, changed);
+    return true;
 }
 
 void QDDocSyncXMPFromInfo(QDDoc doc) {

@@ -10,8 +10,8 @@
 namespace nimbrel {
 
 /// Writes the strings of the Info dictionary that differ from those that it had before into the properties that repeat
-/// them. Does not announce it.
-void mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before);
+/// them. False if nothing has changed. Does not announce it.
+bool mirrorChangedInfo(QDDoc doc, DocumentXmp& xmp, std::span<const DictPair> before);
 
 /// At open: if a program that knew nothing of XMP changed the file last, the Info dictionary's strings hold over the
 /// packet's. This does not count as a change of the document. Never throws.

@@ -35,7 +35,7 @@ std::string packetOf(const std::string& descriptions) {
 class XmpDoc : public TestDoc {
 public:
     explicit XmpDoc(const std::string& data, const std::string& info = "")
-        : TestDoc(objectsWith(data, info), "/Root 1 0 R/Info 6 0 R") {}
+        : TestDoc(objectsWith(data, info), info.empty() ? "/Root 1 0 R" : "/Root 1 0 R/Info 6 0 R") {}
 
     std::string packet() const { return taken(QDDocGetXAPMetadata(*this)); }
     std::string property(XmlNamespace space, std::string_view name) const {
@@ -200,6 +200,11 @@ TEST(Xmp, AnUnreadablePacketIsKeptUntilTheHostSetsMetadata) {
     const XmpDoc doc(broken, "/Producer(info)/Title(Old)");
     EXPECT_EQ(doc.property(schema::pdf, "Producer"), "info");
     EXPECT_EQ(doc.savedPacket(), broken + "\n");
+
+    const XmpDoc withoutInfo(broken);
+    EXPECT_EQ(QDDocGetInfo(withoutInfo, "Title", nullptr, 0), 0);
+    EXPECT_TRUE(isDict(QabDocGetInfoDict(withoutInfo.objects()))) << "which makes one";
+    EXPECT_EQ(withoutInfo.savedPacket(), broken + "\n");
 
     const XmpDoc changed(broken, "/Producer(info)/Title(Old)");
     changed.set(schema::pdf, "Producer", "host");
