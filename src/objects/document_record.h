@@ -124,6 +124,8 @@ struct AutoSaveState {
     /// What the file holds so far; 0 for one that has yet to be made.
     uint32_t length = 0;
     uint32_t previousSection = 0;
+    /// How many destroyed objects it tells of.
+    uint32_t destroyedCount = 0;
 };
 
 }  // namespace nimbrel

@@ -221,7 +221,7 @@ TEST(Autosave, OutlastsWhatHappensToItsFile) {
 }
 
 TEST(Autosave, DestroyedObjectsStayDestroyed) {
-    const std::string original = buildPdf(withCatalog({"[4 0 R]", "(from the file)"}));
+    const std::string original = buildPdf(withCatalog({"[4 0 R]", "(from the file)", "(destroyed last)"}));
     const TempFolder folder;
     const OpenedPdf pdf(original);
     QabDocSetAutoSavePath(pdf.doc(), folder.file("autosave"));
@@ -230,11 +230,13 @@ TEST(Autosave, DestroyedObjectsStayDestroyed) {
     for (const QabObj element : elementsOf(pdf.obj(3))) QabObjDestroy(element);
     append(pdf.obj(3), makeInt(1));
     QabDocAutoSave(pdf.doc());
+    QabObjDestroy(pdf.obj(5));
+    QabDocAutoSave(pdf.doc());
 
     const OpenedPdf recovered(original);
     QabDocAutoSaveRecover(recovered.doc(), folder.file("autosave"), false);
     EXPECT_EQ(textOf(recovered.obj(3)), "[null null 1]");
-    EXPECT_TRUE(isNull(recovered.obj(4)) && isNull(recovered.obj(5)));
+    for (const uint32_t number : {4, 5, 6}) EXPECT_TRUE(isNull(recovered.obj(number))) << number;
 }
 
 /// Stands in for a block cipher: it depends on the object, and it pads the last piece.

@@ -18,8 +18,15 @@ bool isNewToAutoSave(const QabObjEntry& entry) { return isUnsaved(entry) && !ent
 
 /// A new autosave file has none of what earlier ones were given.
 void startAutoSaveAfresh(QabDocRec& doc) {
-    doc.autoSave.length = doc.autoSave.previousSection = 0;
+    doc.autoSave = {.path = std::move(doc.autoSave.path)};
     doc.entries.forEachUsed([](uint32_t, QabObjEntry& entry) { entry.set(QabObjEntry::AutoSaved, false); });
+}
+
+/// Since the document was opened or saved.
+uint32_t destroyedCountOf(QabDoc doc) {
+    uint32_t count = 0;
+    for (uint32_t number = 1; number < doc->entries.count(); ++number) count += QabDocObjIsFree(doc, number);
+    return count;
 }
 
 PathPtr pathFrom(const std::string& text) {
@@ -195,7 +202,8 @@ void QabDocAutoSave(QabDoc doc) {
     const DocLock lock(doc->lock);
     AutoSaveState& state = doc->autoSave;
     if (!isStillWhole(state)) startAutoSaveAfresh(*doc);
-    if (!QabDocHasChanges(doc)) return;
+    const uint32_t destroyedCount = destroyedCountOf(doc);
+    if (!QabDocHasChanges(doc) && destroyedCount == state.destroyedCount) return;
     const FilePtr file = openAutoSave(state, state.length == 0 ? fileMode::UpdateNew : fileMode::Update);
     ScopeExit cutBack([&] { QUFileSetEOF(file.get(), state.length); });
     OutputSink out(file.get(), state.length);
@@ -209,6 +217,7 @@ void QabDocAutoSave(QabDoc doc) {
 
     state.previousSection = section;
     state.length = out.position();
+    state.destroyedCount = destroyedCount;
     for (uint32_t number = 1; number < offsets.size(); ++number)
         if (offsets[number] != notWritten) doc->entries.obtain(number).set(QabObjEntry::AutoSaved);
 }
@@ -228,7 +237,7 @@ void QabDocAutoSaveRecover(QabDoc doc, std::string_view path, bool keep) {
         return;
     }
     const uint32_t newestSection = Recovery(*doc, file.get()).replayAll(keep);
-    if (keep) doc->autoSave = {std::string(path), QUFileGetEOF(file.get()), newestSection};
+    if (keep) doc->autoSave = {std::string(path), QUFileGetEOF(file.get()), newestSection, destroyedCountOf(doc)};
 }
 
 }  // namespace nimbrel
