@@ -4,6 +4,7 @@
 #include <map>
 
 #include "assembly/field_values.h"
+#include "assembly/form_fonts.h"
 #include "assembly/form_index.h"
 #include "document/entries.h"
 #include "document/pages/inherited.h"
@@ -17,8 +18,9 @@ namespace {
 
 class FormMerger {
 public:
-    FormMerger(Insertion& insertion, FormIndex& index, FormIndex& source)
+    FormMerger(Insertion& insertion, const FormFonts& fonts, FormIndex& index, FormIndex& source)
         : insertion_(insertion),
+          fonts_(fonts),
           objects_(insertion.destination->objects),
           names_(index.names),
           order_(index.calculated),
@@ -38,6 +40,7 @@ public:
         if (!isRepeated) insertion_.copies.set(widget.source, copy);
         const QUErrorCode failure = attempt([&] {
             QDFieldFillFromWidget(insertion_.copies, copy, widget.source);
+            fonts_.rename(copy);
             if (place->kind == FieldPlace::Free)
                 QDFieldCreateUnder(*place, name, copy, widget.source);
             else
@@ -138,6 +141,7 @@ private:
     }
 
     Insertion& insertion_;
+    const FormFonts& fonts_;
     QabDoc objects_;
     FieldNames& names_;
     CalculationOrder& order_;
@@ -149,23 +153,6 @@ private:
     /// The last number that was put behind each name that is taken, for each kind of field.
     std::map<std::pair<FieldName, FieldKind>, int> numbersGiven_;
 };
-
-/// Completes the destination's form with what its new fields need to be shown.
-QabObj prepareForm(Insertion& insertion, QabObj sourceForm) {
-    const QabDoc objects = insertion.destination->objects;
-    const QabObj form = obtainDict(catalogOf(insertion.destination), atom::AcroForm, Storage::Indirect);
-    if (!isArray(get(form, atom::Fields))) QabDictPut(form, atom::Fields, makeArray(objects));
-    if (!isString(get(form, atom::DA)))
-        QabDictPut(form, atom::DA, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DA)));
-    if (!isDict(get(form, atom::DR)))
-        QabDictPut(form, atom::DR, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DR)));
-    const std::vector<DictPair> sourceFonts = pairsOf(get(get(sourceForm, atom::DR), atom::Font));
-    if (sourceFonts.empty()) return form;
-    const QabObj fonts = obtainDict(get(form, atom::DR), atom::Font);
-    for (const auto& [name, font] : sourceFonts)
-        if (!has(fonts, name)) QabDictPut(fonts, name, QDObjDeepCopy(insertion.copies, font));
-    return form;
-}
 
 }  // namespace
 
@@ -189,10 +176,17 @@ void QDDocMergeFormFields(Insertion& insertion) {
 
     const QabObj sourceForm = get(catalogOf(insertion.source), atom::AcroForm);
     attempt([&] {
-        const QabObj form = prepareForm(insertion, sourceForm);
+        const QabObj form = obtainDict(catalogOf(insertion.destination), atom::AcroForm, Storage::Indirect);
+        if (!isArray(get(form, atom::Fields)))
+            QabDictPut(form, atom::Fields, makeArray(insertion.destination->objects));
+        const FormFonts fonts(insertion, form, sourceForm);
+        if (!isString(get(form, atom::DA))) {
+            QabDictPut(form, atom::DA, QDObjDeepCopy(insertion.copies, get(sourceForm, atom::DA)));
+            fonts.rename(form);
+        }
         FormIndex& index = rememberedBy<FormIndex>(insertion.destination).obtain([&] { return FormIndex(form); });
         const std::lock_guard sourceLock(lockOf(insertion.source->objects));
-        FormMerger merger(insertion, index, formIndexOf(insertion.source));
+        FormMerger merger(insertion, fonts, index, formIndexOf(insertion.source));
         for (InsertedPage& page : insertion.pages) {
             for (InsertedWidget& widget : page.widgets) {
                 if (!hasTimeLeft()) return;

@@ -273,6 +273,33 @@ TEST(InsertedFields, KeepTheLookOfEachWidget) {
     EXPECT_EQ(textOf(get(get(catalogOf(doc), atom::AcroForm), atom::DR)), "<</Font<</Own<<>>>>>>");
 }
 
+TEST(InsertedFields, KeepTheirFontsWhereAnotherHasTheName) {
+    const auto withFonts = [](const std::string& fonts, const std::vector<std::string>& fields) {
+        std::string list;
+        for (size_t i = 0; i < fields.size(); ++i) list += formatted("%zu 0 R ", 5 + i);
+        return form(list, fields, "/DA(/F#31 9 Tf)/DR<</Font<<" + fonts + ">>>>");
+    };
+    const TestDoc doc(withFonts("/F1<</BaseFont/A>>/F2<</BaseFont/B>>", {"/FT/Tx/T(a)"}));
+    const TestDoc source(
+        withFonts("/F1<</BaseFont/C>>/F2<</BaseFont/B>>/F3<</BaseFont/D>>",
+                  {"/FT/Tx/T(a)", "/FT/Tx/T(b)/DA(/F1 cs/F2 8 Tf/F1 7 Tf 0 g)", "/FT/Tx/T(c)/DA(\\()"}));
+    append(doc, source);
+    append(doc, source);
+    const QabObj merged = get(catalogOf(doc), atom::AcroForm);
+    EXPECT_EQ(textOf(get(get(merged, atom::DR), atom::Font)),
+              "<</F1<</BaseFont/A>>/F2<</BaseFont/B>>/F1_1<</BaseFont/C>>/F3<</BaseFont/D>>>>");
+    std::string looks;
+    for (const int32_t page : {0, 1, 2})
+        for (const QabObj widget : elementsOf(get(QDDocGetPageObjByNum(doc, page), atom::Annots)))
+            looks += std::string(asString(QDDictGetInherited(widget, atom::DA)).value_or("-")) + "; ";
+    const std::string inserted = "/F#31_1 9 Tf; /F1 cs/F2 8 Tf/F1_1 7 Tf 0 g; (; ";
+    EXPECT_EQ(looks, "-; " + inserted + inserted);
+
+    const DocPtr fresh(QDDocCreate());
+    append(fresh.get(), source);
+    EXPECT_EQ(textOf(get(get(catalogOf(fresh.get()), atom::AcroForm), atom::DA)), "(/F#31 9 Tf)");
+}
+
 TEST(FlattenedFields, LeaveThePageThatTheyNameAsTheirParent) {
     const TestDoc doc(form("5 0 R", {text + "old)/Parent 3 0 R"}));
     QDPageAnnotationFlattenAll(doc.page().get(), nullptr, 0, false, QDFlattenRemoveAll);
