@@ -16,8 +16,6 @@
 #include "edit/page_resources.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/appearance.h"
-#include "features/annotations/handlers.h"
-#include "features/annotations/movie_appearance.h"
 #include "objects/copy.h"
 #include "objects/write/operator_writer.h"
 #include "support/call_bounds.h"
@@ -28,22 +26,6 @@ namespace {
 
 /// A form that is narrower or lower than this is not stretched over its annotation.
 constexpr float smallestFormSide = 0.5f;
-
-void QDAnnotRequestAppearance(QDAnnot annot) { askHandlerForAppearance(annot, nullptr, QDAppearanceForFlattening); }
-
-QabObj movieFormOf(QDAnnot annot, int32_t rotation) {
-    const auto movie = getDict(annot, atom::Movie);
-    if (!movie) return nullObj;
-    if (!getStream(*movie, atom::Poster)) QDAnnotRequestAppearance(annot);
-    return QDAnnotBuildDefaultAppearance(annot, rotation);
-}
-
-/// Anything but a stream means that there is nothing to draw.
-QabObj QDAnnotGetFlattenForm(QDAnnot annot, int32_t rotation) {
-    if (QDAnnotGetSubtype(annot) == atom::Movie) return movieFormOf(annot, rotation);
-    if (!getDict(annot, atom::AP)) QDAnnotRequestAppearance(annot);
-    return normalAppearanceOf(annot);
-}
 
 /// The matrix that fits a form into the annotation's rectangle; nullopt for nothing to draw.
 std::optional<FloatMatrix> placementOf(QDAnnot annot, QabObj form, int32_t rotation) {
@@ -88,7 +70,8 @@ public:
 
     void add(QDAnnot annot) {
         const int16_t rotation = geometryOf(page_).rotation;
-        const QabObj form = QDAnnotGetFlattenForm(annot, rotation);
+        const QabObj form =
+            shownFormOf(annot, {.handlerMode = QDAppearanceForFlattening, .moviePosters = true, .rotation = rotation});
         const std::optional<FloatMatrix> fit = placementOf(annot, form, rotation);
         if (!fit) return;
         const auto layer = getDict(annot, atom::OC);
@@ -119,7 +102,7 @@ private:
     QUAtom QDPageAddAnnotAppearance(QabObj appearance) {
         const QabObj form = ownCopyOf(appearance, copies_);
         // The page's own resources may move into a form, with its contents.
-        inheritResources(form, {QDPageGetQabResources(page_)});
+        giveBorrowedResources(form, {QDPageGetQabResources(page_)});
         QabDictPut(form, atom::Subtype, makeName(atom::Form));
         QabDictRemove(form, atom::Group);
         return names_.nameOf(atom::XObject, "AnnAp", form);

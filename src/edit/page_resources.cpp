@@ -162,7 +162,7 @@ QabObj borrowerIn(QabObj resource) {
     return draws ? drawn : nullObj;
 }
 
-void inheritResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies) {
+void giveBorrowedResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies) {
     Lending lending(lenders, copies);
     lending.lendTo(resource);
     lending.finish();

@@ -16,7 +16,7 @@ QabObj borrowerIn(QabObj resource);
 
 /// Gives a resource what it uses of `lenders`, the last of which count first, and so on for all that it draws with. If
 /// it is a copy from another document, `copies` has what else has been copied from there.
-void inheritResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies = nullptr);
+void giveBorrowedResources(QabObj resource, const std::vector<QabObj>& lenders, CopyTable* copies = nullptr);
 
 /// Before a page or a form gets other resources: gives `newResources`, and the appearances of the page's annotations,
 /// what they use of the old ones.

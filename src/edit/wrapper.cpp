@@ -153,7 +153,7 @@ void QDEDocDetachObjects(QabDoc doc, const std::function<bool(QabObj object)>& s
     rebindAll(std::move(leaving), [&](Wrapper& wrapper) {
         const std::vector<QabObj> lenders = wrapper.exchangeLenders({});
         const QabObj copy = QabCopyTblLookup(copies, wrapper.object, QDEScratchDocGet());
-        if (!lenders.empty()) inheritResources(copy, lenders, &copies);
+        if (!lenders.empty()) giveBorrowedResources(copy, lenders, &copies);
         return copy;
     });
 }
@@ -195,7 +195,7 @@ QabObj Wrapper::whole() {
     const std::vector<QabObj> known = lenders();
     if (known.empty() || isNull(borrowerIn(object))) return object;
     const KeepDirtyState unchanged(QabObjGetDoc(object));
-    inheritResources(object, known);
+    giveBorrowedResources(object, known);
     return object;
 }
 

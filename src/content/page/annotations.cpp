@@ -7,8 +7,6 @@
 #include "document/pages/page.h"
 #include "features/annotations/annotation_list.h"
 #include "features/annotations/appearance.h"
-#include "features/annotations/handlers.h"
-#include "features/annotations/movie_appearance.h"
 #include "support/call_bounds.h"
 
 namespace nimbrel {
@@ -23,18 +21,12 @@ bool isDrawn(QabObj annot, uint32_t drawFlags) {
     return !getDict(annot, "IRT"_atom) && (!(drawFlags & QDDrawForPrinting) || drawFlags & QDDrawPrintNotes);
 }
 
-QabObj appearanceFromHandler(QabObj annot, uint32_t drawFlags) {
-    QUFixedRect rect{};
-    QDAnnotGetRect(annot, &rect);
-    return askHandlerForAppearance(
-        annot, &rect, drawFlags & QDDrawFieldsOnly ? QDAppearanceForPrintingFields : QDAppearanceForPrinting);
-}
-
 QabObj appearanceOf(QabObj annot, const DrawingRequest& request) {
-    if (request.moviePosters && getName(annot, atom::Subtype) == atom::Movie)
-        return QDAnnotBuildDefaultAppearance(annot, QURealMatrixGetRotation(toReal(request.matrix)));
-    const QabObj printed = request.flags & QDDrawForPrinting ? appearanceFromHandler(annot, request.flags) : nullObj;
-    return isNull(printed) ? normalAppearanceOf(annot) : printed;
+    const uint32_t printing =
+        request.flags & QDDrawFieldsOnly ? QDAppearanceForPrintingFields : QDAppearanceForPrinting;
+    return shownFormOf(annot, {.handlerMode = request.flags & QDDrawForPrinting ? printing : 0,
+                               .moviePosters = request.moviePosters,
+                               .rotation = QURealMatrixGetRotation(toReal(request.matrix))});
 }
 
 /// From the form's space to the page's.
@@ -103,7 +95,7 @@ PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRe
 
 void announceAnnotationPrinting(QDPage page) {
     const KeepDirtyState unchanged(page->doc->objects);
-    for (const QabObj annot : annotationsOf(page)) Notify_PDPageWillPrintAnnot(annot, page->number);
+    for (const QabObj annot : annotationsOf(page)) Notify_PDPageWillPrintAnnot(annot, QDPageGetNumber(page));
 }
 
 }  // namespace nimbrel

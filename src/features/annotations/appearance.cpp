@@ -1,6 +1,8 @@
 #include "features/annotations/appearance.h"
 
 #include "document/number_arrays.h"
+#include "features/annotations/handlers.h"
+#include "features/annotations/movie_appearance.h"
 #include "objects/access.h"
 
 namespace nimbrel {
@@ -8,12 +10,36 @@ namespace {
 
 bool hasArea(const YRipRect& rect) { return FloatToQUFixed(rect.width()) != 0 && FloatToQUFixed(rect.height()) != 0; }
 
+QabObj printedFormOf(QDAnnot annot, uint32_t handlerMode) {
+    QUFixedRect rect{};
+    QDAnnotGetRect(annot, &rect);
+    return askHandlerForAppearance(annot, &rect, handlerMode);
+}
+
+/// Has its handler make what the annotation lacks.
+void completeForFlattening(QDAnnot annot, bool isMovie) {
+    const QabObj movie = get(annot, atom::Movie);
+    const bool isComplete =
+        isMovie ? !isDict(movie) || isStream(get(movie, atom::Poster)) : isDict(get(annot, atom::AP));
+    if (!isComplete) askHandlerForAppearance(annot, nullptr, QDAppearanceForFlattening);
+}
+
 }  // namespace
 
 QabObj normalAppearanceOf(QDAnnot annot) {
     const QabObj normal = get(get(annot, atom::AP), atom::N);
     const std::optional<QUAtom> state = getName(annot, atom::AS);
     return state && has(normal, *state) ? get(normal, *state) : normal;
+}
+
+QabObj shownFormOf(QDAnnot annot, const Showing& showing) {
+    const bool isMovie = showing.moviePosters && getName(annot, atom::Subtype) == atom::Movie;
+    const bool isFlattened = showing.handlerMode == QDAppearanceForFlattening;
+    if (isFlattened) completeForFlattening(annot, isMovie);
+    if (isMovie) return QDAnnotBuildDefaultAppearance(annot, showing.rotation);
+    const QabObj printed =
+        isFlattened || showing.handlerMode == 0 ? nullObj : printedFormOf(annot, showing.handlerMode);
+    return isNull(printed) ? normalAppearanceOf(annot) : printed;
 }
 
 std::optional<YRipRect> appearanceBox(QabObj form) {

@@ -12,6 +12,18 @@ namespace nimbrel {
 /// The entry N of AP, or its entry for the state that AS names.
 QabObj normalAppearanceOf(QDAnnot annot);
 
+/// What an annotation is shown for.
+struct Showing {
+    /// What its handler is asked for, such as QDAppearanceForPrinting. A screen shows what is there, with 0.
+    uint32_t handlerMode;
+    /// Whether movies show their posters, upright on a page of that rotation.
+    bool moviePosters;
+    int32_t rotation;
+};
+
+/// The form that the annotation then shows. Anything but a stream means that there is nothing to draw.
+QabObj shownFormOf(QDAnnot annot, const Showing& showing);
+
 /// The bounds of a form's box under its own matrix; nullopt when they have no area.
 std::optional<YRipRect> appearanceBox(QabObj form);
 
