@@ -92,8 +92,7 @@ NIMBREL_API QDWordFinder QDDocCreateWordFinder(QDDoc doc, const uint16_t* charac
 NIMBREL_API QDWordFinder QDDocCreateWordFinderUCS(QDDoc doc, uint16_t algorithmVersion, uint16_t flags,
                                                   void* clientData);
 
-/** Returns the document's own finder, of WinAnsi words. Unlike the others it does not notice when a page whose words
- *  it holds is edited. Raises for a null document. */
+/** Returns the document's own finder, of WinAnsi words. Raises for a null document. */
 NIMBREL_API QDWordFinder QDDocGetWordFinder(QDDoc doc, uint16_t reserved);
 
 /** Frees a finder, unless it is the document's own. */
