@@ -10,6 +10,7 @@
 
 #include "common/document_work.h"
 #include "content/interpreter/content_reader.h"
+#include "document/entries.h"
 #include "fuzzer.h"
 #include "host_documents.h"
 #include "host_state.h"
@@ -213,6 +214,20 @@ void movePage(Host& host) {
         std::rotate(at + after + 1, at + page, at + page + 1);
     else
         std::rotate(at + page, at + page + 1, at + after + 1);
+}
+
+/// As a host does it that knows the page tree.
+void exchangePages(Host& host) {
+    Document& document = host.anyDocument();
+    const int number = host.pickLow(document.pages.size());
+    const QabObj page = QDDocGetPageObjByNum(document.handle, number), kids = get(get(page, atom::Parent), atom::Kids);
+    const int32_t place = QDArrayFindObj(kids, page);
+    const QabObj next = place < 0 ? nullObj : at(kids, place + 1);
+    if (!isDict(next) || has(next, atom::Kids)) return;
+    CALL(QabArrayPut, kids, place, next);
+    if (host.pick(2)) CALL(QDDocGetNumPages, document.handle);
+    CALL(QabArrayPut, kids, place + 1, page);
+    std::swap(document.pages[number], document.pages[number + 1]);
 }
 
 void deletePages(Host& host, Document& document, int first, int last) {
@@ -915,6 +930,7 @@ constexpr Step steps[] = {
     {"insert pages", insertPages, true},
     {"replace a page", replacePage, true},
     {"move a page", movePage, true},
+    {"exchange pages", exchangePages, true},
     {"delete pages", deleteAny},
     {"edit an element", editElement, true},
     {"edit in place", editInPlace, true},
