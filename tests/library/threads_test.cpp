@@ -118,6 +118,8 @@ Objects taggedPage() {
     objects[0].insert(2, formatted("/StructTreeRoot %d 0 R", root));
     objects[0].insert(objects[0].find("/OCGs"), "/Configs[<<>><<>>]");
     objects[2].insert(2, "/StructParents 0");
+    // The CMap of a font says that it is longer than it is, which is put right when it is loaded.
+    objects[17].insert(objects[17].find("/Length ") + 8, "9");
     return objects;
 }
 

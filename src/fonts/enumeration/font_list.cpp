@@ -38,6 +38,8 @@ void describeFontInUse(QDFont font, QDDocFontRef& row) {
         row.usedName = hasSubsetTag(atomName(row.name)) ? "Embedded Subset"_atom : "Embedded"_atom;
         return;
     }
+    // Another thread may be drawing with the font for the first time.
+    const std::lock_guard lock(font->lock);
     row.usedName = row.usedNameUtf8 = font->substName;
     row.usedType = font->substType;
     if (font->substCodePage != 0 && font->substCodePage != codePage::Western)

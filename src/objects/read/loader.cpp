@@ -209,6 +209,8 @@ void storeMeasuredLength(QabDocRec& doc, QabObj stream, const QabStreamSource& s
     if (inSource && source.position >= doc.file.noEndstreamFrom) return;
     if (const auto measured = QabStreamFindEndstream(source.file, source.position)) {
         doc.file.bytesLoaded += *measured;
+        // What is being read from the stream on this thread or another need not be read again.
+        const KeepLastChange sameData(stream);
         QabDictPut(stream, atom::Length, makeInt(int32_t(*measured)));
     } else if (inSource) {
         doc.file.noEndstreamFrom = source.position;
