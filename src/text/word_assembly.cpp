@@ -1,5 +1,7 @@
 // Walks the ordered runs glyph by glyph. Geometry decides whether a word goes on into the next run, and the classes of
 // the characters decide where it ends inside one.
+#include <ranges>
+
 #include "text/accents.h"
 #include "text/glyph_reader.h"
 #include "text/run_joins.h"
@@ -31,18 +33,29 @@ enum Step : uint8_t {
 // clang-format off
 constexpr Step steps[Skip][charClassCount] = {
     //             Letter   Digit   Separator Comma    FullStop Space   Ligature Alone   Joiner  Symbol  RightToLeft
-    /* Start   */ {Letters, Digits, Sign,     Sign,    Sign,    Skip,   Spelled, Single, Closed, Symbol, Mirror},
-    /* Sign    */ {Break,   Break,  Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Mirror},
+    /* Start   */ {Letters, Digits, Sign,     Sign,    Sign,    Skip,   Spelled, Single, Sign,   Symbol, Mirror},
+    /* Sign    */ {Break,   Break,  Sign,     Sign,    Sign,    Spaced, Break,   Break,  Sign,   Break,  Mirror},
     /* Letters */ {Letters, Digits, Closed,   Closed,  Closed,  Spaced, Spelled, Break,  Elided, Break,  Break},
     /* Digits  */ {Letters, Digits, Closed,   Decimal, Decimal, Spaced, Spelled, Break,  Closed, Break,  Break},
     /* Decimal */ {Break,   Digits, Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Break},
-    /* Closed  */ {Break,   Break,  Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Mirror},
+    /* Closed  */ {Break,   Break,  Closed,   Closed,  Closed,  Spaced, Break,   Break,  Closed, Break,  Break},
     /* Spelled */ {Letters, Digits, Closed,   Closed,  Closed,  Spaced, Spelled, Break,  Closed, Break,  Break},
     /* Elided  */ {Elided,  Break,  Break,    Break,   Break,   Spaced, Break,   Break,  Closed, Break,  Break},
     /* Symbol  */ {Break,   Break,  Break,    Break,   Break,   Break,  Break,   Break,  Break,  Break,  Break},
     /* Mirror  */ {Break,   Break,  Break,    Break,   Break,   Spaced, Break,   Break,  Break,  Break,  Mirror},
 };
 // clang-format on
+
+/// Whether the sign stands apart from what is before it. A percent sign does not, nor a bracket that closes.
+bool partsWords(const WordCharacter& before, const WordCharacter& sign) {
+    constexpr std::u16string_view opening = u"([", closing = u")]";
+    constexpr std::u16string_view others = u"-/.,:;\"'\u2013\u2014\u2018\u2019\u201C\u201D\u201E\u00AB\u00BB";
+    const auto isOneOf = [](std::u16string_view signs, const WordCharacter& c) {
+        return signs.find(c.value) != signs.npos;
+    };
+    if (before.run == sign.run && before.glyph == sign.glyph) return false;
+    return isOneOf(opening, sign) || isOneOf(others, sign) || (isOneOf(closing, sign) && isOneOf(opening, before));
+}
 
 class WordAssembler {
 public:
@@ -146,7 +159,10 @@ private:
         if (joinWithAccent(glyph, run, index, length)) return;
         Step step = steps[state_][size_t(glyph.charClass)];
         if (step == Break || step == Spaced || !word_.hasRoomFor(glyph.characters().size())) {
-            endWord(step == Spaced);
+            if (glyph.charClass == CharClass::RightToLeft)
+                endWordBeforeSigns();
+            else
+                endWord(step == Spaced);
             step = steps[Start][size_t(glyph.charClass)];
         }
         if (step == Skip) return;
@@ -158,6 +174,33 @@ private:
             endWord(/*gapFollows=*/false);
         else
             state_ = step;
+    }
+
+    /// Signs between a word and one that is read from right to left are words by themselves, since the direction of the
+    /// line tells their order.
+    void endWordBeforeSigns() {
+        const auto codeOf = [&](const WordCharacter& sign) {
+            const ByteView rest = sign.run->bytes().subspan(sign.glyph);
+            return rest.first(readerOf(*sign.run->font).lengthOfCode(rest));
+        };
+        std::vector<WordCharacter> signs;
+        auto& [characters, segments, summary] = word_;
+        while (characters.size() > 1 && partsWords(characters.end()[-2], characters.back())) {
+            const WordCharacter& sign = signs.emplace_back(characters.back());
+            characters.pop_back();
+            segments.back().end = sign.run->positions[sign.glyph];
+            if (characters.back().run != sign.run) segments.pop_back();
+            --summary.glyphCount;
+            summary.codeBytes -= codeOf(sign).size();
+            codeOffset_ -= codeOf(sign).size();
+        }
+        endWord(/*gapFollows=*/false);
+        for (const WordCharacter& sign : signs | std::views::reverse) {
+            const ByteView code = codeOf(sign);
+            addGlyph(readerOf(*sign.run->font).read(code, /*inCJK=*/false), *sign.run, sign.glyph, code.size());
+            codeOffset_ += code.size();
+            endWord(/*gapFollows=*/false);
+        }
     }
 
     /// An accent and its letter come in either order. Where they make no character, as in formulas, both are kept.
