@@ -66,18 +66,24 @@ bool isLargeAndShort(const SourceImage& image, float stored) {
     return stored < 0.01F && image.width > largeSide && image.height > largeSide;
 }
 
-/// Nothing for a drawing or a screen shot, which Flate compresses better and without loss. Small images get high rates,
-/// since they have few bytes to save and much to lose.
+/// Small images get high rates, since they have few bytes to save and much to lose.
+float rateBySize(const DecodedPixels& samples, float rateOfLarge, Quality quality) {
+    const int64_t pixels = int64_t{samples.width} * samples.height;
+    const float rate = pixels < 128 * 128   ? 0.333F
+                       : pixels < 256 * 256 ? 0.17F
+                       : pixels < 384 * 384 ? 0.08F
+                                            : rateOfLarge;
+    if (quality >= 0.5F) return rate;
+    return quality > 0.25F ? rate * (quality + 0.5F) * 0.85F : rate * (quality + 0.25F) * 0.7F;
+}
+
+/// Nothing for a drawing or a screen shot, which Flate compresses better and without loss.
 std::optional<float> rateFromFlate(const SourceImage& image, const DecodedPixels& samples, float stored,
                                    Quality quality) {
     const float estimate = QDOptEstimateFlateRatio(samples, stored);
     const bool isLargeAndPlain = estimate < 0.00001F && isLargeAndShort(image, stored);
     if (!isLargeAndPlain && (estimate < leastOfPicture || estimate > stored)) return std::nullopt;
-
-    const int64_t pixels = int64_t{samples.width} * samples.height;
-    const float rate = pixels < 128 * 128 ? 0.333F : pixels < 256 * 256 ? 0.17F : pixels < 384 * 384 ? 0.08F : stored;
-    if (quality >= 0.5F) return rate;
-    return quality > 0.25F ? rate * (quality + 0.5F) * 0.85F : rate * (quality + 0.25F) * 0.7F;
+    return rateBySize(samples, stored, quality);
 }
 
 std::optional<float> rateFor(const SourceImage& image, const DecodedPixels& samples, float stored, Quality quality) {
@@ -183,6 +189,7 @@ std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const Dec
     const DecodedPixels& result = shrinks ? smaller : samples;
     if (shrinks && (width < leastSide || height < leastSide)) return asFlate(result);
     if (shrinks && scale < quarter && *rate / stored < third) *rate *= 1 + third;
+    if (shrinks) rate = std::max(*rate, rateBySize(result, /*rateOfLarge=*/0, quality));
 
     checkTime();
     const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,

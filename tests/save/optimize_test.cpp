@@ -4,6 +4,7 @@
 
 #include "common/picture.h"
 #include "common/sample_data.h"
+#include "filters/dct.h"
 #include "filters/flate.h"
 #include "save_fixture.h"
 
@@ -277,6 +278,26 @@ TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {
         EXPECT_EQ(getInt(saved, atom::Height), height) << contents;
         EXPECT_TRUE(passesCheck(doc.file().path()));
     }
+}
+
+TEST(OptimizingSave, KeepsTheDetailOfAReducedPicture) {
+    // Each block covers four pixels of the page.
+    constexpr int width = 800, height = 384, block = 32;
+    const std::string colours = randomBytes(width / block * height / block, /*alphabet=*/2);
+    std::string pixels;
+    for (int i = 0; i < width * height; ++i)
+        pixels += char(255 * colours[i / width / block * (width / block) + i % width / block]);
+    const std::string jpeg = drain(QUFilterOpenDCTEncode(sourceOf(pixels), {width, height, 1, 90}));
+    const TestDoc doc(onePage("50 0 0 24 10 10 cm /A Do", "/XObject<</A 5 0 R>>",
+                              {stream("/Subtype/Image/Width 800/Height 384/BitsPerComponent 8/ColorSpace/DeviceGray"
+                                      "/Filter/DCTDecode",
+                                      jpeg)}));
+    const Picture before = drawPage(doc);
+    const QDDocParams quality{.flags = QDDocParamQuality, .quality = 50};
+    QDDocSetDocParams(doc, &quality);
+    save(doc, "", optimized);
+    EXPECT_LT(getInt(get(xobjectsOf(doc), atom::A), atom::Width), width / 4);
+    EXPECT_EQ(drawPage(doc).differences(before.pixels, 40), 0u);
 }
 
 }  // namespace
