@@ -36,11 +36,13 @@ void redrawFromThePicture(benchmark::State& state) {
                             .stride = 3 * side};
     Bytes pixels(size_t(desc.stride) * side);
 
+    const GStatePtr black = defaultGState();
+    const QDEGraphicState paint = recordForHost(black);
     VyrEditingBegin(doc.get());
     const auto draw = [&] {
         const VyrDrawContext context = VyrPageDrawBegin(doc.get(), page.get(), 0, &pageMatrix, &pageRect, &pageMatrix,
                                                         &updated, 1, &desc, pixels.data(), nullptr, nullptr);
-        VyrFillRect(context, &shape, defaultGState().get(), sizeof(QDEGraphicState));
+        VyrFillRect(context, &shape, &paint, sizeof paint);
         VyrPageDrawEnd(context);
     };
     draw();
@@ -63,11 +65,13 @@ void drawStrings(benchmark::State& state) {
     const QUFixedPoint origin{0, side * QUFixedOne / 2};
     const QDETextState textState{.setFlags = QDEFontSizeSet, .fontSize = 12 * QUFixedOne};
     const std::u16string_view text = u"Sixteen letters.";
+    const GStatePtr black = defaultGState();
+    const QDEGraphicState paint = recordForHost(black);
     for (auto _ : state) {
         const VyrDrawContext context = VyrPageDrawBegin(doc.get(), nullptr, 0, &realIdentity, &updated, &realIdentity,
                                                         &updated, 1, &desc, pixels.data(), nullptr, nullptr);
         VyrDrawString(context, &origin, /*usePoints=*/false, text.data(), nullptr, int32_t(text.size()), font.get(),
-                      defaultGState().get(), sizeof(QDEGraphicState), &textState, sizeof textState, &realIdentity,
+                      &paint, sizeof paint, &textState, sizeof textState, &realIdentity,
                       /*bold=*/false, /*obliqueAngle=*/0);
         VyrPageDrawEnd(context);
     }

@@ -34,7 +34,7 @@ FloatMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos
     const FloatMatrix glyphToText = {.a = state.fontSize * toFloat(state.horizScale),
                                      .d = state.fontSize,
                                      .e = textPos.x,
-                                     .f = textPos.y + toFloat(state.rise)};
+                                     .f = textPos.y + state.rise};
     return glyphToText.then(state.textMatrixReal).then(state.ctmReal);
 }
 

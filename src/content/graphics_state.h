@@ -57,9 +57,9 @@ struct ContentColor {
 struct DashPattern {
     static constexpr size_t maxCount = 10;
 
-    QUFixed phase = 0;
+    float phase = 0;
     int32_t count = 0;  ///< 0 for a solid line.
-    std::array<QUFixed, maxCount> lengths{};
+    std::array<float, maxCount> lengths{};
 };
 
 /// A graphics-state parameter dictionary, or one of its values, with the CTM under which it was set.
@@ -97,20 +97,20 @@ struct QDContentGState {
     ReplacementMode colorsReplacedFor = ReplacementMode::None;
     QUAtom intent = 0;
 
-    QUFixed lineWidth = QUFixedOne;
+    float lineWidth = 1;
     int32_t lineCap = 0;
     int32_t lineJoin = 0;
-    QUFixed miterLimit = 10 * QUFixedOne;
-    QUFixed flatness = QUFixedOne;
+    float miterLimit = 10;
+    float flatness = 1;
     DashPattern dash;
 
     QDFont font = nullptr;
     float fontSize = 1;
-    QUFixed charSpacing = 0;
-    QUFixed wordSpacing = 0;
+    float charSpacing = 0;
+    float wordSpacing = 0;
     QUFixed horizScale = QUFixedOne;
-    QUFixed leading = 0;
-    QUFixed rise = 0;
+    float leading = 0;
+    float rise = 0;
     int32_t renderMode = 0;
     /// The text line matrix: showing text moves a position along the line, and leaves the matrix alone.
     FloatMatrix textMatrixReal;
@@ -152,9 +152,10 @@ FloatMatrix QDTextRenderMatrix(const QDContentGState& state, QURealPoint textPos
 /// Moves a position on the line by a distance in em.
 void QDTextAdvance(const QDContentGState& state, QURealPoint& textPos, QUFixed dx, QUFixed dy);
 
-/// How far a stroke can stand out from its path, in user space.
+/// How far a stroke can stand out from its path, in user space. It is finite, as the boxes that it widens are.
 inline float QDContentStrokeMargin(const QDContentGState& state) {
-    return std::abs(toFloat(state.lineWidth)) * std::max(toFloat(state.miterLimit), 1.0f) / 2;
+    constexpr float farthest = 1e20f;
+    return std::min(farthest, std::abs(state.lineWidth) * std::max(state.miterLimit, 1.0f) / 2);
 }
 
 }  // namespace nimbrel

@@ -21,9 +21,9 @@ ContentColor contentColorOf(const QDEColorSpec& color) {
     return result;
 }
 
-DashPattern contentDashOf(const QDEDash& dash) {
-    DashPattern result{.phase = dash.phase, .count = std::clamp<int32_t>(dash.count, 0, DashPattern::maxCount)};
-    std::copy_n(dash.lengths, result.count, result.lengths.begin());
+DashPattern contentDashOf(const Dash& dash) {
+    DashPattern result{.phase = float(dash.phase), .count = std::clamp<int32_t>(dash.count, 0, DashPattern::maxCount)};
+    std::copy_n(dash.lengths.begin(), result.count, result.lengths.begin());
     return result;
 }
 
@@ -54,7 +54,7 @@ GStatePtr stateFromHost(const QDEGraphicState* state, uint32_t size) {
     return shared;
 }
 
-void VyrApplyGState(const Painter& painter, const QDEGraphicState& state, ReplacementMode replacement) {
+void VyrApplyGState(const Painter& painter, const GState& state, ReplacementMode replacement) {
     constexpr int32_t lastLineStyle = 2;
     QDContentGState applied;
     applied.dirty = partsSetBy(state.setFlags);
@@ -62,10 +62,10 @@ void VyrApplyGState(const Painter& painter, const QDEGraphicState& state, Replac
     if (applied.dirty & dirty::StrokeColor) applied.stroke = contentColorOf(state.strokeColor);
     applied.colorsReplacedFor = replacement;
     applied.intent = state.renderIntent;
-    applied.lineWidth = state.lineWidth;
+    applied.lineWidth = float(state.lineWidth);
     applied.lineCap = std::clamp(state.lineCap, 0, lastLineStyle);
     applied.lineJoin = std::clamp(state.lineJoin, 0, lastLineStyle);
-    applied.miterLimit = state.miterLimit;
+    applied.miterLimit = toFloat(state.miterLimit);
     applied.dash = contentDashOf(state.dash);
 
     // The matrix in force is that of the clip, if there is one.

@@ -15,7 +15,7 @@ namespace nimbrel {
 GStatePtr stateFromHost(const QDEGraphicState* state, uint32_t size);
 
 /// Puts in force what the state sets. Its patterns need the painter until they are painted.
-void VyrApplyGState(const Painter& painter, const QDEGraphicState& state, ReplacementMode replacement);
+void VyrApplyGState(const Painter& painter, const GState& state, ReplacementMode replacement);
 
 /// The object that a handle of editable content stands for; the null object for a null handle.
 inline QabObj objectOf(QDEObject handle) {

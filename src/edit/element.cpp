@@ -99,7 +99,8 @@ void QDEDefaultGState(QDEGraphicState* state, int32_t size) {
         require(state != nullptr);
         const GStatePtr defaults = defaultGState();
         for (const QDEColorSpec* color : {&defaults->fillColor, &defaults->strokeColor}) color->space->acquire();
-        copyAtMost(defaults.get(), sizeof *defaults, state, size);
+        const QDEGraphicState record = recordForHost(defaults);
+        copyAtMost(&record, sizeof record, state, size);
     });
 }
 
@@ -107,7 +108,8 @@ QUBool QDEElementHasGState(QDEElement element, QDEGraphicState* state, int32_t s
     return guarded([&] {
         const auto* painted = as<PaintedElement>(&checked<QDEObjectRec>(element));
         if (!painted || !painted->gstate) return false;
-        copyAtMost(painted->gstate.get(), sizeof *state, state, size);
+        const QDEGraphicState record = recordForHost(painted->gstate);
+        copyAtMost(&record, sizeof record, state, size);
         return true;
     });
 }

@@ -10,19 +10,24 @@
 
 #include "edit/resources/colour_space.h"
 #include "edit/resources/ext_gstate.h"
+#include "geometry/public_types.h"
 #include "support/atoms.h"
 #include "support/ownership.h"
 
 namespace nimbrel {
 namespace {
 
-static_assert(std::has_unique_object_representations_v<QDEGraphicState>, "equal states have equal bytes");
+static_assert(std::has_unique_object_representations_v<QDEColorSpec> &&
+                  sizeof(GState) == 2 * sizeof(QDEColorSpec) + sizeof(Dash) + 2 * sizeof(double) + 6 * sizeof(int32_t),
+              "equal states have equal bytes");
 
-std::string_view bytesOf(const QDEGraphicState& state) { return {reinterpret_cast<const char*>(&state), sizeof state}; }
+std::string_view bytesOf(const GState& state) { return {reinterpret_cast<const char*>(&state), sizeof state}; }
+
+double toDouble(QUFixed value) { return double(value) / QUFixedOne; }
 
 /// A state, with a reference to each object that it names.
 struct HeldState {
-    explicit HeldState(const QDEGraphicState& state) : state(state) {
+    explicit HeldState(const GState& state) : state(state) {
         for (const QDEObject object : objects())
             if (object) object->acquire();
     }
@@ -32,7 +37,7 @@ struct HeldState {
     HeldState(const HeldState&) = delete;
     HeldState& operator=(const HeldState&) = delete;
 
-    const QDEGraphicState state;
+    const GState state;
 
 private:
     std::array<QDEObject, 7> objects() const {
@@ -46,7 +51,7 @@ private:
 /// Finds states by their bytes, and forgets each with its last user.
 class QDEGStateTable {
 public:
-    GStatePtr intern(const QDEGraphicState& state) {
+    GStatePtr intern(const GState& state) {
         std::shared_ptr<const HeldState> held;  // If there is no memory for its entry, it goes after the lock.
         const std::scoped_lock lock(lock_);
         const auto found = states_.find(bytesOf(state));
@@ -65,7 +70,7 @@ public:
     }
 
 private:
-    void forget(const QDEGraphicState& state) {
+    void forget(const GState& state) {
         const std::scoped_lock lock(lock_);
         const auto found = states_.find(bytesOf(state));
         // An equal state may have taken its place already.
@@ -74,30 +79,66 @@ private:
 
     /// Taken twice where a state that there is no memory to share is forgotten at once.
     std::recursive_mutex lock_;
-    std::unordered_map<std::string_view, std::weak_ptr<const QDEGraphicState>> states_;
+    std::unordered_map<std::string_view, std::weak_ptr<const GState>> states_;
 };
 
 }  // namespace
 
-GStatePtr QDEGStateIntern(const QDEGraphicState& state) { return immortal<QDEGStateTable>().intern(state); }
-
-QDEGraphicState initialGState(QDEObject gray) {
-    return {.fillColor = {.space = gray},
-            .strokeColor = {.space = gray},
-            .lineWidth = QUFixedOne,
-            .miterLimit = 10 * QUFixedOne};
+double contentLength(double value) {
+    constexpr double tolerance = 0.01, unit = 1.0 / QUFixedOne;
+    const double rounded = toDouble(QUDoubleToFixedClamped(value));
+    return std::abs(value - rounded) > std::min(tolerance * std::abs(value), unit) ? value : rounded;
 }
+
+GStatePtr QDEGStateIntern(const GState& state) { return immortal<QDEGStateTable>().intern(state); }
+
+GState initialGState(QDEObject gray) { return {.fillColor = {.space = gray}, .strokeColor = {.space = gray}}; }
 
 GStatePtr defaultGState() {
     const auto gray = QDEColorSpaceFromFamily(atom::DeviceGray);
-    QDEGraphicState state = initialGState(gray.get());
+    GState state = initialGState(gray.get());
     state.setFlags = QDEFillColorSet | QDEFillSpaceSet | QDEStrokeColorSet | QDEStrokeSpaceSet;
     return QDEGStateIntern(state);
 }
 
-void takeStateFromHost(GStatePtr& current, const QDEGraphicState& state, int32_t size) {
-    const size_t compared = std::clamp<int64_t>(size, 0, sizeof state);
-    if (current && std::memcmp(current.get(), &state, compared) == 0) return;
+QDEGraphicState recordForHost(const GStatePtr& state) {
+    if (!state) return {};
+    QDEGraphicState record{.setFlags = state->setFlags,
+                           .fillColor = state->fillColor,
+                           .strokeColor = state->strokeColor,
+                           .dash = {QUDoubleToFixedClamped(state->dash.phase), int32_t(state->dash.count)},
+                           .lineWidth = QUDoubleToFixedClamped(state->lineWidth),
+                           .miterLimit = state->miterLimit,
+                           .flatness = state->flatness,
+                           .lineCap = state->lineCap,
+                           .lineJoin = state->lineJoin,
+                           .renderIntent = state->renderIntent,
+                           .extGState = state->extGState};
+    std::ranges::transform(state->dash.lengths, record.dash.lengths, QUDoubleToFixedClamped);
+    return record;
+}
+
+void takeStateFromHost(GStatePtr& current, const QDEGraphicState& given, int32_t size) {
+    const QDEGraphicState before = recordForHost(current);
+    const size_t compared = std::clamp<int64_t>(size, 0, sizeof given);
+    if (current && std::memcmp(&before, &given, compared) == 0) return;
+
+    GState state{.fillColor = given.fillColor,
+                 .strokeColor = given.strokeColor,
+                 .dash = {toDouble(given.dash.phase), given.dash.count},
+                 .lineWidth = toDouble(given.lineWidth),
+                 .extGState = given.extGState,
+                 .setFlags = given.setFlags,
+                 .miterLimit = given.miterLimit,
+                 .flatness = given.flatness,
+                 .lineCap = given.lineCap,
+                 .lineJoin = given.lineJoin,
+                 .renderIntent = given.renderIntent};
+    std::ranges::transform(given.dash.lengths, state.dash.lengths.begin(), toDouble);
+    // What the host has left as it was may be more than it has seen.
+    if (current && given.lineWidth == before.lineWidth) state.lineWidth = current->lineWidth;
+    if (current && std::memcmp(&given.dash, &before.dash, sizeof before.dash) == 0) state.dash = current->dash;
+
     checkedOrNull<QDEExtGStateRec>(state.extGState);
     for (const QDEColorSpec* color : {&state.fillColor, &state.strokeColor}) {
         checkedOrNull<QDEColorSpaceRec>(color->space);

@@ -118,7 +118,7 @@ private:
         auto& [old, settled] = states_[state.get()];
         if (!settled) {
             old = state;
-            QDEGraphicState changed = *state;
+            GState changed = *state;
             const auto extGState = adopted(as<QDEExtGStateRec>(state->extGState));
             const auto fill = adopted(as<QDEPatternRec>(state->fillColor.value.pattern));
             const auto stroke = adopted(as<QDEPatternRec>(state->strokeColor.value.pattern));
@@ -162,7 +162,7 @@ private:
     GuestResources resources_;
     bool hasOthersObjects_ = false;
     /// With the old ones, so that no other takes their address.
-    std::unordered_map<const QDEGraphicState*, std::pair<GStatePtr, GStatePtr>> states_;
+    std::unordered_map<const GState*, std::pair<GStatePtr, GStatePtr>> states_;
     std::unordered_map<Wrapper*, std::pair<Ref<Wrapper>, Ref<Wrapper>>> wrappers_;
 };
 

@@ -7,8 +7,8 @@ namespace {
 /// How far a path's line reaches to either side after it was mapped by a matrix; 0 for one without a line.
 double halfLineWidth(const QDEPathRec& path, const Affine& matrix) {
     if (!(path.paintOp & QDEPathStroke)) return 0;
-    const QUFixed width = path.gstate ? path.gstate->lineWidth : QUFixedOne;
-    return QUFixedToFloat(width) / 2 * (matrix.xScale() + matrix.yScale()) / 2;
+    const double width = path.gstate ? path.gstate->lineWidth : 1;
+    return width / 2 * (matrix.xScale() + matrix.yScale()) / 2;
 }
 
 Extent extentOf(const QUFixedRect& rect) {

@@ -180,7 +180,7 @@ TEST(Interpreter, LetsTheNewestParameterDictionaryWin) {
     EXPECT_EQ(state.strokeAlpha, 1);
     EXPECT_EQ(state.fillAlpha, 0.5);
     EXPECT_EQ(state.blendMode, atom::Multiply);
-    EXPECT_EQ(state.lineWidth, 3 * QUFixedOne);
+    EXPECT_EQ(state.lineWidth, 3);
     EXPECT_EQ(state.dash.count, 2);
     ASSERT_TRUE(state.font);
     EXPECT_EQ(state.fontSize, 8);
@@ -189,7 +189,7 @@ TEST(Interpreter, LetsTheNewestParameterDictionaryWin) {
 TEST(Interpreter, TakesOnlyNamesThatAreKeptIntoTheAtomTable) {
     const auto state =
         stateAfter("/NewIntent ri /NewTag BMC EMC /NewState gs", "/ExtGState 5 0 R", {"<</NewState<</LW 7>>>>"});
-    EXPECT_EQ(state.lineWidth, 7 * QUFixedOne);
+    EXPECT_EQ(state.lineWidth, 7);
     EXPECT_TRUE(findAtom("NewTag"));
     EXPECT_FALSE(findAtom("NewIntent"));
 }

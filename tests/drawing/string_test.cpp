@@ -29,10 +29,12 @@ struct StringCase {
     Canvas& draw() {
         std::ranges::fill(canvas.pixels, 0xFF);
         const size_t count = text.empty() ? glyphs.size() : text.size();
+        const GStatePtr black = defaultGState();
+        const QDEGraphicState paint = recordForHost(black);
         canvas.draw([&](VyrDrawContext context) {
             VyrDrawString(context, points.data(), points.size() > 1, text.empty() ? nullptr : text.data(),
-                          glyphs.empty() ? nullptr : glyphs.data(), int32_t(count), font.get(), defaultGState().get(),
-                          sizeof(QDEGraphicState), &state, sizeof state, &matrix, bold, oblique);
+                          glyphs.empty() ? nullptr : glyphs.data(), int32_t(count), font.get(), &paint, sizeof paint,
+                          &state, sizeof state, &matrix, bold, oblique);
         });
         return canvas;
     }

@@ -135,7 +135,9 @@ TEST(Elements, CopiesShareStatesAndLayersButNotDirectProperties) {
     EXPECT_EQ(QDEContainerGetContent(QDEContentGetElem(content.get(), 0)), inner.get());
     EXPECT_EQ(QDEElementGetClip(copiedPath), clip.get());
 
-    QDEElementSetGState(path.get(), defaultGState().get(), sizeof(QDEGraphicState));
+    const GStatePtr black = defaultGState();
+    const QDEGraphicState state = recordForHost(black);
+    QDEElementSetGState(path.get(), &state, sizeof state);
     const Object bare(QDEElementCopy(path.get(), QDECopyBarePath | QDECopyState));
     EXPECT_FALSE(QDEElementHasGState(bare.get(), nullptr, 0));
     EXPECT_EQ(QDEElementGetClip(bare.get()), clip.get());

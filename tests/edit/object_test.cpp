@@ -152,7 +152,7 @@ TEST(ContentObjects, StayWhileOthersReferToThem) {
 }
 
 TEST(ContentObjects, EqualGraphicsStatesAreOneRecordThatHoldsItsObjects) {
-    QDEGraphicState state{.setFlags = QDELineWidthSet, .lineWidth = QUFixedOne};
+    GState state{.lineWidth = 2, .setFlags = QDELineWidthSet};
     QDEObject space;
     GStatePtr first;
     {

@@ -44,7 +44,7 @@ struct ParsedPage {
     T& element(size_t index = 0) const {
         return dynamic_cast<T&>(*parsed->elements[index]);
     }
-    const QDEGraphicState& state(size_t index = 0) const { return *element<PaintedElement>(index).gstate; }
+    const GState& state(size_t index = 0) const { return *element<PaintedElement>(index).gstate; }
 
     TestDoc doc;
     Ref<QDEContentRec> parsed;
@@ -145,10 +145,10 @@ TEST(ContentParser, FollowsColours) {
 
 TEST(ContentParser, FollowsTheGraphicsState) {
     const ParsedPage page("q 3 w /Half gs 2 0 0 2 0 0 cm /Wide gs 0 0 m S 1 J 5 w 0 0 m S Q 0 0 m S");
-    EXPECT_EQ(page.state(0).lineWidth, 7 * QUFixedOne);
+    EXPECT_EQ(page.state(0).lineWidth, 7);
     EXPECT_EQ(page.state(0).dash.count, 2);
     EXPECT_EQ(getNumber(dynamic_cast<Wrapper&>(*page.state(0).extGState).object, atom::ca), 0.5F);
-    EXPECT_EQ(page.state(1).lineWidth, 5 * QUFixedOne);
+    EXPECT_EQ(page.state(1).lineWidth, 5);
     EXPECT_EQ(page.state(1).setFlags, QDELineWidthSet | QDEDashSet | QDELineCapSet | QDEExtGStateSet);
     EXPECT_EQ(page.element<QDEPathRec>(1).realMatrix.a, 2);
     EXPECT_EQ(page.state(2).setFlags, 0u);
@@ -166,7 +166,7 @@ TEST(ContentParser, PlacesStrings) {
         return formatted("%g %g + %.1f", line.x, line.y, string.x);
     };
     EXPECT_EQ(runs[0]->textMatrix.e, 6);
-    EXPECT_EQ(runs[0]->gstate->lineWidth, 2 * QUFixedOne);
+    EXPECT_EQ(runs[0]->gstate->lineWidth, 2);
     EXPECT_EQ(place(0), "10 20 + 0.0");
     EXPECT_EQ(place(1), "10 20 + 5.5");
     EXPECT_EQ(place(2), "10 20 + 10.5");

@@ -143,6 +143,40 @@ TEST(Rewriting, KeepsLongDashPatterns) {
     }
 }
 
+/// Presentations may draw in units of less than a ten-thousandth of a point.
+TEST(Rewriting, KeepsLinesAndTextInTinyUnits) {
+    const auto pageIn = [](int unitsPerPoint) {
+        const std::string content =
+            "#6 w #9 #9 m #90 #9 l S [#12 #8] #5 d #4 w #9 #20 m #90 #20 l S /Wide gs #9 #30 m #90 #30 l S [] 0 d "
+            "BT/F #10 Tf #9 #40 Td #5 Tc #25 TL(abc)Tj 0 Tc T* #9 Tw(a b)Tj #6 Ts(c)Tj 1 Tr #5 w(d)Tj ET";
+        std::string scaled = formatted("%.5f 0 0 %.5f 0 0 cm ", 1.0 / unitsPerPoint, 1.0 / unitsPerPoint);
+        std::string wide = "/ExtGState<</Wide<</LW #7/D[[#9 #6]0]>>>>/Font<</F 5 0 R>>";
+        const auto scale = [&](std::string text) {
+            for (size_t mark; (mark = text.find('#')) != text.npos;) {
+                size_t length = 0;
+                const int points = std::stoi(text.substr(mark + 1), &length);
+                text.replace(mark, length + 1, std::to_string(points * unitsPerPoint));
+            }
+            return text;
+        };
+        return onePage(scaled + scale(content), scale(wide), {resources[0]});
+    };
+    const TestDoc doc(pageIn(12500));
+    const Picture wanted = drawPage(TestDoc(pageIn(1)));
+    EXPECT_EQ(drawPage(doc).differences(wanted.pixels, 8), 0u);
+
+    const PagePtr page = doc.page();
+    const QDEElement line = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    QDEGraphicState state;
+    QDEElementGetGState(line, &state, sizeof state);
+    EXPECT_EQ(state.lineWidth, 32767 * QUFixedOne);
+    state.miterLimit = 20 * QUFixedOne;
+    QDEElementSetGState(line, &state, sizeof state);
+    EXPECT_TRUE(QDPageSetQDEContent(page.get()));
+    QDPageReleaseQDEContent(page.get());
+    EXPECT_EQ(drawPage(doc).differences(wanted.pixels, 8), 0u) << dataOf(get(doc.obj(3), atom::Contents));
+}
+
 /// Viewers differ in whether letters clip that a hidden layer shows.
 TEST(Rewriting, ClipsToLettersOutsideOfTheLayersThatFollowThem) {
     const TestDoc doc(
@@ -302,7 +336,7 @@ TEST(Rewriting, KeepsHiddenWhatAFormCutsOff) {
     const auto white = QDEObjNew<QDEPathRec>();
     white->add(QDERect, std::array{95.0F, 95.0F, 5.0F, 5.0F});
     white->paintOp = QDEPathFill;
-    QDEGraphicState state = *defaultGState();
+    GState state = *defaultGState();
     state.fillColor.value.components[0] = QUFixedOne;
     state.setFlags = QDEFillColorSet;
     white->gstate = QDEGStateIntern(state);

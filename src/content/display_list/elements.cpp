@@ -68,7 +68,7 @@ void QDDisplayListApplyState(QDContentGState& state, const DisplayElement& eleme
         case QD_DL_BEGIN_TEXT: state.textMatrixReal = {}; break;
         case QD_DL_TEXT_MATRIX: set(state.textMatrixReal); break;
         case QD_DL_TEXT_MOVE: moveTextLine(state, element.valueAs<QURealPoint>()); break;
-        case QD_DL_NEXT_LINE: moveTextLine(state, {0, -toFloat(state.leading)}); break;
+        case QD_DL_NEXT_LINE: moveTextLine(state, {0, -state.leading}); break;
 
         default: break;
     }

@@ -41,7 +41,7 @@ enum ElementKind : uint8_t {
     QD_DL_EXTGSTATE,         ///< QabObj
     QD_DL_RENDERING_INTENT,  ///< QUAtom
 
-    // ValueElement of an integer or a fixed number
+    // ValueElement of a number, as the field of the state has it
     QD_DL_LINE_CAP,
     QD_DL_LINE_JOIN,
     QD_DL_MITER_LIMIT,

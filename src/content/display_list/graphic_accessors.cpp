@@ -13,11 +13,11 @@ namespace {
 
 QDTextStateFloat textStateOf(const QDContentGState& state) {
     return {.font = state.font,
-            .charSpacing = state.charSpacing,
-            .wordSpacing = state.wordSpacing,
+            .charSpacing = QUDoubleToFixedClamped(state.charSpacing),
+            .wordSpacing = QUDoubleToFixedClamped(state.wordSpacing),
             .horizScale = state.horizScale,
-            .leading = state.leading,
-            .rise = state.rise,
+            .leading = QUDoubleToFixedClamped(state.leading),
+            .rise = QUDoubleToFixedClamped(state.rise),
             .fontSize = state.fontSize,
             .renderMode = state.renderMode,
             .textMatrix = toFixed(state.textMatrixReal)};
@@ -53,17 +53,17 @@ void QDGraphicGetState(QDGraphic graphic, QDGraphicState* out, int32_t size) {
     QDGraphicState record{.ctm = toFixed(state.ctmReal),
                           .fillFamily = state.fill.family,
                           .strokeFamily = state.stroke.family,
-                          .flatness = state.flatness,
+                          .flatness = QUDoubleToFixedClamped(state.flatness),
                           .lineCap = state.lineCap,
-                          .dashPhase = state.dash.phase,
+                          .dashPhase = QUDoubleToFixedClamped(state.dash.phase),
                           .dashCount = state.dash.count,
                           .lineJoin = state.lineJoin,
-                          .lineWidth = state.lineWidth,
-                          .miterLimit = state.miterLimit,
+                          .lineWidth = QUDoubleToFixedClamped(state.lineWidth),
+                          .miterLimit = QUDoubleToFixedClamped(state.miterLimit),
                           .text = textStateOf(state)};
     copyFirstComponents(state.fill, record.fillDeviceColor);
     copyFirstComponents(state.stroke, record.strokeDeviceColor);
-    std::ranges::copy(state.dash.lengths, record.dash);
+    std::ranges::transform(state.dash.lengths, record.dash, QUDoubleToFixedClamped);
     copyAtMost(&record, sizeof record, out, size);
 }
 

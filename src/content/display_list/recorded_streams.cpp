@@ -11,9 +11,9 @@ InheritedState::InheritedState(const QDContentGState& state)
       fontSize(state.fontSize),
       charSpacing(state.charSpacing),
       wordSpacing(state.wordSpacing),
-      horizScale(state.horizScale),
       leading(state.leading),
       rise(state.rise),
+      horizScale(state.horizScale),
       renderMode(state.renderMode),
       textMatrix(state.textMatrixReal) {}
 

@@ -15,10 +15,11 @@ struct InheritedState {
     bool operator==(const InheritedState&) const = default;
 
     bool ignoresColors, fillsWhite;
-    QUFixed lineWidth, miterLimit;
+    float lineWidth, miterLimit;
     QDFont font;
     float fontSize;
-    QUFixed charSpacing, wordSpacing, horizScale, leading, rise;
+    float charSpacing, wordSpacing, leading, rise;
+    QUFixed horizScale;
     int32_t renderMode;
     FloatMatrix textMatrix;
 };

@@ -63,16 +63,13 @@ void syncIntent(YRipRenderer& renderer, QUAtom intent) {
 }
 
 void syncLineParameters(YRipRenderer& renderer, const QDContentGState& state) {
-    if (state.dirty & dirty::Flatness) YRipSetFlatness(renderer, toFloat(state.flatness));
-    if (state.dirty & dirty::LineWidth) YRipSetLineWidth(renderer, toFloat(state.lineWidth));
+    if (state.dirty & dirty::Flatness) YRipSetFlatness(renderer, state.flatness);
+    if (state.dirty & dirty::LineWidth) YRipSetLineWidth(renderer, state.lineWidth);
     if (state.dirty & dirty::LineCap) YRipSetLineCap(renderer, LineCap{state.lineCap});
     if (state.dirty & dirty::LineJoin) YRipSetLineJoin(renderer, LineJoin{state.lineJoin});
-    if (state.dirty & dirty::MiterLimit) YRipSetMiterLimit(renderer, toFloat(state.miterLimit));
-    if (state.dirty & dirty::Dash) {
-        std::array<float, DashPattern::maxCount> lengths;
-        std::ranges::transform(state.dash.lengths, lengths.begin(), toFloat);
-        YRipSetDash(renderer, std::span(lengths).first(state.dash.count), toFloat(state.dash.phase));
-    }
+    if (state.dirty & dirty::MiterLimit) YRipSetMiterLimit(renderer, state.miterLimit);
+    if (state.dirty & dirty::Dash)
+        YRipSetDash(renderer, std::span(state.dash.lengths).first(state.dash.count), state.dash.phase);
 }
 
 void syncColor(const Painter& painter, QDContentGState& state, PaintSide side, SyncNeeds needs) {

@@ -6,16 +6,16 @@
 namespace nimbrel::op {
 namespace {
 
-void addDashLength(DashPattern& dash, QUFixed length) {
+void addDashLength(DashPattern& dash, float length) {
     if (size_t(dash.count) < DashPattern::maxCount) dash.lengths[dash.count++] = length;
 }
 
 /// Reads [[lengths] phase].
 std::optional<DashPattern> readDash(QabObj entry) {
-    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
+    const std::optional<float> phase = asNumber(at(entry, 1));
     if (!phase || !isArray(at(entry, 0))) return std::nullopt;
     DashPattern dash{.phase = *phase};
-    for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asFixed(length).value_or(0));
+    for (const QabObj length : elementsOf(at(entry, 0))) addDashLength(dash, asNumber(length).value_or(0));
     return dash;
 }
 
@@ -34,8 +34,8 @@ void recordLineParameters(QDContentMachine& machine, QabObj dict) {
     };
     record(QD_DL_LINE_CAP, getInt(dict, "LC"_atom));
     record(QD_DL_LINE_JOIN, getInt(dict, "LJ"_atom));
-    record(QD_DL_MITER_LIMIT, getFixed(dict, "ML"_atom));
-    record(QD_DL_LINE_WIDTH, getFixed(dict, "LW"_atom));
+    record(QD_DL_MITER_LIMIT, getNumber(dict, "ML"_atom));
+    record(QD_DL_LINE_WIDTH, getNumber(dict, "LW"_atom));
     record(QD_DL_DASH, readDash(get(dict, atom::D)));
 }
 
@@ -61,7 +61,9 @@ void concatMatrix(QDContentMachine& machine) {
         machine.skipToRestore();
 }
 
-void setNumber(QDContentMachine& machine, ElementKind kind) { machine.recordState(kind, machine.operands.popFixed()); }
+void setNumber(QDContentMachine& machine, ElementKind kind) {
+    machine.recordState(kind, machine.operands.pop().number);
+}
 
 void setChoice(QDContentMachine& machine, ElementKind kind, int32_t choices) {
     const int32_t choice = machine.operands.popInteger();
@@ -70,12 +72,11 @@ void setChoice(QDContentMachine& machine, ElementKind kind, int32_t choices) {
 }
 
 void setDash(QDContentMachine& machine) {
-    DashPattern dash{.phase = machine.operands.popFixed()};
+    DashPattern dash{.phase = machine.operands.pop().number};
     const auto lengths = machine.operands.topArray();
     require(lengths.has_value(), error::BadDash);
     for (const Operand& length : *lengths)
-        if (length.type != Operand::Name && length.type != Operand::NewName)
-            addDashLength(dash, QDOperandToFixed(length));
+        if (length.type != Operand::Name && length.type != Operand::NewName) addDashLength(dash, length.number);
     machine.operands.dropArray(*lengths);
     machine.recordState(QD_DL_DASH, dash);
 }

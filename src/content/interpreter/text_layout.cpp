@@ -93,9 +93,9 @@ public:
     }
 
 private:
-    QUFixed spacingInEm(QUFixed spacing, float fontSize) const {
+    QUFixed spacingInEm(float spacing, float fontSize) const {
         if (spacing == 0 || fontSize == 0) return 0;
-        return QUDoubleToFixedClamped(toFloat(spacing) / (vertical_ ? -fontSize : fontSize));
+        return QUDoubleToFixedClamped(spacing / (vertical_ ? -fontSize : fontSize));
     }
 
     void addEntry(uint8_t byte, int16_t width, QUAtom glyph) {

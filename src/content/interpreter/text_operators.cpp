@@ -85,7 +85,7 @@ void moveText(QDContentMachine& machine) {
 
 void moveTextAndSetLeading(QDContentMachine& machine) {
     const auto [x, y] = machine.operands.popFloats<2>();
-    machine.recordState(QD_DL_LEADING, QUDoubleToFixedClamped(-y));
+    machine.recordState(QD_DL_LEADING, -y);
     startLineAt(machine, x, y);
 }
 

@@ -12,7 +12,7 @@ namespace {
 /// The state of a new image: the default one, but for the colour to fill with.
 GStatePtr stateOf(QDEColorSpaceRec* fillSpace, const QDEColorValue* color) {
     const GStatePtr defaults = defaultGState();
-    QDEGraphicState state = *defaults;
+    GState state = *defaults;
     if (fillSpace) state.fillColor.space = fillSpace;
     if (color) {
         checkedOrNull<QDEDeviceNColorsRec>(color->deviceNColors);

@@ -9,12 +9,12 @@ constexpr uint32_t colorFlag(Side side) { return side == Side::Fill ? QDEFillCol
 constexpr uint32_t spaceFlag(Side side) { return side == Side::Fill ? QDEFillSpaceSet : QDEStrokeSpaceSet; }
 
 const QDEColorSpec& current(QDEParser& parser, Side side) {
-    const QDEGraphicState& paint = parser.state().paint();
+    const GState& paint = parser.state().paint();
     return side == Side::Fill ? paint.fillColor : paint.strokeColor;
 }
 
 void set(QDEParser& parser, Side side, uint32_t flags, const QDEColorSpec& color) {
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     (side == Side::Fill ? paint.fillColor : paint.strokeColor) = color;
     paint.setFlags |= flags;
 }

@@ -17,7 +17,7 @@ Ref<QDEFormRec> formElement(QDEParser& parser, QabObj stream) {
     auto form = formOf(stream, nullObj);
     form->xobject->wasReadWith(parser.resources.dictionary());
     const QDEParseGState& state = parser.state();
-    form->text = {state.text, state.font ? state.font->font : nullptr, state.leading};
+    form->text = {state.textForElement(), state.font ? state.font->font : nullptr, state.leading};
     return form;
 }
 

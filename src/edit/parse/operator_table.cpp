@@ -12,31 +12,39 @@ void beginText(QDEParser& parser) { parser.beginText(); }
 void endText(QDEParser& parser) { parser.endText(); }
 void endMarkedContent(QDEParser& parser) { parser.endMarkedContent(); }
 
-/// A parameter of lines that is one number.
-template <QUFixed QDEGraphicState::*field, uint32_t flag>
-void setLine(QDEParser& parser) {
-    const QUFixed value = parser.operands.popFixed();
-    QDEGraphicState& paint = parser.state().changePaint();
-    paint.*field = value;
-    paint.setFlags |= flag;
+void setLineWidth(QDEParser& parser) {
+    GState& paint = parser.state().changePaint();
+    paint.lineWidth = contentLength(parser.operands.pop().number);
+    paint.setFlags |= QDELineWidthSet;
+}
+
+void setMiterLimit(QDEParser& parser) {
+    GState& paint = parser.state().changePaint();
+    paint.miterLimit = parser.operands.popFixed();
+    paint.setFlags |= QDEMiterLimitSet;
 }
 
 void setFlatness(QDEParser& parser) {
     constexpr QUFixed highest = 100 * QUFixedOne;
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     paint.flatness = std::clamp(parser.operands.popFixed(), 0, highest);
     paint.setFlags |= QDEFlatnessSet;
 }
 
-/// A parameter of text that is one number.
-template <QUFixed QDETextState::*field, uint32_t flag>
+/// A length of text.
+template <double QDEParseGState::*field, uint32_t flag>
 void setText(QDEParser& parser) {
-    QDETextState& text = parser.state().text;
-    text.*field = parser.operands.popFixed();
-    text.setFlags |= flag;
+    parser.state().*field = parser.operands.pop().number;
+    parser.state().text.setFlags |= flag;
 }
 
-void setLeading(QDEParser& parser) { parser.state().leading = parser.operands.popFixed(); }
+void setHorizontalScale(QDEParser& parser) {
+    QDETextState& text = parser.state().text;
+    text.horizontalScale = parser.operands.popFixed();
+    text.setFlags |= QDEHorizontalScaleSet;
+}
+
+void setLeading(QDEParser& parser) { parser.state().leading = contentLength(parser.operands.pop().number); }
 
 template <uint32_t code>
 void addSegment(QDEParser& parser) {
@@ -65,8 +73,8 @@ constexpr ContentOperator<ParserHandler> operators[] = {
     {"q", save},
     {"Q", restore},
     {"cm", parse::concatMatrix},
-    {"w", setLine<&QDEGraphicState::lineWidth, QDELineWidthSet>},
-    {"M", setLine<&QDEGraphicState::miterLimit, QDEMiterLimitSet>},
+    {"w", setLineWidth},
+    {"M", setMiterLimit},
     {"i", setFlatness},
     {"J", parse::setLineCap},
     {"j", parse::setLineJoin},
@@ -110,10 +118,10 @@ constexpr ContentOperator<ParserHandler> operators[] = {
 
     {"BT", beginText},
     {"ET", endText},
-    {"Tc", setText<&QDETextState::charSpacing, QDECharSpacingSet>},
-    {"Tw", setText<&QDETextState::wordSpacing, QDEWordSpacingSet>},
-    {"Tz", setText<&QDETextState::horizontalScale, QDEHorizontalScaleSet>},
-    {"Ts", setText<&QDETextState::rise, QDERiseSet>},
+    {"Tc", setText<&QDEParseGState::charSpacing, QDECharSpacingSet>},
+    {"Tw", setText<&QDEParseGState::wordSpacing, QDEWordSpacingSet>},
+    {"Tz", setHorizontalScale},
+    {"Ts", setText<&QDEParseGState::rise, QDERiseSet>},
     {"TL", setLeading},
     {"Tr", parse::setRenderMode},
     {"Tf", parse::setFont},

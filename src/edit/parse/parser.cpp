@@ -23,15 +23,19 @@ Ref<QDEColorSpaceRec> defaultSpace(QabObj resources, QUAtom name) {
     return isNull(space) ? nullptr : colorSpaceOf(space);
 }
 
-/// Where a fixed-point number cannot hold the font size of a run, because that is huge or tiny, the matrix takes it
-/// over. Returns the new unit of text space, in old ones.
-double takeSizeIntoMatrix(QDETextItemRec& run, double size) {
-    constexpr double tolerance = 1e-4;
+/// Where fixed-point numbers cannot hold the font size of a run or its spacing, because these are huge or tiny, the
+/// matrix takes over the size. Returns the new unit of text space, in old ones.
+double takeSizeIntoMatrix(QDETextItemRec& run, const QDEParseGState& state) {
+    constexpr double tolerance = 1e-4, largest = 32767;
     QDETextState& text = *run.textState;
-    if (size == 0 || std::abs(toFloat(text.fontSize) / size - 1) <= tolerance) return 1;
+    const double size = state.fontSize;
+    const bool fits =
+        std::max({std::abs(state.charSpacing), std::abs(state.wordSpacing), std::abs(state.rise)}) <= largest;
+    if (size == 0 || (fits && std::abs(toFloat(text.fontSize) / size - 1) <= tolerance)) return 1;
     text.fontSize = QUFixedOne;
-    for (QUFixed* length : {&text.charSpacing, &text.wordSpacing, &text.rise})
-        *length = QUDoubleToFixedClamped(toFloat(*length) / size);
+    text.charSpacing = QUDoubleToFixedClamped(state.charSpacing / size);
+    text.wordSpacing = QUDoubleToFixedClamped(state.wordSpacing / size);
+    text.rise = QUDoubleToFixedClamped(state.rise / size);
     for (FloatPoint* offset : {&run.lineOffset, &run.stringOffset, &run.adjustment}) *offset = 1 / size * *offset;
     run.textMatrix = Affine{size, 0, 0, size, 0, 0}.then(run.textMatrix);
     return size;
@@ -226,7 +230,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
     run->codes.assign(string.begin(), string.end());
     if (now.font->twoByte && string.size() % 2 != 0) run->codes.push_back(0);
     run->font = now.font->font;
-    run->textState = now.text;
+    run->textState = now.textForElement();
     run->textMatrix = Affine::from(now.textMatrix).then(Affine::from(now.ctm));
     run->lineOffset = now.lineOffset;
     run->stringOffset = lineAdvance;
@@ -234,7 +238,7 @@ void QDEParser::QDEParserTextRun(std::string_view string, std::optional<FloatPoi
     run->inArray = adjustment.has_value();
 
     lineAdvance = lineAdvance + run->adjustment;
-    const double unit = takeSizeIntoMatrix(*run, now.fontSize);
+    const double unit = takeSizeIntoMatrix(*run, now);
     const RunGeometry geometry(*run, now.font->codes);
     lineAdvance = lineAdvance + unit * geometry.sizing().mapVector(geometry.advance(run->codes));
     run->gstate = now.forText();

@@ -77,12 +77,12 @@ QDEExtGStateRec* ParsedResources::extGState(QDEExtGStateRec* current, QabObj dic
     return merged;
 }
 
-QabObj ParsedResources::longDash(const std::vector<QUFixed>& lengths, QUFixed phase) {
+QabObj ParsedResources::longDash(const std::vector<double>& lengths, double phase) {
     return obtain(longDashes_, {lengths, phase}, [&] {
         const KeepDirtyState keepDirty(doc_);
         const QabObj array = makeArray(doc_);
-        for (const QUFixed length : lengths) append(array, makeFixed(length));
-        return makeDict(doc_, {{atom::D, makeArray(doc_, {array, makeFixed(phase)})}});
+        for (const double length : lengths) append(array, makeReal(float(length)));
+        return makeDict(doc_, {{atom::D, makeArray(doc_, {array, makeReal(float(phase))})}});
     });
 }
 

@@ -49,7 +49,7 @@ public:
     QDEExtGStateRec* extGState(QDEExtGStateRec* current, QabObj dictionary, const QURealMatrix& ctm);
 
     /// A parameter dictionary for a dash pattern that the record of a state has no room for.
-    QabObj longDash(const std::vector<QUFixed>& lengths, QUFixed phase);
+    QabObj longDash(const std::vector<double>& lengths, double phase);
 
     /// A colour; the components are those of the space.
     QDEColorSpec color(QDEColorSpaceRec* space, std::span<const QUFixed> components, QDEPatternRec* pattern = nullptr);
@@ -62,7 +62,7 @@ private:
     std::unordered_map<QUAtom, const ParsedFont*> fontsByName_;
     std::unordered_map<ObjKey, ParsedFont> fonts_;
     std::vector<Ref<QDEDeviceNColorsRec>> manyComponents_;
-    std::map<std::pair<std::vector<QUFixed>, QUFixed>, QabObj> longDashes_;
+    std::map<std::pair<std::vector<double>, double>, QabObj> longDashes_;
     ExtGStateMerger states_;
 };
 

@@ -12,16 +12,17 @@ double lineScaleOf(const FloatMatrix& ctm) {
     return std::abs(scale - 1) <= tolerance ? 1 : scale;
 }
 
-QUFixed scaled(QUFixed length, double scale) { return QUDoubleToFixedClamped(length * scale / QUFixedOne); }
-
 }  // namespace
 
 QDEParseGState::QDEParseGState(QDEColorSpaceRec* gray) : paint_(initialGState(gray)) {}
 
-void QDEParseGState::setFontSize(float size) {
-    fontSize = size;
-    text.fontSize = QUDoubleToFixedClamped(size);
-    text.setFlags |= QDEFontSizeSet;
+QDETextState QDEParseGState::textForElement() const {
+    QDETextState state = text;
+    state.fontSize = QUDoubleToFixedClamped(fontSize);
+    state.charSpacing = QUDoubleToFixedClamped(charSpacing);
+    state.wordSpacing = QUDoubleToFixedClamped(wordSpacing);
+    state.rise = QUDoubleToFixedClamped(rise);
+    return state;
 }
 
 const GStatePtr& QDEParseGState::forElement() {
@@ -34,10 +35,10 @@ const GStatePtr& QDEParseGState::forText() {
     if (scale == 1) return forElement();
     if (forText_ && unscaled_ == forElement() && lineScale_ == scale) return forText_;
 
-    QDEGraphicState state = paint_;
-    state.lineWidth = scaled(state.lineWidth, scale);
-    state.dash.phase = scaled(state.dash.phase, scale);
-    for (QUFixed& length : state.dash.lengths) length = scaled(length, scale);
+    GState state = paint_;
+    state.lineWidth = contentLength(state.lineWidth * scale);
+    state.dash.phase = contentLength(state.dash.phase * scale);
+    for (double& length : state.dash.lengths) length = contentLength(length * scale);
     forText_ = QDEGStateIntern(state);
     unscaled_ = forElement();
     lineScale_ = scale;

@@ -24,20 +24,25 @@ public:
     /// Elements share it, so it is replaced rather than changed.
     Ref<QDEClipRec> clip;
 
+    /// But for the size and the lengths, which are the next four.
     QDETextState text = defaultTextState;
-    /// What the font size in `text` is rounded from.
-    double fontSize = 1;
+    double fontSize = 1, charSpacing = 0, wordSpacing = 0, rise = 0;
     const ParsedFont* font = nullptr;
-    QUFixed leading = 0;
+    double leading = 0;
     FloatMatrix textMatrix;
     /// Where the current line starts, in text space.
     FloatPoint lineOffset{};
 
-    void setFontSize(float size);
+    void setFontSize(float size) {
+        fontSize = size;
+        text.setFlags |= QDEFontSizeSet;
+    }
+    /// All of it, in fixed point.
+    QDETextState textForElement() const;
 
     /// The colours, the line parameters and the extended state. The objects in it are the parser's.
-    const QDEGraphicState& paint() const { return paint_; }
-    QDEGraphicState& changePaint() {
+    const GState& paint() const { return paint_; }
+    GState& changePaint() {
         forElements_ = nullptr;
         return paint_;
     }
@@ -48,7 +53,7 @@ public:
     const GStatePtr& forText();
 
 private:
-    QDEGraphicState paint_;
+    GState paint_;
     // Null while it is out of date.
     GStatePtr forElements_;
     GStatePtr forText_;

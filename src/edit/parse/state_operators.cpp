@@ -18,7 +18,7 @@ void takeParameters(QDEParser& parser, QabObj dict) {
 }
 
 void setParameters(QDEParser& parser, QabObj dict) {
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     auto* current = static_cast<QDEExtGStateRec*>(paint.extGState);
     paint.extGState = parser.resources.extGState(current, dict, toReal(parser.state().ctm));
     paint.setFlags |= QDEExtGStateSet;
@@ -37,36 +37,36 @@ void concatMatrix(QDEParser& parser) {
 }
 
 void setLineCap(QDEParser& parser) {
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     paint.lineCap = parser.operands.popInteger();
     paint.setFlags |= QDELineCapSet;
 }
 
 void setLineJoin(QDEParser& parser) {
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     paint.lineJoin = parser.operands.popInteger();
     paint.setFlags |= QDELineJoinSet;
 }
 
 void setDash(QDEParser& parser) {
-    QDEDash dash{.phase = parser.operands.popFixed()};
+    Dash dash{.phase = contentLength(parser.operands.pop().number)};
     const auto operands = parser.operands.topArray();
     require(operands.has_value(), error::BadDash);
-    std::vector<QUFixed> lengths;
+    std::vector<double> lengths;
     for (const Operand& length : *operands)
-        if (length.isNumber()) lengths.push_back(QDOperandToFixed(length));
+        if (length.isNumber()) lengths.push_back(contentLength(length.number));
     parser.operands.dropArray(*operands);
     if (lengths.size() > mostDashLengths) return setParameters(parser, parser.resources.longDash(lengths, dash.phase));
 
-    std::ranges::copy(lengths, dash.lengths);
-    dash.count = int32_t(lengths.size());
-    QDEGraphicState& paint = parser.state().changePaint();
+    std::ranges::copy(lengths, dash.lengths.begin());
+    dash.count = int64_t(lengths.size());
+    GState& paint = parser.state().changePaint();
     paint.dash = dash;
     paint.setFlags |= QDEDashSet;
 }
 
 void setIntent(QDEParser& parser) {
-    QDEGraphicState& paint = parser.state().changePaint();
+    GState& paint = parser.state().changePaint();
     paint.renderIntent = parser.operands.popNewName();
     paint.setFlags |= QDERenderIntentSet;
 }

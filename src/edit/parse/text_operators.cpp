@@ -50,10 +50,10 @@ void moveText(QDEParser& parser) {
 void moveTextAndSetLeading(QDEParser& parser) {
     const auto [x, y] = parser.operands.popCoordinates<2>();
     moveLine(parser, x, y);
-    parser.state().leading = QUDoubleToFixedClamped(-y);
+    parser.state().leading = contentLength(-y);
 }
 
-void nextLine(QDEParser& parser) { moveLine(parser, 0, -toFloat(parser.state().leading)); }
+void nextLine(QDEParser& parser) { moveLine(parser, 0, float(-parser.state().leading)); }
 
 void setTextMatrix(QDEParser& parser) {
     const auto [a, b, c, d, e, f] = parser.operands.popCoordinates<6>();
@@ -94,10 +94,10 @@ void showOnNextLine(QDEParser& parser) {
 
 void showOnNextLineWithSpacing(QDEParser& parser) {
     const Operand string = parser.operands.pop();
-    QDETextState& text = parser.state().text;
-    text.charSpacing = parser.operands.popFixed();
-    text.wordSpacing = parser.operands.popFixed();
-    text.setFlags |= QDECharSpacingSet | QDEWordSpacingSet;
+    QDEParseGState& state = parser.state();
+    state.charSpacing = parser.operands.pop().number;
+    state.wordSpacing = parser.operands.pop().number;
+    state.text.setFlags |= QDECharSpacingSet | QDEWordSpacingSet;
     nextLine(parser);
     show(parser, string);
 }

@@ -29,8 +29,8 @@ QURealQuad quadAround(const QDEPathRec& path) {
     });
 
     constexpr float marginOfThinLine = 2.5F;  // given
-    const QUFixed lineWidth = path.gstate && path.paintOp & QDEPathStroke ? path.gstate->lineWidth : 0;
-    const float margin = marginOfThinLine * std::max(QUFixedToFloat(lineWidth), 1.0F);
+    const double lineWidth = path.gstate && path.paintOp & QDEPathStroke ? path.gstate->lineWidth : 0;
+    const float margin = marginOfThinLine * std::max(float(lineWidth), 1.0F);
     left -= margin;
     bottom -= margin;
     right += margin;

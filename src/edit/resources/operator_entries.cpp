@@ -6,22 +6,23 @@
 
 namespace nimbrel {
 
-std::optional<QDEDash> readDash(QabObj entry) {
-    const std::optional<QUFixed> phase = asFixed(at(entry, 1));
+std::optional<Dash> readDash(QabObj entry) {
+    const std::optional<float> phase = asNumber(at(entry, 1));
     if (!phase || !isArray(at(entry, 0))) return std::nullopt;
-    QDEDash dash{.phase = *phase};
-    dash.count = int32_t(std::min(lengthOf(at(entry, 0)), mostDashLengths));
-    for (int32_t i = 0; i < dash.count; ++i) dash.lengths[i] = asFixed(at(at(entry, 0), i)).value_or(0);
+    Dash dash{.phase = contentLength(*phase)};
+    dash.count = int64_t(std::min(lengthOf(at(entry, 0)), mostDashLengths));
+    for (int32_t i = 0; i < dash.count; ++i) dash.lengths[i] = contentLength(asNumber(at(at(entry, 0), i)).value_or(0));
     return dash;
 }
 
-void takeOperatorEntries(QDEGraphicState& state, QabObj dictionary) {
+void takeOperatorEntries(GState& state, QabObj dictionary) {
     const auto take = [&](auto& field, const auto& value, uint32_t flag) {
         if (!value) return;
         field = *value;
         state.setFlags |= flag;
     };
-    take(state.lineWidth, getFixed(dictionary, "LW"_atom), QDELineWidthSet);
+    if (const auto width = getNumber(dictionary, "LW"_atom))
+        take(state.lineWidth, std::optional(contentLength(*width)), QDELineWidthSet);
     take(state.lineCap, getInt(dictionary, "LC"_atom), QDELineCapSet);
     take(state.lineJoin, getInt(dictionary, "LJ"_atom), QDELineJoinSet);
     take(state.miterLimit, getFixed(dictionary, "ML"_atom), QDEMiterLimitSet);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <nimbrel/content_state.h>
-
 #include <optional>
+
+#include "edit/graphics_state.h"
 
 namespace nimbrel {
 
@@ -10,10 +10,10 @@ namespace nimbrel {
 inline constexpr size_t mostDashLengths = 10;
 
 /// Reads [[lengths] phase], but for the lengths that a record has no room for.
-std::optional<QDEDash> readDash(QabObj entry);
+std::optional<Dash> readDash(QabObj entry);
 
 /// Takes over the entries of a parameter dictionary that operators set too: the line parameters, the flatness and the
 /// rendering intent. Later operators override them.
-void takeOperatorEntries(QDEGraphicState& state, QabObj dictionary);
+void takeOperatorEntries(GState& state, QabObj dictionary);
 
 }  // namespace nimbrel

@@ -117,7 +117,8 @@ QDEFont QDETextGetFont(QDEText text, uint32_t flags, int32_t index) {
 void QDETextGetGState(QDEText text, uint32_t flags, int32_t index, QDEGraphicState* state, int32_t size) {
     guarded([&] {
         require(state != nullptr);
-        copyRecord(QDETextLookup(text, flags, index).run.gstate.get(), state, size);
+        const QDEGraphicState record = recordForHost(QDETextLookup(text, flags, index).run.gstate);
+        copyRecord(&record, state, size);
     });
 }
 
@@ -215,7 +216,10 @@ QDEFont QDETextItemGetFont(QDETextItem item) {
 }
 
 void QDETextItemGetGState(QDETextItem item, QDEGraphicState* state, int32_t size) {
-    guarded([&] { copyRecord(stringOf(item).gstate.get(), state, size); });
+    guarded([&] {
+        const QDEGraphicState record = recordForHost(stringOf(item).gstate);
+        copyRecord(&record, state, size);
+    });
 }
 
 void QDETextItemGetTextState(QDETextItem item, QDETextState* state, int32_t size) {

@@ -24,7 +24,7 @@ struct InheritedText {
     QDETextState state = defaultTextState;
     /// Null while none is set.
     Ref<QDEFontRec> font;
-    QUFixed leading = 0;
+    double leading = 0;
 };
 
 /// What the glyph of a code stands for: one to three Unicode values.

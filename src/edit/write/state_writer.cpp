@@ -18,11 +18,10 @@ struct NumberField {
     bool isFixed = true;
 };
 
-constexpr NumberField<QDEGraphicState> lineFields[] = {{QDELineWidthSet, &QDEGraphicState::lineWidth, "w"},
-                                                       {QDEMiterLimitSet, &QDEGraphicState::miterLimit, "M"},
-                                                       {QDEFlatnessSet, &QDEGraphicState::flatness, "i"},
-                                                       {QDELineCapSet, &QDEGraphicState::lineCap, "J", false},
-                                                       {QDELineJoinSet, &QDEGraphicState::lineJoin, "j", false}};
+constexpr NumberField<GState> lineFields[] = {{QDEMiterLimitSet, &GState::miterLimit, "M"},
+                                              {QDEFlatnessSet, &GState::flatness, "i"},
+                                              {QDELineCapSet, &GState::lineCap, "J", false},
+                                              {QDELineJoinSet, &GState::lineJoin, "j", false}};
 
 constexpr NumberField<QDETextState> textFields[] = {{QDECharSpacingSet, &QDETextState::charSpacing, "Tc"},
                                                     {QDEWordSpacingSet, &QDETextState::wordSpacing, "Tw"},
@@ -52,17 +51,18 @@ bool equal(const QDEColorSpec& a, const QDEColorSpec& b) {
            std::ranges::equal(componentsOf(a), componentsOf(b));
 }
 
-std::span<const QUFixed> lengthsOf(const QDEDash& dash) {
-    return std::span(dash.lengths).first(std::clamp<int32_t>(dash.count, 0, std::size(dash.lengths)));
+std::span<const double> lengthsOf(const Dash& dash) {
+    return std::span(dash.lengths).first(std::clamp<int64_t>(dash.count, 0, std::size(dash.lengths)));
 }
 
-bool equal(const QDEDash& a, const QDEDash& b) {
+bool equal(const Dash& a, const Dash& b) {
     return a.phase == b.phase && std::ranges::equal(lengthsOf(a), lengthsOf(b));
 }
 
-uint32_t differences(const QDEGraphicState& a, const QDEGraphicState& b) {
+uint32_t differences(const GState& a, const GState& b) {
     return (equal(a.fillColor, b.fillColor) ? 0 : fillColorFields) |
            (equal(a.strokeColor, b.strokeColor) ? 0 : strokeColorFields) | (equal(a.dash, b.dash) ? 0 : QDEDashSet) |
+           (a.lineWidth == b.lineWidth ? 0 : QDELineWidthSet) |
            (a.renderIntent == b.renderIntent ? 0 : QDERenderIntentSet) | numbersThatDiffer(lineFields, a, b);
 }
 uint32_t differences(const QDETextState& a, const QDETextState& b) { return numbersThatDiffer(textFields, a, b); }
@@ -81,9 +81,7 @@ uint32_t fieldsToWrite(const State& needed, const State& inForce, const State& d
     return relevant & ((known & differences(needed, inForce)) | (~known & ownFields(needed, defaults)));
 }
 
-uint32_t relevantFields(const QDEGraphicState& state, uint32_t painted) {
-    return (state.setFlags | painted) & allFields;
-}
+uint32_t relevantFields(const GState& state, uint32_t painted) { return (state.setFlags | painted) & allFields; }
 
 bool isPrefix(const QDEClipRec& start, const QDEClipRec* whole) {
     return whole && start.elements.size() <= whole->elements.size() &&
@@ -173,7 +171,7 @@ void StateWriter::concat(const QURealMatrix& matrix) {
 
 // Fields
 
-uint32_t StateWriter::fieldsToWrite(const QDEGraphicState& needed, uint32_t painted) const {
+uint32_t StateWriter::fieldsToWrite(const GState& needed, uint32_t painted) const {
     return nimbrel::fieldsToWrite(needed, top().graphics, *unset_, relevantFields(needed, painted));
 }
 
@@ -197,8 +195,8 @@ void StateWriter::QDEWriteTextState(const QDETextState& state) {
     inForce.setFlags |= changed;
 }
 
-void StateWriter::QDEWriteGState(const QDEGraphicState& state, uint32_t painted, uint32_t among) {
-    QDEGraphicState& inForce = top().graphics;
+void StateWriter::QDEWriteGState(const GState& state, uint32_t painted, uint32_t among) {
+    GState& inForce = top().graphics;
     const uint32_t changed = fieldsToWrite(state, painted) & among;
     if (changed == 0) return;
     if (changed & fillColorFields) {
@@ -213,6 +211,7 @@ void StateWriter::QDEWriteGState(const QDEGraphicState& state, uint32_t painted,
         writeDash(state);
         inForce.dash = state.dash;
     }
+    if (changed & QDELineWidthSet) length(inForce.lineWidth = state.lineWidth).op("w");
     for (const auto& [flag, value, name, isFixed] : lineFields) {
         if (!(changed & flag)) continue;
         const int32_t number = inForce.*value = state.*value;
@@ -230,17 +229,23 @@ void StateWriter::QDEWriteGState(const QDEGraphicState& state, uint32_t painted,
     inForce.setFlags |= changed;
 }
 
-void StateWriter::writeDash(const QDEGraphicState& state) {
+void StateWriter::writeDash(const GState& state) {
     // A pattern that comes from a parameter dictionary may be longer than the record says.
     const auto* parameters = as<QDEExtGStateRec>(state.extGState);
     const QabObj entry = parameters ? get(parameters->object, atom::D) : nullObj;
-    const std::optional<QDEDash> start = readDash(entry);
+    const std::optional<Dash> start = readDash(entry);
     out_.raw("[");
     if (start && equal(*start, state.dash))
-        for (const QabObj length : elementsOf(at(entry, 0))) out_.fixed(asFixed(length).value_or(0));
+        for (const QabObj number : elementsOf(at(entry, 0))) length(contentLength(asNumber(number).value_or(0)));
     else
-        for (const QUFixed length : lengthsOf(state.dash)) out_.fixed(length);
-    out_.raw("] ").fixed(state.dash.phase).op("d");
+        for (const double number : lengthsOf(state.dash)) length(number);
+    out_.raw("] ");
+    length(state.dash.phase).op("d");
+}
+
+OperatorWriter& StateWriter::length(double value) {
+    const QUFixed fixed = QUDoubleToFixedClamped(value);
+    return double(fixed) / QUFixedOne == value ? out_.fixed(fixed) : out_.number(value, OperatorWriter::asFloat);
 }
 
 void StateWriter::writeColor(const QDEColorSpec& color, const QDEColorSpec* inForce, bool isStroke) {
@@ -294,9 +299,9 @@ void StateWriter::setFont(QUAtom name, QUFixed size) {
     top().fontSize = size;
 }
 
-void StateWriter::setLeading(QUFixed leading) {
+void StateWriter::setLeading(double leading) {
     if (top().leading == leading) return;
-    out_.fixed(leading).op("TL");
+    length(leading).op("TL");
     top().leading = leading;
 }
 

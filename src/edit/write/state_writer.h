@@ -24,7 +24,7 @@ inline constexpr uint32_t allFields = fillFields | strokeFields;
 /// What an element needs to be in force.
 struct NeededState {
     QURealMatrix matrix;
-    const QDEGraphicState& graphics;
+    const GState& graphics;
     /// The fields that its painting depends on. Those that were set for it are written anyway.
     uint32_t painted = 0;
     /// Null for an element that shows no text. The font and its size are not meant.
@@ -46,12 +46,12 @@ struct QDEWriterLevel {
     bool isTemporary = false;
     QURealMatrix matrix = realIdentity;
     /// The set flags of these two tell which fields are known. The objects belong to the elements.
-    QDEGraphicState graphics;
+    GState graphics;
     QDETextState text;
     /// 0 while it is not known.
     QUAtom font = 0;
     QUFixed fontSize = 0;
-    QUFixed leading = 0;
+    double leading = 0;
 };
 
 class StateWriter {
@@ -59,7 +59,7 @@ public:
     StateWriter(OperatorWriter& out, ResourceNamer& resources, StartState start);
 
     /// The state of an element; one without any has set nothing.
-    const QDEGraphicState& stateOf(const GStatePtr& state) const { return state ? *state : *unset_; }
+    const GState& stateOf(const GStatePtr& state) const { return state ? *state : *unset_; }
 
     /// Changes levels until elements are clipped to `clip`, and returns how many elements of it are in force by then.
     /// The caller writes the others, in the space of the content.
@@ -74,7 +74,7 @@ public:
 
     void QDEWriteTextState(const QDETextState& state);
     void setFont(QUAtom name, QUFixed size);
-    void setLeading(QUFixed leading);
+    void setLeading(double leading);
 
     /// Leaves every level but the first.
     void finish();
@@ -86,10 +86,12 @@ private:
     void pop();
 
     /// Writes what has changed of the fields `among`.
-    void QDEWriteGState(const QDEGraphicState& state, uint32_t painted, uint32_t among = allFields);
+    void QDEWriteGState(const GState& state, uint32_t painted, uint32_t among = allFields);
     void writeColor(const QDEColorSpec& color, const QDEColorSpec* inForce, bool isStroke);
-    void writeDash(const QDEGraphicState& state);
-    uint32_t fieldsToWrite(const QDEGraphicState& needed, uint32_t painted) const;
+    void writeDash(const GState& state);
+    /// In fixed point where that holds the number.
+    OperatorWriter& length(double value);
+    uint32_t fieldsToWrite(const GState& needed, uint32_t painted) const;
     uint32_t fieldsToWrite(const QDETextState& needed) const;
     void writeExtGState(QDEExtGState state);
     void concat(const QURealMatrix& matrix);

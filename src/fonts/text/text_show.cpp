@@ -15,7 +15,7 @@ FloatMatrix QDGlyphDeviceMatrix(const QDTextRun& run, const FloatMatrix& baseMat
     const FloatMatrix toTextSpace{.a = run.fontSize * (run.horizScale * fixedUnit),
                                   .d = run.fontSize,
                                   .e = run.origin.x,
-                                  .f = run.origin.y + run.rise * fixedUnit};
+                                  .f = run.origin.y + run.rise};
     const FloatMatrix toUserSpace = toTextSpace.then(toMatrix(run.textMatrix));
     return toUserSpace.then(toMatrix(run.ctm)).then(baseMatrix);
 }

@@ -14,7 +14,7 @@ struct QDTextRun {
     QDFont font = nullptr;
     float fontSize = 0;
     QUFixed horizScale = 0;  ///< 1.0 is 100 %.
-    QUFixed rise = 0;
+    float rise = 0;
     TextMode renderMode = TextMode::Fill;  ///< The effective mode.
     QURealMatrix textMatrix{};
     QURealMatrix ctm{};
