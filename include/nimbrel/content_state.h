@@ -50,7 +50,7 @@ enum {
 
 /** How a path, an image, a form, a shading or a string of text is painted. Clear the record before filling it. The
  *  functions that read one take references of their own to the objects that it names; those that fill one give none,
- *  but for QDEDefaultGState. */
+ *  but for QDEDefaultGState. Lengths of more than 32767 units read as that, and stay unless a host changes them. */
 typedef struct QDEGraphicState {
     uint32_t setFlags; /**< QDEFillColorSet and its fellows. */
     uint32_t reserved1;
