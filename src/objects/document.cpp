@@ -193,6 +193,9 @@ QabObj QabDocGetInfoDict(QabDoc doc) {
     return guarded([&] {
         const QabObj info = locked(doc, [&] { return doc->trailer.info; });
         if (doc->openedWithParams || isDict(info)) return info;
+        const DocLock lock(doc->lock);
+        // Another thread may have been faster.
+        if (ObjKey(doc->trailer.info) != ObjKey(info)) return doc->trailer.info;
         const KeepDirtyState stayClean(doc);
         QabDocSetInfoDict(doc, makeIndirectDict(doc));
         return doc->trailer.info;

@@ -128,6 +128,7 @@ QabObj structureRootOf(QDDoc doc) { return get(catalogOf(doc), atom::StructTreeR
 /// What threads may ask of one document. The answer is the same for all of them.
 constexpr std::pair<const char*, uint64_t (*)(QDDoc)> questions[] = {
     {"outline", [](QDDoc doc) { return QDDocGetBookmarkRoot(doc).bits; }},
+    {"information", [](QDDoc doc) { return QabDocGetInfoDict(doc->objects).bits; }},
     {"drawing", [](QDDoc doc) { return uint64_t(std::hash<std::string_view>()(asText(drawPage(doc).pixels))); }},
     {"metadata",
      [](QDDoc doc) {
