@@ -14,6 +14,7 @@
 #include "fuzzer.h"
 #include "host_documents.h"
 #include "host_state.h"
+#include "objects/copy.h"
 #include "support/text/text.h"
 
 // Memory that runs out is that of the library.
@@ -710,7 +711,8 @@ std::string anyValue(Host& host, int level = 0) {
 void keepValue(Host& host) {
     const Work work(host);
     const QabDoc objects = QDDocGetQabDoc(work.document.handle);
-    const QabObj value = parseObject(objects, anyValue(host));
+    // No deeper than can stand in a dictionary.
+    const QabObj value = QabObjCopyDirect(objects, at(parseObject(objects, '[' + anyValue(host) + ']'), 0));
     CALL(QabDictPutKeyString, host.pick(3) ? work.object() : QabDocGetRoot(objects), "Host", value);
 }
 
@@ -781,12 +783,15 @@ void save(Host& host, Document& document, SaveKind kind, bool isCopy, bool overw
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
     const bool hasChanges = QDDocGetFlags(doc) & QDDocFlagChanged;
+    const int interruptions = host.interruptions;
     const QUErrorCode code = caught([&] { save(host, document, file, kind, isCopy ? QDSaveCopy : 0); });
     // A file that takes no more bytes while it is overwritten cannot be put back. A save amid another is refused
     // before.
     const bool isDamaged = code && code != QUErrCannotWrite && overwrites && shortage.what == Scarce::Writes;
     if (code == QUErrAfterSave || isDamaged) return close(host, doc);
-    if (code && hasChanges && !(QDDocGetFlags(doc) & QDDocFlagChanged)) report("the changes count as saved");
+    // Another save on the way may have saved them.
+    if (code && hasChanges && host.interruptions == interruptions && !(QDDocGetFlags(doc) & QDDocFlagChanged))
+        report("the changes count as saved");
     raiseIf(code);
     host.saved = {doc, file};
     if (isCopy) return;

@@ -39,6 +39,7 @@ TEST(Syntax, MalformedValuesRaise) {
     EXPECT_RAISES(error::ObjectTooComplex, pdf.parse(std::string(513, '[') + std::string(513, ']')));
     const std::string deepest = std::string(512, '[') + std::string(512, ']');
     EXPECT_EQ(textOf(pdf.parse(deepest)), deepest);
+    EXPECT_RAISES(error::ObjectTooComplex, textOf(makeArray(pdf.doc(), {pdf.parse(deepest)})));
 }
 
 TEST(Syntax, TokensMayStraddleTheReadersBlocks) {

@@ -69,10 +69,11 @@ public:
 
     void writeValue(QabObj object) {
         if (handle::isDirectScalar(object)) return writeScalar(object, /*separated=*/true);
-        const DepthGuard guard(depth_, limit::nesting + 1, error::ObjectTooComplex);
         const LockedBody locked(object);
         if (const auto* scalar = locked.as<QabObj>()) return writeScalar(*scalar, /*separated=*/true);
         if (const auto* string = locked.as<StringBody>()) return writeString(*string);
+        // Nobody could read what is nested deeper.
+        const DepthGuard guard(depth_, limit::nesting, error::ObjectTooComplex);
         if (const auto* elements = locked.as<ArrayBody>()) return writeArray(*elements);
         if (const auto* dict = locked.as<DictBody>()) return writeDict(dict->pairs());
         require(!locked.body(), error::InvalidObject);  // A stream cannot be written as a bare value.
