@@ -151,8 +151,8 @@ struct QabDocRec {
     int64_t dataLength = 0;
     /// Hold the data of streams made through the interface. Reach them with temporaryFileOf.
     std::list<nimbrel::TemporaryFile> temporaryFiles;
-    /// At this size the first of them is made anew, without the data that no stream has any more.
-    uint32_t sizeToTidy = 0;
+    /// At this size it is worth looking whether the first of them has much that no stream has any more.
+    uint64_t sizeToTidy = 0;
     /// Holds the objects that a save found unreachable but was asked to keep.
     nimbrel::TemporaryFile sideFile;
     /// Reads objects from the source file, keeping its last block for the next one.

@@ -103,6 +103,12 @@ TEST(StreamData, ThatWereReplacedGoUnlessSomebodyReadsThem) {
     EXPECT_EQ(drain(reader), "first");
     EXPECT_TRUE(dataOf(changing) == large);
     EXPECT_EQ(dataOf(other), "other");
+
+    const TestPdf growing;
+    makeStream(growing.doc(), asBytes(large));
+    const QUFile file = temporaryFileOf(*growing.doc());
+    for (int i = 0; i < 2; ++i) makeStream(growing.doc(), asBytes(large));
+    EXPECT_EQ(temporaryFileOf(*growing.doc()), file) << "was made anew for nothing";
 }
 
 TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {

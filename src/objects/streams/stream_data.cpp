@@ -18,6 +18,18 @@ StreamPtr openDataToStore(Stream& source, bool encode, QabObj filter, QabObj par
     return encoded.get() == &source && length >= 0 ? openLimited(std::move(encoded), length) : std::move(encoded);
 }
 
+uint32_t lengthInFile(const QabStreamSource& stream) {
+    return uint32_t(std::max(getInt(stream.dictionary, atom::Length).value_or(0), 0));
+}
+
+template <class Visit>
+void forEachStreamIn(QabDocRec& doc, QUFile file, Visit visit) {
+    doc.entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {
+        auto* stream = bodyAs<QabStreamSource>(entry.body.get());
+        if (stream && stream->file == file) visit(*stream);
+    });
+}
+
 /// Makes the temporary file anew, with the data that streams still have. Whoever is reading others goes on with the old
 /// one.
 void dropUnusedData(QabDocRec& doc) {
@@ -25,12 +37,10 @@ void dropUnusedData(QabDocRec& doc) {
     TemporaryFile fresh = openTemporaryFileFor(QUFileGetFileSys(doc.source));
     OutputSink out(fresh.get());
     std::vector<std::pair<QabStreamSource*, uint32_t>> moved;
-    doc.entries.forEachUsed([&](uint32_t, QabObjEntry& entry) {
-        auto* stream = bodyAs<QabStreamSource>(entry.body.get());
-        if (!stream || stream->file != old) return;
-        moved.emplace_back(stream, out.position());
+    forEachStreamIn(doc, old, [&](QabStreamSource& stream) {
+        moved.emplace_back(&stream, out.position());
         QUFileRangeReader data(QabDocRec::readerBlockSize);
-        data.setSource(old, stream->position, uint32_t(getInt(stream->dictionary, atom::Length).value_or(0)));
+        data.setSource(old, stream.position, lengthInFile(stream));
         writeStreamData(out, data, nullptr);
     });
     out.flush();
@@ -41,19 +51,25 @@ void dropUnusedData(QabDocRec& doc) {
     doc.temporaryFiles.front() = std::move(fresh);
 }
 
+/// With `used` bytes that streams have, the temporary file is worth making anew at this size.
+uint64_t sizeToTidy(uint64_t used) {
+    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
+    return used + std::min(std::clamp(used, leastGrowth, mostGrowth), (mostSize - std::min(used, mostSize)) / 2);
+}
+
 /// A host may replace the same data any number of times. To be called when `size` bytes are in the temporary file.
 void tidyTemporaryFile(QabDocRec& doc, uint64_t size) noexcept {
-    constexpr uint64_t leastGrowth = 64 << 20, mostGrowth = 512 << 20, mostSize = uint64_t{1} << 32;
     // A save has streams of its own with data there, and only a local file is still read when it has closed.
-    if (size < std::max<uint64_t>(doc.sizeToTidy, leastGrowth) || doc.isBeingSaved ||
+    if (size < std::max(doc.sizeToTidy, sizeToTidy(0)) || doc.isBeingSaved ||
         QUFileGetFileSys(temporaryFileOf(doc)) != QUGetDefaultFileSys())
         return;
     const LossWatch toldToNobody;
-    attempt([&] {
-        dropUnusedData(doc);
-        size = QUFileGetEOF(temporaryFileOf(doc));
+    uint64_t used = 0;
+    const QUErrorCode failure = attempt([&] {
+        forEachStreamIn(doc, temporaryFileOf(doc), [&](QabStreamSource& stream) { used += lengthInFile(stream); });
+        if (size >= sizeToTidy(used)) dropUnusedData(doc);
     });
-    doc.sizeToTidy = uint32_t(size + std::min(std::clamp(size, leastGrowth, mostGrowth), (mostSize - size) / 2));
+    doc.sizeToTidy = sizeToTidy(failure ? size : used);
 }
 
 /// Appends `data` to a temporary file, encrypted as the document's own streams are, and makes them those of

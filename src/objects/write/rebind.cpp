@@ -127,6 +127,7 @@ void Rebinding::moveEntries() noexcept {
         if (file != doc_.temporaryFiles.end()) used.splice(used.end(), doc_.temporaryFiles, file);
     });
     doc_.temporaryFiles = std::move(used);
+    doc_.sizeToTidy = 0;
 }
 
 /// References to what the file lacks become null, so that they never lead to another object.
