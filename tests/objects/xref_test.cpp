@@ -192,6 +192,9 @@ TEST(Repair, NoFullSaveDropsWhatCannotBeRead) {
         EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr));
         EXPECT_EQ(readFile(pdf.file().path()), file);
     }
+    const OpenedPdf forRepair(fileWithMember4In(stream("/Type/ObjStm/N 1/First 4/Filter/FlateDecode", "junk")),
+                              Repair::Allowed);
+    EXPECT_RAISES(error::NeedsRepair, QabDocSaveToFile(forRepair.doc(), nullptr, 0, nullptr));
     const OpenedPdf pdf(fileWithMember4In(objectStream("6 0 ", "(sound)")));
     QabDocSaveToFile(pdf.doc(), nullptr, 0, nullptr);
     EXPECT_TRUE(isNull(pdf.obj(4)));

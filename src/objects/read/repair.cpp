@@ -193,7 +193,9 @@ void listMembers(QabDocRec& doc, const ScannedObjectStream& stream) {
 
 /// Whether the file has the object, but not as a value, or elsewhere than its row says.
 bool isOutOfReach(QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
-    if (entry.body || entry.has(QabObjEntry::Unreadable)) return entry.has(QabObjEntry::Unreadable);
+    // Who opens a file for repair takes damaged objects as far as they can be read.
+    if (entry.body) return entry.has(QabObjEntry::Unreadable) && !doc.repairAllowed;
+    if (entry.has(QabObjEntry::Unreadable)) return true;
     if (entry.inObjectStream()) {
         // A stream that was decoded, and lacks the object, makes it null.
         const auto decoded = doc.file.objectStreams.find(entry.container);
@@ -224,8 +226,8 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
 
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc) {
     std::vector<uint32_t> numbers;
-    // What opening for repair has not found is lost already.
-    if (doc.repairAllowed || !doc.source) return numbers;
+    // What a repair has not found is lost already.
+    if (doc.file.repaired || !doc.source) return numbers;
     doc.entries.forEachUsed([&](uint32_t number, const QabObjEntry& entry) {
         if (isOutOfReach(doc, number, entry)) numbers.push_back(number);
     });

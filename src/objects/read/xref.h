@@ -60,7 +60,7 @@ void QabXrefRepairScan(QabDocRec& doc);
 std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
 
 /// For when all objects are loaded: the numbers of those that the file has, but elsewhere than their cross-reference
-/// rows say, or damaged. A save would take them for null. There are none in a document that was opened for repair.
+/// rows say, or damaged. A save would take them for null.
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc);
 
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
