@@ -56,6 +56,8 @@ StreamPtr openExternalData(QabObj stream) {
 uint32_t declaredLength(QabObj stream) { return std::max(QabStreamLength(stream), 0); }
 
 StreamPtr openInternalData(QabObj stream, uint32_t length, CryptContextPtr decryptor = nullptr) {
+    // Another thread may make the temporary file of the host's elements anew, which closes the old one.
+    const std::lock_guard lock(lockOf(QabObjGetDocOrNull(stream)));
     const QabStreamSource data = QabStreamGetSource(stream);
     auto reader = std::make_unique<QUFileRangeReader>(std::min(length, readBufferSize));
     reader->holdSource(data.file, data.position, length, std::move(decryptor));
