@@ -259,7 +259,7 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         // In a content that a host has made, texts without runs are kept.
         auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hasHostsContent, text);
         parsed->attributes = attributesOf(xobject->object);
-        if (!isNull(parsed->attributes.xuid)) keepForHost(xobject->bundle);
+        if (!isNull(parsed->attributes.xuid)) xobject->handOut();
         if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
         named = namedIn(*parsed, resources);
         lastChange_ = lastChangeOf(xobject->object);

@@ -26,10 +26,10 @@ struct Wrapper : QDEObjectRec {
     /// The object for others to refer to, with all that it draws with.
     QabObj whole();
 
-    /// The object for a host, which may copy it into another document.
-    QabObj handOut() {
+    /// The object for a host.
+    QabObj handOut() const {
         keepForHost(bundle);
-        return whole();
+        return object;
     }
 
     /// A wrapper that keeps parts of the object fetches them anew.

@@ -1,6 +1,8 @@
 // Copies objects within and between documents.
 #include "objects/copy.h"
 
+#include <atomic>
+
 #include "objects/cross_copy.h"
 #include "objects/load_watch.h"
 #include "objects/marks.h"
@@ -189,6 +191,14 @@ private:
     int depth_ = 0;
 };
 
+constinit std::atomic<void (*)(QabObj, QabObj, CopyTable&)> copiedProc = nullptr;
+
+QabObj copyDeeply(QabObj source, QabDoc destination, CopyTable& copies) {
+    const QabObj copy = Copier(destination, References::Copy, copies).copy(source);
+    if (const auto proc = copiedProc.load()) proc(source, copy, copies);
+    return copy;
+}
+
 QabObj copyAfresh(QabObj source, QabDoc destination, References references) {
     CopyTable table;
     return Copier(destination, references, table).copy(source);
@@ -228,6 +238,8 @@ QabObj QDObjDeepCopy(QDCopyTable& copies, QabObj source, QUAtom skippedKey) {
     return copy;
 }
 
+void setCopiedProc(void (*proc)(QabObj source, QabObj copy, CopyTable& copies)) { copiedProc = proc; }
+
 QabObj QabObjCopyDirect(QabDoc destination, QabObj source) {
     return handle::isDirectComposite(source) ? copyAfresh(source, destination, References::Share) : source;
 }
@@ -254,14 +266,18 @@ QabObj indirectCopyOf(QabDoc objects, QabObj dict) {
 using namespace nimbrel;
 
 QabObj QabObjCopy(QabObj source, QabDoc destination, QUBool deep) {
-    return guarded([&] { return copyAfresh(source, destination, deep ? References::Copy : References::ShareOrDrop); });
+    return guarded([&] {
+        CopyTable copies;
+        return deep ? copyDeeply(source, destination, copies)
+                    : copyAfresh(source, destination, References::ShareOrDrop);
+    });
 }
 
 QabObj QabObjCopyEx1(QabObj source, QabDoc destination) {
     return guarded([&] {
         const QabDoc origin = QabObjGetDoc(source);
         require(origin != destination);
-        return Copier(destination, References::Copy, origin->copyTable).copy(source);
+        return copyDeeply(source, destination, origin->copyTable);
     });
 }
 

@@ -6,6 +6,8 @@
 #include <functional>
 #include <vector>
 
+#include "objects/copy_table.h"
+
 namespace nimbrel {
 
 /// A value that can go into another container: a copy of a direct composite whose indirect members stay
@@ -14,6 +16,10 @@ QabObj QabObjCopyDirect(QabDoc destination, QabObj source);
 
 /// A value that can be stored in an object of `doc`: as QabObjCopyDirect, but a deep copy of an object from elsewhere.
 QabObj storableIn(QabDoc doc, QabObj object);
+
+/// Has a procedure called with each deep copy that QabObjCopy and QabObjCopyEx1 make, and with those that it shares.
+/// Null removes it.
+void setCopiedProc(void (*proc)(QabObj source, QabObj copy, CopyTable& copies));
 
 /// A direct copy of an array or dictionary, or of a stream's dictionary, even if `source` is indirect.
 QabObj directCopyOf(QabObj source);

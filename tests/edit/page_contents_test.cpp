@@ -243,15 +243,18 @@ TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
     }
 }
 
-/// A host may copy the form into another document itself.
-TEST(PageContents, GiveAHostWhatAFormDrawsWith) {
+/// The form itself stays as it is, since other pages may have other resources.
+TEST(PageContents, GiveAHostsCopyOfAFormWhatThatDrawsWith) {
     const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R/Half 6 0 R>>",
                               {form("/Half Do", "/BBox[0 0 9 9]"), form("", "/BBox[0 0 9 9]/Resources<<>>")}));
     const PagePtr page = doc.page();
     QabObj given;
     QDEFormGetQabObj(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0), &given);
     QDPageReleaseQDEContent(page.get());
-    EXPECT_EQ(textOf(get(given, atom::Resources)), "<</XObject<</Half 6 0 R>>>>");
+    const TestDoc other;
+    for (const QabObj copy : {QabObjCopy(given, other.objects(), true), QabObjCopyEx1(given, other.objects())})
+        EXPECT_TRUE(isStream(get(get(get(copy, atom::Resources), atom::XObject), "Half"_atom)));
+    EXPECT_FALSE(has(given, atom::Resources));
 }
 
 /// The resources of each page list only what its own text draws.

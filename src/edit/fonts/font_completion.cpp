@@ -310,8 +310,7 @@ QDFont QDEFontGetFontByDoc(QDEFont font, QabDoc doc) {
         QDEFontRec* record = checkedOrNull<QDEFontRec>(font);
         if (!record) return QDFont(nullptr);
         const FontInDocument* copy = QDEFontFindBinding(*record, doc);
-        if (!copy) keepForHost(record->bundle);
-        return QDFontFromQabObj(copy ? copy->dict() : record->object);
+        return QDFontFromQabObj(copy ? copy->dict() : record->handOut());
     });
 }
 
