@@ -135,16 +135,19 @@ bool belongsToData(QUAtom key) {
 std::map<QUAtom, Ref<QDEXObjectRec>> namedIn(const QDEContentRec& content, QabObj resources) {
     return complete([&] {
         std::map<QUAtom, Ref<QDEXObjectRec>> named;
+        const QabObj xobjects = get(resources, atom::XObject);
         for (const auto& [category, name] : content.usedResources)
-            if (const auto xobject = getStream(get(resources, atom::XObject), name);
-                xobject && category == atom::XObject)
+            if (const auto xobject = category == atom::XObject ? getStream(xobjects, name) : std::nullopt)
                 named[name] = QDEWrapperCacheLookup<QDEXObjectRec>(*xobject);
         return named;
     });
 }
 
+/// By their names, and what these stood for.
+using ExchangedXObjects = std::map<std::pair<QUAtom, ObjKey>, Ref<QDEXObjectRec>>;
+
 /// Has elements draw what is in the place of their XObjects now. Those that cannot go.
-void exchangeXObjects(QDEContentRec& content, const std::map<ObjKey, Ref<QDEXObjectRec>>& exchanged) {
+void exchangeXObjects(QDEContentRec& content, const ExchangedXObjects& exchanged) {
     const ContentLevel level;
     for (size_t index = content.elements.size(); index-- > 0;) {
         QDEElementRec& element = *content.elements[index];
@@ -152,7 +155,8 @@ void exchangeXObjects(QDEContentRec& content, const std::map<ObjKey, Ref<QDEXObj
         auto* image = as<QDEImageRec>(&element);
         auto* form = as<QDEFormRec>(&element);
         const QDEXObjectRec* old = image ? image->xobject.get() : form ? form->xobject.get() : nullptr;
-        const auto found = old ? exchanged.find(ObjKey(old->object)) : exchanged.end();
+        const QUAtom name = image ? image->name : form ? form->name : 0;
+        const auto found = old ? exchanged.find({name, ObjKey(old->object)}) : exchanged.end();
         if (found == exchanged.end()) continue;
         const auto subtype = found->second ? getName(found->second->object, atom::Subtype) : std::nullopt;
         if (image && subtype == atom::Image) {
@@ -240,9 +244,9 @@ void QDEFormRec::followResources() {
     const auto resources = getDict(xobject->object, atom::Resources);
     if (!resources || hasNewData()) return;
     auto namedNow = namedIn(*content_, *resources);
-    std::map<ObjKey, Ref<QDEXObjectRec>> exchanged;
+    ExchangedXObjects exchanged;
     for (const auto& [name, old] : named)
-        if (const auto& now = namedNow[name]; now != old) exchanged[ObjKey(old->object)] = now;
+        if (const auto& now = namedNow[name]; now != old) exchanged[{name, ObjKey(old->object)}] = now;
     if (!exchanged.empty()) exchangeXObjects(*content_, exchanged);
     std::erase_if(namedNow, [](const auto& entry) { return !entry.second; });
     named = std::move(namedNow);

@@ -13,6 +13,8 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     QDEFormRec() : PaintedElement(kind) {}
 
     nimbrel::Ref<QDEXObjectRec> xobject;
+    /// What the content that was read calls that; 0 for a form that a host has made.
+    QUAtom name = 0;
     nimbrel::InheritedText text;
     /// What the content that was read calls by the names of pictures and forms.
     std::map<QUAtom, nimbrel::Ref<QDEXObjectRec>> named;

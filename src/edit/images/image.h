@@ -18,6 +18,8 @@ struct QDEImageRec final : nimbrel::PaintedElement {
 
     /// Null for an inline image.
     nimbrel::Ref<QDEXObjectRec> xobject;
+    /// What the content that was read calls that; 0 for an image that a host has made.
+    QUAtom name = 0;
     /// The dictionary of an inline image that was read from a page; its keys may be abbreviated.
     QabObj inlineDict{};
     nimbrel::Ref<nimbrel::Bundle> dictOwner;

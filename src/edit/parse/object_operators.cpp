@@ -66,8 +66,12 @@ void QDEParserDo(QDEParser& parser) {
     const QabObj xobject = parser.resources.QDEParserFindResource(atom::XObject, name);
     if (!isStream(xobject)) return;
     const auto subtype = getName(xobject, atom::Subtype);
-    if (subtype == atom::Image) return parser.addPainted(imageOf(xobject, fillSpace(parser)));
-    if (subtype == atom::Form) return parser.addPainted(formElement(parser, xobject));
+    const auto add = [&](auto element) {
+        element->name = name;
+        parser.addPainted(std::move(element));
+    };
+    if (subtype == atom::Image) add(imageOf(xobject, fillSpace(parser)));
+    if (subtype == atom::Form) add(formElement(parser, xobject));
 }
 
 void paintShading(QDEParser& parser) {
