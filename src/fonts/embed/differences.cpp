@@ -1,6 +1,7 @@
 #include "fonts/embed/differences.h"
 
 #include "fonts/embed/installed_characters.h"
+#include "fonts/embed/subset.h"
 #include "fonts/engine/face_manager.h"
 #include "fonts/glyph_names.h"
 
@@ -9,7 +10,13 @@ namespace {
 
 /// Null for a font whose glyphs are not known by names.
 FacePtr programWithNames(const YTFSysFontEntry& font) {
-    return font.hasCFF ? QDFontFaceOpen(font.path, font.faceIndex) : nullptr;
+    if (!font.hasCFF) return nullptr;
+    // The large fonts of Chinese, Japanese and Korean take long to open.
+    const bool hasNumbers = valueOr(false, [&] {
+        const auto face = SfntFace::open(font.path, font.faceIndex);
+        return face && isCidKeyed(*face);
+    });
+    return hasNumbers ? nullptr : QDFontFaceOpen(font.path, font.faceIndex);
 }
 
 }  // namespace
