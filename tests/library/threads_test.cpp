@@ -202,6 +202,19 @@ TEST(Threads, ThatReadOneDocumentInAnyWayGetTheSame) {
     }
 }
 
+TEST(Threads, AllFollowWhatAHostHasDoneToThePageTree) {
+    int32_t number = 2000;
+    const TestDoc doc(numberedPages(number + 1));
+    const PagePtr last = doc.page(number);
+    while (--number > 1980) {
+        QabArrayRemoveNth(get(doc.obj(2), atom::Kids), 0);
+        std::array<int32_t, threadCount> numbers{}, expected{};
+        expected.fill(number);
+        inParallel([&](int thread) { numbers[thread] = QDPageGetNumber(last.get()); });
+        ASSERT_EQ(numbers, expected);
+    }
+}
+
 Object fontOfInstalled(const char* name) {
     const QDEFontAttrs query{.name = atomOf(name)};
     const QDEFontFromSysFontParams params{

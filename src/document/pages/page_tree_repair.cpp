@@ -11,6 +11,7 @@
 #include "objects/copy.h"
 #include "objects/load_watch.h"
 #include "support/atoms.h"
+#include "support/files/waiting.h"
 
 namespace nimbrel {
 namespace {
@@ -275,12 +276,17 @@ void QDDocBuildPageTable(QDDoc doc) {
 }
 
 void followPageTree(QDDoc doc) {
-    if (doc->pageTreeEdits > 0 || doc->pageTreeChangesKnown == pageTreeChangeCountOf(doc->objects)) return;
-    attempt([&] {
+    const auto isInStep = [&] { return doc->pageTreeChangesKnown == pageTreeChangeCountOf(doc->objects); };
+    if (isInStep()) return;
+    const auto follow = [&] {
+        // Another thread may be reading the tree, and the old table must not serve this one.
+        const std::lock_guard lock(doc->pageCache.lock);
+        if (doc->pageTreeEdits > 0 || isInStep()) return;
         QDDocStopRemoteBrowse(doc);
         QDPageTreeFixParents(get(catalogOf(doc), atom::Pages));
         QDDocBuildPageTable(doc);
-    });
+    };
+    attempt([&] { waitingUnlocked(follow); });
 }
 
 }  // namespace nimbrel
