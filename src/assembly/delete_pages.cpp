@@ -44,8 +44,18 @@ std::vector<QabObj> pageObjects(QDDoc doc, int32_t first, int32_t last) {
     return pages;
 }
 
+/// A host may have taken a page that it holds out of the tree and put it back.
+void requireUnused(QDDoc doc, int32_t first, int32_t last) {
+    doc->pageCache.forEach([&](QDPage page) {
+        if (!QDPageIsInUse(page)) return;
+        const int32_t number = QDPageGetNumber(page);
+        require(number < first || number > last, error::PagesInUse);
+    });
+}
+
 void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
     PageTreeEdit edit(doc);
+    requireUnused(doc, first, last);
     const std::vector<QabObj> pages = pageObjects(doc, first, last);
     const std::vector<QabObj> annots = cleanUp.annotationsLeavingWith(pages);
     const Uninterrupted deletion;
@@ -63,7 +73,6 @@ void removePages(QDDoc doc, int32_t first, int32_t last, CleanUp& cleanUp) {
 }
 
 void deletePages(QDDoc doc, int32_t first, int32_t last) {
-    require(std::ranges::none_of(doc->pageCache.records(first, last), QDPageIsInUse), error::PagesInUse);
     CleanUp cleanUp(doc);
     cleanUp.begin();
     removePages(doc, first, last, cleanUp);

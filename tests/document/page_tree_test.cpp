@@ -63,6 +63,7 @@ TEST(PageTree, FollowsWhatAHostDoesToItsNodes) {
     append(get(node, atom::Kids), doc.obj(3));
     EXPECT_EQ(widthsOf(doc), (std::vector{3, 2, 1})) << "the node was empty for a while";
     EXPECT_EQ(QDPageGetNumber(held.get()), 2);
+    EXPECT_RAISES(error::PagesInUse, QDDocDeletePages(doc, 2, 2, nullptr, nullptr));
     QabDictClear(node);
     EXPECT_EQ(QDDocGetNumPages(doc), 3) << "it has become a page";
     for (int left = 3; left-- > 0;) {
