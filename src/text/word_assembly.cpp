@@ -46,15 +46,15 @@ constexpr Step steps[Skip][charClassCount] = {
 };
 // clang-format on
 
-/// Whether the sign stands apart from what is before it. A percent sign does not, nor a bracket that closes.
+/// Whether a sign stands apart from what is before it. That of an amount does not, nor a bracket that closes.
 bool partsWords(const WordCharacter& before, const WordCharacter& sign) {
-    constexpr std::u16string_view opening = u"([", closing = u")]";
-    constexpr std::u16string_view others = u"-/.,:;\"'\u2013\u2014\u2018\u2019\u201C\u201D\u201E\u00AB\u00BB";
+    constexpr std::u16string_view ofAmounts = u"%\u2030\u00B0$\u20AC\u00A3\u00A5", opening = u"([{", closing = u")]}";
     const auto isOneOf = [](std::u16string_view signs, const WordCharacter& c) {
         return signs.find(c.value) != signs.npos;
     };
     if (before.run == sign.run && before.glyph == sign.glyph) return false;
-    return isOneOf(opening, sign) || isOneOf(others, sign) || (isOneOf(closing, sign) && isOneOf(opening, before));
+    return sign.type & QDCharPunctuation && !isOneOf(ofAmounts, sign) &&
+           (!isOneOf(closing, sign) || isOneOf(opening, before));
 }
 
 class WordAssembler {

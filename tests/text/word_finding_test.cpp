@@ -167,6 +167,7 @@ TEST(WordFinding, ReadsLinesInTheDirectionOfMostOfTheirWords) {
                     {"brackets as written", show("/R 10 Tf(c \\)12\\( \\)b\\(a)Tj"), "א(|ב) (12|) ג\n"},
                     {"brackets as seen", show("/R 10 Tf(\\(c b\\) \\(12\\) a)Tj"), "א (|12) (|ב ג)\n"},
                     {"a sign between a number and a letter", show("/R 10 Tf(cc 80%b 2010-a)Tj"), "א|-|2010 ב|80% גג\n"},
+                    {"a sign that follows a number", show("/R 10 Tf(cc 972+b a)Tj"), "א ב|+|972 גג\n"},
                     {"signs of two strings", show("/R 10 Tf(c \\)4\\()Tj(\\)b\\(5 a)Tj"), "א 5|(|ב|)|(|4|) ג\n"},
                     {"the same among words of another script", show("/R 10 Tf(X 20-b YZ)Tj"), "X 20|-|ב YZ\n"},
                     {"words of another script", show("/R 10 Tf(c bb XY 7 a)Tj"), "א XY 7 בב ג\n"},
