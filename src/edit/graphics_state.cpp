@@ -85,7 +85,8 @@ private:
 }  // namespace
 
 double contentLength(double value) {
-    constexpr double tolerance = 0.01, unit = 1.0 / QUFixedOne;
+    constexpr double tolerance = 0.01, unit = 1.0 / QUFixedOne, farthest = 1e20;
+    value = std::clamp(value, -farthest, farthest);  // The boxes that it widens stay finite.
     const double rounded = toDouble(QUDoubleToFixedClamped(value));
     return std::abs(value - rounded) > std::min(tolerance * std::abs(value), unit) ? value : rounded;
 }

@@ -154,6 +154,9 @@ TEST(ContentParser, FollowsTheGraphicsState) {
     EXPECT_EQ(page.state(2).setFlags, 0u);
     EXPECT_EQ(page.element<QDEPathRec>(2).realMatrix.a, 1);
     EXPECT_EQ(page.parsed->defaultRGB->family, atom::CalRGB);
+
+    const ParsedPage filled("3" + std::string(38, '0') + ".0 w 0 0 m 9 9 l S");
+    EXPECT_EQ(filled.element<QDEPathRec>().boundingBox().right, INT32_MAX);
 }
 
 TEST(ContentParser, PlacesStrings) {
