@@ -2,6 +2,7 @@
 #include <nimbrel/assembly.h>
 #include <nimbrel/bookmarks.h>
 #include <nimbrel/memory.h>
+#include <nimbrel/metadata.h>
 #include <nimbrel/save.h>
 #include <nimbrel/thumbnails.h>
 #include <sys/wait.h>
@@ -16,6 +17,7 @@
 #include "http_server.h"
 #include "objects/document_record.h"
 #include "support/atoms.h"
+#include "support/text/text.h"
 
 namespace nimbrel::test {
 namespace {
@@ -150,6 +152,8 @@ std::string linearized(const std::string& options) {
         objects[3 + 2 * i] = stream("", contentsOfPage(i));
         if (i % 2 == 0) objects.push_back(stream("/Subtype/Form/BBox[0 0 1 1]", "%" + noise(20000 + 500 * i, i)));
     }
+    objects[0].insert(2, formatted("/Metadata %d 0 R", int(objects.size()) + 1));
+    objects.push_back(stream("/Type/Metadata/Subtype/XML", noise(200000, 0)));
     const TestFile plain(buildPdf(objects));
     return run("qpdf --linearize --compress-streams=n " + options + " " + plain.path() + " -").output;
 }
@@ -400,12 +404,15 @@ TEST(Remote, ThreadsThatWaitForAServerHoldNoOther) {
     const PagePtr page = acquirePage(doc.get(), 10);
     // Without its hints, a page is read object by object.
     doc->hints->pages[25].fetched = true;
-    for (const int unread : {20, 25}) {
+    const auto draw = [&](int unread) {
+        const PagePtr late = acquirePage(doc.get(), unread);
+        EXPECT_EQ(Picture(late.get()).draw(late.get()), 0);
+    };
+    const std::function<void()> works[] = {[&] { draw(20); }, [&] { draw(25); },
+                                           [&] { EXPECT_TRUE(TextPtr(QDDocGetXAPMetadata(doc.get()))); }};
+    for (const auto& work : works) {
         server.manner = Manner::Stalls;
-        const auto waiting = std::async(std::launch::async, [&] {
-            const PagePtr late = acquirePage(doc.get(), unread);
-            EXPECT_EQ(Picture(late.get()).draw(late.get()), 0);
-        });
+        const auto waiting = std::async(std::launch::async, work);
         while (server.waiting == 0) std::this_thread::yield();
         EXPECT_EQ(Picture(page.get()).draw(page.get()), 0);
         EXPECT_EQ(acquirePage(doc.get(), 10), page);

@@ -22,13 +22,21 @@ namespace {
 
 TextPtr textOf(std::string_view utf8) { return makeText(fromUtf8(utf8)); }
 
+/// Returns what `read` finds in the metadata. Threads may ask for it at once.
+template <class Read>
+auto fromXmpOf(QDDoc doc, Read read) {
+    require(doc != nullptr);
+    return waitingUnlocked([&] {
+        const std::lock_guard lock(lockOf(doc->objects));
+        return read(xmpOf(doc));
+    });
+}
+
 /// The value as a new text, which is empty on any failure.
 TextPtr readProperty(QDDoc doc, std::string_view namespaceUri, std::string_view name) {
-    const std::string value = valueOr(std::string(), [&] {
-        const std::lock_guard lock(lockOf(QDDocGetQabDoc(doc)));
-        return xmpOf(doc).packet().QDXMPGetProperty(namespaceUri, name);
-    });
-    return textOf(value);
+    return textOf(valueOr(std::string(), [&] {
+        return fromXmpOf(doc, [&](DocumentXmp& xmp) { return xmp.packet().QDXMPGetProperty(namespaceUri, name); });
+    }));
 }
 
 std::string withDates(std::string_view packet, std::string_view date) {
@@ -151,10 +159,7 @@ DocumentXmp& xmpOf(QDDoc doc) {
 }
 
 bool claimsPdfX(QDDoc doc) {
-    return doc && valueOr(false, [&] {
-               const std::lock_guard lock(lockOf(doc->objects));
-               return xmpOf(doc).standards().pdfX;
-           });
+    return doc && valueOr(false, [&] { return fromXmpOf(doc, [](DocumentXmp& xmp) { return xmp.standards().pdfX; }); });
 }
 
 // Saving
@@ -181,11 +186,7 @@ void takeSavedXmp(QDDoc doc, DocumentXmp& xmp, std::string_view packet) {
 using namespace nimbrel;
 
 QUText QDDocGetXAPMetadata(QDDoc doc) {
-    return guarded([&] {
-        require(doc != nullptr);
-        const std::lock_guard lock(lockOf(doc->objects));
-        return textOf(xmpOf(doc).packet().text());
-    });
+    return guarded([&] { return fromXmpOf(doc, [](DocumentXmp& xmp) { return textOf(xmp.packet().text()); }); });
 }
 
 void QDDocSetXAPMetadata(QDDoc doc, QUText packet) {
