@@ -61,7 +61,6 @@ void QDDocCopyToFile(QDDoc doc, const QDDocCopyParams* params) {
         require(QDDocIsRegistered(doc) && params);
         const bool differsFromFile =
             QDDocGetFlags(doc) & (QDDocFlagChanged | uint32_t(QDDocFlagCreatedNew)) || securityChanges(doc);
-        const KeepDirtyState unchanged(doc->objects);
         if (params->flags != 0 && differsFromFile)
             saveCopy(doc, *params);
         else

@@ -311,6 +311,20 @@ TEST(PageDraw, StopsWhenTheHostAbortsInsideAForm) {
     EXPECT_EQ(picture.at(5, 5), white);
 }
 
+TEST(PageDraw, KeepsInMindWhatTheHostChangesMeanwhile) {
+    const TestDoc doc(pageWithAnnots("", annot("Square", 0, 0, "/AP<</N 6 0 R>>")));
+    const PagePtr page = doc.page();
+    const RacingClock clock;
+    const auto edit = [](void* object) -> QUBool {
+        QabDictPut(*static_cast<QabObj*>(object), atom::B, makeInt(1));
+        return false;
+    };
+    EXPECT_EQ(Picture(page.get()).draw(page.get(), QDDrawAnnots), 0);
+    EXPECT_FALSE(QabDocGetDirty(doc.objects()));
+    EXPECT_EQ(Picture(page.get()).draw(page.get(), QDDrawAnnots, nullptr, edit, &page->object), 0);
+    EXPECT_TRUE(QabDocGetDirty(doc.objects()));
+}
+
 TEST(PageDraw, FollowsTheFlagsOfAnnotations) {
     constexpr int hidden = 2, print = 4, noView = 32;
     const TestDoc doc(pageWithAnnots(

@@ -194,7 +194,15 @@ TEST(CopyToFile, CopiesBytesOrSavesChanges) {
     EXPECT_EQ(readFile(copy), readFile(doc.file().path()));
     EXPECT_FALSE(QDDocGetFlags(doc) & QDDocFlagChanged);
 
-    setTitle(doc, "edited");
+    // What a host changes meanwhile is still to be saved.
+    const QDProgressMonitor editing{.size = sizeof editing,
+                                    .begin = [](void* copied) { setTitle(QDDoc(copied), "edited"); }};
+    params.monitor = &editing;
+    params.monitorClient = QDDoc(doc);
+    QDDocCopyToFile(doc, &params);
+    EXPECT_TRUE(QDDocGetFlags(doc) & QDDocFlagChanged);
+
+    params.monitor = nullptr;
     QDDocCopyToFile(doc, &params);
     EXPECT_EQ(titleOf(copy), "edited");
     EXPECT_TRUE(readFile(copy).starts_with("%PDF-1.7"));

@@ -69,6 +69,7 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest
     std::vector<PlacedAppearance> appearances;
     const uint32_t flags = request.flags;
     if (!mayDrawAnnotations(flags)) return appearances;
+    const KeepDirtyState unchanged(page->doc->objects);
     for (const QDFlattenEntry& entry : QDPageGetFlattenAnnotList(page, flags)) {
         const QabObj annot = entry.annotation;
         checkTime();
@@ -82,7 +83,6 @@ std::vector<PlacedAppearance> drawnAppearances(QDPage page, const DrawingRequest
 }
 
 PlayResult QDPageDrawAnnots(QDPage page, const Painter& painter, const DrawingRequest& request) {
-    const KeepDirtyState unchanged(page->doc->objects);
     const QabObj resources = QDPageGetQabResources(page);
     for (const PlacedAppearance& appearance : drawnAppearances(page, request)) {
         attempt([&] { drawAppearance(painter, appearance, resources, request.flags); });

@@ -159,9 +159,11 @@ void QDBookmarkSetOpen(QDBookmark bookmark, QUBool open) {
         const std::optional<int64_t> count = storedCountOf(bookmark);
         if (!count || (open ? *count > 0 : *count < 0)) return;
 
-        const KeepDirtyState unchanged(QabObjGetDoc(bookmark));
         bool complete = true;
-        const QUErrorCode failure = attempt([&] { complete = toggle(bookmark); });
+        const QUErrorCode failure = attempt([&] {
+            const KeepDirtyState unchanged(QabObjGetDoc(bookmark));
+            complete = toggle(bookmark);
+        });
         if (!complete) return;
         Notify_PDBookmarkDidChange(bookmark, atom::Count, failure);
         Notify_PDBookmarkDidChangeOpenState(bookmark, open);

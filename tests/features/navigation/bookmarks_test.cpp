@@ -50,6 +50,13 @@ TEST(Bookmarks, ADamagedOutlineIsMendedWithoutChangingTheDocument) {
     QDBookmarkSetOpen(doc.obj(6), true);
     EXPECT_EQ(QDBookmarkGetCount(doc.obj(5)), 5);
     EXPECT_FALSE(QabDocGetDirty(doc.objects()));
+
+    // What a host changes when it hears of that counts.
+    const auto listener = QUProc(+[](QDBookmark item, QUBool, void*) { QDBookmarkSetTitle(item, "z", 1); });
+    __QVAppRegisterNotification(QUNotifyPDBookmarkDidChangeOpenState, nullptr, listener, nullptr);
+    QDBookmarkSetOpen(doc.obj(6), false);
+    __QVAppUnregisterNotification(QUNotifyPDBookmarkDidChangeOpenState, nullptr, listener, nullptr);
+    EXPECT_TRUE(QabDocGetDirty(doc.objects()));
 }
 
 TEST(Bookmarks, OpeningStopsAtAClosedAncestorAndInsertingOpensIt) {
