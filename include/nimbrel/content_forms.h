@@ -9,7 +9,7 @@
 NIMBREL_BEGIN_C
 
 /** Makes an element that draws a form XObject. A form without resources is given `resources`, which may be null.
- * Threads that put the form into documents of their own need an element each. */
+ *  Threads that put the form into documents of their own need an element each. */
 NIMBREL_API QDEForm QDEFormCreateFromQabObj(const QabObj* xobject, const QabObj* resources,
                                             const QUFixedMatrix* matrix);
 
