@@ -827,6 +827,14 @@ void look(Host& host) {
 
 /* What must hold */
 
+/// Whether letters on a page draw with its resources, and may get those of another page that is written first. That
+/// shows once the host has changed what only one of the pages has.
+bool mayGetOtherLetters(const Document& document, int page) {
+    const QabObj resources = get(QDDocGetPageObjByNum(document.handle, page), atom::Resources);
+    const QabObj stamps = get(get(resources, atom::Font), "T"_atom);
+    return document.keepsUnused && has(stamps, atom::CharProcs) && !has(stamps, atom::Resources);
+}
+
 /// What the step did not name is unchanged, on all pages of all documents.
 void othersAreUnchanged(Host& host) {
     for (Document& document : host.documents) {
@@ -839,7 +847,7 @@ void othersAreUnchanged(Host& host) {
             const std::string what = page.changed ? "" : difference(page.view, view);
             if (!what.empty()) report(formatted("%s.page%zu %s", name.c_str(), i, what.c_str()));
             page.view = std::move(view);
-            page.changed = false;
+            page.changed = mayGetOtherLetters(document, int(i));
         }
     }
 }
