@@ -543,6 +543,8 @@ void removeAnnotation(Host& host, const Work& work, QabObj annotation) {
     CALL(QDPageRemoveAnnot, work.handle.get(), index);
     if (!isField) return;
     host.changeAll(work.document);
+    // Fields that got one name when documents came together have their value in a parent, which stays.
+    work.document.keepsUnused |= has(annotation, atom::Parent);
     CALL(QabObjDestroy, annotation);
 }
 
