@@ -829,12 +829,14 @@ void look(Host& host) {
 
 /* What must hold */
 
-/// Whether letters on a page draw with its resources, and may get those of another page that is written first. That
-/// shows once the host has changed what only one of the pages has.
-bool mayGetOtherLetters(const Document& document, int page) {
-    const QabObj resources = get(QDDocGetPageObjByNum(document.handle, page), atom::Resources);
-    const QabObj stamps = get(get(resources, atom::Font), "T"_atom);
-    return document.keepsUnused && has(stamps, atom::CharProcs) && !has(stamps, atom::Resources);
+/// Whether letters or notes on a page draw with its resources, and may get those of another page that has them too and
+/// is written first. That shows once the host has changed what only one of the pages has.
+bool mayGetOthersResources(const Document& document, int number) {
+    const QabObj page = QDDocGetPageObjByNum(document.handle, number);
+    std::vector<QabObj> drawn = {get(get(get(page, atom::Resources), atom::Font), "T"_atom)};
+    for (const QabObj note : elementsOf(get(page, atom::Annots))) drawn.push_back(get(get(note, atom::AP), atom::N));
+    const auto borrows = [](QabObj object) { return !isNull(object) && !has(object, atom::Resources); };
+    return document.keepsUnused && std::ranges::any_of(drawn, borrows);
 }
 
 /// What the step did not name is unchanged, on all pages of all documents.
@@ -849,7 +851,7 @@ void othersAreUnchanged(Host& host) {
             const std::string what = page.changed ? "" : difference(page.view, view);
             if (!what.empty()) report(formatted("%s.page%zu %s", name.c_str(), i, what.c_str()));
             page.view = std::move(view);
-            page.changed = mayGetOtherLetters(document, int(i));
+            page.changed = mayGetOthersResources(document, int(i));
         }
     }
 }
