@@ -781,6 +781,8 @@ void save(Host& host, const Document& document, const std::string& file, SaveKin
 
 void save(Host& host, Document& document, SaveKind kind, bool isCopy, bool overwrites) {
     const QDDoc doc = document.handle;
+    // A document whose file may get damaged has to be closed, and not from inside another call for it.
+    overwrites &= traceDepth == 1 || shortage.what != Scarce::Writes;
     if (overwrites && kind.flags == QDSaveIncrementalToPath) kind.flags = 0;
     const std::string file = overwrites ? document.file : host.newPath();
     host.interruptSoon();
