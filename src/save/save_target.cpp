@@ -178,11 +178,11 @@ FilePtr SaveTarget::copyOntoTarget(QUFile finished) {
     });
     if (holdsData) {
         overwrite(target.get(), finished);
-        return target;
+    } else {
+        copyFileContents(finished, target.get());
+        // A copy may go where nobody can read it.
+        raiseIf(use_ == Use::Copy ? QUFileClose(target.release()) : QUFileReopen(target.get(), fileMode::Read));
     }
-    copyFileContents(finished, target.get());
-    // A copy may go where nobody can read it.
-    raiseIf(use_ == Use::Copy ? QUFileClose(target.release()) : QUFileReopen(target.get(), fileMode::Read));
     removePartial.dismiss();
     return target;
 }
