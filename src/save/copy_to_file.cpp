@@ -44,7 +44,8 @@ void copyBytes(QDDoc doc, const QDDocCopyParams& copy) {
     requireSoundFile(doc);
     SaveTarget target(doc, fileSys, copy.path, SaveTarget::Use::Copy);
     const uint64_t wholeBlocks = std::max<uint64_t>(QUFileGetEOF(doc->file) / blockSize, 1);
-    copyFileContents(doc->file, target.output(), blockSize, [&](uint32_t copied) {
+    Bytes block(blockSize);
+    copyFileContents(doc->file, target.output(), block, [&](uint32_t copied) {
         require(!isCancelled(copy.cancelProc, copy.cancelClient), error::SaveCancelled);
         progress.set(int32_t(copied / blockSize * percentForBlocks / wholeBlocks));
     });

@@ -48,16 +48,6 @@ PathPtr resolvedLocalPath(QUFileSys fileSys, QUPathName path) {
     return PathPtr(resolved.empty() ? nullptr : QUPathFromPlatformPath(resolved.c_str()));
 }
 
-/// Leaves a temporary file where it is, under a name that is not swept away with other temporary files.
-void keepForRescue(FilePtr file) {
-    const QUFileSys fileSys = QUFileGetFileSys(file.get());
-    const PathPtr path(QUFileAcquirePathName(file.get()), {fileSys});
-    file.reset();
-    if (fileSys != localFileSystem() || !path) return;
-    const std::string name = QUFileSysGetPathString(fileSys, path.get());
-    platform::moveFile(name, name + ".backup.pdf");
-}
-
 /// Leaves at most `length` bytes of a file. Opening it as a new one empties it, where nothing else can cut it.
 void shorten(QUFile file, uint32_t length) {
     if (QUFileGetFileSys(file)->setEOF) return QUFileSetEOF(file, length);
@@ -65,11 +55,11 @@ void shorten(QUFile file, uint32_t length) {
     raiseIf(QUFileReopen(file, fileMode::UpdateNew));
 }
 
-void replaceContents(QUFile target, QUFile source) {
+void replaceContents(QUFile target, QUFile source, std::span<uint8_t> block) {
     raiseIf(QUFileReopen(target, fileMode::Update));
     const uint32_t length = QUFileGetEOF(source);
     if (QUFileGetEOF(target) > length) shorten(target, length);
-    copyFileContents(source, target);
+    copyFileContents(source, target, block);
     if (QUFileGetFileSys(target)->flush) QUFileFlush(target);
     // Some write errors show only when a file closes.
     raiseIf(QUFileReopen(target, fileMode::Read));
@@ -190,13 +180,20 @@ FilePtr SaveTarget::copyOntoTarget(QUFile finished) {
 /// Without a rename there is no single step from old to new, so the old bytes are kept to be put back.
 void SaveTarget::overwrite(QUFile target, QUFile finished) const {
     TemporaryFile backup = openTemporaryFile();
-    copyFileContents(target, backup.get());
+    // All that this takes is there before the target is touched, since memory may be what runs out.
+    Bytes block(copiedAtOnce);
+    const bool isLocal = QUFileGetFileSys(backup.get()) == localFileSystem();
+    const std::string name = isLocal ? QUFileSysGetPathString(localFileSystem(), pathOf(backup.get())) : "";
+    // Not one that is swept away with other temporary files.
+    const std::string lastingName = name + ".backup.pdf";
+    copyFileContents(target, backup.get(), block);
     ScopeExit putBack([&] {
-        if (attempt([&] { replaceContents(target, backup.get()); }) == 0) return;
-        keepForRescue(FilePtr(backup.release()));
+        if (attempt([&] { replaceContents(target, backup.get(), block); }) == 0) return;
+        FilePtr(backup.release()).reset();
+        if (isLocal) platform::moveFile(name, lastingName);
         if (target == doc_->file) doc_->attachments.obtain<DamagedFile>();
     });
-    replaceContents(target, finished);
+    replaceContents(target, finished, block);
     putBack.dismiss();
 }
 
@@ -217,15 +214,14 @@ void reopenForUpdate(QDDoc doc) {
     require(refusal == 0, isSharingViolation(refusal) ? error::AlreadyOpen : error::CannotOpenForWriting);
 }
 
-uint32_t copyFileContents(QUFile source, QUFile target, size_t blockSize,
+uint32_t copyFileContents(QUFile source, QUFile target, std::span<uint8_t> block,
                           const std::function<void(uint32_t)>& afterBlock) {
     QUFileSetPos(target, 0);
-    Bytes block(blockSize);
     for (uint32_t copied = 0;;) {
         const size_t count = readFileAt(source, copied, block);
-        writeFile(target, ByteView(block).first(count));
+        writeFile(target, block.first(count));
         copied += uint32_t(count);
-        if (count < blockSize) return copied;
+        if (count < block.size()) return copied;
         if (afterBlock) afterBlock(copied);
     }
 }

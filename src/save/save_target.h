@@ -60,9 +60,14 @@ bool isOwnFile(QDDoc doc, QUFileSys fileSys, QUPathName path);
 /// Makes the document's file writable, or throws the error that tells why it cannot be.
 void reopenForUpdate(QDDoc doc);
 
-/// Writes all of `source` at the start of `target` and returns its length. `afterBlock` is told the bytes copied so
-/// far after each whole block.
-uint32_t copyFileContents(QUFile source, QUFile target, size_t blockSize = 512 * 1024,
+/// Writes all of `source` at the start of `target`, through `block`, and returns its length. `afterBlock` is told the
+/// bytes copied so far after each whole block.
+uint32_t copyFileContents(QUFile source, QUFile target, std::span<uint8_t> block,
                           const std::function<void(uint32_t)>& afterBlock = {});
+constexpr size_t copiedAtOnce = 512 * 1024;
+inline uint32_t copyFileContents(QUFile source, QUFile target) {
+    Bytes block(copiedAtOnce);
+    return copyFileContents(source, target, block);
+}
 
 }  // namespace nimbrel

@@ -7,11 +7,13 @@
 #include <nimbrel/content_pages.h>
 #include <nimbrel/library.h>
 #include <nimbrel/optional_content.h>
+#include <nimbrel/save.h>
 #include <nimbrel/trees.h>
 
 #include <cerrno>
 #include <cstdarg>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <new>
 #include <set>
@@ -22,6 +24,7 @@
 #include "document/resources/orphans.h"
 #include "library/leaping_clock.h"
 #include "objects/object_text.h"
+#include "support/files/local_file_system.h"
 #include "support/text/text.h"
 
 /// The call of `open` at 0 fails, and all others go on. Those for fontconfig's own files are not counted: it gets by
@@ -414,6 +417,25 @@ TEST(Shortage, OfMemoryLosesNothingThatADocumentLists) {
             ASSERT_EQ(listsOf(doc.get()), call.result);
         });
     }
+}
+
+TEST(Shortage, OfMemoryLosesNoFileThatASaveWritesOver) {
+    // A file of a host's file system cannot be replaced.
+    static QUFileSysRec hosts = *QUGetDefaultFileSys();
+    const TestFile file(buildPdf(numberedPages(1)));
+    const ScopeExit defaultFolder([] { setTemporaryFolder(""); });
+    lackEachBlock([&](const ShortCall& callShort) {
+        const TempFolder folder;
+        setTemporaryFolder(folder.path());
+        const std::string target = folder.write("existing.pdf", "precious");
+        const DocPtr doc = open(file);
+        const PathPtr path(QUPathFromPlatformPath(target.c_str()));
+        if (callShort([&] { QDDocSave(doc.get(), QDSaveFull, path.get(), &hosts, nullptr, nullptr); }) == 0) return;
+        const auto isKept = [](const std::filesystem::path& each) {
+            return each.extension() == ".pdf" && readFile(each) == "precious";
+        };
+        ASSERT_TRUE(std::ranges::any_of(std::filesystem::directory_iterator(folder.path()), isKept));
+    });
 }
 
 }  // namespace
