@@ -1,6 +1,7 @@
 // The entry of every save: settles what kind it is, prepares the document and picks the writer.
 
 #include "document/damaged_file.h"
+#include "document/pages/lost_pages.h"
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
@@ -99,11 +100,16 @@ void callPreSaveProcedure(SaveJob& job) {
 }
 
 /// Throws if anything refers to an object that the file has, but that would be missing from the new one.
-void requireWholeContent(QabDocRec& objects) {
-    const std::vector<uint32_t> missing = objectsOutOfReach(objects);
+void requireWholeContent(const SaveJob& job) {
+    const std::vector<uint32_t> missing = objectsOutOfReach(*job.objects);
     if (missing.empty()) return;
-    QabDocMarkReachable(&objects, objects.trailer.info, [&](uint32_t number) {
-        require(!std::ranges::binary_search(missing, number), error::NeedsRepair);
+    const auto isMissing = [&](uint32_t number) { return std::ranges::binary_search(missing, number); };
+    std::unordered_set<uint32_t> standIns;
+    if (const auto* pages = job.doc->attachments.find<LostPages>())
+        for (const auto& [standIn, lost] : pages->standIns)
+            if (isMissing(QabObjGetID(lost))) standIns.insert(QabObjGetID(standIn));
+    QabDocMarkReachable(job.objects, job.objects->trailer.info, [&](uint32_t number) {
+        require(!isMissing(number) && !standIns.contains(number), error::NeedsRepair);
     });
 }
 
@@ -119,7 +125,7 @@ void loadObjects(const SaveJob& job) {
             load(QabDocGetObjByNum(job.objects, number));
     }
     job.loads.check();
-    if (!isIncremental(job.flags)) requireWholeContent(*job.objects);
+    if (!isIncremental(job.flags)) requireWholeContent(job);
 }
 
 /// From here on, the save has the document's objects to itself.

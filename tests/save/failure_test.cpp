@@ -331,11 +331,13 @@ TEST(FailedSave, OfObjectsAloneLeavesThemWhole) {
 }
 
 TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
+    const std::string tooDeep = "/PieceInfo" + std::string(600, '[') + std::string(600, ']');
     const struct {
-        const char* pageEntries;
+        std::string pageEntries;
         Repair repair;
         QUErrorCode expected;
     } cases[] = {{"", Repair::Refused, 0},
+                 {tooDeep, Repair::Refused, error::NeedsRepair},
                  {"/PieceInfo 5 0 R", Repair::Refused, error::NeedsRepair},
                  {"/PieceInfo 5 0 R", Repair::Allowed, 0}};
     for (const auto& [pageEntries, repair, expected] : cases) {

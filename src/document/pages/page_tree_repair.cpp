@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "document/document.h"
+#include "document/pages/lost_pages.h"
 #include "document/pages/page.h"
 #include "document/pages/page_tree_edit.h"
 #include "document/remote.h"
@@ -160,8 +161,8 @@ QabObj QDPageTreeMakeBlankPage(QabDoc objects, QabObj parent) {
 }
 
 /// Kids of the root that are no dictionaries stand for the pages that are found nowhere else.
-void replaceStrayKids(QabDoc objects, QabObj root, int64_t pageCount) {
-    const LoadWatch loads(*objects);
+void replaceStrayKids(QDDoc doc, QabObj root, int64_t pageCount) {
+    const LoadWatch loads(*doc->objects);
     const QabObj kids = get(root, atom::Kids);
     const std::vector<QabObj> found = elementsOf(kids);
     if (std::ranges::all_of(found, isDict)) return;
@@ -170,8 +171,11 @@ void replaceStrayKids(QabDoc objects, QabObj root, int64_t pageCount) {
         if (isDict(kid)) pageCount -= pagesBelow(kid);
     for (auto index = int32_t(found.size()); index-- > 0;) {
         if (isDict(found[index])) continue;
-        if (pageCount-- > 0)
-            QabArrayPut(kids, index, QDPageTreeMakeBlankPage(objects, root));
+        const bool isCounted = pageCount-- > 0;
+        const QabObj standIn = isCounted ? QDPageTreeMakeBlankPage(doc->objects, root) : root;
+        doc->attachments.obtain<LostPages>().standIns.emplace_back(standIn, found[index]);
+        if (isCounted)
+            QabArrayPut(kids, index, standIn);
         else
             QabArrayRemoveNth(kids, index);
     }
@@ -189,7 +193,7 @@ PageTable readPageTree(QDDoc doc) {
         root = makePageTreeRoot(doc, {root}, 1);
         count = 1;
     }
-    if (isOpening && count > 0) replaceStrayKids(doc->objects, root, count);
+    if (isOpening && count > 0) replaceStrayKids(doc, root, count);
     PageTable table;
     table.reset(root, count);
     return table;
