@@ -83,6 +83,7 @@ struct FileState {
     bool repaired = false;
 
     std::vector<XrefSubsection> subsections;
+    std::optional<uint32_t> infoNumber;
     /// Newest first.
     std::vector<RevisionRecord> revisions;
     Linearization linearization;
@@ -117,6 +118,12 @@ struct FileState {
         memoryTaken += bytes;
         require(!hasTakenTooMuchMemory(), error::OutOfMemory);
     }
+};
+
+/// What a document has read of its file before an update was appended.
+struct KnownSections {
+    const EntryTable& entries;
+    const FileState& file;
 };
 
 struct AutoSaveState {

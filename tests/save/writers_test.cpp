@@ -57,6 +57,10 @@ TEST_P(EverySource, SurvivesEveryWriterAndGoesOnFromTheNewFile) {
         EXPECT_EQ(titleOf(path), "third");
         EXPECT_TRUE(passesCheck(path));
         EXPECT_EQ(asOthersSee(path), seenBefore);
+        // The document still finds what it has not read yet.
+        const std::string copy = doc.file().folder().file("copy.pdf");
+        save(doc, copy, QDSaveFull | QDSaveCopy);
+        EXPECT_EQ(asOthersSee(copy), seenBefore);
         EXPECT_EQ(readFile(doc.file().path()), source);
     }
 }
@@ -331,8 +335,18 @@ TEST(FullSave, OfALargeFileIsNotLinearizedAndDropsNothing) {
 
 TEST(Save, RecordsTheDateAndTheRevisionLabel) {
     const TestDoc doc;
-    QDDocSetNewRevisionLabel(doc, "draft", 5);
-    save(doc, "", 0);
+    for (const std::string_view label : {"first", "second", "draft"}) {
+        QDDocSetNewRevisionLabel(doc, label.data(), int32_t(label.size()));
+        save(doc, "", 0);
+    }
+    std::string labels;
+    const auto note = [](QabDoc, const QabRevision* revision) -> QUBool {
+        static_cast<std::string*>(revision->clientData)->append(revision->label, revision->labelLength) += ' ';
+        return true;
+    };
+    QabDocEnumRevision(doc.objects(), note, &labels);
+    EXPECT_EQ(labels, "draft second first  ");
+
     const QabObj info = QabDocGetInfoDict(doc.objects());
     EXPECT_TRUE(getString(info, atom::ModDate).value().starts_with("D:"));
     EXPECT_EQ(getString(get(info, "RevInfo"_atom), "Label"_atom).value().substr(16), "draft");

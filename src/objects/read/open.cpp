@@ -47,12 +47,12 @@ void validateCatalog(QabDocRec& doc) {
 }
 
 /// Reads the cross-reference data as the file gives them, and returns what is wrong with them.
-QUErrorCode readCrossReferences(QabDocRec& doc, uint32_t searchEnd) {
+QUErrorCode readCrossReferences(QabDocRec& doc, uint32_t searchEnd, const KnownSections* known = nullptr) {
     std::optional<uint32_t> start;
     if (const QUErrorCode code = attempt([&] { start = QabFindStartxref(doc.reader, searchEnd); })) return code;
     if (!start) return error::NeedsRepair;
 
-    const QUErrorCode code = attempt([&] { QabTrailerRead(doc, *start); });
+    const QUErrorCode code = attempt([&] { QabTrailerRead(doc, *start, Sections::All, known); });
     if (!doc.file.newestSectionIsStream) return code ? error::NeedsRepair : 0;
     if (code) return code == error::BadRoot ? code : error::RepairFailed;
     return QabObjIsValid(doc.trailer.root) ? 0 : error::BadRoot;
@@ -112,9 +112,9 @@ void adoptHeader(QabDocRec& doc, const FileHeader& header) {
     doc.flags |= versionFlag(header.version) | (header.linearized ? docFlag::Linearized : 0);
 }
 
-void readSavedFile(QabDocRec& doc, const FileHeader& header) {
+void readSavedFile(QabDocRec& doc, const FileHeader& header, const KnownSections* known) {
     adoptHeader(doc, header);
-    raiseIf(readCrossReferences(doc, doc.file.length));
+    raiseIf(readCrossReferences(doc, doc.file.length, known));
 }
 
 QabDoc QabDocOpenFromFile(const QabDocOpenParams& params, QUFile file, uint32_t searchEnd) {

@@ -23,6 +23,6 @@ constexpr uint32_t headerFlags =
     docFlag::NewMajorVersion | docFlag::NewMinorVersion | docFlag::OldVersion | docFlag::Linearized;
 
 /// Fills the empty entries and trailer from a source file that was just written with `header`.
-void readSavedFile(QabDocRec& doc, const FileHeader& header);
+void readSavedFile(QabDocRec& doc, const FileHeader& header, const KnownSections* known);
 
 }  // namespace nimbrel

@@ -52,7 +52,8 @@ std::vector<XrefSubsection> subsectionsOfStream(QabObj dict) {
 /// Reads sections from the newest to the oldest. The first row to mention a number decides about it.
 class XrefReader {
 public:
-    XrefReader(QabDocRec& doc, Sections sections) : doc_(doc), file_(doc.file), sections_(sections) {}
+    XrefReader(QabDocRec& doc, Sections sections, const KnownSections* known)
+        : doc_(doc), file_(doc.file), sections_(sections), known_(known) {}
 
     void readChain(uint32_t newestOffset) {
         file_.newestXrefOffset = newestOffset + file_.headerOffset;
@@ -61,13 +62,17 @@ public:
         XrefSection newest = sectionAt(newestOffset);
         file_.newestSectionIsStream = file_.hasObjectStreams = newest.stream.has_value();
         if (const QabObj info = get(newest.trailer, atom::Info); handle::isIndirect(info))
-            infoNumber_ = handle::number(info);
+            file_.infoNumber = handle::number(info);
         if (!newest.stream) mendNumbering(newest);
         readRows(newest, newestOffset);
 
         // Prev may name a table or a stream at every step, and a damaged file may name one twice.
         const bool followsPrev = sections_ == Sections::All || newest.stream;
         for (auto offset = newest.offsetAt(atom::Prev); followsPrev && offset && !visited_.contains(*offset);) {
+            if (isKnown(*offset)) {
+                takeKnownRows();
+                break;
+            }
             XrefSection section = sectionAt(*offset);
             readRows(section, *offset);
             offset = section.offsetAt(atom::Prev);
@@ -90,6 +95,33 @@ private:
     /// of a hostile file may each contain all the others.
     bool hasReadTooMuch() const {
         return std::max({sectionBytes_, file_.xrefBytes, file_.bytesLoaded}) > 2 * uint64_t(file_.length);
+    }
+
+    /// A document that was read while its file arrived knows only the newest section whole.
+    bool isKnown(uint32_t offset) const {
+        return known_ && offset + file_.headerOffset == known_->file.newestXrefOffset &&
+               file_.infoNumber == known_->file.infoNumber && known_->file.linearization.fileLength == 0;
+    }
+
+    /// Rows of objects that have changed since do no harm: the update has written them, or the document retains them.
+    void takeKnownRows() {
+        const auto& [entries, file] = *known_;
+        doc_.entries.growTo(file.objectCount);
+        for (uint32_t number = 1; number < file.objectCount; ++number) {
+            const QabObjEntry* known = entries.findUsed(number);
+            if (!known || !claim(number)) continue;
+            QabObjEntry& entry = newEntry(number);
+            if (known->inObjectStream())
+                entry.placeInObjectStream(known->container, known->index);
+            else
+                entry.placeAt(known->offset, known->generation);
+            entry.set(known->flags & QabObjEntry::XrefStream);
+            file_.hasCompressedEntries |= known->inObjectStream();
+        }
+        file_.hybrid |= file.hybrid;
+        file_.xrefBytes += file.xrefBytes;
+        file_.subsections.insert(file_.subsections.end(), file.subsections.begin(), file.subsections.end());
+        for (const RevisionRecord& record : file.revisions) noteRevision(*file.infoNumber, record);
     }
 
     /// Some writers start the only subsection of a file at 1 although its first row is that of object 0.
@@ -217,7 +249,7 @@ private:
     }
 
     void noteRevision(uint32_t number, RevisionRecord record) {
-        if (number == infoNumber_ && file_.revisions.size() < RevisionRecord::maxCount)
+        if (number == file_.infoNumber && file_.revisions.size() < RevisionRecord::maxCount)
             file_.revisions.push_back(record);
     }
 
@@ -234,7 +266,7 @@ private:
     QabDocRec& doc_;
     FileState& file_;
     Sections sections_;
-    std::optional<uint32_t> infoNumber_;
+    const KnownSections* known_;
     std::unordered_set<uint32_t> visited_;
     std::vector<bool> claimed_;
     uint64_t sectionBytes_ = 0;
@@ -243,6 +275,8 @@ private:
 
 }  // namespace
 
-void QabTrailerRead(QabDocRec& doc, uint32_t offset, Sections sections) { XrefReader(doc, sections).readChain(offset); }
+void QabTrailerRead(QabDocRec& doc, uint32_t offset, Sections sections, const KnownSections* known) {
+    XrefReader(doc, sections, known).readChain(offset);
+}
 
 }  // namespace nimbrel

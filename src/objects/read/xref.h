@@ -44,8 +44,10 @@ XrefRow readXrefRow(Stream& reader);
 
 enum class Sections { All, NewestTableOnly };
 
-/// Fills the entries and the trailer of a document from the section at `offset` and those before it.
-void QabTrailerRead(QabDocRec& doc, uint32_t offset, Sections sections = Sections::All);
+/// Fills the entries and the trailer of a document from the section at `offset` and those before it. The rows of
+/// `known` sections are taken over.
+void QabTrailerRead(QabDocRec& doc, uint32_t offset, Sections sections = Sections::All,
+                    const KnownSections* known = nullptr);
 
 /// Takes a value out of a trailer for the document to keep.
 QabObj detachFromTrailer(QabObj trailer, QUAtom key);

@@ -27,7 +27,9 @@ Rebinding::Rebinding(QabDocRec& doc, QUFile written, std::vector<WrittenStream> 
         require(header.has_value(), error::NoHeader);
         exchange();
         const ScopeExit putBack([&] { exchange(); });
-        const QUErrorCode failure = attempt([&] { readSavedFile(doc, *header); });
+        // An update follows what the document has read.
+        const KnownSections known{entries_, file_};
+        const QUErrorCode failure = attempt([&] { readSavedFile(doc, *header, key == Key::Same ? &known : nullptr); });
         raiseIf(reads.failure());
         raiseIf(failure);
     }
