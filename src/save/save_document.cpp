@@ -99,17 +99,23 @@ void callPreSaveProcedure(SaveJob& job) {
     job.reportsObjects = bool(params.objectWrittenProc);
 }
 
-/// Throws if anything refers to an object that the file has, but that would be missing from the new one.
+bool hasChanges(QDDoc doc) { return QDDocGetFlags(doc) & QDDocFlagChanged || doc->saveSettings.revisionLabel; }
+
+/// Throws if the save would lose an object that its source has. That is one that something refers to or, as an update
+/// leaves everything else in place, a page that a blank one has replaced.
 void requireWholeContent(const SaveJob& job) {
+    const bool isUpdate = isIncremental(job.flags);
+    const auto* lostPages = job.doc->attachments.find<LostPages>();
+    if (isUpdate && !(lostPages && hasChanges(job.doc))) return;
     const std::vector<uint32_t> missing = objectsOutOfReach(*job.objects);
     if (missing.empty()) return;
     const auto isMissing = [&](uint32_t number) { return std::ranges::binary_search(missing, number); };
     std::unordered_set<uint32_t> standIns;
-    if (const auto* pages = job.doc->attachments.find<LostPages>())
-        for (const auto& [standIn, lost] : pages->standIns)
+    if (lostPages)
+        for (const auto& [standIn, lost] : lostPages->standIns)
             if (isMissing(QabObjGetID(lost))) standIns.insert(QabObjGetID(standIn));
     QabDocMarkReachable(job.objects, job.objects->trailer.info, [&](uint32_t number) {
-        require(!isMissing(number) && !standIns.contains(number), error::NeedsRepair);
+        require((isUpdate || !isMissing(number)) && !standIns.contains(number), error::NeedsRepair);
     });
 }
 
@@ -120,12 +126,14 @@ void loadObjects(const SaveJob& job) {
     if (isIncremental(job.flags)) {
         load(objects.trailer.info);
         load(get(objects.trailer.root, atom::Metadata));
+        if (const auto* pages = job.doc->attachments.find<LostPages>())
+            for (const auto& [standIn, lost] : pages->standIns) load(lost);
     } else {
         for (uint32_t number = 1; number < objects.entries.count() && !job.loads.failed(); ++number)
             load(QabDocGetObjByNum(job.objects, number));
     }
     job.loads.check();
-    if (!isIncremental(job.flags)) requireWholeContent(job);
+    requireWholeContent(job);
 }
 
 /// From here on, the save has the document's objects to itself.
@@ -133,8 +141,7 @@ void makeDraft(SaveJob& job) {
     require(isDict(catalogOf(job.doc)), error::BadRoot);
     job.standards = valueOr(ClaimedStandards(), [&] { return xmpOf(job.doc).standards(); });
     const bool isUpdate = isIncremental(job.flags);
-    const bool hasChanges = QDDocGetFlags(job.doc) & QDDocFlagChanged || job.doc->saveSettings.revisionLabel;
-    if (isUpdate && hasChanges && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
+    if (isUpdate && hasChanges(job.doc) && job.writesOnlyReachable) job.reachable = QabDocMarkReachable(job.objects);
     if (!isUpdate) job.pages = pageObjectsOf(job.doc);
     // Nobody could open the file.
     const bool hasPages = isUpdate ? QDDocGetNumPages(job.doc) > 0 : std::ranges::any_of(job.pages, isDict);

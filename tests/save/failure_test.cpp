@@ -335,14 +335,18 @@ TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
     const struct {
         std::string pageEntries;
         Repair repair;
-        QUErrorCode expected;
-    } cases[] = {{"", Repair::Refused, 0},
-                 {tooDeep, Repair::Refused, error::NeedsRepair},
-                 {"/PieceInfo 5 0 R", Repair::Refused, error::NeedsRepair},
-                 {"/PieceInfo 5 0 R", Repair::Allowed, 0}};
-    for (const auto& [pageEntries, repair, expected] : cases) {
+        QUErrorCode ofUpdate, ofFullSave;
+    } cases[] = {{"", Repair::Refused, 0, 0},
+                 {tooDeep, Repair::Refused, error::NeedsRepair, error::NeedsRepair},
+                 {"/PieceInfo 5 0 R", Repair::Refused, 0, error::NeedsRepair},
+                 {"/PieceInfo 5 0 R", Repair::Allowed, 0, 0}};
+    for (const auto& [pageEntries, repair, ofUpdate, ofFullSave] : cases) {
         const TestDoc doc(buildPdf(onePage("", "", {"None"}, pageEntries)), repair);
-        EXPECT_EQ(attempt([&] { save(doc, "", QDSaveFull); }), expected) << pageEntries;
+        const std::string copy = doc.file().folder().file("copy.pdf");
+        EXPECT_EQ(attempt([&] { save(doc, copy, QDSaveFull | QDSaveCopy); }), ofFullSave) << pageEntries;
+        setTitle(doc, "title");
+        EXPECT_EQ(attempt([&] { save(doc, "", 0); }), ofUpdate) << pageEntries;
+        EXPECT_EQ(attempt([&] { save(doc, "", QDSaveFull); }), ofFullSave) << pageEntries;
     }
 }
 

@@ -117,6 +117,8 @@ void Rebinding::moveEntries() noexcept {
         QabObjEntry* entry = entries_.findUsed(newNumberOf(number));
         if (!entry) return dropBody(old);
         entry->set(old.flags & QabObjEntry::Lasting);
+        // An update leaves damaged objects as they are.
+        if (key_ == Key::Same && !old.has(QabObjEntry::Changed)) entry->set(old.flags & QabObjEntry::Unreadable);
         entry->lastChange = old.lastChange;
         entry->body = std::move(old.body);
     });
