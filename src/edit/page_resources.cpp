@@ -141,7 +141,10 @@ private:
 
     QabObj storable(QabObj resource, QabDoc doc) {
         const QabDoc owner = QabObjGetDocOrNull(resource);
-        return !owner || owner == doc ? QabObjCopyDirect(doc, resource) : QabCopyTblLookup(*copies_, resource, doc);
+        const bool isThere = !owner || owner == doc;
+        // What borrows as well gets resources too. For a copy it is copied, since other pages may draw the old one.
+        const bool isShared = isThere && (!copies_ || isNull(borrowerIn(resource)));
+        return isShared ? QabObjCopyDirect(doc, resource) : QabCopyTblLookup(*copies_, resource, doc);
     }
 
     const std::vector<QabObj> lenders_;

@@ -247,15 +247,16 @@ TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
 /// The form itself stays as it is, since other pages may have other resources.
 TEST(PageContents, GiveAHostsCopyOfAFormWhatThatDrawsWith) {
     const TestDoc doc(onePage("/Form Do", "/XObject<</Form 5 0 R/Half 6 0 R>>",
-                              {form("/Half Do", "/BBox[0 0 9 9]"), form("", "/BBox[0 0 9 9]/Resources<<>>")}));
+                              {form("/Half Do", "/BBox[0 0 9 9]"), form("", "/BBox[0 0 9 9]")}));
     const PagePtr page = doc.page();
     QabObj given;
     QDEFormGetQabObj(QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0), &given);
     QDPageReleaseQDEContent(page.get());
     const TestDoc other;
-    for (const QabObj copy : {QabObjCopy(given, other.objects(), true), QabObjCopyEx1(given, other.objects())})
+    for (const QabObj copy : {QabObjCopy(given, other.objects(), true), QabObjCopyEx1(given, other.objects()),
+                              QabObjCopy(given, doc.objects(), true)})
         EXPECT_TRUE(isStream(get(get(get(copy, atom::Resources), atom::XObject), "Half"_atom)));
-    EXPECT_FALSE(has(given, atom::Resources));
+    for (const int form : {5, 6}) EXPECT_FALSE(has(doc.obj(form), atom::Resources));
 }
 
 /// The resources of each page list only what its own text draws.
