@@ -59,11 +59,10 @@ QUFixedRect clipped(QUFixedRect box, const QDEElementRec& element) {
     return box;
 }
 
+/// What lies beyond the reach of fixed point counts as being at its edge.
 bool fits(QDEElementRec& element, const QUFixedRect& box) {
-    constexpr QUFixed rounding = QUFixedOne / 1000;
-    const auto& [left, top, right, bottom] = box;
-    return YRipBoxContains({left - rounding, top + rounding, right + rounding, bottom - rounding},
-                           clipped(inkBoxOf(element), element));
+    constexpr float rounding = 0.001F;
+    return YRipBoxContains(widenRect(toRect(box), rounding, rounding), toRect(clipped(inkBoxOf(element), element)));
 }
 
 /// Takes in what does not fit into the old box, if there is one.
@@ -85,13 +84,21 @@ QUFixedRect boxFor(const QDEContentRec& content, const std::optional<QUFixedRect
     return isNoBox(box) ? QUFixedRect{} : box;
 }
 
+/// The new BBox, with the sides of the old one where these stay. They may be more than fixed point can hold.
+QabObj boxEntry(QabDoc doc, const QUFixedRect& box, const YRipRect& old) {
+    const auto side = [exact = toRect(box), fixed = toRect(toFixed(old)), &old](float YRipRect::*which) {
+        return makeReal(exact.*which == fixed.*which ? old.*which : exact.*which);
+    };
+    return makeArray(doc,
+                     {side(&YRipRect::left), side(&YRipRect::bottom), side(&YRipRect::right), side(&YRipRect::top)});
+}
+
 /// Clips what reaches out of a form's BBox to that. When a host has changed the form, its BBox takes in all that it
 /// paints, and what was cut off before must not show then.
 class BoxClipper {
 public:
-    explicit BoxClipper(const QUFixedRect& box) : box_(box) {
-        const YRipRect sides = toRect(box);
-        frame_->add(QDERect, {sides.left, sides.bottom, sides.width(), sides.height()});
+    explicit BoxClipper(const YRipRect& box) : box_(toFixed(box)) {
+        frame_->add(QDERect, {box.left, box.bottom, box.width(), box.height()});
         frame_->paintOp = QDEPathFill;
     }
 
@@ -188,7 +195,8 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
     const QabDoc doc = QabObjGetDoc(stream);
     constexpr QUFixed far = 32000 * QUFixedOne;  // given
     QDEContentAttrs attrs{.formType = 1, .formBBox = {.left = -far, .top = far, .right = far, .bottom = -far}};
-    const auto oldBox = getArray(stream, atom::BBox) ? std::optional(attributesOf(stream).formBBox) : std::nullopt;
+    const auto exactBox = readRect(get(stream, atom::BBox));
+    const auto oldBox = exactBox ? std::optional(toFixed(*exactBox)) : std::nullopt;
     // Where the extent cannot be told, nothing is cut off.
     if (newBox) attrs.formBBox = valueOr(attrs.formBBox, [&] { return boxFor(content, oldBox); });
 
@@ -203,6 +211,7 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
         QDEContentWrite(content, QDEWriteForForm | keepRuns, &attrs, doc, reusableFilters(stream), id);
     // Fixed-point numbers would change a small matrix and cut a large box, so both are taken over as they are.
     const bool keepsBox = oldBox && (!newBox || toRect(attrs.formBBox) == toRect(*oldBox));
+    if (oldBox && !keepsBox) QabDictPut(written, atom::BBox, boxEntry(doc, attrs.formBBox, *exactBox));
     for (const auto& [key, value] : pairsOf(stream))
         if ((!has(written, key) && !belongsToData(key)) || (key == atom::BBox && keepsBox))
             QabDictPut(written, key, QabObjCopyDirect(doc, value));
@@ -264,7 +273,7 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hasHostsContent, text);
         parsed->attributes = attributesOf(xobject->object);
         if (!isNull(parsed->attributes.xuid)) xobject->handOut();
-        if (isArray(get(xobject->object, atom::BBox))) BoxClipper(parsed->attributes.formBBox).clip(*parsed);
+        if (const auto box = readRect(get(xobject->object, atom::BBox))) BoxClipper(*box).clip(*parsed);
         named = namedIn(*parsed, resources);
         lastChange_ = lastChangeOf(xobject->object);
         digest_ = MD5Digest(decodeContent(xobject->object).bytes);

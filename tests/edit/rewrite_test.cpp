@@ -6,6 +6,7 @@
 #include "common/picture.h"
 #include "common/sample_data.h"
 #include "common/saved_copy.h"
+#include "edit/form.h"
 #include "edit/parse/parser.h"
 #include "edit/write/content_writer.h"
 #include "objects/object_text.h"
@@ -148,9 +149,9 @@ TEST(Rewriting, KeepsLinesAndTextInTinyUnits) {
     const auto pageIn = [](int unitsPerPoint) {
         const std::string content =
             "#6 w #9 #9 m #90 #9 l S [#12 #8] #5 d #4 w #9 #20 m #90 #20 l S /Wide gs #9 #30 m #90 #30 l S [] 0 d "
-            "BT/F #10 Tf #9 #40 Td #5 Tc #25 TL(abc)Tj 0 Tc T* #9 Tw(a b)Tj #6 Ts(c)Tj 1 Tr #5 w(d)Tj ET";
+            "BT/F #10 Tf #9 #40 Td #5 Tc #25 TL(abc)Tj 0 Tc T* #9 Tw(a b)Tj #6 Ts(c)Tj 1 Tr #5 w(d)Tj ET /Form Do";
         std::string scaled = formatted("%.5f 0 0 %.5f 0 0 cm ", 1.0 / unitsPerPoint, 1.0 / unitsPerPoint);
-        std::string wide = "/ExtGState<</Wide<</LW #7/D[[#9 #6]0]>>>>/Font<</F 5 0 R>>";
+        std::string wide = "/ExtGState<</Wide<</LW #7/D[[#9 #6]0]>>>>/Font<</F 5 0 R>>/XObject<</Form 6 0 R>>";
         const auto scale = [&](std::string text) {
             for (size_t mark; (mark = text.find('#')) != text.npos;) {
                 size_t length = 0;
@@ -159,19 +160,29 @@ TEST(Rewriting, KeepsLinesAndTextInTinyUnits) {
             }
             return text;
         };
-        return onePage(scaled + scale(content), scale(wide), {resources[0]});
+        const std::string square = form(scale("#50 #60 #30 #30 re f"), scale("/BBox[#0 #0 #70 #99]/Resources<<>>"));
+        return onePage(scaled + scale(content), scale(wide), {resources[0], square});
     };
     const TestDoc doc(pageIn(12500));
     const Picture wanted = drawPage(TestDoc(pageIn(1)));
     EXPECT_EQ(drawPage(doc).differences(wanted.pixels, 8), 0u);
 
     const PagePtr page = doc.page();
-    const QDEElement line = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const QDEContent content = QDPageAcquireQDEContent(page.get());
+    const QDEElement line = QDEContentGetElem(content, 0);
     QDEGraphicState state;
     QDEElementGetGState(line, &state, sizeof state);
     EXPECT_EQ(state.lineWidth, 32767 * QUFixedOne);
     state.miterLimit = 20 * QUFixedOne;
     QDEElementSetGState(line, &state, sizeof state);
+
+    auto& square = dynamic_cast<QDEFormRec&>(*QDEContentGetElem(content, QDEContentGetNumElems(content) - 1));
+    const auto offThePage = QDEObjNew<QDEPathRec>();
+    offThePage->add(QDERect, std::array{-30000.0F, 0.0F, 9.0F, 9.0F});
+    offThePage->paintOp = QDEPathFill;
+    const Ref<QDEContentRec> inside = square.obtainContent();
+    inside->elements.push_back(offThePage);
+    QDEFormSetContent(&square, inside.get());
     EXPECT_TRUE(QDPageSetQDEContent(page.get()));
     QDPageReleaseQDEContent(page.get());
     EXPECT_EQ(drawPage(doc).differences(wanted.pixels, 8), 0u) << dataOf(get(doc.obj(3), atom::Contents));
