@@ -223,7 +223,8 @@ void QDEFormUpdateFromContent(QDEFormRec& form, QDEContentRec& content, bool new
 
     if (isKnown) content.standIns = std::move(standIns);
     if (isKnown) form.named = std::move(named);
-    form.xobject->hasHostsContent = true;
+    ++form.xobject->hostsContents;
+    if (isKnown) form.hostsContents = form.xobject->hostsContents;
 }
 
 Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
@@ -241,6 +242,8 @@ Ref<QDEFormRec> formOf(QabObj stream, QabObj resources) {
 using namespace nimbrel;
 
 bool QDEFormRec::hasNewData() {
+    // The same text may stand for other fonts, colours and transparency.
+    if (xobject->hostsContents > hostsContents) return true;
     const uint32_t lastChange = lastChangeOf(xobject->object);
     if (lastChange == lastChange_) return false;
     if (MD5Digest(decodeContent(xobject->object).bytes) != digest_) return true;
@@ -270,11 +273,12 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         const QabObj resources =
             getDict(xobject->object, atom::Resources).value_or(lenders.empty() ? nullObj : lenders.back());
         // In a content that a host has made, texts without runs are kept.
-        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hasHostsContent, text);
+        auto parsed = QDEContentParse(xobject->object, resources, /*keepEmptyTexts=*/xobject->hostsContents > 0, text);
         parsed->attributes = attributesOf(xobject->object);
         if (!isNull(parsed->attributes.xuid)) xobject->handOut();
         if (const auto box = readRect(get(xobject->object, atom::BBox))) BoxClipper(*box).clip(*parsed);
         named = namedIn(*parsed, resources);
+        hostsContents = xobject->hostsContents;
         lastChange_ = lastChangeOf(xobject->object);
         digest_ = MD5Digest(decodeContent(xobject->object).bytes);
         content_ = std::move(parsed);

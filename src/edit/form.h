@@ -18,6 +18,8 @@ struct QDEFormRec final : nimbrel::PaintedElement {
     nimbrel::InheritedText text;
     /// What the content that was read calls by the names of pictures and forms.
     std::map<QUAtom, nimbrel::Ref<QDEXObjectRec>> named;
+    /// Those of the XObject when the content was read.
+    uint32_t hostsContents = 0;
 
     /// The content of the form, which is parsed on first use and after another element or a host has changed it.
     const nimbrel::Ref<QDEContentRec>& obtainContent();

@@ -287,6 +287,13 @@ TEST(ContentForms, TakeNewContents) {
     const auto empty = QDEObjNew<QDEContentRec>();
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/true);
     EXPECT_TRUE(sameForm.obtainContent()->elements.empty()) << "what was removed must not come back";
+    for (const float opacity : {0.5F, 0.25F}) {  // Both are written with the same name.
+        const QabObj translucent = makeStream(page.doc.objects(), asBytes("/G gs 0 0 9 9 re f"));
+        const QabObj states = page.doc.parse(formatted("<</ExtGState<</G<</ca %g>>>>>>", opacity));
+        QDEFormSetContent(&form, QDEContentParse(translucent, states).get());
+        const auto* path = as<QDEPathRec>(sameForm.obtainContent()->elements[0].get());
+        EXPECT_EQ(QDEExtGStateGetOpacityFill(path->gstate->extGState), QUFixed(opacity * QUFixedOne));
+    }
     QabDictPut(stream, atom::BBox, page.doc.parse("[0 0 50000 9]"));
     QDEFormUpdateFromContent(form, *empty, /*newBox=*/false);
     EXPECT_EQ(asNumbers<4>(get(stream, atom::BBox))->at(2), 50000);

@@ -8,8 +8,8 @@ struct QDEXObjectRec final : nimbrel::Wrapper {
     static constexpr QDEType kind = QDETypeXObject;
     explicit QDEXObjectRec(QabObj object) : Wrapper(kind, object) {}
 
-    /// Whether a host has given the form its content.
-    bool hasHostsContent = false;
+    /// How many contents hosts have given the form.
+    uint32_t hostsContents = 0;
 };
 
 /// Stands for a transparency group's dictionary.
