@@ -153,6 +153,22 @@ std::map<QUAtom, Ref<QDEXObjectRec>> namedIn(const QDEContentRec& content, QabOb
 /// By their names, and what these stood for.
 using ExchangedXObjects = std::map<std::pair<QUAtom, ObjKey>, Ref<QDEXObjectRec>>;
 
+/// An element that draws an XObject where `old` draws one of another kind; null for what is neither.
+Ref<QDEElementRec> elementInPlaceOf(const PaintedElement& old, QUAtom name, QabObj xobject) {
+    const auto placed = [&](const auto& element) {
+        element->name = name;
+        element->setMatrix(old.realMatrix);
+        element->clip = old.clip;
+        element->gstate = old.gstate;
+        return element;
+    };
+    const auto subtype = getName(xobject, atom::Subtype);
+    if (subtype == atom::Form) return placed(formOf(xobject, nullObj));
+    if (subtype != atom::Image) return nullptr;
+    const GStatePtr state = old.gstate ? old.gstate : defaultGState();
+    return placed(imageOf(xobject, Ref(as<QDEColorSpaceRec>(state->fillColor.space))));
+}
+
 /// Has elements draw what is in the place of their XObjects now. Those that cannot go.
 void exchangeXObjects(QDEContentRec& content, const ExchangedXObjects& exchanged) {
     const ContentLevel level;
@@ -165,12 +181,15 @@ void exchangeXObjects(QDEContentRec& content, const ExchangedXObjects& exchanged
         const QUAtom name = image ? image->name : form ? form->name : 0;
         const auto found = old ? exchanged.find({name, ObjKey(old->object)}) : exchanged.end();
         if (found == exchanged.end()) continue;
-        const auto subtype = found->second ? getName(found->second->object, atom::Subtype) : std::nullopt;
+        const QabObj xobject = found->second ? found->second->object : nullObj;
+        const auto subtype = getName(xobject, atom::Subtype);
         if (image && subtype == atom::Image) {
             image->drawInstead(found->second);
         } else if (form && subtype == atom::Form) {
             form->xobject = found->second;
             form->forgetContent();
+        } else if (auto other = elementInPlaceOf(static_cast<PaintedElement&>(element), name, xobject)) {
+            content.elements[index] = std::move(other);
         } else {
             content.elements.erase(index);
         }

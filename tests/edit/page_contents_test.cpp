@@ -184,11 +184,11 @@ TEST(PageContents, TakeNothingBackThatAHostHasTakenOutOfAForm) {
 
 TEST(PageContents, ShowWhatAHostPutsIntoTheResourcesOfAForm) {
     const std::string image = stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "a");
-    const TestDoc doc(
-        onePage("/X Do", "/XObject<</X 5 0 R>>",
-                {form("/Image Do 0 0 9 9 re f /Gone Do /Form Do /Same Do",
-                      "/BBox[0 0 9 9]/Resources<</XObject<</Image 6 0 R/Gone 7 0 R/Form 8 0 R/Same 6 0 R>>>>"),
-                 image, image, form(""), image, form("")}));
+    const TestDoc doc(onePage(
+        "/X Do", "/XObject<</X 5 0 R>>",
+        {form("/Image Do 0 0 9 9 re f /Gone Do /Form Do /Same Do /Traced Do",
+              "/BBox[0 0 9 9]/Resources<</XObject<</Image 6 0 R/Gone 7 0 R/Form 8 0 R/Same 6 0 R/Traced 7 0 R>>>>"),
+         image, image, form(""), image, form(""), form("")}));
     const PagePtr page = doc.page();
     const QDEElement element = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
     const QDEContent content = QDEFormGetContent(element);
@@ -197,14 +197,15 @@ TEST(PageContents, ShowWhatAHostPutsIntoTheResourcesOfAForm) {
     const QabObj xobjects = get(get(doc.obj(5), atom::Resources), atom::XObject);
     QabDictPut(xobjects, atom::Image, doc.obj(9));
     QabDictPut(xobjects, atom::Form, doc.obj(10));
+    QabDictPut(xobjects, "Traced"_atom, doc.obj(11));
     QabDictRemove(xobjects, "Gone"_atom);
     EXPECT_EQ(QDEFormGetContent(element), content);
-    EXPECT_EQ(QDEContentGetNumElems(content), 3) << "what the host has changed stays";
+    EXPECT_EQ(QDEContentGetNumElems(content), 4) << "what the host has changed stays";
     QDEFormSetContent(element, content);
     std::set<uint32_t> drawn;
     for (const auto& [name, xobject] : pairsOf(get(get(doc.obj(5), atom::Resources), atom::XObject)))
         drawn.insert(QabObjGetID(xobject));
-    EXPECT_EQ(drawn, (std::set<uint32_t>{6, 9, 10}));
+    EXPECT_EQ(drawn, (std::set<uint32_t>{6, 9, 10, 11}));
 }
 
 /// Each fills the left half of the page with what the page's resources call Half.
