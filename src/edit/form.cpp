@@ -271,16 +271,18 @@ bool QDEFormRec::hasNewData() {
 }
 
 void QDEFormRec::followResources() {
+    if (namedSources_.areUnchanged()) return;
     // Other data may mean something else by the same names, and so may the resources of another page.
-    const auto resources = getDict(xobject->object, atom::Resources);
-    if (!resources || hasNewData()) return;
-    auto namedNow = namedIn(*content_, *resources);
+    if (!getDict(xobject->object, atom::Resources) || hasNewData()) return;
+    std::map<QUAtom, Ref<QDEXObjectRec>> namedNow;
+    Sources sources = Sources::of([&] { namedNow = namedIn(*content_, get(xobject->object, atom::Resources)); });
     ExchangedXObjects exchanged;
     for (const auto& [name, old] : named)
         if (const auto& now = namedNow[name]; now != old) exchanged[{name, ObjKey(old->object)}] = now;
     if (!exchanged.empty()) exchangeXObjects(*content_, exchanged);
     std::erase_if(namedNow, [](const auto& entry) { return !entry.second; });
     named = std::move(namedNow);
+    namedSources_ = std::move(sources);
 }
 
 const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
@@ -297,6 +299,7 @@ const Ref<QDEContentRec>& QDEFormRec::obtainContent() {
         if (!isNull(parsed->attributes.xuid)) xobject->handOut();
         if (const auto box = readRect(get(xobject->object, atom::BBox))) BoxClipper(*box).clip(*parsed);
         named = namedIn(*parsed, resources);
+        namedSources_ = {};
         hostsContents = xobject->hostsContents;
         lastChange_ = lastChangeOf(xobject->object);
         digest_ = MD5Digest(decodeContent(xobject->object).bytes);

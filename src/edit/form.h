@@ -7,6 +7,7 @@
 #include "edit/content.h"
 #include "edit/resources/xobject.h"
 #include "edit/text/text.h"
+#include "objects/sources.h"
 
 struct QDEFormRec final : nimbrel::PaintedElement {
     static constexpr QDEType kind = QDETypeForm;
@@ -49,6 +50,8 @@ private:
     nimbrel::MD5Value digest_{};
     /// Of the stream, when its data were last compared.
     uint32_t lastChange_ = 0;
+    /// Where `named` was last looked up.
+    nimbrel::Sources namedSources_;
 };
 
 namespace nimbrel {

@@ -208,6 +208,27 @@ TEST(PageContents, ShowWhatAHostPutsIntoTheResourcesOfAForm) {
     EXPECT_EQ(drawn, (std::set<uint32_t>{6, 9, 10, 11}));
 }
 
+TEST(PageContents, FollowTheResourcesOfAFormThatHasTakenThePlaceOfAnother) {
+    const auto drawing = [](int number) {
+        return form("/X Do", formatted("/Resources<</XObject<</X %d 0 R>>>>", number));
+    };
+    const TestDoc doc(
+        onePage("/X Do", "/XObject<</X 5 0 R>>", {drawing(6), drawing(8), drawing(8), form(""), form("")}));
+    const PagePtr page = doc.page();
+    const auto put = [&](int owner, int number) {
+        QabDictPut(get(get(doc.obj(owner), atom::Resources), atom::XObject), "X"_atom, doc.obj(number));
+    };
+    const QDEElement outer = QDEContentGetElem(QDPageAcquireQDEContent(page.get()), 0);
+    const auto inner = [&] { return QDEContentGetElem(QDEFormGetContent(outer), 0); };
+    for (int i = 0; i < 2; ++i) QDEFormGetContent(inner());
+    put(5, 7);
+    QDEFormGetContent(inner());
+    put(7, 9);
+    QabObj drawn;
+    QDEFormGetQabObj(QDEContentGetElem(QDEFormGetContent(inner()), 0), &drawn);
+    EXPECT_TRUE(QabObjEqual(drawn, doc.obj(9)));
+}
+
 /// Each fills the left half of the page with what the page's resources call Half.
 TEST(PageContents, FollowThePagesResourcesInWhatHasNoneOfItsOwn) {
     const std::string_view borrowers[] = {"/Form Do", "BT /Type3 1 Tf (a) Tj ET", "/Masked gs 0 0 100 100 re f"};
