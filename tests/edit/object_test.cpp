@@ -107,9 +107,11 @@ Ref<QDEXObjectRec> newStream(const std::string& data) {
 
 TEST(ContentObjects, LeaveNoDataBehind) {
     const auto image = newStream("image");
+    const auto dataSize = [] { return QUFileGetEOF(temporaryFileOf(*QDEScratchDocGet())); };
+    const size_t before = dataSize();
     const std::string large(40 << 20, 'x');
     for (int i = 0; i < 4; ++i) newStream(large);
-    EXPECT_LE(QUFileGetEOF(temporaryFileOf(*QDEScratchDocGet())), 2 * large.size() + 100);
+    EXPECT_LE(dataSize(), before + 2 * large.size() + 100);
     // There are numbers for 16 million objects only.
     const uint32_t numbers = QabDocGetObjCount(QDEScratchDocGet());
     for (int i = 0; i < 5000; ++i) newStream("");
