@@ -88,6 +88,7 @@ using namespace nimbrel;
 void QDDocDeletePages(QDDoc doc, int32_t first, int32_t last, const QDProgressMonitor* monitor, void* monitorData) {
     guarded([&] {
         passPageEditGate(doc);
+        const DocPtr open = keepOpen(doc);
         if (last == QDLastPage) last = QDDocGetNumPages(doc) - 1;
         const auto requirePages = [&] { require(first >= 0 && first <= last && last < QDDocGetNumPages(doc)); };
         requirePages();

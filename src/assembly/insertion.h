@@ -41,6 +41,7 @@ struct Insertion {
     /// The number of the page that the new ones follow, or -1.
     int32_t after;
     uint16_t flags;
+    DocPtr openDestination = keepOpen(destination), openSource = keepOpen(source);
     std::vector<InsertedPage> pages{};
     /// Knows every new page before anything is copied.
     QDCopyTable copies{destination->objects, isOpenLink};

@@ -124,6 +124,7 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
         require(count >= 1 && first >= 0 && first <= QDDocGetNumPages(doc) - count && sourceFirst >= 0 &&
                 sourceFirst <= QDDocGetNumPages(source) - count);
 
+        const DocPtr open = keepOpen(doc), openSource = keepOpen(source);
         Replacement replacement{doc, first, source, sourceFirst, count};
         const int32_t last = replacement.last(), sourceLast = replacement.sourceLast();
         runAnnounced([&] { Notify_PDDocWillReplacePages(doc, first, last, source, sourceFirst, sourceLast); },

@@ -94,6 +94,12 @@ namespace nimbrel {
 /// Holds one reference of a document.
 using DocPtr = Owned<QDDoc, QDDocClose>;
 
+/// For a call during which a procedure of the host may close the document.
+inline DocPtr keepOpen(QDDoc doc) {
+    QDDocAcquire(doc);
+    return DocPtr(doc);
+}
+
 inline QabObj catalogOf(QDDoc doc) { return QabDocGetRoot(QDDocGetQabDoc(doc)); }
 
 inline bool QDDocIsRUruFile(QDDoc doc) { return doc->security.rightsManaged; }

@@ -216,9 +216,6 @@ void fetchWholeFile(const SaveJob& job) {
 }
 
 void saveDocument(QDDoc doc, QDDocSaveParams& params) {
-    // A host's procedure may close the document.
-    QDDocAcquire(doc);
-    const DocPtr held(doc);
     const Progress progress(params.monitor, params.monitorClient, 100);
     const std::lock_guard pagesLock(doc->pageCache.lock);
     const DocLock objectsLock(doc->objects->lock);
@@ -258,6 +255,7 @@ void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params) {
     guarded([&] {
         if (!params) return;
         require(QDDocIsRegistered(doc));
+        const DocPtr open = keepOpen(doc);
         runAnnounced(
             [&] {
                 Notify_PDDocWillSaveEx(doc, params);

@@ -306,6 +306,29 @@ TEST(InsertPages, AreAnnouncedUnlessCancelled) {
     EXPECT_EQ(numbersShown(doc), "1 2 3 2 ");
 }
 
+/// The user may close a window while another shows how far the work is.
+TEST(InsertPages, AndOtherLongCallsOutlastDocumentsThatAHostClosesMeanwhile) {
+    static std::array<QDDoc, 2> open;
+    constexpr auto closeAll = [](int32_t, void*) {
+        for (QDDoc& doc : open) QDDocClose(std::exchange(doc, nullptr));
+    };
+    static const QDProgressMonitor monitor{.size = sizeof monitor, .setCurrentValue = closeAll};
+    void (*const cases[])(QDDoc doc, QDDoc source) = {
+        [](QDDoc doc, QDDoc) { QDDocDeletePages(doc, 0, 0, &monitor, nullptr); },
+        [](QDDoc doc, QDDoc source) {
+            QDDocInsertPages(doc, 0, source, 0, 2, QDInsertAll, &monitor, nullptr, nullptr, nullptr);
+        },
+        [](QDDoc doc, QDDoc source) {
+            QDDocReplacePages(doc, 0, source, 0, 2, 0, &monitor, nullptr, nullptr, nullptr);
+        }};
+    for (const auto run : cases) {
+        const TestDoc doc(numberedPages(3)), source(numberedPages(2));
+        open = {doc, source};
+        run(doc, source);
+        EXPECT_FALSE(QDDocIsRegistered(doc) || QDDocIsRegistered(source));
+    }
+}
+
 TEST(InsertPages, RefuseWhatCannotBe) {
     const TestDoc source(numberedPages(3)), doc(numberedPages(2));
     EXPECT_RAISES(error::BadParameter, insert(nullptr, 0, source));
