@@ -28,7 +28,8 @@ NIMBREL_API void QDPageRelease(QDPage page);
 NIMBREL_API int32_t QDDocReleaseAllPages(QDDoc doc);
 
 /** Returns the dictionary of page `index`; the null object when there is no such page. Raises QUErrBadRoot when the
- *  page tree does not lead to it. Numbers follow `Kids` at once: whoever reorders it collects the pages first. */
+ *  page tree does not lead to it. Numbers follow `Kids` at once: whoever reorders it collects the pages first. A node
+ *  that moves leaves its old place before it gets a new one, since the tree keeps only the first of two. */
 NIMBREL_API QabObj QDDocGetPageObjByNum(QDDoc doc, int32_t index);
 
 /** Returns the number of the page whose dictionary is `object`, or -1. */
