@@ -12,6 +12,9 @@
 namespace nimbrel {
 namespace {
 
+/// How many changes that are to leave a document clean this thread is making.
+constinit thread_local uint32_t ownCleanChanges = 0;
+
 template <class Read>
 auto locked(QabDoc doc, Read read) {
     require(doc != nullptr);
@@ -165,6 +168,7 @@ bool QabDocSaveDirty(QabDoc doc) {
     const DocLock lock(doc->lock);
     if (doc->dirty && doc->cleanChanges == 0) return true;
     ++doc->cleanChanges;
+    ++ownCleanChanges;
     QabDocLockTWFlag(doc);
     return false;
 }
@@ -173,6 +177,7 @@ void QabDocRestoreDirty(QabDoc doc, bool wasDirty) {
     if (wasDirty) return;
     const DocLock lock(doc->lock);
     --doc->cleanChanges;
+    --ownCleanChanges;
     QabDocUnlockTWFlag(doc);
     QabDocMarkDirty(doc, false);
 }
@@ -221,7 +226,9 @@ QabObj QabDocGetObjByID(QabDoc doc, uint32_t number) {
 }
 
 QUBool QabDocGetDirty(QabDoc doc) {
-    return guarded([&] { return locked(doc, [&] { return doc->dirty; }); });
+    // Other threads never see changes that are to leave it clean. A host's procedure amid them may save its own.
+    return guarded(
+        [&] { return locked(doc, [&] { return doc->dirty && (doc->cleanChanges == 0 || ownCleanChanges > 0); }); });
 }
 
 void QabDocSetDirty(QabDoc doc, QUBool dirty) {

@@ -160,6 +160,8 @@ TEST(Access, AChangeClimbsToItsIndirectObjectAndIsAnnouncedOnce) {
     {
         const KeepDirtyState stayClean(pdf.doc());
         makeIndirectDict(pdf.doc());
+        EXPECT_TRUE(QabDocGetDirty(pdf.doc()));  // A host's procedure may save what it has changed.
+        std::jthread([&] { EXPECT_FALSE(QabDocGetDirty(pdf.doc())); }).join();
     }
     EXPECT_FALSE(QabDocGetDirty(pdf.doc()));
     EXPECT_EQ(announcements, 0);
