@@ -12,8 +12,9 @@ namespace {
 
 struct QDDocRegistry {
     std::recursive_mutex lock;
-    /// Null where free.
-    std::array<QDDoc, 128> slots{};
+    /// Null where free. They change under the lock. Whoever only looks for a document takes none, since it is held
+    /// while a host is given all documents.
+    std::array<std::atomic<QDDoc>, 128> slots{};
     /// Guards which file each document reads, and whether it owns that. A save takes it while it holds the locks of its
     /// document.
     std::mutex filesLock;
@@ -35,19 +36,19 @@ bool readsSameFile(const QDDocRec& doc, std::string_view diPath, QUFile file) {
 
 void QDDocRegistryAdd(QDDoc doc) {
     const std::lock_guard lock(registry().lock);
-    const auto slot = std::ranges::find(registry().slots, nullptr);
+    const auto slot = std::find(registry().slots.begin(), registry().slots.end(), nullptr);
     require(slot != registry().slots.end(), error::DocTableFull);
     *slot = doc;
 }
 
 void QDDocRegistryRemove(QDDoc doc) {
     const std::lock_guard lock(registry().lock);
-    std::ranges::replace(registry().slots, doc, QDDoc());
+    for (auto& slot : registry().slots)
+        if (slot == doc) slot = nullptr;
 }
 
 bool QDDocIsRegistered(QDDoc doc) {
-    const std::lock_guard lock(registry().lock);
-    return doc && std::ranges::find(registry().slots, doc) != registry().slots.end();
+    return doc && std::find(registry().slots.begin(), registry().slots.end(), doc) != registry().slots.end();
 }
 
 QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
@@ -87,7 +88,7 @@ bool dropReference(QDDoc doc) {
 std::vector<QDDoc> openDocuments() {
     const std::lock_guard lock(registry().lock);
     std::vector<QDDoc> documents;
-    std::ranges::remove_copy(registry().slots, std::back_inserter(documents), nullptr);
+    std::remove_copy(registry().slots.begin(), registry().slots.end(), std::back_inserter(documents), nullptr);
     return documents;
 }
 

@@ -210,7 +210,12 @@ TEST(Threads, AllFollowWhatAHostHasDoneToThePageTree) {
         QabArrayRemoveNth(get(doc.obj(2), atom::Kids), 0);
         std::array<int32_t, threadCount> numbers{}, expected{};
         expected.fill(number);
-        inParallel([&](int thread) { numbers[thread] = QDPageGetNumber(last.get()); });
+        inParallel([&](int thread) {
+            // A host's procedure may ask too, while the list of documents is locked.
+            const auto count = [](QDDoc each, void*) -> QUBool { return QDDocGetNumPages(each) > 0; };
+            if (thread == 0) QDEnumDocs(count, nullptr);
+            numbers[thread] = QDPageGetNumber(last.get());
+        });
         ASSERT_EQ(numbers, expected);
     }
 }
