@@ -253,6 +253,7 @@ TEST_F(EditedTexts, HaveOtherCodesInOtherFonts) {
         {"a ligature beside a letter that WinAnsi lacks", standard, standard, "\xAE\xE8", "\xAE\xE8"},
         {"two encodings", winAnsi, mac, "a\xE9\xD0", "a\x8E\xD0"},
         {"a ligature that the other encoding lacks", mac, winAnsi, "\xDErst", "first"},
+        {"a ligature beside a letter that WinAnsi lacks, in two encodings", standard, mac, "\xAE\xF5", "\xDE\xF5"},
         {"codes that a map explains", subset, winAnsi, "\1", "a"},
         {"a map that only has another mu", subset, winAnsi, "b\xB5", "b\xB5"},
         {"a ligature that only the program names", program, winAnsi, "a\xAE", "afi"},

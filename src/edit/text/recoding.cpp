@@ -121,14 +121,15 @@ bool hasOwnMap(const QDEFontRec& font) { return !font.isComposite() && has(font.
 
 /// Whether the encoding of a simple font misleads. Subsets often number their glyphs, whatever encoding they name, and
 /// old fonts leave theirs to their programs. A character that WinAnsi lacks says nothing of that, and is better kept by
-/// its code. So is a ligature between fonts of one encoding.
-bool isMisread(const QDFontRec& font, ByteView codes, std::span<const std::u16string> texts, bool isShared) {
+/// its code. So is a ligature that the target has.
+bool isMisread(const QDFontRec& font, ByteView codes, std::span<const std::u16string> texts, QUAtom target) {
     const Bytes encoded = recodeBetween(font.encoding, atom::WinAnsiEncoding, codes);
     const auto glyphOf = [](uint8_t code) { return QDEncodingGetGlyphName(atom::WinAnsiEncoding, code); };
     for (size_t i = 0; i < codes.size(); ++i) {
         // A ligature is named after the letters in it.
         const auto spelled = atomName(QDEncodingGetGlyphName(font.encoding, codes[i]));
-        const bool isKept = isShared && texts[i].size() > 1 && std::ranges::equal(spelled, texts[i]);
+        const bool isKept = texts[i].size() > 1 && std::ranges::equal(spelled, texts[i]) &&
+                            QDEncodingTranslateCode(font.encoding, target, codes[i]) > 0;
         if (!isInWinAnsi(texts[i]) || isKept) continue;
         const std::string read = toCodePage(codePage::Western, texts[i]);
         if (read.size() != 1 || glyphOf(uint8_t(read.front())) != glyphOf(encoded[i])) return true;
@@ -148,9 +149,8 @@ std::optional<Recoded> recode(const QDETextItemRec& run, const QDEFontRec& targe
     const QDFont source = QDFontFromQabObj(run.font->object);
     const QDFontRec &from = *source, &to = *QDFontFromQabObj(target.object);
     const std::vector<std::u16string> texts = textsOf(source, run.codes);
-    const bool isShared = sharesEncoding(*run.font, target);
-    const bool isByText = !fromComposite && !hasOwnMap(target) && isMisread(from, run.codes, texts, isShared);
-    if (!isByText && isShared) return Recoded{run.codes};
+    const bool isByText = !fromComposite && !hasOwnMap(target) && isMisread(from, run.codes, texts, to.encoding);
+    if (!isByText && sharesEncoding(*run.font, target)) return Recoded{run.codes};
     std::u16string text;
     for (const std::u16string& part : texts) text += part;
     if (!target.isComposite())
