@@ -1,5 +1,6 @@
 // What lies between the words of a page, and their order on lines that are read from right to left.
 #include <cmath>
+#include <ranges>
 
 #include "text/scripts.h"
 #include "text/word.h"
@@ -81,18 +82,24 @@ constexpr std::u16string_view brackets = u"()[]{}";
 bool isBracket(const WordCharacter& c) { return brackets.find(c.value) != brackets.npos; }
 bool isOpening(const WordCharacter& c) { return isBracket(c) && brackets.find(c.value) % 2 == 0; }
 
+const WordCharacter* leftmostBracket(const auto& wordsFromLeft) {
+    for (const QDWordRec& word : wordsFromLeft)
+        for (const WordCharacter& c : word.characters)
+            if (isBracket(c)) return &c;
+    return nullptr;
+}
+
+const WordCharacter* rightmostBracket(const auto& wordsFromRight) {
+    for (const QDWordRec& word : wordsFromRight)
+        for (const WordCharacter& c : word.characters | std::views::reverse)
+            if (isBracket(c)) return &c;
+    return nullptr;
+}
+
 /// Most producers tell which bracket was written. On a line that is read from the right, it is shown as its mirror
 /// image, so that the leftmost one closes. Others tell which bracket is seen.
-bool tellsSeenBrackets(std::span<const QDWordRec> line) {
-    const WordCharacter *leftmost = nullptr, *rightmost = nullptr;
-    for (const QDWordRec& word : line) {
-        for (const WordCharacter& c : word.characters) {
-            if (!isBracket(c)) continue;
-            rightmost = &c;
-            if (!leftmost) leftmost = &c;
-        }
-    }
-    return leftmost && isOpening(*leftmost) && !isOpening(*rightmost);
+bool areSeenBrackets(const WordCharacter* leftmost, const WordCharacter* rightmost) {
+    return leftmost && rightmost && isOpening(*leftmost) && !isOpening(*rightmost);
 }
 
 void mirrorBrackets(QDWordRec& word, Arena& arena) {
@@ -103,15 +110,18 @@ void mirrorBrackets(QDWordRec& word, Arena& arena) {
     word.characters = arena.copy<WordCharacter>(characters);
 }
 
-/// Brackets right of a number have joined it as if they followed it.
-void moveBracketsToFront(QDWordRec& word, Arena& arena) {
-    std::vector<WordCharacter> characters(word.characters.begin(), word.characters.end());
-    const auto trailing = std::find_if_not(characters.rbegin(), characters.rend(), isOpening).base();
-    if (trailing == characters.end() || !word.transitions.empty()) return;
-    std::rotate(characters.begin(), trailing, characters.end());
-    word.characters = arena.copy<WordCharacter>(characters);
-    word.attributes |= QDWordStartsWithPunctuation;
-    if (!(characters.back().type & QDCharPunctuation)) word.attributes &= ~QDWordEndsWithPunctuation;
+/// Brackets right of numbers and words that are read from left to right have joined the last as if they followed it.
+void moveBracketsToFront(QDWordRec& first, QDWordRec& last, Arena& arena) {
+    const auto trailing = std::find_if_not(last.characters.rbegin(), last.characters.rend(), isOpening).base();
+    const size_t rest = size_t(trailing - last.characters.begin());
+    std::vector<WordCharacter> characters(trailing, last.characters.end());
+    const bool isOneStyle = first.transitions.empty() && last.transitions.empty() && first.style() == last.style();
+    if (characters.empty() || !isOneStyle || characters.size() + first.characters.size() > mostWordCharacters) return;
+    last.characters = last.characters.first(rest);
+    characters.insert(characters.end(), first.characters.begin(), first.characters.end());
+    first.characters = arena.copy<WordCharacter>(characters);
+    first.attributes |= QDWordStartsWithPunctuation;
+    if (!(last.characters.back().type & QDCharPunctuation)) last.attributes &= ~QDWordEndsWithPunctuation;
 }
 
 /// What lies between two words stays between them.
@@ -130,21 +140,43 @@ void turnRound(std::span<QDWordRec> words) {
 
 /// Numbers, and words of other scripts, are read from left to right on such a line too; signs beside them are not.
 void readFromRight(std::span<QDWordRec> line, Arena& arena) {
-    const bool hasSeenBrackets = tellsSeenBrackets(line);
+    const bool hasSeenBrackets = areSeenBrackets(leftmostBracket(line), rightmostBracket(line | std::views::reverse));
     const auto isForeign = [](const QDWordRec& word) {
         const auto isSign = [](const WordCharacter& c) { return c.type & QDCharPunctuation; };
         return !word.rightToLeft && !std::ranges::all_of(word.characters, isSign);
     };
+    // Brackets as written belong to the line, and part the words in them from others beside them.
+    const auto hasOuterBracket = [](const QDWordRec& word) {
+        const WordCharacter &first = word.characters.front(), &last = word.characters.back();
+        return isOpening(last) || (isBracket(first) && !isOpening(first));
+    };
     turnRound(line);
+    auto nextFromRight = line.begin();
+    const WordCharacter* leftmost = nullptr;  // Of the brackets before that.
     for (auto word = line.begin(); word != line.end();) {
         if (!isForeign(*word)) {
             if (hasSeenBrackets) mirrorBrackets(*word, arena);
             ++word;
             continue;
         }
-        auto end = std::ranges::find(word, line.end(), true, &QDWordRec::rightToLeft);
-        while (!isForeign(end[-1]) && !(hasSeenBrackets && isOpening(end[-1].characters.back()))) --end;
-        if (!hasSeenBrackets) moveBracketsToFront(*word, arena);
+        const auto isQuoted = [&](const QDWordRec& sign) {
+            return sign.characters.back().value == u'"' && word->characters.back().value == u'"';
+        };
+        const auto withoutSigns = [&](auto end) {
+            while (!isForeign(end[-1]) && !isQuoted(end[-1]) &&
+                   !(hasSeenBrackets && isOpening(end[-1].characters.back())))
+                --end;
+            return end;
+        };
+        if (nextFromRight <= word) {
+            nextFromRight = std::ranges::find(word, line.end(), true, &QDWordRec::rightToLeft);
+            leftmost = leftmostBracket(std::span(word, withoutSigns(nextFromRight)) | std::views::reverse);
+        }
+        // Those of "Words Like These (WLT)" belong to the words, which are shown as they are written.
+        const bool areSeen =
+            hasSeenBrackets || areSeenBrackets(leftmost, rightmostBracket(std::span(word, nextFromRight)));
+        const auto end = withoutSigns(areSeen ? nextFromRight : std::find_if(word + 1, nextFromRight, hasOuterBracket));
+        if (!areSeen) moveBracketsToFront(end[-1], *word, arena);
         turnRound({word, end});
         word = end;
     }
