@@ -321,6 +321,17 @@ TEST(InstalledFonts, AreEmbeddedIntoTheDocumentsThatShowThemAlready) {
     }
 }
 
+TEST(InstalledFonts, TakeTheirProgramsAlong) {
+    QabObj program;
+    {
+        const Object font(QDEFontCreateFromSysFont(findFont("Liberation Sans"), 0));
+        QDEmbedSysFontForQDEFont(font.get(), 0);
+        program = get(descriptorOf(as<QDEFontRec>(font.get())->object), atom::FontFile2);
+        EXPECT_TRUE(isStream(program));
+    }
+    EXPECT_FALSE(QabObjIsValid(program));
+}
+
 TEST(InstalledFonts, EmbedOnlyWhatShowsTheRightGlyphs) {
     const TestPdf pdf;
     const auto japanese = QDCMapGetByName("90ms-RKSJ-H"_atom);

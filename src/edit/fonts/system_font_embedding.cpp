@@ -52,6 +52,7 @@ void completeWidths(QabObj fontDict, const QDFontRec& font) {
 
 /// Gives a simple font the whole program of a system font. Its codes go on to show the same.
 void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
+    const NewBundle made(fontDict);
     const QabDoc doc = QabObjGetDoc(fontDict);
     const QDFontRec& font = *QDFontFromQabObj(fontDict);
     const bool symbolic = font.flags & QDFontSymbolic;
