@@ -45,6 +45,8 @@ struct QDEElementRec : QDEObjectRec {
     uint64_t readFrom = 0;
     /// The address of the content that it was first written with.
     const void* home = nullptr;
+    /// It was written with other contents too, and may have been changed for them.
+    bool isShared = false;
 
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);

@@ -66,7 +66,7 @@ public:
                                   : isElsewhere && bringsGuests(*element))
                 element = element->copy(QDECopyState);
             if (!element->home) element->home = &content;
-            hasOthersObjects_ |= element->home != &content;
+            if (element->home != &content) hasOthersObjects_ = element->isShared = true;
             settle(*element, isOwn);
         }
     }
@@ -193,6 +193,14 @@ bool settleGuests(QDEContentRec& content, QabDoc doc) {
     Settler settler(doc);
     settler.settle(content);
     return settler.hasOthersObjects();
+}
+
+bool hasSharedElements(const QDEContentRec& content) {
+    const ContentLevel level;
+    return std::ranges::any_of(content.elements, [](const Ref<QDEElementRec>& element) {
+        const QDEContentRec* inner = contentIn(*element);
+        return element->isShared || (inner && hasSharedElements(*inner));
+    });
 }
 
 }  // namespace nimbrel

@@ -45,4 +45,7 @@ void completeResources(const QDEContentRec& content);
 /// an element that is in another content too: then whoever changes what the content has, changes more than its page.
 bool settleGuests(QDEContentRec& content, QabDoc doc);
 
+/// Whether other contents were written with elements of this one.
+bool hasSharedElements(const QDEContentRec& content);
+
 }  // namespace nimbrel

@@ -295,7 +295,9 @@ QDEContent QDPageAcquireQDEContent(QDPage page) {
             QDPageReloadQDEContent(page);
             record = list.find(page);
         }
-        if (record && record->acquired == 0 && record->state != stateOf(page, *record->content)) {
+        if (record && record->acquired == 0 &&
+            ((record->cached && record->writtenBack && hasSharedElements(*record->content)) ||
+             record->state != stateOf(page, *record->content))) {
             list.discard(ObjKey(page->object));
             record = nullptr;
         }

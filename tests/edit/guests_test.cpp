@@ -184,6 +184,26 @@ TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     EXPECT_TRUE(std::ranges::any_of(onFirst, [&](const DictPair& entry) { return QabObjEqual(entry.value, third); }));
 }
 
+TEST(GuestElements, StayAsTheyWereWrittenWhenTheHostChangesThemForTheNextPage) {
+    const ElementPtr path = ElementPtr::adopt(static_cast<QDEElementRec*>(QDEPathCreate()));
+    QDEPathAddSegment(path.get(), QDERect, 0, 0, QUFixedOne, QUFixedOne, 0, 0);
+    QDEPathSetPaintOp(path.get(), QDEPathFill);
+    const TestDoc doc(numberedPages(3));
+    QUFixedMatrix matrix = fixedIdentity;
+    for (int32_t number = 0; number < 3; ++number) {
+        const PagePtr page = doc.page(number);
+        matrix.h = number * QUFixedOne;
+        QDEElementSetMatrix(path.get(), &matrix);
+        QDEContentAddElem(QDPageAcquireQDEContent(page.get()), -1, path.get());
+        ASSERT_TRUE(QDPageSetQDEContent(page.get()));
+        QDPageReleaseQDEContent(page.get());
+    }
+    for (int32_t number = 0; number < 3; ++number) {
+        QDEElementGetMatrix(QDEContentGetElem(QDPageAcquireQDEContent(doc.page(number).get()), 0), &matrix);
+        EXPECT_EQ(matrix.h, number * QUFixedOne);
+    }
+}
+
 TEST(GuestElements, StayOneObjectWithWhatIsInThem) {
     const auto form = QDEObjNew<QDEFormRec>();
     form->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(
