@@ -313,6 +313,7 @@ void copyElement(Host& host) {
     host.copied.reset(CALL(QDEElementCopy, QDEContentGetElem(holder, index), uint32_t(QDECopyState)));
     host.copiedOn = {{edit.document.handle, edit.page().family}};
     host.copiedIsOwn = false;
+    host.copiedKeepsUnused = edit.document.keepsUnused;
     host.copiedSamples.clear();
 }
 
@@ -336,6 +337,7 @@ void pasteElement(Host& host) {
     if (host.copiedIsOwn) host.copiedOn.try_emplace(edit.document.handle, edit.page().family);
     if (const auto found = host.copiedOn.find(edit.document.handle); found != host.copiedOn.end())
         host.unite(edit.document, edit.page().family, found->second);
+    edit.document.keepsUnused |= host.copiedKeepsUnused;
     paste(host, edit, host.copied);
 }
 
@@ -394,6 +396,7 @@ void stampPicture(Host& host) {
     host.copied = std::move(image);
     host.copiedOn = {{document.handle, document.pages[0].family}};
     host.copiedIsOwn = true;
+    host.copiedKeepsUnused = false;
     host.copiedSamples = samples;
 }
 
@@ -474,6 +477,7 @@ void changeObject(Host& host) {
     host.forgetObjects(work.document.handle);
     work.page().unwritten = false;
     work.document.keepsUnused = true;
+    host.copiedKeepsUnused |= host.copiedOn.contains(work.document.handle);
     if (isNumber(member.value)) {
         exchange(member, makeInt(host.pick(100)));
     } else if (isStream(member.value) && host.pick(2)) {
@@ -831,14 +835,36 @@ void look(Host& host) {
 
 /* What must hold */
 
-/// Whether letters or notes on a page draw with its resources, and may get those of another page that has them too and
-/// is written first. That shows once the host has changed what only one of the pages has.
-bool mayGetOthersResources(const Document& document, int number) {
-    const QabObj page = QDDocGetPageObjByNum(document.handle, number);
+/// What letters and notes without resources of their own draw with, on a page of the host's own documents.
+std::string lentBy(QabObj page) {
+    const QabObj resources = get(page, atom::Resources);
+    return textOf(get(get(resources, atom::XObject), "J"_atom)) + textOf(get(get(resources, atom::Font), "F"_atom));
+}
+
+/// The letters and notes on a page that draw with its resources.
+std::vector<QabObj> borrowersOn(QabObj page) {
     std::vector<QabObj> drawn = {get(get(get(page, atom::Resources), atom::Font), "T"_atom)};
     for (const QabObj note : elementsOf(get(page, atom::Annots))) drawn.push_back(get(get(note, atom::AP), atom::N));
-    const auto borrows = [](QabObj object) { return !isNull(object) && !has(object, atom::Resources); };
-    return document.keepsUnused && std::ranges::any_of(drawn, borrows);
+    std::erase_if(drawn, [](QabObj object) { return isNull(object) || has(object, atom::Resources); });
+    return drawn;
+}
+
+/// Whether something on a page may get the resources of another page that has it too and is written first. That shows
+/// once the host has changed what only one of the pages has.
+bool mayGetOthersResources(const Document& document, int number) {
+    if (!document.keepsUnused) return false;
+    const QabObj page = QDDocGetPageObjByNum(document.handle, number);
+    const std::vector<QabObj> borrowers = borrowersOn(page);
+    if (borrowers.empty() || !realFiles.empty()) return !borrowers.empty();
+    const std::string lent = lentBy(page);
+    for (int i = 0; i < QDDocGetNumPages(document.handle); ++i) {
+        const QabObj other = QDDocGetPageObjByNum(document.handle, i);
+        const auto isBorrower = [&](QabObj object) {
+            return std::ranges::count(borrowers, object.bits, &QabObj::bits) > 0;
+        };
+        if (lentBy(other) != lent && std::ranges::any_of(borrowersOn(other), isBorrower)) return true;
+    }
+    return false;
 }
 
 /// What the step did not name is unchanged, on all pages of all documents.

@@ -65,6 +65,8 @@ public:
     /// documents, where it is one object too.
     std::map<QDDoc, int> copiedOn;
     bool copiedIsOwn = false;
+    /// Whether the element may bring pictures that nothing draws, in the resources of a pattern or a form.
+    bool copiedKeepsUnused = false;
     /// Of a picture that the host has made, and not changed.
     Bytes copiedSamples;
     std::unique_ptr<Edit> onScreen;

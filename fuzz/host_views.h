@@ -74,6 +74,7 @@ inline std::string textOf(QabObj value) {
         case QabArray:
             for (const QabObj element : elementsOf(value)) text += textOf(element) + ' ';
             return '[' + text + ']';
+        case QabStream: text = asText(readStream(value, 1 << 16).value_or(Bytes())); [[fallthrough]];
         case QabDict:
             for (const auto& [key, member] : pairsOf(value))
                 if (!isNull(member) && key != atom::Empty) text += '/' + std::string(atomName(key)) + textOf(member);
