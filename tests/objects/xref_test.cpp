@@ -98,6 +98,12 @@ TEST(Xref, MisnumberedFirstRowsAreMendedOnlyInTheFirstSection) {
     EXPECT_EQ(asString(OpenedPdf(replaced(replaced(file, "xref\n0 3", "xref\n1 3"), "Size 3", "Size 4")).obj(2)),
               "two");
 
+    const std::string unusualHead = replaced(replaced(file, "xref\n0 3", "xref\n1 3"), "65535 f", "00000 f");
+    FileBuilder updated(unusualHead);
+    updated.table({updated.add(2, "(new)")});
+    EXPECT_EQ(asString(OpenedPdf(unusualHead).obj(1)), "one");
+    EXPECT_EQ(asString(OpenedPdf(updated.text).obj(1)), "one");
+
     FileBuilder update(file);
     const size_t offset = update.add(2, "(new)").second;
     update.text += formatted(

@@ -63,7 +63,6 @@ public:
         file_.newestSectionIsStream = file_.hasObjectStreams = newest.stream.has_value();
         if (const QabObj info = get(newest.trailer, atom::Info); handle::isIndirect(info))
             file_.infoNumber = handle::number(info);
-        if (!newest.stream) mendNumbering(newest);
         readRows(newest, newestOffset);
 
         // Prev may name a table or a stream at every step, and a damaged file may name one twice.
@@ -142,9 +141,10 @@ private:
         if (newest.stream) doc_.version = std::max(doc_.version, firstVersionWithXrefStreams);
     }
 
-    void readRows(const XrefSection& section, uint32_t offset) {
+    void readRows(XrefSection& section, uint32_t offset) {
         if (section.stream) return QabXrefReadStreams(section, offset, /*freeRowsHide=*/true);
 
+        mendNumbering(section);
         if (section.offsetAt(atom::Prev)) doc_.entries.growTo(section.offsetAt(atom::Size).value_or(0));
         // The stream of a hybrid file defines objects that its table shows as free to older readers.
         const std::vector<uint32_t> freeNumbers = QabXrefReadTables(section);
