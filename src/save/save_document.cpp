@@ -105,17 +105,15 @@ bool hasChanges(QDDoc doc) { return QDDocGetFlags(doc) & QDDocFlagChanged || doc
 /// leaves everything else in place, a page that a blank one has replaced.
 void requireWholeContent(const SaveJob& job) {
     const bool isUpdate = isIncremental(job.flags);
-    const auto* lostPages = job.doc->attachments.find<LostPages>();
-    if (isUpdate && !(lostPages && hasChanges(job.doc))) return;
-    const std::vector<uint32_t> missing = objectsOutOfReach(*job.objects);
-    if (missing.empty()) return;
-    const auto isMissing = [&](uint32_t number) { return std::ranges::binary_search(missing, number); };
+    if (isUpdate && !hasChanges(job.doc)) return;
     std::unordered_set<uint32_t> standIns;
-    if (lostPages)
-        for (const auto& [standIn, lost] : lostPages->standIns)
-            if (isMissing(QabObjGetID(lost))) standIns.insert(QabObjGetID(standIn));
+    if (const auto* pages = job.doc->attachments.find<LostPages>())
+        for (const auto& [standIn, lost] : pages->standIns)
+            if (isOutOfReach(*job.objects, lost)) standIns.insert(QabObjGetID(standIn));
+    const auto missing = isUpdate ? std::vector<uint32_t>() : objectsOutOfReach(*job.objects);
+    if (missing.empty() && standIns.empty()) return;
     QabDocMarkReachable(job.objects, job.objects->trailer.info, [&](uint32_t number) {
-        require((isUpdate || !isMissing(number)) && !standIns.contains(number), error::NeedsRepair);
+        require(!std::ranges::binary_search(missing, number) && !standIns.contains(number), error::NeedsRepair);
     });
 }
 

@@ -13,6 +13,7 @@
 #include "common/failing_reads.h"
 #include "common/picture.h"
 #include "objects/copy.h"
+#include "objects/object_text.h"
 #include "save_fixture.h"
 #include "support/files/local_file_system.h"
 
@@ -347,6 +348,20 @@ TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
         setTitle(doc, "title");
         EXPECT_EQ(attempt([&] { save(doc, "", 0); }), ofUpdate) << pageEntries;
         EXPECT_EQ(attempt([&] { save(doc, "", QDSaveFull); }), ofFullSave) << pageEntries;
+    }
+}
+
+TEST(FailedSave, NotForAPageThatARepairHasNotFound) {
+    FileBuilder file;
+    file.xrefStream(6, {file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
+                        file.add(2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>"),
+                        file.add(3, "<</Type/Page/Parent 2 0 R>>"),
+                        {4, 2, 5},
+                        file.add(5, stream("/Type/ObjStm/N 1/First 99", "too short"))});
+    const TestDoc doc(file.text, Repair::Allowed);
+    for (const uint16_t flags : {0, +QDSaveFull}) {
+        setTitle(doc, "title");
+        EXPECT_EQ(attempt([&] { save(doc, "", flags); }), 0u) << flags;
     }
 }
 

@@ -173,7 +173,9 @@ void replaceStrayKids(QDDoc doc, QabObj root, int64_t pageCount) {
         if (isDict(found[index])) continue;
         const bool isCounted = pageCount-- > 0;
         const QabObj standIn = isCounted ? QDPageTreeMakeBlankPage(doc->objects, root) : root;
-        doc->attachments.obtain<LostPages>().standIns.emplace_back(standIn, found[index]);
+        // Who opens a file for repair goes on without what that does not find.
+        if (!doc->objects->repairAllowed)
+            doc->attachments.obtain<LostPages>().standIns.emplace_back(standIn, found[index]);
         if (isCounted)
             QabArrayPut(kids, index, standIn);
         else

@@ -224,6 +224,11 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
     return position == positions->end() ? std::nullopt : std::optional(position->second);
 }
 
+bool isOutOfReach(QabDocRec& doc, QabObj object) {
+    const QabObjEntry* entry = entryOf(doc, object);
+    return entry && isOutOfReach(doc, handle::number(object), *entry);
+}
+
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc) {
     std::vector<uint32_t> numbers;
     // What a repair has not found is lost already.

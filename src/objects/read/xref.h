@@ -61,8 +61,10 @@ void QabXrefRepairScan(QabDocRec& doc);
 /// Where an object's header stands, by a scan of the whole file, which is made once; nullopt if there is none.
 std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
 
-/// For when all objects are loaded: the numbers of those that the file has, but elsewhere than their cross-reference
-/// rows say, or damaged. A save would take them for null.
+/// For an object that is loaded: whether the file has it, but elsewhere than its cross-reference row says, or damaged.
+/// A save would take it for null.
+bool isOutOfReach(QabDocRec& doc, QabObj object);
+/// The numbers of all such objects, for when everything is loaded.
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc);
 
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
