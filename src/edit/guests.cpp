@@ -76,7 +76,10 @@ public:
 private:
     void settle(QDEElementRec& element, bool isOwn) {
         if (auto* text = as<QDETextRec>(&element)) {
-            for (auto& run : text->runs) settle(run->gstate);
+            for (auto& run : text->runs) {
+                settle(run->gstate);
+                if (isGuest(run->font)) run->font = adopted(run->font.get());
+            }
             return;
         }
         if (auto* painted = as<PaintedElement>(&element))
@@ -101,9 +104,10 @@ private:
         const auto* image = as<QDEImageRec>(&element);
         const auto* form = as<QDEFormRec>(&element);
         const QDEContentRec* inner = contentIn(element);
-        return (text && std::ranges::any_of(text->runs, [&](auto& run) { return bringsGuests(run->gstate); })) ||
-               (painted && bringsGuests(painted->gstate)) || (marked && isGuest(marked->properties.object())) ||
-               (image && isGuest(image->xobject)) || (form && isGuest(form->xobject)) ||
+        const auto isBrought = [&](auto& run) { return bringsGuests(run->gstate) || isGuest(run->font); };
+        return (text && std::ranges::any_of(text->runs, isBrought)) || (painted && bringsGuests(painted->gstate)) ||
+               (marked && isGuest(marked->properties.object())) || (image && isGuest(image->xobject)) ||
+               (form && isGuest(form->xobject)) ||
                (inner && std::ranges::any_of(inner->elements, [&](auto& kid) { return bringsGuests(*kid); }));
     }
 
@@ -157,6 +161,12 @@ private:
 
     bool isGuest(const Wrapper* wrapper) { return wrapper && isGuest(wrapper->object); }
     bool isGuest(const Ref<QDEXObjectRec>& xobject) { return isGuest(xobject.get()); }
+
+    /// Other fonts than those of Type 3 have nothing that calls change, so that each write finds their copies again.
+    bool isGuest(const Ref<QDEFontRec>& font) {
+        return font && QabObjGetDocOrNull(font->object) != doc_ && has(font->object, atom::CharProcs) &&
+               isGuest(font->object);
+    }
 
     const QabDoc doc_;
     GuestResources resources_;

@@ -142,6 +142,25 @@ TEST(GuestElements, ThatBelongToAPageGoOnDoingSo) {
     EXPECT_LT(QabObjGetID(picture), objects);
 }
 
+TEST(GuestElements, BringAFontThatDrawsPicturesOnceHoweverOftenTheirPageIsWritten) {
+    const std::string font =
+        "<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 1 1]/FirstChar 97/LastChar 97/Widths[1]"
+        "/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>/Resources<</XObject<</I 7 0 R>>>>>>";
+    const TestDoc source(onePage("BT /T 1 Tf (a) Tj ET", "/Font<</T 5 0 R>>",
+                                 {font, stream("", "1 0 d0 /I Do"), stream("/Subtype/Image/Width 1/Height 1", "a")}));
+    const ElementPtr text = copyOf(QDEContentGetElem(QDPageAcquireQDEContent(source.page().get()), 0));
+    const TestDoc doc, other;
+    const auto fontOf = [](const TestDoc& doc) {
+        return pairsOf(get(get(doc.page()->object, atom::Resources), atom::Font)).at(0).value;
+    };
+    put(doc, {text});
+    const QabObj first = fontOf(doc);
+    put(other, {text});
+    EXPECT_EQ(QabObjGetDoc(fontOf(other)), other.objects());
+    put(doc, {});
+    EXPECT_TRUE(QabObjEqual(fontOf(doc), first));
+}
+
 TEST(GuestElements, StayOneObjectOnAllPagesThatAHostPutsThemOn) {
     MemoryStream profile(asBytes("profile"));
     const QDEICCBasedParams params{.size = sizeof params, .profile = &profile, .components = 3};
