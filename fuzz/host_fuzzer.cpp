@@ -163,6 +163,14 @@ void closeAny(Host& host) {
 
 /* The order of pages */
 
+/// The host expects nothing of a link whose name leads nowhere. Other documents may have that name.
+void forgetStrayLinks(const Document& document) {
+    for (int i = 0; i < int(document.pages.size()); ++i)
+        for (const QabObj note : elementsOf(get(QDDocGetPageObjByNum(document.handle, i), atom::Annots)))
+            if (isString(get(note, atom::Dest)) && has(note, "Place"_atom) && targetOf(document.handle, note) < 0)
+                QabDictRemoveKeyString(note, "Place");
+}
+
 void insertPages(Host& host) {
     Document &document = host.anyDocument(), &source = host.anyDocument();
     if (document.handle == source.handle || document.pages.size() > 12) return;
@@ -172,13 +180,13 @@ void insertPages(Host& host) {
     const int after = host.pick(document.pages.size() + 1);
     const int first = all ? 0 : host.pickLow(source.pages.size());
     const int count = all ? int(source.pages.size()) : 1 + host.pick(source.pages.size() - size_t(first));
+    forgetStrayLinks(source);
     const QUErrorCode code = caught([&] {
         CALL(QDDocInsertPages, document.handle, after - 1, source.handle, first, count, flags, nullptr, nullptr,
              nullptr, nullptr);
     });
     document.torn |= code != 0 || source.torn;
     document.keepsUnused |= source.keepsUnused;
-    document.hasStrayLinks |= source.hasStrayLinks || source.scattered;
     document.scattered |= source.scattered || count < int(source.pages.size());
     if (size_t(QDDocGetNumPages(document.handle)) == document.pages.size()) return raiseIf(code);
     std::map<int, int> families;
@@ -900,7 +908,6 @@ void linksLeadToTheirPages(Host& host) {
                 if (!has(note, "Place"_atom)) continue;
                 const int target = targetOf(document.handle, note);
                 if (target < 0 && (document.scattered || document.torn)) continue;
-                if (document.hasStrayLinks && isString(get(note, atom::Dest))) continue;
                 const QabObj page = target < 0 ? nullObj : QDDocGetPageObjByNum(document.handle, target);
                 if (getInt(page, "Place"_atom) != getInt(note, "Place"_atom))
                     report(

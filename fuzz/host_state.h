@@ -34,8 +34,6 @@ struct Document {
     int names = 0;
     /// Whether pages have left it, or have come without their neighbours, so that links may lead nowhere.
     bool scattered = false;
-    /// Whether links may have come to it by names that led nowhere. These can be names of its own.
-    bool hasStrayLinks = false;
     /// Whether an insertion or a stamp has failed half-way, so that a saved file may be better or worse.
     bool torn = false;
 };
