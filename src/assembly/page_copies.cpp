@@ -247,8 +247,9 @@ void linkPages(Insertion& insertion) {
     shieldFromAncestors(doc->objects, tree.node, pages);
     edit.inserted(insertion.after + 1, pages);
 
-    // Their resources may list pictures of pages that stay behind, or of former contents.
-    const bool areAll = pages.size() >= size_t(QDDocGetNumPages(insertion.source));
+    // Their resources may list pictures of pages that stay behind, as hidden ones do, or of former contents.
+    const bool areAll = pages.size() >= size_t(QDDocGetNumPages(insertion.source)) &&
+                        !has(get(catalogOf(insertion.source), atom::Names), "Templates"_atom);
     if (!areAll || orphansOf(insertion.source).size() > 0)
         for (const QabObj page : pages) noteOrphans(doc, get(page, atom::Resources));
 }

@@ -156,12 +156,20 @@ TEST(UnusedImages, GoWithThePageThatDrewThem) {
         EXPECT_TRUE(isStream(doc.obj(7))) << drawing;
     }
 
-    const DocPtr part(QDDocCreate());
-    QDDocInsertPages(part.get(), QDLastPage, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);
-    const TempFolder folder;
-    save(part.get(), folder.file("part.pdf"), QDSaveFull);
-    const QabObj resources = get(QDDocGetPageObjByNum(part.get(), 0), atom::Resources);
-    EXPECT_EQ(pairsOf(get(resources, atom::XObject)).size(), 3u);
+    // Pages leave behind what only others draw that stay behind, hidden ones too.
+    Objects withHidden = objects;
+    withHidden[0].insert(2, "/Names<</Templates<</Names[(t)3 0 R]>>>>");
+    withHidden[1].replace(withHidden[1].find("3 0 R"), 5, "");
+    withHidden[1].replace(withHidden[1].find("Count 2"), 7, "Count 1");
+    const TestDoc templated(withHidden);
+    for (const auto& [from, first] : {std::pair(source.get(), 1), std::pair(templated.get(), 0)}) {
+        const DocPtr part(QDDocCreate());
+        QDDocInsertPages(part.get(), QDLastPage, from, first, 1, 0, nullptr, nullptr, nullptr, nullptr);
+        const TempFolder folder;
+        save(part.get(), folder.file("part.pdf"), QDSaveFull);
+        const QabObj resources = get(QDDocGetPageObjByNum(part.get(), 0), atom::Resources);
+        EXPECT_EQ(pairsOf(get(resources, atom::XObject)).size(), 3u);
+    }
 }
 
 TEST(SpaceAudit, AddsUpToTheFileAndCountsEachObjectWhereItBelongs) {
